@@ -1,0 +1,16 @@
+# The platform layer stands on these libraries; no other folder sees their headers.
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)
+
+set(VARNOCK_PLATFORM_LIBRARIES
+    icu-uc icu-i18n cairo fontconfig freetype2 harfbuzz fribidi libxml-2.0
+    zlib libpng libjpeg libtiff-4 libcrypto)
+pkg_check_modules(PLATFORM_DEPENDENCIES REQUIRED IMPORTED_TARGET ${VARNOCK_PLATFORM_LIBRARIES})
+
+# libtidy ships no pkg-config file on every release.
+find_library(TIDY_LIBRARY tidy REQUIRED)
+
+add_library(platform_dependencies INTERFACE)
+target_link_libraries(platform_dependencies INTERFACE
+    PkgConfig::PLATFORM_DEPENDENCIES ${TIDY_LIBRARY} Threads::Threads ${CMAKE_DL_LIBS})

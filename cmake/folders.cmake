@@ -1,0 +1,58 @@
+set(VARNOCK_WARNINGS -Wall -Wextra -Wshadow=local -Wsuggest-override -Wimplicit-fallthrough -Werror)
+set(VARNOCK_FOLDERS "")
+
+# varnock_folder(name [SHARED] [USES folder...])
+# Makes the library of src/<name> and, where tests/<name> exists, its test program <name>_tests.
+function(varnock_folder name)
+  cmake_parse_arguments(FOLDER "SHARED" "" "USES" ${ARGN})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/${name}/*.cpp)
+
+  if(FOLDER_SHARED)
+    # Runtime, loadable modules and hosts must share one handle table and one error state.
+    add_library(${name} SHARED ${sources})
+    target_link_libraries(${name} PRIVATE platform_dependencies)
+    target_link_options(${name} PRIVATE -Wl,-z,defs)
+    set_target_properties(${name} PROPERTIES OUTPUT_NAME varnock_${name})
+  else()
+    add_library(${name} STATIC ${sources})
+    set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
+    set(VARNOCK_FOLDERS ${VARNOCK_FOLDERS} ${name} PARENT_SCOPE)
+  endif()
+  target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
+  target_compile_options(${name} PRIVATE ${VARNOCK_WARNINGS})
+  target_precompile_headers(${name} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/precompiled.h)
+  target_link_libraries(${name} PUBLIC ${FOLDER_USES})
+
+  # Classes are created by name from files, so no object file may be dropped at the link.
+  add_library(${name}_whole INTERFACE)
+  if(FOLDER_SHARED)
+    target_link_libraries(${name}_whole INTERFACE ${name})
+  else()
+    target_link_libraries(${name}_whole INTERFACE $<LINK_LIBRARY:WHOLE_ARCHIVE,${name}>)
+    foreach(used ${FOLDER_USES})
+      target_link_libraries(${name}_whole INTERFACE ${used}_whole)
+    endforeach()
+  endif()
+
+  file(GLOB_RECURSE tests CONFIGURE_DEPENDS tests/${name}/*.cpp)
+  if(tests)
+    add_executable(${name}_tests ${tests} tests/support/test_main.cpp)
+    target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+    target_compile_options(${name}_tests PRIVATE ${VARNOCK_WARNINGS})
+    target_compile_definitions(${name}_tests PRIVATE TEST_DATA="${PROJECT_SOURCE_DIR}/tests/data")
+    target_precompile_headers(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/cmake/precompiled.h <gtest/gtest.h>)
+    target_link_libraries(${name}_tests PRIVATE ${name}_whole GTest::gtest GTest::gmock)
+    add_test(NAME ${name} COMMAND ${name}_tests --gtest_brief=1)
+  endif()
+endfunction()
+
+# The library that hosts load: every folder in one file, with only the named entry points visible.
+function(varnock_runtime)
+  add_library(runtime SHARED ${PROJECT_SOURCE_DIR}/cmake/runtime.cpp)
+  set_target_properties(runtime PROPERTIES OUTPUT_NAME qelvrun)
+  target_link_options(runtime PRIVATE
+      -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map -Wl,-z,defs)
+  foreach(folder ${VARNOCK_FOLDERS})
+    target_link_libraries(runtime PRIVATE ${folder}_whole)
+  endforeach()
+endfunction()

@@ -1,0 +1,61 @@
+// Engine operations answer an error number: 0, or the id of the message that tells what failed.
+#pragma once
+
+#include <iosfwd>
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+class [[nodiscard]] ErrorNumber {
+public:
+    constexpr ErrorNumber() noexcept = default;
+    constexpr ErrorNumber(LONG number) noexcept : number_(number) {}
+
+    // True when the operation failed: `if (ErrorNumber error = save(stream)) return error;`
+    constexpr explicit operator bool() const noexcept { return number_ != 0; }
+    constexpr LONG value() const noexcept { return number_; }
+    // For the rare caller that has nothing to do about a failure, and says so.
+    constexpr void ignore() const noexcept {}
+
+    friend constexpr bool operator==(ErrorNumber a, ErrorNumber b) noexcept = default;
+
+private:
+    LONG number_ = 0;
+};
+
+namespace errors {
+inline constexpr ErrorNumber none{0};
+// Files: 14529 plus the cause of the file exception.
+inline constexpr ErrorNumber fileGroup{14528};
+inline constexpr ErrorNumber fileFailed{14530};
+inline constexpr ErrorNumber fileNotFound{14531};
+inline constexpr ErrorNumber invalidDirectory{14532};
+inline constexpr ErrorNumber tooManyOpenFiles{14533};
+inline constexpr ErrorNumber accessDenied{14534};
+inline constexpr ErrorNumber invalidFileHandle{14535};
+inline constexpr ErrorNumber sharingViolation{14540};
+inline constexpr ErrorNumber lockViolation{14541};
+inline constexpr ErrorNumber diskFull{14542};
+inline constexpr ErrorNumber endOfFile{14543};
+inline constexpr ErrorNumber fileExists{14561};
+inline constexpr ErrorNumber noMoreFiles{14562};
+inline constexpr ErrorNumber invalidRecord{14563};
+inline constexpr ErrorNumber recordNotFound{14565};
+inline constexpr ErrorNumber pastEndOfRecord{14566};
+inline constexpr ErrorNumber notImplemented{14593};
+inline constexpr ErrorNumber memoryFull{14594};
+inline constexpr ErrorNumber resourcesExhausted{14595};
+inline constexpr ErrorNumber notSupported{14596};
+inline constexpr ErrorNumber userCancelled{14597};
+inline constexpr ErrorNumber wrongVersion{14598};
+// Old archives: 14657 plus the cause of the archive exception.
+inline constexpr ErrorNumber archiveGroup{14656};
+inline constexpr ErrorNumber oleFailed{14667};
+// Loadable modules.
+inline constexpr ErrorNumber moduleLoadFailed{14721};
+inline constexpr ErrorNumber moduleNotFound{14722};
+inline constexpr ErrorNumber moduleUnusable{14723};
+}  // namespace errors
+
+}  // namespace varnock

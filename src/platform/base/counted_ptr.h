@@ -1,0 +1,79 @@
+// The one pointer for everything that counts its uses: engine records (`addRef`, `release`) and
+// automation interfaces (`AddRef`, `Release`).
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <utility>
+
+namespace varnock {
+
+template <class T>
+class CountedPtr {
+public:
+    CountedPtr() noexcept = default;
+    CountedPtr(std::nullptr_t) noexcept {}
+    // Shares the object: its count rises by one.
+    CountedPtr(T* object) noexcept : object_(object) { retain(); }
+    CountedPtr(const CountedPtr& other) noexcept : object_(other.object_) { retain(); }
+    CountedPtr(CountedPtr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+    template <class U>
+        requires std::convertible_to<U*, T*>
+    CountedPtr(const CountedPtr<U>& other) noexcept : CountedPtr(static_cast<T*>(other.get())) {}
+    ~CountedPtr() { drop(object_); }
+
+    CountedPtr& operator=(const CountedPtr& other) noexcept {
+        CountedPtr(other).swap(*this);
+        return *this;
+    }
+    CountedPtr& operator=(CountedPtr&& other) noexcept {
+        CountedPtr(std::move(other)).swap(*this);
+        return *this;
+    }
+
+    // Takes over a reference that the caller already holds.
+    static CountedPtr adopt(T* object) noexcept {
+        CountedPtr result;
+        result.object_ = object;
+        return result;
+    }
+    // Hands the reference to the caller.
+    T* detach() noexcept { return std::exchange(object_, nullptr); }
+    // For functions that answer a referenced object through an out argument.
+    T** out() noexcept {
+        reset();
+        return &object_;
+    }
+    void reset() noexcept { drop(std::exchange(object_, nullptr)); }
+    void swap(CountedPtr& other) noexcept { std::swap(object_, other.object_); }
+
+    T* get() const noexcept { return object_; }
+    T* operator->() const noexcept { return object_; }
+    T& operator*() const noexcept { return *object_; }
+    explicit operator bool() const noexcept { return object_ != nullptr; }
+
+    friend bool operator==(const CountedPtr& a, const CountedPtr& b) noexcept { return a.object_ == b.object_; }
+    friend bool operator==(const CountedPtr& a, const T* b) noexcept { return a.object_ == b; }
+
+private:
+    void retain() noexcept {
+        if (!object_) return;
+        if constexpr (requires(T& t) { t.AddRef(); }) {
+            object_->AddRef();
+        } else {
+            object_->addRef();
+        }
+    }
+    static void drop(T* object) noexcept {
+        if (!object) return;
+        if constexpr (requires(T& t) { t.Release(); }) {
+            object->Release();
+        } else {
+            object->release();
+        }
+    }
+
+    T* object_ = nullptr;
+};
+
+}  // namespace varnock

@@ -1,0 +1,59 @@
+// The fixed-width words that files, modules and automation hosts see.
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <cstring>
+
+namespace varnock {
+
+using BYTE = std::uint8_t;
+using WORD = std::uint16_t;
+using DWORD = std::uint32_t;
+using LONG = std::int32_t;
+using ULONG = std::uint32_t;
+using BOOL = std::int32_t;
+using HRESULT = std::int32_t;
+using LCID = std::uint32_t;
+using LANGID = std::uint16_t;
+using COLORREF = std::uint32_t;
+// Message arguments, item data and notification hints carry pointers.
+using WordParam = std::uintptr_t;
+
+struct GUID {
+    std::uint32_t Data1 = 0;
+    std::uint16_t Data2 = 0;
+    std::uint16_t Data3 = 0;
+    std::uint8_t Data4[8] = {};
+
+    friend bool operator==(const GUID& a, const GUID& b) { return std::memcmp(&a, &b, sizeof(GUID)) == 0; }
+    friend bool operator<(const GUID& a, const GUID& b) { return std::memcmp(&a, &b, sizeof(GUID)) < 0; }
+};
+static_assert(sizeof(GUID) == 16);
+using IID = GUID;
+using CLSID = GUID;
+
+struct POINT {
+    LONG x = 0;
+    LONG y = 0;
+    friend bool operator==(const POINT&, const POINT&) = default;
+};
+
+struct SIZE {
+    LONG cx = 0;
+    LONG cy = 0;
+    friend bool operator==(const SIZE&, const SIZE&) = default;
+};
+
+struct RECT {
+    LONG left = 0;
+    LONG top = 0;
+    LONG right = 0;
+    LONG bottom = 0;
+    friend bool operator==(const RECT&, const RECT&) = default;
+
+    LONG width() const { return right - left; }
+    LONG height() const { return bottom - top; }
+};
+
+}  // namespace varnock

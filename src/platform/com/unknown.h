@@ -1,0 +1,32 @@
+// The binary root of automation interfaces: pure classes without virtual destructors, slots in order of
+// declaration, no exception leaves a method.
+#pragma once
+
+#include "platform/base/counted_ptr.h"
+#include "platform/base/results.h"
+
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wnon-virtual-dtor"
+
+namespace varnock {
+
+class IUnknown {
+public:
+    static constexpr IID iid{0x00000000, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+
+    virtual HRESULT QueryInterface(const IID& id, void** out) = 0;
+    virtual ULONG AddRef() = 0;
+    virtual ULONG Release() = 0;
+};
+
+// The object's T interface, or none.
+template <class T>
+CountedPtr<T> queryInterface(IUnknown* object) {
+    void* found = nullptr;
+    if (!object || failed(object->QueryInterface(T::iid, &found))) return {};
+    return CountedPtr<T>::adopt(static_cast<T*>(found));
+}
+
+}  // namespace varnock
+
+#pragma GCC diagnostic pop

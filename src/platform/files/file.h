@@ -1,0 +1,110 @@
+// The class library's files. Every operation throws CFileException on failure.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/objects/exceptions.h"
+#include "platform/objects/object.h"
+#include "platform/storage/storage.h"
+
+namespace varnock {
+
+class CFile : public CObject {
+    VARNOCK_RUNTIME_CLASS(CFile)
+
+    // Open modes, added together. Share modes hold among all opens through this class.
+    static constexpr DWORD modeRead = 0x0;
+    static constexpr DWORD modeWrite = 0x1;
+    static constexpr DWORD modeReadWrite = 0x2;
+    static constexpr DWORD shareExclusive = 0x10;
+    static constexpr DWORD shareDenyWrite = 0x20;
+    static constexpr DWORD shareDenyRead = 0x30;
+    static constexpr DWORD shareDenyNone = 0x40;
+    static constexpr DWORD modeCreate = 0x1000;
+    static constexpr DWORD modeNoTruncate = 0x2000;
+
+    enum class Origin : int { begin = 0, current = 1, end = 2 };
+
+    CFile() = default;
+    ~CFile() override;
+    CFile(const CFile&) = delete;
+    CFile& operator=(const CFile&) = delete;
+
+    // Answers the cause of a failure, Cause::none when the file is open.
+    CFileException::Cause open(TextView path, DWORD mode);
+    // Takes over a descriptor that is already open, with the share mode that `mode` names.
+    CFileException::Cause adopt(int descriptor, TextView path, DWORD mode);
+    bool isOpen() const noexcept { return descriptor_ >= 0; }
+    const CString& path() const noexcept { return path_; }
+
+    // The number of bytes read; fewer than asked only at the end.
+    virtual std::uint32_t read(void* buffer, std::uint32_t count);
+    virtual void write(const void* buffer, std::uint32_t count);
+    virtual std::uint32_t seek(std::int64_t offset, Origin origin);
+    virtual std::uint32_t position();
+    virtual std::uint32_t length();
+    virtual void setLength(std::uint32_t length);
+    virtual void flush();
+    virtual void close();
+    // Closes without reporting errors.
+    virtual void abort() noexcept;
+
+private:
+    int descriptor_ = -1;
+    CString path_;
+};
+
+// A stream of a compound file.
+class COleStreamFile : public CFile {
+    VARNOCK_RUNTIME_CLASS(COleStreamFile)
+
+    explicit COleStreamFile(CountedPtr<IStream> stream = {}) : stream_(std::move(stream)) {}
+    ~COleStreamFile() override;
+
+    CFileException::Cause openStream(IStorage& storage, TextView name, DWORD mode);
+    CFileException::Cause createStream(IStorage& storage, TextView name, DWORD mode);
+    IStream* stream() const noexcept { return stream_.get(); }
+
+    std::uint32_t read(void* buffer, std::uint32_t count) override;
+    void write(const void* buffer, std::uint32_t count) override;
+    std::uint32_t seek(std::int64_t offset, Origin origin) override;
+    std::uint32_t position() override;
+    std::uint32_t length() override;
+    void setLength(std::uint32_t length) override;
+    void flush() override;
+    void close() override;
+    void abort() noexcept override;
+
+private:
+    CountedPtr<IStream> stream_;
+};
+
+// A file in memory, over its own growing block or over a caller's fixed one.
+class CMemFile : public CFile {
+    VARNOCK_RUNTIME_CLASS(CMemFile)
+
+    explicit CMemFile(std::uint32_t growBy = 1024) : growBy_(growBy) {}
+
+    // Lays the caller's buffer under the file; with a growth step of 0 it can't grow.
+    void attach(std::vector<BYTE> content, std::uint32_t growBy);
+    std::vector<BYTE> detach();
+
+    std::uint32_t read(void* buffer, std::uint32_t count) override;
+    void write(const void* buffer, std::uint32_t count) override;
+    std::uint32_t seek(std::int64_t offset, Origin origin) override;
+    std::uint32_t position() override { return position_; }
+    std::uint32_t length() override { return static_cast<std::uint32_t>(content_.size()); }
+    void setLength(std::uint32_t length) override;
+    void flush() override {}
+    void close() override {}
+    void abort() noexcept override {}
+
+private:
+    std::vector<BYTE> content_;
+    std::uint32_t growBy_;
+    std::uint32_t position_ = 0;
+    bool fixed_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,58 @@
+// The class library's exceptions. They are thrown by value and never cross an engine boundary:
+// guarded operations turn them into error numbers.
+#pragma once
+
+#include "platform/base/results.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class CException {
+public:
+    virtual ~CException() = default;
+    // The text shown to a user; empty when the exception has none.
+    virtual CString message() const { return {}; }
+};
+
+class CMemoryException : public CException {};
+class CResourceException : public CException {};
+class CNotSupportedException : public CException {};
+
+class CFileException : public CException {
+public:
+    enum class Cause : int {
+        none = 0, generic, fileNotFound, badPath, tooManyOpenFiles, accessDenied, invalidFile,
+        removeCurrentDirectory, directoryFull, badSeek, hardwareError, sharingViolation, lockViolation,
+        diskFull, endOfFile,
+    };
+
+    explicit CFileException(Cause cause, int systemError = -1, CString fileName = {})
+        : cause(cause), systemError(systemError), fileName(std::move(fileName)) {}
+    // The cause that an `errno` value of an operation on the path stands for.
+    static Cause causeFromErrno(int systemError, TextView path = {});
+
+    Cause cause;
+    int systemError;
+    CString fileName;
+};
+
+class CArchiveException : public CException {
+public:
+    enum class Cause : int { none = 0, generic, readOnly, endOfFile, writeOnly, badIndex, badClass, badSchema };
+
+    explicit CArchiveException(Cause cause) : cause(cause) {}
+
+    Cause cause;
+};
+
+class COleException : public CException {
+public:
+    explicit COleException(HRESULT status) : status(status) {}
+    static void throwIfFailed(HRESULT status) {
+        if (failed(status)) throw COleException(status);
+    }
+
+    HRESULT status;
+};
+
+}  // namespace varnock

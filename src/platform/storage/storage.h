@@ -1,0 +1,105 @@
+// Compound files: storages (folders) and streams inside one file, read and written in the published format.
+#pragma once
+
+#include <vector>
+
+#include "platform/com/unknown.h"
+#include "platform/text/string.h"
+
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wnon-virtual-dtor"
+
+namespace varnock {
+
+// Open modes: one access, one share mode and any of the rest, added together.
+namespace stgm {
+inline constexpr DWORD read = 0x0;
+inline constexpr DWORD write = 0x1;
+inline constexpr DWORD readWrite = 0x2;
+inline constexpr DWORD shareExclusive = 0x10;
+inline constexpr DWORD shareDenyWrite = 0x20;
+inline constexpr DWORD shareDenyRead = 0x30;
+inline constexpr DWORD shareDenyNone = 0x40;
+inline constexpr DWORD create = 0x1000;
+inline constexpr DWORD transacted = 0x10000;
+inline constexpr DWORD convert = 0x20000;
+inline constexpr DWORD deleteOnRelease = 0x4000000;
+}  // namespace stgm
+
+enum class ElementKind : DWORD { storage = 1, stream = 2 };
+enum class SeekOrigin : DWORD { begin = 0, current = 1, end = 2 };
+
+inline constexpr DWORD commitDefault = 0;
+inline constexpr DWORD commitOnlyIfCurrent = 2;
+
+struct ElementInfo {
+    CString name;
+    ElementKind kind = ElementKind::stream;
+    std::uint64_t size = 0;
+    std::uint64_t created = 0;   // file times: 100 ns since 1601
+    std::uint64_t modified = 0;
+    CLSID classId;
+    DWORD mode = 0;
+};
+
+class IStream : public IUnknown {
+public:
+    static constexpr IID iid{0x0000000C, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+
+    virtual HRESULT Read(void* buffer, ULONG count, ULONG* done) = 0;
+    virtual HRESULT Write(const void* buffer, ULONG count, ULONG* done) = 0;
+    virtual HRESULT Seek(std::int64_t offset, SeekOrigin origin, std::uint64_t* position) = 0;
+    virtual HRESULT SetSize(std::uint64_t size) = 0;
+    virtual HRESULT CopyTo(IStream* target, std::uint64_t count, std::uint64_t* read, std::uint64_t* written) = 0;
+    virtual HRESULT Commit(DWORD flags) = 0;
+    virtual HRESULT Revert() = 0;
+    // Another position on the same data.
+    virtual HRESULT Clone(IStream** out) = 0;
+    virtual HRESULT Stat(ElementInfo* info) = 0;
+};
+
+// Element names hold at most 31 characters and are told apart without regard to case.
+class IStorage : public IUnknown {
+public:
+    static constexpr IID iid{0x0000000B, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+
+    virtual HRESULT CreateStream(TextView name, DWORD mode, IStream** out) = 0;
+    virtual HRESULT OpenStream(TextView name, DWORD mode, IStream** out) = 0;
+    virtual HRESULT CreateStorage(TextView name, DWORD mode, IStorage** out) = 0;
+    virtual HRESULT OpenStorage(TextView name, DWORD mode, IStorage** out) = 0;
+    virtual HRESULT CopyTo(IStorage* target) = 0;
+    virtual HRESULT DestroyElement(TextView name) = 0;
+    virtual HRESULT RenameElement(TextView oldName, TextView newName) = 0;
+    virtual HRESULT Commit(DWORD flags) = 0;
+    virtual HRESULT Revert() = 0;
+    virtual HRESULT SetClass(const CLSID& classId) = 0;
+    virtual HRESULT Stat(ElementInfo* info) = 0;
+    // The element at an index in the order of their names, STG_E_NOMOREFILES past the last.
+    virtual HRESULT GetElement(ULONG index, ElementInfo* info) = 0;
+};
+
+// The bytes under a compound file that is no disk file.
+class ILockBytes : public IUnknown {
+public:
+    static constexpr IID iid{0x0000000A, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+
+    virtual HRESULT ReadAt(std::uint64_t offset, void* buffer, ULONG count, ULONG* done) = 0;
+    virtual HRESULT WriteAt(std::uint64_t offset, const void* buffer, ULONG count, ULONG* done) = 0;
+    virtual HRESULT Flush() = 0;
+    virtual HRESULT SetSize(std::uint64_t size) = 0;
+    virtual HRESULT GetSize(std::uint64_t* size) = 0;
+};
+
+// S_OK for a compound file, S_FALSE for another file, else the reason why it can't be read.
+HRESULT StgIsStorageFile(TextView path);
+// An empty path makes a temporary file that goes with the last reference.
+HRESULT StgCreateDocfile(TextView path, DWORD mode, IStorage** out);
+HRESULT StgOpenStorage(TextView path, DWORD mode, IStorage** out);
+HRESULT StgCreateDocfileOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);
+HRESULT StgOpenStorageOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);
+// An array over a memory block that it owns.
+CountedPtr<ILockBytes> createMemoryLockBytes(std::vector<BYTE> content = {});
+
+}  // namespace varnock
+
+#pragma GCC diagnostic pop

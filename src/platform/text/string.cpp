@@ -1,0 +1,153 @@
+#include "platform/text/string.h"
+
+#include <algorithm>
+#include <new>
+
+#include "platform/memory/heap.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr std::size_t maxLength = 0x7FFFFFF0;
+
+}  // namespace
+
+char16_t* CString::emptyText() noexcept {
+    // A count below zero marks the one block that is shared by every empty string and never freed.
+    static struct {
+        Head head{-1, 0, 0};
+        char16_t text[2] = {};
+    } block;
+    static_assert(offsetof(decltype(block), text) == sizeof(Head));
+    return block.text;
+}
+
+char16_t* CString::allocate(std::size_t capacity) {
+    if (capacity > maxLength) throw std::bad_alloc();
+    auto* block = static_cast<char*>(heapAllocate(sizeof(Head) + 2 * (capacity + 1)));
+    new (block) Head{1, 0, static_cast<std::uint32_t>(capacity)};
+    auto* text = reinterpret_cast<char16_t*>(block + sizeof(Head));
+    text[0] = 0;
+    return text;
+}
+
+bool CString::isShared() const noexcept {
+    return __atomic_load_n(&head().count, __ATOMIC_ACQUIRE) != 1;
+}
+
+void CString::retain() const noexcept {
+    if (head().count >= 0) __atomic_fetch_add(&head().count, 1, __ATOMIC_RELAXED);
+}
+
+void CString::drop() noexcept {
+    if (head().count >= 0 && __atomic_fetch_sub(&head().count, 1, __ATOMIC_ACQ_REL) == 1) heapFree(&head());
+}
+
+void CString::setLength(std::size_t length) noexcept {
+    head().length = static_cast<std::uint32_t>(length);
+    text_[length] = 0;
+}
+
+void CString::reserveOwn(std::size_t capacity) {
+    if (!isShared() && head().capacity >= capacity) return;
+    char16_t* text = allocate(capacity);
+    const std::size_t kept = std::min<std::size_t>(capacity, head().length);
+    std::copy_n(text_, kept, text);
+    drop();
+    text_ = text;
+    setLength(kept);
+}
+
+CString::CString(TextView text) : text_(emptyText()) {
+    if (text.empty()) return;
+    text_ = allocate(text.size());
+    std::copy_n(text.data(), text.size(), text_);
+    setLength(text.size());
+}
+
+CString::CString(std::size_t count, char16_t character) : text_(emptyText()) {
+    if (count == 0) return;
+    text_ = allocate(count);
+    std::fill_n(text_, count, character);
+    setLength(count);
+}
+
+CString& CString::append(TextView text) {
+    if (text.empty()) return *this;
+    const std::size_t old = head().length;
+    const std::size_t wanted = old + text.size();
+    if (isShared() || head().capacity < wanted) {
+        // Repeated appending must stay linear, so a growing string takes half as much again.
+        char16_t* grown = allocate(old == 0 ? wanted : std::max(wanted, old + old / 2));
+        std::copy_n(text_, old, grown);
+        std::copy_n(text.data(), text.size(), grown + old);
+        drop();
+        text_ = grown;
+    } else {
+        std::copy_n(text.data(), text.size(), text_ + old);
+    }
+    setLength(wanted);
+    return *this;
+}
+
+char16_t* CString::writable(LONG length) {
+    const std::size_t wanted = static_cast<std::size_t>(std::max<LONG>(length, 0));
+    const std::size_t old = head().length;
+    reserveOwn(wanted);
+    if (old < wanted) std::fill(text_ + old, text_ + wanted, u'\0');
+    setLength(wanted);
+    return text_;
+}
+
+void CString::setAt(LONG index, char16_t character) {
+    if (index < 0 || index >= length()) return;
+    reserveOwn(head().length);
+    text_[index] = character;
+}
+
+void CString::insert(LONG index, TextView text) {
+    const LONG at = std::clamp<LONG>(index, 0, length());
+    CString result = mid(0, at);
+    result.append(text);
+    result.append(view().substr(static_cast<std::size_t>(at)));
+    swap(result);
+}
+
+void CString::erase(LONG index, LONG count) {
+    if (index < 0 || index >= length() || count <= 0) return;
+    reserveOwn(head().length);
+    const LONG removed = std::min(count, length() - index);
+    std::copy(text_ + index + removed, text_ + length(), text_ + index);
+    setLength(static_cast<std::size_t>(length() - removed));
+}
+
+void CString::truncate(LONG length) {
+    if (length < 0 || length >= this->length()) return;
+    reserveOwn(head().length);
+    setLength(static_cast<std::size_t>(length));
+}
+
+CString CString::mid(LONG start, LONG count) const {
+    const LONG from = std::clamp<LONG>(start, 0, length());
+    const LONG taken = std::clamp<LONG>(count, 0, length() - from);
+    if (taken == length()) return *this;
+    return CString(view().substr(static_cast<std::size_t>(from), static_cast<std::size_t>(taken)));
+}
+
+LONG CString::find(TextView text, LONG from) const noexcept {
+    if (from < 0 || from > length()) return -1;
+    const std::size_t at = view().find(text, static_cast<std::size_t>(from));
+    return at == TextView::npos ? -1 : static_cast<LONG>(at);
+}
+
+LONG CString::find(char16_t character, LONG from) const noexcept {
+    return find(TextView(&character, 1), from);
+}
+
+LONG CString::findLast(char16_t character) const noexcept {
+    const std::size_t at = view().rfind(character);
+    return at == TextView::npos ? -1 : static_cast<LONG>(at);
+}
+
+}  // namespace varnock

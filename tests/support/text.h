@@ -1,0 +1,28 @@
+// Test output of the system's texts and error numbers.
+#pragma once
+
+#include <ostream>
+
+#include "foundation/errors/error_number.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+inline std::string narrow(TextView text) {
+    std::string result;
+    for (const char16_t unit : text) {
+        if (unit < 0x80) {
+            result += static_cast<char>(unit);
+        } else {
+            char escape[8];
+            std::snprintf(escape, sizeof escape, "\\u%04X", static_cast<unsigned>(unit));
+            result += escape;
+        }
+    }
+    return result;
+}
+
+inline void PrintTo(const CString& text, std::ostream* out) { *out << '"' << narrow(text) << '"'; }
+inline void PrintTo(const ErrorNumber& error, std::ostream* out) { *out << error.value(); }
+
+}  // namespace varnock
