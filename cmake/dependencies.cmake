@@ -2,6 +2,7 @@
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
+find_package(ZLIB REQUIRED)
 
 set(VARNOCK_PLATFORM_LIBRARIES
     icu-uc icu-i18n cairo fontconfig freetype2 harfbuzz fribidi libxml-2.0
