@@ -1,0 +1,70 @@
+// The texts that users read, by number: message_table.inc holds the built-in ones, a satellite resource
+// module may bring another language.
+#pragma once
+
+#include <concepts>
+#include <initializer_list>
+#include <memory>
+
+#include "foundation/errors/error_number.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+// The longest message, with its arguments.
+inline constexpr std::size_t maxMessageLength = 511;
+
+// What a placeholder inserts: a text, a whole number or a character.
+class MessageArgument {
+public:
+    MessageArgument(TextView text) noexcept : text_(text), kind_(Kind::text) {}
+    MessageArgument(const CString& text) noexcept : MessageArgument(text.view()) {}
+    MessageArgument(const char16_t* text) noexcept : MessageArgument(text ? TextView(text) : TextView()) {}
+    MessageArgument(char16_t character) noexcept : number_(character), kind_(Kind::character) {}
+    MessageArgument(std::integral auto number) noexcept
+        : number_(static_cast<std::int64_t>(number)), kind_(Kind::number) {}
+    MessageArgument(ErrorNumber error) noexcept : MessageArgument(error.value()) {}
+
+private:
+    friend class MessageFormatter;
+    enum class Kind { text, number, character };
+
+    TextView text_;
+    std::int64_t number_ = 0;
+    Kind kind_;
+};
+
+using MessageArguments = std::initializer_list<MessageArgument>;
+
+// False and an empty text when the number has none.
+bool loadMessageText(LONG id, CString& text);
+
+// Fills the placeholders of a format: "%1s" a text, "%2d" a 16-bit and "%3l" a 32-bit number, "%4c" a
+// character, "%%" a percent sign. An argument that was not given inserts nothing. False and an empty text
+// when the format is malformed.
+bool formatMessageArgs(CString& text, TextView format, MessageArguments arguments);
+
+// `loadFormattedMessage(text, 14531, fileName)`: both steps in one, with the same failures.
+template <class... Arguments>
+bool loadFormattedMessage(CString& text, LONG id, const Arguments&... arguments) {
+    return loadMessageText(id, text) &&
+           formatMessageArgs(text, CString(text), {MessageArgument(arguments)...});
+}
+
+// The texts that must be at hand when no memory is left; both are empty until preloaded.
+bool preloadOutOfMemoryTexts();
+TextView outOfMemoryText() noexcept;
+TextView outOfMemoryCaption() noexcept;
+
+// Where a satellite resource module puts its string table in front of the built-in one.
+class MessageTable {
+public:
+    virtual ~MessageTable() = default;
+    // False when this table has no such text; the built-in one is used then.
+    virtual bool load(LONG id, CString& text) const = 0;
+};
+
+// Answers the former table; null stands for the built-in texts alone.
+std::shared_ptr<const MessageTable> replaceMessageTable(std::shared_ptr<const MessageTable> table);
+
+}  // namespace varnock
