@@ -74,12 +74,14 @@ public:
 
 CZErrorInfoPtr getCurrentError();
 ErrorNumber setCurrentError(const CZErrorInfoPtr& error);
-ErrorNumber clearCurrentError();
+void clearCurrentError();
 CZErrorInfoPtr ensureCurrentError(ErrorNumber code);
 // The main report: records the error on top of its cause (0: none) and answers its code.
 ErrorNumber setError(ErrorNumber code, ErrorNumber cause = 0, const CString& detail = {});
 ErrorNumber setErrorWithCause(ErrorNumber code, const CZErrorInfoPtr& cause, const CString& detail = {});
 CZErrorInfoPtr createErrorInfo(ErrorNumber code, const CZErrorInfoPtr& cause, const CString& detail);
+// One of the records of 14593, 14594 and 14595 that exist once in the process and need no memory.
+CZErrorInfoPtr sharedErrorInfo(ErrorNumber code);
 // Message and code of a chain; empty and 0 for none.
 ErrorNumber getErrorMessageText(const CZErrorInfoPtr& error, CString& text);
 

@@ -29,16 +29,20 @@ class CZObjectWithDependencies : public CZObject {
     void addDependant(CZObject* dependant);
     // Ends the first registration of the object; false when there was none.
     bool removeDependant(CZObject* dependant);
-    // From the last to the first. Dependants may leave or join during the walk.
+    // From the last to the first. Anyone may leave, join or die during the walk, the sender too; those who
+    // join are told next time.
     void notifyDependants(DWORD hint1, WordParam hint2 = 0);
-    std::size_t dependantCount() const noexcept;
+    std::size_t dependantCount() const noexcept { return count_; }
 
 private:
     friend class CZObject;
-    // The implementation keeps its list here; see dependants.cpp.
+    struct Walk;
+
+    static void endRegistration(DependantLink* link) noexcept;
+
+    // Registrations in the order in which they came, and the notifications that are under way.
     DependantLink* first_ = nullptr;
     DependantLink* last_ = nullptr;
-    struct Walk;
     Walk* walks_ = nullptr;
     std::size_t count_ = 0;
 };

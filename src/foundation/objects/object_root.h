@@ -33,6 +33,7 @@ class CZObject : public CObject {
 
 private:
     friend class CZObjectWithDependencies;
+    // The registrations as somebody's dependant: a ring that begins with the oldest.
     DependantLink* dependencies_ = nullptr;
 };
 

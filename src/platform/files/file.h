@@ -45,12 +45,16 @@ class CFile : public CObject {
     virtual std::uint32_t position();
     virtual std::uint32_t length();
     virtual void setLength(std::uint32_t length);
+    // Returns once the data is on the disk.
     virtual void flush();
     virtual void close();
     // Closes without reporting errors.
     virtual void abort() noexcept;
 
 private:
+    int checkedDescriptor() const;
+    [[noreturn]] void fail() const;
+
     int descriptor_ = -1;
     CString path_;
 };
@@ -77,6 +81,8 @@ class COleStreamFile : public CFile {
     void abort() noexcept override;
 
 private:
+    IStream& checkedStream() const;
+
     CountedPtr<IStream> stream_;
 };
 
@@ -84,9 +90,10 @@ private:
 class CMemFile : public CFile {
     VARNOCK_RUNTIME_CLASS(CMemFile)
 
-    explicit CMemFile(std::uint32_t growBy = 1024) : growBy_(growBy) {}
+    // With a growth step of 0 the file can't grow; otherwise it grows as it must.
+    explicit CMemFile(std::uint32_t growBy = 1024) : canGrow_(growBy != 0) {}
 
-    // Lays the caller's buffer under the file; with a growth step of 0 it can't grow.
+    // Lays the caller's content under the file.
     void attach(std::vector<BYTE> content, std::uint32_t growBy);
     std::vector<BYTE> detach();
 
@@ -101,10 +108,11 @@ class CMemFile : public CFile {
     void abort() noexcept override {}
 
 private:
+    void resize(std::uint64_t length);
+
     std::vector<BYTE> content_;
-    std::uint32_t growBy_;
     std::uint32_t position_ = 0;
-    bool fixed_ = false;
+    bool canGrow_;
 };
 
 }  // namespace varnock

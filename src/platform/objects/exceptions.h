@@ -21,15 +21,32 @@ class CNotSupportedException : public CException {};
 class CFileException : public CException {
 public:
     enum class Cause : int {
-        none = 0, generic, fileNotFound, badPath, tooManyOpenFiles, accessDenied, invalidFile,
-        removeCurrentDirectory, directoryFull, badSeek, hardwareError, sharingViolation, lockViolation,
-        diskFull, endOfFile,
+        none = 0,
+        generic,
+        fileNotFound,
+        badPath,
+        tooManyOpenFiles,
+        accessDenied,
+        invalidFile,
+        removeCurrentDirectory,
+        directoryFull,
+        badSeek,
+        hardwareError,
+        sharingViolation,
+        lockViolation,
+        diskFull,
+        endOfFile,
+        // Not the class library's own; these come from storages.
+        fileExists = 32,
+        noMoreFiles = 33,
     };
 
     explicit CFileException(Cause cause, int systemError = -1, CString fileName = {})
         : cause(cause), systemError(systemError), fileName(std::move(fileName)) {}
     // The cause that an `errno` value of an operation on the path stands for.
     static Cause causeFromErrno(int systemError, TextView path = {});
+    // The cause that a failed storage operation stands for.
+    static Cause causeFromResult(HRESULT result);
 
     Cause cause;
     int systemError;
@@ -38,7 +55,16 @@ public:
 
 class CArchiveException : public CException {
 public:
-    enum class Cause : int { none = 0, generic, readOnly, endOfFile, writeOnly, badIndex, badClass, badSchema };
+    enum class Cause : int {
+        none = 0,
+        generic,
+        readOnly,
+        endOfFile,
+        writeOnly,
+        badIndex,
+        badClass,
+        badSchema
+    };
 
     explicit CArchiveException(Cause cause) : cause(cause) {}
 

@@ -1,0 +1,106 @@
+#include "foundation/errors/thread_context.h"
+
+#include <unistd.h>
+
+namespace varnock {
+
+namespace {
+
+std::atomic<bool> perThreadMode{false};
+
+// Without destructors, for threads that still run or end while the process does.
+thread_local CZThreadContext* threadContext = nullptr;
+
+struct SharedError {
+    std::mutex lock;
+    CZErrorInfoPtr error;
+};
+
+SharedError& sharedError() {
+    static auto* shared = new SharedError;
+    return *shared;
+}
+
+struct ThreadEnd {
+    ~ThreadEnd() { setAppThreadContext(nullptr); }
+    void watch() const noexcept {}
+};
+thread_local const ThreadEnd threadEnd;
+
+}  // namespace
+
+CZThreadContext::CZThreadContext() : threadId_(static_cast<DWORD>(::gettid())) {}
+
+CZThreadContext::~CZThreadContext() {
+    while (!helpers_.empty()) helpers_.pop_back();
+}
+
+void CZThreadContext::addRef() noexcept {
+    ++count_;
+}
+
+void CZThreadContext::release() noexcept {
+    if (--count_ == 0) delete this;
+}
+
+CZThreadContext* getAppThreadContext() noexcept {
+    return threadContext;
+}
+
+bool setAppThreadContext(CZThreadContext* context) {
+    if (context) {
+        threadEnd.watch();
+        context->addRef();
+    }
+    // Destroying the old context may look for the thread's context.
+    if (CZThreadContext* old = std::exchange(threadContext, context)) old->release();
+    return true;
+}
+
+bool initPerThread(CZThreadContext* context) {
+    if (threadContext) {
+        threadContext->lastError.reset();
+        return true;
+    }
+    return guarded([&] { setAppThreadContext(context ? context : new CZThreadContext); }) == errors::none;
+}
+
+bool uninitPerThread() {
+    return setAppThreadContext(nullptr);
+}
+
+void setPerThreadMode(bool on) noexcept {
+    perThreadMode = on;
+}
+
+bool isPerThreadMode() noexcept {
+    return perThreadMode;
+}
+
+CZErrorInfoPtr getCurrentError() {
+    if (threadContext) return threadContext->lastError;
+    if (perThreadMode) return {};
+    SharedError& shared = sharedError();
+    const std::lock_guard hold(shared.lock);
+    return shared.error;
+}
+
+ErrorNumber setCurrentError(const CZErrorInfoPtr& error) {
+    const ErrorNumber code = error ? error->code() : errors::none;
+    // The old chain goes last, when nothing refers to it and no lock is held.
+    CZErrorInfoPtr old = error;
+    if (threadContext) {
+        threadContext->lastError.swap(old);
+    } else if (!perThreadMode) {
+        SharedError& shared = sharedError();
+        const std::lock_guard hold(shared.lock);
+        shared.error.swap(old);
+    }
+    return code;
+}
+
+void clearCurrentError() {
+    setCurrentError({}).ignore();
+}
+
+}  // namespace varnock

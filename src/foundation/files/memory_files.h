@@ -1,0 +1,24 @@
+// Files in memory.
+#pragma once
+
+#include "foundation/files/disk_file.h"
+
+namespace varnock {
+
+class CZMemoryFile : public CZFileImpl {
+public:
+    // With a growth step of 0 the file keeps its size.
+    explicit CZMemoryFile(std::uint32_t growBy = 1024) : file_(growBy) {}
+
+    // Lays the content under the file, and takes it out again.
+    void attach(std::vector<BYTE> content, std::uint32_t growBy) { file_.attach(std::move(content), growBy); }
+    std::vector<BYTE> detach() { return file_.detach(); }
+
+    CFile& getFile() const override { return file_; }
+    bool isOpen() const override { return true; }
+
+private:
+    mutable CMemFile file_;
+};
+
+}  // namespace varnock

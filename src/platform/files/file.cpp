@@ -1,0 +1,155 @@
+#include "platform/files/file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "platform/files/native_path.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr DWORD accessMask = 0x3;
+
+int openFlags(DWORD mode) {
+    int flags = O_CLOEXEC;
+    switch (mode & accessMask) {
+        case CFile::modeWrite:
+            flags |= O_WRONLY;
+            break;
+        case CFile::modeReadWrite:
+            flags |= O_RDWR;
+            break;
+        // Only a writer may empty a file, whatever it does later.
+        default:
+            flags |= mode & CFile::modeCreate ? O_RDWR : O_RDONLY;
+    }
+    if (mode & CFile::modeCreate) flags |= O_CREAT;
+    return flags;
+}
+
+}  // namespace
+
+VARNOCK_CLASS_RECORD(CFile, CObject)
+
+CFile::~CFile() {
+    if (descriptor_ >= 0) ::close(descriptor_);
+}
+
+int CFile::checkedDescriptor() const {
+    if (descriptor_ < 0) throw CFileException(CFileException::Cause::invalidFile, EBADF, path_);
+    return descriptor_;
+}
+
+void CFile::fail() const {
+    const int error = errno;
+    throw CFileException(CFileException::causeFromErrno(error, path_), error, path_);
+}
+
+CFileException::Cause CFile::open(TextView path, DWORD mode) {
+    constexpr mode_t permissions = 0666;
+    const int descriptor = ::open(nativePath(path).c_str(), openFlags(mode), permissions);
+    if (descriptor < 0) return CFileException::causeFromErrno(errno, path);
+    const CFileException::Cause cause = adopt(descriptor, path, mode);
+    if (cause != CFileException::Cause::none) {
+        ::close(descriptor);
+        return cause;
+    }
+    // Emptied only now, when it is certain that no other open forbids it.
+    if ((mode & modeCreate) && !(mode & modeNoTruncate) && ::ftruncate(descriptor, 0) != 0) {
+        const int error = errno;
+        // Devices have no length.
+        if (error != EINVAL) {
+            abort();
+            return CFileException::causeFromErrno(error, path);
+        }
+    }
+    return CFileException::Cause::none;
+}
+
+CFileException::Cause CFile::adopt(int descriptor, TextView path, DWORD) {
+    struct stat status;
+    if (::fstat(descriptor, &status) != 0) return CFileException::causeFromErrno(errno, path);
+    if (S_ISDIR(status.st_mode)) return CFileException::Cause::accessDenied;
+    abort();
+    descriptor_ = descriptor;
+    path_ = path;
+    return CFileException::Cause::none;
+}
+
+std::uint32_t CFile::read(void* buffer, std::uint32_t count) {
+    const int descriptor = checkedDescriptor();
+    std::uint32_t done = 0;
+    while (done < count) {
+        const ssize_t part = ::read(descriptor, static_cast<BYTE*>(buffer) + done, count - done);
+        if (part == 0) break;
+        if (part > 0) {
+            done += static_cast<std::uint32_t>(part);
+        } else if (errno != EINTR) {
+            fail();
+        }
+    }
+    return done;
+}
+
+void CFile::write(const void* buffer, std::uint32_t count) {
+    const int descriptor = checkedDescriptor();
+    std::uint32_t done = 0;
+    while (done < count) {
+        const ssize_t part = ::write(descriptor, static_cast<const BYTE*>(buffer) + done, count - done);
+        if (part >= 0) {
+            done += static_cast<std::uint32_t>(part);
+        } else if (errno != EINTR) {
+            fail();
+        }
+    }
+}
+
+std::uint32_t CFile::seek(std::int64_t offset, Origin origin) {
+    const int descriptor = checkedDescriptor();
+    const off_t before = ::lseek(descriptor, 0, SEEK_CUR);
+    const off_t position = ::lseek(descriptor, offset, static_cast<int>(origin));
+    if (position < 0) fail();
+    if (position >= 0xFFFFFFFF) {
+        ::lseek(descriptor, before, SEEK_SET);
+        throw CFileException(CFileException::Cause::badSeek, EOVERFLOW, path_);
+    }
+    return static_cast<std::uint32_t>(position);
+}
+
+std::uint32_t CFile::position() {
+    return seek(0, Origin::current);
+}
+
+std::uint32_t CFile::length() {
+    struct stat status;
+    if (::fstat(checkedDescriptor(), &status) != 0) fail();
+    if (status.st_size >= 0xFFFFFFFF) throw CFileException(CFileException::Cause::badSeek, EOVERFLOW, path_);
+    return static_cast<std::uint32_t>(status.st_size);
+}
+
+void CFile::setLength(std::uint32_t length) {
+    const int descriptor = checkedDescriptor();
+    if (::ftruncate(descriptor, length) != 0) fail();
+    if (position() > length) seek(length, Origin::begin);
+}
+
+void CFile::flush() {
+    // Pipes and devices have nothing to wait for.
+    if (::fsync(checkedDescriptor()) != 0 && errno != EINVAL && errno != EROFS) fail();
+}
+
+void CFile::close() {
+    const int descriptor = std::exchange(descriptor_, -1);
+    if (descriptor >= 0 && ::close(descriptor) != 0 && errno != EINTR) fail();
+}
+
+void CFile::abort() noexcept {
+    const int descriptor = std::exchange(descriptor_, -1);
+    if (descriptor >= 0) ::close(descriptor);
+}
+
+}  // namespace varnock

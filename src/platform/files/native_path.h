@@ -1,0 +1,15 @@
+// Paths of the system and paths of the operating system.
+#pragma once
+
+#include <string>
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+// UTF-8 with "/" between the parts; "\" is accepted as a separator too.
+std::string nativePath(TextView path);
+// The system's text for a path that the operating system gave; bytes that are no UTF-8 are replaced.
+CString textFromNative(std::string_view path);
+
+}  // namespace varnock
