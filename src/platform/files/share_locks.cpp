@@ -1,0 +1,109 @@
+#include "platform/files/share_locks.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace varnock {
+
+namespace {
+
+// One byte each for "somebody reads, writes, denies reading, denies writing". All are held as shared locks,
+// since a descriptor opened for reading can take no others; who finds another's contrary byte gives way.
+enum LockByte : off_t { reading, writing, denyingReads, denyingWrites, lockBytes };
+constexpr off_t firstLockByte = 0x7FFF'FFFF'FFFF'FF00;
+
+int setLock(int descriptor, off_t byte, off_t count, short type) {
+    struct flock lock {};
+    lock.l_type = type;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = firstLockByte + byte;
+    lock.l_len = count;
+    return fcntl(descriptor, F_OFD_SETLK, &lock) == 0 ? 0 : errno;
+}
+
+bool isHeldByOthers(int descriptor, off_t byte) {
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = firstLockByte + byte;
+    lock.l_len = 1;
+    return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+bool hold(int descriptor, const ShareMode& mode) {
+    const struct {
+        bool wanted;
+        LockByte own;
+        LockByte contrary;
+    } rules[] = {
+        {mode.reads, reading, denyingReads},
+        {mode.writes, writing, denyingWrites},
+        {mode.deniesReading, denyingReads, reading},
+        {mode.deniesWriting, denyingWrites, writing},
+    };
+    for (const auto& rule : rules) {
+        // A file system without locks leaves every opener alone.
+        if (rule.wanted && setLock(descriptor, rule.own, 1, F_RDLCK) != 0) return true;
+    }
+    for (const auto& rule : rules) {
+        if (rule.wanted && isHeldByOthers(descriptor, rule.contrary)) {
+            dropShareMode(descriptor);
+            return false;
+        }
+    }
+    return true;
+}
+
+// A file that was replaced between its opening and its locking is no longer the one that the path names.
+bool isStillNamed(int descriptor, const std::string& path) {
+    struct stat opened, named;
+    return fstat(descriptor, &opened) == 0 && stat(path.c_str(), &named) == 0 &&
+           opened.st_ino == named.st_ino && opened.st_dev == named.st_dev;
+}
+
+}  // namespace
+
+ShareMode ShareMode::fromOpenMode(DWORD mode) noexcept {
+    const DWORD access = mode & 0x3;
+    const DWORD share = mode & 0x70;
+    return {
+        .reads = access != 1,
+        .writes = access != 0,
+        .deniesReading = share == 0x10 || share == 0x30,
+        .deniesWriting = share == 0x10 || share == 0x20,
+    };
+}
+
+int holdShareMode(int descriptor, const ShareMode& mode) {
+    // Two that come at the same moment may each see the other and both give way; a second try at another
+    // moment lets one of them in.
+    for (int attempt = 0;; ++attempt) {
+        if (hold(descriptor, mode)) return 0;
+        if (attempt == 2) return EAGAIN;
+        usleep(100 + (static_cast<unsigned>(getpid() * 31 + descriptor) * 2654435761u >> 22));
+    }
+}
+
+void dropShareMode(int descriptor) noexcept {
+    setLock(descriptor, 0, lockBytes, F_UNLCK);
+}
+
+OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode, unsigned permissions) {
+    constexpr int patience = 100;
+    for (int attempt = 0; attempt < patience; ++attempt) {
+        const int descriptor = open(path.c_str(), (flags & ~O_TRUNC) | O_CLOEXEC, permissions);
+        if (descriptor < 0) return {-1, errno};
+        int error = holdShareMode(descriptor, mode);
+        const bool current = error != 0 || isStillNamed(descriptor, path);
+        if (error == 0 && current && (flags & O_TRUNC) && ftruncate(descriptor, 0) != 0) error = errno;
+        if (error == 0 && current) return {descriptor, 0};
+        close(descriptor);
+        if (error != 0) return {-1, error};
+    }
+    return {-1, EAGAIN};
+}
+
+}  // namespace varnock

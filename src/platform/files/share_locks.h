@@ -1,0 +1,36 @@
+// Share modes among all files and compound files that we open, in this process and in others. They are
+// advisory locks far behind a file's end: other programs don't see them, and they end with the descriptor.
+#pragma once
+
+#include <string>
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+// What an opener does with the file and what it denies to all others meanwhile.
+struct ShareMode {
+    bool reads = true;
+    bool writes = false;
+    bool deniesReading = false;
+    bool deniesWriting = false;
+
+    // The lowest bits of open modes: read 0, write 1, read-write 2; exclusive 0x10, deny-write 0x20,
+    // deny-read 0x30, deny-none 0x40. Without share bits nothing is denied.
+    static ShareMode fromOpenMode(DWORD mode) noexcept;
+};
+
+struct OpenedFile {
+    int descriptor = -1;  // the caller closes it
+    int error = 0;        // an errno value; EAGAIN when another opener's share mode forbids this one
+};
+
+// Opens a file with flags of open(2) and holds the share mode for as long as the descriptor lives. O_TRUNC
+// empties the file only after the share mode was granted. The path is a native one.
+OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode, unsigned permissions = 0666);
+
+// The same for a descriptor that is open already: 0 or EAGAIN.
+int holdShareMode(int descriptor, const ShareMode& mode);
+void dropShareMode(int descriptor) noexcept;
+
+}  // namespace varnock
