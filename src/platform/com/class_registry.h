@@ -1,0 +1,43 @@
+// Classes that are created by class id: those of this process, and those of modules named in the settings.
+#pragma once
+
+#include <functional>
+
+#include "platform/com/dispatch.h"
+
+namespace varnock {
+
+// Answers the new object's interface with a reference.
+using ClassFactory = std::function<HRESULT(const IID& id, void** out)>;
+
+// The class can be created for as long as the registration lives. The newest registration of an id counts.
+class ClassRegistration {
+public:
+    ClassRegistration() = default;
+    ClassRegistration(ClassRegistration&& other) noexcept : number_(std::exchange(other.number_, 0)) {}
+    ClassRegistration& operator=(ClassRegistration&& other) noexcept {
+        std::swap(number_, other.number_);
+        return *this;
+    }
+    ~ClassRegistration();
+
+private:
+    friend ClassRegistration registerClass(const CLSID&, TextView, ClassFactory);
+    DWORD number_ = 0;
+};
+
+// The program id may be empty.
+[[nodiscard]] ClassRegistration registerClass(const CLSID& id, TextView programId, ClassFactory factory);
+// REGDB_E_CLASSNOTREG for an unknown class.
+HRESULT createInstance(const CLSID& classId, const IID& id, void** out) noexcept;
+HRESULT classIdFromProgramId(TextView programId, CLSID& out) noexcept;
+
+template <class T>
+HRESULT createInstance(const CLSID& classId, CountedPtr<T>& out) {
+    void* made = nullptr;
+    const HRESULT result = createInstance(classId, T::iid, &made);
+    out = CountedPtr<T>::adopt(static_cast<T*>(made));
+    return result;
+}
+
+}  // namespace varnock

@@ -1,0 +1,103 @@
+// What the system knows of an automation interface: names, numbers and types of its members, and how to call
+// them. The tables are generated from the *.interfaces files; see docs/interfaces.md.
+#pragma once
+
+#include <span>
+
+#include "platform/com/dispatch.h"
+
+namespace varnock {
+
+struct InterfaceDescription;
+
+struct EnumerationDescription {
+    struct Member {
+        TextView name;
+        LONG value;
+    };
+    TextView name;
+    std::span<const Member> members;
+};
+
+// A VT_ type; enumerations are VT_I4, interfaces VT_DISPATCH or VT_UNKNOWN with more said about them here.
+struct TypeDescription {
+    VARTYPE type = VT_EMPTY;
+    const EnumerationDescription* enumeration = nullptr;
+    const InterfaceDescription* interface = nullptr;
+};
+
+enum class ParameterPassing : BYTE {
+    in,
+    optional,  // may be left out: a variant then says so, any other type has its default value
+    inOut,     // by reference, read and written
+    out,       // by reference, written
+};
+
+struct ParameterDescription {
+    TextView name;
+    TypeDescription type;
+    ParameterPassing passing = ParameterPassing::in;
+    LONG defaultValue = 0;
+};
+
+struct MemberDescription {
+    DISPID id;
+    TextView name;
+    WORD kind;  // DISPATCH_METHOD, DISPATCH_PROPERTYGET ...
+    WORD slot;
+    std::span<const ParameterDescription> parameters;
+    // VT_EMPTY for a member without a result.
+    TypeDescription result;
+    // Calls the member; the arguments have the described types, those by reference hold an address, and the
+    // result's address comes last. None for members that only hosts implement.
+    HRESULT (*call)(IUnknown* self, VARIANT* arguments);
+};
+
+enum class InterfaceKind : BYTE {
+    custom,    // on IUnknown: slots only
+    dual,      // slots, and the same members by name and number
+    dispatch,  // by number only: events, which hosts implement
+};
+
+struct InterfaceDescription {
+    TextView name;
+    const IID* id;
+    InterfaceKind kind;
+    std::span<const MemberDescription> members;
+
+    // None when there is no such member.
+    const MemberDescription* find(TextView name) const noexcept;
+    const MemberDescription* find(DISPID id, WORD kinds) const noexcept;
+};
+
+// A class that hosts can name: its default interface and the one whose events it fires.
+struct CoclassDescription {
+    TextView name;
+    CLSID id;
+    const InterfaceDescription* interface;
+    const InterfaceDescription* events;
+};
+
+// IDispatch by description. Names are told apart without regard to case.
+HRESULT dispatchGetIDsOfNames(const InterfaceDescription& interface, const char16_t* const* names,
+                              ULONG count, DISPID* ids) noexcept;
+// The object is its interface of that description. A member that fails and leaves error information gives
+// DISP_E_EXCEPTION with the exception record filled in; any other failure is answered as it is.
+HRESULT dispatchInvoke(const InterfaceDescription& interface, IUnknown* object, DISPID id, LCID locale,
+                       WORD flags, const DISPPARAMS& arguments, VARIANT* result, EXCEPINFO* exception,
+                       ULONG* argumentError) noexcept;
+
+// The description as a host gets it from IDispatch::GetTypeInfo.
+class ITypeInfo : public IUnknown {
+public:
+    static constexpr IID iid{0x00020401, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+
+    virtual const InterfaceDescription& Describe() = 0;
+    virtual HRESULT GetIDsOfNames(const char16_t* const* names, ULONG count, DISPID* ids) = 0;
+    virtual HRESULT Invoke(IUnknown* object, DISPID id, WORD flags, DISPPARAMS* arguments, VARIANT* result,
+                           EXCEPINFO* exception, ULONG* argumentError) = 0;
+};
+
+CountedPtr<ITypeInfo> createTypeInfo(const InterfaceDescription& interface);
+
+}  // namespace varnock

@@ -1,0 +1,189 @@
+// One value of any automation type, as it crosses to hosts and modules.
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <type_traits>
+
+#include "platform/base/results.h"
+#include "platform/com/bstr.h"
+
+namespace varnock {
+
+class IUnknown;
+class IDispatch;
+struct SAFEARRAY;
+
+using VARTYPE = WORD;
+inline constexpr VARTYPE VT_EMPTY = 0;
+inline constexpr VARTYPE VT_NULL = 1;
+inline constexpr VARTYPE VT_I2 = 2;
+inline constexpr VARTYPE VT_I4 = 3;
+inline constexpr VARTYPE VT_R4 = 4;
+inline constexpr VARTYPE VT_R8 = 5;
+inline constexpr VARTYPE VT_CY = 6;
+inline constexpr VARTYPE VT_DATE = 7;
+inline constexpr VARTYPE VT_BSTR = 8;
+inline constexpr VARTYPE VT_DISPATCH = 9;
+inline constexpr VARTYPE VT_ERROR = 10;
+inline constexpr VARTYPE VT_BOOL = 11;
+inline constexpr VARTYPE VT_VARIANT = 12;
+inline constexpr VARTYPE VT_UNKNOWN = 13;
+inline constexpr VARTYPE VT_DECIMAL = 14;
+inline constexpr VARTYPE VT_I1 = 16;
+inline constexpr VARTYPE VT_UI1 = 17;
+inline constexpr VARTYPE VT_UI2 = 18;
+inline constexpr VARTYPE VT_UI4 = 19;
+inline constexpr VARTYPE VT_I8 = 20;
+inline constexpr VARTYPE VT_UI8 = 21;
+inline constexpr VARTYPE VT_INT = 22;
+inline constexpr VARTYPE VT_UINT = 23;
+inline constexpr VARTYPE VT_TYPEMASK = 0x0FFF;
+inline constexpr VARTYPE VT_ARRAY = 0x2000;
+inline constexpr VARTYPE VT_BYREF = 0x4000;
+
+using VARIANT_BOOL = std::int16_t;
+inline constexpr VARIANT_BOOL VARIANT_TRUE = -1;
+inline constexpr VARIANT_BOOL VARIANT_FALSE = 0;
+constexpr VARIANT_BOOL variantBool(bool value) {
+    return value ? VARIANT_TRUE : VARIANT_FALSE;
+}
+
+// Days since 30 December 1899; the time of day is the fraction, counted away from zero before that day.
+using DATE = double;
+
+// An amount in ten-thousandths.
+struct CY {
+    std::int64_t int64;
+};
+
+// (high, low) / 10^scale, scale 0 to 28.
+struct DECIMAL {
+    static constexpr BYTE negative = 0x80;
+
+    BYTE scale;
+    BYTE sign;
+    std::uint32_t high;
+    std::uint64_t low;
+};
+
+// Plain data: a copy shares what the original owns. `Variant` owns.
+struct VARIANT {
+    VARTYPE vt;
+    // Only decimals use these three.
+    BYTE decimalScale;
+    BYTE decimalSign;
+    std::uint32_t decimalHigh;
+    union {
+        std::uint64_t decimalLow;
+        std::int8_t i1;
+        std::int16_t i2;
+        std::int32_t i4;
+        std::int64_t i8;
+        std::uint8_t ui1;
+        std::uint16_t ui2;
+        std::uint32_t ui4;
+        std::uint64_t ui8;
+        float r4;
+        double r8;
+        CY cy;
+        DATE date;
+        VARIANT_BOOL boolean;
+        HRESULT error;
+        BSTR text;
+        IUnknown* unknown;
+        IDispatch* dispatch;
+        SAFEARRAY* array;
+        // Where the value stands, for VT_BYREF types.
+        void* reference;
+    };
+
+    DECIMAL decimal() const noexcept { return {decimalScale, decimalSign, decimalHigh, decimalLow}; }
+    void setDecimal(const DECIMAL& value) noexcept {
+        vt = VT_DECIMAL;
+        decimalScale = value.scale;
+        decimalSign = value.sign;
+        decimalHigh = value.high;
+        decimalLow = value.low;
+    }
+};
+static_assert(sizeof(VARIANT) == 16 && offsetof(VARIANT, ui8) == 8);
+static_assert(std::is_trivially_copyable_v<VARIANT> && std::is_standard_layout_v<VARIANT>);
+
+// An optional argument that the host left out.
+bool isMissing(const VARIANT& value) noexcept;
+
+// The target of copy and change holds a value before; it may be the source itself.
+void variantInit(VARIANT& value) noexcept;
+HRESULT variantClear(VARIANT& value) noexcept;
+HRESULT variantCopy(VARIANT& to, const VARIANT& from) noexcept;
+// The same, and a value by reference becomes a value of its own.
+HRESULT variantCopyIndirect(VARIANT& to, const VARIANT& from) noexcept;
+
+namespace changeFlags {
+inline constexpr WORD noValueProperty = 0x01;  // an object is not asked for its default property
+inline constexpr WORD alphaBool = 0x02;        // booleans read "True" and "False" in place of -1 and 0
+}  // namespace changeFlags
+
+inline constexpr LCID localeInvariant = 0x007F;
+inline constexpr LCID localeUserDefault = 0x0400;
+
+// Converts between the plain types; halves round to even. The target keeps its value when it fails.
+HRESULT variantChangeType(VARIANT& to, const VARIANT& from, WORD flags, VARTYPE type,
+                          LCID locale = localeUserDefault) noexcept;
+
+class Variant : public VARIANT {
+public:
+    Variant() noexcept { variantInit(*this); }
+    explicit Variant(std::int16_t value) noexcept : Variant(Type{VT_I2}) { i2 = value; }
+    explicit Variant(LONG value) noexcept : Variant(Type{VT_I4}) { i4 = value; }
+    explicit Variant(double value) noexcept : Variant(Type{VT_R8}) { r8 = value; }
+    template <std::same_as<bool> Bool>
+    explicit Variant(Bool value) noexcept : Variant(Type{VT_BOOL}) {
+        boolean = variantBool(value);
+    }
+    explicit Variant(CY value) noexcept : Variant(Type{VT_CY}) { cy = value; }
+    // Throws std::bad_alloc when memory is exhausted.
+    explicit Variant(TextView value);
+    explicit Variant(const char16_t* value) : Variant(TextView(value)) {}
+    explicit Variant(const CString& value) : Variant(value.view()) {}
+    explicit Variant(IDispatch* value) noexcept;
+    explicit Variant(IUnknown* value) noexcept;
+    static Variant fromDate(DATE value) noexcept;
+    static Variant fromError(HRESULT value) noexcept;
+    static Variant missing() noexcept { return fromError(DISP_E_PARAMNOTFOUND); }
+    // The storage must outlive the value.
+    static Variant byReference(VARTYPE type, void* storage) noexcept;
+    // Takes over what the value owns.
+    static Variant adopt(const VARIANT& value) noexcept;
+
+    // Copies throw std::bad_alloc when memory is exhausted.
+    Variant(const VARIANT& other);
+    Variant(const Variant& other) : Variant(static_cast<const VARIANT&>(other)) {}
+    Variant(Variant&& other) noexcept : VARIANT(other.detach()) {}
+    Variant& operator=(Variant other) noexcept {
+        std::swap(static_cast<VARIANT&>(*this), static_cast<VARIANT&>(other));
+        return *this;
+    }
+    ~Variant() { variantClear(*this); }
+
+    // Hands the value to the caller.
+    VARIANT detach() noexcept;
+    // For functions that answer a new value through an out argument.
+    VARIANT* out() noexcept {
+        variantClear(*this);
+        return this;
+    }
+    TextView textView() const noexcept { return vt == VT_BSTR ? bstrView(text) : TextView(); }
+
+private:
+    struct Type {
+        VARTYPE type;
+    };
+    explicit Variant(Type type) noexcept {
+        variantInit(*this);
+        vt = type.type;
+    }
+};
+
+}  // namespace varnock
