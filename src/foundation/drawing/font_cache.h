@@ -1,0 +1,129 @@
+// The fonts of a report: measured on its printer, whatever device they are later drawn on.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "foundation/objects/object_root.h"
+#include "platform/drawing/device_font.h"
+
+namespace varnock {
+
+struct FontDescription;
+class CZDrawContext;
+class Printer;
+class TypeFace;
+
+// The values that tell the fonts of a face apart, as they are stored.
+struct FontStyle {
+    LONG size = 0;  // em size in twips
+    WORD italic = 0;
+    WORD underline = 0;
+    WORD strikeout = 0;
+    WORD weight = normalWeight;
+
+    friend bool operator==(const FontStyle&, const FontStyle&) = default;
+};
+
+// Made by the font manager only, so equal fonts are the same object. Whoever points to one for longer than a
+// call holds it by CountedPtr<LogicalFont>.
+class LogicalFont : public CZObject {
+    VARNOCK_RUNTIME_CLASS(LogicalFont)
+
+    LogicalFont(CString faceName, LONG family, LONG pitch, const FontStyle& style);
+    ~LogicalFont() override;
+
+    void addRef() noexcept { ++useCount_; }
+    void release() noexcept {
+        if (--useCount_ == 0) delete this;
+    }
+
+    const FontStyle& style() const noexcept { return style_; }
+    LONG size() const noexcept { return style_.size; }
+    WORD weight() const noexcept { return style_.weight; }
+    bool italic() const noexcept { return style_.italic != 0; }
+    bool underline() const noexcept { return style_.underline != 0; }
+    bool strikeout() const noexcept { return style_.strikeout != 0; }
+
+    // Twips on the printer; 0 until the font was realised.
+    LONG ascent() const noexcept { return ascent_; }
+    LONG descent() const noexcept { return descent_; }
+    LONG height() const noexcept { return height_; }
+    LONG externalLeading() const noexcept { return externalLeading_; }
+    LONG averageWidth() const noexcept { return averageWidth_; }
+    LONG maximumWidth() const noexcept { return maximumWidth_; }
+
+    // The name that was asked for, and the one that the printer really uses.
+    const CString& getFaceName() const noexcept { return faceName_; }
+    const CString& getDeviceFaceName() const noexcept {
+        return deviceFaceName_.empty() ? faceName_ : deviceFaceName_;
+    }
+    LONG getFamily() const noexcept { return family_; }
+    LONG getPitch() const noexcept { return pitch_; }
+    BYTE charSet() const noexcept { return charSet_; }
+    // What contexts of the same printer select; none until the font was realised.
+    const DeviceFontPtr& getDeviceFont() const noexcept { return deviceFont_; }
+
+    // Measures the font on the context. False when the device has no such font.
+    bool realize(CZDrawContext& context);
+
+    // Heights are the cell height in twips; the drawing context scales them.
+    void toLogFont(LOGFONTW& out, bool deviceName) const;
+    bool toFontDescription(FontDescription& out) const;
+
+private:
+    LONG useCount_ = 0;
+    CString faceName_;
+    LONG family_;
+    LONG pitch_;
+    FontStyle style_;
+    LONG ascent_ = 0;
+    LONG descent_ = 0;
+    LONG height_ = 0;
+    LONG externalLeading_ = 0;
+    LONG averageWidth_ = 0;
+    LONG maximumWidth_ = 0;
+    BYTE charSet_ = fontCharSet::standard;
+    DeviceFontPtr deviceFont_;
+    CString deviceFaceName_;
+};
+
+using LogicalFontPtr = CountedPtr<LogicalFont>;
+
+// One manager serves a main report and all its subreports.
+class FontManager : public CZObject {
+    VARNOCK_RUNTIME_CLASS(FontManager)
+
+    // The printer outlives the manager or is replaced before it goes.
+    explicit FontManager(Printer* printer = nullptr);
+    ~FontManager() override;
+    FontManager(const FontManager&) = delete;
+    FontManager& operator=(const FontManager&) = delete;
+
+    // The one font for these values. The manager keeps it alive; none when the printer can't realise it.
+    LogicalFont* getFont(TextView faceName, LONG family, LONG pitch, const FontStyle& style);
+    // Height in twips.
+    LogicalFont* getFontForLogFont(const LOGFONTW& font);
+    // None unless the description is complete.
+    LogicalFont* getFontForDescription(const FontDescription& description);
+    // What the description leaves open comes from the base font.
+    LogicalFont* getFontForFontRecord(const FontDescription& description, const LogicalFont& base);
+
+    // Measures every font again on another printer; the font objects stay.
+    void setPrinter(Printer* printer);
+    Printer* printer() const noexcept { return printer_; }
+    bool realizeAll();
+
+    ErrorNumber readFontRecord(TslvStream& stream, LogicalFontPtr& out);
+    static ErrorNumber writeFontRecord(TslvStream& stream, const LogicalFont& font);
+
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    struct Face;
+
+    Printer* printer_;
+    std::vector<std::unique_ptr<Face>> faces_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,20 @@
+// A rectangle whose content is laid out as if unturned and drawn turned by 90 or 270 degrees.
+#pragma once
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+// Other angles leave points alone and make rectangles empty.
+struct RotatedFrame {
+    RECT frame;
+    WORD angle = 0;
+
+    POINT rotatePoint(POINT point) const;
+    RECT rotateRect(const RECT& rectangle) const;
+    // The exact inverse.
+    POINT unrotatePoint(POINT point) const;
+    RECT unrotateRect(const RECT& rectangle) const;
+};
+
+}  // namespace varnock

@@ -1,0 +1,71 @@
+// Conversion between twips, in which all layout is done, and a device's units.
+#pragma once
+
+#include <limits>
+#include <span>
+
+#include "platform/base/mul_div.h"
+
+namespace varnock {
+
+inline constexpr LONG twipsPerInch = 1440;
+// Stands for "no limit" and is never scaled.
+inline constexpr LONG unboundedTwips = std::numeric_limits<LONG>::max();
+
+// A device value is a twips value × numerator ÷ denominator, plus the offset of the origin.
+class TwipsMapping {
+public:
+    TwipsMapping() = default;
+    TwipsMapping(LONG xNumerator, LONG xDenominator, LONG yNumerator, LONG yDenominator, POINT origin = {});
+
+    void setOrigin(POINT origin);
+    POINT origin() const noexcept { return origin_; }
+
+    POINT toDevicePoint(POINT twips) const;
+    RECT toDeviceRect(const RECT& twips) const;
+    SIZE scaleToDevice(SIZE twips) const;
+    POINT toLogicalPoint(POINT device) const;
+    RECT toLogicalRect(const RECT& device) const;
+    SIZE toLogicalSize(SIZE device) const;
+
+    LONG scaleToDeviceX(LONG twips) const { return scale(twips, xNumerator_, xDenominator_); }
+    LONG scaleToDeviceY(LONG twips) const { return scale(twips, yNumerator_, yDenominator_); }
+    LONG toLogicalX(LONG device) const { return mulDiv(device, xDenominator_, xNumerator_); }
+    LONG toLogicalY(LONG device) const { return mulDiv(device, yDenominator_, yNumerator_); }
+
+    // Character advances. From a start position the running totals are converted, so that rounding does not
+    // add up along a line; without one each advance is converted alone.
+    void toDeviceWidthsX(std::span<const LONG> twips, std::span<LONG> device,
+                         const LONG* start = nullptr) const;
+    void toDeviceWidthsY(std::span<const LONG> twips, std::span<LONG> device,
+                         const LONG* start = nullptr) const;
+    void toLogicalWidths(std::span<const LONG> device, std::span<LONG> twips) const;
+
+private:
+    static LONG scale(LONG value, LONG numerator, LONG denominator) {
+        return value == unboundedTwips ? value : mulDiv(value, numerator, denominator);
+    }
+
+    LONG xNumerator_ = 1;
+    LONG xDenominator_ = 1;
+    LONG yNumerator_ = 1;
+    LONG yDenominator_ = 1;
+    POINT origin_;
+    POINT offset_;
+};
+
+// Hundredths of a millimetre, in which pictures of other programs are measured.
+constexpr LONG hiMetricToTwips(LONG value) {
+    return mulDiv(value, 567, 1000);
+}
+constexpr LONG twipsToHiMetric(LONG value) {
+    return mulDiv(value, 1000, 567);
+}
+constexpr SIZE hiMetricToTwips(SIZE size) {
+    return {hiMetricToTwips(size.cx), hiMetricToTwips(size.cy)};
+}
+constexpr SIZE twipsToHiMetric(SIZE size) {
+    return {twipsToHiMetric(size.cx), twipsToHiMetric(size.cy)};
+}
+
+}  // namespace varnock

@@ -1,0 +1,99 @@
+// Fonts as a device sees them: a description in logical units, realised when a context selects it.
+#pragma once
+
+#include "platform/memory/handle_table.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+// Pitch-and-family byte: pitch in the low four bits, family in the high four.
+namespace fontFamily {
+inline constexpr BYTE unknown = 0x00;
+inline constexpr BYTE roman = 0x10;
+inline constexpr BYTE swiss = 0x20;
+inline constexpr BYTE modern = 0x30;
+inline constexpr BYTE script = 0x40;
+inline constexpr BYTE decorative = 0x50;
+}  // namespace fontFamily
+namespace fontPitch {
+inline constexpr BYTE unknown = 0;
+inline constexpr BYTE fixed = 1;
+inline constexpr BYTE variable = 2;
+}  // namespace fontPitch
+namespace fontCharSet {
+inline constexpr BYTE ansi = 0;
+inline constexpr BYTE standard = 1;
+inline constexpr BYTE symbol = 2;
+}  // namespace fontCharSet
+
+inline constexpr LONG normalWeight = 400;
+inline constexpr LONG boldWeight = 700;
+
+// The layout that hosts and modules know, hence its member names.
+struct LOGFONTW {
+    static constexpr std::size_t faceSize = 32;
+
+    LONG lfHeight = 0;  // below 0: em height, above 0: cell height, 0: the default size
+    LONG lfWidth = 0;
+    LONG lfEscapement = 0;  // tenths of a degree, counter-clockwise
+    LONG lfOrientation = 0;
+    LONG lfWeight = 0;
+    BYTE lfItalic = 0;
+    BYTE lfUnderline = 0;
+    BYTE lfStrikeOut = 0;
+    BYTE lfCharSet = fontCharSet::standard;
+    BYTE lfOutPrecision = 0;
+    BYTE lfClipPrecision = 0;
+    BYTE lfQuality = 0;
+    BYTE lfPitchAndFamily = 0;
+    char16_t lfFaceName[faceSize] = {};
+
+    // The name as far as the terminator; a longer one is cut when it is set.
+    TextView faceName() const noexcept;
+    void setFaceName(TextView name) noexcept;
+
+    friend bool operator==(const LOGFONTW& a, const LOGFONTW& b) noexcept;
+};
+static_assert(sizeof(LOGFONTW) == 92);
+
+// In device units of the context that was asked.
+struct TextMetrics {
+    LONG height = 0;
+    LONG ascent = 0;
+    LONG descent = 0;
+    LONG internalLeading = 0;
+    LONG externalLeading = 0;
+    LONG averageWidth = 0;
+    LONG maximumWidth = 0;
+    LONG weight = 0;
+    bool italic = false;
+    bool underlined = false;
+    bool struckOut = false;
+    bool deviceFont = false;
+    BYTE pitchAndFamily = 0;  // family in the high four bits
+    BYTE charSet = 0;
+};
+
+// An immutable font object; contexts share it.
+class DeviceFont final : public HandleObject {
+public:
+    static constexpr HandleKind kind = HandleKind::font;
+
+    static CountedPtr<DeviceFont> create(const LOGFONTW& description) {
+        return CountedPtr<DeviceFont>(new DeviceFont(description));
+    }
+    const LOGFONTW& description() const noexcept { return description_; }
+
+private:
+    explicit DeviceFont(const LOGFONTW& description) : HandleObject(kind), description_(description) {}
+
+    const LOGFONTW description_;
+};
+
+using DeviceFontPtr = CountedPtr<DeviceFont>;
+
+// The fonts that every device has, by their published numbers.
+enum class StockFont : int { system = 13, deviceDefault = 14, userInterface = 17 };
+DeviceFontPtr stockFont(StockFont which);
+
+}  // namespace varnock

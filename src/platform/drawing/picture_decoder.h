@@ -1,0 +1,32 @@
+// Picture files become packed bitmaps.
+#pragma once
+
+#include <span>
+
+#include "platform/memory/global_blocks.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+enum class PictureFailure : int {
+    none = 0,
+    pathNotFound,
+    fileNotFound,
+    accessDenied,
+    tooLarge,
+    outOfMemory,
+    unknownFormat,
+    unsupported,
+    damaged,
+};
+
+struct DecodedPicture {
+    GlobalBlockPtr bitmap;  // none after a failure
+    PictureFailure failure = PictureFailure::none;
+};
+
+// BMP, PNG, JPEG and TIFF, told apart by their first bytes.
+DecodedPicture decodePicture(std::span<const BYTE> bytes);
+DecodedPicture decodePictureFile(TextView path);
+
+}  // namespace varnock

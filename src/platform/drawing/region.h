@@ -1,0 +1,39 @@
+// Sets of whole device units: what a context may draw on.
+#pragma once
+
+#include <vector>
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+RECT intersection(const RECT& a, const RECT& b);
+RECT normalized(const RECT& rectangle);
+constexpr bool isEmpty(const RECT& rectangle) {
+    return rectangle.left >= rectangle.right || rectangle.top >= rectangle.bottom;
+}
+
+// Rectangles that don't overlap.
+class Region {
+public:
+    Region() = default;
+    explicit Region(const RECT& rectangle);
+    explicit Region(const std::vector<RECT>& rectangles);
+
+    const std::vector<RECT>& rectangles() const noexcept { return rectangles_; }
+    bool empty() const noexcept { return rectangles_.empty(); }
+    // An empty region has an empty box at 0.
+    RECT box() const noexcept;
+
+    void intersect(const Region& other);
+    void unite(const Region& other);
+    void subtract(const Region& other);
+    void offset(LONG dx, LONG dy);
+
+    friend bool operator==(const Region&, const Region&) = default;
+
+private:
+    std::vector<RECT> rectangles_;
+};
+
+}  // namespace varnock
