@@ -1,0 +1,74 @@
+// The usual document summary, kept where the system's shell and other programs look for it.
+#pragma once
+
+#include "foundation/document/property_set.h"
+
+namespace varnock {
+
+class CZSummaryInfo : public CZPropertySet {
+    VARNOCK_RUNTIME_CLASS(CZSummaryInfo)
+
+    enum class Id : DWORD {
+        codePage = 1,
+        title = 2,
+        subject = 3,
+        author = 4,
+        keywords = 5,
+        comments = 6,
+        documentTemplate = 7,
+        lastAuthor = 8,
+        revisionNumber = 9,
+        editingTime = 10,
+        lastPrinted = 11,
+        created = 12,
+        lastSaved = 13,
+        pageCount = 14,
+        wordCount = 15,
+        characterCount = 16,
+        thumbnail = 17,
+        applicationName = 18,
+    };
+
+    CZSummaryInfo();
+
+    // The texts 2 to 9 and 18; an empty one for a property of any other type.
+    CString getStringProperty(Id id) const;
+    bool setProperty(Id id, TextView text);
+
+    CString getTitle() const { return getStringProperty(Id::title); }
+    CString getSubject() const { return getStringProperty(Id::subject); }
+    CString getAuthor() const { return getStringProperty(Id::author); }
+    CString getKeywords() const { return getStringProperty(Id::keywords); }
+    CString getComments() const { return getStringProperty(Id::comments); }
+    bool setTitle(TextView text) { return setProperty(Id::title, text); }
+    bool setSubject(TextView text) { return setProperty(Id::subject, text); }
+    bool setAuthor(TextView text) { return setProperty(Id::author, text); }
+    bool setKeywords(TextView text) { return setProperty(Id::keywords, text); }
+    bool setComments(TextView text) { return setProperty(Id::comments, text); }
+
+    // Page, word and character counts.
+    bool setCount(Id id, LONG count);
+
+    // Clipboard data: its format tag and the picture. Empty bytes remove the thumbnail.
+    bool setThumbnail(std::span<const BYTE> clipboardData);
+    std::span<const BYTE> getThumbnail() const;
+
+    // For a new document.
+    void startNew();
+    // Before each save.
+    void prepareSave();
+    bool writeToStorage(IStorage& storage) const;
+    // When it fails, the summary is as it was.
+    bool readFromStorage(IStorage& storage);
+
+    // The day number of the creation date, or -1.
+    LONG getCreateDay() const;
+
+private:
+    CZPropertySection& summary();
+    const CZPropertySection* findSummary() const;
+
+    std::uint64_t editingSince_;
+};
+
+}  // namespace varnock
