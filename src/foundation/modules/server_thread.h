@@ -1,0 +1,42 @@
+// The one thread on which modules run that can't be called from several threads.
+#pragma once
+
+#include "foundation/errors/error_number.h"
+#include "platform/base/types.h"
+#include "platform/threads/sync.h"
+
+namespace varnock {
+
+class CZThreadAwareDLL;
+class CZThreadContext;
+
+// A call into a module, made on the caller's stack.
+struct DllRequest {
+    static constexpr DWORD load = 0;
+    static constexpr DWORD unload = 1;
+    // Each kind of module numbers its entry points from here.
+    static constexpr DWORD firstOwn = 2;
+
+    CZThreadAwareDLL* module = nullptr;
+    DWORD operation = load;
+    // Written by the module's `execute`.
+    LONG result = 0;
+    // Filled in on the way to the server thread.
+    CEvent* done = nullptr;
+    CZThreadContext* context = nullptr;
+    // The operation's own arguments.
+    void* arguments = nullptr;
+};
+
+// From here on, modules of the thread-aware kind run on the server thread; false when it can't be started.
+bool enableDllServerMode();
+void disableDllServerMode();
+bool isInDllServerMode() noexcept;
+bool isOnDllServerThread() noexcept;
+// Runs the request there while the caller's messages are served; false when it did not run.
+bool runOnDllServerThread(DllRequest& request);
+
+// Handles the calling thread's messages until the event is signalled.
+bool waitWithMessagePump(CEvent& event);
+
+}  // namespace varnock

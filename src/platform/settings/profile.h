@@ -1,0 +1,17 @@
+// The user's settings: texts by section and entry, both ignoring case.
+#pragma once
+
+#include <optional>
+
+#include "platform/text/string.h"
+
+namespace varnock::profile {
+
+std::optional<CString> text(TextView section, TextView entry);
+// No entry removes the section, no text the entry. False when the settings can't be saved.
+bool write(TextView section, std::optional<TextView> entry, std::optional<TextView> text);
+
+// The file that holds the settings; empty brings the user's own back.
+void setFile(TextView path);
+
+}  // namespace varnock::profile

@@ -1,0 +1,25 @@
+// The machine-wide settings: typed values under keys, kept by the administrator and only read here.
+#pragma once
+
+#include <optional>
+#include <variant>
+
+#include "platform/text/string.h"
+
+namespace varnock::registry {
+
+using Value = std::variant<CString, DWORD>;
+
+// Where the product's own values stand.
+inline constexpr TextView productKey = u"SOFTWARE\\Quillmark\\9.0\\Varnock Reports";
+
+// Keys are separated by backslashes; keys and names ignore case.
+std::optional<Value> value(TextView key, TextView name);
+// Only a value of the asked type.
+std::optional<CString> text(TextView key, TextView name);
+std::optional<DWORD> number(TextView key, TextView name);
+
+// The file that holds the values; empty brings the machine's own back.
+void setFile(TextView path);
+
+}  // namespace varnock::registry

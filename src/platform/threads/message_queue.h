@@ -1,0 +1,76 @@
+// Every thread has a queue of messages; they are handled when the thread gets to it, in the order of posting.
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <unordered_map>
+
+#include "platform/threads/sync.h"
+
+namespace varnock {
+
+class MessageQueue;
+
+struct Message {
+    DWORD receiver = 0;
+    DWORD number = 0;
+    WordParam first = 0;
+    WordParam second = 0;
+};
+
+// Receives messages on the thread that made it and must be destroyed there; what still waits for it then is
+// dropped.
+class MessageReceiver {
+public:
+    MessageReceiver();
+    virtual ~MessageReceiver();
+    MessageReceiver(const MessageReceiver&) = delete;
+    MessageReceiver& operator=(const MessageReceiver&) = delete;
+
+    // From any thread; false when the receiver's thread has ended.
+    bool post(DWORD number, WordParam first = 0, WordParam second = 0);
+    virtual WordParam onMessage(DWORD number, WordParam first, WordParam second) = 0;
+
+private:
+    std::shared_ptr<MessageQueue> queue_;
+    DWORD id_;
+};
+
+class MessageQueue {
+public:
+    // Sent to nobody to wake a waiting loop, so that it does its idle work.
+    static constexpr DWORD idleKick = 0x036A;
+
+    enum class Woken { byEvent, byMessage, byTime };
+
+    // The calling thread's.
+    static MessageQueue& current();
+
+    // A message waits, or the request to quit.
+    bool hasMessage() const;
+    // The next message, without waiting; the request to quit is left for `get`.
+    bool take(Message& message);
+    // Waits for the next message; false, once, when the thread shall quit.
+    bool get(Message& message);
+    void dispatch(const Message& message);
+    // Asks the loop of this thread to end when all messages are handled.
+    void postQuit();
+    // The one wait for events and messages together; an event that is signalled comes first and is taken.
+    Woken wait(CEvent& event, TimeLimit limit = {});
+
+private:
+    friend class MessageReceiver;
+    struct OfThread;
+
+    bool post(const Message& message);
+
+    mutable std::mutex lock_;
+    std::deque<Message> waiting_;
+    std::unordered_map<DWORD, MessageReceiver*> receivers_;
+    DWORD lastReceiver_ = 0;
+    CEvent arrived_{CEvent::Reset::manual};
+    bool quit_ = false;
+    bool ended_ = false;
+};
+
+}  // namespace varnock

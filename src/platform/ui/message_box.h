@@ -1,0 +1,33 @@
+// The one place where the library speaks to a user directly.
+#pragma once
+
+#include <functional>
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class Window;
+
+enum class MessageBoxButton : int { none = 0, ok, cancel, abort, retry, ignore, yes, no };
+
+// Styles, added together: the buttons in the low four bits, the icon, the default button, the owner.
+namespace messageBoxStyle {
+inline constexpr DWORD ok = 0, okCancel = 1, abortRetryIgnore = 2, yesNoCancel = 3, yesNo = 4,
+                       retryCancel = 5;
+inline constexpr DWORD exclamation = 0x30;
+inline constexpr DWORD secondButton = 0x100, thirdButton = 0x200;
+inline constexpr DWORD taskModal = 0x2000;
+}  // namespace messageBoxStyle
+
+using MessageBoxHook =
+    std::function<MessageBoxButton(Window* owner, TextView text, TextView caption, DWORD style)>;
+
+// Answers through the hook. Without one the message is logged and its default button answered, so that a
+// server never waits for somebody who isn't there.
+MessageBoxButton showMessageBox(Window* owner, TextView text, TextView caption, DWORD style);
+// Answers the former hook; none brings the default back.
+MessageBoxHook setMessageBoxHook(MessageBoxHook hook);
+MessageBoxButton defaultButton(DWORD style) noexcept;
+
+}  // namespace varnock
