@@ -34,6 +34,7 @@ inline constexpr ErrorNumber invalidDirectory{14532};
 inline constexpr ErrorNumber tooManyOpenFiles{14533};
 inline constexpr ErrorNumber accessDenied{14534};
 inline constexpr ErrorNumber invalidFileHandle{14535};
+inline constexpr ErrorNumber badSeek{14538};
 inline constexpr ErrorNumber sharingViolation{14540};
 inline constexpr ErrorNumber lockViolation{14541};
 inline constexpr ErrorNumber diskFull{14542};

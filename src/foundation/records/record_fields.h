@@ -8,15 +8,15 @@
 //         record.string(name_);
 //         record.whileBytesRemain();  // fields that older files lack keep their defaults
 //         record.int32(limit_);
+//         record.list16(colours_, [&](COLORREF& colour) { record.int32(colour); });
 //     }
 //
-//     ErrorNumber RDSortField::save(TslvStream& stream) const { return saveRecord(stream, sortFieldRecord, *this); }
-//     ErrorNumber RDSortField::load(TslvStream& stream) { return loadRecord(stream, sortFieldRecord, *this); }
+//     ErrorNumber RDSortField::save(TslvStream& stream) const { return saveRecord(stream, sortFieldRecord,
+//     *this); } ErrorNumber RDSortField::load(TslvStream& stream) { return loadRecord(stream,
+//     sortFieldRecord, *this); }
 //
 // The first error sticks: later fields do nothing, and closing the record answers it.
 #pragma once
-
-#include <type_traits>
 
 #include "foundation/records/record_stream.h"
 
@@ -34,106 +34,158 @@ public:
     enum class Direction { load, save };
 
     RecordFields(TslvStream& stream, Direction direction, WORD version = TslvStream::reportVersion)
-        : stream_(stream), direction_(direction), version_(version) {}
+        : stream_(stream), loading_(direction == Direction::load), version_(version) {}
 
-    bool loading() const noexcept { return direction_ == Direction::load; }
+    bool loading() const noexcept { return loading_; }
     // When loading, the version of the record in the file.
     WORD version() const noexcept { return version_; }
     TslvStream& stream() const noexcept { return stream_; }
     ErrorNumber error() const noexcept { return error_; }
-    void fail(ErrorNumber error) {
+    void fail(ErrorNumber error) noexcept {
         if (!error_) error_ = error;
     }
 
     // From here on, a field that the record no longer holds keeps its value.
-    void whileBytesRemain() noexcept { optional_ = true; }
+    void whileBytesRemain() noexcept { optional_ = loading_; }
     // True when the next field will be moved: for conditions between fields.
-    bool more() const { return !error_ && (!loading() || !optional_ || stream_.remainingInRecord() > 0); }
+    bool more() const noexcept { return !error_ && (!optional_ || stream_.remainingInRecord() > 0); }
 
-    // Integers, enumerations and booleans of any width, moved in the width that the method names.
-    template <class T> void int8(T& value) { move<BYTE>(value, &TslvStream::readInt8, &TslvStream::writeInt8); }
-    template <class T> void int16(T& value) { move<WORD>(value, &TslvStream::readInt16, &TslvStream::writeInt16); }
-    template <class T> void int32(T& value) { move<DWORD>(value, &TslvStream::readInt32, &TslvStream::writeInt32); }
-    template <class T> void int64(T& value) {
-        move<std::uint64_t>(value, &TslvStream::readInt64, &TslvStream::writeInt64);
+    // Integers, enumerations and booleans of any size, moved in the width that the method names.
+    template <FieldValue T>
+    void int8(T& value) {
+        if (more()) error_ = loading_ ? stream_.readInt8(value) : stream_.writeInt8(value);
     }
-    template <class T> void packed15(T& value) {
-        move<WORD, LONG>(value, &TslvStream::readPackedInt15, &TslvStream::writePackedInt15);
+    template <FieldValue T>
+    void int16(T& value) {
+        if (more()) error_ = loading_ ? stream_.readInt16(value) : stream_.writeInt16(value);
     }
-    template <class T> void packed31(T& value) {
-        move<LONG, std::int64_t>(value, &TslvStream::readPackedInt31, &TslvStream::writePackedInt31);
+    template <FieldValue T>
+    void int32(T& value) {
+        if (more()) error_ = loading_ ? stream_.readInt32(value) : stream_.writeInt32(value);
     }
-    void string(CString& value);
-    void rect(RECT& value);
-    void pair(LONG& first, LONG& second);
-    void raw(void* bytes, DWORD count);
-    // A field that is written but has no meaning when read.
-    template <class T> void constant16(T written) {
-        T value = written;
-        int16(value);
+    template <FieldValue T>
+    void int64(T& value) {
+        if (more()) error_ = loading_ ? stream_.readInt64(value) : stream_.writeInt64(value);
+    }
+    template <FieldValue T>
+    void packed15(T& value) {
+        if (more()) error_ = loading_ ? stream_.readPackedInt15(value) : stream_.writePackedInt15(value);
+    }
+    template <FieldValue T>
+    void packed31(T& value) {
+        if (more()) error_ = loading_ ? stream_.readPackedInt31(value) : stream_.writePackedInt31(value);
+    }
+    void float64(double& value) {
+        if (more()) error_ = loading_ ? stream_.readDouble(value) : stream_.writeDouble(value);
+    }
+    void string(CString& value) {
+        if (more()) error_ = loading_ ? stream_.readString(value) : stream_.writeString(value);
+    }
+    void raw(void* bytes, DWORD count) {
+        if (more()) error_ = loading_ ? stream_.readRaw(bytes, count) : stream_.writeRaw(bytes, count);
+    }
+    // Corners and sizes, each number packed into 31 bits.
+    void packedRect(RECT& value) {
+        if (more()) error_ = loading_ ? stream_.readPackedRect(value) : stream_.writePackedRect(value);
+    }
+    void packedPair(LONG& first, LONG& second) {
+        if (more()) {
+            error_ = loading_ ? stream_.readPackedInt31Pair(first, second)
+                              : stream_.writePackedInt31Pair(first, second);
+        }
     }
 
-    // A record inside this one, described by the object's own `fields`.
-    template <class T> void record(const RecordKind& kind, T& object);
-    // For what has no description: the function moves its bytes itself.
-    template <class Load, class Save> void custom(Load&& load, Save&& save) {
-        if (more()) fail(loading() ? load(stream_) : save(stream_));
+    // Fields that are written for older readers and have no meaning when read.
+    void spare16(WORD written = 0) { int16(written); }
+    void spare32(DWORD written = 0) { int32(written); }
+    void spareString() {
+        CString unused;
+        string(unused);
+    }
+
+    // A count, then every element through the function.
+    template <class T, class Element>
+    void list16(std::vector<T>& elements, Element&& element) {
+        list<WORD>(elements, element);
+    }
+    template <class T, class Element>
+    void list32(std::vector<T>& elements, Element&& element) {
+        list<DWORD>(elements, element);
+    }
+
+    // A record inside this one, described by the object's own `fields` or by a function.
+    template <class Fields>
+    void record(const RecordKind& kind, Fields&& fields);
+    // For what has no description: the functions move their bytes themselves.
+    template <class Load, class Save>
+    void custom(Load&& load, Save&& save) {
+        if (more()) error_ = loading_ ? load(stream_) : save(stream_);
     }
 
 private:
-    template <class Read, class Written = Read, class T>
-    void move(T& value, ErrorNumber (TslvStream::*read)(Read&), ErrorNumber (TslvStream::*write)(Written)) {
+    template <class Count, class T, class Element>
+    void list(std::vector<T>& elements, Element& element) {
+        Count count = static_cast<Count>(elements.size());
+        if (count != elements.size()) fail(errors::notSupported);
         if (!more()) return;
-        if (loading()) {
-            Read stored{};
-            error_ = (stream_.*read)(stored);
-            // A narrow stored value keeps its sign in a wider signed field.
-            if (!error_) {
-                if constexpr (std::is_same_v<T, bool>) {
-                    value = stored != 0;
-                } else if constexpr (std::is_signed_v<T> && sizeof(T) > sizeof(Read)) {
-                    value = static_cast<T>(static_cast<std::make_signed_t<Read>>(stored));
-                } else {
-                    value = static_cast<T>(stored);
-                }
-            }
+        if constexpr (sizeof(Count) == sizeof(WORD)) {
+            int16(count);
         } else {
-            error_ = (stream_.*write)(static_cast<Written>(value));
+            int32(count);
+        }
+        // The count of a damaged file is only believed while its elements are there.
+        if (loading_) elements.clear();
+        for (Count index = 0; index < count && more(); ++index) {
+            if (loading_) elements.emplace_back();
+            element(elements[index]);
         }
     }
 
     TslvStream& stream_;
-    Direction direction_;
-    WORD version_;
+    bool loading_;
     bool optional_ = false;
+    WORD version_;
     ErrorNumber error_;
 };
 
+namespace detail {
+template <class Fields>
+void moveFields(Fields& fields, RecordFields& record) {
+    if constexpr (std::is_invocable_v<Fields&, RecordFields&>) {
+        fields(record);
+    } else {
+        fields.fields(record);
+    }
+}
+}  // namespace detail
+
 // `object.fields(RecordFields&)` only reads the object when saving.
-template <class T>
-ErrorNumber saveRecord(TslvStream& stream, const RecordKind& kind, const T& object) {
+template <class Fields>
+ErrorNumber saveRecord(TslvStream& stream, const RecordKind& kind, const Fields& object) {
     if (ErrorNumber error = stream.beginRecord(kind.tag, kind.version, kind.width)) return error;
-    RecordFields fields(stream, RecordFields::Direction::save, kind.version);
-    const_cast<T&>(object).fields(fields);
+    RecordFields record(stream, RecordFields::Direction::save, kind.version);
+    detail::moveFields(const_cast<Fields&>(object), record);
     const ErrorNumber closed = stream.endRecord();
-    return fields.error() ? fields.error() : closed;
+    return record.error() ? record.error() : closed;
 }
 
 // recordNotFound when the stop tag comes first; the stream then stands before it.
-template <class T>
-ErrorNumber loadRecord(TslvStream& stream, const RecordKind& kind, T& object) {
+template <class Fields>
+ErrorNumber loadRecord(TslvStream& stream, const RecordKind& kind, Fields&& object) {
     WORD version = kind.version;
-    DWORD length = 0;
-    if (ErrorNumber error = stream.openRecord(kind.tag, version, kind.stopTag, length)) return error;
-    RecordFields fields(stream, RecordFields::Direction::load, version);
-    object.fields(fields);
+    if (ErrorNumber error = stream.openRecord(kind.tag, version, kind.stopTag)) {
+        if (error == errors::wrongVersion) stream.closeRecord().ignore();
+        return error;
+    }
+    RecordFields record(stream, RecordFields::Direction::load, version);
+    detail::moveFields(object, record);
     const ErrorNumber closed = stream.closeRecord();
-    return fields.error() ? fields.error() : closed;
+    return record.error() ? record.error() : closed;
 }
 
-template <class T>
-void RecordFields::record(const RecordKind& kind, T& object) {
-    if (more()) fail(loading() ? loadRecord(stream_, kind, object) : saveRecord(stream_, kind, object));
+template <class Fields>
+void RecordFields::record(const RecordKind& kind, Fields&& fields) {
+    if (more()) error_ = loading_ ? loadRecord(stream_, kind, fields) : saveRecord(stream_, kind, fields);
 }
 
 // Records that only mark a place: no length field, no body.

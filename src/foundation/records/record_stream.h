@@ -2,20 +2,41 @@
 // they don't know, and what a closed record holds beyond the fields they read.
 #pragma once
 
-#include <array>
-#include <memory>
+#include <string>
 #include <vector>
 
-#include "foundation/files/file_base.h"
+#include "foundation/buffers/file_buffer.h"
+#include "platform/base/byte_order.h"
+#include "platform/crypto/aes.h"
 
 namespace varnock {
 
-class CZDoc;
-class CZFileBuffer;
-class CZZFileBufferCompressor;
+// What a record stream exchanges with the document that it belongs to.
+class RecordDocument {
+public:
+    struct FileFormat {
+        WORD headerVersion = 0;  // 0: compressed sections are not enciphered
+        WORD second = 1;
+        WORD third = 256;
+    };
+
+    virtual const FileFormat& fileFormat() const = 0;
+    virtual void setFileFormat(const FileFormat& format) = 0;
+    // False while the document writes a copy of itself in the format that it was read in.
+    virtual bool writesCurrentFormat() const = 0;
+    // The key of compressed sections; none when no key is set.
+    virtual const CipherBlock* sectionKey() const = 0;
+
+protected:
+    ~RecordDocument() = default;
+};
 
 // Width in bytes of a record's length field. A record without one has no body.
 enum class LengthWidth : BYTE { none = 0, one = 1, two = 2, four = 4 };
+
+// What a number in a record may stand for in memory.
+template <class T>
+concept FieldValue = std::is_integral_v<T> || std::is_enum_v<T>;
 
 class TslvStream : public CZObject {
 public:
@@ -24,12 +45,19 @@ public:
     static constexpr WORD defaultStopTag = 101;
     static constexpr WORD headerTag = 0xFFFF;
 
+    // Every byte of a stream is combined with a mask: this one outside masked records. It is not 0, so that
+    // a zeroed part of a damaged file doesn't read as many empty records.
+    static constexpr BYTE initialMask = 0x5C;
+    // The initial vector of compressed sections until a header record gives another.
+    static constexpr CipherBlock defaultHeaderBytes{0x3A, 0x91, 0x5E, 0xC7, 0x08, 0xF4, 0x6B, 0xD2,
+                                                    0x1D, 0xA6, 0x79, 0x40, 0xE3, 0x2C, 0xB5, 0x8F};
+
     // What the creator of a stream settles before its first record.
     struct Modes {
         bool countedStrings = false;  // strings carry their lengths
         bool alwaysVersion = false;   // write a version word even when it is the stream's own
         bool masked = false;
-        bool shortLengths = true;     // off: length fields of 1 and 2 bytes become 4
+        bool shortLengths = true;  // off: length fields of 1 and 2 bytes become 4
     };
 
     // Takes over the file; none is attached later.
@@ -39,69 +67,223 @@ public:
     TslvStream& operator=(const TslvStream&) = delete;
 
     ErrorNumber attachFile(std::unique_ptr<CZFileBase> file);
-    void setModes(const Modes& modes);
-    const Modes& modes() const noexcept;
-    // The document that the header record exchanges its words and key with.
-    void setDocument(CZDoc* document);
-    CZDoc* document() const noexcept;
-    void closeFileAtEnd(bool close);
-    WORD formatVersion() const noexcept;
-    WORD creatorFlags() const noexcept;
+    // Writes what is buffered and hands the file back.
+    ErrorNumber detachFile(std::unique_ptr<CZFileBase>& file);
+    void setModes(const Modes& modes) noexcept { modes_ = modes; }
+    const Modes& modes() const noexcept { return modes_; }
+    void setDocument(RecordDocument* document) noexcept { document_ = document; }
+    RecordDocument* document() const noexcept { return document_; }
+    WORD formatVersion() const noexcept { return formatVersion_; }
+    WORD creatorFlags() const noexcept { return creatorFlags_; }
+    const CipherBlock& getHeaderBytes() const noexcept { return headerBytes_; }
+
     ErrorNumber flush();
     ErrorNumber rewind();
-    std::array<BYTE, 16> getHeaderBytes() const;
+    DWORD getPosition() const noexcept { return output_->getPosition(); }
+    ErrorNumber seek(std::int64_t offset, CZFileBase::Origin origin, DWORD& position);
 
-    // Writing.
+    // The header record of stand-alone streams. What follows it is a compressed section, which
+    // `commitCompressed` or `endCompressedRead` ends.
+    virtual ErrorNumber writeFileHeader();
+    virtual ErrorNumber readFileHeader();
+    ErrorNumber beginCompressedWrite();
+    ErrorNumber commitCompressed();
+    ErrorNumber beginCompressedRead();
+    ErrorNumber endCompressedRead();
+
+    // Writing. Integers of any size, enumerations and booleans are stored in the width that the name says.
     ErrorNumber beginRecord(WORD tag, WORD version, LengthWidth width);
     ErrorNumber endRecord();
-    ErrorNumber writeInt8(BYTE value);
-    ErrorNumber writeInt16(WORD value);
-    ErrorNumber writeInt32(DWORD value);
-    ErrorNumber writeInt64(std::uint64_t value);
-    // Values that don't fit are written as 0.
-    ErrorNumber writePackedInt15(LONG value);
-    ErrorNumber writePackedInt31(std::int64_t value);
+    template <FieldValue T>
+    ErrorNumber writeInt8(T value) {
+        return write(static_cast<BYTE>(value));
+    }
+    template <FieldValue T>
+    ErrorNumber writeInt16(T value) {
+        return write(static_cast<WORD>(value));
+    }
+    template <FieldValue T>
+    ErrorNumber writeInt32(T value) {
+        return write(static_cast<DWORD>(value));
+    }
+    template <FieldValue T>
+    ErrorNumber writeInt64(T value) {
+        return write(static_cast<std::uint64_t>(value));
+    }
+    ErrorNumber writeDouble(double value) { return write(std::bit_cast<std::uint64_t>(value)); }
+    // Small numbers take less room: 15 bits in one or two bytes, 31 bits in two or four. Values that don't
+    // fit, and negative ones, are written as 0.
+    template <FieldValue T>
+    ErrorNumber writePackedInt15(T value) {
+        const auto number = static_cast<std::int64_t>(value);
+        if (number < 0 || number > 0x7FFF) return write(BYTE{0});
+        if (number < 0x80) return write(static_cast<BYTE>(number));
+        return write(static_cast<WORD>(number | 0x8000));
+    }
+    template <FieldValue T>
+    ErrorNumber writePackedInt31(T value) {
+        const auto number = static_cast<std::int64_t>(value);
+        if (number < 0 || number > 0x7FFFFFFF) return write(WORD{0});
+        if (number < 0x8000) return write(static_cast<WORD>(number));
+        return write(static_cast<DWORD>(number | 0x80000000));
+    }
     ErrorNumber writePackedInt31Pair(LONG first, LONG second);
     ErrorNumber writePackedRect(const RECT& rectangle);
     ErrorNumber writeString(TextView text);
-    // Only in counted mode does a missing string differ from an empty one.
+    // Only a record with counted strings tells a missing string from an empty one.
     ErrorNumber writeMissingString();
     ErrorNumber writeBytesWithLength(const void* bytes, DWORD count);
     ErrorNumber writeRaw(const void* bytes, DWORD count);
-    virtual ErrorNumber writeFileHeader();
-    ErrorNumber beginCompressedWrite();
-    ErrorNumber commitCompressed();
 
-    // Reading. `version` is the newest that the caller knows and becomes the record's own; `consumed`
-    // grows by every byte that the call passes.
-    ErrorNumber openRecord(WORD tag, WORD& version, WORD stopTag, DWORD& length, DWORD* consumed = nullptr);
+    // Reading. `openRecord` looks for a record, skipping others, and answers recordNotFound before one with
+    // the stop tag. `version` is the newest that the caller knows and becomes the record's own; a newer
+    // record is left open with wrongVersion. `consumed` grows by all bytes that the call passes.
+    ErrorNumber openRecord(WORD tag, WORD& version, WORD stopTag = defaultStopTag, DWORD* consumed = nullptr);
+    // Opens the next record, whatever its tag.
+    ErrorNumber readRecordHeader(WORD& tag, WORD& version, DWORD* consumed = nullptr);
+    // Skips what was not read.
     ErrorNumber closeRecord();
-    DWORD remainingInRecord() const;
-    ErrorNumber readRecordHeader(WORD& tag, WORD& version, DWORD& length, DWORD* consumed = nullptr);
-    ErrorNumber peekRecordTag(WORD tag, bool& matches);
-    ErrorNumber isFileHeaderNext(bool& matches);
-    // The next record's tag and nothing else; the stream stays before the record.
+    // Right after opening a record, its length.
+    DWORD remainingInRecord() const noexcept {
+        const DWORD position = getPosition();
+        return !reading_.empty() && position < recordEnd_ ? static_cast<DWORD>(recordEnd_ - position) : 0;
+    }
+    // The next record's tag; the stream stays before the record.
     ErrorNumber peekNextTag(WORD& tag);
-    ErrorNumber readInt8(BYTE& value);
-    ErrorNumber readInt16(WORD& value);
-    ErrorNumber readInt32(DWORD& value);
-    ErrorNumber readInt64(std::uint64_t& value);
-    ErrorNumber readPackedInt15(WORD& value);
-    ErrorNumber readPackedInt31(LONG& value);
+    ErrorNumber peekRecordTag(WORD tag, bool& matches);
+    ErrorNumber isFileHeaderNext(bool& matches) { return peekRecordTag(headerTag, matches); }
+
+    // A signed value that is wider than the stored number takes its sign over.
+    template <FieldValue T>
+    ErrorNumber readInt8(T& value) {
+        return read<BYTE>(value);
+    }
+    template <FieldValue T>
+    ErrorNumber readInt16(T& value) {
+        return read<WORD>(value);
+    }
+    template <FieldValue T>
+    ErrorNumber readInt32(T& value) {
+        return read<DWORD>(value);
+    }
+    template <FieldValue T>
+    ErrorNumber readInt64(T& value) {
+        return read<std::uint64_t>(value);
+    }
+    ErrorNumber readDouble(double& value) {
+        std::uint64_t bits = 0;
+        const ErrorNumber error = readInt64(bits);
+        if (!error) value = std::bit_cast<double>(bits);
+        return error;
+    }
+    template <FieldValue T>
+    ErrorNumber readPackedInt15(T& value) {
+        return readPacked<BYTE>(value);
+    }
+    template <FieldValue T>
+    ErrorNumber readPackedInt31(T& value) {
+        return readPacked<WORD>(value);
+    }
     ErrorNumber readPackedInt31Pair(LONG& first, LONG& second);
     ErrorNumber readPackedRect(RECT& rectangle);
     ErrorNumber readString(CString& text, bool* missing = nullptr);
     ErrorNumber readRaw(void* buffer, DWORD count);
     ErrorNumber skipBytes(DWORD count);
-    virtual ErrorNumber readFileHeader();
-    ErrorNumber beginCompressedRead();
-    ErrorNumber endCompressedRead();
-    DWORD getPosition() const;
-    ErrorNumber seek(std::int64_t offset, CZFileBase::Origin origin, DWORD& position);
 
 private:
-    struct State;
-    std::unique_ptr<State> state_;
+    struct Record {
+        DWORD start;   // just after the length field
+        DWORD length;  // while writing, 0
+        LengthWidth width;
+        BYTE mask;
+        bool outerCounted;  // the string mode of the record around this one
+    };
+    enum class Section { none, writing, reading };
+
+    template <class Stored>
+    Stored masked(Stored value) const noexcept {
+        return value ^ static_cast<Stored>(mask_ * 0x0101010101010101ull);
+    }
+    template <class Stored>
+    ErrorNumber write(Stored value) {
+        if (BYTE* place = output_->place(sizeof(Stored))) {
+            storeBig(place, masked(value));
+            return errors::none;
+        }
+        value = bigEndian(value);
+        return writeRaw(&value, sizeof(value));
+    }
+    template <class Stored, FieldValue T>
+    ErrorNumber read(T& value) {
+        Stored stored;
+        const BYTE* place = nullptr;
+        if (std::uint64_t{getPosition()} + sizeof(Stored) <= recordEnd_)
+            place = output_->take(sizeof(Stored));
+        if (place) {
+            stored = masked(loadBig<Stored>(place));
+        } else {
+            if (ErrorNumber error = readRaw(&stored, sizeof(stored))) return error;
+            stored = bigEndian(stored);
+        }
+        value = fieldValue<T>(stored);
+        return errors::none;
+    }
+    // A set top bit tells that as many bytes again belong to the number.
+    template <class Half, FieldValue T>
+    ErrorNumber readPacked(T& value) {
+        constexpr int bits = 8 * sizeof(Half);
+        Half first = 0;
+        Half second = 0;
+        if (ErrorNumber error = read<Half>(first)) return error;
+        if (first >> (bits - 1) == 0) {
+            value = fieldValue<T>(static_cast<DWORD>(first));
+            return errors::none;
+        }
+        if (ErrorNumber error = read<Half>(second)) return error;
+        value = fieldValue<T>((static_cast<DWORD>(first) << bits | second) & ~(1u << (2 * bits - 1)));
+        return errors::none;
+    }
+    template <class T, class Stored>
+    static T fieldValue(Stored stored) noexcept {
+        if constexpr (std::is_enum_v<T>) {
+            return static_cast<T>(fieldValue<std::underlying_type_t<T>>(stored));
+        } else if constexpr (std::is_same_v<T, bool>) {
+            return stored != 0;
+        } else if constexpr (std::is_signed_v<T>) {
+            return static_cast<T>(static_cast<std::make_signed_t<Stored>>(stored));
+        } else {
+            return static_cast<T>(stored);
+        }
+    }
+
+    ErrorNumber readHeader(WORD& tag, WORD& version);
+    Record popRecord(std::vector<Record>& stack);
+    void leaveReadRecord(const Record& record);
+    ErrorNumber backTo(DWORD position);
+
+    std::unique_ptr<CZFileBase> file_;
+    CZFileBuffer fileBuffer_;
+    // Over a temporary file while a section is written, over the expanded bytes while one is read.
+    Section section_ = Section::none;
+    std::unique_ptr<CZFileBase> sectionFile_;
+    std::unique_ptr<CZFileBuffer> sectionBuffer_;
+    CZFileBuffer* output_ = &fileBuffer_;
+
+    BYTE mask_ = initialMask;
+    bool countedStrings_ = false;  // in the record being read
+    std::uint64_t recordEnd_ = unbounded;
+    static constexpr std::uint64_t unbounded = ~std::uint64_t{0};
+    std::vector<Record> writing_;
+    std::vector<Record> reading_;
+    // Grown to the largest string that passed.
+    std::vector<BYTE> narrow_;
+    std::vector<char16_t> wide_;
+
+    Modes modes_;
+    RecordDocument* document_ = nullptr;
+    CipherBlock headerBytes_ = defaultHeaderBytes;
+    WORD formatVersion_;
+    WORD creatorFlags_;
 };
 
 }  // namespace varnock

@@ -1,0 +1,47 @@
+// AES with a 16-byte key in cipher-feedback mode, and the system's random bytes.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <memory>
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+// A key, an initial vector, or what the cipher turns into another such block.
+using CipherBlock = std::array<BYTE, 16>;
+
+class AesCipher {
+public:
+    explicit AesCipher(const CipherBlock& key);
+    ~AesCipher();
+    AesCipher(const AesCipher&) = delete;
+    AesCipher& operator=(const AesCipher&) = delete;
+
+    void encryptBlocks(const BYTE* input, BYTE* output, std::size_t blockCount) const;
+
+private:
+    void* context_;
+};
+
+// Works in place; each call goes on where the last one stopped. The cipher must outlive the stream.
+class CfbStream {
+public:
+    CfbStream(const AesCipher& cipher, const CipherBlock& initialVector);
+
+    void encrypt(void* bytes, std::size_t count);
+    void decrypt(void* bytes, std::size_t count);
+
+private:
+    void nextKeyStream();
+
+    const AesCipher& cipher_;
+    // The key stream; its used bytes are replaced by the cipher text that the next block is made from.
+    CipherBlock block_;
+    std::size_t used_ = sizeof(CipherBlock);
+};
+
+void fillWithRandomBytes(void* bytes, std::size_t count);
+
+}  // namespace varnock
