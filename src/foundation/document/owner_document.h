@@ -25,7 +25,7 @@ public:
     virtual DWORD nextNameIndex(WORD kind) = 0;
 
     // Tells every view but the sender of a change.
-    virtual void notifyChange(CZObject* sender, DWORD hint, CZChangeData* record) = 0;
+    virtual void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) = 0;
 
 protected:
     ~OwnerDocument() = default;

@@ -1,0 +1,181 @@
+// The document behind every report file. It owns the open compound file, the documents of the subreports, the
+// summary information, the names of the report's objects and the streams that other parts keep beside the
+// contents. The contents themselves are read and written by the report document that derives from it.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "foundation/automation/change_data.h"
+#include "foundation/document/name_registry.h"
+#include "foundation/document/owner_document.h"
+#include "foundation/document/summary_info.h"
+#include "platform/documents/document.h"
+
+namespace varnock {
+
+class CZOleStreamFile;
+
+// How a report file is opened.
+enum class AccessMode : DWORD {
+    shared = 0,  // read, beside writers
+    edit = 1,    // read and write; becomes readOnly when the file can't be written
+    readOnly = 2,
+    readWhenFree = 3,      // read, waiting until nobody writes
+    withoutSavedData = 4,  // readOnly, leaving out the saved records
+};
+
+constexpr bool isReadOnlyAccess(AccessMode mode) {
+    return mode != AccessMode::shared && mode != AccessMode::edit;
+}
+
+// Takes a document's troubles to somebody.
+class DocumentErrorSink {
+public:
+    // May add flags that tell the document how to go on.
+    virtual void takeWarning(ErrorNumber number, WORD& flags) = 0;
+    virtual void takeError(ErrorNumber number) = 0;
+
+protected:
+    ~DocumentErrorSink() = default;
+};
+
+class CZDoc : public COleDocument, public OwnerDocument {
+    VARNOCK_RUNTIME_CLASS(CZDoc)
+
+    CZDoc();
+    // Joins the parent as the document of a subreport; a number of 0 takes the parent's next one.
+    CZDoc(CZDoc& parent, DWORD number);
+    ~CZDoc() override;
+
+    // --- Opening. An empty path means the storage that the document already holds.
+    virtual ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy);
+    // The same, and the path goes into the user's list of recent files.
+    ErrorNumber openReport(TextView path, AccessMode mode, bool useTemporaryCopy);
+    AccessMode accessMode() const noexcept { return accessMode_; }
+
+    // --- Saving. Under the document's own path the file is replaced as a whole: whatever fails, the old one
+    // or the new one stands there.
+    virtual bool saveDocument(TextView path, DWORD flags);
+    ErrorNumber saveDocumentCopy(TextView path, DWORD flags);
+    // Whether the path leads to the document's own file, under whatever name.
+    bool isOwnFile(TextView path) const;
+    // The path, or when asked a name made of the title.
+    virtual CString getDefaultSaveName(bool useTitle) const;
+    // The choices of a file dialog, and their kinds.
+    virtual CString getFileFilter(std::vector<LONG>& kinds) const;
+
+    // --- What the report document adds. The first two throw CException.
+    virtual void loadContents(bool discardSavedData);
+    virtual void saveToStorage(DWORD flags);
+    virtual bool doSaveCopy(TextView path, bool remember, DWORD flags);
+    virtual bool askToSaveChanges();
+    // False ends a new document or subdocument.
+    virtual bool afterNew();
+    // Around a change of the file under the document: whatever is bound to the storage lets go and comes
+    // back.
+    virtual void closeStorage();
+    virtual void reopenStorage();
+    // What happens to a removed subdocument that a host still holds.
+    virtual void releaseContents();
+    bool contentsReleased() const noexcept { return contentsReleased_; }
+
+    // --- The document's part of the contents.
+    virtual ErrorNumber saveDocumentRecord(TslvStream& stream);
+    // `consumed` grows by every byte that the call passes.
+    ErrorNumber loadDocumentRecord(TslvStream& stream, DWORD& consumed);
+    // The oldest files, whose contents are an archive.
+    void Serialize(CArchive& archive) override;
+    virtual ErrorNumber serializeArchive(CArchive& archive, DWORD flags);
+    // Whether the file being read has the side archive with this number.
+    virtual bool acceptsSchema(WORD sideArchive) const;
+
+    CZSummaryInfo* summaryInfo() const noexcept { return summary_.get(); }
+    virtual bool setOptionWord(WORD word);
+    WORD optionWord() const noexcept { return optionWord_; }
+
+    // --- Changes.
+    // Marks the parent too. Notes the day and time unless the old ones are to be kept.
+    virtual void setModified(bool modified, bool keepStamp);
+    LONG modificationDay() const noexcept { return modificationDay_; }
+    LONG modificationTime() const noexcept { return modificationTime_; }
+    // This document or a subdocument at any depth.
+    bool anyModified() const noexcept;
+    // The parent's views hear of it as a forwarded change.
+    void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
+    virtual void notifySubdocuments(CObject* sender, DWORD hint, CZChangeData* record);
+    void suppressNotifications(bool suppress) noexcept { notificationsSuppressed_ = suppress; }
+
+    // True when anybody took it.
+    virtual bool reportWarning(ErrorNumber number, WORD& flags);
+    virtual bool reportError(ErrorNumber number);
+    void setErrorSink(DocumentErrorSink* sink) noexcept { errorSink_ = sink; }
+
+    // --- Subdocuments.
+    CZDoc* parentDocument() const noexcept { return parent_; }
+    CZDoc* getRootDocument() const noexcept { return root_; }
+    DWORD subdocumentNumber() const noexcept { return number_; }
+    const std::vector<CZDoc*>& subdocuments() const noexcept { return subdocuments_; }
+    CZDoc* findSubdocument(DWORD number) const noexcept;
+    // Makes the object, which joins this document; none when it can't be made.
+    virtual CZDoc* createSubdocumentObject(DWORD number);
+    // A new subdocument with its place in the file; none after an error, which went to reportError.
+    CZDoc* createSubdocument();
+    ErrorNumber saveSubdocument(IStorage& parentStorage, bool sameAsLoad, bool remember, DWORD flags);
+    ErrorNumber saveSubdocuments(DWORD flags);
+    ErrorNumber loadSubdocument(IStorage& parentStorage, bool discardSavedData);
+    ErrorNumber loadSubdocuments(bool discardSavedData);
+    // False when it is no subdocument of this one. What the file holds of it stays.
+    bool removeSubdocument(CZDoc* child);
+    // The same, and its part of the file goes too.
+    bool deleteSubdocument(CZDoc* child);
+
+    // --- Streams beside the contents.
+    // A number that no stream of this document has, also when the numbers have started again from 1.
+    DWORD takeBinaryDataNumber();
+    // Creates the stream when the mode says so. None when it can't be opened. Without a prefix it is called
+    // "Binary Data", without a storage it lies in the document's own.
+    std::unique_ptr<CZOleStreamFile> openBinaryData(DWORD number, DWORD mode, TextView prefix = {},
+                                                    IStorage* storage = nullptr);
+    bool destroyBinaryData(DWORD number, TextView prefix = {});
+
+    // --- Names of the report's objects.
+    bool registerName(CZNamedObjectWithProxy& object) override;
+    void unregisterName(const CZNamedObjectWithProxy& object) override;
+    CZNamedObjectWithProxy* findNamedObject(TextView name) const override { return names_.find(name); }
+    DWORD nextNameIndex(WORD kind) override { return names_.nextIndex(kind); }
+
+    // --- References from hosts.
+    ULONG externalAddRef() override;
+    ULONG externalRelease() override;
+    HRESULT externalQueryInterface(const IID& id, void** out) override;
+    IUnknown* getInterface(const IID& id, bool addReference) override;
+
+    // --- The class library's steps.
+    void SetPathName(TextView path, bool addToRecentFiles = true) override;
+    bool newDocument() override;
+    void closeDocument() override;
+    void deleteContents() override;
+
+private:
+    std::vector<CZDoc*> subdocuments_;  // each holds one reference from here
+    NameRegistry names_;
+    std::unique_ptr<CZSummaryInfo> summary_;
+    CZDoc* parent_ = nullptr;
+    CZDoc* root_;
+    DocumentErrorSink* errorSink_ = nullptr;
+    DWORD number_ = 0;
+    DWORD nextSubdocumentNumber_ = 1;
+    DWORD nextBinaryDataNumber_ = 1;
+    LONG modificationDay_ = 0;
+    LONG modificationTime_ = 0;
+    AccessMode accessMode_ = AccessMode::edit;
+    WORD optionWord_ = 0;
+    bool numbersWrapped_ = false;
+    bool notificationsSuppressed_ = false;
+    bool contentsReleased_ = false;
+};
+
+}  // namespace varnock

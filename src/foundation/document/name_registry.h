@@ -1,0 +1,27 @@
+// The names of a report's objects, which no two objects of one document share.
+#pragma once
+
+#include <unordered_map>
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class CZNamedObjectWithProxy;
+
+// Names are told apart without regard to case.
+class NameRegistry {
+public:
+    // False when the name belongs to another object.
+    bool enter(TextView name, CZNamedObjectWithProxy& object);
+    void remove(TextView name);
+    CZNamedObjectWithProxy* find(TextView name) const;
+    // 1 for the first call with a kind, then one more each time.
+    DWORD nextIndex(WORD kind) { return ++lastIndexes_[kind]; }
+
+private:
+    std::unordered_map<CString, CZNamedObjectWithProxy*> objects_;
+    std::unordered_map<WORD, DWORD> lastIndexes_;
+};
+
+}  // namespace varnock
