@@ -42,4 +42,38 @@ TEST(String, EditsClampToTheText) {
     EXPECT_EQ(text.findLast(u'a'), 4);
 }
 
+TEST(String, TrimsEveryBlankButLineBreaks) {
+    CString text(u"\t \u00A0x y\n\u3000 ");
+    text.trim();
+    EXPECT_EQ(text, u"x y\n");
+    text = u" \t";
+    text.trimRight();
+    EXPECT_TRUE(text.empty());
+}
+
+TEST(String, CaseMapsUnitByUnit) {
+    CString text(u"stra\u00DFe \u00E9\u03C9 \U00010428");
+    const LONG length = text.length();
+    text.makeUpper();
+    EXPECT_EQ(text, u"STRA\u00DFE \u00C9\u03A9 \U00010428");
+    EXPECT_EQ(text.length(), length);
+    EXPECT_EQ(text.findNoCase(u"\u00E9\u03C9"), 7);
+    EXPECT_EQ(text.findNoCase(u"q"), -1);
+}
+
+TEST(String, ReplacesEveryOccurrence) {
+    CString text(u"aaa");
+    EXPECT_EQ(text.replace(u"aa", u"b"), 1);
+    EXPECT_EQ(text, u"ba");
+    EXPECT_EQ(text.replace(u"", u"x"), 0);
+    EXPECT_EQ(text.replace(text, u""), 1);
+    EXPECT_TRUE(text.empty());
+
+    text.setOrAppendChar(0, u'a');
+    text.setOrAppendChar(0, u'b');
+    text.setOrAppendChar(2, u'c');
+    EXPECT_EQ(text, u"b");
+    EXPECT_EQ(CString(u"a,b;c").findOneOf(u";,", 2), 3);
+}
+
 }  // namespace varnock

@@ -4,12 +4,17 @@
 #include <new>
 
 #include "platform/memory/heap.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
 namespace {
 
 constexpr std::size_t maxLength = 0x7FFFFFF0;
+
+LONG position(std::size_t found) noexcept {
+    return found == TextView::npos ? -1 : static_cast<LONG>(found);
+}
 
 }  // namespace
 
@@ -135,19 +140,80 @@ CString CString::mid(LONG start, LONG count) const {
     return CString(view().substr(static_cast<std::size_t>(from), static_cast<std::size_t>(taken)));
 }
 
+void CString::setOrAppendChar(LONG index, char16_t character) {
+    if (index == length()) {
+        *this += character;
+    } else {
+        setAt(index, character);
+    }
+}
+
+void CString::trimLeft() {
+    erase(0, static_cast<LONG>(countLeadingSpaces(view())));
+}
+
+void CString::trimRight() {
+    if (const std::size_t blanks = countTrailingSpaces(view()))
+        truncate(length() - static_cast<LONG>(blanks));
+}
+
+void CString::trim() {
+    trimRight();
+    trimLeft();
+}
+
+void CString::makeUpper() {
+    if (empty()) return;
+    reserveOwn(head().length);
+    std::transform(begin(), end(), text_, toUpperChar);
+}
+
+void CString::makeLower() {
+    if (empty()) return;
+    reserveOwn(head().length);
+    std::transform(begin(), end(), text_, toLowerChar);
+}
+
+LONG CString::replace(TextView old, TextView replacement) {
+    const TextView text = view();
+    std::size_t next = old.empty() ? TextView::npos : text.find(old);
+    if (next == TextView::npos) return 0;
+    CString result;
+    LONG count = 0;
+    std::size_t done = 0;
+    for (; next != TextView::npos; next = text.find(old, done)) {
+        result.append(text.substr(done, next - done));
+        result.append(replacement);
+        done = next + old.size();
+        ++count;
+    }
+    result.append(text.substr(done));
+    swap(result);
+    return count;
+}
+
 LONG CString::find(TextView text, LONG from) const noexcept {
-    if (from < 0 || from > length()) return -1;
-    const std::size_t at = view().find(text, static_cast<std::size_t>(from));
-    return at == TextView::npos ? -1 : static_cast<LONG>(at);
+    return from < 0 ? -1 : position(view().find(text, static_cast<std::size_t>(from)));
 }
 
 LONG CString::find(char16_t character, LONG from) const noexcept {
-    return find(TextView(&character, 1), from);
+    return from < 0 ? -1 : position(view().find(character, static_cast<std::size_t>(from)));
 }
 
 LONG CString::findLast(char16_t character) const noexcept {
-    const std::size_t at = view().rfind(character);
-    return at == TextView::npos ? -1 : static_cast<LONG>(at);
+    return position(view().rfind(character));
+}
+
+LONG CString::findOneOf(TextView characters, LONG from) const noexcept {
+    return from < 0 ? -1 : position(view().find_first_of(characters, static_cast<std::size_t>(from)));
+}
+
+LONG CString::findNoCase(TextView text, LONG from) const {
+    CString wanted(text);
+    wanted.makeUpper();
+    CString searched(*this);
+    searched.makeUpper();
+    return searched.find(wanted.view(), from);
 }
 
 }  // namespace varnock

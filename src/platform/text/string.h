@@ -52,6 +52,17 @@ public:
     void insert(LONG index, TextView text);
     void erase(LONG index, LONG count = 1);
     void truncate(LONG length);
+    // Sets a character of the text, or appends it right behind the last one.
+    void setOrAppendChar(LONG index, char16_t character);
+    // Blanks are those of `isBlankChar` in text/characters.h.
+    void trimLeft();
+    void trimRight();
+    void trim();
+    // One unit to one unit, so that positions stay.
+    void makeUpper();
+    void makeLower();
+    // Every occurrence from left to right; answers their number.
+    LONG replace(TextView old, TextView replacement);
 
     // A buffer of its own with room for `length` characters; the old text is kept as far as it fits.
     // The string has exactly that length afterwards.
@@ -66,6 +77,8 @@ public:
     LONG find(TextView text, LONG from = 0) const noexcept;
     LONG find(char16_t character, LONG from = 0) const noexcept;
     LONG findLast(char16_t character) const noexcept;
+    LONG findOneOf(TextView characters, LONG from = 0) const noexcept;
+    LONG findNoCase(TextView text, LONG from = 0) const;
 
     friend CString operator+(const CString& a, TextView b) { return CString(a).append(b); }
     friend CString operator+(const CString& a, const CString& b) { return CString(a).append(b); }

@@ -1,0 +1,112 @@
+#include "platform/locale/locale_record.h"
+
+#include <unicode/uloc.h>
+
+#include "platform/text/collation_order.h"
+
+namespace varnock {
+
+namespace {
+
+// A locale with its region, since currency, measures and calendars hang on that, and without a variant: the
+// "C" locale is English under one that orders texts by code.
+icu::Locale settled(icu::Locale locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    if (*locale.getVariant()) locale = icu::Locale(locale.getLanguage(), locale.getCountry());
+    if (!*locale.getCountry()) locale.addLikelySubtags(status);
+    return locale;
+}
+
+struct NamedLocale {
+    LCID id;
+    LocaleRecord record;
+    const NamedLocale* next;
+};
+
+// Readers walk the list without a lock; records are only ever put in front.
+struct Records {
+    std::mutex changing;
+    std::atomic<const NamedLocale*> named{nullptr};
+    std::vector<std::unique_ptr<const LocaleRecord>> chosen;
+    std::atomic<const LocaleRecord*> user;
+    std::atomic<const LocaleRecord*> system;
+
+    Records() {
+        user = choose(settled(icu::Locale::getDefault()));
+        system = user.load();
+    }
+
+    const LocaleRecord* choose(icu::Locale locale) {
+        return chosen.emplace_back(std::make_unique<const LocaleRecord>(std::move(locale))).get();
+    }
+};
+
+Records& records() {
+    // Never destroyed: threads of a host may still format texts while the process ends.
+    static Records* all = new Records;
+    return *all;
+}
+
+bool choose(std::atomic<const LocaleRecord*>& target, std::string_view tag) {
+    icu::Locale locale = icu::Locale::getDefault();
+    if (!tag.empty()) {
+        UErrorCode status = U_ZERO_ERROR;
+        locale = icu::Locale::forLanguageTag({tag.data(), static_cast<int32_t>(tag.size())}, status);
+        if (U_FAILURE(status) || locale.isBogus() || !*locale.getISO3Language()) return false;
+    }
+    const std::lock_guard lock(records().changing);
+    target = records().choose(settled(std::move(locale)));
+    return true;
+}
+
+const LocaleRecord* find(const NamedLocale* named, LCID id) {
+    while (named && named->id != id) named = named->next;
+    return named ? &named->record : nullptr;
+}
+
+}  // namespace
+
+LocaleRecord::LocaleRecord(icu::Locale locale) : locale_(std::move(locale)) {}
+LocaleRecord::~LocaleRecord() = default;
+const Collation& LocaleRecord::collation() const {
+    return collation_.get(locale_);
+}
+
+bool setUserLocale(std::string_view tag) {
+    return choose(records().user, tag);
+}
+bool setSystemLocale(std::string_view tag) {
+    return choose(records().system, tag);
+}
+LCID userLocaleId() noexcept {
+    return uloc_getLCID(userLocaleRecord().locale().getName());
+}
+
+const LocaleRecord& userLocaleRecord() noexcept {
+    return *records().user.load(std::memory_order_acquire);
+}
+const LocaleRecord& systemLocaleRecord() noexcept {
+    return *records().system.load(std::memory_order_acquire);
+}
+
+const LocaleRecord* findLocaleRecord(LCID id) {
+    if (id == userDefaultLocale) return &userLocaleRecord();
+    if (id == systemDefaultLocale) return &systemLocaleRecord();
+    Records& all = records();
+    if (const LocaleRecord* known = find(all.named.load(std::memory_order_acquire), id)) return known;
+
+    char name[ULOC_FULLNAME_CAPACITY] = {};
+    UErrorCode status = U_ZERO_ERROR;
+    uloc_getLocaleForLCID(id, name, sizeof name, &status);
+    const icu::Locale locale(name);
+    if (U_FAILURE(status) || !*locale.getLanguage()) return nullptr;
+
+    const std::lock_guard lock(all.changing);
+    const NamedLocale* first = all.named.load(std::memory_order_acquire);
+    if (const LocaleRecord* known = find(first, id)) return known;
+    const auto* added = new NamedLocale{id, LocaleRecord(settled(locale)), first};
+    all.named.store(added, std::memory_order_release);
+    return &added->record;
+}
+
+}  // namespace varnock

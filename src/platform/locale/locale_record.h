@@ -1,0 +1,48 @@
+// Everything kept for one locale, built when it is first asked for. Records are never freed, so that what
+// they answer may be held without counting.
+#pragma once
+
+#include <unicode/locid.h>
+
+#include <memory>
+#include <mutex>
+
+#include "platform/locale/locale_settings.h"
+
+namespace varnock {
+
+template <class T>
+class BuiltOnce {
+public:
+    template <class... Arguments>
+    const T& get(const Arguments&... arguments) const {
+        std::call_once(built_, [&] { value_ = std::make_unique<const T>(arguments...); });
+        return *value_;
+    }
+
+private:
+    mutable std::once_flag built_;
+    mutable std::unique_ptr<const T> value_;
+};
+
+class Collation;
+
+class LocaleRecord {
+public:
+    explicit LocaleRecord(icu::Locale locale);
+    ~LocaleRecord();
+
+    const icu::Locale& locale() const noexcept { return locale_; }
+    const Collation& collation() const;
+
+private:
+    icu::Locale locale_;
+    BuiltOnce<Collation> collation_;
+};
+
+const LocaleRecord& userLocaleRecord() noexcept;
+const LocaleRecord& systemLocaleRecord() noexcept;
+// Null for an id that names no locale.
+const LocaleRecord* findLocaleRecord(LCID id);
+
+}  // namespace varnock

@@ -1,0 +1,59 @@
+#include "platform/text/characters.h"
+
+#include <unicode/uchar.h>
+
+namespace varnock {
+
+namespace {
+
+// A mapping that leaves the basic plane has no single unit to stand for it.
+char16_t oneUnit(UChar32 mapped, char16_t original) noexcept {
+    return mapped <= 0xFFFF ? static_cast<char16_t>(mapped) : original;
+}
+
+}  // namespace
+
+namespace characters {
+
+bool isBlankBeyondAscii(char16_t character) noexcept {
+    return u_isblank(character);
+}
+bool isAlphaBeyondAscii(char16_t character) noexcept {
+    return u_isalpha(character);
+}
+bool isDigitBeyondAscii(char16_t character) noexcept {
+    return u_isdigit(character);
+}
+char16_t toUpperBeyondAscii(char16_t character) noexcept {
+    return oneUnit(u_toupper(character), character);
+}
+char16_t toLowerBeyondAscii(char16_t character) noexcept {
+    return oneUnit(u_tolower(character), character);
+}
+
+}  // namespace characters
+
+std::size_t countLeadingSpaces(TextView text) noexcept {
+    std::size_t count = 0;
+    while (count < text.size() && isBlankChar(text[count])) ++count;
+    return count;
+}
+
+std::size_t countTrailingSpaces(TextView text) noexcept {
+    std::size_t count = 0;
+    while (count < text.size() && isBlankChar(text[text.size() - 1 - count])) ++count;
+    return count;
+}
+
+TextView trimmed(TextView text) noexcept {
+    text.remove_prefix(countLeadingSpaces(text));
+    text.remove_suffix(countTrailingSpaces(text));
+    return text;
+}
+
+std::size_t newlineLength(TextView text) noexcept {
+    if (text.empty() || !isLineBreak(text[0])) return 0;
+    return text.size() > 1 && isLineBreak(text[1]) && text[1] != text[0] ? 2 : 1;
+}
+
+}  // namespace varnock

@@ -1,0 +1,63 @@
+// Classes and case of single characters, for every script. Each works on one UTF-16 unit, so that positions
+// in a mapped text are positions in the text itself.
+#pragma once
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+namespace characters {
+bool isBlankBeyondAscii(char16_t character) noexcept;
+bool isAlphaBeyondAscii(char16_t character) noexcept;
+bool isDigitBeyondAscii(char16_t character) noexcept;
+char16_t toUpperBeyondAscii(char16_t character) noexcept;
+char16_t toLowerBeyondAscii(char16_t character) noexcept;
+}  // namespace characters
+
+constexpr bool isAsciiDigit(char16_t c) noexcept {
+    return c >= u'0' && c <= u'9';
+}
+constexpr bool isAsciiLetter(char16_t c) noexcept {
+    return (c | 0x20) >= u'a' && (c | 0x20) <= u'z';
+}
+constexpr bool isLineBreak(char16_t c) noexcept {
+    return c == u'\r' || c == u'\n';
+}
+
+// Space, tab and the blanks of other scripts; no line breaks.
+inline bool isBlankChar(char16_t c) noexcept {
+    return c < 0x80 ? c == u' ' || c == u'\t' : characters::isBlankBeyondAscii(c);
+}
+inline bool isAlphaChar(char16_t c) noexcept {
+    return c < 0x80 ? isAsciiLetter(c) : characters::isAlphaBeyondAscii(c);
+}
+inline bool isDigitChar(char16_t c) noexcept {
+    return c < 0x80 ? isAsciiDigit(c) : characters::isDigitBeyondAscii(c);
+}
+inline bool isAlphaOrDigitChar(char16_t c) noexcept {
+    return isAlphaChar(c) || isDigitChar(c);
+}
+
+inline char16_t toUpperChar(char16_t c) noexcept {
+    if (c < 0x80) return c >= u'a' && c <= u'z' ? static_cast<char16_t>(c - 0x20) : c;
+    return characters::toUpperBeyondAscii(c);
+}
+inline char16_t toLowerChar(char16_t c) noexcept {
+    if (c < 0x80) return c >= u'A' && c <= u'Z' ? static_cast<char16_t>(c + 0x20) : c;
+    return characters::toLowerBeyondAscii(c);
+}
+
+// How many blanks the text begins or ends with.
+std::size_t countLeadingSpaces(TextView text) noexcept;
+std::size_t countTrailingSpaces(TextView text) noexcept;
+TextView trimmed(TextView text) noexcept;
+// True for an empty text as well.
+inline bool isBlankString(TextView text) noexcept {
+    return countLeadingSpaces(text) == text.size();
+}
+
+// The length of the line end that the text begins with: 0, 1, or 2 for a carriage return and a line feed in
+// either order.
+std::size_t newlineLength(TextView text) noexcept;
+
+}  // namespace varnock

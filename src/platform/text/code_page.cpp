@@ -1,0 +1,146 @@
+#include "platform/text/code_page.h"
+
+#include <unicode/ucnv.h>
+#include <unicode/ustring.h>
+
+namespace varnock {
+
+namespace {
+
+constexpr UChar32 replacement = 0xFFFD;
+
+std::atomic<CodePage> ansi{1252};
+
+struct CloseConverter {
+    void operator()(UConverter* converter) const { ucnv_close(converter); }
+};
+using Converter = std::unique_ptr<UConverter, CloseConverter>;
+
+Converter openConverter(CodePage codePage) {
+    if (codePage == utf16CodePage) {
+        UErrorCode status = U_ZERO_ERROR;
+        return Converter(ucnv_open("UTF-16LE", &status));
+    }
+    for (const char* family : {"windows-", "ibm-", "cp"}) {
+        const std::string name = family + std::to_string(codePage);
+        UErrorCode status = U_ZERO_ERROR;
+        Converter converter(ucnv_open(name.c_str(), &status));
+        if (U_FAILURE(status)) continue;
+        ucnv_setFallback(converter.get(), true);
+        ucnv_setSubstString(converter.get(), u"?", 1, &status);
+        return converter;
+    }
+    return nullptr;
+}
+
+// Converters are costly to open and belong to one thread at a time.
+UConverter* converterFor(CodePage codePage) {
+    thread_local CodePage current = 0;
+    thread_local Converter converter;
+    if (current != codePage || !converter) {
+        converter = openConverter(codePage);
+        current = codePage;
+    }
+    return converter.get();
+}
+
+// The converters count in 32 bits.
+int32_t checkedLength(std::size_t length) {
+    if (length > 0x7FFFFFF0) throw std::bad_alloc();
+    return static_cast<int32_t>(length);
+}
+
+bool isAscii(TextView text) {
+    return std::ranges::all_of(text, [](char16_t unit) { return unit < 0x80; });
+}
+bool isAscii(std::string_view text) {
+    return std::ranges::all_of(text, [](char byte) { return static_cast<BYTE>(byte) < 0x80; });
+}
+
+CString widenAscii(std::string_view text) {
+    CString result;
+    std::ranges::copy(text, result.writable(static_cast<LONG>(text.size())));
+    return result;
+}
+
+}  // namespace
+
+CodePage ansiCodePage() noexcept {
+    return ansi.load(std::memory_order_relaxed);
+}
+
+bool setAnsiCodePage(CodePage codePage) {
+    if (!converterFor(codePage)) return false;
+    ansi = codePage;
+    return true;
+}
+
+std::string toMultiByte(TextView text, CodePage codePage) {
+    if (codePage != utf16CodePage && isAscii(text)) return {text.begin(), text.end()};
+    if (codePage == utf8CodePage) return toUtf8(text);
+    UConverter* converter = converterFor(codePage);
+    if (!converter) return {};
+    const auto unitSize = static_cast<std::size_t>(ucnv_getMaxCharSize(converter));
+    std::string result((text.size() + 10) * unitSize, '\0');
+    UErrorCode status = U_ZERO_ERROR;
+    const int32_t written = ucnv_fromUChars(converter, result.data(), checkedLength(result.size()),
+                                            text.data(), checkedLength(text.size()), &status);
+    result.resize(U_SUCCESS(status) ? static_cast<std::size_t>(written) : 0);
+    return result;
+}
+
+CString toWideString(std::string_view text, CodePage codePage) {
+    if (codePage != utf16CodePage && isAscii(text)) return widenAscii(text);
+    if (codePage == utf8CodePage) return fromUtf8(text);
+    UConverter* converter = converterFor(codePage);
+    if (!converter) return {};
+    const int32_t length = checkedLength(text.size());
+    CString result;
+    // Hardly any byte makes more than one unit; when one does, the first try tells the room to take.
+    int32_t needed = length;
+    UErrorCode status = U_BUFFER_OVERFLOW_ERROR;
+    for (int tries = 0; tries < 2 && status == U_BUFFER_OVERFLOW_ERROR; ++tries) {
+        status = U_ZERO_ERROR;
+        const int32_t room = needed;
+        needed = ucnv_toUChars(converter, result.writable(room), room, text.data(), length, &status);
+    }
+    result.truncate(U_SUCCESS(status) ? needed : 0);
+    return result;
+}
+
+bool isLeadByte(BYTE byte, CodePage codePage) noexcept {
+    switch (codePage) {
+        case 932:
+            return (byte >= 0x81 && byte <= 0x9F) || (byte >= 0xE0 && byte <= 0xFC);
+        case 936:
+        case 949:
+        case 950:
+            return byte >= 0x81 && byte <= 0xFE;
+        default:
+            return false;
+    }
+}
+
+std::string toUtf8(TextView text) {
+    std::string result(text.size() * 3, '\0');
+    int32_t length = 0;
+    UErrorCode status = U_ZERO_ERROR;
+    u_strToUTF8WithSub(result.data(), checkedLength(result.size()), &length, text.data(),
+                       checkedLength(text.size()), replacement, nullptr, &status);
+    result.resize(U_SUCCESS(status) ? static_cast<std::size_t>(length) : 0);
+    return result;
+}
+
+CString fromUtf8(std::string_view text) {
+    // UTF-16 never takes more units than UTF-8 takes bytes.
+    CString result;
+    const int32_t room = checkedLength(text.size());
+    int32_t length = 0;
+    UErrorCode status = U_ZERO_ERROR;
+    u_strFromUTF8WithSub(result.writable(room), room, &length, text.data(), room, replacement, nullptr,
+                         &status);
+    result.truncate(U_SUCCESS(status) ? length : 0);
+    return result;
+}
+
+}  // namespace varnock

@@ -1,0 +1,137 @@
+#include "platform/text/collation.h"
+
+#include <unicode/ucol.h>
+#include <unicode/uniset.h>
+#include <unicode/usetiter.h>
+
+#include "platform/locale/locale_record.h"
+#include "platform/text/characters.h"
+#include "platform/text/collation_order.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr std::size_t asciiCount = 128;
+constexpr bool isPlain(char16_t unit) {
+    return unit >= u' ' && unit < 0x7F;
+}
+
+std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    std::unique_ptr<icu::Collator> collator(icu::Collator::createInstance(locale, status));
+    if (U_FAILURE(status)) return nullptr;
+    // Pinned, so that a locale's own choices can't hide punctuation from names.
+    collator->setAttribute(UCOL_ALTERNATE_HANDLING, UCOL_NON_IGNORABLE, status);
+    collator->setAttribute(UCOL_NUMERIC_COLLATION, UCOL_OFF, status);
+    collator->setAttribute(UCOL_NORMALIZATION_MODE, UCOL_ON, status);
+    collator->setAttribute(UCOL_STRENGTH, UCOL_TERTIARY, status);
+    return collator;
+}
+
+// Locales in which some letters count as one ("ch") order no ASCII text letter by letter.
+bool joinsAsciiLetters(const icu::Collator& collator) {
+    UErrorCode status = U_ZERO_ERROR;
+    icu::UnicodeSet joined;
+    ucol_getContractionsAndExpansions(collator.toUCollator(), joined.toUSet(), nullptr, false, &status);
+    if (U_FAILURE(status)) return true;
+    icu::UnicodeSetIterator each(joined);
+    while (each.next()) {
+        const icu::UnicodeString& text = each.getString();
+        const char16_t* units = text.getBuffer();
+        if (text.length() > 1 && std::all_of(units, units + text.length(), isPlain)) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+Collation::Collation(const icu::Locale& locale) : collator_(openCollator(locale)) {
+    if (collator_ && !joinsAsciiLetters(*collator_)) learnAsciiOrder(locale);
+}
+
+void Collation::learnAsciiOrder(const icu::Locale& locale) {
+    const std::unique_ptr<icu::Collator> letters = openCollator(locale);
+    if (!letters) return;
+    letters->setStrength(icu::Collator::PRIMARY);
+    const auto before = [](const icu::Collator& collator, char16_t a, char16_t b) {
+        UErrorCode status = U_ZERO_ERROR;
+        return collator.compare(&a, 1, &b, 1, status) == UCOL_LESS;
+    };
+    for (char16_t c = u' '; isPlain(c); ++c) {
+        BYTE letter = 1;
+        BYTE caseOfLetter = 0;
+        for (char16_t other = u' '; isPlain(other); ++other) {
+            if (before(*letters, other, c)) {
+                ++letter;
+            } else if (!before(*letters, c, other) && before(*collator_, other, c)) {
+                ++caseOfLetter;
+            }
+        }
+        ascii_.letter[c] = letter;
+        ascii_.caseOfLetter[c] = caseOfLetter;
+    }
+}
+
+template <bool ignoreCase>
+std::optional<int> Collation::compareAscii(TextView a, TextView b) const noexcept {
+    const auto place = [this](char16_t unit) -> int {
+        if (unit >= asciiCount) return 0;
+        return ascii_.letter[ignoreCase ? toLowerChar(unit) : unit];
+    };
+    // What follows a letter may change it: an accent, say.
+    const auto standsAlone = [&](TextView text, std::size_t next) {
+        return next >= text.size() || place(text[next]) != 0;
+    };
+
+    const std::size_t common = std::min(a.size(), b.size());
+    int cases = 0;
+    for (std::size_t i = 0; i < common; ++i) {
+        const int placeInA = place(a[i]);
+        const int placeInB = place(b[i]);
+        if (placeInA == 0 || placeInB == 0) return std::nullopt;
+        if (placeInA != placeInB) {
+            if (!standsAlone(a, i + 1) || !standsAlone(b, i + 1)) return std::nullopt;
+            return placeInA - placeInB;
+        }
+        if (!ignoreCase && cases == 0) cases = ascii_.caseOfLetter[a[i]] - ascii_.caseOfLetter[b[i]];
+    }
+    if (!standsAlone(a, common) || !standsAlone(b, common)) return std::nullopt;
+    if (a.size() != b.size()) return a.size() < b.size() ? -1 : 1;
+    return cases;
+}
+
+int Collation::compareAny(TextView a, TextView b) const {
+    UErrorCode status = U_ZERO_ERROR;
+    if (collator_) {
+        const UCollationResult result = collator_->compare(a.data(), static_cast<int32_t>(a.size()), b.data(),
+                                                           static_cast<int32_t>(b.size()), status);
+        if (U_SUCCESS(status)) return result;
+    }
+    return a.compare(b);
+}
+
+int Collation::compare(TextView a, TextView b, bool ignoreCase) const {
+    if (a == b) return 0;
+    if (const auto result = ignoreCase ? compareAscii<true>(a, b) : compareAscii<false>(a, b)) return *result;
+    if (!ignoreCase) return compareAny(a, b);
+
+    // The collator could only ignore case along with width and other marks that tell names apart.
+    std::array<char16_t, 512> room;
+    std::vector<char16_t> largerRoom;
+    char16_t* lower = room.data();
+    if (a.size() + b.size() > room.size()) {
+        largerRoom.resize(a.size() + b.size());
+        lower = largerRoom.data();
+    }
+    std::ranges::transform(a, lower, toLowerChar);
+    std::ranges::transform(b, lower + a.size(), toLowerChar);
+    return compareAny({lower, a.size()}, {lower + a.size(), b.size()});
+}
+
+int compareStringLocale(DWORD flags, TextView a, TextView b) {
+    const int order = userLocaleRecord().collation().compare(a, b, (flags & ignoreCase) != 0);
+    return order < 0 ? stringIsLess : order > 0 ? stringIsGreater : stringsAreEqual;
+}
+
+}  // namespace varnock

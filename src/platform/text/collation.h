@@ -1,0 +1,18 @@
+// The order of texts for people, under the user's locale. Sorted data that is stored depends on it.
+#pragma once
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+// Results of compareStringLocale.
+inline constexpr int stringIsLess = 1;
+inline constexpr int stringsAreEqual = 2;
+inline constexpr int stringIsGreater = 3;
+
+// The one flag of compareStringLocale.
+inline constexpr DWORD ignoreCase = 1;
+
+int compareStringLocale(DWORD flags, TextView a, TextView b);
+
+}  // namespace varnock
