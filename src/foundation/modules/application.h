@@ -58,9 +58,12 @@ protected:
     // True keeps the message from its receiver.
     virtual bool PreTranslateMessage(const Message&) { return false; }
     // True when there is more to do; `count` is the number of calls since the last message.
-    virtual bool OnIdle(LONG count);
+    virtual bool OnIdle([[maybe_unused]] LONG count) { return false; }
 
 private:
+    CZDLL* takeLastModule();
+    void idleWhileQuiet();
+
     CString registryKey_;
     CString profileName_;
     CCriticalSection modulesLock_;

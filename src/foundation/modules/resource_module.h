@@ -4,10 +4,9 @@
 #include <memory>
 
 #include "foundation/modules/dll.h"
+#include "platform/modules/resources.h"
 
 namespace varnock {
-
-struct ResourceTable;
 
 class CZResourceDLL : public CZDLL {
     VARNOCK_RUNTIME_CLASS(CZResourceDLL)
@@ -15,7 +14,10 @@ class CZResourceDLL : public CZDLL {
     CZResourceDLL(CString path, DWORD expectedVersion)
         : CZDLL(std::move(path)), expectedVersion_(expectedVersion) {}
 
-    const ResourceTable* table() const noexcept { return table_; }
+    ~CZResourceDLL() override;
+
+    // Takes the program's texts and dialogs from here until the module is unloaded.
+    void makeCurrent();
 
 protected:
     ErrorNumber bindEntryPoints() override;

@@ -36,6 +36,9 @@ private:
     void* handle_ = nullptr;
 };
 
+// The program that runs in this process, whoever's it is.
+CString hostProgramPath();
+
 // The folder of the library itself, with a closing "/".
 CString currentInstanceFolder();
 // For tests, which keep modules elsewhere; empty brings the library's own folder back.

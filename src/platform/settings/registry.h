@@ -2,13 +2,12 @@
 #pragma once
 
 #include <optional>
-#include <variant>
 
-#include "platform/text/string.h"
+#include "platform/settings/settings_file.h"
 
 namespace varnock::registry {
 
-using Value = std::variant<CString, DWORD>;
+using Value = SettingsFile::Value;
 
 // Where the product's own values stand.
 inline constexpr TextView productKey = u"SOFTWARE\\Quillmark\\9.0\\Varnock Reports";

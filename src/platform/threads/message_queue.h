@@ -46,9 +46,9 @@ public:
     // The calling thread's.
     static MessageQueue& current();
 
-    // A message waits, or the request to quit.
+    // The request to quit is no message here: it is left for the loop that `get` serves.
     bool hasMessage() const;
-    // The next message, without waiting; the request to quit is left for `get`.
+    // The next message, without waiting.
     bool take(Message& message);
     // Waits for the next message; false, once, when the thread shall quit.
     bool get(Message& message);

@@ -1,0 +1,40 @@
+#include "foundation/modules/dll.h"
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/modules/application.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(CZDLL, CZObject)
+
+CZDLL::~CZDLL() {
+    // By now a derived class's hooks are gone; kinds that need them unload in their own destructors.
+    if (loaded_) CZDLL::unload().ignore();
+}
+
+ErrorNumber CZDLL::load() {
+    if (failed_) return setError(errors::moduleUnusable, errors::none, path_);
+    if (module_) return errors::none;
+    module_ = LoadedModule(path_);
+    if (!module_) return setError(errors::moduleNotFound);
+    const ErrorNumber refused = bindEntryPoints();
+    if (refused) {
+        module_.free();
+        failed_ = true;
+        return refused == errors::moduleUnusable ? refused : setError(errors::moduleLoadFailed, refused);
+    }
+    loaded_ = true;
+    if (CZWinApp* application = CZWinApp::current()) application->addLoadedModule(*this);
+    return errors::none;
+}
+
+ErrorNumber CZDLL::unload() {
+    if (!module_) return errors::none;
+    beforeUnload();
+    module_.free();
+    loaded_ = false;
+    if (CZWinApp* application = CZWinApp::current()) application->removeLoadedModule(*this);
+    return errors::none;
+}
+
+}  // namespace varnock

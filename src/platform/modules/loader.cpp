@@ -1,0 +1,79 @@
+#include "platform/modules/loader.h"
+
+#include <dlfcn.h>
+
+#include <filesystem>
+#include <mutex>
+
+#include "platform/files/native_path.h"
+
+namespace varnock {
+
+namespace {
+
+struct InstanceFolder {
+    std::mutex lock;
+    CString replaced;
+};
+
+InstanceFolder& instanceFolder() {
+    static auto* folder = new InstanceFolder;
+    return *folder;
+}
+
+CString ownFolder() {
+    // Every part of the library stands in one folder, so the platform's own file tells it.
+    Dl_info place;
+    if (::dladdr(reinterpret_cast<void*>(&ownFolder), &place) == 0 || !place.dli_fname) return {};
+    std::error_code error;
+    const auto file = std::filesystem::canonical(place.dli_fname, error);
+    return error ? CString() : textFromNative(file.parent_path().native() + '/');
+}
+
+}  // namespace
+
+CString moduleFilePath(TextView path) {
+    std::string native = nativePath(path);
+    constexpr std::string_view foreign = ".dll";
+    if (native.size() > foreign.size()) {
+        std::string ending = native.substr(native.size() - foreign.size());
+        for (char& c : ending) c = static_cast<char>(c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c);
+        if (ending == foreign) native.replace(native.size() - foreign.size(), foreign.size(), ".so");
+    }
+    return textFromNative(native);
+}
+
+LoadedModule::LoadedModule(TextView path) {
+    const std::string native = nativePath(moduleFilePath(path));
+    if (native.starts_with('/')) handle_ = ::dlopen(native.c_str(), RTLD_NOW | RTLD_LOCAL);
+}
+
+void LoadedModule::free() noexcept {
+    if (void* handle = std::exchange(handle_, nullptr)) ::dlclose(handle);
+}
+
+void* LoadedModule::symbol(const char* name) const noexcept {
+    return handle_ ? ::dlsym(handle_, name) : nullptr;
+}
+
+CString hostProgramPath() {
+    std::error_code error;
+    const auto path = std::filesystem::read_symlink("/proc/self/exe", error);
+    return error ? CString() : textFromNative(path.native());
+}
+
+CString currentInstanceFolder() {
+    {
+        const std::lock_guard hold(instanceFolder().lock);
+        if (!instanceFolder().replaced.empty()) return instanceFolder().replaced;
+    }
+    static const CString own = ownFolder();
+    return own;
+}
+
+void setCurrentInstanceFolder(TextView folder) {
+    const std::lock_guard hold(instanceFolder().lock);
+    instanceFolder().replaced = folder;
+}
+
+}  // namespace varnock

@@ -1,0 +1,58 @@
+// A file of typed values by section and name, both ignoring case. Texts stand in double quotes, numbers bare:
+//     [SOFTWARE\Quillmark\9.0\Varnock Reports]
+//     CommonFiles = "/opt/varnock"
+//     Destinations = 1
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <variant>
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+// The form in which names are compared that ignore case.
+std::u16string foldName(TextView name);
+
+class SettingsFile {
+public:
+    using Value = std::variant<CString, DWORD>;
+
+    // Without a path there are no values, and none can be written.
+    explicit SettingsFile(std::string path) : ownPath_(path), path_(std::move(path)) {}
+
+    // Changes by other processes are seen at once.
+    std::optional<Value> value(TextView section, TextView name);
+    // No name removes the section, no value the name. The file is never seen half written.
+    bool write(TextView section, std::optional<TextView> name, const std::optional<Value>& value);
+    // For tests; empty brings the first path back.
+    void setPath(std::string path);
+
+private:
+    template <class Content>
+    struct Named {
+        CString name;
+        Content content;
+    };
+    using Section = std::map<std::u16string, Named<Value>>;
+    // Size, change time and number of the file that was read last.
+    struct Version {
+        std::uint64_t file = 0, size = 0, seconds = 0, nanoseconds = 0;
+        friend bool operator==(const Version&, const Version&) = default;
+    };
+
+    void refresh();
+    void parse(std::string_view content);
+    bool save() const;
+
+    std::mutex lock_;
+    const std::string ownPath_;
+    std::string path_;
+    Version version_;
+    std::map<std::u16string, Named<Section>> sections_;
+};
+
+}  // namespace varnock

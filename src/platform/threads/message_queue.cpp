@@ -1,0 +1,97 @@
+#include "platform/threads/message_queue.h"
+
+#include <poll.h>
+
+namespace varnock {
+
+struct MessageQueue::OfThread {
+    std::shared_ptr<MessageQueue> queue = std::make_shared<MessageQueue>();
+
+    ~OfThread() {
+        const std::lock_guard hold(queue->lock_);
+        queue->ended_ = true;
+        queue->waiting_.clear();
+    }
+    static const std::shared_ptr<MessageQueue>& get() {
+        thread_local const OfThread ofThread;
+        return ofThread.queue;
+    }
+};
+
+MessageReceiver::MessageReceiver() : queue_(MessageQueue::OfThread::get()) {
+    const std::lock_guard hold(queue_->lock_);
+    id_ = ++queue_->lastReceiver_;
+    queue_->receivers_.emplace(id_, this);
+}
+
+MessageReceiver::~MessageReceiver() {
+    const std::lock_guard hold(queue_->lock_);
+    queue_->receivers_.erase(id_);
+    std::erase_if(queue_->waiting_, [this](const Message& message) { return message.receiver == id_; });
+    if (queue_->waiting_.empty()) queue_->arrived_.reset();
+}
+
+bool MessageReceiver::post(DWORD number, WordParam first, WordParam second) {
+    return queue_->post({id_, number, first, second});
+}
+
+MessageQueue& MessageQueue::current() {
+    return *OfThread::get();
+}
+
+bool MessageQueue::post(const Message& message) {
+    const std::lock_guard hold(lock_);
+    if (ended_) return false;
+    waiting_.push_back(message);
+    if (waiting_.size() == 1) arrived_.set();
+    return true;
+}
+
+bool MessageQueue::hasMessage() const {
+    const std::lock_guard hold(lock_);
+    return !waiting_.empty();
+}
+
+bool MessageQueue::take(Message& message) {
+    const std::lock_guard hold(lock_);
+    if (waiting_.empty()) return false;
+    message = waiting_.front();
+    waiting_.pop_front();
+    if (waiting_.empty()) arrived_.reset();
+    return true;
+}
+
+bool MessageQueue::get(Message& message) {
+    while (!take(message)) {
+        if (std::exchange(quit_, false)) return false;
+        arrived_.wait();
+    }
+    return true;
+}
+
+void MessageQueue::dispatch(const Message& message) {
+    MessageReceiver* receiver = nullptr;
+    {
+        const std::lock_guard hold(lock_);
+        const auto found = receivers_.find(message.receiver);
+        if (found != receivers_.end()) receiver = found->second;
+    }
+    if (receiver) receiver->onMessage(message.number, message.first, message.second);
+}
+
+void MessageQueue::postQuit() {
+    quit_ = true;
+}
+
+MessageQueue::Woken MessageQueue::wait(CEvent& event, TimeLimit limit) {
+    const Deadline deadline(limit);
+    while (true) {
+        if (event.take()) return Woken::byEvent;
+        if (hasMessage()) return Woken::byMessage;
+        if (deadline.passed()) return Woken::byTime;
+        pollfd ready[]{{event.descriptor(), POLLIN, 0}, {arrived_.descriptor(), POLLIN, 0}};
+        ::poll(ready, 2, deadline.remaining());
+    }
+}
+
+}  // namespace varnock

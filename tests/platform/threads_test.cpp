@@ -1,0 +1,138 @@
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "platform/threads/message_queue.h"
+#include "platform/threads/thread_exit.h"
+
+namespace varnock {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(Event, staysSignalledUntilTakenOrReset) {
+    CEvent byWaiter;
+    EXPECT_FALSE(byWaiter.wait(1ms));
+    byWaiter.set();
+    byWaiter.set();
+    EXPECT_TRUE(byWaiter.wait());
+    EXPECT_FALSE(byWaiter.take());
+
+    CEvent manual(CEvent::Reset::manual, true);
+    EXPECT_TRUE(manual.wait());
+    EXPECT_TRUE(manual.take());
+    manual.reset();
+    EXPECT_FALSE(manual.take());
+
+    std::thread setter([&] { manual.set(); });
+    EXPECT_TRUE(manual.wait());
+    setter.join();
+}
+
+class Recorder : public MessageReceiver {
+public:
+    std::vector<WordParam> received;
+    std::function<void(WordParam)> action;
+
+    WordParam onMessage(DWORD number, WordParam first, WordParam) override {
+        received.push_back(number * 100 + first);
+        if (action) action(first);
+        return 0;
+    }
+};
+
+TEST(MessageQueue, deliversInOrderToTheReceiversThread) {
+    Recorder receiver;
+    MessageQueue& queue = MessageQueue::current();
+    std::thread poster([&] {
+        for (WordParam i = 1; i <= 3; ++i) EXPECT_TRUE(receiver.post(7, i));
+    });
+    queue.postQuit();
+    poster.join();
+    Message message;
+    while (queue.get(message)) queue.dispatch(message);
+    EXPECT_EQ(receiver.received, (std::vector<WordParam>{701, 702, 703}));
+    EXPECT_FALSE(queue.hasMessage());
+}
+
+TEST(MessageQueue, dropsWhatWaitsForADeadReceiver) {
+    MessageQueue& queue = MessageQueue::current();
+    auto receiver = std::make_unique<Recorder>();
+    receiver->post(1);
+    receiver->post(2);
+    Message taken;
+    ASSERT_TRUE(queue.take(taken));
+    receiver.reset();
+    queue.dispatch(taken);
+    EXPECT_FALSE(queue.hasMessage());
+    CEvent never;
+    EXPECT_EQ(queue.wait(never, 1ms), MessageQueue::Woken::byTime);
+}
+
+TEST(MessageQueue, refusesMessagesForAnEndedThread) {
+    std::unique_ptr<Recorder> receiver;
+    std::thread([&] { receiver = std::make_unique<Recorder>(); }).join();
+    EXPECT_FALSE(receiver->post(1));
+}
+
+TEST(MessageQueue, waitsForEventsAndMessagesTogether) {
+    Recorder receiver;
+    CEvent event;
+    MessageQueue& queue = MessageQueue::current();
+    std::thread other([&] {
+        receiver.post(1);
+        std::this_thread::sleep_for(5ms);
+        event.set();
+    });
+    EXPECT_EQ(queue.wait(event), MessageQueue::Woken::byMessage);
+    Message message;
+    ASSERT_TRUE(queue.take(message));
+    EXPECT_EQ(queue.wait(event), MessageQueue::Woken::byEvent);
+    other.join();
+}
+
+struct ExitLog {
+    std::vector<char>* order;
+    char name;
+    static void add(void* log) {
+        auto* self = static_cast<ExitLog*>(log);
+        self->order->push_back(self->name);
+    }
+};
+
+TEST(ThreadExit, callsTheLatestFirstAndNothingCancelled) {
+    std::vector<char> order;
+    ExitLog a{&order, 'a'}, b{&order, 'b'}, c{&order, 'c'};
+    CEvent registered, cancelled;
+    std::thread thread([&] {
+        for (ExitLog* log : {&a, &b, &c}) atThreadExit(&ExitLog::add, log);
+        registered.set();
+        cancelled.wait();
+    });
+    registered.wait();
+    cancelAtThreadExit(&b);
+    cancelled.set();
+    thread.join();
+    EXPECT_EQ(order, (std::vector<char>{'c', 'a'}));
+}
+
+TEST(ThreadExit, cancellingWaitsForACallUnderWay) {
+    struct Slow {
+        CEvent begun;
+        std::atomic<bool> over{false};
+        static void run(void* slow) {
+            auto* self = static_cast<Slow*>(slow);
+            self->begun.set();
+            std::this_thread::sleep_for(20ms);
+            self->over = true;
+        }
+    } slow;
+    std::thread thread([&] { atThreadExit(&Slow::run, &slow); });
+    slow.begun.wait();
+    cancelAtThreadExit(&slow);
+    EXPECT_TRUE(slow.over);
+    thread.join();
+}
+
+}  // namespace
+}  // namespace varnock
