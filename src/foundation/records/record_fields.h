@@ -189,7 +189,14 @@ void RecordFields::record(const RecordKind& kind, Fields&& fields) {
 }
 
 // Records that only mark a place: no length field, no body.
-ErrorNumber saveMark(TslvStream& stream, WORD tag, WORD version = TslvStream::reportVersion);
-ErrorNumber loadMark(TslvStream& stream, WORD tag, WORD stopTag = TslvStream::defaultStopTag);
+inline ErrorNumber saveMark(TslvStream& stream, WORD tag, WORD version = TslvStream::reportVersion) {
+    const ErrorNumber error = stream.beginRecord(tag, version, LengthWidth::none);
+    return error ? error : stream.endRecord();
+}
+inline ErrorNumber loadMark(TslvStream& stream, WORD tag, WORD stopTag = TslvStream::defaultStopTag) {
+    WORD version = TslvStream::reportVersion;
+    const ErrorNumber error = stream.openRecord(tag, version, stopTag);
+    return error ? error : stream.closeRecord();
+}
 
 }  // namespace varnock

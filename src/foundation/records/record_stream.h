@@ -27,6 +27,11 @@ public:
     // The key of compressed sections; none when no key is set.
     virtual const CipherBlock* sectionKey() const = 0;
 
+    // What streams that are written now get as their header version: without a key, sections stay plain.
+    WORD writtenHeaderVersion() const {
+        return !sectionKey() ? 0 : writesCurrentFormat() ? 1 : fileFormat().headerVersion;
+    }
+
 protected:
     ~RecordDocument() = default;
 };
@@ -86,9 +91,7 @@ public:
     // `commitCompressed` or `endCompressedRead` ends.
     virtual ErrorNumber writeFileHeader();
     virtual ErrorNumber readFileHeader();
-    ErrorNumber beginCompressedWrite();
     ErrorNumber commitCompressed();
-    ErrorNumber beginCompressedRead();
     ErrorNumber endCompressedRead();
 
     // Writing. Integers of any size, enumerations and booleans are stored in the width that the name says.
@@ -192,12 +195,19 @@ public:
 
 private:
     struct Record {
-        DWORD start;   // just after the length field
-        DWORD length;  // while writing, 0
+        DWORD start;  // just after the length field
+        std::uint64_t end;
         LengthWidth width;
         BYTE mask;
-        bool outerCounted;  // the string mode of the record around this one
+        bool outerCounted;  // the string mode around this record
     };
+    // The header word: the width of the length field, these flags, and a tag that fits into the rest.
+    static constexpr WORD versionFollows = 0x2000;
+    static constexpr WORD stringsAreCounted = 0x1000;
+    static constexpr WORD bodyIsMasked = 0x0800;
+    static constexpr WORD tagFollows = 0x0400;
+    static constexpr WORD largestShortTag = 0x03FF;
+
     enum class Section { none, writing, reading };
 
     template <class Stored>
@@ -257,14 +267,21 @@ private:
     }
 
     ErrorNumber readHeader(WORD& tag, WORD& version);
-    Record popRecord(std::vector<Record>& stack);
-    void leaveReadRecord(const Record& record);
-    ErrorNumber backTo(DWORD position);
+    ErrorNumber readHeaderWords(WORD& tag, WORD& version, Record& record);
+    Record leaveRecord() noexcept;
+    ErrorNumber leaveHeader(DWORD start);
+    // Makes sure that the innermost record holds the next bytes.
+    ErrorNumber holdInRecord(DWORD count);
+    ErrorNumber readEncodedString(bool& missing);
+    ErrorNumber beginCompressedWrite();
+    ErrorNumber beginCompressedRead();
+    void endSection() noexcept;
 
     std::unique_ptr<CZFileBase> file_;
     CZFileBuffer fileBuffer_;
     // Over a temporary file while a section is written, over the expanded bytes while one is read.
     Section section_ = Section::none;
+    bool enciphered_ = false;
     std::unique_ptr<CZFileBase> sectionFile_;
     std::unique_ptr<CZFileBuffer> sectionBuffer_;
     CZFileBuffer* output_ = &fileBuffer_;

@@ -1,0 +1,22 @@
+// A file for one reader: a copy of its own where that is wanted and possible, else the given one.
+#pragma once
+
+#include "foundation/files/file_base.h"
+
+namespace varnock {
+
+class CZObjectOwnerPtr {
+public:
+    CZObjectOwnerPtr(CZFileBase& file, bool wantOwnCopy) : file_(&file) {
+        if (wantOwnCopy && !file.duplicate(copy_, 0)) file_ = copy_.get();
+    }
+
+    CZFileBase& operator*() const noexcept { return *file_; }
+    CZFileBase* operator->() const noexcept { return file_; }
+
+private:
+    std::unique_ptr<CZFileBase> copy_;
+    CZFileBase* file_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,34 @@
+// Appends to a file that is enlarged ahead of the data, in few large steps.
+#pragma once
+
+#include "foundation/buffers/file_buffer.h"
+
+namespace varnock {
+
+class CZGrowingFileWriter {
+public:
+    struct Growth {
+        std::uint32_t initialReserve = 0;
+        std::uint32_t step = 0;  // 0: the file grows by the writes alone
+        bool growByHalf = true;  // each step is half as large again as the one before
+        std::uint32_t largestStep = 10485760;
+    };
+
+    // Starts at the destination's position. With a buffer of 0, every write goes straight to it.
+    CZGrowingFileWriter(CZFileBase& destination, std::uint32_t bufferSize, const Growth& growth);
+    ~CZGrowingFileWriter();
+
+    ErrorNumber write(const void* data, std::uint32_t count);
+    // Writes what is buffered and cuts the file back to what was written.
+    ErrorNumber finish();
+
+private:
+    void reserve(std::uint64_t end);
+
+    CZFileBase& destination_;
+    CZFileBuffer buffer_;
+    Growth growth_;
+    std::uint32_t reservedEnd_ = 0;  // 0 while nothing is reserved
+};
+
+}  // namespace varnock

@@ -1,0 +1,52 @@
+// The bytes that a compressed section was made of.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "foundation/buffers/zlib_stream.h"
+#include "foundation/errors/error_number.h"
+#include "platform/crypto/aes.h"
+
+namespace varnock {
+
+struct SectionCipher {
+    CipherBlock key;
+    CipherBlock initialVector;
+};
+
+// A cipher at work on one section.
+class SectionCoder {
+public:
+    explicit SectionCoder(const SectionCipher& cipher)
+        : cipher_(cipher.key), stream_(cipher_, cipher.initialVector) {}
+    CfbStream* operator->() noexcept { return &stream_; }
+
+private:
+    AesCipher cipher_;
+    CfbStream stream_;
+};
+
+class SectionExpander {
+public:
+    // Brings the next bytes of the section; 0 when there are no more.
+    using Source = std::function<ErrorNumber(std::span<BYTE> buffer, std::uint32_t& done)>;
+
+    SectionExpander(const SectionCipher* cipher, Source source);
+
+    // Fewer bytes than asked only at the end of the section. A section that is damaged or cut off gives
+    // memoryFull.
+    ErrorNumber read(std::span<BYTE> output, std::uint32_t& done);
+
+private:
+    Source source_;
+    std::optional<SectionCoder> cipher_;
+    ZlibStream zlib_{nullptr, nullptr};
+    std::vector<BYTE> piece_;
+    std::span<const BYTE> input_;
+    bool ended_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,45 @@
+// A compressed section as a file.
+#pragma once
+
+#include "foundation/buffers/section_expander.h"
+#include "foundation/files/file_base.h"
+
+namespace varnock {
+
+// Reads the section that starts at an offset of another file. Going back starts over, so a buffer belongs in
+// front of it.
+class CZZFileBufferCompressor final : public CZFileBase {
+public:
+    // Makes a section of the whole source at the end of the destination.
+    static ErrorNumber compress(CZFileBase& source, CZFileBase& destination, const SectionCipher* cipher,
+                                std::uint32_t& compressedLength);
+
+    CZZFileBufferCompressor(CZFileBase& file, std::uint32_t sectionOffset, const SectionCipher* cipher);
+
+    ErrorNumber read(void* buffer, std::uint32_t count, std::uint32_t& done) override;
+    // Not from the end, which only reading finds.
+    ErrorNumber seek(std::int64_t offset, Origin origin, std::uint32_t& position) override;
+    ErrorNumber seekToBegin() override { return seekTo(0); }
+    std::uint32_t getPosition() const override { return position_; }
+
+    ErrorNumber write(const void*, std::uint32_t) override { return errors::notImplemented; }
+    ErrorNumber seekToEnd(std::uint32_t&) override { return errors::notImplemented; }
+    ErrorNumber setLength(std::uint32_t) override { return errors::notImplemented; }
+    std::uint32_t getLength() const override { return unknownPosition; }
+    ErrorNumber close() override { return errors::none; }
+    void abort() override {}
+    bool lock() override { return file_.lock(); }
+    bool unlock() override { return file_.unlock(); }
+
+private:
+    void start();
+
+    CZFileBase& file_;
+    std::uint32_t sectionOffset_;
+    std::optional<SectionCipher> cipher_;
+    std::optional<SectionExpander> expander_;
+    std::uint32_t fileOffset_ = 0;  // of the compressed bytes that come next
+    std::uint32_t position_ = 0;
+};
+
+}  // namespace varnock

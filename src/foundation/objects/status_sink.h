@@ -1,0 +1,25 @@
+// Who listens to the progress of long operations.
+#pragma once
+
+#include "foundation/objects/object_root.h"
+
+namespace varnock {
+
+// Counted: holders keep it in a CountedPtr.
+class CZStatusSink : public CZObject {
+    VARNOCK_RUNTIME_CLASS(CZStatusSink)
+
+    void addRef() noexcept { ++count_; }
+    void release() noexcept {
+        if (--count_ == 0) delete this;
+    }
+
+    // `scale` is what the operation's starter gave it along; `message` is the number of a text, or 0.
+    virtual void reportScaledProgress(DWORD /*done*/, DWORD /*expected*/, DWORD /*scale*/, WORD /*message*/) {
+    }
+
+private:
+    std::atomic<LONG> count_{0};
+};
+
+}  // namespace varnock

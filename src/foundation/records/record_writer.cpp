@@ -1,0 +1,106 @@
+#include "foundation/errors/error_chain.h"
+#include "foundation/records/record_stream.h"
+#include "foundation/text/utf8.h"
+
+namespace varnock {
+
+ErrorNumber TslvStream::beginRecord(WORD tag, WORD version, LengthWidth width) {
+    if (!modes_.shortLengths && width != LengthWidth::none) width = LengthWidth::four;
+    const bool extended = tag > largestShortTag;
+    const bool versioned = modes_.alwaysVersion || version != formatVersion_;
+    WORD header = static_cast<WORD>(std::bit_width(static_cast<BYTE>(width)) << 14);
+    if (versioned) header |= versionFollows;
+    if (modes_.countedStrings) header |= stringsAreCounted;
+    if (modes_.masked) header |= bodyIsMasked;
+    header |= extended ? tagFollows : tag;
+
+    ErrorNumber error = write(header);
+    if (!error && extended) error = write(tag);
+    if (!error && versioned) error = write(version);
+    // Room for the length, which the end of the record fills in.
+    constexpr BYTE room[4]{};
+    if (!error) error = writeRaw(room, static_cast<DWORD>(width));
+    if (error) return error;
+
+    const BYTE mask = modes_.masked ? static_cast<BYTE>(tag) : 0;
+    writing_.push_back({getPosition(), 0, width, mask, modes_.countedStrings});
+    mask_ ^= mask;
+    return errors::none;
+}
+
+ErrorNumber TslvStream::endRecord() {
+    if (writing_.empty()) return errors::notSupported;
+    const Record record = writing_.back();
+    writing_.pop_back();
+    mask_ ^= record.mask;
+    modes_.countedStrings = record.outerCounted;
+
+    const DWORD end = getPosition();
+    const DWORD length = end - record.start;
+    const DWORD width = static_cast<DWORD>(record.width);
+    if (width < 4 && length >> (8 * width)) return errors::notSupported;
+    if (!width) return errors::none;
+
+    DWORD position;
+    if (ErrorNumber error = seek(record.start - width, CZFileBase::Origin::begin, position)) return error;
+    ErrorNumber error = record.width == LengthWidth::one   ? writeInt8(length)
+                        : record.width == LengthWidth::two ? writeInt16(length)
+                                                           : writeInt32(length);
+    if (!error) error = seek(end, CZFileBase::Origin::begin, position);
+    return error;
+}
+
+ErrorNumber TslvStream::writePackedInt31Pair(LONG first, LONG second) {
+    const ErrorNumber error = writePackedInt31(first);
+    return error ? error : writePackedInt31(second);
+}
+
+ErrorNumber TslvStream::writePackedRect(const RECT& rectangle) {
+    const ErrorNumber error = writePackedInt31Pair(rectangle.left, rectangle.top);
+    return error ? error : writePackedInt31Pair(rectangle.right, rectangle.bottom);
+}
+
+ErrorNumber TslvStream::writeString(TextView text) {
+    // Readers find the end of an uncounted string at its first zero.
+    if (!modes_.countedStrings) text = text.substr(0, text.find(u'\0'));
+    const std::size_t mostBytes = 3 * text.size() + 1;
+    if (narrow_.size() < mostBytes) narrow_.resize(mostBytes);
+    const char16_t* source = text.data();
+    BYTE* target = narrow_.data();
+    convertUtf16ToUtf8(source, source + text.size(), target, target + mostBytes);
+    *target++ = 0;
+    return writeBytesWithLength(narrow_.data(), static_cast<DWORD>(target - narrow_.data()));
+}
+
+ErrorNumber TslvStream::writeMissingString() {
+    return modes_.countedStrings ? write(DWORD{0}) : write(BYTE{0});
+}
+
+ErrorNumber TslvStream::writeBytesWithLength(const void* bytes, DWORD count) {
+    if (modes_.countedStrings) {
+        if (ErrorNumber error = write(count)) return error;
+    }
+    return writeRaw(bytes, count);
+}
+
+ErrorNumber TslvStream::writeRaw(const void* bytes, DWORD count) {
+    const auto* source = static_cast<const BYTE*>(bytes);
+    const auto copyMasked = [&](BYTE* target, DWORD part) {
+        for (DWORD index = 0; index < part; ++index) target[index] = source[index] ^ mask_;
+    };
+    if (BYTE* place = output_->place(count)) {
+        copyMasked(place, count);
+        return errors::none;
+    }
+    while (count) {
+        BYTE piece[4096];
+        const DWORD part = std::min<DWORD>(count, sizeof piece);
+        copyMasked(piece, part);
+        if (ErrorNumber error = output_->write(piece, part)) return error;
+        source += part;
+        count -= part;
+    }
+    return errors::none;
+}
+
+}  // namespace varnock
