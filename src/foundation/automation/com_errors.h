@@ -1,7 +1,7 @@
 // Errors on their way to a host, and from outside components into the engine.
 #pragma once
 
-#include "foundation/errors/error_number.h"
+#include "foundation/errors/error_chain.h"
 #include "platform/com/error_info.h"
 
 namespace varnock {

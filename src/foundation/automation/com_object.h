@@ -11,8 +11,6 @@ class CZCOMObject : public CCmdTarget {
 
     // The first external reference takes one on the owner document; the end of all references gives it back.
     ULONG externalAddRef() override;
-    HRESULT externalQueryInterface(const IID& id, void** out) override;
-    IUnknown* getInterface(const IID& id, bool addReference) override;
 
     void takeOwnerReference();
     void giveBackOwnerReference();

@@ -29,7 +29,6 @@ class CZConnectionPoint : public Implements<CCmdTarget, IConnectionPoint> {
 
     ULONG externalAddRef() override;
     ULONG externalRelease() override;
-    HRESULT externalQueryInterface(const IID& id, void** out) override;
 
     HRESULT GetConnectionInterface(IID* out) override;
     HRESULT GetConnectionPointContainer(IConnectionPointContainer** out) override;

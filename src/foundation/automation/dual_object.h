@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/automation/com_object.h"
-#include "platform/com/interface_description.h"
+#include "platform/com/automates.h"
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wnon-virtual-dtor"
@@ -24,54 +24,13 @@ class CZDualObject : public Implements<CZCOMObject, IProgramObject, ISupportErro
     // S_OK for the dual interface, S_FALSE for all others.
     HRESULT InterfaceSupportsErrorInfo(const IID& id) override;
 
-    // The interface that hosts know the object by; none in this class. Automates answers it.
-    virtual const InterfaceDescription* getDualInterface() const { return nullptr; }
+    // None without a dual interface.
     const IID* getDualInterfaceId() const;
-    // None when the object has no dual interface.
-    CountedPtr<ITypeInfo> getTypeInfo(LCID locale) const;
-
-    // IDispatch of the dual interface. Objects that answer to more names than their interface replace the
-    // last two.
-    HRESULT dispatchTypeInfo(ULONG index, LCID locale, ITypeInfo** out);
-    virtual HRESULT dispatchNames(const char16_t* const* names, ULONG count, LCID locale, DISPID* ids);
-    virtual HRESULT dispatchCall(DISPID id, LCID locale, WORD flags, DISPPARAMS* arguments, VARIANT* result,
-                                 EXCEPINFO* exception, ULONG* argumentError);
+    CountedPtr<ITypeInfo> getTypeInfo() const;
 };
 
 // The object behind a host's interface, none when it is not one of this program's.
 CCmdTarget* getCZObjectFromUnknown(IUnknown* unknown);
-
-// Gives an automation class its dual interface; the class only writes the interface's own members:
-//   class CMSections : public Automates<CZCollection, ISections> { ... };
-template <class Base, class Interface>
-class Automates : public Implements<Base, Interface> {
-public:
-    using Implements<Base, Interface>::Implements;
-
-    const InterfaceDescription* getDualInterface() const override { return &Interface::description; }
-
-    HRESULT GetTypeInfoCount(ULONG* count) override {
-        *count = 1;
-        return S_OK;
-    }
-    HRESULT GetTypeInfo(ULONG index, LCID locale, ITypeInfo** out) override {
-        return this->dispatchTypeInfo(index, locale, out);
-    }
-    HRESULT GetIDsOfNames(const IID&, const char16_t* const* names, ULONG count, LCID locale,
-                          DISPID* ids) override {
-        return this->dispatchNames(names, count, locale, ids);
-    }
-    HRESULT Invoke(DISPID id, const IID&, LCID locale, WORD flags, DISPPARAMS* arguments, VARIANT* result,
-                   EXCEPINFO* exception, ULONG* argumentError) override {
-        return this->dispatchCall(id, locale, flags, arguments, result, exception, argumentError);
-    }
-
-protected:
-    IUnknown* findInterface(const IID& id) override {
-        if (id == IDispatch::iid) return static_cast<Interface*>(this);
-        return Implements<Base, Interface>::findInterface(id);
-    }
-};
 
 // An automation object made for a host: it lives by references alone and belongs to a document or none.
 class CZDualWrapperObject : public CZDualObject {

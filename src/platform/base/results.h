@@ -41,6 +41,7 @@ inline constexpr HRESULT DISP_E_OVERFLOW = makeResult(0x8002000A);
 inline constexpr HRESULT DISP_E_BADINDEX = makeResult(0x8002000B);
 inline constexpr HRESULT DISP_E_ARRAYISLOCKED = makeResult(0x8002000D);
 inline constexpr HRESULT DISP_E_BADPARAMCOUNT = makeResult(0x8002000E);
+inline constexpr HRESULT DISP_E_PARAMNOTOPTIONAL = makeResult(0x8002000F);
 
 inline constexpr HRESULT STG_E_INVALIDFUNCTION = makeResult(0x80030001);
 inline constexpr HRESULT STG_E_FILENOTFOUND = makeResult(0x80030002);

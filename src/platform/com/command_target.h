@@ -10,6 +10,7 @@
 namespace varnock {
 
 class ConnectionPointContainer;
+struct InterfaceDescription;
 
 class CCmdTarget : public CObject {
     VARNOCK_RUNTIME_CLASS(CCmdTarget)
@@ -35,6 +36,9 @@ class CCmdTarget : public CObject {
     // None when the object has no such interface.
     virtual IUnknown* getInterface(const IID& id, bool addReference);
     virtual IDispatch* getIDispatch(bool addReference);
+
+    // What hosts call the object by, through slots, names or numbers; none when it has no such interface.
+    virtual const InterfaceDescription* getDualInterface() const { return nullptr; }
 
     // Where the events of this object are connected; points join it as they are made.
     ConnectionPointContainer& connectionPoints();

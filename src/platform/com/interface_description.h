@@ -98,6 +98,7 @@ public:
                            EXCEPINFO* exception, ULONG* argumentError) = 0;
 };
 
-CountedPtr<ITypeInfo> createTypeInfo(const InterfaceDescription& interface);
+// None when memory is exhausted.
+CountedPtr<ITypeInfo> createTypeInfo(const InterfaceDescription& interface) noexcept;
 
 }  // namespace varnock

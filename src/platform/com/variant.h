@@ -7,6 +7,7 @@
 
 #include "platform/base/results.h"
 #include "platform/com/bstr.h"
+#include "platform/locale/locale_settings.h"
 
 namespace varnock {
 
@@ -57,14 +58,15 @@ struct CY {
     std::int64_t int64;
 };
 
-// (high, low) / 10^scale, scale 0 to 28.
+// (high, low) / 10^scale, scale 0 to 28. In a variant it fills the whole: the type stands in the first field.
 struct DECIMAL {
     static constexpr BYTE negative = 0x80;
 
-    BYTE scale;
-    BYTE sign;
-    std::uint32_t high;
-    std::uint64_t low;
+    WORD reserved = 0;
+    BYTE scale = 0;
+    BYTE sign = 0;
+    std::uint32_t high = 0;
+    std::uint64_t low = 0;
 };
 
 // Plain data: a copy shares what the original owns. `Variant` owns.
@@ -98,7 +100,7 @@ struct VARIANT {
         void* reference;
     };
 
-    DECIMAL decimal() const noexcept { return {decimalScale, decimalSign, decimalHigh, decimalLow}; }
+    DECIMAL decimal() const noexcept { return {0, decimalScale, decimalSign, decimalHigh, decimalLow}; }
     void setDecimal(const DECIMAL& value) noexcept {
         vt = VT_DECIMAL;
         decimalScale = value.scale;
@@ -107,7 +109,7 @@ struct VARIANT {
         decimalLow = value.low;
     }
 };
-static_assert(sizeof(VARIANT) == 16 && offsetof(VARIANT, ui8) == 8);
+static_assert(sizeof(VARIANT) == 16 && sizeof(DECIMAL) == 16 && offsetof(VARIANT, ui8) == 8);
 static_assert(std::is_trivially_copyable_v<VARIANT> && std::is_standard_layout_v<VARIANT>);
 
 // An optional argument that the host left out.
@@ -125,12 +127,9 @@ inline constexpr WORD noValueProperty = 0x01;  // an object is not asked for its
 inline constexpr WORD alphaBool = 0x02;        // booleans read "True" and "False" in place of -1 and 0
 }  // namespace changeFlags
 
-inline constexpr LCID localeInvariant = 0x007F;
-inline constexpr LCID localeUserDefault = 0x0400;
-
 // Converts between the plain types; halves round to even. The target keeps its value when it fails.
 HRESULT variantChangeType(VARIANT& to, const VARIANT& from, WORD flags, VARTYPE type,
-                          LCID locale = localeUserDefault) noexcept;
+                          LCID locale = userDefaultLocale) noexcept;
 
 class Variant : public VARIANT {
 public:

@@ -2,6 +2,7 @@
 
 #include <unicode/uloc.h>
 
+#include "platform/locale/value_texts.h"
 #include "platform/text/collation_order.h"
 
 namespace varnock {
@@ -70,6 +71,12 @@ LocaleRecord::LocaleRecord(icu::Locale locale) : locale_(std::move(locale)) {}
 LocaleRecord::~LocaleRecord() = default;
 const Collation& LocaleRecord::collation() const {
     return collation_.get(locale_);
+}
+const DateTexts& LocaleRecord::dateTexts() const {
+    return dateTexts_.get(locale_);
+}
+const NumberTexts& LocaleRecord::numberTexts() const {
+    return numberTexts_.get(locale_);
 }
 
 bool setUserLocale(std::string_view tag) {

@@ -26,6 +26,8 @@ private:
 };
 
 class Collation;
+class DateTexts;
+class NumberTexts;
 
 class LocaleRecord {
 public:
@@ -34,10 +36,14 @@ public:
 
     const icu::Locale& locale() const noexcept { return locale_; }
     const Collation& collation() const;
+    const DateTexts& dateTexts() const;
+    const NumberTexts& numberTexts() const;
 
 private:
     icu::Locale locale_;
     BuiltOnce<Collation> collation_;
+    BuiltOnce<DateTexts> dateTexts_;
+    BuiltOnce<NumberTexts> numberTexts_;
 };
 
 const LocaleRecord& userLocaleRecord() noexcept;

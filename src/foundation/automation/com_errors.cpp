@@ -1,0 +1,92 @@
+#include "foundation/automation/com_errors.h"
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/message_texts.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG applicationNameText = 57344;
+// The repository of custom functions is the component whose failures come here; two have numbers of their
+// own.
+constexpr ErrorNumber repositoryFailed{31937};
+constexpr ErrorNumber repositoryFailed403F3{31938};
+constexpr ErrorNumber repositoryFailed403F0{31939};
+
+HRESULT engineFailure(ErrorNumber number) {
+    return makeResult(0x80040000 | static_cast<DWORD>(number.value() + 0x200));
+}
+
+}  // namespace
+
+HRESULT raiseAutomationError(const IID& interfaceId, ErrorNumber number, TextView description) {
+    CountedPtr<IErrorInfo> info;
+    const ErrorNumber failure = guarded([&] {
+        ErrorInfoFields fields;
+        fields.interfaceId = interfaceId;
+        fields.description = description;
+        loadMessageText(applicationNameText, fields.source);
+        info = createErrorInfoObject(std::move(fields));
+    });
+    if (failure || !info) return E_OUTOFMEMORY;
+    setErrorInfo(info.get());
+    return engineFailure(number);
+}
+
+HRESULT setComErrorFromEngineError(const IID& interfaceId, ErrorNumber error) {
+    if (error == errors::memoryFull) return E_OUTOFMEMORY;
+    if (error == errors::notImplemented) return E_NOTIMPL;
+    CString message;
+    const ErrorNumber number = getErrorMessageText(ensureCurrentError(error), message);
+    return raiseAutomationError(interfaceId, number, message);
+}
+
+HRESULT setComErrorFromMessage(const IID& interfaceId, ErrorNumber message) {
+    CString text;
+    loadFormattedMessage(text, message.value());
+    return raiseAutomationError(interfaceId, message.value() & 0xFFFF, text);
+}
+
+ErrorNumber engineErrorFromHResult(HRESULT result) {
+    if (succeeded(result)) return errors::none;
+    switch (static_cast<DWORD>(result)) {
+        case 0x800403F0:
+            return repositoryFailed403F0;
+        case 0x800403F3:
+            return repositoryFailed403F3;
+        case static_cast<DWORD>(E_NOTIMPL):
+            return errors::notImplemented;
+        case static_cast<DWORD>(E_UNEXPECTED):
+            return errors::notSupported;
+        case static_cast<DWORD>(E_OUTOFMEMORY):
+            return errors::memoryFull;
+        default:
+            return repositoryFailed;
+    }
+}
+
+ErrorNumber engineErrorFromComError(HRESULT result) {
+    const ErrorNumber number = engineErrorFromHResult(result);
+    if (!number) return errors::none;
+    CString detail;
+    if (const CountedPtr<IErrorInfo> info = getErrorInfo()) {
+        Bstr description;
+        Bstr source;
+        info->GetDescription(description.out());
+        info->GetSource(source.out());
+        detail = description.string();
+        if (!detail.empty() && !source.view().empty()) detail += u" (" + source.string() + u")";
+    }
+    return setError(number, errors::none, detail);
+}
+
+HRESULT returnBstr(BSTR* out, TextView text) noexcept {
+    if (!out) return E_POINTER;
+    const BSTR copy = allocateBstr(text);
+    if (!copy) return returnHResult(E_OUTOFMEMORY);
+    *out = copy;
+    return S_OK;
+}
+
+}  // namespace varnock

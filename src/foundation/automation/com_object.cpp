@@ -1,0 +1,44 @@
+#include "foundation/automation/com_object.h"
+
+#include "foundation/errors/error_chain.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(CZCOMObject, CCmdTarget)
+
+ULONG CZCOMObject::externalAddRef() {
+    takeOwnerReference();
+    return CCmdTarget::externalAddRef();
+}
+
+void CZCOMObject::takeOwnerReference() {
+    if (heldDocument_) return;
+    heldDocument_ = getOwnerDocument();
+    if (heldDocument_) heldDocument_->externalAddRef();
+}
+
+void CZCOMObject::giveBackOwnerReference() {
+    if (OwnerDocument* document = std::exchange(heldDocument_, nullptr)) document->externalRelease();
+}
+
+void CZCOMObject::onFinalRelease() {
+    if (!deleteOnFinalRelease()) {
+        // This object's owner may go with the document, and this object with it.
+        giveBackOwnerReference();
+        return;
+    }
+    // The object may need its document to the last.
+    OwnerDocument* document = std::exchange(heldDocument_, nullptr);
+    CCmdTarget::onFinalRelease();
+    if (document) document->externalRelease();
+}
+
+void CZCOMObject::Serialize(CArchive& archive) {
+    if (serializeArchive(archive)) throwCurrentError();
+}
+
+ErrorNumber CZCOMObject::serializeArchive(CArchive&) {
+    return errors::none;
+}
+
+}  // namespace varnock

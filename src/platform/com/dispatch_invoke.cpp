@@ -1,0 +1,204 @@
+#include "platform/com/error_info.h"
+#include "platform/com/interface_description.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr std::size_t maxArguments = 16;
+
+const VARIANT& followVariantReference(const VARIANT& value) noexcept {
+    const bool leads = value.vt == (VT_BYREF | VT_VARIANT) && value.reference;
+    return leads ? *static_cast<const VARIANT*>(value.reference) : value;
+}
+
+bool isObjectType(VARTYPE type) noexcept {
+    return type == VT_DISPATCH || type == VT_UNKNOWN;
+}
+
+// Finds a host's arguments for a member's parameters and brings them to the described types.
+class ArgumentBinder {
+public:
+    ArgumentBinder(const MemberDescription& member, const DISPPARAMS& given, LCID locale)
+        : member_(member), given_(given), locale_(locale) {}
+
+    HRESULT bind(ULONG* argumentError) noexcept {
+        const std::size_t wanted = member_.parameters.size();
+        if (given_.namedCount > given_.count) return E_INVALIDARG;
+        if (given_.count > wanted) return DISP_E_BADPARAMCOUNT;
+        std::array<const VARIANT*, maxArguments> places{};
+        const ULONG positional = given_.count - given_.namedCount;
+        for (ULONG i = 0; i < positional; ++i) places[i] = &given_.arguments[given_.count - 1 - i];
+        for (ULONG i = 0; i < given_.namedCount; ++i) {
+            const DISPID id = given_.named[i];
+            const std::size_t place = id == DISPID_PROPERTYPUT ? wanted - 1 : static_cast<std::size_t>(id);
+            if (place >= wanted || places[place]) {
+                reportArgument(&given_.arguments[i], argumentError);
+                return DISP_E_PARAMNOTFOUND;
+            }
+            places[place] = &given_.arguments[i];
+        }
+        for (std::size_t i = 0; i < wanted; ++i) {
+            const HRESULT result = bindOne(i, places[i]);
+            if (failed(result)) {
+                if (places[i]) reportArgument(places[i], argumentError);
+                return result;
+            }
+        }
+        return S_OK;
+    }
+
+    VARIANT* values() noexcept { return values_.data(); }
+
+    // Hands converted values back to the host's variables.
+    void writeBack() noexcept {
+        for (std::size_t i = 0; i < member_.parameters.size(); ++i) {
+            if (targets_[i]) variantCopy(*targets_[i], owned_[i]);
+        }
+    }
+
+private:
+    void reportArgument(const VARIANT* argument, ULONG* argumentError) const noexcept {
+        if (argumentError) *argumentError = static_cast<ULONG>(argument - given_.arguments);
+    }
+
+    HRESULT bindOne(std::size_t index, const VARIANT* argument) noexcept {
+        const ParameterDescription& parameter = member_.parameters[index];
+        VARIANT& value = values_[index];
+        variantInit(value);
+        if (parameter.passing == ParameterPassing::inOut || parameter.passing == ParameterPassing::out) {
+            return bindReference(index, argument);
+        }
+        const VARTYPE type = parameter.type.type;
+        if (!argument || (isMissing(*argument) && type != VT_VARIANT)) {
+            if (parameter.passing != ParameterPassing::optional) return DISP_E_PARAMNOTOPTIONAL;
+            if (type == VT_VARIANT) {
+                value = Variant::missing().detach();
+            } else {
+                value.i4 = parameter.defaultValue;
+            }
+            return S_OK;
+        }
+        const VARIANT& source = followVariantReference(*argument);
+        if (type == VT_VARIANT || source.vt == type) {
+            value = source;
+            return isObjectType(type) ? bindObject(parameter.type, source, index) : S_OK;
+        }
+        if (isObjectType(type)) return bindObject(parameter.type, source, index);
+        const HRESULT result = variantChangeType(owned_[index], source, 0, type, locale_);
+        value = owned_[index];
+        return result;
+    }
+
+    HRESULT bindObject(const TypeDescription& type, const VARIANT& source, std::size_t index) noexcept {
+        Variant object;
+        HRESULT result = variantCopyIndirect(object, source);
+        if (failed(result)) return result;
+        VARIANT& value = values_[index];
+        value.reference = nullptr;
+        if (object.vt == VT_EMPTY) return S_OK;
+        if (!isObjectType(object.vt)) return DISP_E_TYPEMISMATCH;
+        if (!object.unknown) return S_OK;
+        const IID& wanted = type.interface             ? *type.interface->id
+                            : type.type == VT_DISPATCH ? IDispatch::iid
+                                                       : IUnknown::iid;
+        void* found = nullptr;
+        result = object.unknown->QueryInterface(wanted, &found);
+        if (failed(result)) return DISP_E_TYPEMISMATCH;
+        owned_[index].vt = VT_UNKNOWN;
+        owned_[index].unknown = static_cast<IUnknown*>(found);
+        value.reference = found;
+        return S_OK;
+    }
+
+    // The member gets the host's own variable where that has the right type, else a converted copy.
+    HRESULT bindReference(std::size_t index, const VARIANT* argument) noexcept {
+        const ParameterDescription& parameter = member_.parameters[index];
+        const VARTYPE type = parameter.type.type;
+        VARIANT& value = values_[index];
+        if (argument && argument->vt == (VT_BYREF | type) && argument->reference) {
+            value.reference = argument->reference;
+            return S_OK;
+        }
+        Variant& own = owned_[index];
+        if (argument && parameter.passing == ParameterPassing::inOut) {
+            const HRESULT result =
+                type == VT_VARIANT
+                    ? variantCopy(own, *argument)
+                    : variantChangeType(own, followVariantReference(*argument), 0, type, locale_);
+            if (failed(result)) return result;
+        }
+        if (argument && argument->vt == (VT_BYREF | VT_VARIANT)) {
+            targets_[index] = static_cast<VARIANT*>(argument->reference);
+        }
+        if (type == VT_VARIANT) {
+            value.reference = static_cast<VARIANT*>(&own);
+        } else {
+            own.vt = type;
+            value.reference = &own.ui8;
+        }
+        return S_OK;
+    }
+
+    const MemberDescription& member_;
+    const DISPPARAMS& given_;
+    LCID locale_;
+    // One more for the result's address.
+    std::array<VARIANT, maxArguments + 1> values_;
+    std::array<Variant, maxArguments> owned_;
+    std::array<VARIANT*, maxArguments> targets_{};
+};
+
+void fillException(IErrorInfo& info, HRESULT failure, EXCEPINFO& exception) noexcept {
+    exception = {};
+    info.GetSource(&exception.source);
+    info.GetDescription(&exception.description);
+    info.GetHelpFile(&exception.helpFile);
+    info.GetHelpContext(&exception.helpContext);
+    exception.result = failure;
+}
+
+}  // namespace
+
+HRESULT dispatchInvoke(const InterfaceDescription& interface, IUnknown* object, DISPID id, LCID locale,
+                       WORD flags, const DISPPARAMS& arguments, VARIANT* result, EXCEPINFO* exception,
+                       ULONG* argumentError) noexcept {
+    const MemberDescription* member = interface.find(id, flags);
+    if (!member || !member->call) return DISP_E_MEMBERNOTFOUND;
+
+    // "report.Sections(1)": the getter takes no argument, so it is meant for the collection that it answers.
+    const bool forDefaultMember = member->kind == DISPATCH_PROPERTYGET && member->parameters.empty() &&
+                                  arguments.count && isObjectType(member->result.type);
+    const DISPPARAMS none;
+    ArgumentBinder binder(*member, forDefaultMember ? none : arguments, locale);
+    HRESULT status = binder.bind(argumentError);
+    if (failed(status)) return status;
+
+    Variant answer;
+    if (member->result.type != VT_EMPTY) {
+        const bool isVariant = member->result.type == VT_VARIANT;
+        if (!isVariant) answer.vt = member->result.type;
+        binder.values()[member->parameters.size()].reference =
+            isVariant ? static_cast<void*>(&answer) : &answer.ui8;
+    }
+    setErrorInfo(nullptr);
+    status = member->call(object, binder.values());
+    if (failed(status)) {
+        const CountedPtr<IErrorInfo> info = getErrorInfo();
+        if (!info) return status;
+        if (exception) fillException(*info, status, *exception);
+        return DISP_E_EXCEPTION;
+    }
+    binder.writeBack();
+    if (forDefaultMember) {
+        const CountedPtr<IDispatch> target = queryInterface<IDispatch>(answer.unknown);
+        if (!target) return DISP_E_BADPARAMCOUNT;
+        DISPPARAMS rest = arguments;
+        return target->Invoke(DISPID_VALUE, IID(), locale, flags, &rest, result, exception, argumentError);
+    }
+    // The host's variable is written, never read: it may hold anything before.
+    if (result) *result = answer.detach();
+    return S_OK;
+}
+
+}  // namespace varnock
