@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/files/disk_file.h"
+#include "platform/files/memory_file.h"
 
 namespace varnock {
 
@@ -19,6 +20,20 @@ public:
 
 private:
     mutable CMemFile file_;
+};
+
+// Over a movable memory block, such as pictures travel in.
+class CZGlobalMemoryFile : public CZFileImpl {
+public:
+    void attach(GlobalBlockPtr block, bool canGrow) { file_.attach(std::move(block), canGrow); }
+    // None when nothing was written or attached.
+    GlobalBlockPtr detach() { return file_.detach(); }
+
+    CFile& getFile() const override { return file_; }
+    bool isOpen() const override { return true; }
+
+private:
+    mutable CSharedFile file_;
 };
 
 }  // namespace varnock

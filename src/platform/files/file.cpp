@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "platform/files/native_path.h"
+#include "platform/files/share_locks.h"
 
 namespace varnock {
 
@@ -15,7 +16,7 @@ namespace {
 constexpr DWORD accessMask = 0x3;
 
 int openFlags(DWORD mode) {
-    int flags = O_CLOEXEC;
+    int flags = 0;
     switch (mode & accessMask) {
         case CFile::modeWrite:
             flags |= O_WRONLY;
@@ -27,7 +28,7 @@ int openFlags(DWORD mode) {
         default:
             flags |= mode & CFile::modeCreate ? O_RDWR : O_RDONLY;
     }
-    if (mode & CFile::modeCreate) flags |= O_CREAT;
+    if (mode & CFile::modeCreate) flags |= O_CREAT | (mode & CFile::modeNoTruncate ? 0 : O_TRUNC);
     return flags;
 }
 
@@ -50,30 +51,26 @@ void CFile::fail() const {
 }
 
 CFileException::Cause CFile::open(TextView path, DWORD mode) {
-    constexpr mode_t permissions = 0666;
-    const int descriptor = ::open(nativePath(path).c_str(), openFlags(mode), permissions);
-    if (descriptor < 0) return CFileException::causeFromErrno(errno, path);
-    const CFileException::Cause cause = adopt(descriptor, path, mode);
-    if (cause != CFileException::Cause::none) {
-        ::close(descriptor);
-        return cause;
-    }
-    // Emptied only now, when it is certain that no other open forbids it.
-    if ((mode & modeCreate) && !(mode & modeNoTruncate) && ::ftruncate(descriptor, 0) != 0) {
-        const int error = errno;
-        // Devices have no length.
-        if (error != EINVAL) {
-            abort();
-            return CFileException::causeFromErrno(error, path);
-        }
-    }
-    return CFileException::Cause::none;
+    ShareMode share = ShareMode::fromOpenMode(mode);
+    share.writes |= (mode & modeCreate) != 0;
+    const OpenedFile opened = openShared(nativePath(path), openFlags(mode), share);
+    if (opened.error != 0) return CFileException::causeFromErrno(opened.error, path);
+    return takeOver(opened.descriptor, path);
 }
 
-CFileException::Cause CFile::adopt(int descriptor, TextView path, DWORD) {
+CFileException::Cause CFile::adopt(int descriptor, TextView path, DWORD mode) {
+    const int error = holdShareMode(descriptor, ShareMode::fromOpenMode(mode));
+    if (error == 0) return takeOver(descriptor, path);
+    ::close(descriptor);
+    return CFileException::causeFromErrno(error, path);
+}
+
+CFileException::Cause CFile::takeOver(int descriptor, TextView path) {
     struct stat status;
-    if (::fstat(descriptor, &status) != 0) return CFileException::causeFromErrno(errno, path);
-    if (S_ISDIR(status.st_mode)) return CFileException::Cause::accessDenied;
+    if (::fstat(descriptor, &status) == 0 && S_ISDIR(status.st_mode)) {
+        ::close(descriptor);
+        return CFileException::Cause::accessDenied;
+    }
     abort();
     descriptor_ = descriptor;
     path_ = path;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
 #include "platform/objects/exceptions.h"
 #include "platform/objects/object.h"
@@ -33,7 +32,8 @@ class CFile : public CObject {
 
     // Answers the cause of a failure, Cause::none when the file is open.
     CFileException::Cause open(TextView path, DWORD mode);
-    // Takes over a descriptor that is already open, with the share mode that `mode` names.
+    // Takes over a descriptor that is already open, with the share mode that `mode` names; after a failure it
+    // is closed.
     CFileException::Cause adopt(int descriptor, TextView path, DWORD mode);
     bool isOpen() const noexcept { return descriptor_ >= 0; }
     const CString& path() const noexcept { return path_; }
@@ -52,6 +52,7 @@ class CFile : public CObject {
     virtual void abort() noexcept;
 
 private:
+    CFileException::Cause takeOver(int descriptor, TextView path);
     int checkedDescriptor() const;
     [[noreturn]] void fail() const;
 
@@ -84,35 +85,6 @@ private:
     IStream& checkedStream() const;
 
     CountedPtr<IStream> stream_;
-};
-
-// A file in memory, over its own growing block or over a caller's fixed one.
-class CMemFile : public CFile {
-    VARNOCK_RUNTIME_CLASS(CMemFile)
-
-    // With a growth step of 0 the file can't grow; otherwise it grows as it must.
-    explicit CMemFile(std::uint32_t growBy = 1024) : canGrow_(growBy != 0) {}
-
-    // Lays the caller's content under the file.
-    void attach(std::vector<BYTE> content, std::uint32_t growBy);
-    std::vector<BYTE> detach();
-
-    std::uint32_t read(void* buffer, std::uint32_t count) override;
-    void write(const void* buffer, std::uint32_t count) override;
-    std::uint32_t seek(std::int64_t offset, Origin origin) override;
-    std::uint32_t position() override { return position_; }
-    std::uint32_t length() override { return static_cast<std::uint32_t>(content_.size()); }
-    void setLength(std::uint32_t length) override;
-    void flush() override {}
-    void close() override {}
-    void abort() noexcept override {}
-
-private:
-    void resize(std::uint64_t length);
-
-    std::vector<BYTE> content_;
-    std::uint32_t position_ = 0;
-    bool canGrow_;
 };
 
 }  // namespace varnock

@@ -1,5 +1,7 @@
 #include "platform/files/native_path.h"
 
+#include <algorithm>
+
 #include "platform/text/code_page.h"
 
 namespace varnock {

@@ -2,11 +2,13 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <type_traits>
 #include <unordered_map>
 #include <vector>
 
 #include "platform/files/file.h"
+#include "platform/objects/loaded_objects.h"
 
 namespace varnock {
 
@@ -20,6 +22,7 @@ public:
 
     // The file outlives the archive.
     CArchive(CFile& file, Mode mode, std::uint32_t bufferSize = 4096);
+    // Writes what is left, or gives up silently: `close` tells whether it arrived.
     virtual ~CArchive();
     CArchive(const CArchive&) = delete;
     CArchive& operator=(const CArchive&) = delete;
@@ -33,42 +36,51 @@ public:
     void read(void* buffer, std::uint32_t count);
     void write(const void* buffer, std::uint32_t count);
     template <class T>
-        requires std::is_arithmetic_v<T>
-    T readValue() {
+    requires std::is_arithmetic_v<T> T readValue() {
         T value;
         read(&value, sizeof value);
         return value;
     }
     template <class T>
-        requires std::is_arithmetic_v<T>
-    void writeValue(T value) {
-        write(&value, sizeof value);
-    }
+    requires std::is_arithmetic_v<T>
+    void writeValue(T value) { write(&value, sizeof value); }
     CString readString();
     void writeString(TextView text);
+    // The number of elements of a list of the class library's own.
+    DWORD readCount();
+    void writeCount(DWORD count);
 
-    // The next object, or none. An object of another class than the wanted one raises badClass. Objects
-    // that occur again in the archive are answered again, so the caller settles who owns them.
+    // The next object, or none. An object of another class than the wanted one raises badClass. An object
+    // that occurs again is answered again.
     CObject* ReadObject(const CRuntimeClass* wanted);
     void WriteObject(const CObject* object);
+
+    // Who deletes the objects that were read: the archive does, until it is told that an object has an owner
+    // now. False when the object has one already, or several counted uses where one owner was asked for.
+    bool giveObject(const CObject* object, ObjectOwner owner) { return loaded_.give(object, owner); }
+    // What nobody took, though others may point to it: keep it for as long as them.
+    virtual std::vector<std::unique_ptr<CObject>> takeOrphans() { return loaded_.takeOrphans(); }
 
     void flush();
     void close();
 
 private:
-    struct Reference {
-        const CRuntimeClass* record = nullptr;
-        CObject* object = nullptr;
-    };
-
-    const CRuntimeClass& readClass(DWORD tag);
+    // None before the mark of a wide text, whose own length follows it.
+    std::optional<DWORD> readTextLength();
+    CString readWideText(DWORD length);
+    CString readNarrowText(DWORD length);
+    const CRuntimeClass& readNewClass();
+    void writeTag(DWORD number, DWORD classBit);
+    void require(Mode mode) const;
 
     CFile& file_;
     Mode mode_;
+    bool closed_ = false;
     std::vector<BYTE> buffer_;
     std::uint32_t next_ = 0;
     std::uint32_t end_ = 0;
-    std::vector<Reference> loaded_;
+    LoadedObjects loaded_;
+    // The numbers of the classes and objects that were written.
     std::unordered_map<const void*, DWORD> stored_;
     int depth_ = 0;
 };

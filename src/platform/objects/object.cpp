@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "platform/memory/heap.h"
+#include "platform/objects/loaded_objects.h"
 
 namespace varnock {
 
@@ -22,7 +23,8 @@ StoredClasses& storedClasses() {
 
 }  // namespace
 
-const CRuntimeClass CObject::runtimeClass{"CObject", sizeof(CObject), CRuntimeClass::notStored, nullptr, nullptr};
+const CRuntimeClass CObject::runtimeClass{"CObject", sizeof(CObject), CRuntimeClass::notStored, nullptr,
+                                          nullptr};
 
 void CObject::Serialize(CArchive&) {}
 
@@ -31,6 +33,7 @@ void* CObject::operator new(std::size_t size) {
 }
 
 void CObject::operator delete(void* block) noexcept {
+    LoadedObjects::noteFreed(block);
     heapFree(block);
 }
 

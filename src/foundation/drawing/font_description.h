@@ -1,0 +1,37 @@
+// What a text asks of its font; each group of values may be left open.
+#pragma once
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+// Bits of FontDescription::mask.
+namespace fontGroup {
+inline constexpr DWORD weight = 0x1;
+inline constexpr DWORD italic = 0x2;
+inline constexpr DWORD underline = 0x4;
+inline constexpr DWORD strikeout = 0x8;
+inline constexpr DWORD face = 0x20000000;
+inline constexpr DWORD size = 0x80000000;
+inline constexpr DWORD all = face | size | italic | underline | strikeout | weight;
+}  // namespace fontGroup
+
+struct FontDescription {
+    DWORD mask = 0;  // the groups that are set
+    CString faceName;
+    DWORD pitchAndFamily = 0;  // of the low byte: the family above, the pitch below
+    DWORD faceValue = 0;       // goes with the face; only the font cache knows its meaning
+    DWORD size = 0;            // twips
+    DWORD effects = 0;         // the bits of italic, underline and strikeout
+    DWORD weight = 0;
+
+    friend bool operator==(const FontDescription&, const FontDescription&) = default;
+};
+
+inline bool fontDescriptionEquals(const FontDescription& a, const FontDescription& b) {
+    return a == b;
+}
+// The target takes over the groups that the source sets.
+void mergeFontDescription(FontDescription& target, const FontDescription& source);
+
+}  // namespace varnock

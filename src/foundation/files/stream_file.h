@@ -1,0 +1,36 @@
+// Files over a stream of a compound file.
+#pragma once
+
+#include "foundation/files/disk_file.h"
+
+namespace varnock {
+
+class CZOleStreamFile : public CZFileImpl {
+    VARNOCK_RUNTIME_CLASS(CZOleStreamFile)
+
+    explicit CZOleStreamFile(CountedPtr<IStream> stream = {}) : file_(std::move(stream)) {}
+
+    ErrorNumber openStream(IStorage& storage, TextView name, DWORD mode);
+    ErrorNumber createStream(IStorage& storage, TextView name, DWORD mode);
+    IStream* getStream() const noexcept { return file_.stream(); }
+
+    // From this stream's position to the target's.
+    ErrorNumber copyTo(CZOleStreamFile& target, std::uint64_t count, std::uint64_t& read,
+                       std::uint64_t& written);
+    ErrorNumber copyAllTo(CZOleStreamFile& target);
+
+    // Another position on the same data; the mode is not used.
+    ErrorNumber duplicate(std::unique_ptr<CZFileBase>& out, DWORD mode) override;
+    CFile& getFile() const override { return file_; }
+    bool isOpen() const override { return file_.stream() != nullptr; }
+
+private:
+    mutable COleStreamFile file_;
+};
+
+// The error number that a storage's result stands for.
+ErrorNumber storageErrorToCode(HRESULT result);
+// False when the stream can't tell its name.
+bool getStreamName(IStream* stream, CString& name);
+
+}  // namespace varnock

@@ -1,0 +1,175 @@
+// The old archive form of a class, listed once. It is only read:
+//
+//     ErrorNumber RDLineObject::loadArchive(CArchive& archive) {
+//         ArchiveFields fields(archive, RDDrawingObject::loadArchive(archive));
+//         const WORD version = fields.version(0x0501);
+//         fields.int16(style_);         // a short or a 16-bit BOOL, whatever the member's type
+//         fields.rect(area_);
+//         fields.object(formula_);      // std::unique_ptr or CountedPtr: this object is an owner
+//         fields.reference(section_);   // plain pointer: somebody else is
+//         fields.skip16();
+//         if (version > 0x0500) fields.string(name_);
+//         return fields.error();
+//     }
+//
+// The first error sticks: later fields keep their values, and `error` answers it.
+#pragma once
+
+#include "foundation/containers/pointer_array.h"
+#include "foundation/containers/value_arrays.h"
+#include "foundation/objects/archive_values.h"
+#include "foundation/objects/side_archives.h"
+#include "foundation/objects/stored_value.h"
+
+namespace varnock {
+
+class ArchiveFields {
+public:
+    static constexpr WORD firstVersion = 0x0500;
+
+    // Takes the result of reading the base class. An archive that is being written is not supported.
+    explicit ArchiveFields(CArchive& archive, ErrorNumber base = errors::none)
+        : archive_(archive), error_(archive.isLoading() ? base : errors::notSupported) {}
+
+    ErrorNumber error() const noexcept { return error_; }
+    void fail(ErrorNumber error) {
+        if (!error_) error_ = error;
+    }
+
+    // The version word that each class of a hierarchy has; others than the given ones are refused.
+    WORD version(WORD newest = firstVersion, WORD oldest = firstVersion) {
+        WORD stored = 0;
+        int16(stored);
+        if (stored < oldest || stored > newest) fail(errors::wrongVersion);
+        return stored;
+    }
+
+    // Integers, enumerations and booleans of any width, from the width that the method names.
+    template <class T>
+    void int8(T& value) {
+        number<BYTE>(value);
+    }
+    template <class T>
+    void int16(T& value) {
+        number<WORD>(value);
+    }
+    template <class T>
+    void int32(T& value) {
+        number<DWORD>(value);
+    }
+    template <class T>
+    void int64(T& value) {
+        number<std::uint64_t>(value);
+    }
+    void float64(double& value) { number<double>(value); }
+    void skip16() { skip<WORD>(); }
+    void skip32() { skip<DWORD>(); }
+
+    void string(CString& text) {
+        read([&] { text = archive_.readString(); });
+    }
+    // Behind a flag that says when it is missing; the member then keeps its text.
+    void optionalString(CString& text) {
+        bool missing = true;
+        int16(missing);
+        if (!missing) string(text);
+    }
+    void strings(CZStringArray& texts) {
+        texts.removeAll();
+        list([&] { texts.add(archive_.readString()); });
+    }
+    // Points and sizes.
+    template <class T>
+    void pair(T& first, T& second) {
+        int32(first);
+        int32(second);
+    }
+    void rect(RECT& rectangle) {
+        pair(rectangle.left, rectangle.top);
+        pair(rectangle.right, rectangle.bottom);
+    }
+
+    // An object of the member's class, or none.
+    template <class Owner>
+    void object(Owner& owner) {
+        run([&] { return archiveReadObjectSafe(archive_, owner); });
+    }
+    template <class T>
+    void reference(T*& object) {
+        run([&] { return archiveReadObjectSafe(archive_, object); });
+    }
+    // Other objects may still refer to it.
+    void skipObject() {
+        read([&] { archive_.ReadObject(nullptr); });
+    }
+    // A 32-bit count and the objects, into a vector of owners. What was read before an error stays.
+    template <class Owner>
+    void objects(std::vector<Owner>& owners) {
+        owners.clear();
+        list([&] {
+            Owner owner;
+            object(owner);
+            if (!error_) owners.push_back(std::move(owner));
+        });
+    }
+    template <class T>
+    void references(CZTypedPtrArray<T>& objects) {
+        objects.removeAll();
+        list([&] {
+            T* object = nullptr;
+            reference(object);
+            if (!error_) objects.add(object);
+        });
+    }
+
+    // A member with an archive form of its own.
+    template <class T>
+    void part(T& member) {
+        run([&] { return member.loadArchive(archive_); });
+    }
+    // What has no description: the function reads from the archive itself and answers an error number.
+    template <class Read>
+    void custom(Read&& read) {
+        run([&] { return read(archive_); });
+    }
+    // Fields that later versions put beside the archive, where the file has them:
+    // `fields.side(1282, [&](ArchiveFields& more) { more.int16(limit_); });`
+    template <class Read>
+    void side(WORD id, Read&& read) {
+        if (error_) return;
+        CArchive* beside = sideArchive(archive_, id);
+        if (!beside) return;
+        ArchiveFields more(*beside);
+        read(more);
+        fail(more.error());
+    }
+
+private:
+    template <class Operation>
+    void run(Operation&& operation) {
+        if (!error_) error_ = operation();
+    }
+    template <class Operation>
+    void read(Operation&& operation) {
+        if (!error_) error_ = guarded(operation);
+    }
+    template <class Stored, class T>
+    void number(T& value) {
+        read([&] { value = fromStored<T>(archive_.readValue<Stored>()); });
+    }
+    template <class Stored>
+    void skip() {
+        read([&] { archive_.readValue<Stored>(); });
+    }
+    template <class Element>
+    void list(Element&& element) {
+        DWORD count = 0;
+        int32(count);
+        for (; count > 0 && !error_; --count) read(element);
+    }
+
+    CArchive& archive_;
+    ErrorNumber error_;
+};
+
+}  // namespace varnock

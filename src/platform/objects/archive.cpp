@@ -1,0 +1,262 @@
+#include "platform/objects/archive.h"
+
+#include <algorithm>
+
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace {
+
+using Cause = CArchiveException::Cause;
+
+// How a file refers to classes and objects.
+constexpr WORD noObject = 0;
+constexpr WORD newClass = 0xFFFF;
+constexpr WORD wideNumber = 0x7FFF;  // a double word follows
+constexpr WORD classBit = 0x8000;
+constexpr DWORD wideClassBit = 0x80000000;
+
+// How a text's length is stored.
+constexpr BYTE wordLength = 0xFF;
+constexpr WORD wideTextMark = 0xFFFE;
+constexpr WORD doubleWordLength = 0xFFFF;
+
+constexpr DWORD longestClassName = 255;
+constexpr std::uint32_t smallestBuffer = 128;
+// Objects hold objects. Good files stay far below this depth, and a thread's stack lasts for it.
+constexpr int deepestObject = 256;
+// Texts up to this length get their room at once; the room of others grows as their characters arrive.
+constexpr DWORD trustedLength = 0x8000;
+
+class Level {
+public:
+    explicit Level(int& depth) : depth_(depth) {
+        if (depth_ == deepestObject) throw CArchiveException(Cause::generic);
+        ++depth_;
+    }
+    ~Level() { --depth_; }
+
+private:
+    int& depth_;
+};
+
+// Reads `length` characters into a new text of the given kind.
+template <class Text, class Character, class Read>
+Text readCharacters(DWORD length, Read&& read) {
+    Text text;
+    std::vector<Character> part(std::min(length, trustedLength));
+    while (length > 0) {
+        const DWORD count = std::min(length, trustedLength);
+        read(part.data(), static_cast<std::uint32_t>(count * sizeof(Character)));
+        text.append(std::basic_string_view<Character>(part.data(), count));
+        length -= count;
+    }
+    return text;
+}
+
+}  // namespace
+
+CArchive::CArchive(CFile& file, Mode mode, std::uint32_t bufferSize)
+    : file_(file), mode_(mode), buffer_(std::max(bufferSize, smallestBuffer)) {}
+
+CArchive::~CArchive() {
+    if (closed_) return;
+    try {
+        flush();
+    } catch (...) {
+        // `close` is there for those who want to know.
+    }
+}
+
+void CArchive::require(Mode mode) const {
+    if (mode_ != mode) throw CArchiveException(mode == Mode::load ? Cause::writeOnly : Cause::readOnly);
+}
+
+void CArchive::read(void* buffer, std::uint32_t count) {
+    require(Mode::load);
+    auto* to = static_cast<BYTE*>(buffer);
+    while (true) {
+        const std::uint32_t part = std::min(count, end_ - next_);
+        std::copy_n(buffer_.data() + next_, part, to);
+        next_ += part;
+        to += part;
+        count -= part;
+        if (count == 0) return;
+        if (count >= buffer_.size()) {
+            if (file_.read(to, count) < count) throw CArchiveException(Cause::endOfFile);
+            return;
+        }
+        next_ = end_ = 0;
+        end_ = file_.read(buffer_.data(), static_cast<std::uint32_t>(buffer_.size()));
+        if (end_ == 0) throw CArchiveException(Cause::endOfFile);
+    }
+}
+
+void CArchive::write(const void* buffer, std::uint32_t count) {
+    require(Mode::store);
+    if (count > buffer_.size() - next_) flush();
+    if (count >= buffer_.size()) {
+        file_.write(buffer, count);
+        return;
+    }
+    std::copy_n(static_cast<const BYTE*>(buffer), count, buffer_.data() + next_);
+    next_ += count;
+}
+
+void CArchive::flush() {
+    if (isLoading()) {
+        // Whoever reads the file next goes on where the archive stands.
+        if (next_ < end_) file_.seek(-static_cast<std::int64_t>(end_ - next_), CFile::Origin::current);
+        next_ = end_ = 0;
+    } else if (next_ > 0) {
+        file_.write(buffer_.data(), std::exchange(next_, 0));
+    }
+}
+
+void CArchive::close() {
+    closed_ = true;
+    flush();
+}
+
+std::optional<DWORD> CArchive::readTextLength() {
+    const auto shortest = readValue<BYTE>();
+    if (shortest != wordLength) return shortest;
+    const auto word = readValue<WORD>();
+    if (word == wideTextMark) return std::nullopt;
+    return word == doubleWordLength ? readValue<DWORD>() : word;
+}
+
+CString CArchive::readString() {
+    if (const auto length = readTextLength()) return readNarrowText(*length);
+    const auto length = readTextLength();
+    if (!length) throw CArchiveException(Cause::generic);
+    return readWideText(*length);
+}
+
+CString CArchive::readWideText(DWORD length) {
+    if (length > trustedLength) {
+        return readCharacters<CString, char16_t>(length, [this](void* to, auto count) { read(to, count); });
+    }
+    CString text;
+    if (length > 0) read(text.writable(static_cast<LONG>(length)), length * sizeof(char16_t));
+    return text;
+}
+
+CString CArchive::readNarrowText(DWORD length) {
+    return toWideString(
+        readCharacters<std::string, char>(length, [this](void* to, auto count) { read(to, count); }));
+}
+
+void CArchive::writeString(TextView text) {
+    writeValue<BYTE>(wordLength);
+    writeValue<WORD>(wideTextMark);
+    const auto length = static_cast<DWORD>(text.size());
+    if (length < wordLength) {
+        writeValue(static_cast<BYTE>(length));
+    } else {
+        writeValue<BYTE>(wordLength);
+        if (length < wideTextMark) {
+            writeValue(static_cast<WORD>(length));
+        } else {
+            writeValue<WORD>(doubleWordLength);
+            writeValue(length);
+        }
+    }
+    write(text.data(), length * sizeof(char16_t));
+}
+
+DWORD CArchive::readCount() {
+    const auto count = readValue<WORD>();
+    return count == 0xFFFF ? readValue<DWORD>() : count;
+}
+
+void CArchive::writeCount(DWORD count) {
+    if (count < 0xFFFF) {
+        writeValue(static_cast<WORD>(count));
+    } else {
+        writeValue<WORD>(0xFFFF);
+        writeValue(count);
+    }
+}
+
+const CRuntimeClass& CArchive::readNewClass() {
+    const auto schema = readValue<WORD>();
+    const auto length = readValue<WORD>();
+    if (length > longestClassName) throw CArchiveException(Cause::badClass);
+    char name[longestClassName];
+    read(name, length);
+    const CRuntimeClass* record = CRuntimeClass::find({name, length});
+    if (!record) throw CArchiveException(Cause::badClass);
+    if (record->schema != schema) throw CArchiveException(Cause::badSchema);
+    loaded_.addClass(*record);
+    return *record;
+}
+
+CObject* CArchive::ReadObject(const CRuntimeClass* wanted) {
+    const auto tag = readValue<WORD>();
+    if (tag == noObject) return nullptr;
+
+    const CRuntimeClass* record;
+    if (tag == newClass) {
+        record = &readNewClass();
+    } else {
+        const DWORD reference =
+            tag == wideNumber ? readValue<DWORD>() : (tag & wideNumber) | (tag & classBit ? wideClassBit : 0);
+        const DWORD number = reference & ~wideClassBit;
+        if (!(reference & wideClassBit)) {
+            CObject* object = loaded_.objectAt(number);
+            if (!object) throw CArchiveException(Cause::badIndex);
+            if (wanted && !object->isKindOf(*wanted)) throw CArchiveException(Cause::badClass);
+            return object;
+        }
+        record = loaded_.classAt(number);
+        if (!record) throw CArchiveException(Cause::badIndex);
+    }
+    if (wanted && !record->isDerivedFrom(*wanted)) throw CArchiveException(Cause::badClass);
+
+    const Level level(depth_);
+    // The object has its number before its contents are read, since these may refer to it.
+    std::unique_ptr<CObject> created(record->create());
+    CObject* object = created.get();
+    const DWORD number = loaded_.addObject(std::move(created));
+    object->Serialize(*this);
+    loaded_.finish(number);
+    return object;
+}
+
+void CArchive::writeTag(DWORD number, DWORD bit) {
+    if (number < wideNumber) {
+        writeValue(static_cast<WORD>(number | (bit ? classBit : 0)));
+    } else {
+        writeValue<WORD>(wideNumber);
+        writeValue(number | bit);
+    }
+}
+
+void CArchive::WriteObject(const CObject* object) {
+    if (!object) {
+        writeValue<WORD>(noObject);
+        return;
+    }
+    if (const auto known = stored_.find(object); known != stored_.end()) {
+        writeTag(known->second, 0);
+        return;
+    }
+    const CRuntimeClass& record = object->GetRuntimeClass();
+    if (!record.create) throw CNotSupportedException();
+    if (const auto known = stored_.find(&record); known != stored_.end()) {
+        writeTag(known->second, wideClassBit);
+    } else {
+        const std::string_view name = record.name;
+        writeValue<WORD>(newClass);
+        writeValue(record.schema);
+        writeValue(static_cast<WORD>(name.size()));
+        write(name.data(), static_cast<std::uint32_t>(name.size()));
+        stored_.emplace(&record, static_cast<DWORD>(stored_.size()) + 1);
+    }
+    stored_.emplace(object, static_cast<DWORD>(stored_.size()) + 1);
+    const_cast<CObject*>(object)->Serialize(*this);
+}
+
+}  // namespace varnock
