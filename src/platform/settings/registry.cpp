@@ -32,6 +32,10 @@ std::optional<DWORD> number(TextView key, TextView name) {
     return valueOfType<DWORD>(key, name);
 }
 
+std::string commonFilesFolder() {
+    return settings().narrowText(productKey, u"CommonFiles").value_or(std::string());
+}
+
 void setFile(TextView path) {
     settings().setPath(nativePath(path));
 }

@@ -18,6 +18,9 @@ std::optional<Value> value(TextView key, TextView name);
 std::optional<CString> text(TextView key, TextView name);
 std::optional<DWORD> number(TextView key, TextView name);
 
+// The product's "CommonFiles" folder as a native path, or empty.
+std::string commonFilesFolder();
+
 // The file that holds the values; empty brings the machine's own back.
 void setFile(TextView path);
 

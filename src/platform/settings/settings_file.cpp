@@ -73,33 +73,21 @@ std::string unquote(std::string_view& text) {
     return result;
 }
 
-std::string written(const CString& name) {
-    std::string text = toUtf8(name);
+std::string written(const std::string& text) {
     const bool isPlain = text.find_first_of("=\"[];\r\n") == std::string::npos && trim(text) == text;
     return isPlain ? text : quote(text);
 }
 
 // A name up to the closing character, which is taken off with it; none without that character.
-std::optional<CString> takeName(std::string_view& line, char closing) {
+std::optional<std::string> takeName(std::string_view& line, char closing) {
     std::string quoted;
     const bool isQuoted = line.starts_with('"');
     if (isQuoted) quoted = unquote(line);
     const std::size_t end = line.find(closing);
     if (end == std::string_view::npos) return {};
-    const std::string_view name = isQuoted ? std::string_view(quoted) : trim(line.substr(0, end));
+    if (!isQuoted) quoted = trim(line.substr(0, end));
     line.remove_prefix(end + 1);
-    return fromUtf8(name);
-}
-
-SettingsFile::Value parseValue(std::string_view text) {
-    if (text.starts_with('"')) return fromUtf8(unquote(text));
-    const bool isHexadecimal = text.starts_with("0x");
-    const char* first = text.data() + (isHexadecimal ? 2 : 0);
-    const char* end = text.data() + text.size();
-    DWORD number = 0;
-    const auto parsed = std::from_chars(first, end, number, isHexadecimal ? 16 : 10);
-    if (parsed.ec == std::errc() && parsed.ptr == end) return number;
-    return fromUtf8(text);
+    return quoted;
 }
 
 // Writers take turns over a file beside the settings, since the settings file itself is replaced.
@@ -122,6 +110,16 @@ private:
 
 }  // namespace
 
+std::u16string foldName(std::string_view name) {
+    std::u16string wide(name.size(), u'\0');
+    int32_t length = 0;
+    UErrorCode status = U_ZERO_ERROR;
+    u_strFromUTF8WithSub(wide.data(), static_cast<int32_t>(wide.size()), &length, name.data(),
+                         static_cast<int32_t>(name.size()), 0xFFFD, nullptr, &status);
+    wide.resize(U_SUCCESS(status) ? static_cast<std::size_t>(length) : 0);
+    return foldName(wide);
+}
+
 std::u16string foldName(TextView name) {
     // Folding makes a unit three at most.
     std::u16string folded(name.size() * 3, u'\0');
@@ -140,6 +138,19 @@ void SettingsFile::setPath(std::string path) {
 }
 
 std::optional<SettingsFile::Value> SettingsFile::value(TextView section, TextView name) {
+    const std::optional<StoredValue> found = storedValue(section, name);
+    if (!found) return {};
+    if (const auto* text = std::get_if<std::string>(&*found)) return fromUtf8(*text);
+    return std::get<DWORD>(*found);
+}
+
+std::optional<std::string> SettingsFile::narrowText(TextView section, TextView name) {
+    const std::optional<StoredValue> found = storedValue(section, name);
+    const auto* text = found ? std::get_if<std::string>(&*found) : nullptr;
+    return text ? std::optional(*text) : std::nullopt;
+}
+
+std::optional<SettingsFile::StoredValue> SettingsFile::storedValue(TextView section, TextView name) {
     const std::lock_guard hold(lock_);
     refresh();
     const auto inSections = sections_.find(foldName(section));
@@ -161,8 +172,10 @@ bool SettingsFile::write(TextView section, std::optional<TextView> name, const s
     if (!name) {
         sections_.erase(foldName(section));
     } else if (value) {
-        auto& entry = sections_.try_emplace(foldName(section), section, Section()).first->second;
-        entry.content.insert_or_assign(foldName(*name), Named<Value>{*name, *value});
+        auto& entry = sections_.try_emplace(foldName(section), toUtf8(section), Section()).first->second;
+        const auto* text = std::get_if<CString>(&*value);
+        const StoredValue stored = text ? StoredValue(toUtf8(*text)) : std::get<DWORD>(*value);
+        entry.content.insert_or_assign(foldName(*name), Named<StoredValue>{toUtf8(*name), stored});
     } else if (const auto found = sections_.find(foldName(section)); found != sections_.end()) {
         found->second.content.erase(foldName(*name));
     }
@@ -170,6 +183,17 @@ bool SettingsFile::write(TextView section, std::optional<TextView> name, const s
     // The next reader takes what really stands in the file.
     version_ = {};
     return saved;
+}
+
+SettingsFile::StoredValue SettingsFile::parseValue(std::string_view text) {
+    if (text.starts_with('"')) return unquote(text);
+    const bool isHexadecimal = text.starts_with("0x");
+    const char* first = text.data() + (isHexadecimal ? 2 : 0);
+    const char* end = text.data() + text.size();
+    DWORD number = 0;
+    const auto parsed = std::from_chars(first, end, number, isHexadecimal ? 16 : 10);
+    if (parsed.ec == std::errc() && parsed.ptr == end) return number;
+    return std::string(text);
 }
 
 void SettingsFile::refresh() {
@@ -196,12 +220,12 @@ void SettingsFile::parse(std::string_view content) {
         if (line.starts_with(';')) continue;
         const bool isSection = line.starts_with('[');
         if (isSection) line.remove_prefix(1);
-        const std::optional<CString> name = takeName(line, isSection ? ']' : '=');
+        const std::optional<std::string> name = takeName(line, isSection ? ']' : '=');
         if (!name) continue;
         if (isSection) {
             section = &sections_.try_emplace(foldName(*name), *name, Section()).first->second.content;
         } else if (section) {
-            section->insert_or_assign(foldName(*name), Named<Value>{*name, parseValue(trim(line))});
+            section->insert_or_assign(foldName(*name), Named<StoredValue>{*name, parseValue(trim(line))});
         }
     }
 }
@@ -213,8 +237,8 @@ bool SettingsFile::save() const {
         file << '[' << written(section.name) << "]\n";
         for (const auto& [foldedName, entry] : section.content) {
             file << written(entry.name) << " = ";
-            if (const auto* text = std::get_if<CString>(&entry.content)) {
-                file << quote(toUtf8(*text)) << '\n';
+            if (const auto* text = std::get_if<std::string>(&entry.content)) {
+                file << quote(*text) << '\n';
             } else {
                 file << std::get<DWORD>(entry.content) << '\n';
             }

@@ -16,6 +16,7 @@ namespace varnock {
 
 // The form in which names are compared that ignore case.
 std::u16string foldName(TextView name);
+std::u16string foldName(std::string_view name);
 
 class SettingsFile {
 public:
@@ -26,24 +27,30 @@ public:
 
     // Changes by other processes are seen at once.
     std::optional<Value> value(TextView section, TextView name);
+    // A text as UTF-8. Like everything that is done under the lock, this takes no memory from the replaceable
+    // heap, which looks for its own module here.
+    std::optional<std::string> narrowText(TextView section, TextView name);
     // No name removes the section, no value the name. The file is never seen half written.
     bool write(TextView section, std::optional<TextView> name, const std::optional<Value>& value);
     // For tests; empty brings the first path back.
     void setPath(std::string path);
 
 private:
+    using StoredValue = std::variant<std::string, DWORD>;
     template <class Content>
     struct Named {
-        CString name;
+        std::string name;
         Content content;
     };
-    using Section = std::map<std::u16string, Named<Value>>;
+    using Section = std::map<std::u16string, Named<StoredValue>>;
     // Size, change time and number of the file that was read last.
     struct Version {
         std::uint64_t file = 0, size = 0, seconds = 0, nanoseconds = 0;
         friend bool operator==(const Version&, const Version&) = default;
     };
 
+    static StoredValue parseValue(std::string_view text);
+    std::optional<StoredValue> storedValue(TextView section, TextView name);
     void refresh();
     void parse(std::string_view content);
     bool save() const;
