@@ -1,6 +1,7 @@
 // Pictures made of pixels: drawing surfaces, and the packed form in which they travel and are stored.
 #pragma once
 
+#include <array>
 #include <optional>
 #include <span>
 #include <vector>
@@ -41,7 +42,7 @@ struct PackedBitmapLayout {
     std::size_t colourCount = 0;
     std::size_t colourSize = 4;  // 3 in the oldest form
     std::size_t bitsOffset = 0;
-    DWORD masks[3] = {};  // red, green, blue of 16- and 32-bit pixels
+    std::array<DWORD, 3> masks{};  // red, green and blue of 16- and 32-bit pixels
 
     std::size_t rowBytes() const {
         return (static_cast<std::size_t>(width) * static_cast<std::size_t>(bitCount) + 31) / 32 * 4;
@@ -51,16 +52,19 @@ struct PackedBitmapLayout {
 // Nothing when the bytes are no whole bitmap of a known form.
 std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed);
 
-// A surface of 32-bit pixels, 0xFFRRGGBB, rows from the top down.
+// A surface of 32-bit pixels, 0xAARRGGBB, rows from the top down. Drawing on it leaves it opaque.
 class Bitmap final : public HandleObject {
 public:
     static constexpr HandleKind kind = HandleKind::bitmap;
     // Wider or higher ones are refused, as are those of more than a gigabyte.
     static constexpr LONG maximumExtent = 32767;
+    static constexpr std::int64_t maximumPixels = 1 << 28;
 
     // Black; none for an impossible size or when memory is exhausted.
     static CountedPtr<Bitmap> create(LONG width, LONG height);
-    static CountedPtr<Bitmap> fromPacked(std::span<const BYTE> packed);
+    // With `transparent` the fourth byte of 32-bit pixels says how much the others cover, and they were
+    // multiplied by it; else it means nothing.
+    static CountedPtr<Bitmap> fromPacked(std::span<const BYTE> packed, bool transparent = false);
 
     LONG width() const noexcept { return width_; }
     LONG height() const noexcept { return height_; }
@@ -68,6 +72,7 @@ public:
         return pixels_.data() + static_cast<std::size_t>(y) * static_cast<std::size_t>(width_);
     }
     const DWORD* row(LONG y) const noexcept { return const_cast<Bitmap*>(this)->row(y); }
+    bool isTransparent() const noexcept { return transparent_; }
     // Black outside the surface.
     COLORREF pixel(LONG x, LONG y) const noexcept;
 
@@ -81,6 +86,7 @@ private:
 
     LONG width_;
     LONG height_;
+    bool transparent_ = false;
     std::vector<DWORD> pixels_;
 };
 

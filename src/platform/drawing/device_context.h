@@ -6,15 +6,14 @@
 #include <vector>
 
 #include "platform/drawing/bitmap.h"
-#include "platform/drawing/device_font.h"
+#include "platform/drawing/clip.h"
 #include "platform/drawing/pens.h"
-#include "platform/drawing/region.h"
+#include "platform/drawing/scaled_font.h"
 
 namespace varnock {
 
 class DrawTarget;
-class Metafile;
-class Path;
+struct GlyphRun;
 
 enum class MappingMode : int {
     text = 1,
@@ -26,9 +25,7 @@ enum class MappingMode : int {
     isotropic = 7,
     anisotropic = 8,
 };
-enum class StretchMode : int { blackOnWhite = 1, whiteOnBlack = 2, colourOnColour = 3, halftone = 4 };
 enum class BackgroundMode : int { transparent = 1, opaque = 2 };
-enum class FillMode : int { alternate = 1, winding = 2 };
 
 namespace textAlign {
 inline constexpr DWORD updatePosition = 0x1;  // start at the current position and move it
@@ -49,6 +46,9 @@ inline constexpr DWORD rightToLeft = 0x80;
 
 namespace rasterOperation {
 inline constexpr DWORD copy = 0xCC0020;
+inline constexpr DWORD sourceAnd = 0x8800C6;
+inline constexpr DWORD sourceOr = 0xEE0086;
+inline constexpr DWORD sourceInvert = 0x660046;
 inline constexpr DWORD patternCopy = 0xF00021;
 inline constexpr DWORD blackness = 0x000042;
 inline constexpr DWORD whiteness = 0xFF0062;
@@ -59,12 +59,9 @@ struct DeviceInfo {
     SIZE dotsPerInch{96, 96};
     SIZE physicalSize;  // the paper
     SIZE printableSize;
-    SIZE printableOffset;
+    POINT printableOffset;
     int bitsPerPixel = 32;
     int planes = 1;
-
-    // In millimetres.
-    SIZE printableMillimetres() const;
 };
 
 // A context belongs to the thread that draws with it.
@@ -86,11 +83,16 @@ public:
     // --- From logical to device units.
     void setMapping(MappingMode mode);
     MappingMode mapping() const noexcept { return state_.mapping; }
-    // Extents and origins; the former value is answered. Extents count only in the modes 7 and 8.
+    // Extents and origins; the former value is answered. Extents change only in the two free modes.
     SIZE setWindowExtent(SIZE extent);
     SIZE setViewportExtent(SIZE extent);
     POINT setWindowOrigin(POINT origin);
     POINT setViewportOrigin(POINT origin);
+    SIZE windowExtent() const noexcept { return state_.windowExtent; }
+    SIZE viewportExtent() const noexcept { return state_.viewportExtent; }
+    // Turns, shears and scales what is drawn, before the mapping.
+    void setWorldTransform(const Transform& world);
+    const Transform& worldTransform() const noexcept { return state_.world; }
     POINT toDevice(POINT logical) const;
     POINT toLogical(POINT device) const;
     RECT toDevice(const RECT& logical) const;
@@ -99,57 +101,70 @@ public:
     // --- Tools. Each setter answers the former value.
     Pen select(const Pen& pen) { return std::exchange(state_.pen, pen); }
     Brush select(const Brush& brush) { return std::exchange(state_.brush, brush); }
+    const Pen& pen() const noexcept { return state_.pen; }
+    const Brush& brush() const noexcept { return state_.brush; }
     // None, with the old font still selected, when the device can't realise the font.
     DeviceFontPtr select(DeviceFontPtr font);
-    const DeviceFontPtr& font() const noexcept { return state_.font; }
     COLORREF setTextColour(COLORREF colour) { return std::exchange(state_.textColour, colour); }
     COLORREF setBackgroundColour(COLORREF colour) { return std::exchange(state_.backgroundColour, colour); }
     COLORREF textColour() const noexcept { return state_.textColour; }
     COLORREF backgroundColour() const noexcept { return state_.backgroundColour; }
-    BackgroundMode setBackgroundMode(BackgroundMode mode) {
-        return std::exchange(state_.backgroundMode, mode);
-    }
+    BackgroundMode setBackgroundMode(BackgroundMode mode) { return std::exchange(state_.backgroundMode, mode); }
     StretchMode setStretchMode(StretchMode mode) { return std::exchange(state_.stretchMode, mode); }
     FillMode setFillMode(FillMode mode) { return std::exchange(state_.fillMode, mode); }
+    double setMiterLimit(double limit) { return std::exchange(state_.miterLimit, limit); }
+    bool setArcsClockwise(bool clockwise) { return std::exchange(state_.arcsClockwise, clockwise); }
     POINT setBrushOrigin(POINT device) { return std::exchange(state_.brushOrigin, device); }
     DWORD setTextAlignment(DWORD alignment) { return std::exchange(state_.textAlignment, alignment); }
 
-    // --- Clipping. The region is in device units, rectangles are logical.
-    void selectClip(const Region& region);
-    void selectNoClip();
+    // --- Clipping. Regions are in device units, rectangles are logical.
+    void selectClip(std::optional<Region> region);
+    void intersectClip(const Region& region);
     void intersectClip(const RECT& rectangle);
     void excludeClip(const RECT& rectangle);
+    void offsetClip(SIZE distance);
+    // Logical; the whole device when nothing is clipped.
     RECT clipBox() const;
 
     // --- Lines and areas. Right and bottom edges of filled rectangles are not drawn.
     POINT position() const noexcept { return state_.position; }
-    POINT moveTo(POINT point) { return std::exchange(state_.position, point); }
+    POINT moveTo(POINT point);
     void lineTo(POINT point);
     void polyline(std::span<const POINT> points);
     void polygon(std::span<const POINT> points);
+    // As many points in each part as its count says.
+    void polyPolygon(std::span<const POINT> points, std::span<const DWORD> counts);
     void polyBezier(std::span<const POINT> points);
     void rectangle(const RECT& box);
     void roundRect(const RECT& box, SIZE corner);
     void ellipse(const RECT& box);
+    // From the line between the box's centre and `start` to the one through `end`.
     void arc(const RECT& box, POINT start, POINT end);
     void chord(const RECT& box, POINT start, POINT end);
     void pie(const RECT& box, POINT start, POINT end);
     void fillRect(const RECT& box, const Brush& brush);
-    // With the selected brush, or one of the plain operations.
-    void patBlt(const RECT& box, DWORD operation);
+    // With the selected brush, or plain black or white. False for other operations.
+    bool patBlt(const RECT& box, DWORD operation);
 
-    // --- Pictures. False when the picture is unusable.
-    bool stretchPacked(const RECT& target, std::span<const BYTE> packed,
-                       DWORD operation = rasterOperation::copy);
-    void stretchBitmap(const RECT& target, const Bitmap& bitmap, const RECT& source,
+    // --- Paths: between begin and end the outlines are collected instead of drawn.
+    void beginPath();
+    void endPath();
+    void abortPath();
+    void closeFigure();
+    // They use up the path.
+    void drawPath(bool fill, bool stroke);
+    void clipToPath();
+
+    // --- Pictures. False when the picture is unusable or the operation unknown.
+    bool stretchPacked(const RECT& target, std::span<const BYTE> packed, DWORD operation = rasterOperation::copy);
+    bool stretchBitmap(const RECT& target, const Bitmap& bitmap, const RECT& source,
                        DWORD operation = rasterOperation::copy);
 
-    // --- Text. Advances and positions are logical and count from the text's start; there is one for each
-    // UTF-16 unit, and what is drawn as one piece has its whole width at its first unit.
-    bool textOut(POINT start, DWORD options, const RECT* clip, TextView text,
-                 std::span<const LONG> advances = {});
+    // --- Text. Advances and positions are logical; there is one for each UTF-16 unit, and what is drawn as one
+    // piece has its whole width at its first unit. False when the device has no font.
+    bool textOut(POINT start, DWORD options, const RECT* box, TextView text, std::span<const LONG> advances = {});
     SIZE textExtent(TextView text) const;
-    // The distance from the start to the end of each unit.
+    // The distance from the start to the end of each unit; answers the whole.
     SIZE characterPositions(TextView text, std::span<LONG> positions) const;
     TextMetrics textMetrics() const;
     // The family that is really used.
@@ -169,6 +184,7 @@ private:
         SIZE viewportExtent{1, 1};
         POINT windowOrigin;
         POINT viewportOrigin;
+        Transform world;
         Pen pen;
         Brush brush;
         DeviceFontPtr font;
@@ -177,19 +193,43 @@ private:
         BackgroundMode backgroundMode = BackgroundMode::opaque;
         StretchMode stretchMode = StretchMode::blackOnWhite;
         FillMode fillMode = FillMode::alternate;
+        double miterLimit = 10;
+        bool arcsClockwise = false;
         POINT brushOrigin;
         DWORD textAlignment = 0;
         POINT position;
-        bool clipped = false;
-        Region clip;
+        Clip clip;
     };
 
     ~DeviceContext() override;
+
+    void mappingChanged();
+    const ScaledFont& scaledFont() const;
+    PathPoint exact(POINT logical) const {
+        return toDevice_.apply({static_cast<double>(logical.x), static_cast<double>(logical.y)});
+    }
+    PathPoint whole(POINT logical) const;
+    LONG toLogicalWidth(LONG device) const;
+    LONG toLogicalHeight(LONG device) const;
+
+    void draw(const Path& path, bool fill, bool stroke);
+    void fillDevice(const Path& path, FillMode mode, const Brush& brush);
+    Path boxOutline(const RECT& box) const;
+    void drawArc(const RECT& box, POINT start, POINT end, int closing);
+    DrawTarget* clippedTarget();
+    void drawRuns(PathPoint start, const std::vector<GlyphRun>& runs, LONG width, const ScaledFont& font);
 
     DeviceInfo device_;
     std::unique_ptr<DrawTarget> target_;
     State state_;
     std::vector<State> saved_;
+    Transform toDevice_;
+    double baselineAngle_ = 0;  // of unturned text, in tenths of a degree
+    bool clipChanged_ = true;
+    bool collecting_ = false;
+    Path path_;
+    // The selected font at the present scale; made when it is first needed.
+    mutable std::optional<ScaledFont> scaled_;
 };
 
 using DeviceContextPtr = CountedPtr<DeviceContext>;

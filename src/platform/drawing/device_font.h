@@ -56,7 +56,7 @@ struct LOGFONTW {
 };
 static_assert(sizeof(LOGFONTW) == 92);
 
-// In device units of the context that was asked.
+// In logical units of the context that was asked.
 struct TextMetrics {
     LONG height = 0;
     LONG ascent = 0;
@@ -70,8 +70,20 @@ struct TextMetrics {
     bool underlined = false;
     bool struckOut = false;
     bool deviceFont = false;
-    BYTE pitchAndFamily = 0;  // family in the high four bits
+    BYTE pitchAndFamily = 0;
     BYTE charSet = 0;
+};
+
+class FontFace;
+
+// The installed face that stands for a description.
+struct FontMatch {
+    const FontFace* face = nullptr;  // none when no font is installed
+    CString family;                  // the family that was really taken
+    LONG weight = normalWeight;      // of the glyphs that are drawn
+    BYTE pitchAndFamily = 0;
+    bool embolden = false;  // the family has no bold face: thicken the strokes
+    bool slant = false;     // it has no italic face: slant the upright one
 };
 
 // An immutable font object; contexts share it.
@@ -79,15 +91,15 @@ class DeviceFont final : public HandleObject {
 public:
     static constexpr HandleKind kind = HandleKind::font;
 
-    static CountedPtr<DeviceFont> create(const LOGFONTW& description) {
-        return CountedPtr<DeviceFont>(new DeviceFont(description));
-    }
+    static CountedPtr<DeviceFont> create(const LOGFONTW& description);
     const LOGFONTW& description() const noexcept { return description_; }
+    const FontMatch& match() const noexcept { return match_; }
 
 private:
-    explicit DeviceFont(const LOGFONTW& description) : HandleObject(kind), description_(description) {}
+    explicit DeviceFont(const LOGFONTW& description);
 
     const LOGFONTW description_;
+    const FontMatch match_;
 };
 
 using DeviceFontPtr = CountedPtr<DeviceFont>;

@@ -70,4 +70,7 @@ struct Brush {
     friend bool operator==(const Brush&, const Brush&) = default;
 };
 
+enum class FillMode : int { alternate = 1, winding = 2 };
+enum class StretchMode : int { blackOnWhite = 1, whiteOnBlack = 2, colourOnColour = 3, halftone = 4 };
+
 }  // namespace varnock

@@ -1,0 +1,24 @@
+// Where a context may draw.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "platform/drawing/path.h"
+#include "platform/drawing/pens.h"
+#include "platform/drawing/region.h"
+
+namespace varnock {
+
+// A drawn point lies in all parts; without any, everything is drawn.
+struct Clip {
+    struct Shape {
+        Path path;
+        FillMode mode;
+    };
+    std::optional<Region> region;
+    std::vector<std::shared_ptr<const Shape>> shapes;
+};
+
+}  // namespace varnock

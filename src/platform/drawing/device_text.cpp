@@ -1,0 +1,195 @@
+// Measuring and drawing text on a device context.
+#include <cmath>
+#include <numbers>
+
+#include "platform/drawing/device_context.h"
+#include "platform/drawing/draw_target.h"
+
+namespace varnock {
+
+namespace {
+
+std::vector<GlyphRun> layOutLine(const ScaledFont& font, TextView text, bool rightToLeft) {
+    std::vector<GlyphRun> runs;
+    if (text.empty()) return runs;
+    if (!rightToLeft && isPlainText(font, text)) {
+        runs.push_back(placePlainText(font, text));
+        return runs;
+    }
+    const std::vector<TextItem> items = itemizeText(text, rightToLeft);
+    for (const std::size_t i : visualOrder(items)) runs.push_back(shapeText(font, text, items[i]));
+    return runs;
+}
+
+std::size_t startOf(const GlyphRun& run, TextView text) {
+    return static_cast<std::size_t>(run.text.data() - text.data());
+}
+
+}  // namespace
+
+const ScaledFont& DeviceContext::scaledFont() const {
+    if (!scaled_) {
+        const DeviceFontPtr font = state_.font ? state_.font : stockFont(StockFont::system);
+        if (!font->match().face) {
+            scaled_.emplace();
+        } else {
+            scaled_ = scaleFont(font->description(), font->match(), toDevice_.widthScale(), toDevice_.heightScale());
+            scaled_->escapement += static_cast<LONG>(std::lround(baselineAngle_));
+        }
+    }
+    return *scaled_;
+}
+
+SIZE DeviceContext::textExtent(TextView text) const {
+    const ScaledFont& font = scaledFont();
+    if (!font.face) return {};
+    LONG width = 0;
+    std::size_t plain = 0;
+    for (; plain < text.size(); ++plain) {
+        const FontFace::PlainGlyph glyph = font.face->plainGlyph(text[plain]);
+        if (!glyph.glyph) break;
+        width += font.toDevice(glyph.advance);
+    }
+    if (plain < text.size()) {
+        width = 0;
+        for (const TextItem& item : itemizeText(text, false)) width += shapeText(font, text, item).width();
+    }
+    const TextMetrics metrics = textMetrics();
+    return {toLogicalWidth(width), metrics.height};
+}
+
+SIZE DeviceContext::characterPositions(TextView text, std::span<LONG> positions) const {
+    const ScaledFont& font = scaledFont();
+    if (!font.face) return {};
+    std::fill(positions.begin(), positions.end(), 0);
+    if (isPlainText(font, text)) {
+        for (std::size_t i = 0; i < text.size(); ++i) {
+            positions[i] = font.toDevice(font.face->plainGlyph(text[i]).advance);
+        }
+    } else {
+        for (const TextItem& item : itemizeText(text, false)) {
+            shapeText(font, text, item)
+                .addWidths(positions.subspan(static_cast<std::size_t>(item.start), static_cast<std::size_t>(item.length)));
+        }
+    }
+    LONG sum = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        sum += positions[i];
+        positions[i] = toLogicalWidth(sum);
+    }
+    return {toLogicalWidth(sum), textMetrics().height};
+}
+
+TextMetrics DeviceContext::textMetrics() const {
+    const ScaledFont& font = scaledFont();
+    if (!font.face) return {};
+    const DeviceFontPtr& selected = state_.font ? state_.font : stockFont(StockFont::system);
+    TextMetrics metrics = metricsOf(font, selected->description(), selected->match());
+    for (LONG* height : {&metrics.height, &metrics.ascent, &metrics.descent, &metrics.internalLeading,
+                         &metrics.externalLeading}) {
+        *height = toLogicalHeight(*height);
+    }
+    for (LONG* width : {&metrics.averageWidth, &metrics.maximumWidth}) *width = toLogicalWidth(*width);
+    return metrics;
+}
+
+CString DeviceContext::textFace() const {
+    return state_.font ? state_.font->match().family : stockFont(StockFont::system)->match().family;
+}
+
+bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextView text, std::span<const LONG> advances) {
+    const ScaledFont& font = scaledFont();
+    if (!font.face) return false;
+    if (box && options & textOption::opaque) fillRect(*box, Brush::solid(state_.backgroundColour));
+    const DWORD alignment = state_.textAlignment;
+    if (alignment & textAlign::updatePosition) start = state_.position;
+
+    const bool rightToLeft = alignment & textAlign::rightToLeft || options & textOption::rightToLeft;
+    std::vector<GlyphRun> runs = layOutLine(font, text, rightToLeft);
+    LONG width = 0;
+    if (!advances.empty()) {
+        std::vector<LONG> widths(text.size());
+        const double scale = toDevice_.widthScale();
+        for (std::size_t i = 0; i < std::min(text.size(), advances.size()); ++i) {
+            widths[i] = scale == 1 ? advances[i] : static_cast<LONG>(std::lround(advances[i] * scale));
+        }
+        for (GlyphRun& run : runs) run.applyWidths(std::span(widths).subspan(startOf(run, text), run.text.size()));
+    }
+    for (const GlyphRun& run : runs) width += run.width();
+
+    const DeviceFontPtr& selected = state_.font ? state_.font : stockFont(StockFont::system);
+    const TextMetrics metrics = metricsOf(font, selected->description(), selected->match());
+    LONG along = 0;
+    if ((alignment & textAlign::centre) == textAlign::centre) {
+        along = -width / 2;
+    } else if (alignment & textAlign::right) {
+        along = -width;
+    }
+    LONG down = metrics.ascent;
+    if ((alignment & textAlign::baseline) == textAlign::baseline) {
+        down = 0;
+    } else if (alignment & textAlign::bottom) {
+        down = -metrics.descent;
+    }
+    const double angle = font.escapement * std::numbers::pi / 1800;
+    const double c = std::cos(angle);
+    const double s = std::sin(angle);
+    const PathPoint reference = whole(start);
+    const auto turned = [&](double x, double y) -> PathPoint {
+        return {reference.x + x * c + y * s, reference.y - x * s + y * c};
+    };
+
+    const bool clips = box && options & textOption::clipped;
+    const Clip former = clips ? state_.clip : Clip();
+    if (clips) intersectClip(*box);
+    if (state_.backgroundMode == BackgroundMode::opaque && !(options & textOption::opaque) && width > 0) {
+        Path cell;
+        cell.moveTo(turned(along, down - metrics.ascent));
+        cell.lineTo(turned(along + width, down - metrics.ascent));
+        cell.lineTo(turned(along + width, down + metrics.descent));
+        cell.lineTo(turned(along, down + metrics.descent));
+        cell.close();
+        fillDevice(cell, FillMode::winding, Brush::solid(state_.backgroundColour));
+    }
+    drawRuns(turned(along, down), runs, width, font);
+    if (clips) {
+        state_.clip = former;
+        clipChanged_ = true;
+    }
+    if (alignment & textAlign::updatePosition) {
+        const PathPoint end = turned(alignment & textAlign::right ? along : along + width, 0);
+        state_.position = toLogical(POINT{static_cast<LONG>(std::lround(end.x)), static_cast<LONG>(std::lround(end.y))});
+    }
+    return true;
+}
+
+void DeviceContext::drawRuns(PathPoint start, const std::vector<GlyphRun>& runs, LONG width, const ScaledFont& font) {
+    DrawTarget* target = clippedTarget();
+    if (!target) return;
+    const double angle = font.escapement * std::numbers::pi / 1800;
+    const double c = std::cos(angle);
+    const double s = std::sin(angle);
+    const auto at = [&](double x, double y) -> PathPoint { return {start.x + x * c + y * s, start.y - x * s + y * c}; };
+    LONG x = 0;
+    for (const GlyphRun& run : runs) {
+        target->drawGlyphs(font, at(x, 0), run, state_.textColour);
+        x += run.width();
+    }
+    const auto line = [&](LONG middle, LONG thickness) {
+        const double scale = static_cast<double>(font.em) / font.face->metrics().unitsPerEm;
+        const double height = std::max(1.0, std::round(thickness * scale));
+        const double top = std::round(middle * scale - height / 2);
+        Path strip;
+        strip.moveTo(at(0, top));
+        strip.lineTo(at(width, top));
+        strip.lineTo(at(width, top + height));
+        strip.lineTo(at(0, top + height));
+        strip.close();
+        target->fill(strip, FillMode::winding, Brush::solid(state_.textColour), {});
+    };
+    const FontFace::Metrics& m = font.face->metrics();
+    if (font.underline) line(m.underlinePosition, m.underlineThickness);
+    if (font.strikeout) line(-m.strikeoutPosition, m.strikeoutThickness);
+}
+
+}  // namespace varnock

@@ -1,0 +1,300 @@
+#include "platform/drawing/font_catalogue.h"
+
+#include <fontconfig/fontconfig.h>
+#include <unicode/uchar.h>
+#include <unicode/unistr.h>
+
+#include <map>
+#include <mutex>
+#include <set>
+#include <shared_mutex>
+
+namespace varnock {
+
+namespace {
+
+std::u16string folded(TextView name) {
+    std::u16string result(name);
+    for (char16_t& unit : result) unit = static_cast<char16_t>(u_tolower(unit));
+    return result;
+}
+
+CString fromUtf8(const FcChar8* text) {
+    const auto wide = icu::UnicodeString::fromUTF8(reinterpret_cast<const char*>(text));
+    return CString(TextView(wide.getBuffer(), static_cast<std::size_t>(wide.length())));
+}
+
+// Families with the same character widths come first, so that lines break as the author saw them.
+struct Substitute {
+    TextView wanted;
+    std::initializer_list<TextView> instead;
+};
+const Substitute substitutes[] = {
+    {u"arial", {u"liberation sans"}},
+    {u"helvetica", {u"liberation sans"}},
+    {u"ms sans serif", {u"liberation sans"}},
+    {u"microsoft sans serif", {u"liberation sans"}},
+    {u"arial narrow", {u"liberation sans narrow"}},
+    {u"times new roman", {u"liberation serif"}},
+    {u"times", {u"liberation serif"}},
+    {u"ms serif", {u"liberation serif"}},
+    {u"courier new", {u"liberation mono"}},
+    {u"courier", {u"liberation mono"}},
+    {u"calibri", {u"carlito"}},
+    {u"cambria", {u"caladea"}},
+    {u"georgia", {u"gelasio", u"dejavu serif"}},
+    {u"verdana", {u"dejavu sans"}},
+    {u"tahoma", {u"dejavu sans condensed", u"dejavu sans"}},
+    {u"lucida console", {u"dejavu sans mono"}},
+    {u"consolas", {u"dejavu sans mono"}},
+};
+
+struct Entry {
+    std::string path;
+    unsigned index;
+    std::vector<CString> names;
+    LONG weight;
+    bool italic;
+    bool fixed;
+    int width;  // 100 is normal
+    FcCharSet* characters;
+};
+
+struct Family {
+    CString name;
+    std::vector<std::size_t> entries;
+};
+
+// A face under the name by which it was found.
+struct Choice {
+    const Entry* entry = nullptr;
+    CString family;
+    explicit operator bool() const { return entry != nullptr; }
+};
+
+// What one look at the installed fonts found. Never changed afterwards.
+class Installed {
+public:
+    explicit Installed(FcConfig* config) : config_(config) {
+        FcPattern* all = FcPatternCreate();
+        FcPatternAddBool(all, FC_SCALABLE, FcTrue);
+        FcPatternAddBool(all, FC_VARIABLE, FcFalse);
+        FcObjectSet* wanted = FcObjectSetBuild(FC_FAMILY, FC_FILE, FC_INDEX, FC_WEIGHT, FC_SLANT, FC_WIDTH, FC_SPACING,
+                                               FC_CHARSET, nullptr);
+        fonts_ = config ? FcFontList(config, all, wanted) : nullptr;
+        FcObjectSetDestroy(wanted);
+        FcPatternDestroy(all);
+        for (int i = 0; fonts_ && i < fonts_->nfont; ++i) add(fonts_->fonts[i]);
+        // Equal answers on every machine need an order that doesn't hang on the file system.
+        std::sort(entries_.begin(), entries_.end(), [](const Entry& a, const Entry& b) {
+            return std::tie(a.path, a.index) < std::tie(b.path, b.index);
+        });
+        for (std::size_t i = 0; i < entries_.size(); ++i) {
+            for (const CString& name : entries_[i].names) {
+                Family& family = families_[folded(name)];
+                family.name = name;
+                family.entries.push_back(i);
+            }
+        }
+    }
+    ~Installed() {
+        if (fonts_) FcFontSetDestroy(fonts_);
+        if (config_) FcConfigDestroy(config_);
+    }
+    Installed(const Installed&) = delete;
+    Installed& operator=(const Installed&) = delete;
+
+    const std::vector<Entry>& entries() const { return entries_; }
+
+    Choice find(const LOGFONTW& font) const {
+        TextView name = font.faceName();
+        if (name.starts_with(u'@')) name.remove_prefix(1);  // upright characters for vertical lines
+        const std::u16string wanted = folded(name);
+        if (Choice choice = best(wanted, font)) return choice;
+        for (const Substitute& substitute : substitutes) {
+            if (substitute.wanted != wanted) continue;
+            for (const TextView family : substitute.instead) {
+                if (Choice choice = best(std::u16string(family), font)) return choice;
+            }
+        }
+        const BYTE family = font.lfPitchAndFamily & 0xF0;
+        const bool fixed = family == fontFamily::modern || (font.lfPitchAndFamily & 0x3) == fontPitch::fixed;
+        const TextView general[] = {fixed                          ? u"liberation mono"
+                                    : family == fontFamily::roman ? u"liberation serif"
+                                                                  : u"liberation sans",
+                                    fixed                          ? u"dejavu sans mono"
+                                    : family == fontFamily::roman ? u"dejavu serif"
+                                                                  : u"dejavu sans"};
+        for (const TextView next : general) {
+            if (Choice choice = best(std::u16string(next), font)) return choice;
+        }
+        for (const Entry& entry : entries_) {
+            if (FcCharSetHasChar(entry.characters, 'a')) return {&entry, entry.names.front()};
+        }
+        return {};
+    }
+
+    // Upright faces of normal weight only, the well-known families first.
+    const Entry* findCharacter(char32_t character) const {
+        const LOGFONTW plain;
+        for (const TextView family : {u"liberation sans", u"dejavu sans"}) {
+            const Entry* entry = best(std::u16string(family), plain).entry;
+            if (entry && FcCharSetHasChar(entry->characters, character)) return entry;
+        }
+        const Entry* found = nullptr;
+        for (const Entry& entry : entries_) {
+            if (!FcCharSetHasChar(entry.characters, character)) continue;
+            if (!entry.italic && entry.weight == normalWeight && entry.width == 100) return &entry;
+            if (!found) found = &entry;
+        }
+        return found;
+    }
+
+private:
+    void add(FcPattern* font) {
+        FcChar8* file = nullptr;
+        int index = 0;
+        double weight = FC_WEIGHT_REGULAR;
+        int slant = FC_SLANT_ROMAN;
+        double width = FC_WIDTH_NORMAL;
+        int spacing = FC_PROPORTIONAL;
+        FcCharSet* characters = nullptr;
+        if (FcPatternGetString(font, FC_FILE, 0, &file) != FcResultMatch ||
+            FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) != FcResultMatch) {
+            return;
+        }
+        FcPatternGetInteger(font, FC_INDEX, 0, &index);
+        FcPatternGetDouble(font, FC_WEIGHT, 0, &weight);
+        FcPatternGetInteger(font, FC_SLANT, 0, &slant);
+        FcPatternGetDouble(font, FC_WIDTH, 0, &width);
+        FcPatternGetInteger(font, FC_SPACING, 0, &spacing);
+        std::vector<CString> names;
+        FcChar8* family = nullptr;
+        for (int i = 0; FcPatternGetString(font, FC_FAMILY, i, &family) == FcResultMatch; ++i) {
+            names.push_back(fromUtf8(family));
+        }
+        if (names.empty()) return;
+        entries_.push_back({reinterpret_cast<const char*>(file), static_cast<unsigned>(index), std::move(names),
+                            static_cast<LONG>(FcWeightToOpenTypeDouble(weight)), slant != FC_SLANT_ROMAN,
+                            spacing >= FC_MONO, static_cast<int>(width), characters});
+    }
+
+    Choice best(const std::u16string& family, const LOGFONTW& font) const {
+        const auto found = families_.find(family);
+        if (found == families_.end()) return {};
+        const LONG weight = font.lfWeight ? font.lfWeight : normalWeight;
+        const Entry* best = nullptr;
+        LONG bestDistance = 0;
+        for (const std::size_t i : found->second.entries) {
+            const Entry& entry = entries_[i];
+            const LONG distance = std::abs(entry.weight - weight) + std::abs(entry.width - 100) * 100 +
+                                  (entry.italic != (font.lfItalic != 0) ? 2000 : 0);
+            if (!best || distance < bestDistance) {
+                best = &entry;
+                bestDistance = distance;
+            }
+        }
+        return {best, found->second.name};
+    }
+
+    FcConfig* config_;
+    FcFontSet* fonts_ = nullptr;
+    std::vector<Entry> entries_;
+    std::unordered_map<std::u16string, Family> families_;
+};
+
+struct Catalogue {
+    std::shared_mutex lock;
+    std::shared_ptr<const Installed> installed;
+    std::unordered_map<char32_t, BYTE> fallbackNumbers;
+    // Numbers stay valid for the process: glyphs that were placed carry them.
+    std::vector<const FontFace*> fallbacks;
+
+    std::shared_ptr<const Installed> fonts() {
+        {
+            const std::shared_lock guard(lock);
+            if (installed) return installed;
+        }
+        const std::lock_guard guard(lock);
+        // An object of our own: the host may use the library's shared one.
+        if (!installed) installed = std::make_shared<Installed>(FcInitLoadConfigAndFonts());
+        return installed;
+    }
+};
+
+Catalogue& catalogue() {
+    static Catalogue& only = *new Catalogue;
+    return only;
+}
+
+}  // namespace
+
+void FontCatalogue::useFolders(const std::vector<std::string>& folders) {
+    std::shared_ptr<const Installed> chosen;
+    if (!folders.empty()) {
+        FcConfig* config = FcConfigCreate();
+        // The system's cache saves reading every font file.
+        const char* cache = "<fontconfig><cachedir>/var/cache/fontconfig</cachedir></fontconfig>";
+        FcConfigParseAndLoadFromMemory(config, reinterpret_cast<const FcChar8*>(cache), FcTrue);
+        for (const std::string& folder : folders) {
+            FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
+        }
+        chosen = std::make_shared<Installed>(config);
+    }
+    const std::lock_guard guard(catalogue().lock);
+    catalogue().installed = std::move(chosen);
+    catalogue().fallbackNumbers.clear();
+}
+
+FontMatch FontCatalogue::match(const LOGFONTW& font) {
+    const std::shared_ptr<const Installed> fonts = catalogue().fonts();
+    const auto [entry, family] = fonts->find(font);
+    FontMatch match;
+    match.face = entry ? FontFace::open(entry->path, entry->index) : nullptr;
+    if (!match.face) return match;
+    match.family = family;
+    const LONG weight = font.lfWeight ? font.lfWeight : normalWeight;
+    match.embolden = weight >= 600 && entry->weight < 600;
+    match.weight = match.embolden ? boldWeight : entry->weight;
+    match.slant = font.lfItalic && !entry->italic;
+    match.pitchAndFamily = match.face->metrics().family | (entry->fixed ? fontPitch::fixed : fontPitch::variable);
+    return match;
+}
+
+BYTE FontCatalogue::fallbackFor(char32_t character) {
+    Catalogue& all = catalogue();
+    const std::shared_ptr<const Installed> fonts = all.fonts();
+    {
+        const std::shared_lock guard(all.lock);
+        const auto known = all.fallbackNumbers.find(character);
+        if (known != all.fallbackNumbers.end()) return known->second;
+    }
+    const Entry* entry = fonts->findCharacter(character);
+    const FontFace* face = entry ? FontFace::open(entry->path, entry->index) : nullptr;
+    const std::lock_guard guard(all.lock);
+    BYTE number = 0;
+    if (face) {
+        const auto place = std::find(all.fallbacks.begin(), all.fallbacks.end(), face);
+        const std::size_t index = static_cast<std::size_t>(place - all.fallbacks.begin());
+        if (index < 255) {
+            if (place == all.fallbacks.end()) all.fallbacks.push_back(face);
+            number = static_cast<BYTE>(index + 1);
+        }
+    }
+    all.fallbackNumbers.emplace(character, number);
+    return number;
+}
+
+const FontFace& FontCatalogue::fallback(BYTE number) {
+    const std::shared_lock guard(catalogue().lock);
+    return *catalogue().fallbacks[number - 1u];
+}
+
+std::vector<CString> FontCatalogue::families() {
+    const std::shared_ptr<const Installed> fonts = catalogue().fonts();
+    std::set<CString> names;
+    for (const Entry& entry : fonts->entries()) names.insert(entry.names.front());
+    return {names.begin(), names.end()};
+}
+
+}  // namespace varnock

@@ -1,0 +1,170 @@
+#include "platform/drawing/font_face.h"
+
+#include <cairo-ft.h>
+#include <fontconfig/fontconfig.h>
+#include <hb-ot.h>
+#include <hb.h>
+#include <unicode/uchar.h>
+#include <unicode/uscript.h>
+
+#include <mutex>
+
+namespace varnock {
+
+namespace {
+
+// A table of the font; what lies past its end reads as 0.
+class FontTable {
+public:
+    FontTable(hb_face_t* face, hb_tag_t tag) : blob_(hb_face_reference_table(face, tag)) {
+        bytes_ = reinterpret_cast<const BYTE*>(hb_blob_get_data(blob_, &size_));
+    }
+    ~FontTable() { hb_blob_destroy(blob_); }
+    FontTable(const FontTable&) = delete;
+    FontTable& operator=(const FontTable&) = delete;
+
+    bool empty() const { return size_ == 0; }
+    WORD unsignedAt(unsigned offset) const {
+        return offset + 2 <= size_ ? static_cast<WORD>(bytes_[offset] << 8 | bytes_[offset + 1]) : WORD{0};
+    }
+    std::int16_t signedAt(unsigned offset) const { return static_cast<std::int16_t>(unsignedAt(offset)); }
+
+private:
+    hb_blob_t* blob_;
+    const BYTE* bytes_;
+    unsigned size_ = 0;
+};
+
+bool needsNoShaping(char16_t character) {
+    switch (u_charType(character)) {
+        case U_NON_SPACING_MARK:
+        case U_ENCLOSING_MARK:
+        case U_COMBINING_SPACING_MARK:
+        case U_CONTROL_CHAR:
+        case U_FORMAT_CHAR:
+        case U_SURROGATE:
+        case U_UNASSIGNED: return false;
+        default: break;
+    }
+    switch (u_charDirection(character)) {
+        case U_RIGHT_TO_LEFT:
+        case U_RIGHT_TO_LEFT_ARABIC:
+        case U_ARABIC_NUMBER: return false;
+        default: break;
+    }
+    UErrorCode status = U_ZERO_ERROR;
+    switch (uscript_getScript(character, &status)) {
+        case USCRIPT_COMMON:
+        case USCRIPT_LATIN:
+        case USCRIPT_GREEK:
+        case USCRIPT_CYRILLIC:
+        case USCRIPT_ARMENIAN:
+        case USCRIPT_GEORGIAN:
+        case USCRIPT_HAN:
+        case USCRIPT_HIRAGANA:
+        case USCRIPT_KATAKANA:
+        case USCRIPT_BOPOMOFO: return true;
+        case USCRIPT_HANGUL: return character >= 0xAC00;  // the lone letters combine
+        default: return false;
+    }
+}
+
+}  // namespace
+
+const FontFace* FontFace::open(const std::string& path, unsigned index) {
+    static std::mutex lock;
+    static auto& faces = *new std::map<std::pair<std::string, unsigned>, std::unique_ptr<FontFace>>;
+    const std::lock_guard guard(lock);
+    auto [place, isNew] = faces.try_emplace({path, index});
+    if (isNew) {
+        std::unique_ptr<FontFace> face(new FontFace(path, index));
+        if (face->load()) place->second = std::move(face);
+    }
+    return place->second.get();
+}
+
+bool FontFace::load() {
+    hb_blob_t* file = hb_blob_create_from_file_or_fail(path_.c_str());
+    if (!file) return false;
+    hb_face_t* face = hb_face_create(file, index_);
+    hb_blob_destroy(file);
+    const FontTable system(face, HB_TAG('O', 'S', '/', '2'));
+    const FontTable horizontal(face, HB_TAG('h', 'h', 'e', 'a'));
+    const FontTable postscript(face, HB_TAG('p', 'o', 's', 't'));
+    if (hb_face_get_glyph_count(face) == 0 || horizontal.empty()) {
+        hb_face_destroy(face);
+        return false;
+    }
+
+    Metrics& m = metrics_;
+    m.unitsPerEm = static_cast<LONG>(hb_face_get_upem(face));
+    const LONG lineAscent = horizontal.signedAt(4);
+    const LONG lineDescent = -horizontal.signedAt(6);
+    m.ascent = system.unsignedAt(74);
+    m.descent = system.unsignedAt(76);
+    if (m.ascent + m.descent == 0) {
+        m.ascent = lineAscent;
+        m.descent = lineDescent;
+    }
+    m.externalLeading =
+        std::max(0, horizontal.signedAt(8) - (m.ascent + m.descent - (lineAscent + lineDescent)));
+    m.averageWidth = system.signedAt(2);
+    m.maximumWidth = horizontal.unsignedAt(10);
+    if (m.averageWidth <= 0) m.averageWidth = m.maximumWidth;
+    // The tables give the upper edges of the two lines.
+    m.underlineThickness = std::max<LONG>(postscript.signedAt(10), m.unitsPerEm / 40);
+    m.underlinePosition =
+        (postscript.empty() ? m.unitsPerEm / 10 : -postscript.signedAt(8)) + m.underlineThickness / 2;
+    m.strikeoutThickness = system.signedAt(26) > 0 ? system.signedAt(26) : m.underlineThickness;
+    m.strikeoutPosition =
+        (system.signedAt(28) > 0 ? system.signedAt(28) : m.unitsPerEm * 3 / 10) - m.strikeoutThickness / 2;
+
+    // The classification that fonts carry: text faces by their serifs, proportion 9 being monospaced.
+    const WORD kindAndSerifs = system.unsignedAt(32);
+    const int serifs = kindAndSerifs & 0xFF;
+    if (system.unsignedAt(34) % 256 == 9) {
+        m.family = fontFamily::modern;
+    } else if (kindAndSerifs >> 8 == 2 && serifs >= 2) {
+        m.family = serifs <= 10 ? fontFamily::roman : fontFamily::swiss;
+    }
+
+    font_ = hb_font_create(face);  // scaled to design units, so one serves all sizes
+    hb_face_destroy(face);
+    hb_font_make_immutable(font_);
+    return true;
+}
+
+_cairo_font_face* FontFace::outlines(bool embolden) const {
+    std::atomic<_cairo_font_face*>& kept = outlines_[embolden];
+    if (_cairo_font_face* face = kept.load(std::memory_order_acquire)) return face;
+    FcPattern* pattern = FcPatternCreate();
+    FcPatternAddString(pattern, FC_FILE, reinterpret_cast<const FcChar8*>(path_.c_str()));
+    FcPatternAddInteger(pattern, FC_INDEX, static_cast<int>(index_));
+    if (embolden) FcPatternAddBool(pattern, FC_EMBOLDEN, FcTrue);
+    _cairo_font_face* face = cairo_ft_font_face_create_for_pattern(pattern);
+    FcPatternDestroy(pattern);
+    _cairo_font_face* other = nullptr;
+    if (kept.compare_exchange_strong(other, face, std::memory_order_acq_rel)) return face;
+    cairo_font_face_destroy(face);
+    return other;
+}
+
+std::uint32_t FontFace::glyph(char32_t character) const noexcept {
+    hb_codepoint_t glyph = 0;
+    return hb_font_get_nominal_glyph(font_, character, &glyph) ? glyph : 0;
+}
+
+const FontFace::PlainPage& FontFace::makePlainPage(unsigned page) const {
+    auto made = std::make_unique<PlainPage>();
+    for (unsigned i = 0; i < 256; ++i) {
+        const auto character = static_cast<char16_t>(page << 8 | i);
+        const std::uint32_t index = needsNoShaping(character) ? glyph(character) : 0;
+        const hb_position_t advance = index ? hb_font_get_glyph_h_advance(font_, index) : 0;
+        (*made)[i] = {static_cast<std::uint16_t>(index), static_cast<std::uint16_t>(advance)};
+    }
+    const PlainPage* other = nullptr;
+    if (plain_[page].compare_exchange_strong(other, made.get(), std::memory_order_acq_rel)) return *made.release();
+    return *other;
+}
+
+}  // namespace varnock

@@ -1,0 +1,67 @@
+// A font file's face: immutable, shared by all threads and contexts, in its own design units.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "platform/drawing/device_font.h"
+
+struct hb_font_t;
+struct _cairo_font_face;
+
+namespace varnock {
+
+// Faces are kept for the life of the process, so plain pointers to them are safe.
+class FontFace {
+public:
+    // Design units, from the tables that give the same lines on every system.
+    struct Metrics {
+        LONG unitsPerEm = 1000;
+        LONG ascent = 0;
+        LONG descent = 0;
+        LONG externalLeading = 0;
+        LONG averageWidth = 0;
+        LONG maximumWidth = 0;
+        LONG underlinePosition = 0;  // of the stroke's middle, below the baseline
+        LONG underlineThickness = 0;
+        LONG strikeoutPosition = 0;  // likewise, above the baseline
+        LONG strikeoutThickness = 0;
+        BYTE family = 0;  // a fontFamily value
+    };
+
+    // None when the file holds no usable outline font at this index.
+    static const FontFace* open(const std::string& path, unsigned index);
+
+    const Metrics& metrics() const noexcept { return metrics_; }
+    hb_font_t* shaper() const noexcept { return font_; }
+    _cairo_font_face* outlines(bool embolden) const;
+    // 0 when the face lacks the character.
+    std::uint32_t glyph(char32_t character) const noexcept;
+
+    // Characters that need no shaping: one glyph each, from left to right. Glyph 0 marks all others.
+    struct PlainGlyph {
+        std::uint16_t glyph;
+        std::uint16_t advance;
+    };
+    PlainGlyph plainGlyph(char16_t character) const {
+        const PlainPage* page = plain_[character >> 8].load(std::memory_order_acquire);
+        return (page ? *page : makePlainPage(character >> 8))[character & 0xFF];
+    }
+
+private:
+    using PlainPage = std::array<PlainGlyph, 256>;
+
+    FontFace(std::string path, unsigned index) : path_(std::move(path)), index_(index) {}
+    bool load();
+    const PlainPage& makePlainPage(unsigned page) const;
+
+    std::string path_;
+    unsigned index_;
+    Metrics metrics_;
+    hb_font_t* font_ = nullptr;
+    mutable std::atomic<_cairo_font_face*> outlines_[2] = {};
+    mutable std::array<std::atomic<const PlainPage*>, 256> plain_ = {};
+};
+
+}  // namespace varnock

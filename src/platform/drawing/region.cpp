@@ -1,0 +1,98 @@
+#include "platform/drawing/region.h"
+
+#include <cairo.h>
+
+#include <algorithm>
+#include <memory>
+
+namespace varnock {
+
+namespace {
+
+struct RegionCloser {
+    void operator()(cairo_region_t* region) const { cairo_region_destroy(region); }
+};
+using RegionHandle = std::unique_ptr<cairo_region_t, RegionCloser>;
+
+// The library's regions hold coordinates of this size.
+constexpr LONG furthest = 1 << 29;
+
+RegionHandle toHandle(const std::vector<RECT>& rectangles) {
+    std::vector<cairo_rectangle_int_t> boxes;
+    for (const RECT& r : rectangles) {
+        const LONG left = std::clamp(r.left, -furthest, furthest);
+        const LONG top = std::clamp(r.top, -furthest, furthest);
+        const LONG right = std::clamp(r.right, -furthest, furthest);
+        const LONG bottom = std::clamp(r.bottom, -furthest, furthest);
+        if (left < right && top < bottom) boxes.push_back({left, top, right - left, bottom - top});
+    }
+    return RegionHandle(cairo_region_create_rectangles(boxes.data(), static_cast<int>(boxes.size())));
+}
+
+std::vector<RECT> fromHandle(const cairo_region_t* region) {
+    std::vector<RECT> result;
+    for (int i = 0; i < cairo_region_num_rectangles(region); ++i) {
+        cairo_rectangle_int_t box;
+        cairo_region_get_rectangle(region, i, &box);
+        result.push_back({box.x, box.y, box.x + box.width, box.y + box.height});
+    }
+    return result;
+}
+
+template <class Operation>
+void combine(std::vector<RECT>& rectangles, const std::vector<RECT>& other, Operation operation) {
+    const RegionHandle region = toHandle(rectangles);
+    const RegionHandle second = toHandle(other);
+    operation(region.get(), second.get());
+    rectangles = fromHandle(region.get());
+}
+
+}  // namespace
+
+RECT intersection(const RECT& a, const RECT& b) {
+    const RECT common{std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+                      std::min(a.bottom, b.bottom)};
+    return isEmpty(common) ? RECT{} : common;
+}
+
+RECT normalized(const RECT& r) {
+    return {std::min(r.left, r.right), std::min(r.top, r.bottom), std::max(r.left, r.right), std::max(r.top, r.bottom)};
+}
+
+Region::Region(const RECT& rectangle) {
+    if (!isEmpty(rectangle)) rectangles_.push_back(rectangle);
+}
+
+Region::Region(const std::vector<RECT>& rectangles) : rectangles_(fromHandle(toHandle(rectangles).get())) {}
+
+RECT Region::box() const noexcept {
+    if (rectangles_.empty()) return {};
+    RECT box = rectangles_.front();
+    for (const RECT& r : rectangles_) {
+        box = {std::min(box.left, r.left), std::min(box.top, r.top), std::max(box.right, r.right),
+               std::max(box.bottom, r.bottom)};
+    }
+    return box;
+}
+
+void Region::intersect(const Region& other) {
+    if (rectangles_.size() == 1 && other.rectangles_.size() == 1) {
+        *this = Region(intersection(rectangles_.front(), other.rectangles_.front()));
+    } else {
+        combine(rectangles_, other.rectangles_, cairo_region_intersect);
+    }
+}
+
+void Region::unite(const Region& other) {
+    combine(rectangles_, other.rectangles_, cairo_region_union);
+}
+
+void Region::subtract(const Region& other) {
+    combine(rectangles_, other.rectangles_, cairo_region_subtract);
+}
+
+void Region::offset(LONG dx, LONG dy) {
+    for (RECT& r : rectangles_) r = {r.left + dx, r.top + dy, r.right + dx, r.bottom + dy};
+}
+
+}  // namespace varnock
