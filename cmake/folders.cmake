@@ -1,14 +1,15 @@
 set(VARNOCK_WARNINGS -Wall -Wextra -Wshadow=local -Wsuggest-override -Wimplicit-fallthrough -Werror)
 set(VARNOCK_FOLDERS "")
+set(VARNOCK_SHARED_FOLDERS platform)
 
-# varnock_folder(name [SHARED] [USES folder...])
+# varnock_folder(name [USES folder...])
 # Makes the library of src/<name> and, where tests/<name> exists, its test program <name>_tests.
 # USES names every other folder that a program needs beside this one.
 function(varnock_folder name)
-  cmake_parse_arguments(FOLDER "SHARED" "" "USES" ${ARGN})
+  cmake_parse_arguments(FOLDER "" "" "USES" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/${name}/*.cpp)
 
-  if(FOLDER_SHARED)
+  if(name IN_LIST VARNOCK_SHARED_FOLDERS)
     # Runtime, loadable modules and hosts must share one handle table and one error state.
     add_library(${name} SHARED ${sources})
     target_link_libraries(${name} PRIVATE platform_dependencies)
@@ -57,11 +58,10 @@ endfunction()
 # Classes are created by name from files, so no object file of a folder may be dropped at the link.
 function(varnock_link program)
   foreach(folder ${ARGN})
-    get_target_property(type ${folder} TYPE)
-    if(type STREQUAL STATIC_LIBRARY)
-      list(APPEND whole ${folder})
-    else()
+    if(folder IN_LIST VARNOCK_SHARED_FOLDERS)
       list(APPEND shared ${folder})
+    else()
+      list(APPEND whole ${folder})
     endif()
   endforeach()
   if(whole)

@@ -1,0 +1,104 @@
+// The root of everything that a report can show, sort, group, total or use in a formula.
+#pragma once
+
+#include "fields/definitions/field_reference.h"
+#include "fields/value_types.h"
+#include "foundation/automation/object_proxy.h"
+
+namespace varnock {
+
+class RDFieldManagerBase;
+class FieldCollector;
+class PendingFieldReferences;
+
+class RDFieldDefinition : public CZObjectWithProxy {
+    VARNOCK_RUNTIME_CLASS(RDFieldDefinition)
+
+    explicit RDFieldDefinition(RDFieldManagerBase* owner = nullptr);
+    // Tells the dependants that the field goes, and empties every reference to it.
+    ~RDFieldDefinition() override;
+
+    RDFieldManagerBase* owner() const noexcept { return owner_; }
+
+    // What kind of field this is. The root answers no kind; formula-based fields share their tests.
+    virtual FieldKind getKind() const { return FieldKind::none; }
+    virtual bool isFormulaBased() const { return false; }
+    virtual bool usesRunningTotals() const { return false; }
+    virtual bool isEvaluatedBeforeReading() const { return false; }
+    virtual bool isEvaluatedWhileReading() const { return false; }
+    virtual bool isEvaluatedWhilePrinting() const { return false; }
+    EvaluationTime getEvaluationTime() const;
+
+    virtual bool allowsMultipleValues() const { return false; }
+    virtual bool allowsDiscreteValues() const { return true; }
+    virtual bool allowsRangeValues() const { return false; }
+
+    ValueType valueType() const noexcept { return valueType_; }
+    DWORD valueLength() const noexcept { return valueLength_; }
+    virtual ErrorNumber computeValueType() { return errors::none; }
+    bool canBeGroupField() const;
+
+    // Counted claims; FieldReference takes and gives them. The first use and the end of the last one are
+    // announced to the report document.
+    DWORD useCount() const noexcept { return useCount_; }
+    DWORD holdCount() const noexcept { return holdCount_; }
+    virtual void addUse();
+    virtual void releaseUse();
+    virtual void hold();
+    virtual void unhold();
+    virtual bool announcesUseChanges() const { return true; }
+
+    // Names: the stored one, the one with its kind's decoration, and the forms in formula text.
+    const CString& storedName() const noexcept { return name_; }
+    virtual void setName(const CString& name);
+    CString getName() const;
+    virtual CString computeName() const { return name_; }
+    virtual CString getBraceName() const { return name_; }
+    virtual CString getFormulaForm() const;
+    virtual CString getHeadingName(bool plain) const;
+    virtual CString getQualifiedName() const { return getName(); }
+    virtual CString getShortName() const;
+    virtual void setShortName(const CString& name);
+    virtual CString getFieldDescription() const { return {}; }
+    virtual CString getDatabaseDisplayName(bool qualified) const;
+    void clearCachedName() { cachedName_.clear(); }
+
+    WORD getOptionWord() const noexcept { return optionWord_; }
+    void setOptionWord(WORD word) noexcept { optionWord_ = word; }
+
+    virtual bool isUsedAtMostOnce() const { return false; }
+    virtual bool usesNonLocalVariablesWhilePrinting() const { return false; }
+    virtual bool usesSharedVariables() const { return false; }
+    virtual bool dependsOnStringComparison() const { return false; }
+    virtual bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const;
+    virtual void collectFields(FieldCollector& collector);
+    virtual bool isTemplateField() const { return false; }
+
+    ErrorNumber save(TslvStream& stream) const override;
+    virtual ErrorNumber load(TslvStream& stream);
+    ErrorNumber loadArchive(CArchive& archive) override;
+    // Fields that a record names are looked up when all fields are there.
+    virtual ErrorNumber resolveFieldReferences(const PendingFieldReferences& references);
+    virtual ErrorNumber writeDescription(TslvStream& stream) const;
+
+protected:
+    void storeValueType(ValueType type) noexcept { valueType_ = type; }
+    void storeValueLength(DWORD length) noexcept { valueLength_ = length; }
+
+private:
+    friend class FieldReference;
+    friend class RDFieldManagerInterface;
+
+    RDFieldManagerBase* owner_;
+    FieldReference* references_ = nullptr;
+    CString name_;
+    mutable CString cachedName_;
+    CString shortName_;
+    ValueType valueType_ = ValueType::string;
+    DWORD valueLength_ = longestStringLength;
+    DWORD useCount_ = 0;
+    DWORD holdCount_ = 0;
+    WORD optionWord_ = 0;
+};
+
+}  // namespace varnock

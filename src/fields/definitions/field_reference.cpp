@@ -1,0 +1,28 @@
+#include "fields/definitions/field_definition.h"
+
+namespace varnock {
+
+void FieldReference::set(RDFieldDefinition* field) {
+    if (field == field_) return;
+    RDFieldDefinition* old = field_;
+    if (old) {
+        (previous_ ? previous_->next_ : old->references_) = next_;
+        if (next_) next_->previous_ = previous_;
+        next_ = previous_ = nullptr;
+    }
+    field_ = field;
+    if (field) {
+        next_ = field->references_;
+        if (next_) next_->previous_ = this;
+        field->references_ = this;
+        claim_ == FieldClaim::use ? field->addUse() : field->hold();
+        if (dependant_) field->addDependant(dependant_);
+    }
+    // Last, since giving back the last claim may delete the old field.
+    if (old) {
+        if (dependant_) old->removeDependant(dependant_);
+        claim_ == FieldClaim::use ? old->releaseUse() : old->unhold();
+    }
+}
+
+}  // namespace varnock

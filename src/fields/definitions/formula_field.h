@@ -1,0 +1,93 @@
+// Formula fields: text, compiled code and what the compiler found out about it.
+#pragma once
+
+#include <memory>
+
+#include "fields/definitions/field_definition.h"
+#include "fields/definitions/formula_facts.h"
+#include "formula/value.h"
+
+namespace varnock {
+
+class FLCode;
+class FLFormulaVariable;
+class FLFormulaInterface;
+class DSRecordCursor;
+class DSFieldDataValue;
+class ReportAlert;
+class RDReportObject;
+
+// What a running formula may ask beyond the record: the value that it formats and the place it formats it in.
+struct EvaluationContext {
+    DSFieldDataValue* valueSource = nullptr;  // the default of a condition formula
+    DSFieldDataValue* currentFieldValue = nullptr;
+    RDReportObject* gridCell = nullptr;
+};
+
+class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
+    VARNOCK_RUNTIME_CLASS(RDFormulaFieldDefinitionBase)
+
+    const CString& text() const noexcept { return text_; }
+    QVFormulaSyntax syntax() const noexcept { return syntax_; }
+    FormulaKind formulaKind() const noexcept { return formulaKind_; }
+    // For condition formulas, the attribute that they compute.
+    LONG attributeCode() const noexcept { return attributeCode_; }
+    RDFieldDefinition* formattedField() const noexcept { return formattedField_.get(); }
+
+    // Drops the code and tells the dependants when text or syntax changes; doesn't compile.
+    void setFormulaText(const CString& text, QVFormulaSyntax syntax);
+    ErrorNumber compile();
+    virtual void discardCompiledCode();
+
+    // Runs the formula for the current record of the cursor. The result stays with the formula until the next
+    // run.
+    ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context = {});
+    const FLValue& result() const noexcept { return result_; }
+    // Typed results. Where the formula yields none, the value source answers; where neither does, the out
+    // value is 0 or empty. A number out of bounds or with a fraction is error 28931.
+    ErrorNumber evaluateToDouble(DSRecordCursor* records, const EvaluationContext& context, double& out);
+    ErrorNumber evaluateToInt16(DSRecordCursor* records, const EvaluationContext& context, std::int16_t& out);
+    ErrorNumber evaluateToString(DSRecordCursor* records, const EvaluationContext& context, CString& out);
+    ErrorNumber evaluateToLongEx(DSRecordCursor* records, const EvaluationContext& context, LONG count,
+                                 LONG minimum, LONG& out);
+    ErrorNumber evaluateToColour(DSRecordCursor* records, const EvaluationContext& context, COLORREF& out);
+
+    // For the compiler. Code and uses are kept only while the formula is in use itself.
+    const FormulaFacts& facts() const noexcept { return facts_; }
+    void setFacts(const FormulaFacts& facts);
+    const std::shared_ptr<const FLCode>& code() const noexcept { return code_; }
+    void setCode(std::shared_ptr<const FLCode> code);
+    void setUsedFields(const std::vector<RDFieldDefinition*>& fields);
+    void setVariables(const std::vector<FLFormulaVariable*>& variables);
+    void setUserLibraryFunctions(std::vector<WORD> functions);
+    void setValueType(ValueType type);
+    void setValueLength(DWORD length);
+    bool isCompiled() const noexcept { return compiled_; }
+    void setCompiled(bool compiled) noexcept { compiled_ = compiled; }
+    bool isRecompiling() const noexcept { return recompiling_; }
+    std::size_t getUsedFieldCount() const noexcept { return usedFields_.size(); }
+    RDFieldDefinition* getUsedField(std::size_t index) const noexcept { return usedFields_[index].get(); }
+    const std::vector<FLFormulaVariable*>& variables() const noexcept { return variables_; }
+    // For the evaluator.
+    void setResult(FLValue result) { result_ = std::move(result); }
+    FLFormulaInterface* getFormulaEngine() const;
+
+protected:
+    using RDFieldDefinition::RDFieldDefinition;
+
+    CString text_;
+    QVFormulaSyntax syntax_ = QVFormulaSyntax::varnock;
+    FormulaKind formulaKind_ = FormulaKind::ordinary;
+    LONG attributeCode_ = 0;
+    FieldReference formattedField_{FieldClaim::hold};
+    FormulaFacts facts_;
+    std::vector<FieldReference> usedFields_;
+    std::vector<FLFormulaVariable*> variables_;
+    std::vector<WORD> userLibraryFunctions_;
+    std::shared_ptr<const FLCode> code_;
+    FLValue result_;
+    bool compiled_ = false;
+    bool recompiling_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,58 @@
+// What field definitions see of the manager that owns them.
+#pragma once
+
+#include <functional>
+
+#include "fields/definitions/formula_facts.h"
+#include "fields/report/report_interface.h"
+
+namespace varnock {
+
+class RDFormulaFieldDefinitionBase;
+class RDReportObject;
+
+// Which summary: everything that tells two summaries of a report apart.
+struct SummarySettings {
+    ReportAreaPair* areaPair = nullptr;
+    ReportGrid* grid = nullptr;
+    RDFieldDefinition* field = nullptr;
+    LONG operation = 0;
+    RDFieldDefinition* secondField = nullptr;
+    LONG operationParameter = 0;
+    LONG hierarchicalType = 0;
+    LONG percentageOfLevel = 0;
+    LONG gridPercentageKind = 0;
+    bool isPercentage = false;
+};
+
+class RDFieldManagerBase : public CZObject {
+    VARNOCK_RUNTIME_CLASS(RDFieldManagerBase)
+
+    using FieldVisitor = std::function<bool(RDFieldDefinition&)>;
+
+    virtual ReportInterface* getReport() const { return nullptr; }
+    virtual bool isLive() const { return false; }
+    virtual bool defersCompiling() const { return false; }
+    virtual FLFormulaInterface* getFormulaEngine() const { return nullptr; }
+
+    // The text between braces: "@" formula, "!" custom function, "?" parameter, "#" running total, "%" SQL
+    // expression, anything else a database column. No error and no field when nothing has that name.
+    virtual ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field);
+    virtual ErrorNumber getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field);
+    virtual ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field);
+    virtual ErrorNumber getOrCreateGroupNameField(LONG group, WORD option, RDFieldDefinition*& field);
+
+    // From the last to the first; a visitor that answers false ends the walk, which then answers false.
+    virtual bool forEachDatabaseField(const FieldVisitor& visit);
+    virtual bool forEachFormulaField(const FieldVisitor& visit);
+
+    // Makes lookups of formulas by name fast for as long as it stands.
+    virtual void buildFormulaNameIndex() {}
+    virtual void clearFormulaNameIndex() {}
+    virtual void setNameCaching(bool) {}
+    virtual bool allowsNameCaching() const { return false; }
+
+    virtual void deleteFormulaField(RDFormulaFieldDefinitionBase&) {}
+};
+
+}  // namespace varnock

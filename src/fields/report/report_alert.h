@@ -1,0 +1,24 @@
+// A report alert, as formulas see it. The report model keeps the alerts.
+#pragma once
+
+#include "foundation/automation/object_proxy.h"
+
+namespace varnock {
+
+class RDFormulaFieldDefinition;
+
+class ReportAlert : public CZObjectWithProxy {
+public:
+    virtual CString alertName() const = 0;
+    virtual bool isEnabled() const = 0;
+    // None where the alert has no such formula.
+    virtual RDFormulaFieldDefinition* conditionFormula() const = 0;
+    virtual RDFormulaFieldDefinition* messageFormula() const = 0;
+    virtual CString defaultMessage() const = 0;
+
+    // Parse nodes and compiled code keep an alert alive.
+    virtual void addRef() = 0;
+    virtual void release() = 0;
+};
+
+}  // namespace varnock

@@ -1,0 +1,52 @@
+// The stack machine that runs compiled formulas.
+#pragma once
+
+#include <memory>
+
+#include "fields/definitions/formula_field.h"
+#include "formula/value.h"
+
+namespace varnock {
+
+class FLCode;
+class FLFormulaInterface;
+
+class FLEvaluator {
+public:
+    static constexpr LONG stackSize = 1010;
+    static constexpr DWORD defaultLoopLimit = 100000;
+
+    explicit FLEvaluator(FLFormulaInterface& environment);
+    ~FLEvaluator();
+    FLEvaluator(const FLEvaluator&) = delete;
+    FLEvaluator& operator=(const FLEvaluator&) = delete;
+
+    // Each entry point saves the state of an evaluation that is running already, so formulas may start
+    // formulas.
+
+    // Leaves the result with the formula: no value when the formula reads a field that has none.
+    ErrorNumber evaluate(RDFormulaFieldDefinitionBase& formula, bool caseSensitive,
+                         const EvaluationContext& context);
+    // True without code or without a value; false when the run stops early or fails.
+    ErrorNumber evaluateCondition(RDFormulaFieldDefinitionBase& formula, bool caseSensitive, bool& result);
+    // For the constant folder: runs a bare block and hands out what it leaves.
+    ErrorNumber runCode(RDFormulaFieldDefinitionBase* formula, const FLCode& code, bool caseSensitive,
+                        std::vector<FLValue>& results);
+
+    FLFormulaInterface& environment() const noexcept { return environment_; }
+    bool isCaseSensitive() const noexcept;
+    const EvaluationContext& context() const noexcept;
+    // Records a formula error at the running instruction; always false.
+    bool raiseError(ErrorNumber error, const CString& detail = {});
+    bool raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source);
+    // The context gives no value: the evaluation ends without a result and without an error.
+    void stop() noexcept;
+
+private:
+    friend class FLFunctionCall;
+    struct State;
+    FLFormulaInterface& environment_;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,59 @@
+// One call of a built-in function: typed arguments in, one result out.
+#pragma once
+
+#include "formula/value.h"
+#include "foundation/errors/error_number.h"
+
+namespace varnock {
+
+class FLEvaluator;
+
+// Every function body has the form `bool body(FLFunctionCall& call)`: it reads its arguments by number,
+// counted from 0, checks them, and ends with `return call.result(...)` or `return call.fail(...)`. Error
+// messages count arguments from 1.
+class FLFunctionCall {
+public:
+    FLFunctionCall(FLEvaluator& evaluator, const char16_t* name, FLValue* arguments, LONG count)
+        : evaluator_(evaluator), name_(name), arguments_(arguments), count_(count) {}
+
+    FLEvaluator& evaluator() const noexcept { return evaluator_; }
+    const char16_t* name() const noexcept { return name_; }
+    LONG count() const noexcept { return count_; }
+    bool has(LONG index) const noexcept { return index < count_; }
+    FLValue& argument(LONG index) const noexcept { return arguments_[index]; }
+
+    // Amounts stay in engine units (times 100); quantities such as rates, counts and angles are plain.
+    double amount(LONG index) const noexcept { return arguments_[index].engineNumber(); }
+    double quantity(LONG index) const noexcept { return arguments_[index].engineNumber() / 100.0; }
+    double quantityOr(LONG index, double missing) const noexcept {
+        return has(index) ? quantity(index) : missing;
+    }
+    // False when the argument is no whole number of 32 bits; the body then raises its own error.
+    bool whole(LONG index, LONG& out) const noexcept;
+    bool truth(LONG index) const noexcept { return arguments_[index].truth(); }
+    const CString& text(LONG index) const noexcept { return arguments_[index].text(); }
+
+    // The result replaces the arguments. A number that isn't finite is error 29313.
+    bool result(FLValue value);
+    bool amountResult(double engineNumber) { return finite(FLValue::number(engineNumber)); }
+    bool quantityResult(double plain) { return finite(FLValue::number(plain * 100.0)); }
+    bool textResult(CString text);  // error 29319 past 65534 characters
+
+    // Always false.
+    bool fail(ErrorNumber error, const CString& detail = {});
+    bool argumentOutOfRange(LONG index);
+    bool argumentNotEarlier(LONG first, LONG second);
+    bool argumentNotSmaller(LONG first, LONG second);
+
+private:
+    bool finite(FLValue value);
+
+    FLEvaluator& evaluator_;
+    const char16_t* name_;
+    FLValue* arguments_;
+    LONG count_;
+};
+
+using FLFunctionBody = bool (*)(FLFunctionCall& call);
+
+}  // namespace varnock

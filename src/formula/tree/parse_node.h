@@ -1,0 +1,174 @@
+// The one node of tokens, parsers, folder, type rules and encoder.
+#pragma once
+
+#include <memory>
+
+#include "fields/definitions/field_reference.h"
+#include "fields/report/report_alert.h"
+#include "formula/types.h"
+#include "formula/value.h"
+#include "foundation/objects/object_root.h"
+
+namespace varnock {
+
+// Numbers are shared with tokens; those without a name here occur only as tokens (formula/lexer/tokens.h).
+enum class FLNodeKind : LONG {
+    invalid = 0,
+    endOfText = 1,
+    number = 3,
+    boolean = 4,
+    dateTime = 5,
+    string = 6,
+    field = 7,
+    functionName = 8,
+    option = 9,
+    loopLimit = 10,
+    name = 11,
+    customFunction = 12,
+    optionalParameter = 13,
+    variable = 14,
+    assignment = 29,
+    sequence = 30,
+    list = 35,
+    percent = 36,
+    logicalNot = 37,
+    multiply = 38,
+    divide = 39,
+    power = 40,
+    integerDivide = 41,
+    modulo = 42,
+    concatenate = 43,
+    add = 44,
+    subtract = 45,
+    toCurrency = 46,
+    rangeTo = 47,
+    rangeToOpenLow = 48,
+    rangeToOpenHigh = 49,
+    rangeToOpen = 50,
+    upTo = 51,
+    upToOpen = 52,
+    upFrom = 53,
+    upFromOpen = 54,
+    in = 56,
+    less = 57,
+    greater = 58,
+    equal = 61,
+    logicalAnd = 63,
+    logicalOr = 64,
+    logicalXor = 65,
+    logicalEqv = 66,
+    logicalImp = 67,
+    ifThen = 68,
+    forLoop = 74,
+    endOfLine = 88,
+    colon = 89,
+    like = 90,
+    startsWith = 91,
+    redim = 92,
+    redimPreserve = 93,
+    currency = 94,
+    integer = 95,
+    date = 96,
+    time = 97,
+    numberRange = 98,
+    currencyRange = 99,
+    integerRange = 100,
+    dateRange = 101,
+    timeRange = 102,
+    dateTimeRange = 103,
+    stringRange = 104,
+    declarationValue = 105,
+    evaluateAfter = 106,
+    previous = 107,
+    next = 108,
+    previousIsNull = 109,
+    isNull = 110,
+    nextIsNull = 111,
+    isAlertEnabled = 112,
+    isAlertTriggered = 113,
+    alertMessage = 114,
+    alert = 115,
+    arrayLiteral = 116,
+    call = 117,
+    subscript = 118,
+    variableSubscript = 119,
+    elementAssignment = 120,
+    unaryPlus = 121,
+    unaryMinus = 122,
+    thenElse = 123,
+    preTestedLoop = 124,
+    whileWend = 125,
+    postTestedLoop = 126,
+    exitLoop = 127,
+    exitFor = 128,
+    exitFunction = 129,
+    forCounter = 130,
+    scalarToRange = 131,
+    scalarToArray = 132,
+    arrayToRangeArray = 133,
+    numberRangeToCurrency = 134,
+    numberArrayToCurrency = 135,
+    numberRangeArrayToCurrency = 136,
+    dateToDateTimeStart = 137,
+    dateToDateTimeEnd = 138,
+    dateRangeToDateTime = 139,
+    dateArrayToDateTime = 140,
+    dateRangeArrayToDateTime = 141
+};
+
+enum class FLScope : LONG { shared = 0, global = 1, local = 2 };
+
+class FLParseNode : public CZObject {
+public:
+    using Ptr = std::unique_ptr<FLParseNode>;
+
+    explicit FLParseNode(FLNodeKind nodeKind = FLNodeKind::invalid, FLType::Code nodeType = FLType::none)
+        : kind(nodeKind), type(nodeType) {}
+    // Deep trees are taken down without deep recursion.
+    ~FLParseNode() override;
+
+    // Constants of every kind, ranges among them; node kind and type follow from the value.
+    static Ptr constant(FLValue value, LONG start, LONG end);
+    static Ptr fieldReference(RDFieldDefinition* field, LONG start, LONG end);
+    static Ptr alertReference(ReportAlert* alert, LONG start, LONG end);
+    static Ptr variableDeclaration(const CString& name, FLType::Code type, FLScope scope, LONG start,
+                                   LONG end);
+    static Ptr operation(FLNodeKind kind, Ptr left, Ptr right, LONG start, LONG end);
+    // This node alone, without its operands.
+    Ptr copy() const;
+    static Ptr cloneTree(const FLParseNode* node);
+
+    bool isConstant() const;
+    bool isValueNode() const;
+    bool isConstantExpression() const;
+    // A number constant that holds a whole number of 32 bits becomes an integer constant.
+    bool toIntegerConstant();
+    // "to" between two such constants becomes an integer range constant.
+    bool toIntegerRange();
+    void swapRangeBounds() { left.swap(right); }
+
+    FLNodeKind kind;
+    FLType::Code type;
+    LONG size = 0;   // bytes of a string constant with its closing zero
+    LONG start = 0;  // the range of the formula text that the node covers
+    LONG end = 0;
+    CString text;   // names of names, variables and functions
+    FLValue value;  // constants
+    Ptr left;       // operators, statements and lists
+    Ptr right;
+
+    FLScope scope = FLScope::shared;  // variables
+    LONG functionId = 0;              // function names
+    LONG libraryFunction = 0;         // their number in the user function library
+    FieldReference field;             // field references and custom functions
+    CountedPtr<ReportAlert> alertObject;
+};
+
+// Whole numbers of 32 bits; the argument is an engine number (times 100).
+bool numberToLong(double engineNumber, LONG& out);
+
+// Lists are chains of `list` nodes whose last one holds the last element itself in `right`.
+LONG listLength(const FLParseNode* list);
+FLParseNode* listElement(FLParseNode* list, LONG index);
+
+}  // namespace varnock

@@ -1,0 +1,173 @@
+// The values of the formula language: one representation for evaluator, library, folder and variables.
+#pragma once
+
+#include <cstring>
+#include <memory>
+#include <new>
+#include <vector>
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+enum class FLValueKind : BYTE {
+    none = 0,
+    number,
+    currency,
+    integer,
+    boolean,
+    date,
+    time,
+    dateTime,
+    string,
+    range,
+    array
+};
+
+// How the bounds of a range are meant.
+namespace rangeFlag {
+inline constexpr BYTE upperIncluded = 1;
+inline constexpr BYTE lowerIncluded = 2;
+inline constexpr BYTE noUpper = 4;
+inline constexpr BYTE noLower = 8;
+inline constexpr BYTE closed = upperIncluded | lowerIncluded;
+}  // namespace rangeFlag
+
+struct FLRange;
+struct FLArray;
+
+// Numbers and currency are engine numbers: 64-bit floats that hold the value times 100. Integers are plain.
+// Dates are day numbers, times seconds after midnight, -1 where there is none.
+class FLValue {
+public:
+    // The place in the formula text that made the value, for error messages.
+    struct Source {
+        LONG start = 0;
+        LONG end = 0;
+    };
+
+    FLValue() noexcept : number_(0) {}
+    FLValue(const FLValue& other) : FLValue() { copyFrom(other); }
+    FLValue(FLValue&& other) noexcept : FLValue() { takeFrom(other); }
+    ~FLValue() { clear(); }
+    FLValue& operator=(const FLValue& other) {
+        if (this != &other) {
+            FLValue copy(other);
+            clear();
+            takeFrom(copy);
+        }
+        return *this;
+    }
+    FLValue& operator=(FLValue&& other) noexcept {
+        if (this != &other) {
+            clear();
+            takeFrom(other);
+        }
+        return *this;
+    }
+
+    static FLValue number(double engineNumber) { return {FLValueKind::number, engineNumber}; }
+    static FLValue currency(double engineNumber) { return {FLValueKind::currency, engineNumber}; }
+    static FLValue integer(LONG value) { return {FLValueKind::integer, value, 0}; }
+    static FLValue boolean(bool value) { return {FLValueKind::boolean, value ? 1 : 0, 0}; }
+    static FLValue date(LONG day) { return {FLValueKind::date, day, 0}; }
+    static FLValue time(LONG seconds) { return {FLValueKind::time, 0, seconds}; }
+    static FLValue dateTime(LONG day, LONG seconds) { return {FLValueKind::dateTime, day, seconds}; }
+    static FLValue string(CString text) noexcept {
+        FLValue value;
+        value.kind_ = FLValueKind::string;
+        new (&value.text_) CString(std::move(text));
+        return value;
+    }
+    static FLValue range(FLValue lower, FLValue upper, BYTE flags);
+    // `elementKind` tells what an empty array would hold; for arrays of ranges it is `range`.
+    static FLValue array(FLValueKind elementKind, std::vector<FLValue> elements = {},
+                         FLValueKind rangeElementKind = FLValueKind::none);
+
+    FLValueKind kind() const noexcept { return kind_; }
+    bool isNone() const noexcept { return kind_ == FLValueKind::none; }
+    bool isNumeric() const noexcept { return kind_ >= FLValueKind::number && kind_ <= FLValueKind::integer; }
+
+    // The value as an engine number; integers are scaled.
+    double engineNumber() const noexcept {
+        return kind_ == FLValueKind::integer ? moment_.day * 100.0 : number_;
+    }
+    LONG integerValue() const noexcept { return moment_.day; }
+    bool truth() const noexcept { return moment_.day != 0; }
+    LONG day() const noexcept { return moment_.day; }
+    LONG seconds() const noexcept { return moment_.seconds; }
+    const CString& text() const noexcept { return text_; }
+    CString& text() noexcept { return text_; }
+    const FLRange& asRange() const noexcept { return *range_; }
+    FLRange& asRange() noexcept { return *range_; }
+    // Arrays are shared between copies until one is changed through `ownArray`.
+    const FLArray& asArray() const noexcept { return *array_; }
+    FLArray& ownArray();
+
+    const Source& source() const noexcept { return source_; }
+    void setSource(Source source) noexcept { source_ = source; }
+    // Numbers are rounded to 15 digits before their first comparison, and remember it.
+    bool isRounded() const noexcept { return rounded_; }
+    void setRounded(double engineNumber) noexcept {
+        number_ = engineNumber;
+        rounded_ = true;
+    }
+
+private:
+    FLValue(FLValueKind kind, double engineNumber) noexcept : number_(engineNumber), kind_(kind) {}
+    FLValue(FLValueKind kind, LONG day, LONG seconds) noexcept : moment_{day, seconds}, kind_(kind) {}
+
+    bool ownsMemory() const noexcept { return kind_ >= FLValueKind::string; }
+    void clear() noexcept {
+        if (ownsMemory()) release();
+        kind_ = FLValueKind::none;
+    }
+    void takeFrom(FLValue& other) noexcept {
+        std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof(FLValue));
+        other.kind_ = FLValueKind::none;
+    }
+    void copyFrom(const FLValue& other) {
+        if (other.ownsMemory()) {
+            share(other);
+        } else {
+            std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof(FLValue));
+        }
+    }
+    void release() noexcept;
+    void share(const FLValue& other);
+
+    union {
+        double number_;
+        struct {
+            LONG day;
+            LONG seconds;
+        } moment_;
+        CString text_;
+        FLRange* range_;
+        FLArray* array_;
+    };
+    Source source_;
+    FLValueKind kind_ = FLValueKind::none;
+    bool rounded_ = false;
+};
+static_assert(sizeof(FLValue) == 24);
+
+struct FLRange {
+    FLValue lower;
+    FLValue upper;
+    FLValueKind elementKind = FLValueKind::none;
+    BYTE flags = rangeFlag::closed;
+    bool ordered = false;
+};
+
+struct FLArray {
+    std::vector<FLValue> elements;
+    FLValueKind elementKind = FLValueKind::none;
+    FLValueKind rangeElementKind = FLValueKind::none;
+    std::uint32_t uses = 1;
+};
+
+// Equal kind and content; strings by code unit, numbers exactly.
+bool operator==(const FLValue& a, const FLValue& b);
+
+}  // namespace varnock
