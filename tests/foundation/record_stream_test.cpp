@@ -12,17 +12,19 @@ namespace {
 using Bytes = std::vector<BYTE>;
 constexpr WORD version = TslvStream::reportVersion;
 
-// The stream's bytes before their mask, and a stream over such bytes.
+// Fixed for good: files hold it. The cases below show the bytes before this mask.
+constexpr BYTE mask = 0x5C;
+
 Bytes bytesOf(TslvStream& stream) {
     std::unique_ptr<CZFileBase> file;
     EXPECT_EQ(stream.detachFile(file), errors::none);
     Bytes bytes = static_cast<CZMemoryFile&>(*file).detach();
-    for (BYTE& byte : bytes) byte ^= TslvStream::initialMask;
+    for (BYTE& byte : bytes) byte ^= mask;
     return bytes;
 }
 
 std::unique_ptr<CZFileBase> fileOf(Bytes bytes) {
-    for (BYTE& byte : bytes) byte ^= TslvStream::initialMask;
+    for (BYTE& byte : bytes) byte ^= mask;
     auto file = std::make_unique<CZMemoryFile>();
     file->attach(std::move(bytes), 1024);
     return file;
@@ -175,6 +177,165 @@ TEST_F(RecordStream, BoundsReadersByTheLengthOfTheRecord) {
 
     TslvStream newer(fileOf({0x60, 5, 0x07, 0x01, 0}), version);
     EXPECT_EQ(newer.openRecord(5, found), errors::wrongVersion);
+}
+
+class TestDocument : public RecordDocument {
+public:
+    const FileFormat& fileFormat() const override { return format; }
+    void setFileFormat(const FileFormat& read) override { format = read; }
+    bool writesCurrentFormat() const override { return true; }
+    const CipherBlock* sectionKey() const override { return key ? &*key : nullptr; }
+
+    FileFormat format;
+    std::optional<CipherBlock> key;
+};
+
+struct Leaf {
+    CString name;
+    LONG left = -1;
+
+    void fields(RecordFields& record) {
+        record.string(name);
+        record.whileBytesRemain();
+        record.int32(left);
+    }
+    friend bool operator==(const Leaf&, const Leaf&) = default;
+};
+
+enum class Kind { none = -1, plain, fancy = 300 };
+
+struct Tree {
+    Kind kind = Kind::none;
+    bool visible = false;
+    double factor = 0;
+    RECT place;
+    CString text;
+    std::vector<Leaf> leaves;
+    Leaf last;
+    bool newer = true;  // writes what older readers don't know
+
+    static constexpr RecordKind leafRecord{.tag = 1023, .width = LengthWidth::four};
+
+    void fields(RecordFields& record) {
+        record.int16(kind);
+        record.packed15(visible);
+        record.float64(factor);
+        record.packedRect(place);
+        record.string(text);
+        record.list16(leaves, [&](Leaf& leaf) { record.record(leafRecord, leaf); });
+        if (newer) {
+            record.record({.tag = 7, .width = LengthWidth::two}, [](RecordFields& unknown) {
+                unknown.spare32(12);
+                unknown.spareString();
+            });
+        }
+        record.record(leafRecord, last);
+        if (newer) record.spare16();
+    }
+};
+constexpr RecordKind treeRecord{.tag = 1024, .version = 0x0701, .width = LengthWidth::four};
+
+Tree bigTree() {
+    Tree tree{Kind::fancy, true, 0.1, {1, 2, 40000, 5}, u"\U0001F600 \xD800 end", {}, {u"last", 7}};
+    for (LONG index = 0; index < 500; ++index)
+        tree.leaves.push_back({CString(index % 300, u'\u00DF'), index});
+    return tree;
+}
+
+std::unique_ptr<CZFileBase> saveTree(Tree& tree, TestDocument& document, bool inSection = true) {
+    TslvStream stream(std::make_unique<CZMemoryFile>(), version);
+    stream.setModes({.countedStrings = true, .alwaysVersion = true, .masked = true});
+    stream.setDocument(&document);
+    EXPECT_EQ(inSection ? stream.writeFileHeader() : errors::none, errors::none);
+    EXPECT_EQ(saveRecord(stream, treeRecord, tree), errors::none);
+    EXPECT_EQ(stream.commitCompressed(), errors::none);
+    std::unique_ptr<CZFileBase> file;
+    EXPECT_EQ(stream.detachFile(file), errors::none);
+    return file;
+}
+
+ErrorNumber loadTree(Tree& tree, std::unique_ptr<CZFileBase> file, TestDocument& document,
+                     bool inSection = true) {
+    TslvStream stream(std::move(file), version);
+    stream.setDocument(&document);
+    if (ErrorNumber error = stream.rewind()) return error;
+    if (inSection) {
+        if (ErrorNumber error = stream.readFileHeader()) return error;
+    }
+    return loadRecord(stream, treeRecord, tree);
+}
+
+TEST(RecordFields, ComeBackThroughASection) {
+    for (const bool enciphered : {false, true}) {
+        TestDocument writer;
+        if (enciphered) writer.key = CipherBlock{1, 2, 3};
+        Tree tree = bigTree();
+        std::unique_ptr<CZFileBase> file = saveTree(tree, writer);
+        const Bytes content = static_cast<CZMemoryFile&>(*file).detach();
+
+        const auto load = [&](Tree& loaded, std::optional<CipherBlock> key) {
+            auto copy = std::make_unique<CZMemoryFile>();
+            copy->attach(content, 1024);
+            TestDocument reader;
+            reader.key = key;
+            const ErrorNumber error = loadTree(loaded, std::move(copy), reader);
+            EXPECT_EQ(reader.format.headerVersion, enciphered ? 1 : 0);
+            return error;
+        };
+        Tree loaded;
+        // An older reader passes over the record and the field that it doesn't know.
+        loaded.newer = false;
+        ASSERT_EQ(load(loaded, writer.key), errors::none);
+        EXPECT_EQ(loaded.kind, tree.kind);
+        EXPECT_EQ(loaded.visible, tree.visible);
+        EXPECT_EQ(loaded.factor, tree.factor);
+        EXPECT_EQ(loaded.place, tree.place);
+        EXPECT_EQ(loaded.text, tree.text);
+        EXPECT_EQ(loaded.leaves, tree.leaves);
+        EXPECT_EQ(loaded.last, tree.last);
+
+        if (enciphered) {
+            EXPECT_EQ(load(loaded, CipherBlock{1, 2, 4}), errors::memoryFull);
+            EXPECT_EQ(load(loaded, std::nullopt), errors::accessDenied);
+        }
+    }
+}
+
+TEST(RecordFields, KeepTheirDefaultsInOlderRecords) {
+    TslvStream stream(std::make_unique<CZMemoryFile>(), version);
+    const RecordKind kind{.tag = 5};
+    ASSERT_EQ(saveRecord(stream, kind, [](RecordFields& older) { older.spareString(); }), errors::none);
+    ASSERT_EQ(stream.rewind(), errors::none);
+    Leaf leaf{u"x", 17};
+    EXPECT_EQ(loadRecord(stream, kind, leaf), errors::none);
+    EXPECT_EQ(leaf, (Leaf{u"", 17}));
+}
+
+// Every byte of a good file changed once, and the file cut off everywhere: an error or some tree, and nothing
+// that the sanitizers mind.
+TEST(RecordFields, SurviveDamage) {
+    for (const bool inSection : {false, true}) {
+        TestDocument document;
+        Tree tree = bigTree();
+        tree.leaves.resize(40);
+        std::unique_ptr<CZFileBase> file = saveTree(tree, document, inSection);
+        const Bytes good = static_cast<CZMemoryFile&>(*file).detach();
+        const auto load = [&](Bytes content) {
+            auto damaged = std::make_unique<CZMemoryFile>();
+            damaged->attach(std::move(content), 1024);
+            Tree loaded;
+            return loadTree(loaded, std::move(damaged), document, inSection);
+        };
+        ASSERT_EQ(load(good), errors::none);
+        for (std::size_t place = 0; place < good.size(); ++place) {
+            for (const BYTE change : {0x01, 0x80, 0xFF}) {
+                Bytes altered = good;
+                altered[place] ^= change;
+                load(std::move(altered)).ignore();
+            }
+            EXPECT_NE(load(Bytes(good.begin(), good.begin() + place)), errors::none) << "cut at " << place;
+        }
+    }
 }
 
 }  // namespace
