@@ -67,7 +67,7 @@ TEST_F(RecordStream, KeepsItsByteLayout) {
          {0xA4, 0x00, 0x04, 0x00, 0x07, 0x01, 0, 4, 1, 2, 3, 4}},
         {"mark with its version",
          {.alwaysVersion = true},
-         [](TslvStream& s) { (void)saveMark(s, 5); },
+         [](TslvStream& s) { (void)saveFields(s, [](RecordFields& record) { record.mark(5); }); },
          {0x20, 0x05, 0x07, 0x00}},
         {"long lengths",
          {.shortLengths = false},
@@ -204,6 +204,20 @@ struct Leaf {
 
 enum class Kind { none = -1, plain, fancy = 300 };
 
+class Note : public CZObject {
+public:
+    CString text;
+
+    void fields(RecordFields& record) { record.string(text); }
+    void addRef() { ++count_; }
+    void release() {
+        if (--count_ == 0) delete this;
+    }
+
+private:
+    int count_ = 0;
+};
+
 struct Tree {
     Kind kind = Kind::none;
     bool visible = false;
@@ -212,17 +226,27 @@ struct Tree {
     CString text;
     std::vector<Leaf> leaves;
     Leaf last;
+    std::vector<std::unique_ptr<Leaf>> owned{};
+    CountedPtr<Note> note{};
+    bool hasNote = false;
     bool newer = true;  // writes what older readers don't know
 
     static constexpr RecordKind leafRecord{.tag = 1023, .width = LengthWidth::four};
+    static constexpr RecordKind noteRecord{.tag = 8, .width = LengthWidth::four};
 
     void fields(RecordFields& record) {
         record.int16(kind);
+        record.check(kind <= Kind::fancy);
         record.packed15(visible);
         record.float64(factor);
         record.packedRect(place);
         record.string(text);
-        record.list16(leaves, [&](Leaf& leaf) { record.record(leafRecord, leaf); });
+        record.list16(leaves, leafRecord);
+        record.list32(owned, [&](std::unique_ptr<Leaf>& leaf) {
+            if (record.loading()) leaf = std::make_unique<Leaf>();
+            record.string(leaf->name);
+        });
+        record.optionalRecord(noteRecord, hasNote, note);
         if (newer) {
             record.record({.tag = 7, .width = LengthWidth::two}, [](RecordFields& unknown) {
                 unknown.spare32(12);
@@ -239,6 +263,10 @@ Tree bigTree() {
     Tree tree{Kind::fancy, true, 0.1, {1, 2, 40000, 5}, u"\U0001F600 \xD800 end", {}, {u"last", 7}};
     for (LONG index = 0; index < 500; ++index)
         tree.leaves.push_back({CString(index % 300, u'\u00DF'), index});
+    tree.owned.push_back(std::make_unique<Leaf>(Leaf{u"owned"}));
+    tree.hasNote = true;
+    tree.note = new Note;
+    tree.note->text = u"note";
     return tree;
 }
 
@@ -293,6 +321,10 @@ TEST(RecordFields, ComeBackThroughASection) {
         EXPECT_EQ(loaded.text, tree.text);
         EXPECT_EQ(loaded.leaves, tree.leaves);
         EXPECT_EQ(loaded.last, tree.last);
+        ASSERT_EQ(loaded.owned.size(), 1u);
+        EXPECT_EQ(loaded.owned[0]->name, u"owned");
+        ASSERT_TRUE(loaded.hasNote);
+        EXPECT_EQ(loaded.note->text, u"note");
 
         if (enciphered) {
             EXPECT_EQ(load(loaded, CipherBlock{1, 2, 4}), errors::memoryFull);
@@ -309,6 +341,35 @@ TEST(RecordFields, KeepTheirDefaultsInOlderRecords) {
     Leaf leaf{u"x", 17};
     EXPECT_EQ(loadRecord(stream, kind, leaf), errors::none);
     EXPECT_EQ(leaf, (Leaf{u"", 17}));
+}
+
+TEST(RecordFields, FindNoMissingRecordBeyondTheirOwn) {
+    const RecordKind outer{.tag = 5, .width = LengthWidth::four};
+    const RecordKind inner{.tag = 6, .width = LengthWidth::four};
+    TslvStream stream(std::make_unique<CZMemoryFile>(), version);
+    ASSERT_EQ(saveFields(stream,
+                         [&](RecordFields& record) {
+                             record.record(outer, [](RecordFields&) {});
+                             record.record(inner, [](RecordFields&) {});
+                             record.mark(7);
+                         }),
+              errors::none);
+    ASSERT_EQ(stream.rewind(), errors::none);
+    Leaf leaf;
+    bool present = true;
+    const auto withInner = [&](RecordFields& record) { record.optionalRecord(inner, present, leaf); };
+    EXPECT_EQ(loadRecord(stream, outer, withInner), errors::none);
+    EXPECT_FALSE(present);
+    ASSERT_EQ(stream.rewind(), errors::none);
+    EXPECT_EQ(loadRecord(stream, outer, [&](RecordFields& record) { record.record(inner, leaf); }),
+              errors::recordNotFound);
+    const auto rest = [&](RecordFields& record) {
+        record.record(inner, [](RecordFields&) {});
+        record.mark(7);
+        record.optionalRecord(outer, present, leaf);
+    };
+    EXPECT_EQ(loadFields(stream, rest), errors::none);
+    EXPECT_FALSE(present);
 }
 
 // Every byte of a good file changed once, and the file cut off everywhere: an error or some tree, and nothing

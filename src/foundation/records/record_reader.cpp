@@ -40,10 +40,12 @@ ErrorNumber TslvStream::readHeaderWords(WORD& tag, WORD& version, Record& record
 ErrorNumber TslvStream::readHeader(WORD& tag, WORD& version) {
     // With the whole header in the buffer, going back before it costs nothing.
     constexpr DWORD longestHeader = 10;
+    if (reading_.size() == deepestRecord) return setError(errors::invalidRecord);
     if (output_->buffered() < longestHeader) {
         if (ErrorNumber error = output_->fillAt(getPosition())) return error;
     }
     Record record{};
+    record.header = getPosition();
     record.outerCounted = countedStrings_;
     // Headers may stand anywhere, whatever the record around them says of its length.
     const std::uint64_t outerEnd = std::exchange(recordEnd_, unbounded);
@@ -67,35 +69,58 @@ TslvStream::Record TslvStream::leaveRecord() noexcept {
     return record;
 }
 
-ErrorNumber TslvStream::leaveHeader(DWORD start) {
-    leaveRecord();
+ErrorNumber TslvStream::leaveHeader() {
     DWORD position;
-    return seek(start, CZFileBase::Origin::begin, position);
+    return seek(leaveRecord().header, CZFileBase::Origin::begin, position);
+}
+
+bool TslvStream::atRecordEnd() const noexcept {
+    // Short length fields may have wrapped, so their records may go on.
+    return !reading_.empty() && reading_.back().width == LengthWidth::four && getPosition() >= recordEnd_;
+}
+
+// Opens the first record that has one of the two tags.
+ErrorNumber TslvStream::passRecords(WORD tag, WORD stopTag, WORD& found, WORD& version) {
+    for (;;) {
+        if (atRecordEnd()) return errors::recordNotFound;
+        if (ErrorNumber error = readHeader(found, version)) return error;
+        if (found == tag || found == stopTag) return errors::none;
+        if (ErrorNumber error = closeRecord()) return error;
+    }
 }
 
 ErrorNumber TslvStream::openRecord(WORD tag, WORD& version, WORD stopTag, DWORD* consumed) {
     const DWORD start = getPosition();
-    const auto count = [&] {
-        if (consumed) *consumed += getPosition() - start;
-    };
-    for (;;) {
-        const DWORD recordStart = getPosition();
-        WORD foundTag;
-        WORD foundVersion;
-        if (ErrorNumber error = readHeader(foundTag, foundVersion)) return error;
-        if (foundTag == tag) {
-            count();
-            if (foundVersion > version) return errors::wrongVersion;
-            version = foundVersion;
-            return errors::none;
-        }
-        if (foundTag == stopTag) {
-            if (ErrorNumber error = leaveHeader(recordStart)) return error;
-            count();
-            return setError(errors::recordNotFound);
-        }
-        if (ErrorNumber error = closeRecord()) return error;
+    WORD found = 0;
+    WORD foundVersion = 0;
+    ErrorNumber error = passRecords(tag, stopTag, found, foundVersion);
+    if (!error && found != tag) {
+        error = leaveHeader();
+        if (!error) error = errors::recordNotFound;
     }
+    if (consumed) *consumed += getPosition() - start;
+    if (error) return error == errors::recordNotFound ? setError(error) : error;
+    if (foundVersion > version) return errors::wrongVersion;
+    version = foundVersion;
+    return errors::none;
+}
+
+ErrorNumber TslvStream::findRecord(WORD tag, bool& found, WORD stopTag) {
+    const DWORD start = getPosition();
+    const CZErrorInfoPtr before = getCurrentError();
+    WORD foundTag = 0;
+    WORD version;
+    const ErrorNumber error = passRecords(tag, stopTag, foundTag, version);
+    found = !error && foundTag == tag;
+    if (!error) leaveRecord();
+    // The end of the data is an answer too.
+    if (error == errors::endOfFile) {
+        setCurrentError(before).ignore();
+    } else if (error && error != errors::recordNotFound) {
+        return error;
+    }
+    DWORD position;
+    return seek(start, CZFileBase::Origin::begin, position);
 }
 
 ErrorNumber TslvStream::readRecordHeader(WORD& tag, WORD& version, DWORD* consumed) {
@@ -106,10 +131,9 @@ ErrorNumber TslvStream::readRecordHeader(WORD& tag, WORD& version, DWORD* consum
 }
 
 ErrorNumber TslvStream::peekNextTag(WORD& tag) {
-    const DWORD start = getPosition();
     WORD version;
     const ErrorNumber error = readHeader(tag, version);
-    return error ? error : leaveHeader(start);
+    return error ? error : leaveHeader();
 }
 
 ErrorNumber TslvStream::peekRecordTag(WORD tag, bool& matches) {

@@ -65,7 +65,7 @@ public:
         bool shortLengths = true;  // off: length fields of 1 and 2 bytes become 4
     };
 
-    // Takes over the file; none is attached later.
+    // Takes over the file, which `attachFile` may also bring later.
     TslvStream(std::unique_ptr<CZFileBase> file, WORD formatVersion, WORD creatorFlags = 0);
     ~TslvStream() override;
     TslvStream(const TslvStream&) = delete;
@@ -142,6 +142,8 @@ public:
     // the stop tag. `version` is the newest that the caller knows and becomes the record's own; a newer
     // record is left open with wrongVersion. `consumed` grows by all bytes that the call passes.
     ErrorNumber openRecord(WORD tag, WORD& version, WORD stopTag = defaultStopTag, DWORD* consumed = nullptr);
+    // Whether `openRecord` would find the record; the stream stays where it is.
+    ErrorNumber findRecord(WORD tag, bool& found, WORD stopTag = defaultStopTag);
     // Opens the next record, whatever its tag.
     ErrorNumber readRecordHeader(WORD& tag, WORD& version, DWORD* consumed = nullptr);
     // Skips what was not read.
@@ -195,6 +197,7 @@ public:
 
 private:
     struct Record {
+        DWORD header;
         DWORD start;  // just after the length field
         std::uint64_t end;
         LengthWidth width;
@@ -266,10 +269,16 @@ private:
         }
     }
 
+    // Hostile files may nest records without end; sound ones stay far below.
+    static constexpr std::size_t deepestRecord = 200;
+    // True when the innermost record has no room for another one.
+    bool atRecordEnd() const noexcept;
+    ErrorNumber passRecords(WORD tag, WORD stopTag, WORD& found, WORD& version);
     ErrorNumber readHeader(WORD& tag, WORD& version);
     ErrorNumber readHeaderWords(WORD& tag, WORD& version, Record& record);
     Record leaveRecord() noexcept;
-    ErrorNumber leaveHeader(DWORD start);
+    // Back before the record that was just opened.
+    ErrorNumber leaveHeader();
     // Makes sure that the innermost record holds the next bytes.
     ErrorNumber holdInRecord(DWORD count);
     ErrorNumber readEncodedString(bool& missing);

@@ -23,7 +23,12 @@ ErrorNumber TslvStream::beginRecord(WORD tag, WORD version, LengthWidth width) {
     if (error) return error;
 
     const BYTE mask = modes_.masked ? static_cast<BYTE>(tag) : 0;
-    writing_.push_back({getPosition(), 0, width, mask, modes_.countedStrings});
+    writing_.push_back({.header = 0,
+                        .start = getPosition(),
+                        .end = 0,
+                        .width = width,
+                        .mask = mask,
+                        .outerCounted = modes_.countedStrings});
     mask_ ^= mask;
     return errors::none;
 }
