@@ -1,0 +1,83 @@
+#include "foundation/buffers/compression_module.h"
+
+#include <filesystem>
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/modules/conditional_lock.h"
+#include "foundation/modules/dll.h"
+#include "platform/files/native_path.h"
+#include "platform/settings/registry.h"
+
+namespace varnock {
+
+namespace {
+
+class CZImplodeDLL : public CZDLL {
+public:
+    using CZDLL::CZDLL;
+
+    template <class Entry>
+    Entry* entry(const char* name) const {
+        return module().entry<Entry>(name);
+    }
+};
+
+struct CompressionModule {
+    CCriticalSection lock;
+    std::unique_ptr<CZImplodeDLL> module;
+};
+
+CompressionModule& compression() {
+    // Lives as long as the process: threads may still compress while it ends.
+    static auto* state = new CompressionModule;
+    return *state;
+}
+
+CString findCompressionModule() {
+    constexpr TextView fileName = u"implode.dll";
+    for (const CString& folder :
+         {currentInstanceFolder(), textFromNative(registry::commonFilesFolder() + '/')}) {
+        const CString path = moduleFilePath(folder + fileName);
+        std::error_code error;
+        if (folder.length() > 1 && std::filesystem::exists(nativePath(path), error)) return path;
+    }
+    return {};
+}
+
+template <class Entry, class... Arguments>
+unsigned callEntry(const char* name, Arguments... arguments) {
+    const CZImplodeDLL* module = compression().module.get();
+    Entry* entry = module ? module->entry<Entry>(name) : nullptr;
+    return entry ? entry(arguments...) : noCompressionModule;
+}
+
+}  // namespace
+
+bool loadCompressionLibrary() {
+    CompressionModule& state = compression();
+    const CZConditionalLock hold(state.lock);
+    if (!state.module) {
+        const CString path = findCompressionModule();
+        if (path.empty()) return false;
+        state.module = std::make_unique<CZImplodeDLL>(path);
+        state.module->load().ignore();
+    }
+    return state.module->isLoaded();
+}
+
+void unloadCompressionLibrary() {
+    CompressionModule& state = compression();
+    const CZConditionalLock hold(state.lock);
+    state.module.reset();
+}
+
+unsigned callImplode(CompressionRead* read, CompressionWrite* write, char* work, void* parameter,
+                     const unsigned* type, const unsigned* dictionarySize) {
+    return callEntry<ImplodeEntry>("implode", read, write, work, parameter, type, dictionarySize);
+}
+
+unsigned callExplode(CompressionRead* read, CompressionWrite* write, char* work, void* parameter) {
+    return callEntry<ExplodeEntry>("explode", read, write, work, parameter);
+}
+
+}  // namespace varnock

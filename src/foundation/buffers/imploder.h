@@ -1,0 +1,31 @@
+// Implodes one file into another, or explodes it.
+#pragma once
+
+#include "foundation/buffers/progress_reporter.h"
+#include "foundation/files/file_base.h"
+
+namespace varnock {
+
+class CZImploder : public CZObject {
+public:
+    explicit CZImploder(CZFileBase* source = nullptr, CZFileBase* destination = nullptr,
+                        CZStatusSink* sink = nullptr, DWORD scale = 0)
+        : source_(source), destination_(destination), sink_(sink), scale_(scale) {}
+
+    // From the source's position to its end, to the destination's position. A new source or destination
+    // replaces the former one. False when the module is missing, the data is damaged or a file fails.
+    bool implode(CZFileBase* newSource = nullptr, CZFileBase* newDestination = nullptr);
+    // `grow` enlarges the destination ahead of the data.
+    bool explode(CZFileBase* newSource = nullptr, CZFileBase* newDestination = nullptr, bool grow = false,
+                 std::uint32_t initialReserve = 0);
+
+private:
+    bool prepare(CZFileBase* newSource, CZFileBase* newDestination);
+
+    CZFileBase* source_;
+    CZFileBase* destination_;
+    CountedPtr<CZStatusSink> sink_;
+    DWORD scale_;
+};
+
+}  // namespace varnock
