@@ -36,7 +36,7 @@ struct ElementInfo {
     CString name;
     ElementKind kind = ElementKind::stream;
     std::uint64_t size = 0;
-    std::uint64_t created = 0;   // file times: 100 ns since 1601
+    std::uint64_t created = 0;  // file times: 100 ns since 1601
     std::uint64_t modified = 0;
     CLSID classId;
     DWORD mode = 0;
@@ -50,7 +50,8 @@ public:
     virtual HRESULT Write(const void* buffer, ULONG count, ULONG* done) = 0;
     virtual HRESULT Seek(std::int64_t offset, SeekOrigin origin, std::uint64_t* position) = 0;
     virtual HRESULT SetSize(std::uint64_t size) = 0;
-    virtual HRESULT CopyTo(IStream* target, std::uint64_t count, std::uint64_t* read, std::uint64_t* written) = 0;
+    virtual HRESULT CopyTo(IStream* target, std::uint64_t count, std::uint64_t* read,
+                           std::uint64_t* written) = 0;
     virtual HRESULT Commit(DWORD flags) = 0;
     virtual HRESULT Revert() = 0;
     // Another position on the same data.
@@ -58,7 +59,10 @@ public:
     virtual HRESULT Stat(ElementInfo* info) = 0;
 };
 
-// Element names hold at most 31 characters and are told apart without regard to case.
+// Element names hold at most 31 characters and are told apart without regard to case. An element is open only
+// once at a time (STG_E_ACCESSDENIED); it answers STG_E_REVERTED once its storage was released or reverted,
+// or the element destroyed. A transacted storage publishes with Commit to the storage above it, the root to
+// the file, as a whole or not at all; a direct one is complete when it is released.
 class IStorage : public IUnknown {
 public:
     static constexpr IID iid{0x0000000B, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
@@ -74,8 +78,8 @@ public:
     virtual HRESULT Revert() = 0;
     virtual HRESULT SetClass(const CLSID& classId) = 0;
     virtual HRESULT Stat(ElementInfo* info) = 0;
-    // The element at an index in the order of their names, STG_E_NOMOREFILES past the last.
-    virtual HRESULT GetElement(ULONG index, ElementInfo* info) = 0;
+    // All elements in the order of the file: shorter names first, then by letters.
+    virtual HRESULT EnumElements(std::vector<ElementInfo>* elements) = 0;
 };
 
 // The bytes under a compound file that is no disk file.
@@ -92,7 +96,12 @@ public:
 
 // S_OK for a compound file, S_FALSE for another file, else the reason why it can't be read.
 HRESULT StgIsStorageFile(TextView path);
-// An empty path makes a temporary file that goes with the last reference.
+// The share modes of two opens of one file that exclude each other give STG_E_LOCKVIOLATION. Nothing appears
+// under the path, and an old file stays, until the first commit. A root opened for reading alone in
+// transacted mode may be changed but not committed.
+//
+// An empty path makes a temporary file that goes with the last reference. With stgm::convert another file's
+// bytes become the stream "Contents", and the answer is STG_S_CONVERTED.
 HRESULT StgCreateDocfile(TextView path, DWORD mode, IStorage** out);
 HRESULT StgOpenStorage(TextView path, DWORD mode, IStorage** out);
 HRESULT StgCreateDocfileOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);

@@ -1,0 +1,172 @@
+#include "platform/storage/compound_image.h"
+
+#include <limits>
+
+#include "platform/storage/disk_bytes.h"
+
+namespace varnock {
+
+using namespace compound;
+
+namespace {
+
+constexpr std::uint64_t wholeChain = std::numeric_limits<std::uint64_t>::max();
+
+}  // namespace
+
+bool CompoundImage::hasSignature(ILockBytes& file) {
+    BYTE first[sizeof signature];
+    return succeeded(readExactly(file, 0, first, sizeof first)) &&
+           std::memcmp(first, signature, sizeof first) == 0;
+}
+
+HRESULT CompoundImage::open(CountedPtr<ILockBytes> file, CountedPtr<CompoundImage>* out) {
+    const CountedPtr<CompoundImage> image(new CompoundImage(std::move(file)));
+    HRESULT result = image->readHeader();
+    if (succeeded(result)) result = image->readTable();
+    if (succeeded(result)) *out = image;
+    return result;
+}
+
+HRESULT CompoundImage::readHeader() {
+    if (const HRESULT result = file_->GetSize(&fileSize_); failed(result)) return result;
+    if (fileSize_ < sizeof header_) return STG_E_INVALIDHEADER;
+    if (const HRESULT result = readExactly(*file_, 0, &header_, sizeof header_); failed(result))
+        return result;
+    const bool known = header_.sectorShift == 9 || header_.sectorShift == 12;
+    if (std::memcmp(header_.signature, signature, sizeof signature) != 0 || header_.byteOrder != 0xFFFE ||
+        !known || header_.smallSectorShift != 6) {
+        return STG_E_INVALIDHEADER;
+    }
+    sectorSize_ = 1u << header_.sectorShift;
+    return S_OK;
+}
+
+HRESULT CompoundImage::collectTableSectors(std::vector<DWORD>& sectors) {
+    const std::uint64_t inFile = fileSize_ / sectorSize_;
+    if (header_.tableSectors > inFile) return STG_E_INVALIDHEADER;
+    const DWORD wanted = header_.tableSectors;
+    sectors.assign(header_.tableSector, header_.tableSector + std::min(wanted, headerTableSectors));
+
+    const DWORD perSector = sectorSize_ / sizeof(DWORD) - 1;
+    std::vector<DWORD> more(perSector + 1);
+    DWORD master = header_.firstMasterSector;
+    while (sectors.size() < wanted) {
+        if (master > lastRegularSector) return STG_E_INVALIDHEADER;
+        if (const HRESULT result =
+                readExactly(*file_, (master + 1ull) * sectorSize_, more.data(), sectorSize_);
+            failed(result)) {
+            return STG_E_INVALIDHEADER;
+        }
+        const DWORD count = std::min<DWORD>(perSector, wanted - static_cast<DWORD>(sectors.size()));
+        sectors.insert(sectors.end(), more.begin(), more.begin() + count);
+        master = more[perSector];
+    }
+    return S_OK;
+}
+
+HRESULT CompoundImage::readTable() {
+    std::vector<DWORD> tableSectors;
+    if (const HRESULT result = collectTableSectors(tableSectors); failed(result)) return result;
+
+    Extents table;
+    for (const DWORD sector : tableSectors) {
+        const std::uint64_t offset = (sector + 1ull) * sectorSize_;
+        if (offset + sectorSize_ > fileSize_) return STG_E_INVALIDHEADER;
+        table.append(offset, sectorSize_);
+    }
+    sectors_.next.resize(table.length() / sizeof(DWORD));
+    if (const HRESULT result = readAll(table, sectors_.next.data()); failed(result)) return result;
+    // The last sector may be cut short; what the table says beyond the file means nothing.
+    const std::uint64_t inFile = (fileSize_ + sectorSize_ - 1) / sectorSize_ - 1;
+    if (sectors_.next.size() > inFile) sectors_.next.resize(inFile);
+    sectors_.used.resize(sectors_.next.size());
+    return S_OK;
+}
+
+HRESULT CompoundImage::readAll(const Extents& extents, void* buffer) {
+    auto* next = static_cast<BYTE*>(buffer);
+    return extents.forRange(0, extents.length(), [&](std::uint64_t offset, std::uint64_t count) {
+        const std::uint64_t there = std::min(count, fileSize_ - std::min(fileSize_, offset));
+        const HRESULT result = readExactly(*file_, offset, next, there);
+        std::memset(next + there, 0, count - there);
+        next += count;
+        return result;
+    });
+}
+
+HRESULT CompoundImage::follow(DWORD first, std::uint64_t size, Extents& extents) {
+    DWORD sector = first;
+    while (extents.length() < size) {
+        if (sector == endOfChain && size == wholeChain) return S_OK;
+        if (!sectors_.claim(sector)) return STG_E_READFAULT;
+        extents.append((sector + 1ull) * sectorSize_,
+                       std::min<std::uint64_t>(sectorSize_, size - extents.length()));
+        sector = sectors_.next[sector];
+    }
+    return S_OK;
+}
+
+HRESULT CompoundImage::readDirectory(std::vector<DirectoryEntry>& entries) {
+    Extents directory;
+    if (failed(follow(header_.firstDirectorySector, wholeChain, directory)) || directory.length() == 0) {
+        return STG_E_INVALIDHEADER;
+    }
+    entries.resize(directory.length() / sizeof(DirectoryEntry));
+    if (const HRESULT result = readAll(directory, entries.data()); failed(result)) return result;
+    smallStreamStart_ = entries[0].firstSector;
+    smallStreamSize_ = sizeOf(entries[0]);
+    return S_OK;
+}
+
+std::uint64_t CompoundImage::sizeOf(const DirectoryEntry& entry) const {
+    // Writers of small-sector files leave anything in the upper half.
+    return header_.majorVersion == 3 ? entry.size[0] : joined(entry.size);
+}
+
+HRESULT CompoundImage::readSmallTable() {
+    if (smallTableRead_) return S_OK;
+    smallTableRead_ = true;
+    Extents table;
+    if (const HRESULT result = follow(header_.firstSmallTableSector, wholeChain, table); failed(result))
+        return result;
+    if (const HRESULT result = follow(smallStreamStart_, smallStreamSize_, smallStream_); failed(result))
+        return result;
+    smallSectors_.next.resize(table.length() / sizeof(DWORD));
+    if (const HRESULT result = readAll(table, smallSectors_.next.data()); failed(result)) return result;
+    const std::uint64_t inStream = (smallStreamSize_ + smallSectorSize - 1) / smallSectorSize;
+    if (smallSectors_.next.size() > inStream) smallSectors_.next.resize(inStream);
+    smallSectors_.used.resize(smallSectors_.next.size());
+    return S_OK;
+}
+
+HRESULT CompoundImage::followSmall(DWORD first, std::uint64_t size, Extents& extents) {
+    if (const HRESULT result = readSmallTable(); failed(result)) return result;
+    DWORD sector = first;
+    while (extents.length() < size) {
+        if (!smallSectors_.claim(sector)) return STG_E_READFAULT;
+        const std::uint64_t start = static_cast<std::uint64_t>(sector) * smallSectorSize;
+        const std::uint64_t count = std::min<std::uint64_t>(smallSectorSize, size - extents.length());
+        if (start + count > smallStream_.length()) return STG_E_READFAULT;
+        smallStream_.forRange(start, count, [&](std::uint64_t offset, std::uint64_t length) {
+            extents.append(offset, length);
+            return S_OK;
+        });
+        sector = smallSectors_.next[sector];
+    }
+    return S_OK;
+}
+
+HRESULT CompoundImage::locate(DWORD firstSector, std::uint64_t size, Extents& extents) {
+    if (size > fileSize_) return STG_E_READFAULT;
+    const HRESULT result = size < header_.smallStreamLimit ? followSmall(firstSector, size, extents)
+                                                           : follow(firstSector, size, extents);
+    if (succeeded(result) && !extents.parts().empty()) {
+        for (const Extent& part : extents.parts()) {
+            if (part.offset + part.length > fileSize_) return STG_E_READFAULT;
+        }
+    }
+    return result;
+}
+
+}  // namespace varnock

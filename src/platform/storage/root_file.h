@@ -1,0 +1,32 @@
+// What stands behind a root storage: its committed state and the workspace for the next one.
+#pragma once
+
+#include "platform/storage/commit_target.h"
+#include "platform/storage/element_tree.h"
+
+namespace varnock {
+
+class RootFile final : public Counted<RootFile>, public WorkspaceSource {
+public:
+    // How the committed bytes are to be understood.
+    enum class Form { none, compound, plain };
+
+    RootFile(std::unique_ptr<CommitTarget> target, CountedPtr<ILockBytes> committed, Form form)
+        : target_(std::move(target)), committed_(std::move(committed)), form_(form) {}
+
+    HRESULT workspace(Workspace** out) override;
+    // The tree of the committed state.
+    HRESULT readTree(CountedPtr<Element>* root);
+    HRESULT commit(const Element& root, DWORD flags);
+    void close() noexcept;
+
+private:
+    HRESULT makeWorkspace(DWORD sectorSize);
+
+    std::unique_ptr<CommitTarget> target_;
+    CountedPtr<ILockBytes> committed_;
+    Form form_;
+    CountedPtr<Workspace> workspace_;
+};
+
+}  // namespace varnock
