@@ -7,6 +7,7 @@
 
 #include "foundation/objects/object_root.h"
 #include "platform/storage/storage.h"
+#include "platform/text/code_page.h"
 
 namespace varnock {
 
@@ -49,6 +50,7 @@ class CZProperty : public CZObject {
     bool set(std::span<const BYTE> value, PropertyType type);
     std::span<const BYTE> get() const noexcept { return value_; }
 
+    // The type word, the value and its padding, as they stand in a file.
     void writeTo(std::vector<BYTE>& section) const;
     // Takes the value that begins the bytes; what follows it is not looked at.
     bool readFrom(std::span<const BYTE> bytes);
@@ -87,7 +89,7 @@ class CZPropertySection : public CZObject {
     std::uint64_t getFileTime(DWORD id) const;
 
     bool writeToStream(IStream& stream) const;
-    // Reads at most as many bytes as the section says that it has.
+    // Values of unknown types, and damaged ones, are left out.
     bool readFromStream(IStream& stream);
 
     const std::vector<std::unique_ptr<CZProperty>>& properties() const noexcept { return properties_; }
@@ -98,9 +100,12 @@ private:
         CString text;
     };
 
-    WORD codePage() const;
-    std::vector<BYTE> dictionary() const;
-    bool readDictionary(std::span<const BYTE> bytes);
+    friend class CZPropertySet;
+
+    CodePage codePage() const;
+    std::vector<BYTE> bytes() const;
+    void writeDictionary(std::vector<BYTE>& section) const;
+    void readDictionary(std::span<const BYTE> dictionary);
 
     GUID formatId_;
     std::vector<std::unique_ptr<CZProperty>> properties_;

@@ -82,9 +82,8 @@ void ReplacementFile::discard() noexcept {
     descriptor_ = -1;
 }
 
-int ReplacementFile::createIn(const std::string& folder) {
+int ReplacementFile::createIn(const std::string& folder, unsigned permissions) {
     discard();
-    constexpr mode_t permissions = 0666;
     // Without a name until it is complete: a process that is killed leaves nothing behind.
     descriptor_ = ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, permissions);
     if (descriptor_ >= 0 && ::access(openDescriptorPath(descriptor_).c_str(), F_OK) == 0) return 0;
@@ -101,14 +100,15 @@ int ReplacementFile::createIn(const std::string& folder) {
 
 int ReplacementFile::create(const std::string& target) {
     target_ = target;
-    return createIn(folderOf(target));
+    // What replaces a file gets its permissions at the end; until then it is nobody else's business.
+    return createIn(folderOf(target), ::access(target.c_str(), F_OK) == 0 ? 0600 : 0666);
 }
 
 int ReplacementFile::createTemporary() {
     target_.clear();
     std::error_code error;
     const std::string folder = std::filesystem::temp_directory_path(error);
-    if (const int failure = createIn(error ? "/tmp" : folder)) return failure;
+    if (const int failure = createIn(error ? "/tmp" : folder, 0600)) return failure;
     if (!name_.empty()) ::unlink(name_.c_str());
     name_.clear();
     return 0;

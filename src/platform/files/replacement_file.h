@@ -32,7 +32,7 @@ public:
     int replaceTarget();
 
 private:
-    int createIn(const std::string& folder);
+    int createIn(const std::string& folder, unsigned permissions);
     void discard() noexcept;
 
     int descriptor_ = -1;

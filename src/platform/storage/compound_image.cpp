@@ -120,8 +120,9 @@ HRESULT CompoundImage::readDirectory(std::vector<DirectoryEntry>& entries) {
 }
 
 std::uint64_t CompoundImage::sizeOf(const DirectoryEntry& entry) const {
-    // Writers of small-sector files leave anything in the upper half.
-    return header_.majorVersion == 3 ? entry.size[0] : joined(entry.size);
+    // Writers of small-sector files leave anything in the upper half. Callers may make room for what they are
+    // told, so that no stream of a damaged file is larger than the file.
+    return std::min(fileSize_, header_.majorVersion == 3 ? entry.size[0] : joined(entry.size));
 }
 
 HRESULT CompoundImage::readSmallTable() {
@@ -158,15 +159,11 @@ HRESULT CompoundImage::followSmall(DWORD first, std::uint64_t size, Extents& ext
 }
 
 HRESULT CompoundImage::locate(DWORD firstSector, std::uint64_t size, Extents& extents) {
-    if (size > fileSize_) return STG_E_READFAULT;
     const HRESULT result = size < header_.smallStreamLimit ? followSmall(firstSector, size, extents)
                                                            : follow(firstSector, size, extents);
-    if (succeeded(result) && !extents.parts().empty()) {
-        for (const Extent& part : extents.parts()) {
-            if (part.offset + part.length > fileSize_) return STG_E_READFAULT;
-        }
-    }
-    return result;
+    if (failed(result)) return result;
+    const auto isCut = [&](const Extent& part) { return part.offset + part.length > fileSize_; };
+    return std::ranges::any_of(extents.parts(), isCut) ? STG_E_READFAULT : S_OK;
 }
 
 }  // namespace varnock

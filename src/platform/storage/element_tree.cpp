@@ -2,8 +2,6 @@
 
 #include <unicode/uchar.h>
 
-#include <chrono>
-
 namespace varnock {
 
 using namespace compound;
@@ -112,13 +110,6 @@ CountedPtr<Element> Element::copy() const {
 bool isElementName(TextView name) noexcept {
     return !name.empty() && name.size() <= longestName &&
            name.find_first_of(TextView(u"/\\:!\0", 5)) == TextView::npos;
-}
-
-std::uint64_t fileTimeNow() noexcept {
-    using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
-    constexpr std::int64_t from1601To1970 = 116'444'736'000'000'000;
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    return static_cast<std::uint64_t>(std::chrono::duration_cast<Ticks>(now).count() + from1601To1970);
 }
 
 HRESULT readElements(const CountedPtr<CompoundImage>& image, CountedPtr<Element>* root) {

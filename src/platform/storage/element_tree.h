@@ -56,7 +56,6 @@ struct Element final : Counted<Element> {
 inline constexpr int deepestElement = 200;
 
 bool isElementName(TextView name) noexcept;
-std::uint64_t fileTimeNow() noexcept;
 
 // The tree of a file that was found; its contents are read when they are needed.
 HRESULT readElements(const CountedPtr<CompoundImage>& image, CountedPtr<Element>* root);

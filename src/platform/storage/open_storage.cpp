@@ -1,3 +1,4 @@
+#include "platform/base/file_time.h"
 #include "platform/storage/open_elements.h"
 
 namespace varnock {
