@@ -93,9 +93,9 @@ CountedPtr<IUnknown> CZEventPoint::querySinkInterface(IUnknown& sink) const {
     return found ? found : CountedPtr<IUnknown>(queryInterface<IDispatch>(&sink));
 }
 
-void CZEventPoint::fire(DISPID event, std::span<const VARIANT> arguments) const {
+void CZEventPoint::fire(DISPID event, std::initializer_list<Variant> arguments) const {
     if (!hasSinks()) return;
-    std::vector<VARIANT> reversed(arguments.rbegin(), arguments.rend());
+    std::vector<VARIANT> reversed(std::rbegin(arguments), std::rend(arguments));
     for (const CountedPtr<IUnknown>& sink : sinks()) {
         DISPPARAMS passed;
         passed.arguments = reversed.data();

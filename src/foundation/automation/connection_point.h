@@ -57,7 +57,7 @@ public:
 
     CountedPtr<IUnknown> querySinkInterface(IUnknown& sink) const override;
     // Arguments in their order. A failing sink stops nothing.
-    void fire(DISPID event, std::span<const VARIANT> arguments = {}) const;
+    void fire(DISPID event, std::initializer_list<Variant> arguments = {}) const;
 };
 
 }  // namespace varnock

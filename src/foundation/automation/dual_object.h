@@ -4,9 +4,6 @@
 #include "foundation/automation/com_object.h"
 #include "platform/com/automates.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wnon-virtual-dtor"
-
 namespace varnock {
 
 // Leads from an interface that a host hands in to the object of this program behind it.
@@ -57,5 +54,3 @@ HRESULT giveInterface(CountedPtr<CCmdTarget> object, Interface** out) {
 }
 
 }  // namespace varnock
-
-#pragma GCC diagnostic pop

@@ -4,9 +4,6 @@
 #include "platform/com/unknown.h"
 #include "platform/com/variant.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wnon-virtual-dtor"
-
 namespace varnock {
 
 class ITypeInfo;
@@ -131,5 +128,3 @@ public:
 };
 
 }  // namespace varnock
-
-#pragma GCC diagnostic pop

@@ -50,14 +50,30 @@ public:
 
     VARIANT* values() noexcept { return values_.data(); }
 
-    // Hands converted values back to the host's variables.
+    // Hands the values that the member wrote to the host's variables.
     void writeBack() noexcept {
         for (std::size_t i = 0; i < member_.parameters.size(); ++i) {
-            if (targets_[i]) variantCopy(*targets_[i], owned_[i]);
+            if (targets_[i]) storeAt(*targets_[i], owned_[i]);
         }
     }
 
 private:
+    // What the variable held before goes.
+    static void storeAt(const VARIANT& target, Variant& value) noexcept {
+        if (target.vt == (VT_BYREF | VT_VARIANT)) {
+            VARIANT& variable = *static_cast<VARIANT*>(target.reference);
+            variantClear(variable);
+            variable = value.detach();
+            return;
+        }
+        Variant former;
+        former.vt = target.vt & ~VT_BYREF;
+        const ULONG size = storedSize(former.vt);
+        std::memcpy(&former.ui8, target.reference, size);
+        std::memcpy(target.reference, &value.ui8, size);
+        value.vt = VT_EMPTY;
+    }
+
     void reportArgument(const VARIANT* argument, ULONG* argumentError) const noexcept {
         if (argumentError) *argumentError = static_cast<ULONG>(argument - given_.arguments);
     }
@@ -111,12 +127,14 @@ private:
         return S_OK;
     }
 
-    // The member gets the host's own variable where that has the right type, else a converted copy.
+    // A member that reads gets the host's own variable where that has the right type. All others get a new
+    // one, whose value goes to the host in the end: they would write over what the host's own variable holds.
     HRESULT bindReference(std::size_t index, const VARIANT* argument) noexcept {
         const ParameterDescription& parameter = member_.parameters[index];
         const VARTYPE type = parameter.type.type;
         VARIANT& value = values_[index];
-        if (argument && argument->vt == (VT_BYREF | type) && argument->reference) {
+        const bool isHosts = argument && argument->vt == (VT_BYREF | type) && argument->reference;
+        if (isHosts && parameter.passing == ParameterPassing::inOut) {
             value.reference = argument->reference;
             return S_OK;
         }
@@ -128,9 +146,8 @@ private:
                     : variantChangeType(own, followVariantReference(*argument), 0, type, locale_);
             if (failed(result)) return result;
         }
-        if (argument && argument->vt == (VT_BYREF | VT_VARIANT)) {
-            targets_[index] = static_cast<VARIANT*>(argument->reference);
-        }
+        const bool isVariable = argument && argument->vt == (VT_BYREF | VT_VARIANT) && argument->reference;
+        if (isHosts || isVariable) targets_[index] = argument;
         if (type == VT_VARIANT) {
             value.reference = static_cast<VARIANT*>(&own);
         } else {
@@ -146,7 +163,7 @@ private:
     // One more for the result's address.
     std::array<VARIANT, maxArguments + 1> values_;
     std::array<Variant, maxArguments> owned_;
-    std::array<VARIANT*, maxArguments> targets_{};
+    std::array<const VARIANT*, maxArguments> targets_{};
 };
 
 void fillException(IErrorInfo& info, HRESULT failure, EXCEPINFO& exception) noexcept {

@@ -87,10 +87,10 @@ HRESULT dispatchInvoke(const InterfaceDescription& interface, IUnknown* object, 
                        WORD flags, const DISPPARAMS& arguments, VARIANT* result, EXCEPINFO* exception,
                        ULONG* argumentError) noexcept;
 
-// The description as a host gets it from IDispatch::GetTypeInfo.
+// The description as a host gets it from IDispatch::GetTypeInfo. Its slots and its id are this system's own.
 class ITypeInfo : public IUnknown {
 public:
-    static constexpr IID iid{0x00020401, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+    static constexpr IID iid{0x5D0B9C1E, 0x7A43, 0x4F26, {0x9E, 0x18, 0x3C, 0x61, 0xD2, 0x0F, 0x84, 0xB7}};
 
     virtual const InterfaceDescription& Describe() = 0;
     virtual HRESULT GetIDsOfNames(const char16_t* const* names, ULONG count, DISPID* ids) = 0;

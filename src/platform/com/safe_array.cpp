@@ -9,39 +9,6 @@ namespace varnock {
 
 namespace {
 
-ULONG elementSizeOf(VARTYPE type) noexcept {
-    switch (type) {
-        case VT_I1:
-        case VT_UI1:
-            return 1;
-        case VT_I2:
-        case VT_UI2:
-        case VT_BOOL:
-            return 2;
-        case VT_I4:
-        case VT_UI4:
-        case VT_INT:
-        case VT_UINT:
-        case VT_R4:
-        case VT_ERROR:
-            return 4;
-        case VT_I8:
-        case VT_UI8:
-        case VT_R8:
-        case VT_CY:
-        case VT_DATE:
-        case VT_BSTR:
-        case VT_DISPATCH:
-        case VT_UNKNOWN:
-            return 8;
-        case VT_VARIANT:
-        case VT_DECIMAL:
-            return sizeof(VARIANT);
-        default:
-            return 0;
-    }
-}
-
 void clearElement(VARTYPE type, void* element) noexcept {
     if (type == VT_BSTR) {
         freeBstr(*static_cast<BSTR*>(element));
@@ -94,7 +61,7 @@ std::uint64_t SAFEARRAY::elementCount() const noexcept {
 }
 
 SAFEARRAY* safeArrayCreate(VARTYPE type, std::span<const SAFEARRAYBOUND> bounds) noexcept {
-    const ULONG size = elementSizeOf(type);
+    const ULONG size = type & (VT_ARRAY | VT_BYREF) ? 0 : storedSize(type);
     if (!size || bounds.empty() || bounds.size() > std::numeric_limits<WORD>::max()) return nullptr;
     std::uint64_t bytes = size;
     for (const SAFEARRAYBOUND& bound : bounds) {

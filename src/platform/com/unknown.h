@@ -5,9 +5,6 @@
 #include "platform/base/counted_ptr.h"
 #include "platform/base/results.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wnon-virtual-dtor"
-
 namespace varnock {
 
 class IUnknown {
@@ -28,5 +25,3 @@ CountedPtr<T> queryInterface(IUnknown* object) {
 }
 
 }  // namespace varnock
-
-#pragma GCC diagnostic pop

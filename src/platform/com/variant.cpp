@@ -13,8 +13,40 @@ void throwIfFailed(HRESULT result) {
     if (result == E_OUTOFMEMORY) throw std::bad_alloc();
 }
 
-// The size of a value that stands in memory by itself; 0 for a type that has none.
-std::size_t storedSize(VARTYPE type) noexcept {
+// Makes a shallow copy own its value.
+HRESULT duplicateContent(VARIANT& value) noexcept {
+    if (value.vt & VT_BYREF) return S_OK;
+    if (value.vt & VT_ARRAY) return value.array ? safeArrayCopy(value.array, &value.array) : S_OK;
+    switch (value.vt) {
+        case VT_BSTR:
+            if (!value.text) return S_OK;
+            value.text = allocateBstrBytes(value.text, bstrByteLength(value.text));
+            return value.text ? S_OK : E_OUTOFMEMORY;
+        case VT_DISPATCH:
+        case VT_UNKNOWN:
+            if (value.unknown) value.unknown->AddRef();
+            return S_OK;
+        case VT_EMPTY:
+        case VT_NULL:
+            return S_OK;
+        default:
+            return value.vt != VT_VARIANT && storedSize(value.vt) ? S_OK : DISP_E_BADVARTYPE;
+    }
+}
+
+HRESULT replace(VARIANT& to, VARIANT owned) noexcept {
+    const HRESULT result = variantClear(to);
+    if (failed(result)) {
+        variantClear(owned);
+        return result;
+    }
+    to = owned;
+    return S_OK;
+}
+
+}  // namespace
+
+ULONG storedSize(VARTYPE type) noexcept {
     if (type & VT_ARRAY) return sizeof(SAFEARRAY*);
     switch (type) {
         case VT_I1:
@@ -40,44 +72,13 @@ std::size_t storedSize(VARTYPE type) noexcept {
         case VT_DISPATCH:
         case VT_UNKNOWN:
             return 8;
+        case VT_VARIANT:
+        case VT_DECIMAL:
+            return sizeof(VARIANT);
         default:
             return 0;
     }
 }
-
-// Makes a shallow copy own its value.
-HRESULT duplicateContent(VARIANT& value) noexcept {
-    if (value.vt & VT_BYREF) return S_OK;
-    if (value.vt & VT_ARRAY) return value.array ? safeArrayCopy(value.array, &value.array) : S_OK;
-    switch (value.vt) {
-        case VT_BSTR:
-            if (!value.text) return S_OK;
-            value.text = allocateBstrBytes(value.text, bstrByteLength(value.text));
-            return value.text ? S_OK : E_OUTOFMEMORY;
-        case VT_DISPATCH:
-        case VT_UNKNOWN:
-            if (value.unknown) value.unknown->AddRef();
-            return S_OK;
-        case VT_EMPTY:
-        case VT_NULL:
-        case VT_DECIMAL:
-            return S_OK;
-        default:
-            return storedSize(value.vt) ? S_OK : DISP_E_BADVARTYPE;
-    }
-}
-
-HRESULT replace(VARIANT& to, VARIANT owned) noexcept {
-    const HRESULT result = variantClear(to);
-    if (failed(result)) {
-        variantClear(owned);
-        return result;
-    }
-    to = owned;
-    return S_OK;
-}
-
-}  // namespace
 
 bool isMissing(const VARIANT& value) noexcept {
     return value.vt == VT_ERROR && value.error == DISP_E_PARAMNOTFOUND;
@@ -124,7 +125,7 @@ HRESULT variantCopyIndirect(VARIANT& to, const VARIANT& from) noexcept {
         variantInit(copy);
         if (type == VT_DECIMAL) {
             std::memcpy(&copy, source, sizeof copy);
-        } else if (const std::size_t size = storedSize(type)) {
+        } else if (const ULONG size = storedSize(type); size && type != VT_VARIANT) {
             std::memcpy(&copy.ui8, source, size);
         } else {
             return DISP_E_BADVARTYPE;

@@ -112,6 +112,9 @@ struct VARIANT {
 static_assert(sizeof(VARIANT) == 16 && sizeof(DECIMAL) == 16 && offsetof(VARIANT, ui8) == 8);
 static_assert(std::is_trivially_copyable_v<VARIANT> && std::is_standard_layout_v<VARIANT>);
 
+// The size of a value that stands in memory by itself; 0 for a type that has none.
+ULONG storedSize(VARTYPE type) noexcept;
+
 // An optional argument that the host left out.
 bool isMissing(const VARIANT& value) noexcept;
 

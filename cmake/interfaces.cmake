@@ -1,0 +1,36 @@
+find_program(PYTHON python3 REQUIRED)
+
+# varnock_interfaces(target root folder)
+# Adds to the target what the *.interfaces files below root/folder describe. The header of
+# root/folder/sections.interfaces is included as "folder/sections_interfaces.h". See docs/interfaces.md.
+function(varnock_interfaces target root folder)
+  set(output ${CMAKE_BINARY_DIR}/interfaces/${root})
+  target_include_directories(${target} PRIVATE ${output} ${CMAKE_BINARY_DIR}/interfaces/src)
+  get_property(earlier GLOBAL PROPERTY VARNOCK_INTERFACES)
+  if(earlier)
+    add_dependencies(${target} ${earlier})
+  endif()
+  file(GLOB_RECURSE descriptions CONFIGURE_DEPENDS ${root}/${folder}/*.interfaces)
+  if(NOT descriptions)
+    return()
+  endif()
+  foreach(description ${descriptions})
+    file(RELATIVE_PATH path ${PROJECT_SOURCE_DIR}/${root} ${description})
+    string(REGEX REPLACE "\\.interfaces$" "_interfaces" path ${path})
+    list(APPEND generated ${output}/${path}.h ${output}/${path}.cpp)
+  endforeach()
+  set(generator ${PROJECT_SOURCE_DIR}/cmake/generate_interfaces.py)
+  add_custom_command(
+      OUTPUT ${generated}
+      COMMAND ${PYTHON} ${generator} ${PROJECT_SOURCE_DIR}/${root} ${output} ${descriptions}
+      DEPENDS ${generator} ${descriptions}
+      COMMENT "Interfaces of ${root}/${folder}"
+      VERBATIM)
+  target_sources(${target} PRIVATE ${generated})
+  if(root STREQUAL src)
+    # Later folders include the headers too.
+    add_custom_target(${target}_interfaces DEPENDS ${generated})
+    set_property(GLOBAL APPEND PROPERTY VARNOCK_INTERFACES ${target}_interfaces)
+    add_dependencies(${target} ${target}_interfaces)
+  endif()
+endfunction()
