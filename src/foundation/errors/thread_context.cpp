@@ -35,6 +35,16 @@ CZThreadContext::~CZThreadContext() {
     while (!helpers_.empty()) helpers_.pop_back();
 }
 
+CZErrorInfoPtr CZThreadContext::lastError() const {
+    const std::lock_guard hold(lock_);
+    return lastError_;
+}
+
+void CZThreadContext::exchangeLastError(CZErrorInfoPtr& error) {
+    const std::lock_guard hold(lock_);
+    lastError_.swap(error);
+}
+
 void CZThreadContext::addRef() noexcept {
     ++count_;
 }
@@ -59,7 +69,7 @@ bool setAppThreadContext(CZThreadContext* context) {
 
 bool initPerThread(CZThreadContext* context) {
     if (threadContext) {
-        threadContext->lastError.reset();
+        clearCurrentError();
         return true;
     }
     return guarded([&] { setAppThreadContext(context ? context : new CZThreadContext); }) == errors::none;
@@ -78,7 +88,7 @@ bool isPerThreadMode() noexcept {
 }
 
 CZErrorInfoPtr getCurrentError() {
-    if (threadContext) return threadContext->lastError;
+    if (threadContext) return threadContext->lastError();
     if (perThreadMode) return {};
     SharedError& shared = sharedError();
     const std::lock_guard hold(shared.lock);
@@ -90,7 +100,7 @@ ErrorNumber setCurrentError(const CZErrorInfoPtr& error) {
     // The old chain goes last, when nothing refers to it and no lock is held.
     CZErrorInfoPtr old = error;
     if (threadContext) {
-        threadContext->lastError.swap(old);
+        threadContext->exchangeLastError(old);
     } else if (!perThreadMode) {
         SharedError& shared = sharedError();
         const std::lock_guard hold(shared.lock);

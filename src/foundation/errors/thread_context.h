@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "foundation/errors/error_chain.h"
+#include "platform/threads/sync.h"
 
 namespace varnock {
 
@@ -17,7 +18,11 @@ public:
 
     DWORD threadId() const noexcept { return threadId_; }
 
-    CZErrorInfoPtr lastError;
+    // While a module works for the thread elsewhere, it records its errors here, and the thread itself may be
+    // busy with a call-back.
+    CZErrorInfoPtr lastError() const;
+    // The former one comes back.
+    void exchangeLastError(CZErrorInfoPtr& error);
     // 1024 stands for the user's default.
     LCID locale = 1024;
 
@@ -36,6 +41,8 @@ private:
     template <class T>
     static constexpr char kindOf = 0;
 
+    mutable CCriticalSection lock_;
+    CZErrorInfoPtr lastError_;
     DWORD threadId_;
     std::atomic<LONG> count_{0};
     std::vector<Helper> helpers_;
@@ -44,6 +51,7 @@ private:
 template <class T>
 T& CZThreadContext::owned(bool* created) {
     if (created) *created = false;
+    const std::lock_guard hold(lock_);
     for (const Helper& helper : helpers_) {
         if (helper.kind == &kindOf<T>) return *static_cast<T*>(helper.object.get());
     }

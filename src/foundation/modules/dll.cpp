@@ -37,4 +37,12 @@ ErrorNumber CZDLL::unload() {
     return errors::none;
 }
 
+CString CZDLL::baseNameLower() const {
+    const LONG separator = std::max(path_.findLast(u'/'), path_.findLast(u'\\'));
+    CString name = path_.mid(separator + 1);
+    if (const LONG dot = name.findLast(u'.'); dot >= 0) name.truncate(dot);
+    name.makeLower();
+    return name;
+}
+
 }  // namespace varnock

@@ -1,6 +1,8 @@
 // A module that is loaded when it is first needed.
 #pragma once
 
+#include <atomic>
+
 #include "foundation/objects/object_root.h"
 #include "platform/modules/loader.h"
 
@@ -37,8 +39,9 @@ protected:
 private:
     CString path_;
     LoadedModule module_;
-    bool loaded_ = false;
-    bool failed_ = false;
+    // Other threads than the one that loads the module ask for these.
+    std::atomic<bool> loaded_{false};
+    std::atomic<bool> failed_{false};
 };
 
 }  // namespace varnock

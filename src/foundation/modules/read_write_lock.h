@@ -70,6 +70,10 @@ public:
         const CZConditionalRWLock hold(lock_, CZReadWriteLock::Hold::shared);
         return hold && has(value);
     }
+    void clear() {
+        const CZConditionalRWLock hold(lock_, CZReadWriteLock::Hold::exclusive);
+        if (hold) values_.clear();
+    }
     // Calls `action` with each value while the set is held shared.
     template <class Action>
     void forEach(Action&& action) const {

@@ -26,6 +26,11 @@ struct DllRequest {
     CZThreadContext* context = nullptr;
     // The operation's own arguments.
     void* arguments = nullptr;
+    // Set when the operation was not carried out.
+    ErrorNumber failure;
+
+    // Carries the operation out on the present thread.
+    void perform();
 };
 
 // From here on, modules of the thread-aware kind run on the server thread; false when it can't be started.
@@ -33,10 +38,11 @@ bool enableDllServerMode();
 void disableDllServerMode();
 bool isInDllServerMode() noexcept;
 bool isOnDllServerThread() noexcept;
-// Runs the request there while the caller's messages are served; false when it did not run.
+// Runs the request there while the caller's messages are served; false when it did not run, as for a caller
+// without a thread context, which has no place for the errors.
 bool runOnDllServerThread(DllRequest& request);
 
 // Handles the calling thread's messages until the event is signalled.
-bool waitWithMessagePump(CEvent& event);
+void waitWithMessagePump(CEvent& event);
 
 }  // namespace varnock

@@ -1,8 +1,6 @@
 // Modules that other vendors write: each says whether it can be called from several threads.
 #pragma once
 
-#include <memory>
-
 #include "foundation/modules/dll.h"
 #include "foundation/modules/read_write_lock.h"
 #include "foundation/modules/server_thread.h"
@@ -34,9 +32,14 @@ private:
     using InitPerThread = int();
     using UninitPerThread = int();
 
+    ErrorNumber runOnServer(DWORD operation);
+    ErrorNumber unloadHere();
     void bindPerThreadEntryPoints();
+    void endPerThreadUse();
 
-    std::unique_ptr<CZLockedSet<DWORD>> threads_;
+    // The module can be called on any thread that it has prepared; those are in the set.
+    std::atomic<bool> isPerThread_{false};
+    CZLockedSet<DWORD> threads_;
     InitPerThread* initPerThread_ = nullptr;
     UninitPerThread* uninitPerThread_ = nullptr;
 };

@@ -1,5 +1,8 @@
-// Carries what belongs to a file's name over a save that puts a new file in its place.
+// Carries the access rights that belong to a file's name over a save that puts a new file in its place.
 #pragma once
+
+#include <optional>
+#include <vector>
 
 #include "foundation/errors/error_number.h"
 #include "platform/text/string.h"
@@ -10,8 +13,18 @@ class CZFileAccessCheck {
 public:
     // Call it for the file that will be replaced.
     ErrorNumber checkInputFile(TextView path);
-    // Call it for the new file once it stands under the name.
+    // Call it for the new file, which then may be used by the same people as the old one. Without a file that
+    // was checked before, it changes nothing.
     ErrorNumber checkOutputFile(TextView path);
+
+private:
+    struct Rights {
+        DWORD mode;
+        DWORD group;
+        // The access-control list as the file system keeps it; empty without one.
+        std::vector<char> list;
+    };
+    std::optional<Rights> rights_;
 };
 
 }  // namespace varnock

@@ -5,8 +5,13 @@
 
 namespace varnock {
 
-// The path itself where the network has no other name for it.
-CString makeNetworkPath(const CString& path);
-bool isUncPath(TextView path);
+// The path itself: a folder that comes over the network can only be opened here by the name under which it
+// is mounted, so no other name may be stored.
+inline CString makeNetworkPath(const CString& path) {
+    return path;
+}
+inline bool isUncPath(TextView path) {
+    return path.starts_with(u"\\\\");
+}
 
 }  // namespace varnock

@@ -21,6 +21,7 @@ CEvent::~CEvent() {
 }
 
 void CEvent::set() noexcept {
+    signals_.fetch_add(1, std::memory_order_release);
     // Fails only when the counter is full, and then the event is signalled already.
     ::eventfd_write(descriptor_, 1);
 }
@@ -31,12 +32,12 @@ void CEvent::reset() noexcept {
 }
 
 bool CEvent::take() noexcept {
-    if (reset_ == Reset::byWaiter) {
-        eventfd_t count;
-        return ::eventfd_read(descriptor_, &count) == 0;
-    }
+    eventfd_t count;
     pollfd ready{descriptor_, POLLIN, 0};
-    return ::poll(&ready, 1, 0) == 1;
+    const bool isSignalled =
+        reset_ == Reset::byWaiter ? ::eventfd_read(descriptor_, &count) == 0 : ::poll(&ready, 1, 0) == 1;
+    if (isSignalled) signals_.load(std::memory_order_acquire);
+    return isSignalled;
 }
 
 bool CEvent::wait(TimeLimit limit) noexcept {

@@ -1,6 +1,7 @@
 // What threads wait for and exclude each other with. Counting semaphores are the standard library's.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <mutex>
 #include <optional>
@@ -35,8 +36,9 @@ private:
     std::recursive_mutex mutex_;
 };
 
-// Stays signalled until it is reset, or until one waiting thread has taken it. It has a descriptor of the
-// system's, so that one wait covers events, messages and sockets.
+// Stays signalled until it is reset, or until one waiting thread has taken it. What a thread wrote before it
+// signalled the event, the waiter sees. It has a descriptor of the system's, so that one wait covers events,
+// messages and sockets.
 class CEvent {
 public:
     enum class Reset { byWaiter, manual };
@@ -58,6 +60,8 @@ public:
 private:
     int descriptor_;
     Reset reset_;
+    // Orders memory between the threads; the descriptor alone promises nothing to the language.
+    std::atomic<DWORD> signals_{0};
 };
 
 // The system's number of the calling thread. Numbers of ended threads come back.

@@ -1,0 +1,184 @@
+#include "foundation/modules/server_thread.h"
+
+#include <future>
+#include <system_error>
+#include <thread>
+
+#include "foundation/errors/thread_context.h"
+#include "foundation/modules/thread_aware_module.h"
+#include "platform/threads/message_queue.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr DWORD requestMessage = 1335;
+constexpr DWORD quitMessage = 1336;
+
+thread_local bool isServerThread = false;
+
+void executeRequest(DllRequest& request) {
+    // A module may wait for messages itself, so another request can be under way here.
+    const CountedPtr<CZThreadContext> interrupted(getAppThreadContext());
+    setAppThreadContext(request.context);
+    request.perform();
+    setAppThreadContext(interrupted.get());
+    // Its last use: the request stands on the stack of the caller, who goes on now.
+    request.done->set();
+}
+
+class RequestReceiver : public MessageReceiver {
+public:
+    WordParam onMessage(DWORD number, WordParam first, WordParam) override {
+        if (number == requestMessage) executeRequest(*reinterpret_cast<DllRequest*>(first));
+        if (number == quitMessage) MessageQueue::current().postQuit();
+        return 0;
+    }
+};
+
+class CZDLLServerThread {
+public:
+    // Throws when the thread can't be started; answers null when it can't work.
+    static std::shared_ptr<CZDLLServerThread> start() {
+        auto server = std::make_shared<CZDLLServerThread>();
+        std::promise<bool> ready;
+        std::future<bool> answer = ready.get_future();
+        server->thread_ = std::thread([server, ready = std::move(ready)]() mutable { server->run(ready); });
+        if (answer.get()) return server;
+        server->thread_.join();
+        return nullptr;
+    }
+
+    bool post(DllRequest& request) {
+        const std::lock_guard hold(lock_);
+        return receiver_ && receiver_->post(requestMessage, reinterpret_cast<WordParam>(&request));
+    }
+
+    // Requests that were taken are still carried out, so that no caller waits for nothing.
+    void stop() {
+        {
+            const std::lock_guard hold(lock_);
+            if (receiver_) receiver_->post(quitMessage);
+            receiver_ = nullptr;
+        }
+        // A module may be what ends the last use of the library.
+        if (isServerThread) {
+            thread_.detach();
+        } else {
+            thread_.join();
+        }
+    }
+
+private:
+    void run(std::promise<bool>& ready) {
+        isServerThread = true;
+        std::optional<RequestReceiver> receiver;
+        if (guarded([&] { receiver.emplace(); })) return ready.set_value(false);
+        {
+            const std::lock_guard hold(lock_);
+            receiver_ = &*receiver;
+        }
+        ready.set_value(true);
+        MessageQueue& queue = MessageQueue::current();
+        Message message;
+        while (queue.get(message)) queue.dispatch(message);
+    }
+
+    std::mutex lock_;
+    RequestReceiver* receiver_ = nullptr;
+    std::thread thread_;
+};
+
+struct Server {
+    std::mutex lock;
+    std::shared_ptr<CZDLLServerThread> thread;
+    std::atomic<bool> isInMode{false};
+
+    std::shared_ptr<CZDLLServerThread> current() {
+        const std::lock_guard hold(lock);
+        return thread;
+    }
+};
+
+Server& server() {
+    static auto* one = new Server;
+    return *one;
+}
+
+}  // namespace
+
+void DllRequest::perform() {
+    failure =
+        guarded([this] { return module->execute(*this) ? errors::none : setError(errors::notSupported); });
+}
+
+bool enableDllServerMode() {
+    const std::lock_guard hold(server().lock);
+    if (!server().thread) {
+        try {
+            server().thread = CZDLLServerThread::start();
+        } catch (const std::system_error&) {
+            return false;
+        } catch (const std::bad_alloc&) {
+            return false;
+        }
+    }
+    server().isInMode = server().thread != nullptr;
+    return server().isInMode;
+}
+
+void disableDllServerMode() {
+    std::shared_ptr<CZDLLServerThread> thread;
+    {
+        const std::lock_guard hold(server().lock);
+        thread.swap(server().thread);
+    }
+    if (!thread) return;
+    thread->stop();
+    // Not before: a module that is still busy there must not be called from here.
+    server().isInMode = false;
+}
+
+bool isInDllServerMode() noexcept {
+    return server().isInMode;
+}
+
+bool isOnDllServerThread() noexcept {
+    return isServerThread;
+}
+
+bool runOnDllServerThread(DllRequest& request) {
+    const std::shared_ptr<CZDLLServerThread> thread = server().current();
+    const CountedPtr<CZThreadContext> context(getAppThreadContext());
+    if (!thread || !context) return false;
+    // An event of its own, since a message that is handled meanwhile may lead to another request.
+    std::optional<CEvent> done;
+    if (guarded([&] { done.emplace(CEvent::Reset::manual); })) return false;
+    request.context = context.get();
+    request.done = &*done;
+    if (!thread->post(request)) return false;
+    // The request must stay until it is done, whatever the messages throw.
+    std::exception_ptr thrown;
+    while (!done->take()) {
+        try {
+            waitWithMessagePump(*done);
+        } catch (...) {
+            if (!thrown) thrown = std::current_exception();
+        }
+    }
+    if (thrown) std::rethrow_exception(thrown);
+    return true;
+}
+
+void waitWithMessagePump(CEvent& event) {
+    MessageQueue& queue = MessageQueue::current();
+    while (queue.wait(event) != MessageQueue::Woken::byEvent) {
+        Message message;
+        while (queue.take(message)) {
+            queue.dispatch(message);
+            if (event.take()) return;
+        }
+    }
+}
+
+}  // namespace varnock
