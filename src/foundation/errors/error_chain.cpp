@@ -1,8 +1,9 @@
 #include "foundation/errors/error_chain.h"
 
-#include <array>
+#include <algorithm>
 #include <new>
 
+#include "foundation/system/diagnostics_log.h"
 #include "foundation/text/message_texts.h"
 
 namespace varnock {
@@ -25,6 +26,20 @@ private:
     alignas(CZErrorInfo) std::byte storage_[sizeof(CZErrorInfo)];
     CZErrorInfo* record_;
 };
+
+// Ends of files and of searches are no events.
+constexpr ErrorNumber unlogged[] = {errors::endOfFile, errors::noMoreFiles, errors::invalidRecord,
+                                    errors::recordNotFound, 29833};
+
+void logNewError(ErrorNumber code, const CString& detail) {
+    if (std::ranges::find(unlogged, code) != std::end(unlogged)) return;
+    DiagnosticsEvent event(u"Creating new error object", true);
+    if (!event.isWritten()) return;
+    CString message;
+    loadFormattedMessage(message, code.value(), detail);
+    event.logInt(u"Code", code.value());
+    event.logString(u"Error message", message);
+}
 
 CString oleDetail(HRESULT status) {
     constexpr TextView prefix = u"OLE Error 0x";
@@ -119,6 +134,7 @@ CZErrorInfoPtr sharedErrorInfo(ErrorNumber code) {
 CZErrorInfoPtr createErrorInfo(ErrorNumber code, const CZErrorInfoPtr& cause, const CString& detail) {
     if (!code) return {};
     try {
+        logNewError(code, detail);
         return CZErrorInfoPtr(new CZErrorInfo(code, cause, detail));
     } catch (const std::bad_alloc&) {
         return cause ? cause : sharedErrorInfo(errors::memoryFull);

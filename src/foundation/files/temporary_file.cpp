@@ -1,0 +1,63 @@
+// Temporary files: their names can't be guessed, and nobody else can put a file or a link under them.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/disk_file.h"
+#include "foundation/files/path_names.h"
+#include "foundation/text/message_texts.h"
+#include "platform/com/guid.h"
+#include "platform/files/native_path.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr int attempts = 100;
+constexpr std::size_t longestPrefix = 3;
+constexpr LONG defaultPrefix = 4357;
+
+CString firstCharacters(TextView prefix) {
+    CString text(prefix);
+    if (prefix.empty()) loadMessageText(defaultPrefix, text);
+    return u"~" + text.left(longestPrefix);
+}
+
+CFileException::Cause createIn(TextView folder, TextView start, DWORD mode, CFile& file) {
+    for (int attempt = 0; attempt < attempts; ++attempt) {
+        const CString name = makePath(folder, start + guidText(createGuid()), u".tmp");
+        const std::string path = nativePath(name);
+        const int descriptor = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        if (descriptor >= 0) {
+            const CFileException::Cause cause = file.adopt(descriptor, name, mode);
+            if (cause != CFileException::Cause::none) ::unlink(path.c_str());
+            return cause;
+        }
+        if (errno != EEXIST) return CFileException::causeFromErrno(errno, name);
+    }
+    return CFileException::Cause::fileExists;
+}
+
+}  // namespace
+
+ErrorNumber CZFile::createTempFile(TextView folderHint, DWORD mode, TextView prefix) {
+    using Cause = CFileException::Cause;
+    return guarded([&]() -> ErrorNumber {
+        const CString start = firstCharacters(prefix);
+        Cause cause = Cause::fileNotFound;
+        if (!folderHint.empty()) cause = createIn(folderPart(folderHint), start, mode, file_);
+        if (cause != Cause::none && cause != Cause::fileExists) {
+            std::error_code error;
+            const std::filesystem::path folder = std::filesystem::temp_directory_path(error);
+            cause = createIn(textFromNative(error ? "/tmp" : folder.native()), start, mode, file_);
+        }
+        if (cause != Cause::none) return setError(fileExceptionCauseToCode(cause));
+        name_ = file_.path();
+        return errors::none;
+    });
+}
+
+}  // namespace varnock

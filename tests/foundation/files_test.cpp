@@ -1,0 +1,124 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/disk_file.h"
+#include "foundation/files/file_replace.h"
+#include "foundation/files/memory_files.h"
+#include "foundation/files/path_names.h"
+#include "support/temp_folder.h"
+#include "support/text.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr DWORD newFile = CFile::modeCreate | CFile::modeReadWrite | CFile::shareExclusive;
+
+struct Files : testing::Test {
+    TempFolder folder;
+};
+
+mode_t permissions(const CString& path) {
+    struct stat status {};
+    ::stat(nativePath(path).c_str(), &status);
+    return status.st_mode & 0777;
+}
+
+}  // namespace
+
+TEST_F(Files, AnswerErrorNumbers) {
+    CZFile file;
+    std::uint32_t count;
+    char byte;
+    EXPECT_EQ(file.getLength(), unknownPosition);
+    EXPECT_EQ(file.write("a", 1), errors::invalidFileHandle);
+    EXPECT_EQ(file.open(folder.text("a"), CFile::modeRead), errors::fileNotFound);
+    EXPECT_EQ(file.open(folder.text("none/a"), CFile::modeRead), errors::invalidDirectory);
+    EXPECT_EQ(file.open(folder.text(), CFile::modeRead), errors::accessDenied);
+
+    ASSERT_EQ(file.open(folder.text("a"), newFile), errors::none);
+    EXPECT_EQ(file.write("abc", 3), errors::none);
+    EXPECT_EQ(file.read(&byte, 0, count), errors::none);
+    EXPECT_EQ(file.read(&byte, 1, count), errors::endOfFile);
+    EXPECT_EQ(count, 0u);
+    EXPECT_EQ(file.seek(-4, CFile::Origin::end, count), errors::badSeek);
+    std::unique_ptr<CZFileBase> second;
+    EXPECT_EQ(file.duplicate(second, 0), errors::sharingViolation);
+    EXPECT_EQ(second, nullptr);
+
+    CZMemoryFile fixed;
+    fixed.attach(std::vector<BYTE>(2), 0);
+    EXPECT_EQ(fixed.write("abc", 3), errors::memoryFull);
+    EXPECT_EQ(fixed.duplicate(second, 0), errors::notImplemented);
+}
+
+TEST_F(Files, CanBeTemporary) {
+    CZFile beside, elsewhere, prefixed;
+    ASSERT_EQ(beside.createTempFile(folder.text("report.rpt"), newFile), errors::none);
+    EXPECT_TRUE(beside.name().view().starts_with((folder.text("~zpt{")).view())) << narrow(beside.name());
+    EXPECT_EQ(permissions(beside.name()), 0600u);
+    CZFile other;
+    EXPECT_EQ(other.open(beside.name(), CFile::modeRead), errors::sharingViolation);
+
+    ASSERT_EQ(elsewhere.createTempFile(folder.text("none/report.rpt"), newFile), errors::none);
+    EXPECT_TRUE(fileExists(elsewhere.name()));
+    EXPECT_EQ(safeRemoveFile(elsewhere.name()), errors::none);
+    EXPECT_EQ(safeRemoveFile(elsewhere.name()), errors::fileNotFound);
+    ASSERT_EQ(prefixed.createTempFile(folder.text(""), newFile, u"abcd"), errors::none);
+    EXPECT_TRUE(prefixed.name().view().starts_with((folder.text("~abc{")).view()));
+}
+
+TEST_F(Files, MakeRoomAndComeBack) {
+    const CString report = folder.write("report.rpt", "old");
+    const CString saved = folder.write("new", "new");
+    CString backup;
+    ASSERT_TRUE(moveToTempName(report, backup));
+    EXPECT_FALSE(fileExists(report));
+    EXPECT_TRUE(replaceFile(saved, report));
+    EXPECT_EQ(folder.read("report.rpt"), "new");
+    EXPECT_FALSE(fileExists(saved));
+    EXPECT_TRUE(replaceFile(backup, report));
+    EXPECT_EQ(folder.read("report.rpt"), "old");
+
+    EXPECT_FALSE(replaceFile(report, folder.text("none/report.rpt")));
+    EXPECT_EQ(folder.read("report.rpt"), "old") << "what could not be moved stays";
+    EXPECT_FALSE(moveToTempName(folder.text("missing"), backup));
+    EXPECT_EQ(backup, u"");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1) << "nothing is left";
+}
+
+TEST_F(Files, AreCopiedWithTheirPermissions) {
+    const std::string content(100000, 'x');
+    const CString from = folder.write("from", content);
+    ::chmod(folder.path("from").c_str(), 0640);
+    for (const auto copy : {copyFileOrStream, copyFileByStreams}) {
+        folder.write("to", std::string(200000, 'y'));
+        EXPECT_TRUE(copy(from, folder.text("to")));
+        EXPECT_TRUE(folder.read("to") == content);
+        EXPECT_FALSE(copy(from, from));
+        EXPECT_TRUE(folder.read("from") == content) << "a copy over itself must not empty the file";
+        EXPECT_TRUE(copy(folder.write("empty", ""), folder.text("to")));
+        EXPECT_EQ(folder.read("to"), "");
+    }
+    EXPECT_TRUE(copyFileOrStream(from, folder.text("new")));
+    EXPECT_EQ(permissions(folder.text("new")), 0640u);
+
+    FileTimes times;
+    ASSERT_TRUE(getFileTimes(from, times));
+    EXPECT_GT(times.written, 0);
+    EXPECT_GT(times.created, 0);
+    EXPECT_FALSE(getFileTimes(folder.text("missing"), times));
+}
+
+TEST_F(Files, HavePathsOfSeveralParts) {
+    EXPECT_EQ(makePath(u"/data", u"a", u"rpt"), u"/data/a.rpt");
+    EXPECT_EQ(makePath(u"data\\", u"a", u".rpt"), u"data\\a.rpt");
+    EXPECT_EQ(makePath({}, u"a"), u"a");
+    CString path;
+    ASSERT_TRUE(getFullPathIn(folder.text(), u"..\\x\\a.rpt", path));
+    EXPECT_EQ(nativePath(path), std::filesystem::path(folder.path()).parent_path().parent_path() / "x/a.rpt");
+    EXPECT_FALSE(getFullPathIn(folder.text("missing"), u"a.rpt", path));
+}
+
+}  // namespace varnock
