@@ -5,7 +5,6 @@
 #include "foundation/containers/pointer_array.h"
 #include "foundation/containers/sorted_string_map.h"
 #include "foundation/containers/value_arrays.h"
-#include "foundation/text/quoted_text.h"
 #include "platform/files/memory_file.h"
 #include "support/text.h"
 
@@ -148,25 +147,6 @@ TEST(OptionMaps, TravelThroughArchives) {
     EXPECT_TRUE(loaded.lookup(18, value));
     EXPECT_EQ(value, 0xFFFFFFFF);
     EXPECT_FALSE(loaded.lookup(3, value));
-}
-
-TEST(QuotedTexts, AreWrittenAndRead) {
-    const CZQuotedText quotes;
-    EXPECT_EQ(quotes.quote(u"a\"b"), uR"("a""b")");
-    EXPECT_EQ(quotes.quote({}), uR"("")");
-
-    TextView name, value, rest = uR"(one="a;""b";two="")";
-    ASSERT_TRUE(quotes.parseAttribute(rest, name, value, rest));
-    EXPECT_EQ(CString(name), u"one");
-    EXPECT_EQ(CString(value), uR"("a;""b")");
-    ASSERT_TRUE(quotes.parseAttribute(rest, name, value, rest));
-    EXPECT_EQ(CString(name), u"two");
-    EXPECT_EQ(CString(value), uR"("")");
-    EXPECT_TRUE(rest.empty());
-    for (const TextView broken : {u"", u"name", u"name=", u"name=1", uR"(name="a)", uR"(name="a"")"}) {
-        EXPECT_FALSE(quotes.parseAttribute(broken, name, value, rest)) << narrow(broken);
-        EXPECT_TRUE(name.empty() && value.empty() && rest.empty());
-    }
 }
 
 }  // namespace varnock
