@@ -7,6 +7,7 @@
 #include "platform/com/dispatch.h"
 #include "platform/com/exact_number.h"
 #include "platform/com/safe_array.h"
+#include "platform/locale/date_texts.h"
 #include "platform/locale/locale_record.h"
 #include "platform/locale/value_texts.h"
 

@@ -2,6 +2,8 @@
 
 #include <unicode/uloc.h>
 
+#include "platform/locale/date_texts.h"
+#include "platform/locale/item_table.h"
 #include "platform/locale/value_texts.h"
 #include "platform/text/collation_order.h"
 
@@ -37,8 +39,9 @@ struct Records {
         system = user.load();
     }
 
-    const LocaleRecord* choose(icu::Locale locale) {
-        return chosen.emplace_back(std::make_unique<const LocaleRecord>(std::move(locale))).get();
+    const LocaleRecord* choose(icu::Locale locale, ItemChanges changes = {}) {
+        auto record = std::make_unique<const LocaleRecord>(std::move(locale), std::move(changes));
+        return chosen.emplace_back(std::move(record)).get();
     }
 };
 
@@ -67,16 +70,27 @@ const LocaleRecord* find(const NamedLocale* named, LCID id) {
 
 }  // namespace
 
-LocaleRecord::LocaleRecord(icu::Locale locale) : locale_(std::move(locale)) {}
+LocaleRecord::LocaleRecord(icu::Locale locale, ItemChanges changes)
+    : locale_(std::move(locale)), changes_(std::move(changes)) {}
 LocaleRecord::~LocaleRecord() = default;
+
 const Collation& LocaleRecord::collation() const {
     return collation_.get(locale_);
 }
-const DateTexts& LocaleRecord::dateTexts() const {
-    return dateTexts_.get(locale_);
-}
 const NumberTexts& LocaleRecord::numberTexts() const {
     return numberTexts_.get(locale_);
+}
+const ItemTable& LocaleRecord::items() const {
+    return items_.get(locale_);
+}
+const DateTexts& LocaleRecord::dateTexts() const {
+    return dateTexts_.get(items());
+}
+const ItemTable& LocaleRecord::changedItems() const {
+    return changes_.empty() ? items() : changedItems_.get(items(), changes_);
+}
+const DateTexts& LocaleRecord::changedDateTexts() const {
+    return changes_.empty() ? dateTexts() : changedDateTexts_.get(changedItems());
 }
 
 bool setUserLocale(std::string_view tag) {
@@ -85,6 +99,15 @@ bool setUserLocale(std::string_view tag) {
 bool setSystemLocale(std::string_view tag) {
     return choose(records().system, tag);
 }
+
+void setUserLocaleItem(DWORD item, TextView text) {
+    const std::lock_guard lock(records().changing);
+    const LocaleRecord& now = userLocaleRecord();
+    ItemChanges changes = now.changes();
+    changes.emplace_back(item, text);
+    records().user = records().choose(now.locale(), std::move(changes));
+}
+
 LCID userLocaleId() noexcept {
     return uloc_getLCID(userLocaleRecord().locale().getName());
 }

@@ -6,6 +6,8 @@
 
 #include <memory>
 #include <mutex>
+#include <utility>
+#include <vector>
 
 #include "platform/locale/locale_settings.h"
 
@@ -27,23 +29,34 @@ private:
 
 class Collation;
 class DateTexts;
+class ItemTable;
 class NumberTexts;
+using ItemChanges = std::vector<std::pair<DWORD, CString>>;
 
 class LocaleRecord {
 public:
-    explicit LocaleRecord(icu::Locale locale);
+    explicit LocaleRecord(icu::Locale locale, ItemChanges changes = {});
     ~LocaleRecord();
 
     const icu::Locale& locale() const noexcept { return locale_; }
     const Collation& collation() const;
-    const DateTexts& dateTexts() const;
     const NumberTexts& numberTexts() const;
+    const ItemTable& items() const;
+    const DateTexts& dateTexts() const;
+    // The same two with what the user changed in the items.
+    const ItemTable& changedItems() const;
+    const DateTexts& changedDateTexts() const;
+    const ItemChanges& changes() const noexcept { return changes_; }
 
 private:
     icu::Locale locale_;
+    ItemChanges changes_;
     BuiltOnce<Collation> collation_;
-    BuiltOnce<DateTexts> dateTexts_;
     BuiltOnce<NumberTexts> numberTexts_;
+    BuiltOnce<ItemTable> items_;
+    BuiltOnce<ItemTable> changedItems_;
+    BuiltOnce<DateTexts> dateTexts_;
+    BuiltOnce<DateTexts> changedDateTexts_;
 };
 
 const LocaleRecord& userLocaleRecord() noexcept;

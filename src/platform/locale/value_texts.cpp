@@ -1,42 +1,12 @@
 #include "platform/locale/value_texts.h"
 
 #include <unicode/dcfmtsym.h>
-#include <unicode/dtptngen.h>
-#include <unicode/gregocal.h>
 
-#include <cmath>
 #include <cstdlib>
-#include <limits>
 
-#include "platform/com/date_fields.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
-
-namespace {
-
-constexpr double millisecondsPerDay = 86400000;
-constexpr double unixEpoch = 25569;  // 1 January 1970 as an automation date
-constexpr std::size_t longestDate = 100;
-
-std::unique_ptr<const icu::SimpleDateFormat> makeFormat(const icu::UnicodeString& pattern,
-                                                        const icu::Locale& locale) {
-    UErrorCode status = U_ZERO_ERROR;
-    auto format = std::make_unique<icu::SimpleDateFormat>(pattern, locale, status);
-    auto calendar = std::make_unique<icu::GregorianCalendar>(*icu::TimeZone::getGMT(), locale, status);
-    // Automation dates know no change of calendars.
-    calendar->setGregorianChange(-std::numeric_limits<double>::max(), status);
-    format->adoptCalendar(calendar.release());
-    format->setLenient(false);
-    return format;
-}
-
-// ICU's formats keep state while they work, so each caller has its own.
-std::unique_ptr<icu::SimpleDateFormat> ownFormat(const icu::SimpleDateFormat& format) {
-    return std::unique_ptr<icu::SimpleDateFormat>(format.clone());
-}
-
-}  // namespace
 
 NumberTexts::NumberTexts(const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
@@ -117,73 +87,6 @@ std::optional<DigitRun> NumberTexts::parse(TextView text) const {
     }
     if (!text.empty()) return std::nullopt;
     return run;
-}
-
-DateTexts::DateTexts(const icu::Locale& locale) {
-    UErrorCode status = U_ZERO_ERROR;
-    const std::unique_ptr<icu::DateTimePatternGenerator> patterns(
-        icu::DateTimePatternGenerator::createInstance(locale, status));
-    const auto best = [&](const char16_t* skeleton) {
-        // Hosts expect the blank of the keyboard before "AM".
-        return patterns->getBestPattern(skeleton, status).findAndReplace(u"\u202F", u" ");
-    };
-    const icu::UnicodeString date = best(u"yMd");
-    const icu::UnicodeString time = best(u"jms");
-    date_ = makeFormat(date, locale);
-    time_ = makeFormat(time, locale);
-
-    // "yy" reads a year of two digits as one near today.
-    icu::UnicodeString shortYear(date);
-    if (shortYear.indexOf(u"yy") < 0) shortYear.findAndReplace(u"y", u"yy");
-    const icu::UnicodeString times[] = {time, best(u"jm"), u"H:m:s", u"H:m"};
-    for (const icu::UnicodeString& day :
-         {icu::UnicodeString(u"yyyy-MM-dd"), shortYear, best(u"yMMMd"), best(u"yMMMMd")}) {
-        readableDates_.push_back(makeFormat(day, locale));
-        for (const icu::UnicodeString& hour : times) {
-            readableDates_.push_back(makeFormat(day + icu::UnicodeString(u' ') + hour, locale));
-        }
-    }
-    for (const icu::UnicodeString& hour : times) readableTimes_.push_back(makeFormat(hour, locale));
-}
-
-std::optional<CString> DateTexts::text(DATE date) const {
-    const auto fields = fieldsFromDate(date);
-    if (!fields) return std::nullopt;
-    const auto day = dateFromFields({.year = fields->year, .month = fields->month, .day = fields->day});
-    if (!day) return std::nullopt;
-    const int seconds = fields->hour * 3600 + fields->minute * 60 + fields->second;
-    const double time = (*day - unixEpoch) * millisecondsPerDay + seconds * 1000.0;
-    icu::UnicodeString text;
-    if (*day != 0) ownFormat(*date_)->format(time, text);
-    if (seconds || *day == 0) {
-        if (!text.isEmpty()) text += u' ';
-        ownFormat(*time_)->format(time, text);
-    }
-    return CString(TextView(text.getBuffer(), static_cast<std::size_t>(text.length())));
-}
-
-std::optional<DATE> DateTexts::parse(TextView text) const {
-    text = trimmed(text);
-    if (text.empty() || text.size() > longestDate) return std::nullopt;
-    const icu::UnicodeString whole(false, text.data(), static_cast<int32_t>(text.size()));
-    const auto read = [&](const Format& format) -> std::optional<double> {
-        icu::ParsePosition position;
-        const double time = ownFormat(*format)->parse(whole, position);
-        if (position.getErrorIndex() >= 0 || position.getIndex() != whole.length()) return std::nullopt;
-        return time / millisecondsPerDay;
-    };
-    for (const Format& format : readableDates_) {
-        const auto days = read(format);
-        if (!days) continue;
-        const double day = std::floor(*days) + unixEpoch;
-        const double time = *days - std::floor(*days);
-        const DATE date = day < 0 ? day - time : day + time;
-        return fieldsFromDate(date) ? std::optional(date) : std::nullopt;
-    }
-    for (const Format& format : readableTimes_) {
-        if (const auto time = read(format)) return *time;
-    }
-    return std::nullopt;
 }
 
 }  // namespace varnock

@@ -1,0 +1,32 @@
+// The periods that dates and times are grouped by.
+#pragma once
+
+#include "foundation/dates/day_numbers.h"
+
+namespace varnock {
+
+// Numbers as reports store them: precisions of dates, of times, and of both in one list.
+enum class DatePeriod : LONG { day, week, twoWeeks, halfMonth, month, quarter, halfYear, year };
+enum class TimePeriod : LONG { second, minute, hour, halfDay };
+
+// The periods of dates are 0 to 7 in the common list, those of times 8 to 11. A number of the other kind or
+// none stands for the day or the second.
+constexpr DatePeriod datePrecisionFromCode(LONG code) noexcept {
+    return code >= 1 && code <= 7 ? static_cast<DatePeriod>(code) : DatePeriod::day;
+}
+constexpr TimePeriod timePrecisionFromCode(LONG code) noexcept {
+    return code >= 8 && code <= 11 ? static_cast<TimePeriod>(code - 8) : TimePeriod::second;
+}
+
+// -1, 0 or 1; 0 for an unknown precision.
+int compareDatesAtPrecision(LONG first, LONG second, DatePeriod precision) noexcept;
+int compareTimesAtPrecision(LONG first, LONG second, TimePeriod precision) noexcept;
+int compareDateTimesAtPrecision(LONG firstDay, LONG firstTime, LONG secondDay, LONG secondTime,
+                                LONG code) noexcept;
+
+// The first and last day of the period that holds the day; -1 and -1 for an unknown one.
+void getDateRangeBounds(LONG day, DatePeriod period, LONG& first, LONG& last) noexcept;
+// The same for times; an unknown period is the time itself.
+void getTimeRangeBounds(LONG time, TimePeriod period, LONG& first, LONG& last) noexcept;
+
+}  // namespace varnock

@@ -1,0 +1,129 @@
+#include "foundation/dates/day_numbers.h"
+
+#include <cmath>
+#include <limits>
+
+#include "platform/locale/local_clock.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG firstYear = -4713;
+constexpr LONG reformYear = 1582;
+constexpr std::int64_t reformDate = 15821015;
+constexpr std::int64_t reformDay = 2299161;  // as a Julian day
+constexpr std::int64_t lastDayBeforeChrist = 1721423;
+constexpr std::int64_t marchBased = 1720994;
+constexpr LONG oleDayZero = 2415019;
+
+std::int64_t truncated(double value) {
+    return static_cast<std::int64_t>(value);
+}
+
+LONG toLong(double value) {
+    constexpr double least = std::numeric_limits<LONG>::min(), greatest = std::numeric_limits<LONG>::max();
+    return std::isnan(value) ? 0 : static_cast<LONG>(std::clamp(value, least, greatest));
+}
+
+}  // namespace
+
+LONG makeDayNumber(LONG year, LONG month, LONG day) noexcept {
+    if (year < firstYear || month < 1 || month > 12 || day < 1) return noDay;
+    const bool isLongFebruary = month == 2 && (year >= reformYear ? isLeapYear(year) : year % 4 == 0);
+    if (day > daysInMonth(1, month - 1) + (isLongFebruary ? 1 : 0)) return noDay;
+
+    // The year is taken to begin in March, which puts the leap day at its end.
+    std::int64_t y = year < 0 ? std::int64_t{year} + 1 : year;
+    std::int64_t m = month;
+    if (m <= 2) {
+        --y;
+        m += 12;
+    }
+    std::int64_t reform = 0;
+    if (y * 10000 + m * 100 + day >= reformDate) {
+        const std::int64_t century = y / 100;
+        reform = century / 4 - century + 2;
+    }
+    const std::int64_t result = truncated(365.25 * static_cast<double>(y)) +
+                                truncated(30.6001 * static_cast<double>(m + 1)) + day + marchBased + reform;
+    return result <= std::numeric_limits<LONG>::max() ? static_cast<LONG>(result) : noDay;
+}
+
+void splitDayNumber(LONG day, LONG& year, LONG& month, LONG& dayOfMonth) noexcept {
+    const std::int64_t julian = std::int64_t{day} + 1;
+    std::int64_t a = julian;
+    if (julian >= reformDay) {
+        const std::int64_t century = truncated((static_cast<double>(julian) - 1867216.25) / 36524.25);
+        a += 1 + century - century / 4;
+    }
+    const std::int64_t b = a + (a > lastDayBeforeChrist ? 1524 : 1158);
+    const std::int64_t c = truncated((static_cast<double>(b) - 122.1) / 365.25);
+    const std::int64_t rest = b - truncated(365.25 * static_cast<double>(c));
+    const std::int64_t f = truncated(static_cast<double>(rest) / 30.6001);
+    dayOfMonth = static_cast<LONG>(rest - truncated(30.6001 * static_cast<double>(f)));
+    month = static_cast<LONG>(f < 14 ? f - 1 : f - 13);
+    year = static_cast<LONG>(month > 2 ? c - 4716 : c - 4715);
+}
+
+LONG getTodayDayNumber() {
+    LONG year, month, day;
+    getLocalDate(year, month, day);
+    return makeDayNumber(year, month, day);
+}
+
+LONG getNowSeconds() {
+    LONG hour, minute, second;
+    getLocalTimeOfDay(hour, minute, second);
+    return makeTimeSeconds(hour, minute, second);
+}
+
+void getLocalDate(LONG& year, LONG& month, LONG& day) {
+    const DateFields now = localTime();
+    year = now.year;
+    month = now.month;
+    day = now.day;
+}
+
+void getLocalTimeOfDay(LONG& hour, LONG& minute, LONG& second) {
+    const DateFields now = localTime();
+    hour = now.hour;
+    minute = now.minute;
+    second = now.second;
+}
+
+void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept {
+    day = toLong(value);
+    time = toLong((value - std::trunc(value)) * secondsPerDay);
+}
+
+void normalizeDateTime(LONG& day, LONG& time) noexcept {
+    if (time >= 0) {
+        day += time / secondsPerDay;
+        time %= secondsPerDay;
+    } else {
+        const LONG beforeMidnight = -(time + 1);
+        day -= beforeMidnight / secondsPerDay + 1;
+        time = secondsPerDay - 1 - beforeMidnight % secondsPerDay;
+    }
+}
+
+LONG normalizeSeconds(LONG& time) noexcept {
+    const std::int64_t size = std::abs(std::int64_t{time});
+    const LONG rest = static_cast<LONG>(size % secondsPerDay);
+    time = time < 0 && rest != 0 ? secondsPerDay - rest : rest;
+    return static_cast<LONG>(size / secondsPerDay);
+}
+
+LONG dayNumberToOleDays(LONG day) noexcept {
+    const std::int64_t days = std::int64_t{day} - oleDayZero;
+    return static_cast<LONG>(days < 60 ? days : days + 1);
+}
+
+double makeOleDateTime(LONG day, LONG time) noexcept {
+    if (day == noDay && time == noTime) return 1.0;
+    const LONG days = dayNumberToOleDays(day);
+    return days < 0 ? days - secondsToDayFraction(time) : days + secondsToDayFraction(time);
+}
+
+}  // namespace varnock

@@ -1,0 +1,85 @@
+// Dates and times as two numbers: the day, counted from 1 January 4713 BC, and the seconds since midnight.
+// -1 stands for a missing date or time. Dates from 15 October 1582 on are Gregorian, earlier ones Julian; the
+// year before 1 is -1.
+#pragma once
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+inline constexpr LONG secondsPerDay = 86400;
+inline constexpr LONG noDay = -1;
+inline constexpr LONG noTime = -1;
+
+// -1 when there is no such date or time.
+LONG makeDayNumber(LONG year, LONG month, LONG day) noexcept;
+constexpr LONG makeTimeSeconds(LONG hour, LONG minute, LONG second) noexcept {
+    const bool isTime = hour >= 0 && hour <= 23 && minute >= 0 && minute <= 59 && second >= 0 && second <= 59;
+    return isTime ? (hour * 60 + minute) * 60 + second : noTime;
+}
+
+void splitDayNumber(LONG day, LONG& year, LONG& month, LONG& dayOfMonth) noexcept;
+constexpr void splitTimeSeconds(LONG time, LONG& hour, LONG& minute, LONG& second) noexcept {
+    hour = time / 3600;
+    minute = time / 60 % 60;
+    second = time % 60;
+}
+constexpr LONG hoursOf(LONG time) noexcept {
+    return time / 3600;
+}
+// Whole minutes since midnight.
+constexpr LONG minutesOf(LONG time) noexcept {
+    return time / 60;
+}
+constexpr bool isAfternoon(LONG time) noexcept {
+    return hoursOf(time) >= 12;
+}
+
+// Weeks begin on Sunday, weekday 1. Weeks and fortnights are numbered through from the first day on.
+constexpr LONG weekdayOf(LONG day) noexcept {
+    return static_cast<LONG>((std::int64_t{day} + 2) % 7) + 1;
+}
+constexpr void weekAndWeekday(LONG day, LONG& week, LONG& weekday) noexcept {
+    week = static_cast<LONG>((std::int64_t{day} + 2) / 7);
+    weekday = weekdayOf(day);
+}
+
+// By the rule of the Gregorian calendar, whatever the year.
+constexpr bool isLeapYear(LONG year) noexcept {
+    return year % 400 == 0 || (year % 4 == 0 && year % 100 != 0);
+}
+constexpr LONG daysInYear(LONG year) noexcept {
+    return isLeapYear(year) ? 366 : 365;
+}
+// Months are counted from 0 here.
+constexpr LONG daysInMonth(LONG year, LONG month) noexcept {
+    constexpr BYTE lengths[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+    return lengths[month] + (month == 1 && isLeapYear(year) ? 1 : 0);
+}
+
+// By the local clock (platform/locale/local_clock.h).
+LONG getTodayDayNumber();
+LONG getNowSeconds();
+void getLocalDate(LONG& year, LONG& month, LONG& day);
+void getLocalTimeOfDay(LONG& hour, LONG& minute, LONG& second);
+
+constexpr double secondsToDayFraction(LONG time) noexcept {
+    return time / double{secondsPerDay};
+}
+constexpr double combineDayAndTime(LONG day, LONG time) noexcept {
+    return day + secondsToDayFraction(time);
+}
+// Both parts are cut toward zero.
+void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept;
+
+// Moves whole days from the time into the day.
+void normalizeDateTime(LONG& day, LONG& time) noexcept;
+// Brings the time into one day; answers the whole days that its size had.
+LONG normalizeSeconds(LONG& time) noexcept;
+
+// The date value that modules and old hosts exchange. It counts a 29 February 1900, so that days before
+// March 1900 are one below those of automation values.
+LONG dayNumberToOleDays(LONG day) noexcept;
+double makeOleDateTime(LONG day, LONG time) noexcept;
+
+}  // namespace varnock

@@ -1,0 +1,275 @@
+#include "foundation/text/number_text.h"
+
+#include <charconv>
+#include <cmath>
+#include <limits>
+
+#include "platform/locale/locale_items.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+namespace {
+
+// A double tells 17 digits from its neighbours; 15 are exact for every decimal number that it was made from.
+constexpr int digitsOfDouble = 17;
+constexpr int exactDigits = 15;
+constexpr int mostDecimals = 100;
+constexpr double largestQuick = 1e15;
+constexpr int quickDecimals = 15;
+constexpr double powersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
+                                  1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+
+// The digits of a number and how many of them stand before its decimal point. Zeros follow without end.
+struct Digits {
+    char digit[20];
+    int count = 0;
+    int point = 0;
+
+    char16_t operator[](int place) const {
+        return place >= 0 && place < count ? static_cast<char16_t>(digit[place]) : u'0';
+    }
+
+    // Keeps so many digits; halves are rounded up.
+    void round(int kept) {
+        if (kept >= count) return;
+        if (kept < 0) {
+            count = 0;
+            return;
+        }
+        const bool up = digit[kept] >= '5';
+        count = kept;
+        if (!up) return;
+        while (count > 0 && digit[count - 1] == '9') --count;
+        if (count > 0) {
+            ++digit[count - 1];
+        } else {
+            digit[count++] = '1';
+            ++point;
+        }
+    }
+};
+
+void roundDigitsTo15(Digits& digits) {
+    digits.round(exactDigits);
+}
+
+// For finite values from 0 on.
+Digits digitsOf(double value) {
+    Digits result;
+    if (value == 0) return result;
+    char text[32];
+    const char* const end =
+        std::to_chars(text, std::end(text), value, std::chars_format::scientific, digitsOfDouble - 1).ptr;
+    const char* exponent = std::find<const char*>(text, end, 'e');
+    result.digit[0] = text[0];
+    std::copy<const char*>(text + 2, exponent, result.digit + 1);
+    result.count = digitsOfDouble;
+    std::from_chars(exponent + (exponent[1] == '+' ? 2 : 1), end, result.point);
+    ++result.point;
+    return result;
+}
+
+// Most numbers have so few digits that whole numbers hold them; none when the last one is in doubt.
+std::optional<std::uint64_t> quickDigits(double value, int decimals) {
+    if (decimals > quickDecimals) return std::nullopt;
+    const double moved = value * powersOfTen[decimals];
+    if (!(moved < largestQuick)) return std::nullopt;
+    const double whole = std::floor(moved);
+    const double rest = moved - whole;
+    if (std::fabs(rest - 0.5) <= moved * std::numeric_limits<double>::epsilon()) return std::nullopt;
+    // Too small for the decimals: written without them.
+    if (whole == 0 && rest < 0.5) return std::nullopt;
+    return static_cast<std::uint64_t>(whole) + (rest > 0.5 ? 1 : 0);
+}
+
+void appendQuick(NumberText& text, std::uint64_t digits, int decimals) {
+    char room[24];
+    char* first = std::end(room);
+    for (int written = 0; digits > 0 || written <= decimals; ++written, digits /= 10) {
+        if (written == decimals && decimals > 0) *--first = '.';
+        *--first = static_cast<char>('0' + digits % 10);
+    }
+    for (; first < std::end(room); ++first) text.append(static_cast<char16_t>(*first));
+}
+
+template <class T>
+bool formatWhole(CString& text, T value, bool zeroFill, int width, int widest) {
+    if (width < 0 || width > widest) {
+        text.clear();
+        return false;
+    }
+    char digits[16];
+    const char* const end = std::to_chars(digits, std::end(digits), value).ptr;
+    const char* first = digits;
+    char16_t result[16];
+    char16_t* next = result;
+    int fill = width - static_cast<int>(end - first);
+    if (zeroFill && *first == '-') *next++ = static_cast<char16_t>(*first++);
+    for (; fill > 0; --fill) *next++ = zeroFill ? u'0' : u' ';
+    next = std::copy(first, end, next);
+    text = TextView(result, static_cast<std::size_t>(next - result));
+    return true;
+}
+
+constexpr int widestShort = 7;
+constexpr int widestLong = 15;
+
+double engineValue(double value, bool scaled) {
+    return scaled ? value : value * 0.01;
+}
+
+// "e+05" becomes "e+005".
+void widenExponent(std::string& text) {
+    const std::size_t e = text.find('e');
+    if (e != std::string::npos && text.size() - e == 4) text.insert(e + 2, 1, '0');
+}
+
+}  // namespace
+
+bool formatUShort(CString& text, WORD value, bool zeroFill, int width) {
+    return formatWhole(text, value, zeroFill, width, widestShort);
+}
+bool formatShort(CString& text, std::int16_t value, bool zeroFill, int width) {
+    return formatWhole(text, value, zeroFill, width, widestShort);
+}
+bool formatULong(CString& text, DWORD value, bool zeroFill, int width) {
+    return formatWhole(text, value, zeroFill, width, widestLong);
+}
+bool formatLong(CString& text, LONG value, bool zeroFill, int width) {
+    return formatWhole(text, value, zeroFill, width, widestLong);
+}
+
+bool doubleToDigits(NumberText& text, double value, bool& negative, int decimals, bool scaled) {
+    text.clear();
+    value = engineValue(value, scaled);
+    negative = value < 0;
+    if (!std::isfinite(value)) return false;
+    decimals = std::clamp(decimals, 0, mostDecimals);
+    if (const auto quick = quickDigits(std::fabs(value), decimals)) {
+        appendQuick(text, *quick, decimals);
+        return true;
+    }
+    Digits digits = digitsOf(std::fabs(value));
+    digits.round(digits.point + decimals);
+    roundDigitsTo15(digits);
+    if (digits.point <= 0) text.append(u'0');
+    for (int place = 0; place < digits.point; ++place) text.append(digits[place]);
+    // A value that its decimals can't show is a plain zero.
+    if (decimals == 0 || (value != 0 && digits.count == 0)) return true;
+    text.append(u'.');
+    for (int place = digits.point; place < digits.point + decimals; ++place) text.append(digits[place]);
+    return true;
+}
+
+bool doubleToDigits(CString& text, double value, bool& negative, int decimals, bool scaled) {
+    NumberText digits;
+    const bool done = doubleToDigits(digits, value, negative, decimals, scaled);
+    text = digits.view();
+    return done;
+}
+
+bool doubleToExponent(CString& text, double value, bool& negative, int decimals, bool scaled) {
+    value = engineValue(value, scaled);
+    negative = value < 0;
+    if (!std::isfinite(value)) {
+        text = std::isnan(value) ? u"nan" : u"inf";
+        return true;
+    }
+    decimals = std::clamp(decimals, 0, mostDecimals);
+    Digits digits = digitsOf(std::fabs(value));
+    digits.round(decimals + 1);
+    roundDigitsTo15(digits);
+    NumberText result;
+    result.append(digits[0]);
+    if (decimals > 0) result.append(u'.');
+    for (int place = 1; place <= decimals; ++place) result.append(digits[place]);
+    const int exponent = value == 0 ? 0 : digits.point - 1;
+    result.append(u'e');
+    result.append(exponent < 0 ? u'-' : u'+');
+    for (const int unit : {100, 10, 1}) {
+        result.append(static_cast<char16_t>(u'0' + std::abs(exponent) / unit % 10));
+    }
+    text = result.view();
+    return true;
+}
+
+CString formatNumber(double value, int precision, char16_t decimalSeparator, bool fixed) {
+    constexpr int withoutPrecision = 6;
+    constexpr int longestWhole = 310;
+    precision = precision < 0 ? withoutPrecision : std::min(precision, mostDecimals);
+    std::string text(static_cast<std::size_t>(longestWhole + precision + 8), '\0');
+    const auto form = fixed ? std::chars_format::fixed : std::chars_format::general;
+    text.resize(static_cast<std::size_t>(
+        std::to_chars(text.data(), text.data() + text.size(), value, form, precision).ptr - text.data()));
+    widenExponent(text);
+    std::u16string wide(text.begin(), text.end());
+    if (const std::size_t point = wide.find(u'.'); point != std::u16string::npos)
+        wide[point] = decimalSeparator;
+    return CString(wide);
+}
+
+CString formatNumberLocale(double value, int precision, bool fixed) {
+    const CString& separator = localeItem(systemDefaultLocale, locale_item::decimalSymbol);
+    return formatNumber(value, precision, separator.empty() ? u'.' : separator[0], fixed);
+}
+
+double parseNumber(TextView text, char16_t decimalSeparator, bool& valid) {
+    constexpr std::uint64_t mostExact = std::uint64_t{1} << 53;
+    std::uint64_t digits = 0;
+    int exponent = 0;
+    bool negative = false, hasDigits = false, inDecimals = false;
+    std::size_t at = countLeadingSpaces(text);
+    if (at < text.size() && text[at] == u'-') {
+        negative = true;
+        ++at;
+    }
+    for (; at < text.size(); ++at) {
+        if (isAsciiDigit(text[at])) {
+            hasDigits = true;
+            const bool hasRoom = digits < std::numeric_limits<std::uint64_t>::max() / 10 - 1;
+            if (hasRoom) digits = digits * 10 + (text[at] - u'0');
+            exponent += (hasRoom ? 0 : 1) - (inDecimals ? 1 : 0);
+        } else if (text[at] == decimalSeparator && !inDecimals) {
+            inDecimals = true;
+        } else {
+            break;
+        }
+    }
+    valid = hasDigits && at == text.size();
+
+    double value = static_cast<double>(digits);
+    if (digits != 0 && exponent != 0) {
+        const bool isExact = digits <= mostExact && exponent < 0 && -exponent < 23;
+        if (isExact) {
+            value /= powersOfTen[-exponent];
+        } else {
+            char number[48];
+            char* end = std::to_chars(number, std::end(number), digits).ptr;
+            *end++ = 'e';
+            end = std::to_chars(end, std::end(number), exponent).ptr;
+            if (std::from_chars(number, end, value).ec != std::errc()) {
+                value = exponent > 0 ? std::numeric_limits<double>::infinity() : 0;
+            }
+        }
+    }
+    return negative ? -value : value;
+}
+
+LONG parseInteger(TextView text) noexcept {
+    constexpr std::size_t longest = 19;
+    text = text.substr(0, longest);
+    std::size_t at = 0;
+    while (at < text.size() && (isBlankChar(text[at]) || (text[at] >= u'\t' && text[at] <= u'\r'))) ++at;
+    const bool negative = at < text.size() && text[at] == u'-';
+    if (at < text.size() && (text[at] == u'-' || text[at] == u'+')) ++at;
+    std::int64_t value = 0;
+    for (; at < text.size() && isAsciiDigit(text[at]); ++at) {
+        value = std::min(value, std::int64_t{1} << 40) * 10 + (text[at] - u'0');
+    }
+    constexpr std::int64_t least = std::numeric_limits<LONG>::min(),
+                           greatest = std::numeric_limits<LONG>::max();
+    return static_cast<LONG>(std::clamp(negative ? -value : value, least, greatest));
+}
+
+}  // namespace varnock

@@ -1,0 +1,47 @@
+#include "foundation/text/path_text.h"
+
+#include <filesystem>
+
+#include "platform/files/native_path.h"
+
+namespace varnock {
+
+PathParts splitPath(TextView path) noexcept {
+    PathParts parts;
+    const auto take = [&](TextView& part, std::size_t length, WORD flag) {
+        part = path.substr(0, length);
+        path.remove_prefix(length);
+        if (length > 0) parts.found |= flag;
+    };
+    if (path.size() > 1 && path[1] == u':') take(parts.drive, 2, path_part::drive);
+    take(parts.folder, path.find_last_of(u"/\\") + 1, path_part::folder);
+    if (path.find_first_of(u"*?") != TextView::npos) parts.found |= path_part::wildcards;
+    take(parts.name, std::min(path.rfind(u'.'), path.size()), path_part::name);
+    take(parts.extension, path.size(), path_part::extension);
+    return parts;
+}
+
+WORD splitPathToStrings(TextView path, CString& drive, CString& folder, CString& name, CString& extension) {
+    const PathParts parts = splitPath(path);
+    // The path may be one of the results.
+    CString found[] = {parts.drive, parts.folder, parts.name, parts.extension};
+    drive = std::move(found[0]);
+    folder = std::move(found[1]);
+    name = std::move(found[2]);
+    extension = std::move(found[3]);
+    return parts.found;
+}
+
+CString normalizeFileName(TextView path) {
+    std::error_code error;
+    const auto whole = std::filesystem::absolute(nativePath(path), error);
+    return textFromNative(whole.lexically_normal().native());
+}
+
+bool compareFileNames(TextView a, TextView b) {
+    std::error_code error;
+    return std::filesystem::equivalent(nativePath(a), nativePath(b), error) ||
+           normalizeFileName(a) == normalizeFileName(b);
+}
+
+}  // namespace varnock

@@ -1,0 +1,21 @@
+// Comparison and search of texts under the user's locale.
+#pragma once
+
+#include "platform/text/collation.h"
+
+namespace varnock {
+
+// -1, 0 or 1.
+int compareStrings(TextView a, TextView b);
+int compareStringsNoCase(TextView a, TextView b);
+
+bool startsWith(TextView text, TextView prefix, bool matchCase = true);
+bool endsWith(TextView text, TextView suffix, bool matchCase = true);
+
+// "*" stands for any run of characters, "?" for any one; a backslash takes the next character as it is.
+bool matchWildcard(TextView text, TextView pattern, bool matchCase);
+
+// The first position of the word, or -1. A whole word has no letter on either side; digits may stand there.
+LONG findWholeWord(TextView text, TextView word, bool matchCase, bool wholeWordsOnly);
+
+}  // namespace varnock

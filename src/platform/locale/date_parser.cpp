@@ -1,0 +1,241 @@
+#include "platform/locale/date_parser.h"
+
+#include "platform/com/date_fields.h"
+#include "platform/locale/date_texts.h"
+#include "platform/locale/item_table.h"
+#include "platform/locale/local_clock.h"
+#include "platform/locale/locale_record.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr std::size_t longestDate = 256;
+constexpr int lastYearOfThisCentury = 29;
+constexpr DateFields dayZero{.year = 1899, .month = 12, .day = 30};
+// Scripts from here on write words without blanks between them.
+constexpr char16_t firstIdeograph = 0x2E80;
+
+}  // namespace
+
+class DateParser {
+public:
+    DateParser(const DateTexts& texts, TextView text) : texts_(texts), text_(text) {}
+
+    std::optional<DateFields> run() {
+        while (skipSeparators(), at_ < text_.size()) {
+            if (!(isAsciiDigit(text_[at_]) ? takeNumber() : takeWord())) return std::nullopt;
+        }
+        if (endsInSeparator_ || !settleHour()) return std::nullopt;
+        const bool hasDate = month_ != 0 || count_ > 0;
+        if (!hasDate) {
+            if (!hasTime_ || hasDayName_) return std::nullopt;
+            result_.year = dayZero.year;
+            result_.month = dayZero.month;
+            result_.day = dayZero.day;
+        } else if (!(month_ != 0 ? settleNamedMonth() : settleNumbers())) {
+            return std::nullopt;
+        }
+        return result_;
+    }
+
+private:
+    using WordKind = DateTexts::WordKind;
+    using Order = DateTexts::Order;
+
+    struct Number {
+        int value;
+        int digits;
+        bool mustBeYear() const { return digits > 2 || value > 31; }
+    };
+
+    // Blanks, and one mark between two parts.
+    void skipSeparators() {
+        bool hasMark = false;
+        for (; at_ < text_.size(); ++at_) {
+            if (isBlankChar(text_[at_])) continue;
+            if (hasMark || at_ == 0 || TextView(u"/-.,").find(text_[at_]) == TextView::npos) break;
+            hasMark = true;
+        }
+        endsInSeparator_ = hasMark && at_ == text_.size() && text_.back() != u'.';
+    }
+
+    Number readDigits() {
+        Number number{0, 0};
+        for (; at_ < text_.size() && isAsciiDigit(text_[at_]); ++at_) {
+            number.value = std::min(number.value, 99999) * 10 + (text_[at_] - u'0');
+            ++number.digits;
+        }
+        return number;
+    }
+
+    bool isDigitAt(std::size_t place) const { return place < text_.size() && isAsciiDigit(text_[place]); }
+
+    bool takeNumber() {
+        const Number number = readDigits();
+        const char16_t next = at_ < text_.size() ? text_[at_] : u'\0';
+        const std::size_t wanted = month_ != 0 ? 2 : 3;
+        const bool isTime =
+            next == u':' || (next == texts_.timeSeparator_ && count_ == wanted && isDigitAt(at_ + 1));
+        if (isTime) return takeTime(number);
+        const bool isBesideDate = count_ == wanted || (count_ == 0 && month_ == 0);
+        if (!hasTime_ && isBesideDate && isHourBefore()) {
+            result_.hour = number.value;
+            hasTime_ = true;
+            return number.digits <= 2;
+        }
+        if (count_ == 3) return false;
+        numbers_[count_++] = number;
+        return true;
+    }
+
+    bool takeTime(Number hour) {
+        if (hasTime_ || hour.digits > 2) return false;
+        hasTime_ = true;
+        result_.hour = hour.value;
+        const char16_t separator = text_[at_];
+        for (int* part : {&result_.minute, &result_.second}) {
+            if (at_ == text_.size() || text_[at_] != separator) break;
+            ++at_;
+            const Number number = readDigits();
+            if (number.digits < 1 || number.digits > 2 || number.value > 59) return false;
+            *part = number.value;
+        }
+        return at_ == text_.size() || text_[at_] != separator;
+    }
+
+    // True for the 5 of "5 PM".
+    bool isHourBefore() const {
+        const auto* word = findWord(at_ + countLeadingSpaces(text_.substr(at_)));
+        return word && (word->kind == WordKind::morning || word->kind == WordKind::afternoon);
+    }
+
+    // The longest known word that stands there.
+    const DateTexts::Word* findWord(std::size_t place) const {
+        const TextView rest = text_.substr(std::min(place, text_.size()));
+        const DateTexts::Word* best = nullptr;
+        for (const DateTexts::Word& word : texts_.words_) {
+            const TextView wanted = word.text;
+            if (wanted.size() > rest.size() || (best && TextView(best->text).size() >= wanted.size()))
+                continue;
+            if (!std::equal(wanted.begin(), wanted.end(), rest.begin(),
+                            [](char16_t a, char16_t b) { return a == toLowerChar(b); })) {
+                continue;
+            }
+            const bool isPart = wanted.size() < rest.size() && wanted.back() < firstIdeograph &&
+                                isAlphaChar(wanted.back()) && isAlphaChar(rest[wanted.size()]);
+            if (!isPart) best = &word;
+        }
+        return best;
+    }
+
+    bool takeWord() {
+        const DateTexts::Word* word = findWord(at_);
+        if (!word) return false;
+        at_ += TextView(word->text).size();
+        switch (word->kind) {
+            case WordKind::month:
+                numbersBeforeMonth_ = count_;
+                return std::exchange(month_, word->number) == 0 && count_ < 3;
+            case WordKind::day:
+                return !std::exchange(hasDayName_, true);
+            case WordKind::filler:
+                return true;
+            default:
+                return !std::exchange(hasHalfDay_, true) &&
+                       ((isAfternoon_ = word->kind == WordKind::afternoon), true);
+        }
+    }
+
+    bool settleHour() {
+        if (!hasTime_) return !hasHalfDay_;
+        if (hasHalfDay_) {
+            if (isAfternoon_ && result_.hour < 12) result_.hour += 12;
+            if (!isAfternoon_ && result_.hour >= 12) result_.hour -= 12;
+        }
+        return result_.hour < 24;
+    }
+
+    // False when the three make no date.
+    bool settle(Number year, int month, Number day) {
+        if (day.digits > 2 || (year.digits <= 2 && year.value > 99)) return false;
+        int wholeYear = year.value;
+        if (year.digits <= 2) wholeYear += year.value <= lastYearOfThisCentury ? 2000 : 1900;
+        const DateFields date{.year = wholeYear, .month = month, .day = day.value};
+        const auto checked = dateFromFields(date);
+        if (!checked) return false;
+        result_.year = date.year;
+        result_.month = date.month;
+        result_.day = date.day;
+        result_.dayOfWeek = fieldsFromDate(*checked)->dayOfWeek;
+        return true;
+    }
+
+    static Number thisYear() { return {localTime().year, 4}; }
+    static constexpr Number firstDay{1, 1};
+
+    bool settleNamedMonth() {
+        const Number& first = numbers_[0];
+        const Number& second = numbers_[1];
+        if (count_ == 0 || count_ > 2) return false;
+        if (count_ == 1) {
+            return first.mustBeYear() ? settle(first, month_, firstDay) : settle(thisYear(), month_, first);
+        }
+        const bool yearFirst = first.mustBeYear() || (!second.mustBeYear() && numbersBeforeMonth_ > 0 &&
+                                                      texts_.order_ == Order::yearMonthDay);
+        return yearFirst ? settle(first, month_, second) : settle(second, month_, first);
+    }
+
+    bool settleInOrder(Order order) {
+        const auto& [a, b, c] = numbers_;
+        if (count_ == 3) {
+            switch (order) {
+                case Order::yearMonthDay:
+                    return b.digits <= 2 && settle(a, b.value, c);
+                case Order::monthDayYear:
+                    return a.digits <= 2 && settle(c, a.value, b);
+                case Order::dayMonthYear:
+                    return b.digits <= 2 && settle(c, b.value, a);
+            }
+        }
+        if (a.mustBeYear()) return b.digits <= 2 && settle(a, b.value, firstDay);
+        if (b.mustBeYear()) return settle(b, a.value, firstDay);
+        return order == Order::dayMonthYear ? settle(thisYear(), b.value, a) : settle(thisYear(), a.value, b);
+    }
+
+    bool settleNumbers() {
+        if (count_ < 2) return false;
+        if (settleInOrder(texts_.order_)) return true;
+        return std::ranges::any_of(std::array{Order::yearMonthDay, Order::monthDayYear, Order::dayMonthYear},
+                                   [this](Order order) { return settleInOrder(order); });
+    }
+
+    const DateTexts& texts_;
+    TextView text_;
+    std::size_t at_ = 0;
+    DateFields result_;
+    std::array<Number, 3> numbers_{};
+    std::size_t count_ = 0;
+    std::size_t numbersBeforeMonth_ = 0;
+    int month_ = 0;
+    bool hasTime_ = false;
+    bool hasDayName_ = false;
+    bool hasHalfDay_ = false;
+    bool isAfternoon_ = false;
+    bool endsInSeparator_ = false;
+};
+
+std::optional<DateFields> DateTexts::parseFields(TextView text) const {
+    text = trimmed(text);
+    if (text.empty() || text.size() > longestDate) return std::nullopt;
+    return DateParser(*this, text).run();
+}
+
+std::optional<DateFields> parseDateText(TextView text, LCID locale, bool withUserChanges) {
+    const LocaleRecord* record = findLocaleRecord(locale);
+    if (!record) return std::nullopt;
+    return (withUserChanges ? record->changedDateTexts() : record->dateTexts()).parseFields(text);
+}
+
+}  // namespace varnock

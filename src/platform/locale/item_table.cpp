@@ -1,0 +1,212 @@
+#include "platform/locale/item_table.h"
+
+#include <unicode/calendar.h>
+#include <unicode/dcfmtsym.h>
+#include <unicode/decimfmt.h>
+#include <unicode/dtfmtsym.h>
+#include <unicode/smpdtfmt.h>
+#include <unicode/ulocdata.h>
+
+#include "platform/locale/calendars.h"
+#include "platform/locale/picture_pattern.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+namespace {
+
+using Symbols = icu::DecimalFormatSymbols;
+
+CString numeral(int value) {
+    const std::string digits = std::to_string(value);
+    return CString(std::u16string(digits.begin(), digits.end()));
+}
+
+// Satellite modules carry these in their names. Elsewhere the three letters of the language serve.
+CString abbreviationOf(const icu::Locale& locale) {
+    struct Known {
+        std::string_view language, country;
+        const char16_t* abbreviation;
+    };
+    constexpr Known known[] = {
+        {"en", "US", u"ENU"}, {"en", "GB", u"ENG"}, {"zh", "CN", u"CHS"}, {"zh", "SG", u"CHS"},
+        {"zh", "", u"CHT"},   {"pt", "BR", u"PTB"}, {"pt", "", u"PTG"},   {"es", "", u"ESN"},
+        {"sv", "", u"SVE"},   {"pl", "", u"PLK"},   {"cs", "", u"CSY"},   {"sk", "", u"SKY"},
+        {"tr", "", u"TRK"},   {"ro", "", u"ROM"},   {"nb", "", u"NOR"},
+    };
+    for (const Known& k : known) {
+        if (k.language == locale.getLanguage() && (k.country.empty() || k.country == locale.getCountry())) {
+            return k.abbreviation;
+        }
+    }
+    const std::string_view letters = locale.getISO3Language();
+    CString result(std::u16string(letters.begin(), letters.end()));
+    result.makeUpper();
+    return result;
+}
+
+CString groupingOf(const icu::DecimalFormat& format) {
+    if (!format.isGroupingUsed()) return u"0";
+    const int next = format.getSecondaryGroupingSize();
+    CString result = numeral(format.getGroupingSize());
+    if (next > 0 && next != format.getGroupingSize()) result += u";" + numeral(next);
+    return result + u";0";
+}
+
+// A number pattern with "n" for the digits and "$" for the currency; the form for negative numbers, or else
+// the one for positive ones.
+CString shapeOf(const icu::DecimalFormat& format, bool negative) {
+    icu::UnicodeString pattern;
+    format.toPattern(pattern);
+    const CString text = plainText(pattern);
+    const LONG second = text.find(u';');
+    CString shape =
+        negative && second >= 0 ? text.mid(second + 1) : text.left(second >= 0 ? second : text.length());
+    const LONG first = shape.findOneOf(u"#0");
+    LONG last = shape.length();
+    while (last > first && TextView(u"#0").find(shape[last - 1]) == TextView::npos) --last;
+    shape.erase(first, last - first);
+    shape.insert(first, u"n");
+    shape.replace(u"\u00A4", u"$");
+    shape.replace(u"\u00A0", u" ");
+    if (negative && second < 0) shape.insert(0, u"-");
+    return shape;
+}
+
+// The number of the shape in the list, which is how patterns are named.
+template <std::size_t count>
+CString numberOf(const CString& shape, const TextView (&shapes)[count], int otherwise) {
+    const auto* found = std::ranges::find(shapes, shape.view());
+    return numeral(found == std::end(shapes) ? otherwise : static_cast<int>(found - shapes));
+}
+
+std::unique_ptr<icu::DecimalFormat> openFormat(const icu::Locale& locale, UNumberFormatStyle style) {
+    UErrorCode status = U_ZERO_ERROR;
+    std::unique_ptr<icu::NumberFormat> format(icu::NumberFormat::createInstance(locale, style, status));
+    if (!dynamic_cast<icu::DecimalFormat*>(format.get())) return nullptr;
+    return std::unique_ptr<icu::DecimalFormat>(static_cast<icu::DecimalFormat*>(format.release()));
+}
+
+}  // namespace
+
+ItemTable::ItemTable(const icu::Locale& locale) {
+    set(locale_item::languageAbbreviation, abbreviationOf(locale));
+    readNumbers(locale);
+    readMoney(locale);
+    readNames(locale);
+    readPictures(locale);
+    readCalendar(locale);
+}
+
+ItemTable::ItemTable(const ItemTable& items, const std::vector<std::pair<DWORD, CString>>& changes)
+    : ItemTable(items) {
+    for (const auto& [item, text] : changes) set(item, text);
+}
+
+std::size_t ItemTable::place(DWORD item) noexcept {
+    if (item < lowItems) return item;
+    if (item >= 0x1000 && item < 0x1000 + highItems) return lowItems + item - 0x1000;
+    return lowItems + highItems;
+}
+
+const CString& ItemTable::text(DWORD item) const noexcept {
+    return texts_[place(item)];
+}
+
+void ItemTable::set(DWORD item, TextView text) {
+    if (place(item) + 1 < texts_.size()) texts_[place(item)] = text;
+}
+
+void ItemTable::readNumbers(const icu::Locale& locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    const Symbols symbols(locale, status);
+    const CString decimal = plainText(symbols.getConstSymbol(Symbols::kDecimalSeparatorSymbol));
+    set(locale_item::decimalSymbol, decimal);
+    set(locale_item::thousandSymbol, plainText(symbols.getConstSymbol(Symbols::kGroupingSeparatorSymbol)));
+    set(locale_item::listSeparator, decimal == u"," ? u";" : u",");
+    set(locale_item::decimals, u"2");
+    set(locale_item::leadingZero, u"1");
+    const bool isUS = ulocdata_getMeasurementSystem(locale.getName(), &status) == UMS_US;
+    set(locale_item::measurement, isUS ? u"1" : u"0");
+    if (const auto format = openFormat(locale, UNUM_DECIMAL)) {
+        constexpr TextView shapes[] = {u"(n)", u"-n", u"- n", u"n-", u"n -"};
+        set(locale_item::grouping, groupingOf(*format));
+        set(locale_item::negativeNumberPattern, numberOf(shapeOf(*format, true), shapes, 1));
+    }
+}
+
+void ItemTable::readMoney(const icu::Locale& locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    const Symbols symbols(locale, status);
+    set(locale_item::currencySymbol, plainText(symbols.getConstSymbol(Symbols::kCurrencySymbol)));
+    set(locale_item::moneyDecimalSymbol,
+        plainText(symbols.getConstSymbol(Symbols::kMonetarySeparatorSymbol)));
+    set(locale_item::moneyThousandSymbol,
+        plainText(symbols.getConstSymbol(Symbols::kMonetaryGroupingSeparatorSymbol)));
+    // Only in the United States are brackets for negative amounts the habit outside of accounts.
+    const bool brackets = std::string_view(locale.getCountry()) == "US";
+    if (const auto format = openFormat(locale, brackets ? UNUM_CURRENCY_ACCOUNTING : UNUM_CURRENCY)) {
+        constexpr TextView positive[] = {u"$n", u"n$", u"$ n", u"n $"};
+        constexpr TextView negative[] = {u"($n)", u"-$n",  u"$-n",   u"$n-",  u"(n$)", u"-n$",
+                                         u"n-$",  u"n$-",  u"-n $",  u"-$ n", u"n $-", u"$ n-",
+                                         u"$ -n", u"n- $", u"($ n)", u"(n $)"};
+        set(locale_item::moneyGrouping, groupingOf(*format));
+        set(locale_item::moneyDecimals, numeral(format->getMinimumFractionDigits()));
+        set(locale_item::positiveMoneyPattern, numberOf(shapeOf(*format, false), positive, 0));
+        set(locale_item::negativeMoneyPattern, numberOf(shapeOf(*format, true), negative, 1));
+    }
+}
+
+void ItemTable::readNames(const icu::Locale& locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::DateFormatSymbols symbols(locale, status);
+    if (U_FAILURE(status)) return;
+    int32_t count = 0;
+    const auto read = [this, &count](DWORD first, const icu::UnicodeString* names) {
+        for (int32_t i = 0; i < count; ++i) set(first + static_cast<DWORD>(i), plainText(names[i]));
+    };
+    constexpr auto alone = icu::DateFormatSymbols::STANDALONE;
+    read(locale_item::morning, symbols.getAmPmStrings(count));
+    const icu::UnicodeString* months = symbols.getMonths(count, alone, icu::DateFormatSymbols::WIDE);
+    read(locale_item::monthNames, months);
+    months = symbols.getMonths(count, alone, icu::DateFormatSymbols::ABBREVIATED);
+    read(locale_item::shortMonthNames, months);
+    // ICU's weeks begin with an unused name and Sunday.
+    for (const auto& [first, width] :
+         {std::pair(locale_item::dayNames, icu::DateFormatSymbols::WIDE),
+          std::pair(locale_item::shortDayNames, icu::DateFormatSymbols::ABBREVIATED)}) {
+        const icu::UnicodeString* days = symbols.getWeekdays(count, alone, width);
+        for (DWORD day = 0; day < 7; ++day) set(first + day, plainText(days[day == 6 ? 1 : day + 2]));
+    }
+}
+
+void ItemTable::readPictures(const icu::Locale& locale) {
+    const auto picture = [](std::unique_ptr<icu::DateFormat> format) -> CString {
+        const auto* simple = dynamic_cast<const icu::SimpleDateFormat*>(format.get());
+        if (!simple) return {};
+        icu::UnicodeString pattern;
+        return pictureFromPattern(simple->toPattern(pattern));
+    };
+    using icu::DateFormat;
+    const auto date = [&](DateFormat::EStyle style) {
+        return picture(std::unique_ptr<DateFormat>(DateFormat::createDateInstance(style, locale)));
+    };
+    set(locale_item::shortDatePicture, date(DateFormat::kShort));
+    set(locale_item::longDatePicture, date(DateFormat::kFull));
+    set(locale_item::timePicture,
+        picture(std::unique_ptr<DateFormat>(DateFormat::createTimeInstance(DateFormat::kMedium, locale))));
+}
+
+void ItemTable::readCalendar(const icu::Locale& locale) {
+    set(locale_item::calendar,
+        numeral(static_cast<int>(calendarsOfLanguage(locale.getLanguage(), locale.getCountry())[0])));
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<icu::Calendar> calendar(icu::Calendar::createInstance(locale, status));
+    if (U_FAILURE(status)) return;
+    const int sunday = UCAL_SUNDAY;
+    set(locale_item::firstDayOfWeek, numeral((calendar->getFirstDayOfWeek(status) - sunday + 6) % 7));
+    const int days = calendar->getMinimalDaysInFirstWeek();
+    set(locale_item::firstWeekOfYear, days >= 7 ? u"1" : days >= 4 ? u"2" : u"0");
+}
+
+}  // namespace varnock

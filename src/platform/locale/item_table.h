@@ -1,0 +1,35 @@
+// All items of one locale.
+#pragma once
+
+#include <unicode/locid.h>
+
+#include <array>
+
+#include "platform/locale/locale_items.h"
+
+namespace varnock {
+
+class ItemTable {
+public:
+    explicit ItemTable(const icu::Locale& locale);
+    ItemTable(const ItemTable& items, const std::vector<std::pair<DWORD, CString>>& changes);
+
+    const CString& text(DWORD item) const noexcept;
+    // An unknown item changes nothing.
+    void set(DWORD item, TextView text);
+
+private:
+    static constexpr std::size_t lowItems = 0x50, highItems = 0x11;
+
+    static std::size_t place(DWORD item) noexcept;
+    void readNumbers(const icu::Locale& locale);
+    void readMoney(const icu::Locale& locale);
+    void readNames(const icu::Locale& locale);
+    void readPictures(const icu::Locale& locale);
+    void readCalendar(const icu::Locale& locale);
+
+    // The last one stays empty and stands for every unknown item.
+    std::array<CString, lowItems + highItems + 1> texts_;
+};
+
+}  // namespace varnock

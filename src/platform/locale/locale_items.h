@@ -1,0 +1,48 @@
+// What a locale says about numbers, money, dates and names: texts by number.
+#pragma once
+
+#include "platform/locale/locale_settings.h"
+
+namespace varnock {
+
+namespace locale_item {
+inline constexpr DWORD languageAbbreviation = 0x03;
+inline constexpr DWORD listSeparator = 0x0C;
+inline constexpr DWORD measurement = 0x0D;  // "0" metric, "1" U.S.
+inline constexpr DWORD decimalSymbol = 0x0E;
+inline constexpr DWORD thousandSymbol = 0x0F;
+inline constexpr DWORD grouping = 0x10;  // "3;0"
+inline constexpr DWORD decimals = 0x11;
+inline constexpr DWORD leadingZero = 0x12;
+inline constexpr DWORD currencySymbol = 0x14;
+inline constexpr DWORD moneyDecimalSymbol = 0x16;
+inline constexpr DWORD moneyThousandSymbol = 0x17;
+inline constexpr DWORD moneyGrouping = 0x18;
+inline constexpr DWORD moneyDecimals = 0x19;
+inline constexpr DWORD positiveMoneyPattern = 0x1B;
+inline constexpr DWORD negativeMoneyPattern = 0x1C;
+inline constexpr DWORD shortDatePicture = 0x1F;
+inline constexpr DWORD longDatePicture = 0x20;
+inline constexpr DWORD morning = 0x28;
+inline constexpr DWORD afternoon = 0x29;
+inline constexpr DWORD dayNames = 0x2A;  // seven from here on, Monday first; likewise the three below
+inline constexpr DWORD shortDayNames = 0x31;
+inline constexpr DWORD monthNames = 0x38;
+inline constexpr DWORD shortMonthNames = 0x44;
+inline constexpr DWORD timePicture = 0x1003;
+inline constexpr DWORD calendar = 0x1009;
+inline constexpr DWORD firstDayOfWeek = 0x100C;   // "0" is Monday
+inline constexpr DWORD firstWeekOfYear = 0x100D;  // "0" holds 1 January, "1" is whole, "2" has four days
+inline constexpr DWORD negativeNumberPattern = 0x1010;
+
+// Added to a number: the user's locale as it comes, without what the user changed in it.
+inline constexpr DWORD withoutUserChanges = 0x80000000;
+}  // namespace locale_item
+
+// Empty for an unknown locale or item. The text stays for the life of the process.
+const CString& localeItem(LCID locale, DWORD item);
+
+// What the user changed in the own locale; the next call of setUserLocale forgets it.
+void setUserLocaleItem(DWORD item, TextView text);
+
+}  // namespace varnock

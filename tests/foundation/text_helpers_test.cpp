@@ -1,0 +1,144 @@
+#include <gtest/gtest.h>
+
+#include "foundation/system/locale_text.h"
+#include "foundation/system/units.h"
+#include "foundation/text/path_text.h"
+#include "foundation/text/quoted_text.h"
+#include "foundation/text/string_edit.h"
+#include "foundation/text/text_compare.h"
+#include "support/temp_folder.h"
+#include "support/text.h"
+
+namespace varnock {
+
+TEST(TextCompare, BeginningsAndEnds) {
+    EXPECT_EQ(compareStrings(u"", {}), 0);
+    EXPECT_EQ(compareStrings(u"a", u"A"), -1);
+    EXPECT_EQ(compareStringsNoCase(u"a", u"A"), 0);
+    EXPECT_TRUE(startsWith(u"Report", u"rep", false));
+    EXPECT_FALSE(startsWith(u"Report", u"rep", true));
+    EXPECT_FALSE(startsWith(u"Re", u"Rep"));
+    EXPECT_TRUE(endsWith(u"a.RPT", u".rpt", false));
+    EXPECT_FALSE(endsWith(u"a.RPT", u".rpt"));
+}
+
+TEST(TextCompare, Wildcards) {
+    struct Case {
+        TextView text, pattern;
+        bool matchCase, matches;
+    };
+    const Case cases[] = {
+        {u"Orders", u"Or?e*", true, true},
+        {u"Orders", u"or?e*", true, false},
+        {u"Orders", u"or?e*", false, true},
+        {u"", u"*", true, true},
+        {u"", u"?", true, false},
+        {u"aXbXc", u"a*Xc", true, true},
+        {u"a*c", u"a\\*c", true, true},
+        {u"abc", u"a\\*c", true, false},
+        {u"a?", u"*\\?", true, true},
+        {u"a\\", u"a\\", true, true},
+        {u"mississippi", u"m*iss*pi", true, true},
+        {u"abc", u"abcd", true, false},
+        {u"abcd", u"abc", true, false},
+    };
+    for (const Case& c : cases) {
+        EXPECT_EQ(matchWildcard(c.text, c.pattern, c.matchCase), c.matches)
+            << narrow(c.text) << ' ' << narrow(c.pattern);
+    }
+    // Many stars take no more than length times length steps.
+    EXPECT_FALSE(matchWildcard(CString(5000, u'a'), CString(u"*a*a*a*a*a*a*a*a*a*a*a*a*b"), true));
+}
+
+TEST(TextCompare, WholeWords) {
+    EXPECT_EQ(findWholeWord(u"subtotal, Total", u"total", false, true), 10);
+    EXPECT_EQ(findWholeWord(u"subtotal, Total", u"total", false, false), 3);
+    EXPECT_EQ(findWholeWord(u"subtotal, Total", u"total", true, true), -1);
+    EXPECT_EQ(findWholeWord(u"1total2", u"total", true, true), 1);
+}
+
+TEST(PathText, PartsOfAPath) {
+    const PathParts parts = splitPath(u"C:\\data/a.b.rpt");
+    EXPECT_EQ(parts.found, 0x1E);
+    EXPECT_EQ(parts.drive, u"C:");
+    EXPECT_EQ(parts.folder, u"\\data/");
+    EXPECT_EQ(parts.name, u"a.b");
+    EXPECT_EQ(parts.extension, u".rpt");
+    EXPECT_EQ(splitPath(u"/x.y/*").found, path_part::folder | path_part::name | path_part::wildcards);
+    EXPECT_EQ(splitPath(u"").found, 0);
+
+    CString path(u"/a/b.c"), drive, folder, name;
+    EXPECT_EQ(splitPathToStrings(path, drive, folder, name, path), 0x0E);
+    EXPECT_EQ(path, u".c");
+}
+
+TEST(PathText, OneFileHasOneName) {
+    const TempFolder folder;
+    const CString lower = folder.write("a.rpt", ""), upper = folder.text("A.rpt");
+    EXPECT_TRUE(compareFileNames(lower, folder.text("x/../a.rpt")));
+    EXPECT_FALSE(compareFileNames(lower, upper));
+    EXPECT_TRUE(compareFileNames(upper, folder.text("./A.rpt")));
+    std::filesystem::create_hard_link(folder.path("a.rpt"), folder.path("b.rpt"));
+    EXPECT_TRUE(compareFileNames(lower, folder.text("b.rpt")));
+}
+
+TEST(QuotedText, QuotesAreDoubled) {
+    const CZQuotedText quotes;
+    EXPECT_EQ(quotes.quote(u"a\"b"), u"\"a\"\"b\"");
+    EXPECT_EQ(quotes.quote(u""), u"\"\"");
+    EXPECT_EQ(quotes.unquote(u"\"a\"\"b\""), u"a\"b");
+    EXPECT_FALSE(quotes.findTokenEnd(u"\"open\"\""));
+}
+
+TEST(QuotedText, AttributesFollowEachOther) {
+    const CZQuotedText quotes;
+    TextView name, value, rest;
+    ASSERT_TRUE(quotes.parseAttribute(u"server=\"a;\"\"b\";user=\"c\"", name, value, rest));
+    EXPECT_EQ(name, u"server");
+    EXPECT_EQ(value, u"\"a;\"\"b\"");
+    ASSERT_TRUE(quotes.parseAttribute(rest, name, value, rest));
+    EXPECT_EQ(name, u"user");
+    EXPECT_TRUE(rest.empty());
+    EXPECT_FALSE(quotes.parseAttribute(u"server=\"a", name, value, rest));
+    EXPECT_TRUE(name.empty());
+}
+
+TEST(StringEdit, CopiesWhatFits) {
+    char16_t room[4];
+    copyStringN(room, u"abcdef", 4);
+    EXPECT_EQ(TextView(room), u"abc");
+    copyStringN(room, u"ab\U0001F600", 4);
+    EXPECT_EQ(TextView(room), u"ab");
+    EXPECT_EQ(getCharAt(u"ab", 2), u'\0');
+    CString text;
+    EXPECT_FALSE(safeLoadString(text, 1));
+    EXPECT_TRUE(safeLoadString(text, 14594));
+}
+
+TEST(Units, PointsAndTwips) {
+    const auto points = [](std::int64_t tenThousandths) {
+        CY value{};
+        value.int64 = tenThousandths;
+        return value;
+    };
+    EXPECT_EQ(pointsToTwips(points(125000)), 250);
+    EXPECT_EQ(pointsToTwips(points(250)), 0);
+    EXPECT_EQ(pointsToTwips(points(750)), 2);
+    EXPECT_EQ(pointsToTwips(points(-751)), -2);
+    EXPECT_EQ(twipsToPoints(250).int64, 125000);
+}
+
+TEST(LocaleText, CalendarsOfTheUser) {
+    EXPECT_TRUE(isCalendarAvailable(calendar::gregorian));
+    EXPECT_FALSE(isCalendarAvailable(calendar::japanese));
+    setUserLocale("ja-JP");
+    EXPECT_TRUE(isCalendarAvailable(calendar::japanese));
+    for (WORD i = 0; i < getCalendarCount(); ++i) EXPECT_LE(getCalendarId(i), 12u);
+    setUserLocale("en-US");
+    CString text;
+    EXPECT_TRUE(getLocaleStringBool(text, 1033));
+    EXPECT_EQ(text, u"ENU");
+    EXPECT_FALSE(getDefaultLocaleString(0x7F, text));
+}
+
+}  // namespace varnock

@@ -1,0 +1,106 @@
+#include "platform/locale/locale_items.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/locale/date_pictures.h"
+#include "support/text.h"
+
+namespace varnock {
+
+TEST(LocaleItems, KnownLocales) {
+    struct Case {
+        LCID locale;
+        DWORD item;
+        TextView text;
+    };
+    const Case cases[] = {
+        {1033, 0x03, u"ENU"},
+        {1033, 0x0C, u","},
+        {1033, 0x0D, u"1"},
+        {1033, 0x0E, u"."},
+        {1033, 0x0F, u","},
+        {1033, 0x10, u"3;0"},
+        {1033, 0x11, u"2"},
+        {1033, 0x14, u"$"},
+        {1033, 0x19, u"2"},
+        {1033, 0x1B, u"0"},
+        {1033, 0x1C, u"0"},
+        {1033, 0x1F, u"M/d/yyyy"},
+        {1033, 0x20, u"dddd, MMMM d, yyyy"},
+        {1033, 0x28, u"AM"},
+        {1033, 0x2A, u"Monday"},
+        {1033, 0x30, u"Sunday"},
+        {1033, 0x37, u"Sun"},
+        {1033, 0x38, u"January"},
+        {1033, 0x4F, u"Dec"},
+        {1033, 0x1003, u"h:mm:ss tt"},
+        {1033, 0x1009, u"1"},
+        {1033, 0x100C, u"6"},
+        {1033, 0x100D, u"0"},
+        {1033, 0x1010, u"1"},
+        {1031, 0x0E, u","},
+        {1031, 0x0F, u"."},
+        {1031, 0x14, u"\u20AC"},
+        {1031, 0x1B, u"3"},
+        {1031, 0x1C, u"8"},
+        {1031, 0x1F, u"dd.MM.yyyy"},
+        {1031, 0x38, u"Januar"},
+        {1031, 0x1003, u"HH:mm:ss"},
+        {1031, 0x100C, u"0"},
+        {1031, 0x100D, u"2"},
+        {1036, 0x0F, u"\u00A0"},
+        {1081, 0x10, u"3;2;0"},
+        {1041, 0x1F, u"yyyy/MM/dd"},
+        {1041, 0x19, u"0"},
+        {1033, 0x1011, u""},
+        {0x12345, 0x0E, u""},
+    };
+    for (const Case& c : cases) {
+        EXPECT_EQ(localeItem(c.locale, c.item), c.text) << c.locale << " item " << c.item;
+    }
+}
+
+TEST(LocaleItems, UsersMayChangeTheirOwn) {
+    setUserLocaleItem(locale_item::decimalSymbol, u";");
+    EXPECT_EQ(localeItem(userDefaultLocale, locale_item::decimalSymbol), u";");
+    EXPECT_EQ(localeItem(userDefaultLocale, locale_item::decimalSymbol | locale_item::withoutUserChanges),
+              u".");
+    EXPECT_EQ(localeItem(1033, locale_item::decimalSymbol), u".");
+    setUserLocale("en-US");
+    EXPECT_EQ(localeItem(userDefaultLocale, locale_item::decimalSymbol), u".");
+}
+
+TEST(DatePictures, EveryCalendar) {
+    struct Case {
+        LCID locale;
+        PictureCalendar calendar;
+        TextView picture, text;
+    };
+    constexpr auto gregorian = PictureCalendar::gregorian;
+    constexpr auto ofLocale = PictureCalendar::ofLocale;
+    const Case cases[] = {
+        {1033, gregorian, u"dddd, MMMM d, yyyy", u"Tuesday, March 9, 2004"},
+        {1033, gregorian, u"ddd dd MMM yy", u"Tue 09 Mar 04"},
+        {1033, gregorian, u"h:mm:ss tt 't''h' H t", u"3:04:05 PM t'h 15 P"},
+        {1033, ofLocale, u"M/d/yyyy", u"3/9/2004"},
+        {1041, ofLocale, u"gg y", u"\u5E73\u6210 16"},
+        {1028, ofLocale, u"yy", u"93"},
+        {1042, ofLocale, u"yyyy", u"4337"},
+        {1054, ofLocale, u"yyyy", u"2547"},
+        {1025, ofLocale, u"d/M/yyyy", u"17/1/1425"},
+        {1037, ofLocale, u"d", u"\u05D8\u05F4\u05D6"},
+    };
+    const DateFields moment{.year = 2004, .month = 3, .day = 9, .hour = 15, .minute = 4, .second = 5};
+    for (const Case& c : cases) {
+        CString text;
+        EXPECT_TRUE(formatDatePicture(text, c.locale, moment, c.picture, c.calendar));
+        EXPECT_EQ(text, c.text) << c.locale << ' ' << narrow(c.picture);
+    }
+    CString text(u"before");
+    EXPECT_FALSE(formatDatePicture(text, 1033, {.year = 2003, .month = 2, .day = 29}, u"d"));
+    EXPECT_TRUE(text.empty());
+    EXPECT_TRUE(formatDatePicture(text, 1033, moment, CString(300, u'-') + u"d"));
+    EXPECT_EQ(text.length(), 301);
+}
+
+}  // namespace varnock
