@@ -57,16 +57,16 @@ TEST_F(PropertySet, KeepsThePublishedLayout) {
     ASSERT_TRUE(section.setName(2, u"N"));
 
     const Bytes expected{
-        0xFE, 0xFF, 0, 0, 0x0A, 0, 2, 0,                            // byte order, format, system
-        4, 3, 2, 1, 6, 5, 8, 7, 9, 10, 11, 12, 13, 14, 15, 16,      // class
-        1, 0, 0, 0,                                                 // sections
-        4, 3, 2, 1, 6, 5, 8, 7, 9, 10, 11, 12, 13, 14, 15, 16,      //
-        48, 0, 0, 0,                                                // where the section begins
-        68, 0, 0, 0, 3, 0, 0, 0,                                    // its size and properties
-        0, 0, 0, 0, 32, 0, 0, 0, 3, 0, 0, 0, 48, 0, 0, 0, 2, 0, 0, 0, 56, 0, 0, 0,  //
-        1, 0, 0, 0, 2, 0, 0, 0, 2, 0, 0, 0, 'N', 0, 0, 0,           // names
-        11, 0, 0, 0, 0xFF, 0xFF, 0, 0,                              //
-        31, 0, 0, 0, 2, 0, 0, 0, 'A', 0, 0, 0,                      //
+        0xFE, 0xFF, 0, 0, 0x0A, 0,    2, 0,                                    // byte order, format, system
+        4,    3,    2, 1, 6,    5,    8, 7, 9,   10, 11, 12, 13,  14, 15, 16,  // class
+        1,    0,    0, 0,                                                      // sections
+        4,    3,    2, 1, 6,    5,    8, 7, 9,   10, 11, 12, 13,  14, 15, 16,  //
+        48,   0,    0, 0,                                                      // where the section begins
+        68,   0,    0, 0, 3,    0,    0, 0,                                    // its size and properties
+        0,    0,    0, 0, 32,   0,    0, 0, 3,   0,  0,  0,  48,  0,  0,  0,  2, 0, 0, 0, 56, 0, 0, 0,  //
+        1,    0,    0, 0, 2,    0,    0, 0, 2,   0,  0,  0,  'N', 0,  0,  0,  // names
+        11,   0,    0, 0, 0xFF, 0xFF, 0, 0,                                   //
+        31,   0,    0, 0, 2,    0,    0, 0, 'A', 0,  0,  0,                   //
     };
     EXPECT_EQ(written(set), expected);
 }

@@ -50,16 +50,16 @@ struct ValueForm {
 };
 
 constexpr ValueForm valueForms[] = {
-    {PropertyType::empty, 0, 0},          {PropertyType::int16, 2, 0},
-    {PropertyType::boolean, 2, 0},        {PropertyType::int32, 4, 0},
-    {PropertyType::float32, 4, 0},        {PropertyType::float64, 8, 0},
-    {PropertyType::currency, 8, 0},       {PropertyType::date, 8, 0},
-    {PropertyType::int64, 8, 0},          {PropertyType::fileTime, 8, 0},
-    {PropertyType::narrowText, 0, 1},     {PropertyType::automationText, 0, 2},
-    {PropertyType::wideText, 0, 2},       {PropertyType::blob, 0, 1},
-    {PropertyType::blobObject, 0, 1},     {PropertyType::stream, 0, 2},
-    {PropertyType::storage, 0, 2},        {PropertyType::storedStream, 0, 2},
-    {PropertyType::storedStorage, 0, 2},  {PropertyType::clipboardData, 0, 1},
+    {PropertyType::empty, 0, 0},         {PropertyType::int16, 2, 0},
+    {PropertyType::boolean, 2, 0},       {PropertyType::int32, 4, 0},
+    {PropertyType::float32, 4, 0},       {PropertyType::float64, 8, 0},
+    {PropertyType::currency, 8, 0},      {PropertyType::date, 8, 0},
+    {PropertyType::int64, 8, 0},         {PropertyType::fileTime, 8, 0},
+    {PropertyType::narrowText, 0, 1},    {PropertyType::automationText, 0, 2},
+    {PropertyType::wideText, 0, 2},      {PropertyType::blob, 0, 1},
+    {PropertyType::blobObject, 0, 1},    {PropertyType::stream, 0, 2},
+    {PropertyType::storage, 0, 2},       {PropertyType::storedStream, 0, 2},
+    {PropertyType::storedStorage, 0, 2}, {PropertyType::clipboardData, 0, 1},
     {PropertyType::classId, 16, 0},
 };
 
@@ -171,7 +171,8 @@ bool CZPropertySection::setValue(DWORD id, std::span<const BYTE> value, Property
 }
 
 const CZProperty* CZPropertySection::findProperty(DWORD id) const {
-    const auto found = std::ranges::find(properties_, id, [](const auto& property) { return property->id(); });
+    const auto found =
+        std::ranges::find(properties_, id, [](const auto& property) { return property->id(); });
     return found == properties_.end() ? nullptr : found->get();
 }
 

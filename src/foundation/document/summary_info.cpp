@@ -117,7 +117,8 @@ bool CZSummaryInfo::writeToStorage(IStorage& storage) const {
 
 bool CZSummaryInfo::readFromStorage(IStorage& storage) {
     CountedPtr<IStream> stream;
-    if (failed(storage.OpenStream(summaryStream, stgm::read | stgm::shareExclusive, stream.out()))) return false;
+    if (failed(storage.OpenStream(summaryStream, stgm::read | stgm::shareExclusive, stream.out())))
+        return false;
     CZPropertySet read;
     if (!read.readFromStream(*stream) || !read.findSection(summaryFormat)) return false;
     CZPropertySet::operator=(std::move(read));
