@@ -25,13 +25,13 @@ struct FontStyle {
     friend bool operator==(const FontStyle&, const FontStyle&) = default;
 };
 
-// Made by the font manager only, so equal fonts are the same object. Whoever points to one for longer than a
-// call holds it by CountedPtr<LogicalFont>.
+// Made by the font manager and by old report files only, so equal fonts are the same object. Whoever points
+// to one for longer than a call holds it by CountedPtr<LogicalFont>.
 class LogicalFont : public CZObject {
     VARNOCK_RUNTIME_CLASS(LogicalFont)
 
-    LogicalFont(CString faceName, LONG family, LONG pitch, const FontStyle& style);
-    ~LogicalFont() override;
+    LogicalFont() = default;
+    LogicalFont(const TypeFace& face, const FontStyle& style);
 
     void addRef() noexcept { ++useCount_; }
     void release() noexcept {
@@ -71,11 +71,13 @@ class LogicalFont : public CZObject {
     void toLogFont(LOGFONTW& out, bool deviceName) const;
     bool toFontDescription(FontDescription& out) const;
 
+    ErrorNumber loadArchive(CArchive& archive) override;
+
 private:
     LONG useCount_ = 0;
     CString faceName_;
-    LONG family_;
-    LONG pitch_;
+    LONG family_ = 0;
+    LONG pitch_ = 0;
     FontStyle style_;
     LONG ascent_ = 0;
     LONG descent_ = 0;
@@ -120,10 +122,8 @@ class FontManager : public CZObject {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
-    struct Face;
-
     Printer* printer_;
-    std::vector<std::unique_ptr<Face>> faces_;
+    std::vector<std::unique_ptr<TypeFace>> faces_;
 };
 
 }  // namespace varnock

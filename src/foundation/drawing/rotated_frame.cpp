@@ -16,9 +16,12 @@ RECT turnRect(WORD angle, const RECT& r, Turn turn) {
 
 POINT RotatedFrame::rotatePoint(POINT p) const {
     switch (angle) {
-        case 90: return {frame.left - frame.bottom + p.y, frame.right + frame.top - p.x};
-        case 270: return {frame.bottom - p.y + frame.left, frame.top - frame.right + p.x};
-        default: return p;
+        case 90:
+            return {frame.left - frame.bottom + p.y, frame.right + frame.top - p.x};
+        case 270:
+            return {frame.bottom - p.y + frame.left, frame.top - frame.right + p.x};
+        default:
+            return p;
     }
 }
 
@@ -28,9 +31,12 @@ RECT RotatedFrame::rotateRect(const RECT& rectangle) const {
 
 POINT RotatedFrame::unrotatePoint(POINT p) const {
     switch (angle) {
-        case 90: return {frame.right + frame.top - p.y, frame.bottom - frame.left + p.x};
-        case 270: return {frame.right - frame.top + p.y, frame.bottom + frame.left - p.x};
-        default: return p;
+        case 90:
+            return {frame.right + frame.top - p.y, frame.bottom - frame.left + p.x};
+        case 270:
+            return {frame.right - frame.top + p.y, frame.bottom + frame.left - p.x};
+        default:
+            return p;
     }
 }
 

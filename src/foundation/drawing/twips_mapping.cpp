@@ -23,8 +23,12 @@ void convertAdvances(std::span<const LONG> from, std::span<LONG> to, const LONG*
 
 }  // namespace
 
-TwipsMapping::TwipsMapping(LONG xNumerator, LONG xDenominator, LONG yNumerator, LONG yDenominator, POINT origin)
-    : xNumerator_(xNumerator), xDenominator_(xDenominator), yNumerator_(yNumerator), yDenominator_(yDenominator) {
+TwipsMapping::TwipsMapping(LONG xNumerator, LONG xDenominator, LONG yNumerator, LONG yDenominator,
+                           POINT origin)
+    : xNumerator_(xNumerator),
+      xDenominator_(xDenominator),
+      yNumerator_(yNumerator),
+      yDenominator_(yDenominator) {
     setOrigin(origin);
 }
 
@@ -62,11 +66,13 @@ SIZE TwipsMapping::toLogicalSize(SIZE device) const {
     return {toLogicalX(device.cx), toLogicalY(device.cy)};
 }
 
-void TwipsMapping::toDeviceWidthsX(std::span<const LONG> twips, std::span<LONG> device, const LONG* start) const {
+void TwipsMapping::toDeviceWidthsX(std::span<const LONG> twips, std::span<LONG> device,
+                                   const LONG* start) const {
     convertAdvances(twips, device, start, [this](LONG value) { return scaleToDeviceX(value); });
 }
 
-void TwipsMapping::toDeviceWidthsY(std::span<const LONG> twips, std::span<LONG> device, const LONG* start) const {
+void TwipsMapping::toDeviceWidthsY(std::span<const LONG> twips, std::span<LONG> device,
+                                   const LONG* start) const {
     convertAdvances(twips, device, start, [this](LONG value) { return scaleToDeviceY(value); });
 }
 

@@ -9,8 +9,9 @@
 
 namespace varnock {
 
-// Measures on the printer and makes contexts to print on. Three kinds: a named printer, the system's default
-// printer, and a stand-in that measures on the screen when there is none.
+class TslvStream;
+
+// Measures on the printer and makes contexts to print on.
 class Printer : public CZObject {
     VARNOCK_RUNTIME_CLASS(Printer)
 
@@ -19,7 +20,8 @@ class Printer : public CZObject {
     Printer(const Printer&) = delete;
     Printer& operator=(const Printer&) = delete;
 
-    virtual bool isRealPrinter() const { return false; }
+    virtual bool isRealPrinter() const = 0;
+    // The user's choice may have changed since a report was saved: make such a printer anew after loading.
     virtual bool isDefaultPrinter() const { return false; }
 
     // Made at the first call; without a device when the printer is not there.
@@ -31,12 +33,17 @@ class Printer : public CZObject {
     // False when the printable area does not lie on the paper.
     virtual bool getMargins(RECT& margins);
 
-    virtual void getNames(CString& device, CString& driver, CString& port) const;
+    virtual void getNames(CString& device, CString& driver, CString& port) const = 0;
     const std::optional<DEVMODEW>& settings() const noexcept { return settings_; }
     void setSettings(const DEVMODEW& settings);
 
     // None when the printer is not there or can't print.
-    virtual DeviceContextPtr createContext(PrinterUse use) const;
+    virtual DeviceContextPtr createContext(PrinterUse use) const = 0;
+
+    // Any kind of printer, as `save` wrote it.
+    static ErrorNumber read(TslvStream& stream, std::unique_ptr<Printer>& printer);
+    // NOT_BUILT: how the oldest report files hold a printer isn't known.
+    ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
     std::optional<DEVMODEW> settings_;
@@ -45,6 +52,47 @@ private:
     CZDrawContext context_;
 };
 
+// The report keeps the names also when the printer is no longer there; it then has no context.
+class SpecificPrinter : public Printer {
+    VARNOCK_RUNTIME_CLASS(SpecificPrinter)
+
+    SpecificPrinter() = default;
+    SpecificPrinter(CString device, CString driver, CString port)
+        : device_(std::move(device)), driver_(std::move(driver)), port_(std::move(port)) {}
+
+    bool isRealPrinter() const override { return true; }
+    void getNames(CString& device, CString& driver, CString& port) const override;
+    DeviceContextPtr createContext(PrinterUse use) const override;
+    ErrorNumber save(TslvStream& stream) const override;
+
+private:
+    CString device_;
+    CString driver_;
+    CString port_;
+};
+
+// Whatever printer is the user's default when it is asked.
+class DefaultPrinter : public SpecificPrinter {
+    VARNOCK_RUNTIME_CLASS(DefaultPrinter)
+
+    bool isDefaultPrinter() const override { return true; }
+    void getNames(CString& device, CString& driver, CString& port) const override;
+    ErrorNumber save(TslvStream& stream) const override;
+};
+
+// Stands in when there is no printer: measures on the screen, keeps the page settings, and prints nothing.
+class UnPrinter : public Printer {
+    VARNOCK_RUNTIME_CLASS(UnPrinter)
+
+    bool isRealPrinter() const override { return false; }
+    SIZE getPaperSize() override { return paperSizeInTwips(settings_ ? &*settings_ : nullptr); }
+    bool getMargins(RECT& margins) override;
+    void getNames(CString& device, CString& driver, CString& port) const override;
+    DeviceContextPtr createContext(PrinterUse use) const override;
+    ErrorNumber save(TslvStream& stream) const override;
+};
+
+// Never none: without a printer they answer the stand-in.
 std::unique_ptr<Printer> createDefaultPrinter();
 std::unique_ptr<Printer> createPrinterFromSettings(const DEVMODEW* settings);
 std::unique_ptr<Printer> createUnPrinter(const DEVMODEW* settings);

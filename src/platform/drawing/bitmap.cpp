@@ -8,7 +8,9 @@
 namespace varnock {
 
 Bitmap::Bitmap(LONG width, LONG height)
-    : HandleObject(kind), width_(width), height_(height),
+    : HandleObject(kind),
+      width_(width),
+      height_(height),
       pixels_(static_cast<std::size_t>(width) * static_cast<std::size_t>(height), 0xFF000000) {}
 
 BitmapPtr Bitmap::create(LONG width, LONG height) {
@@ -32,7 +34,8 @@ COLORREF Bitmap::pixel(LONG x, LONG y) const noexcept {
 GlobalBlockPtr Bitmap::toPacked(int bitCount, LONG pixelsPerMetre) const {
     const std::size_t pixelSize = bitCount == 32 ? 4 : 3;
     const std::size_t rowBytes = (static_cast<std::size_t>(width_) * pixelSize + 3) / 4 * 4;
-    GlobalBlockPtr block = GlobalBlock::allocate(sizeof(BITMAPINFOHEADER) + rowBytes * static_cast<std::size_t>(height_));
+    GlobalBlockPtr block =
+        GlobalBlock::allocate(sizeof(BITMAPINFOHEADER) + rowBytes * static_cast<std::size_t>(height_));
     if (!block) return {};
     BITMAPINFOHEADER header;
     header.biWidth = width_;
@@ -55,7 +58,8 @@ GlobalBlockPtr Bitmap::toPacked(int bitCount, LONG pixelsPerMetre) const {
 
 bool Bitmap::writePng(const char* path) const {
     cairo_surface_t* surface = cairo_image_surface_create_for_data(
-        reinterpret_cast<unsigned char*>(const_cast<DWORD*>(pixels_.data())), CAIRO_FORMAT_RGB24, width_, height_, width_ * 4);
+        reinterpret_cast<unsigned char*>(const_cast<DWORD*>(pixels_.data())), CAIRO_FORMAT_RGB24, width_,
+        height_, width_ * 4);
     const bool written = cairo_surface_write_to_png(surface, path) == CAIRO_STATUS_SUCCESS;
     cairo_surface_destroy(surface);
     return written;

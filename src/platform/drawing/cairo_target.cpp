@@ -1,11 +1,11 @@
 #include "platform/drawing/cairo_target.h"
 
-
 #include <cairo.h>
 #include <unicode/unistr.h>
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 #include "platform/drawing/device_context.h"
 
@@ -24,6 +24,16 @@ private:
     cairo_t* context_;
 };
 
+double lengthOf(const Path& path) {
+    double length = 0;
+    for (std::size_t i = 1; i < path.points().size(); ++i) {
+        const PathPoint& from = path.points()[i - 1];
+        const PathPoint& to = path.points()[i];
+        length += std::hypot(to.x - from.x, to.y - from.y);
+    }
+    return length;
+}
+
 bool isUprightLine(const Path& path) {
     const std::vector<PathPoint>& points = path.points();
     return path.steps() == std::vector{Path::Step::move, Path::Step::line} &&
@@ -37,7 +47,8 @@ struct FacedGlyphs {
     std::string text;
 };
 
-FacedGlyphs gather(const GlyphRun& run, std::size_t first, std::size_t end, const std::vector<PathPoint>& places) {
+FacedGlyphs gather(const GlyphRun& run, std::size_t first, std::size_t end,
+                   const std::vector<PathPoint>& places) {
     FacedGlyphs result;
     for (std::size_t i = first; i < end; ++i) {
         result.glyphs.push_back({run.glyphs[i].glyph & 0xFFFFFF, places[i].x, places[i].y});
@@ -62,7 +73,8 @@ FacedGlyphs gather(const GlyphRun& run, std::size_t first, std::size_t end, cons
     for (const Piece& piece : pieces) {
         const std::size_t before = result.text.size();
         if (piece.unitEnd > piece.unit) {
-            icu::UnicodeString(false, run.text.data() + piece.unit, static_cast<int32_t>(piece.unitEnd - piece.unit))
+            icu::UnicodeString(false, run.text.data() + piece.unit,
+                               static_cast<int32_t>(piece.unitEnd - piece.unit))
                 .toUTF8String(result.text);
         }
         result.pieces.push_back({static_cast<int>(result.text.size() - before), piece.glyphs});
@@ -74,8 +86,9 @@ FacedGlyphs gather(const GlyphRun& run, std::size_t first, std::size_t end, cons
 
 CairoTarget::CairoTarget(BitmapPtr bitmap, LONG dotsPerInch) : CairoTarget(dotsPerInch) {
     bitmap_ = std::move(bitmap);
-    setSurface(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(bitmap_->row(0)), CAIRO_FORMAT_RGB24,
-                                                   bitmap_->width(), bitmap_->height(), bitmap_->width() * 4));
+    setSurface(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(bitmap_->row(0)),
+                                                   CAIRO_FORMAT_RGB24, bitmap_->width(), bitmap_->height(),
+                                                   bitmap_->width() * 4));
 }
 
 CairoTarget::~CairoTarget() {
@@ -105,14 +118,20 @@ void CairoTarget::addPath(const Path& path, double shift) {
     const PathPoint* point = path.points().data();
     for (const Path::Step step : path.steps()) {
         switch (step) {
-            case Path::Step::move: cairo_move_to(context_, point[0].x + shift, point[0].y + shift); break;
-            case Path::Step::line: cairo_line_to(context_, point[0].x + shift, point[0].y + shift); break;
+            case Path::Step::move:
+                cairo_move_to(context_, point[0].x + shift, point[0].y + shift);
+                break;
+            case Path::Step::line:
+                cairo_line_to(context_, point[0].x + shift, point[0].y + shift);
+                break;
             case Path::Step::curve:
-                cairo_curve_to(context_, point[0].x + shift, point[0].y + shift, point[1].x + shift, point[1].y + shift,
-                               point[2].x + shift, point[2].y + shift);
+                cairo_curve_to(context_, point[0].x + shift, point[0].y + shift, point[1].x + shift,
+                               point[1].y + shift, point[2].x + shift, point[2].y + shift);
                 point += 2;
                 break;
-            case Path::Step::close: cairo_close_path(context_); continue;
+            case Path::Step::close:
+                cairo_close_path(context_);
+                continue;
         }
         ++point;
     }
@@ -132,8 +151,8 @@ void CairoTarget::setClip(const Clip& clip) {
     }
     for (const auto& shape : clip.shapes) {
         addPath(shape->path);
-        cairo_set_fill_rule(context_,
-                            shape->mode == FillMode::winding ? CAIRO_FILL_RULE_WINDING : CAIRO_FILL_RULE_EVEN_ODD);
+        cairo_set_fill_rule(
+            context_, shape->mode == FillMode::winding ? CAIRO_FILL_RULE_WINDING : CAIRO_FILL_RULE_EVEN_ODD);
         cairo_clip(context_);
     }
 }
@@ -142,7 +161,8 @@ void CairoTarget::fill(const Path& path, FillMode mode, const Brush& brush, POIN
     if (!context_) return;
     setColour(brush.colour);
     addPath(path);
-    cairo_set_fill_rule(context_, mode == FillMode::winding ? CAIRO_FILL_RULE_WINDING : CAIRO_FILL_RULE_EVEN_ODD);
+    cairo_set_fill_rule(context_,
+                        mode == FillMode::winding ? CAIRO_FILL_RULE_WINDING : CAIRO_FILL_RULE_EVEN_ODD);
     if (brush.style == BrushStyle::hatched) {
         const Saved saved(context_);
         cairo_clip(context_);
@@ -160,7 +180,8 @@ void CairoTarget::hatch(Hatch hatch, POINT origin) {
     const double height = bottom - top;
     cairo_new_path(context_);
     const auto lines = [&](double from, double to, double start, auto&& line) {
-        for (double at = start + std::floor((from - start) / step) * step; at <= to; at += step) line(at + middle);
+        for (double at = start + std::floor((from - start) / step) * step; at <= to; at += step)
+            line(at + middle);
     };
     const auto upright = [&](double x) {
         cairo_move_to(context_, x, top);
@@ -192,7 +213,7 @@ void CairoTarget::hatch(Hatch hatch, POINT origin) {
     cairo_stroke(context_);
 }
 
-void CairoTarget::setDashes(const Pen& pen) {
+void CairoTarget::setDashes(const Pen& pen, const Path& path) {
     // Thin pens have the screen's well-known patterns, thick ones go by their width.
     static constexpr struct {
         int count;
@@ -211,13 +232,17 @@ void CairoTarget::setDashes(const Pen& pen) {
     for (int i = 0; i < pattern.count; ++i) {
         lengths[i] = pen.width > screenPixel_ ? pattern.thick[i] * pen.width : pattern.thin[i] * screenPixel_;
     }
-    cairo_set_dash(context_, lengths, pattern.count, 0);
+    // A line that runs far beyond every page would keep us cutting it for ever.
+    constexpr double mostDashes = 100'000;
+    const double period = std::accumulate(lengths, lengths + pattern.count, 0.0);
+    const bool endless = period > 0 && lengthOf(path) / period > mostDashes;
+    cairo_set_dash(context_, lengths, endless ? 0 : pattern.count, 0);
 }
 
 void CairoTarget::stroke(const Path& path, const Pen& pen, double miterLimit) {
     if (!context_) return;
     setColour(pen.colour);
-    setDashes(pen);
+    setDashes(pen, path);
     cairo_set_line_width(context_, pen.width);
     cairo_set_miter_limit(context_, std::max(1.0, miterLimit));
     const double middle = pen.width % 2 ? 0.5 : 0;
@@ -261,7 +286,8 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
 
     const double width = font.em * font.stretch;
     const double slant = font.slant ? 0.2 * font.em : 0;
-    const cairo_matrix_t matrix{width * c, -width * s, slant * c * -1 + font.em * s, slant * s + font.em * c, 0, 0};
+    const cairo_matrix_t matrix{width * c, -width * s, slant * c * -1 + font.em * s, slant * s + font.em * c,
+                                0,         0};
     setColour(colour);
     cairo_set_font_matrix(context_, &matrix);
     const bool keepsText = cairo_surface_has_show_text_glyphs(cairo_get_target(context_));
@@ -273,10 +299,17 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
         cairo_set_font_face(context_, face.outlines(font.embolden));
         const FacedGlyphs faced = gather(run, first, end, places);
         const auto count = static_cast<int>(faced.glyphs.size());
-        if (keepsText) {
-            cairo_show_text_glyphs(context_, faced.text.data(), static_cast<int>(faced.text.size()), faced.glyphs.data(), count,
-                                   faced.pieces.data(), static_cast<int>(faced.pieces.size()),
-                                   run.rightToLeft ? CAIRO_TEXT_CLUSTER_FLAG_BACKWARD : cairo_text_cluster_flags_t{});
+        constexpr LONG largestImage = 1000;
+        if (bitmap_ && font.em > largestImage) {
+            // As outlines: images of such letters would fill the memory.
+            cairo_new_path(context_);
+            cairo_glyph_path(context_, faced.glyphs.data(), count);
+            cairo_fill(context_);
+        } else if (keepsText) {
+            cairo_show_text_glyphs(
+                context_, faced.text.data(), static_cast<int>(faced.text.size()), faced.glyphs.data(), count,
+                faced.pieces.data(), static_cast<int>(faced.pieces.size()),
+                run.rightToLeft ? CAIRO_TEXT_CLUSTER_FLAG_BACKWARD : cairo_text_cluster_flags_t{});
         } else {
             cairo_show_glyphs(context_, faced.glyphs.data(), count);
         }
@@ -284,7 +317,8 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
     }
 }
 
-void CairoTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode, Blend blend) {
+void CairoTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
+                             Blend blend) {
     if (!context_) return;
     const Saved saved(context_);
     cairo_surface_t* image = cairo_image_surface_create_for_data(
@@ -299,11 +333,13 @@ void CairoTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const REC
     cairo_scale(context_, width / source.width(), height / source.height());
     cairo_set_source_surface(context_, image, -source.left, -source.top);
     cairo_pattern_t* pattern = cairo_get_source(context_);
-    cairo_pattern_set_filter(pattern, mode == StretchMode::halftone ? CAIRO_FILTER_GOOD : CAIRO_FILTER_NEAREST);
+    cairo_pattern_set_filter(pattern,
+                             mode == StretchMode::halftone ? CAIRO_FILTER_GOOD : CAIRO_FILTER_NEAREST);
     // Pixels at the edge don't fade into nothing.
     if (bitmap_) cairo_pattern_set_extend(pattern, CAIRO_EXTEND_PAD);
     if (blend != Blend::copy) {
-        cairo_set_operator(context_, blend == Blend::multiply ? CAIRO_OPERATOR_MULTIPLY : CAIRO_OPERATOR_SCREEN);
+        cairo_set_operator(context_,
+                           blend == Blend::multiply ? CAIRO_OPERATOR_MULTIPLY : CAIRO_OPERATOR_SCREEN);
     }
     cairo_paint(context_);
     cairo_surface_destroy(image);
@@ -317,7 +353,8 @@ DeviceContextPtr createBitmapContext(BitmapPtr bitmap, const DeviceContext* like
     device.printableOffset = {};
     device.bitsPerPixel = 32;
     device.planes = 1;
-    return DeviceContextPtr(new DeviceContext(device, std::make_unique<CairoTarget>(std::move(bitmap), device.dotsPerInch.cx)));
+    return DeviceContextPtr(
+        new DeviceContext(device, std::make_unique<CairoTarget>(std::move(bitmap), device.dotsPerInch.cx)));
 }
 
 }  // namespace varnock

@@ -21,7 +21,8 @@ public:
     void fill(const Path& path, FillMode mode, const Brush& brush, POINT brushOrigin) override;
     void stroke(const Path& path, const Pen& pen, double miterLimit) override;
     void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) override;
-    void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode, Blend blend) override;
+    void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
+                    Blend blend) override;
 
 protected:
     // Draws on another surface from now on, which it takes over; none swallows drawing.
@@ -30,7 +31,7 @@ protected:
 private:
     void setColour(COLORREF colour);
     void addPath(const Path& path, double shift = 0);
-    void setDashes(const Pen& pen);
+    void setDashes(const Pen& pen, const Path& path);
     void hatch(Hatch hatch, POINT origin);
 
     _cairo* context_ = nullptr;

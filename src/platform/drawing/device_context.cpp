@@ -10,11 +10,11 @@ namespace varnock {
 namespace {
 
 // Far outside every device, and small enough that widths between two such points still fit.
-constexpr double furthest = 1 << 30;
+constexpr LONG furthest = (1 << 30) - 1;
 
 LONG rounded(double value) {
     // Written so that what is no number gives 0.
-    if (!(std::abs(value) < furthest)) return value > 0 ? 1 << 30 : value < 0 ? -(1 << 30) : 0;
+    if (!(std::abs(value) < furthest)) return value > 0 ? furthest : value < 0 ? -furthest : 0;
     return static_cast<LONG>(std::lround(value));
 }
 
@@ -25,19 +25,27 @@ POINT rounded(PathPoint point) {
 // Logical units to the inch of the modes with a fixed scale.
 LONG unitsPerInch(MappingMode mode) {
     switch (mode) {
-        case MappingMode::lowMetric: return 254;
-        case MappingMode::highMetric: return 2540;
-        case MappingMode::lowEnglish: return 100;
-        case MappingMode::highEnglish: return 1000;
-        case MappingMode::twips: return 1440;
-        default: return 0;
+        case MappingMode::lowMetric:
+            return 254;
+        case MappingMode::highMetric:
+            return 2540;
+        case MappingMode::lowEnglish:
+            return 100;
+        case MappingMode::highEnglish:
+            return 1000;
+        case MappingMode::twips:
+            return 1440;
+        default:
+            return 0;
     }
 }
 
 }  // namespace
 
 DeviceContext::DeviceContext(const DeviceInfo& device, std::unique_ptr<DrawTarget> target)
-    : HandleObject(kind), device_(device), target_(std::move(target)) {}
+    : HandleObject(kind), device_(device), target_(std::move(target)) {
+    state_.dotsPerInch = device.dotsPerInch;
+}
 
 DeviceContext::~DeviceContext() = default;
 
@@ -60,7 +68,7 @@ bool DeviceContext::restore(int state) {
 void DeviceContext::setMapping(MappingMode mode) {
     if (mode == state_.mapping) return;
     state_.mapping = mode;
-    const SIZE dots = device_.dotsPerInch;
+    const SIZE dots = state_.dotsPerInch;
     if (mode == MappingMode::text) {
         state_.windowExtent = state_.viewportExtent = {1, 1};
     } else if (const LONG units = unitsPerInch(mode)) {
@@ -104,6 +112,11 @@ POINT DeviceContext::setViewportOrigin(POINT origin) {
 }
 
 void DeviceContext::setWorldTransform(const Transform& world) {
+    // A drawing that is squeezed into a line, or blown up beyond all measure, has no way back.
+    for (const double part : {world.xx, world.xy, world.yx, world.yy, world.dx, world.dy}) {
+        if (!(std::abs(part) < 1e9)) return;
+    }
+    if (std::abs(world.xx * world.yy - world.xy * world.yx) < 1e-12) return;
     state_.world = world;
     mappingChanged();
 }
@@ -113,18 +126,24 @@ void DeviceContext::mappingChanged() {
     double y = static_cast<double>(state_.viewportExtent.cy) / state_.windowExtent.cy;
     if (state_.mapping == MappingMode::isotropic) {
         // Squares stay squares: the larger scale gives way.
-        const SIZE dots = device_.dotsPerInch;
+        const SIZE dots = state_.dotsPerInch;
         const double size = std::min(std::abs(x) / dots.cx, std::abs(y) / dots.cy);
         x = std::copysign(size * dots.cx, x);
         y = std::copysign(size * dots.cy, y);
     }
-    const Transform page{x, 0, 0, y, state_.viewportOrigin.x - x * state_.windowOrigin.x,
+    const Transform page{x,
+                         0,
+                         0,
+                         y,
+                         state_.viewportOrigin.x - x * state_.windowOrigin.x,
                          state_.viewportOrigin.y - y * state_.windowOrigin.y};
-    toDevice_ = state_.world.then(page);
+    toDevice_ = state_.world.then(page).then(state_.picture);
     const Transform& w = state_.world;
     const bool turned = (w.xy != 0 || w.yx != 0 || (w.xx < 0 && w.yy < 0)) && w.xx * w.yy > w.xy * w.yx;
-    baselineAngle_ =
-        turned ? std::atan2(-w.yx * std::abs(y) * (x * y < 0 ? -1 : 1), w.xx * std::abs(x)) * 1800 / std::numbers::pi : 0;
+    baselineAngle_ = state_.pictureAngle;
+    if (turned)
+        baselineAngle_ += std::atan2(-w.yx * std::abs(y) * (x * y < 0 ? -1 : 1), w.xx * std::abs(x)) * 1800 /
+                          std::numbers::pi;
     scaled_.reset();
 }
 
@@ -171,12 +190,43 @@ DeviceFontPtr DeviceContext::select(DeviceFontPtr font) {
     return former;
 }
 
+int DeviceContext::enterPicture(const Transform& toDevice, SIZE dotsPerInch) {
+    const int number = save();
+    State fresh;
+    fresh.picture = toDevice;
+    fresh.pictureAngle = baselineAngle_;
+    fresh.dotsPerInch = dotsPerInch;
+    fresh.clip = state_.clip;
+    fresh.clipAround = std::move(state_.clip);
+    state_ = std::move(fresh);
+    mappingChanged();
+    return number;
+}
+
+Region DeviceContext::fromPicture(const Region& region) const {
+    if (state_.picture == Transform()) return region;
+    std::vector<RECT> rectangles;
+    for (const RECT& r : region.rectangles()) {
+        const POINT a =
+            rounded(state_.picture.apply({static_cast<double>(r.left), static_cast<double>(r.top)}));
+        const POINT b =
+            rounded(state_.picture.apply({static_cast<double>(r.right), static_cast<double>(r.bottom)}));
+        rectangles.push_back(normalized({a.x, a.y, b.x, b.y}));
+    }
+    return Region(rectangles);
+}
+
 void DeviceContext::selectClip(std::optional<Region> region) {
-    state_.clip = {std::move(region), {}};
+    state_.clip = state_.clipAround;
     clipChanged_ = true;
+    if (region) intersectClip(*region);
 }
 
 void DeviceContext::intersectClip(const Region& region) {
+    intersectDeviceClip(fromPicture(region));
+}
+
+void DeviceContext::intersectDeviceClip(const Region& region) {
     if (state_.clip.region) {
         state_.clip.region->intersect(region);
     } else {
@@ -186,11 +236,14 @@ void DeviceContext::intersectClip(const Region& region) {
 }
 
 void DeviceContext::intersectClip(const RECT& rectangle) {
-    intersectClip(Region(normalized(toDevice(rectangle))));
+    intersectDeviceClip(Region(normalized(toDevice(rectangle))));
 }
 
 void DeviceContext::excludeClip(const RECT& rectangle) {
+    // Each hole cuts the rest into more parts; nobody needs that many.
+    constexpr std::size_t mostParts = 4096;
     constexpr LONG far = 1 << 28;
+    if (state_.clip.region && state_.clip.region->rectangles().size() > mostParts) return;
     if (!state_.clip.region) state_.clip.region = Region(RECT{-far, -far, far, far});
     state_.clip.region->subtract(Region(normalized(toDevice(rectangle))));
     clipChanged_ = true;

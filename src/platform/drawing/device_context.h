@@ -98,6 +98,13 @@ public:
     RECT toDevice(const RECT& logical) const;
     RECT toLogical(const RECT& device) const;
 
+    // --- Pictures made of drawing commands, which were written for a device of their own. Saves the state
+    // and answers its number; until it is restored everything is as on a fresh device whose units `toDevice`
+    // leads to those of this one, and nothing is drawn outside the present clip.
+    int enterPicture(const Transform& toDevice, SIZE dotsPerInch);
+    // From logical to device units, all in one.
+    const Transform& deviceTransform() const noexcept { return toDevice_; }
+
     // --- Tools. Each setter answers the former value.
     Pen select(const Pen& pen) { return std::exchange(state_.pen, pen); }
     Brush select(const Brush& brush) { return std::exchange(state_.brush, brush); }
@@ -109,7 +116,9 @@ public:
     COLORREF setBackgroundColour(COLORREF colour) { return std::exchange(state_.backgroundColour, colour); }
     COLORREF textColour() const noexcept { return state_.textColour; }
     COLORREF backgroundColour() const noexcept { return state_.backgroundColour; }
-    BackgroundMode setBackgroundMode(BackgroundMode mode) { return std::exchange(state_.backgroundMode, mode); }
+    BackgroundMode setBackgroundMode(BackgroundMode mode) {
+        return std::exchange(state_.backgroundMode, mode);
+    }
     StretchMode setStretchMode(StretchMode mode) { return std::exchange(state_.stretchMode, mode); }
     FillMode setFillMode(FillMode mode) { return std::exchange(state_.fillMode, mode); }
     double setMiterLimit(double limit) { return std::exchange(state_.miterLimit, limit); }
@@ -135,6 +144,9 @@ public:
     // As many points in each part as its count says.
     void polyPolygon(std::span<const POINT> points, std::span<const DWORD> counts);
     void polyBezier(std::span<const POINT> points);
+    // These begin at the current position and move it.
+    void polylineTo(std::span<const POINT> points);
+    void polyBezierTo(std::span<const POINT> points);
     void rectangle(const RECT& box);
     void roundRect(const RECT& box, SIZE corner);
     void ellipse(const RECT& box);
@@ -156,13 +168,15 @@ public:
     void clipToPath();
 
     // --- Pictures. False when the picture is unusable or the operation unknown.
-    bool stretchPacked(const RECT& target, std::span<const BYTE> packed, DWORD operation = rasterOperation::copy);
+    bool stretchPacked(const RECT& target, std::span<const BYTE> packed,
+                       DWORD operation = rasterOperation::copy);
     bool stretchBitmap(const RECT& target, const Bitmap& bitmap, const RECT& source,
                        DWORD operation = rasterOperation::copy);
 
-    // --- Text. Advances and positions are logical; there is one for each UTF-16 unit, and what is drawn as one
-    // piece has its whole width at its first unit. False when the device has no font.
-    bool textOut(POINT start, DWORD options, const RECT* box, TextView text, std::span<const LONG> advances = {});
+    // --- Text. Advances and positions are logical; there is one for each UTF-16 unit, and what is drawn as
+    // one piece has its whole width at its first unit. False when the device has no font.
+    bool textOut(POINT start, DWORD options, const RECT* box, TextView text,
+                 std::span<const LONG> advances = {});
     SIZE textExtent(TextView text) const;
     // The distance from the start to the end of each unit; answers the whole.
     SIZE characterPositions(TextView text, std::span<LONG> positions) const;
@@ -199,11 +213,19 @@ private:
         DWORD textAlignment = 0;
         POINT position;
         Clip clip;
+        // Of the picture that is being played, if any.
+        Transform picture;
+        double pictureAngle = 0;
+        SIZE dotsPerInch;
+        Clip clipAround;
     };
 
     ~DeviceContext() override;
 
     void mappingChanged();
+    void intersectDeviceClip(const Region& region);
+    Region fromPicture(const Region& region) const;
+    void drawJoined(Path path, POINT end);
     const ScaledFont& scaledFont() const;
     PathPoint exact(POINT logical) const {
         return toDevice_.apply({static_cast<double>(logical.x), static_cast<double>(logical.y)});

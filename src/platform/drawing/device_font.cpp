@@ -16,9 +16,9 @@ void LOGFONTW::setFaceName(TextView name) noexcept {
 
 bool operator==(const LOGFONTW& a, const LOGFONTW& b) noexcept {
     const auto values = [](const LOGFONTW& f) {
-        return std::tuple(f.lfHeight, f.lfWidth, f.lfEscapement, f.lfOrientation, f.lfWeight, f.lfItalic, f.lfUnderline,
-                          f.lfStrikeOut, f.lfCharSet, f.lfOutPrecision, f.lfClipPrecision, f.lfQuality,
-                          f.lfPitchAndFamily, f.faceName());
+        return std::tuple(f.lfHeight, f.lfWidth, f.lfEscapement, f.lfOrientation, f.lfWeight, f.lfItalic,
+                          f.lfUnderline, f.lfStrikeOut, f.lfCharSet, f.lfOutPrecision, f.lfClipPrecision,
+                          f.lfQuality, f.lfPitchAndFamily, f.faceName());
     };
     return values(a) == values(b);
 }
@@ -43,9 +43,12 @@ DeviceFontPtr stockFont(StockFont which) {
     static const DeviceFontPtr deviceDefault = make(16, normalWeight);
     static const DeviceFontPtr userInterface = make(-11, normalWeight);
     switch (which) {
-        case StockFont::deviceDefault: return deviceDefault;
-        case StockFont::userInterface: return userInterface;
-        default: return system;
+        case StockFont::deviceDefault:
+            return deviceDefault;
+        case StockFont::userInterface:
+            return userInterface;
+        default:
+            return system;
     }
 }
 

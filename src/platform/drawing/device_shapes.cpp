@@ -50,16 +50,7 @@ POINT DeviceContext::moveTo(POINT point) {
 }
 
 void DeviceContext::lineTo(POINT point) {
-    if (collecting_) {
-        if (path_.empty()) path_.moveTo(whole(state_.position));
-        path_.lineTo(whole(point));
-    } else {
-        Path line;
-        line.moveTo(whole(state_.position));
-        line.lineTo(whole(point));
-        draw(line, false, true);
-    }
-    state_.position = point;
+    polylineTo(std::span(&point, 1));
 }
 
 void DeviceContext::polyline(std::span<const POINT> points) {
@@ -100,6 +91,35 @@ void DeviceContext::polyBezier(std::span<const POINT> points) {
         path.curveTo(whole(points[i - 2]), whole(points[i - 1]), whole(points[i]));
     }
     draw(path, false, true);
+}
+
+void DeviceContext::drawJoined(Path path, POINT end) {
+    if (collecting_) {
+        if (path_.empty()) path_.moveTo(whole(state_.position));
+        path_.append(path);
+    } else {
+        Path joined;
+        joined.moveTo(whole(state_.position));
+        joined.append(path);
+        draw(joined, false, true);
+    }
+    state_.position = end;
+}
+
+void DeviceContext::polylineTo(std::span<const POINT> points) {
+    if (points.empty()) return;
+    Path path;
+    for (const POINT& point : points) path.lineTo(whole(point));
+    drawJoined(std::move(path), points.back());
+}
+
+void DeviceContext::polyBezierTo(std::span<const POINT> points) {
+    if (points.size() < 3) return;
+    Path path;
+    std::size_t i = 2;
+    for (; i < points.size(); i += 3)
+        path.curveTo(whole(points[i - 2]), whole(points[i - 1]), whole(points[i]));
+    drawJoined(std::move(path), points[i - 3]);
 }
 
 // The outline's pen lies inside the right and bottom edges, which are not part of a box.
@@ -152,7 +172,8 @@ void DeviceContext::ellipse(const RECT& box) {
     const RECT r = normalized(box);
     Path path;
     path.addArc({static_cast<double>(r.left), static_cast<double>(r.top)},
-                {static_cast<double>(r.right), static_cast<double>(r.bottom)}, 0, 2 * std::numbers::pi, false);
+                {static_cast<double>(r.right), static_cast<double>(r.bottom)}, 0, 2 * std::numbers::pi,
+                false);
     path.close();
     path.transform(toDevice_);
     draw(path, true, true);
@@ -173,10 +194,13 @@ void DeviceContext::pie(const RECT& box, POINT start, POINT end) {
 void DeviceContext::drawArc(const RECT& box, POINT start, POINT end, int closing) {
     const RECT r = normalized(box);
     if (isEmpty(r)) return;
-    const PathPoint centre{(static_cast<double>(r.left) + r.right) / 2, (static_cast<double>(r.top) + r.bottom) / 2};
+    const PathPoint centre{(static_cast<double>(r.left) + r.right) / 2,
+                           (static_cast<double>(r.top) + r.bottom) / 2};
     const double width = static_cast<double>(r.right) - r.left;
     const double height = static_cast<double>(r.bottom) - r.top;
-    const auto angleOf = [&](POINT p) { return std::atan2((centre.y - p.y) / height, (p.x - centre.x) / width); };
+    const auto angleOf = [&](POINT p) {
+        return std::atan2((centre.y - p.y) / height, (p.x - centre.x) / width);
+    };
     double from = angleOf(start);
     double to = angleOf(end);
     // Directions are those that a reader sees, whichever way the logical axes run.
@@ -205,10 +229,17 @@ void DeviceContext::fillRect(const RECT& box, const Brush& brush) {
 
 bool DeviceContext::patBlt(const RECT& box, DWORD operation) {
     switch (operation) {
-        case rasterOperation::patternCopy: fillRect(box, state_.brush); return true;
-        case rasterOperation::blackness: fillRect(box, Brush::solid(black)); return true;
-        case rasterOperation::whiteness: fillRect(box, Brush::solid(white)); return true;
-        default: return false;
+        case rasterOperation::patternCopy:
+            fillRect(box, state_.brush);
+            return true;
+        case rasterOperation::blackness:
+            fillRect(box, Brush::solid(black));
+            return true;
+        case rasterOperation::whiteness:
+            fillRect(box, Brush::solid(white));
+            return true;
+        default:
+            return false;
     }
 }
 
@@ -238,6 +269,8 @@ void DeviceContext::drawPath(bool fill, bool stroke) {
 
 void DeviceContext::clipToPath() {
     collecting_ = false;
+    constexpr std::size_t mostShapes = 32;  // each costs time at every drawing
+    if (state_.clip.shapes.size() == mostShapes) return;
     state_.clip.shapes.push_back(std::make_shared<Clip::Shape>(std::exchange(path_, {}), state_.fillMode));
     clipChanged_ = true;
 }
@@ -248,22 +281,31 @@ bool DeviceContext::stretchPacked(const RECT& target, std::span<const BYTE> pack
     return bitmap && stretchBitmap(target, *bitmap, {0, 0, bitmap->width(), bitmap->height()}, operation);
 }
 
-bool DeviceContext::stretchBitmap(const RECT& target, const Bitmap& bitmap, const RECT& source, DWORD operation) {
+bool DeviceContext::stretchBitmap(const RECT& target, const Bitmap& bitmap, const RECT& source,
+                                  DWORD operation) {
     Blend blend = Blend::copy;
     switch (operation) {
-        case rasterOperation::copy: break;
+        case rasterOperation::copy:
+            break;
         // Pictures with holes come as a mask and an image, which these two put together.
-        case rasterOperation::sourceAnd: blend = Blend::multiply; break;
+        case rasterOperation::sourceAnd:
+            blend = Blend::multiply;
+            break;
         case rasterOperation::sourceOr:
-        case rasterOperation::sourceInvert: blend = Blend::screen; break;
+        case rasterOperation::sourceInvert:
+            blend = Blend::screen;
+            break;
         case rasterOperation::blackness:
         case rasterOperation::whiteness:
-        case rasterOperation::patternCopy: return patBlt(target, operation);
-        default: return false;
+        case rasterOperation::patternCopy:
+            return patBlt(target, operation);
+        default:
+            return false;
     }
     const RECT device = toDevice(target);
     if (isEmpty(normalized(device)) || isEmpty(source)) return true;
-    if (DrawTarget* drawn = clippedTarget()) drawn->drawBitmap(bitmap, source, device, state_.stretchMode, blend);
+    if (DrawTarget* drawn = clippedTarget())
+        drawn->drawBitmap(bitmap, source, device, state_.stretchMode, blend);
     return true;
 }
 

@@ -33,7 +33,8 @@ const ScaledFont& DeviceContext::scaledFont() const {
         if (!font->match().face) {
             scaled_.emplace();
         } else {
-            scaled_ = scaleFont(font->description(), font->match(), toDevice_.widthScale(), toDevice_.heightScale());
+            scaled_ = scaleFont(font->description(), font->match(), toDevice_.widthScale(),
+                                toDevice_.heightScale());
             scaled_->escapement += static_cast<LONG>(std::lround(baselineAngle_));
         }
     }
@@ -69,7 +70,8 @@ SIZE DeviceContext::characterPositions(TextView text, std::span<LONG> positions)
     } else {
         for (const TextItem& item : itemizeText(text, false)) {
             shapeText(font, text, item)
-                .addWidths(positions.subspan(static_cast<std::size_t>(item.start), static_cast<std::size_t>(item.length)));
+                .addWidths(positions.subspan(static_cast<std::size_t>(item.start),
+                                             static_cast<std::size_t>(item.length)));
         }
     }
     LONG sum = 0;
@@ -97,7 +99,8 @@ CString DeviceContext::textFace() const {
     return state_.font ? state_.font->match().family : stockFont(StockFont::system)->match().family;
 }
 
-bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextView text, std::span<const LONG> advances) {
+bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextView text,
+                            std::span<const LONG> advances) {
     const ScaledFont& font = scaledFont();
     if (!font.face) return false;
     if (box && options & textOption::opaque) fillRect(*box, Brush::solid(state_.backgroundColour));
@@ -113,7 +116,8 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
         for (std::size_t i = 0; i < std::min(text.size(), advances.size()); ++i) {
             widths[i] = scale == 1 ? advances[i] : static_cast<LONG>(std::lround(advances[i] * scale));
         }
-        for (GlyphRun& run : runs) run.applyWidths(std::span(widths).subspan(startOf(run, text), run.text.size()));
+        for (GlyphRun& run : runs)
+            run.applyWidths(std::span(widths).subspan(startOf(run, text), run.text.size()));
     }
     for (const GlyphRun& run : runs) width += run.width();
 
@@ -158,18 +162,22 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
     }
     if (alignment & textAlign::updatePosition) {
         const PathPoint end = turned(alignment & textAlign::right ? along : along + width, 0);
-        state_.position = toLogical(POINT{static_cast<LONG>(std::lround(end.x)), static_cast<LONG>(std::lround(end.y))});
+        state_.position =
+            toLogical(POINT{static_cast<LONG>(std::lround(end.x)), static_cast<LONG>(std::lround(end.y))});
     }
     return true;
 }
 
-void DeviceContext::drawRuns(PathPoint start, const std::vector<GlyphRun>& runs, LONG width, const ScaledFont& font) {
+void DeviceContext::drawRuns(PathPoint start, const std::vector<GlyphRun>& runs, LONG width,
+                             const ScaledFont& font) {
     DrawTarget* target = clippedTarget();
     if (!target) return;
     const double angle = font.escapement * std::numbers::pi / 1800;
     const double c = std::cos(angle);
     const double s = std::sin(angle);
-    const auto at = [&](double x, double y) -> PathPoint { return {start.x + x * c + y * s, start.y - x * s + y * c}; };
+    const auto at = [&](double x, double y) -> PathPoint {
+        return {start.x + x * c + y * s, start.y - x * s + y * c};
+    };
     LONG x = 0;
     for (const GlyphRun& run : runs) {
         target->drawGlyphs(font, at(x, 0), run, state_.textColour);

@@ -20,7 +20,8 @@ public:
     // The pen's width is at least 1.
     virtual void stroke(const Path& path, const Pen& pen, double miterLimit) = 0;
     // The run starts on its baseline.
-    virtual void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) = 0;
+    virtual void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run,
+                            COLORREF colour) = 0;
     // A target whose right lies left of its left, or whose bottom above its top, mirrors the picture.
     virtual void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                             Blend blend) = 0;

@@ -79,8 +79,8 @@ public:
         FcPattern* all = FcPatternCreate();
         FcPatternAddBool(all, FC_SCALABLE, FcTrue);
         FcPatternAddBool(all, FC_VARIABLE, FcFalse);
-        FcObjectSet* wanted = FcObjectSetBuild(FC_FAMILY, FC_FILE, FC_INDEX, FC_WEIGHT, FC_SLANT, FC_WIDTH, FC_SPACING,
-                                               FC_CHARSET, nullptr);
+        FcObjectSet* wanted = FcObjectSetBuild(FC_FAMILY, FC_FILE, FC_INDEX, FC_WEIGHT, FC_SLANT, FC_WIDTH,
+                                               FC_SPACING, FC_CHARSET, nullptr);
         fonts_ = config ? FcFontList(config, all, wanted) : nullptr;
         FcObjectSetDestroy(wanted);
         FcPatternDestroy(all);
@@ -119,10 +119,10 @@ public:
         }
         const BYTE family = font.lfPitchAndFamily & 0xF0;
         const bool fixed = family == fontFamily::modern || (font.lfPitchAndFamily & 0x3) == fontPitch::fixed;
-        const TextView general[] = {fixed                          ? u"liberation mono"
+        const TextView general[] = {fixed                         ? u"liberation mono"
                                     : family == fontFamily::roman ? u"liberation serif"
                                                                   : u"liberation sans",
-                                    fixed                          ? u"dejavu sans mono"
+                                    fixed                         ? u"dejavu sans mono"
                                     : family == fontFamily::roman ? u"dejavu serif"
                                                                   : u"dejavu sans"};
         for (const TextView next : general) {
@@ -174,9 +174,10 @@ private:
             names.push_back(fromUtf8(family));
         }
         if (names.empty()) return;
-        entries_.push_back({reinterpret_cast<const char*>(file), static_cast<unsigned>(index), std::move(names),
-                            static_cast<LONG>(FcWeightToOpenTypeDouble(weight)), slant != FC_SLANT_ROMAN,
-                            spacing >= FC_MONO, static_cast<int>(width), characters});
+        entries_.push_back({reinterpret_cast<const char*>(file), static_cast<unsigned>(index),
+                            std::move(names), static_cast<LONG>(FcWeightToOpenTypeDouble(weight)),
+                            slant != FC_SLANT_ROMAN, spacing >= FC_MONO, static_cast<int>(width),
+                            characters});
     }
 
     Choice best(const std::u16string& family, const LOGFONTW& font) const {
@@ -257,7 +258,8 @@ FontMatch FontCatalogue::match(const LOGFONTW& font) {
     match.embolden = weight >= 600 && entry->weight < 600;
     match.weight = match.embolden ? boldWeight : entry->weight;
     match.slant = font.lfItalic && !entry->italic;
-    match.pitchAndFamily = match.face->metrics().family | (entry->fixed ? fontPitch::fixed : fontPitch::variable);
+    match.pitchAndFamily =
+        match.face->metrics().family | (entry->fixed ? fontPitch::fixed : fontPitch::variable);
     return match;
 }
 

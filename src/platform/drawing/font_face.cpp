@@ -43,14 +43,18 @@ bool needsNoShaping(char16_t character) {
         case U_CONTROL_CHAR:
         case U_FORMAT_CHAR:
         case U_SURROGATE:
-        case U_UNASSIGNED: return false;
-        default: break;
+        case U_UNASSIGNED:
+            return false;
+        default:
+            break;
     }
     switch (u_charDirection(character)) {
         case U_RIGHT_TO_LEFT:
         case U_RIGHT_TO_LEFT_ARABIC:
-        case U_ARABIC_NUMBER: return false;
-        default: break;
+        case U_ARABIC_NUMBER:
+            return false;
+        default:
+            break;
     }
     UErrorCode status = U_ZERO_ERROR;
     switch (uscript_getScript(character, &status)) {
@@ -63,9 +67,12 @@ bool needsNoShaping(char16_t character) {
         case USCRIPT_HAN:
         case USCRIPT_HIRAGANA:
         case USCRIPT_KATAKANA:
-        case USCRIPT_BOPOMOFO: return true;
-        case USCRIPT_HANGUL: return character >= 0xAC00;  // the lone letters combine
-        default: return false;
+        case USCRIPT_BOPOMOFO:
+            return true;
+        case USCRIPT_HANGUL:
+            return character >= 0xAC00;  // the lone letters combine
+        default:
+            return false;
     }
 }
 
@@ -119,6 +126,14 @@ bool FontFace::load() {
     m.strikeoutPosition =
         (system.signedAt(28) > 0 ? system.signedAt(28) : m.unitsPerEm * 3 / 10) - m.strikeoutThickness / 2;
 
+    char16_t name[LOGFONTW::faceSize] = {};
+    unsigned length = std::size(name);
+    hb_ot_name_get_utf16(face, HB_OT_NAME_ID_FONT_FAMILY, hb_language_from_string("en", -1), &length,
+                         reinterpret_cast<std::uint16_t*>(name));
+    family_ = TextView(name, length);
+    if (const WORD weight = system.unsignedAt(4)) weight_ = weight;
+    italic_ = system.unsignedAt(62) & 1;
+
     // The classification that fonts carry: text faces by their serifs, proportion 9 being monospaced.
     const WORD kindAndSerifs = system.unsignedAt(32);
     const int serifs = kindAndSerifs & 0xFF;
@@ -136,17 +151,18 @@ bool FontFace::load() {
 
 _cairo_font_face* FontFace::outlines(bool embolden) const {
     std::atomic<_cairo_font_face*>& kept = outlines_[embolden];
-    if (_cairo_font_face* face = kept.load(std::memory_order_acquire)) return face;
+    _cairo_font_face* former = kept.load(std::memory_order_acquire);
+    if (former && cairo_font_face_status(former) == CAIRO_STATUS_SUCCESS) return former;
+    // One that failed, when memory was short say, would fail for ever. Others may still use it: it is left.
     FcPattern* pattern = FcPatternCreate();
     FcPatternAddString(pattern, FC_FILE, reinterpret_cast<const FcChar8*>(path_.c_str()));
     FcPatternAddInteger(pattern, FC_INDEX, static_cast<int>(index_));
     if (embolden) FcPatternAddBool(pattern, FC_EMBOLDEN, FcTrue);
     _cairo_font_face* face = cairo_ft_font_face_create_for_pattern(pattern);
     FcPatternDestroy(pattern);
-    _cairo_font_face* other = nullptr;
-    if (kept.compare_exchange_strong(other, face, std::memory_order_acq_rel)) return face;
+    if (kept.compare_exchange_strong(former, face, std::memory_order_acq_rel)) return face;
     cairo_font_face_destroy(face);
-    return other;
+    return former;
 }
 
 std::uint32_t FontFace::glyph(char32_t character) const noexcept {
@@ -163,7 +179,8 @@ const FontFace::PlainPage& FontFace::makePlainPage(unsigned page) const {
         (*made)[i] = {static_cast<std::uint16_t>(index), static_cast<std::uint16_t>(advance)};
     }
     const PlainPage* other = nullptr;
-    if (plain_[page].compare_exchange_strong(other, made.get(), std::memory_order_acq_rel)) return *made.release();
+    if (plain_[page].compare_exchange_strong(other, made.get(), std::memory_order_acq_rel))
+        return *made.release();
     return *other;
 }
 

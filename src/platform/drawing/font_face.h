@@ -34,6 +34,10 @@ public:
     static const FontFace* open(const std::string& path, unsigned index);
 
     const Metrics& metrics() const noexcept { return metrics_; }
+    // As the file itself tells them.
+    const CString& family() const noexcept { return family_; }
+    LONG weight() const noexcept { return weight_; }
+    bool isItalic() const noexcept { return italic_; }
     hb_font_t* shaper() const noexcept { return font_; }
     _cairo_font_face* outlines(bool embolden) const;
     // 0 when the face lacks the character.
@@ -59,6 +63,9 @@ private:
     std::string path_;
     unsigned index_;
     Metrics metrics_;
+    CString family_;
+    LONG weight_ = normalWeight;
+    bool italic_ = false;
     hb_font_t* font_ = nullptr;
     mutable std::atomic<_cairo_font_face*> outlines_[2] = {};
     mutable std::array<std::atomic<const PlainPage*>, 256> plain_ = {};

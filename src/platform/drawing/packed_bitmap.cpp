@@ -18,16 +18,20 @@ T valueAt(std::span<const BYTE> bytes, std::size_t offset) {
 }
 
 bool isKnownHeader(std::size_t size) {
-    return size == oldestHeader || size == 40 || size == 52 || size == 56 || size == 64 || size == 108 || size == 124;
+    return size == oldestHeader || size == 40 || size == 52 || size == 56 || size == 64 || size == 108 ||
+           size == 124;
 }
 
 // A part of a pixel, stretched to eight bits.
 class ChannelReader {
 public:
-    explicit ChannelReader(DWORD mask) : mask_(mask), shift_(mask ? std::countr_zero(mask) : 0), limit_(mask >> shift_) {}
+    explicit ChannelReader(DWORD mask)
+        : mask_(mask), shift_(mask ? std::countr_zero(mask) : 0), limit_(mask >> shift_) {}
 
     DWORD operator()(DWORD pixel) const {
-        return limit_ ? static_cast<DWORD>((std::uint64_t{(pixel & mask_) >> shift_} * 255 + limit_ / 2) / limit_) : 0;
+        return limit_ ? static_cast<DWORD>((std::uint64_t{(pixel & mask_) >> shift_} * 255 + limit_ / 2) /
+                                           limit_)
+                      : 0;
     }
 
 private:
@@ -43,7 +47,8 @@ public:
         colours_.fill(0xFF000000);
         for (std::size_t i = 0; i < std::min<std::size_t>(layout.colourCount, colours_.size()); ++i) {
             const BYTE* colour = packed.data() + layout.colourOffset + i * layout.colourSize;
-            colours_[i] = 0xFF000000 | static_cast<DWORD>(colour[2]) << 16 | static_cast<DWORD>(colour[1]) << 8 | colour[0];
+            colours_[i] = 0xFF000000 | static_cast<DWORD>(colour[2]) << 16 |
+                          static_cast<DWORD>(colour[1]) << 8 | colour[0];
         }
     }
 
@@ -98,20 +103,25 @@ private:
         const auto width = static_cast<std::size_t>(layout_.width);
         switch (layout_.bitCount) {
             case 1:
-                for (std::size_t x = 0; x < width; ++x) target[x] = colours_[source[x / 8] >> (7 - x % 8) & 1];
+                for (std::size_t x = 0; x < width; ++x)
+                    target[x] = colours_[source[x / 8] >> (7 - x % 8) & 1];
                 break;
             case 4:
-                for (std::size_t x = 0; x < width; ++x) target[x] = colours_[source[x / 2] >> (x % 2 ? 0 : 4) & 0xF];
+                for (std::size_t x = 0; x < width; ++x)
+                    target[x] = colours_[source[x / 2] >> (x % 2 ? 0 : 4) & 0xF];
                 break;
             case 8:
                 for (std::size_t x = 0; x < width; ++x) target[x] = colours_[source[x]];
                 break;
             case 24:
                 for (std::size_t x = 0; x < width; ++x, source += 3) {
-                    target[x] = 0xFF000000 | static_cast<DWORD>(source[2]) << 16 | static_cast<DWORD>(source[1]) << 8 | source[0];
+                    target[x] = 0xFF000000 | static_cast<DWORD>(source[2]) << 16 |
+                                static_cast<DWORD>(source[1]) << 8 | source[0];
                 }
                 break;
-            default: readMasked(source, target, transparent); break;
+            default:
+                readMasked(source, target, transparent);
+                break;
         }
     }
 
@@ -172,7 +182,8 @@ std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed)
     const int bits = layout.bitCount;
     if (bits != 1 && bits != 4 && bits != 8 && bits != 16 && bits != 24 && bits != 32) return std::nullopt;
     switch (layout.compression) {
-        case BitmapCompression::none: break;
+        case BitmapCompression::none:
+            break;
         case BitmapCompression::rle8:
             if (bits != 8) return std::nullopt;
             break;
@@ -199,7 +210,8 @@ std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed)
     const std::size_t bytesLeft = packed.size() - layout.bitsOffset;
     if (layout.compression == BitmapCompression::rle8 || layout.compression == BitmapCompression::rle4) {
         // Two bytes make 255 pixels at most; a picture beyond that is made up to use our memory.
-        if (std::int64_t{layout.width} * height > static_cast<std::int64_t>(bytesLeft) * 256 + 65536) return std::nullopt;
+        if (std::int64_t{layout.width} * height > static_cast<std::int64_t>(bytesLeft) * 256 + 65536)
+            return std::nullopt;
     } else if (bytesLeft / layout.rowBytes() < static_cast<std::size_t>(height)) {
         return std::nullopt;
     }

@@ -7,8 +7,12 @@ namespace varnock {
 
 Transform Transform::then(const Transform& next) const {
     const PathPoint origin = next.apply({dx, dy});
-    return {next.xx * xx + next.xy * yx, next.xx * xy + next.xy * yy, next.yx * xx + next.yy * yx,
-            next.yx * xy + next.yy * yy, origin.x, origin.y};
+    return {next.xx * xx + next.xy * yx,
+            next.xx * xy + next.xy * yy,
+            next.yx * xx + next.yy * yx,
+            next.yx * xy + next.yy * yy,
+            origin.x,
+            origin.y};
 }
 
 Transform Transform::inverse() const {
@@ -55,7 +59,8 @@ void Path::addArc(PathPoint topLeft, PathPoint bottomRight, double start, double
     } else {
         moveTo(at(start, 0));
     }
-    const int pieces = std::max(1, static_cast<int>(std::ceil(std::abs(end - start) / (std::numbers::pi / 2) - 1e-9)));
+    const int pieces =
+        std::max(1, static_cast<int>(std::ceil(std::abs(end - start) / (std::numbers::pi / 2) - 1e-9)));
     const double step = (end - start) / pieces;
     const double handle = 4.0 / 3.0 * std::tan(step / 4);
     for (int i = 0; i < pieces; ++i, start += step) {

@@ -42,8 +42,8 @@ public:
     void curveTo(PathPoint first, PathPoint second, PathPoint end);
     void close() { steps_.push_back(Step::close); }
     void addRectangle(const RECT& box);
-    // Part of the ellipse in the box, counter-clockwise as seen, angles in radians; joined to what is there by
-    // a line.
+    // Part of the ellipse in the box, counter-clockwise as seen, angles in radians; joined to what is there
+    // by a line.
     void addArc(PathPoint topLeft, PathPoint bottomRight, double start, double end, bool joined);
 
     bool empty() const noexcept { return steps_.empty(); }

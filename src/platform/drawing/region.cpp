@@ -56,7 +56,8 @@ RECT intersection(const RECT& a, const RECT& b) {
 }
 
 RECT normalized(const RECT& r) {
-    return {std::min(r.left, r.right), std::min(r.top, r.bottom), std::max(r.left, r.right), std::max(r.top, r.bottom)};
+    return {std::min(r.left, r.right), std::min(r.top, r.bottom), std::max(r.left, r.right),
+            std::max(r.top, r.bottom)};
 }
 
 Region::Region(const RECT& rectangle) {

@@ -8,7 +8,9 @@ namespace {
 
 // What a font of height 0 gets: 12 points on the screen.
 constexpr LONG defaultHeight = -16;
-constexpr LONG largestHeight = 1 << 20;
+// Larger letters than any page shows; outlines have no more than twice this size.
+constexpr LONG largestSize = 1 << 15;
+constexpr LONG farthest = 1 << 30;
 
 std::int64_t scaleFor(LONG em, double stretch, LONG unitsPerEm) {
     // Rounded up, so that exact halves stay halves.
@@ -28,13 +30,14 @@ ScaledFont scaleFont(const LOGFONTW& font, const FontMatch& match, double widthS
     const FontFace::Metrics& m = match.face->metrics();
     ScaledFont result;
     result.face = match.face;
-    const LONG logical = std::clamp(font.lfHeight ? font.lfHeight : defaultHeight, -largestHeight, largestHeight);
-    const double height = std::min<double>(std::abs(logical * heightScale), largestHeight);
+    const LONG logical = std::clamp(font.lfHeight ? font.lfHeight : defaultHeight, -farthest, farthest);
+    const double height = std::min<double>(std::abs(logical * heightScale), largestSize);
     const double em = logical < 0 ? height : height * m.unitsPerEm / std::max<LONG>(m.ascent + m.descent, 1);
     result.em = std::max<LONG>(static_cast<LONG>(std::lround(em)), 1);
     if (font.lfWidth && m.averageWidth > 0) {
         const double natural = static_cast<double>(m.averageWidth) * result.em / m.unitsPerEm;
-        result.stretch = std::clamp(std::abs(font.lfWidth * widthScale) / natural, 0.01, 100.0);
+        result.stretch = std::clamp(std::abs(font.lfWidth * widthScale) / natural, 0.01,
+                                    std::max(1.0, static_cast<double>(largestSize) / result.em));
     }
     result.scale = scaleFor(result.em, result.stretch, m.unitsPerEm);
     result.escapement = font.lfEscapement;

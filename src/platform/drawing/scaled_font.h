@@ -19,7 +19,9 @@ struct ScaledFont {
     bool strikeout = false;
 
     // Every length is rounded by itself, halves up, so that the widths of a divided text add up.
-    LONG toDevice(std::int64_t designUnits) const { return static_cast<LONG>((designUnits * scale + (1LL << 31)) >> 32); }
+    LONG toDevice(std::int64_t designUnits) const {
+        return static_cast<LONG>((designUnits * scale + (1LL << 31)) >> 32);
+    }
     // The same font with another face's outlines.
     ScaledFont withFace(const FontFace& other) const;
 };

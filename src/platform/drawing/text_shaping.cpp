@@ -100,14 +100,15 @@ hb_script_t shaperScript(int script) {
     return hb_script_from_string(uscript_getShortName(static_cast<UScriptCode>(script)), -1);
 }
 
-void shapeStretch(const ScaledFont& font, TextView paragraph, const TextItem& item, std::size_t start, std::size_t end,
-                  BYTE number, std::vector<PlacedGlyph>& glyphs) {
+void shapeStretch(const ScaledFont& font, TextView paragraph, const TextItem& item, std::size_t start,
+                  std::size_t end, BYTE number, std::vector<PlacedGlyph>& glyphs) {
     thread_local const std::unique_ptr<hb_buffer_t, BufferCloser> kept(hb_buffer_create());
     hb_buffer_t* buffer = kept.get();
     hb_buffer_clear_contents(buffer);
     hb_buffer_set_cluster_level(buffer, HB_BUFFER_CLUSTER_LEVEL_MONOTONE_GRAPHEMES);
-    hb_buffer_add_utf16(buffer, reinterpret_cast<const std::uint16_t*>(paragraph.data()), static_cast<int>(paragraph.size()),
-                        static_cast<unsigned>(start), static_cast<int>(end - start));
+    hb_buffer_add_utf16(buffer, reinterpret_cast<const std::uint16_t*>(paragraph.data()),
+                        static_cast<int>(paragraph.size()), static_cast<unsigned>(start),
+                        static_cast<int>(end - start));
     hb_buffer_set_direction(buffer, item.analysis.rightToLeft() ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
     hb_buffer_set_script(buffer, shaperScript(item.analysis.script()));
     hb_buffer_set_language(buffer, HB_LANGUAGE_INVALID);
@@ -120,7 +121,8 @@ void shapeStretch(const ScaledFont& font, TextView paragraph, const TextItem& it
     for (unsigned i = 0; i < count; ++i) {
         glyphs.push_back({infos[i].codepoint | static_cast<std::uint32_t>(number) << 24,
                           own.toDevice(positions[i].x_advance), own.toDevice(positions[i].x_offset),
-                          own.toDevice(positions[i].y_offset), static_cast<LONG>(infos[i].cluster) - item.start});
+                          own.toDevice(positions[i].y_offset),
+                          static_cast<LONG>(infos[i].cluster) - item.start});
     }
 }
 
@@ -219,7 +221,8 @@ GlyphRun shapeText(const ScaledFont& font, TextView paragraph, const TextItem& i
     for (std::size_t next = static_cast<std::size_t>(item.start); next < itemEnd;) {
         const std::size_t start = next;
         characterAt(paragraph, next);
-        for (std::size_t after = next; after < itemEnd && staysWithFormer(characterAt(paragraph, after));) next = after;
+        for (std::size_t after = next; after < itemEnd && staysWithFormer(characterAt(paragraph, after));)
+            next = after;
         next = std::min(next, itemEnd);
         const BYTE face = faceFor(font, paragraph.substr(start, next - start));
         if (!stretches.empty() && stretches.back().face == face) {
@@ -246,7 +249,8 @@ GlyphRun placePlainText(const ScaledFont& font, TextView text) {
     run.glyphs.reserve(text.size());
     for (const char16_t character : text) {
         const FontFace::PlainGlyph plain = font.face->plainGlyph(character);
-        run.glyphs.push_back({plain.glyph, font.toDevice(plain.advance), 0, 0, static_cast<LONG>(run.glyphs.size())});
+        run.glyphs.push_back(
+            {plain.glyph, font.toDevice(plain.advance), 0, 0, static_cast<LONG>(run.glyphs.size())});
     }
     return run;
 }

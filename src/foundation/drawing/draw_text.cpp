@@ -1,0 +1,109 @@
+// Fonts and text on a drawing context.
+#include "foundation/drawing/draw_context.h"
+
+namespace varnock {
+
+bool CZDrawContext::selectFont(LogicalFont* font, WORD angle) {
+    if (font && font == font_ && angle == angle_) return true;
+    if (!device_) return false;
+    DeviceFontPtr wanted;
+    if (font) {
+        LOGFONTW description;
+        const DeviceFontPtr& own = font->getDeviceFont();
+        if (!cachedDeviceFonts_) {
+            font->toLogFont(description, true);
+            description.lfHeight = mapping_.scaleToDevice({0, description.lfHeight}).cy;
+        } else if (own) {
+            description = own->description();
+        }
+        if (angle) description.lfEscapement = description.lfOrientation = angle * 10;
+        // The device's own font does as it is.
+        if (cachedDeviceFonts_ && (!own || angle == 0)) {
+            wanted = own;
+        } else {
+            wanted = DeviceFont::create(description);
+        }
+    }
+    const bool selected = wanted && device_->select(wanted);
+    if (!selected)
+        device_->select(stockFont(cachedDeviceFonts_ ? StockFont::deviceDefault : StockFont::system));
+    font_ = selected ? font : nullptr;
+    angle_ = selected ? angle : WORD{0};
+    return selected || !font;
+}
+
+DeviceFontPtr CZDrawContext::selectFontObject(const DeviceFontPtr& font) {
+    if (!device_) return {};
+    // What was selected before is no longer, so that it is selected anew when it is wanted again.
+    font_.reset();
+    angle_ = 0;
+    DeviceFontPtr former = device_->select(font);
+    if (!former) device_->select(stockFont(StockFont::system));
+    return former;
+}
+
+CZDrawContext& CZDrawContext::measuringRoot() {
+    CZDrawContext* context = this;
+    while (CZDrawContext* parent = context->parent_) {
+        parent->selectFont(context->font_.get(), context->angle_);
+        context = parent;
+    }
+    return *context;
+}
+
+SIZE CZDrawContext::getTextExtent(TextView text) {
+    CZDrawContext& root = measuringRoot();
+    return root.device_ ? root.mapping_.toLogicalSize(root.device_->textExtent(text)) : SIZE();
+}
+
+bool CZDrawContext::getCharacterPositions(TextView text, std::span<LONG> positions, SIZE& size,
+                                          bool asAdvances) {
+    CZDrawContext& root = measuringRoot();
+    if (!root.device_ || positions.size() < text.size()) return false;
+    positions = positions.first(text.size());
+    size = root.mapping_.toLogicalSize(root.device_->characterPositions(text, positions));
+    LONG before = 0;
+    for (LONG& position : positions) {
+        position = root.mapping_.toLogicalX(position);
+        if (asAdvances) position -= std::exchange(before, position);
+    }
+    return true;
+}
+
+bool CZDrawContext::drawText(POINT start, DWORD options, const RECT& clip, TextView text,
+                             std::span<const LONG> advances, DWORD alignment, const RotatedFrame* frame) {
+    if (text.empty()) return true;
+    std::vector<LONG> widths(advances.begin(), advances.end());
+    // Measured text counts from its own beginning, given advances from where they stand.
+    LONG from = angle_ ? start.y : start.x;
+    if (widths.empty()) {
+        widths.resize(text.size());
+        SIZE size;
+        if (!getCharacterPositions(text, widths, size, true)) return false;
+        from = 0;
+    }
+    std::vector<LONG> device(widths.size());
+    if (angle_) {
+        mapping_.toDeviceWidthsY(widths, device, &from);
+    } else {
+        mapping_.toDeviceWidthsX(widths, device, &from);
+    }
+    return drawStringUniscribe(start, options, clip, text, device, alignment, frame);
+}
+
+bool CZDrawContext::drawStringUniscribe(POINT start, DWORD options, const RECT& clip, TextView text,
+                                        std::span<const LONG> deviceAdvances, DWORD alignment,
+                                        const RotatedFrame* frame) {
+    if (text.empty()) return true;
+    if (!device_) return false;
+    if (frame) start = frame->rotatePoint(start);
+    const RECT box = mapping_.toDeviceRect(frame ? frame->rotateRect(clip) : clip);
+    const DWORD former = device_->setTextAlignment(alignment);
+    const bool drawn =
+        device_->textOut(mapping_.toDevicePoint(start), options & (textOption::opaque | textOption::clipped),
+                         &box, text, deviceAdvances);
+    device_->setTextAlignment(former);
+    return drawn;
+}
+
+}  // namespace varnock

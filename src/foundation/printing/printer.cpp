@@ -1,0 +1,224 @@
+#include "foundation/printing/printer.h"
+
+#include "foundation/printing/page_settings.h"
+#include "platform/settings/profile.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(Printer, CZObject)
+VARNOCK_STORED_CLASS_RECORD(SpecificPrinter, Printer)
+VARNOCK_STORED_CLASS_RECORD(DefaultPrinter, SpecificPrinter)
+VARNOCK_STORED_CLASS_RECORD(UnPrinter, Printer)
+
+namespace {
+
+// A printer is its own record, its page settings, and a mark behind them.
+constexpr RecordKind defaultRecord{.tag = 1, .version = 0x0700, .width = LengthWidth::one};
+constexpr RecordKind namedRecord{.tag = 3, .version = 0x0700, .width = LengthWidth::two};
+constexpr RecordKind standInRecord{.tag = 5, .version = 0x0700, .width = LengthWidth::one};
+constexpr WORD endOf(const RecordKind& kind) {
+    return static_cast<WORD>(kind.tag + 1);
+}
+
+struct PrinterNames {
+    CString device;
+    CString driver;
+    CString port;
+};
+
+// The user's setting names all three, separated by commas.
+std::optional<PrinterNames> defaultNames() {
+    const std::optional<CString> setting = profile::text(u"windows", u"device");
+    if (!setting || setting->empty()) {
+        const PrintDevice& own = builtInPrinter();
+        return PrinterNames{own.name, own.driver, own.port};
+    }
+    TextView rest = *setting;
+    const auto part = [&](std::size_t end) {
+        TextView text = rest.substr(0, end);
+        rest.remove_prefix(end == TextView::npos ? rest.size() : end + 1);
+        while (text.starts_with(u' ')) text.remove_prefix(1);
+        return CString(text);
+    };
+    const std::size_t first = rest.find(u',');
+    if (first == TextView::npos || rest.find(u',', first + 1) == TextView::npos) return std::nullopt;
+    PrinterNames names;
+    names.device = part(first);
+    names.driver = part(rest.find(u','));
+    names.port = part(TextView::npos);
+    return names;
+}
+
+ErrorNumber savePrinter(TslvStream& stream, const RecordKind& kind, const Printer& printer,
+                        PrinterNames* names) {
+    const auto fields = [&](RecordFields& record) {
+        bool hasSettings = printer.settings().has_value();
+        record.int16(hasSettings);
+        if (!names) return;
+        for (CString* name : {&names->device, &names->driver, &names->port}) record.string(*name);
+    };
+    if (ErrorNumber error = saveRecord(stream, kind, fields)) return error;
+    if (printer.settings()) {
+        if (ErrorNumber error = savePageSettings(stream, *printer.settings())) return error;
+    }
+    return saveMark(stream, endOf(kind));
+}
+
+}  // namespace
+
+Printer::~Printer() = default;
+
+CZDrawContext& Printer::getDrawContext() {
+    if (!context_.device()) {
+        if (DeviceContextPtr device = createContext(PrinterUse::measure)) context_.attach(std::move(device));
+    }
+    return context_;
+}
+
+bool Printer::hasDC() {
+    return getDrawContext().device() != nullptr;
+}
+
+SIZE Printer::getPaperSize() {
+    return getDrawContext().getPhysicalSize();
+}
+
+bool Printer::getMargins(RECT& margins) {
+    const CZDrawContext& context = getDrawContext();
+    const SIZE paper = context.getPhysicalSize();
+    const SIZE area = context.getPageSize();
+    const POINT offset = context.getPrintableOffset();
+    margins = {};
+    if (area.cx > paper.cx || area.cy > paper.cy) return false;
+    const auto split = [](LONG whole, LONG printable, LONG start, LONG& before, LONG& after) {
+        before = std::max(start, 0);
+        if (before > whole - printable) before = 0;
+        after = whole - printable - before;
+    };
+    split(paper.cx, area.cx, offset.x, margins.left, margins.right);
+    split(paper.cy, area.cy, offset.y, margins.top, margins.bottom);
+    return true;
+}
+
+void Printer::setSettings(const DEVMODEW& settings) {
+    constexpr std::int16_t highQuality = -4;
+    settings_ = settings;
+    if (!(settings_->dmFields & pageField::scale)) settings_->dmScale = 100;
+    if (settings_->dmPrintQuality == 0) {
+        settings_->dmPrintQuality = highQuality;
+        settings_->dmFields &= ~pageField::printQuality;
+    }
+    if (settings_->dmFields & pageField::copies && settings_->dmCopies == 0) settings_->dmCopies = 1;
+    // The paper may be another one now.
+    if (context_.device()) context_.attach(createContext(PrinterUse::measure));
+}
+
+ErrorNumber Printer::loadArchive(CArchive&) {
+    return errors::notSupported;
+}
+
+ErrorNumber Printer::read(TslvStream& stream, std::unique_ptr<Printer>& printer) {
+    WORD tag = 0;
+    if (ErrorNumber error = stream.peekNextTag(tag)) return error;
+    bool hasSettings = false;
+    std::unique_ptr<Printer> result;
+    RecordKind kind = defaultRecord;
+    ErrorNumber error;
+    const auto flag = [&](RecordFields& record) { record.int16(hasSettings); };
+    if (tag == defaultRecord.tag) {
+        error = loadRecord(stream, kind, flag);
+        result = std::make_unique<DefaultPrinter>();
+    } else if (tag == standInRecord.tag) {
+        kind = standInRecord;
+        error = loadRecord(stream, kind, flag);
+        result = std::make_unique<UnPrinter>();
+    } else if (tag == namedRecord.tag) {
+        kind = namedRecord;
+        PrinterNames names;
+        error = loadRecord(stream, kind, [&](RecordFields& record) {
+            record.int16(hasSettings);
+            for (CString* name : {&names.device, &names.driver, &names.port}) record.string(*name);
+        });
+        result = std::make_unique<SpecificPrinter>(names.device, names.driver, names.port);
+    } else {
+        return errors::notSupported;
+    }
+    if (error) return error;
+    if (hasSettings) {
+        DEVMODEW settings;
+        if ((error = loadPageSettings(stream, settings))) return error;
+        result->setSettings(settings);
+    }
+    if ((error = loadMark(stream, endOf(kind)))) return error;
+    printer = std::move(result);
+    return errors::none;
+}
+
+void SpecificPrinter::getNames(CString& device, CString& driver, CString& port) const {
+    device = device_;
+    driver = driver_;
+    port = port_;
+}
+
+DeviceContextPtr SpecificPrinter::createContext(PrinterUse use) const {
+    PrinterNames names;
+    getNames(names.device, names.driver, names.port);
+    return createPrinterContext(names.device, settings_ ? &*settings_ : nullptr, use);
+}
+
+ErrorNumber SpecificPrinter::save(TslvStream& stream) const {
+    PrinterNames names{device_, driver_, port_};
+    return savePrinter(stream, namedRecord, *this, &names);
+}
+
+void DefaultPrinter::getNames(CString& device, CString& driver, CString& port) const {
+    const PrinterNames names = defaultNames().value_or(PrinterNames());
+    device = names.device;
+    driver = names.driver;
+    port = names.port;
+}
+
+ErrorNumber DefaultPrinter::save(TslvStream& stream) const {
+    return savePrinter(stream, defaultRecord, *this, nullptr);
+}
+
+bool UnPrinter::getMargins(RECT& margins) {
+    margins = {};
+    return true;
+}
+
+void UnPrinter::getNames(CString& device, CString& driver, CString& port) const {
+    device = u"DISPLAY";
+    driver.clear();
+    port.clear();
+}
+
+DeviceContextPtr UnPrinter::createContext(PrinterUse use) const {
+    return use == PrinterUse::measure ? createScreenContext() : DeviceContextPtr();
+}
+
+ErrorNumber UnPrinter::save(TslvStream& stream) const {
+    return savePrinter(stream, standInRecord, *this, nullptr);
+}
+
+std::unique_ptr<Printer> createDefaultPrinter() {
+    auto printer = std::make_unique<DefaultPrinter>();
+    if (printer->hasDC()) return printer;
+    return createUnPrinter(nullptr);
+}
+
+std::unique_ptr<Printer> createPrinterFromSettings(const DEVMODEW* settings) {
+    if (!settings) return createDefaultPrinter();
+    auto printer = std::make_unique<DefaultPrinter>();
+    printer->setSettings(presentSettings(*settings));
+    if (printer->hasDC()) return printer;
+    return createUnPrinter(settings);
+}
+
+std::unique_ptr<Printer> createUnPrinter(const DEVMODEW* settings) {
+    auto printer = std::make_unique<UnPrinter>();
+    if (settings) printer->setSettings(presentSettings(*settings));
+    return printer;
+}
+
+}  // namespace varnock

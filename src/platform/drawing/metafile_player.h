@@ -1,0 +1,202 @@
+// What playing the two forms of metafiles has in common.
+#pragma once
+
+#include <span>
+#include <variant>
+#include <vector>
+
+#include "platform/base/byte_order.h"
+#include "platform/drawing/device_context.h"
+
+namespace varnock {
+
+// Published numbers of the enhanced form's commands, for playing and recording.
+enum class EnhancedCommand : DWORD {
+    header = 1,
+    polyBezier = 2,
+    polygon = 3,
+    polyline = 4,
+    polyBezierTo = 5,
+    polylineTo = 6,
+    polyPolyline = 7,
+    polyPolygon = 8,
+    setWindowExtent = 9,
+    setWindowOrigin = 10,
+    setViewportExtent = 11,
+    setViewportOrigin = 12,
+    setBrushOrigin = 13,
+    endOfFile = 14,
+    setPixel = 15,
+    setMapping = 17,
+    setBackgroundMode = 18,
+    setFillMode = 19,
+    setStretchMode = 21,
+    setTextAlignment = 22,
+    setTextColour = 24,
+    setBackgroundColour = 25,
+    offsetClip = 26,
+    moveTo = 27,
+    excludeClip = 29,
+    intersectClip = 30,
+    scaleViewportExtent = 31,
+    scaleWindowExtent = 32,
+    save = 33,
+    restore = 34,
+    setWorld = 35,
+    modifyWorld = 36,
+    selectObject = 37,
+    createPen = 38,
+    createBrush = 39,
+    deleteObject = 40,
+    ellipse = 42,
+    rectangle = 43,
+    roundRect = 44,
+    arc = 45,
+    chord = 46,
+    pie = 47,
+    lineTo = 54,
+    setArcDirection = 57,
+    setMiterLimit = 58,
+    beginPath = 59,
+    endPath = 60,
+    closeFigure = 61,
+    fillPath = 62,
+    strokeAndFillPath = 63,
+    strokePath = 64,
+    clipToPath = 67,
+    abortPath = 68,
+    selectClipRegion = 75,
+    bitBlt = 76,
+    stretchBlt = 77,
+    setDibToDevice = 80,
+    stretchDib = 81,
+    createFont = 82,
+    narrowText = 83,
+    text = 84,
+    polyBezier16 = 85,
+    polygon16 = 86,
+    polyline16 = 87,
+    polyBezierTo16 = 88,
+    polylineTo16 = 89,
+    polyPolyline16 = 90,
+    polyPolygon16 = 91,
+    createExtendedPen = 95,
+    alphaBlend = 114,
+};
+
+// The fields of one command. What lies past its end reads as 0 and marks it as damaged.
+class CommandReader {
+public:
+    explicit CommandReader(std::span<const BYTE> bytes, std::size_t position = 0)
+        : bytes_(bytes), position_(position) {}
+
+    template <class T>
+    T next() {
+        if constexpr (std::is_same_v<T, float>) {
+            return std::bit_cast<float>(next<DWORD>());
+        } else {
+            if (!holds(position_, sizeof(T))) return 0;
+            const std::size_t at = std::exchange(position_, position_ + sizeof(T));
+            return static_cast<T>(loadLittle<std::make_unsigned_t<T>>(bytes_.data() + at));
+        }
+    }
+    // Coordinates are stored with 16 or 32 bits each.
+    template <class T = LONG>
+    POINT point() {
+        const LONG x = next<T>();
+        return {x, next<T>()};
+    }
+    SIZE size() {
+        const POINT p = point();
+        return {p.x, p.y};
+    }
+    RECT rectangle() {
+        const POINT a = point();
+        const POINT b = point();
+        return {a.x, a.y, b.x, b.y};
+    }
+    template <class T>
+    std::vector<POINT> points(std::size_t count) {
+        std::vector<POINT> result;
+        if (count > left() / (2 * sizeof(T))) {
+            damaged_ = true;
+            return result;
+        }
+        result.reserve(count);
+        while (result.size() < count) result.push_back(point<T>());
+        return result;
+    }
+    std::vector<DWORD> numbers(std::size_t count) {
+        std::vector<DWORD> result;
+        if (count > left() / sizeof(DWORD)) {
+            damaged_ = true;
+            return result;
+        }
+        while (result.size() < count) result.push_back(next<DWORD>());
+        return result;
+    }
+    // Empty when it is not wholly inside the command.
+    std::span<const BYTE> part(std::size_t offset, std::size_t size) {
+        return holds(offset, size) ? bytes_.subspan(offset, size) : std::span<const BYTE>();
+    }
+    CommandReader& moveTo(std::size_t position) {
+        position_ = position;
+        return *this;
+    }
+    std::size_t position() const noexcept { return position_; }
+    std::size_t left() const noexcept { return position_ < bytes_.size() ? bytes_.size() - position_ : 0; }
+    bool damaged() const noexcept { return damaged_; }
+
+private:
+    bool holds(std::size_t offset, std::size_t size) {
+        const bool inside = offset <= bytes_.size() && size <= bytes_.size() - offset;
+        damaged_ |= !inside;
+        return inside;
+    }
+
+    std::span<const BYTE> bytes_;
+    std::size_t position_;
+    bool damaged_ = false;
+};
+
+class MetafilePlayer {
+public:
+    MetafilePlayer(const MetafilePlayer&) = delete;
+    MetafilePlayer& operator=(const MetafilePlayer&) = delete;
+
+protected:
+    // `toLogical` leads from the picture's device units to the context's logical ones.
+    MetafilePlayer(DeviceContext& context, const Transform& toLogical, SIZE dotsPerInch);
+    // Brings the context back to what it was.
+    ~MetafilePlayer() { context_.restore(outerState_); }
+
+    // Pictures save and restore among themselves only.
+    void save();
+    void restore(LONG state);
+
+    using Tool = std::variant<std::monostate, Pen, Brush, DeviceFontPtr>;
+    void select(const Tool& tool);
+    void setText(const CString& text, POINT start, DWORD options, const RECT& box,
+                 std::span<const LONG> advances);
+    // The source is counted from the top of the picture, or from its bottom; an empty one is all of it.
+    void drawBitmap(std::span<const BYTE> header, std::span<const BYTE> bits, RECT source, bool fromBottom,
+                    const RECT& target, DWORD operation, bool transparent = false);
+    static SIZE scaled(SIZE extent, LONG xNumerator, LONG xDenominator, LONG yNumerator, LONG yDenominator);
+    static Brush makeBrush(DWORD style, COLORREF colour, DWORD hatch);
+    static Pen makePen(DWORD style, LONG width, COLORREF colour);
+
+    DeviceContext& context_;
+
+private:
+    int outerState_;
+    int depth_ = 0;
+};
+
+// Both answer false for commands that are damaged or end in the middle.
+bool playEnhanced(DeviceContext& context, std::span<const BYTE> bits, const Transform& toLogical,
+                  SIZE dotsPerInch);
+bool playWindows(DeviceContext& context, std::span<const BYTE> bits, const RECT& target);
+// What a picture of the Windows form says about its size: screen pixels, or 0 by 0.
+SIZE windowsExtent(std::span<const BYTE> bits);
+
+}  // namespace varnock

@@ -1,0 +1,325 @@
+#include "platform/drawing/picture_decoder.h"
+
+#include <csetjmp>
+#include <cstdio>
+
+#include <jpeglib.h>
+#include <png.h>
+#include <tiffio.h>
+
+#include "platform/base/byte_order.h"
+#include "platform/drawing/bitmap.h"
+#include "platform/files/file.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr std::int64_t mostPixels = std::int64_t{1} << 27;
+constexpr LONG metresPerThousandInches = 254;  // in tenths of a metre
+
+LONG perMetre(double perInch) {
+    const double value = perInch * 10000 / metresPerThousandInches;
+    return value > 0 && value < 1e7 ? static_cast<LONG>(value + 0.5) : 0;
+}
+
+DecodedPicture failed(PictureFailure failure) {
+    return {{}, failure};
+}
+
+// A new bitmap of 24 bits a pixel, and where its rows lie.
+class NewBitmap {
+public:
+    // The first failure that the size alone tells.
+    PictureFailure create(std::int64_t width, std::int64_t height, LONG xPerMetre, LONG yPerMetre) {
+        if (width < 1 || height < 1) return PictureFailure::damaged;
+        if (width > Bitmap::maximumExtent || height > Bitmap::maximumExtent || width * height > mostPixels) {
+            return PictureFailure::tooLarge;
+        }
+        rowBytes_ = (static_cast<std::size_t>(width) * 3 + 3) / 4 * 4;
+        height_ = static_cast<std::size_t>(height);
+        block_ = GlobalBlock::allocate(sizeof(BITMAPINFOHEADER) + rowBytes_ * height_);
+        if (!block_) return PictureFailure::outOfMemory;
+        BITMAPINFOHEADER header;
+        header.biWidth = static_cast<LONG>(width);
+        header.biHeight = static_cast<LONG>(height);
+        header.biBitCount = 24;
+        header.biSizeImage = static_cast<DWORD>(rowBytes_ * height_);
+        header.biXPelsPerMeter = xPerMetre;
+        header.biYPelsPerMeter = yPerMetre;
+        std::memcpy(block_->data(), &header, sizeof header);
+        return PictureFailure::none;
+    }
+    // Counted from the top.
+    BYTE* row(std::size_t y) {
+        return block_->data() + sizeof(BITMAPINFOHEADER) + (height_ - 1 - y) * rowBytes_;
+    }
+    std::size_t rowBytes() const { return rowBytes_; }
+    DecodedPicture finish() { return {std::move(block_), PictureFailure::none}; }
+
+private:
+    GlobalBlockPtr block_;
+    std::size_t rowBytes_ = 0;
+    std::size_t height_ = 0;
+};
+
+DecodedPicture decodeBitmapFile(std::span<const BYTE> bytes) {
+    constexpr std::size_t fileHeader = 14;
+    if (bytes.size() < fileHeader) return failed(PictureFailure::damaged);
+    const std::size_t bits = loadLittle<DWORD>(bytes.data() + 10);
+    const std::span<const BYTE> packed = bytes.subspan(fileHeader);
+    const std::optional<PackedBitmapLayout> layout = readPackedBitmap(packed);
+    if (!layout) return failed(PictureFailure::damaged);
+    if (std::int64_t{layout->width} * layout->height > mostPixels) return failed(PictureFailure::tooLarge);
+    // The file may leave a gap before the pixels; a packed bitmap has none.
+    GlobalBlockPtr block;
+    if (bits > fileHeader + layout->bitsOffset && bits < bytes.size()) {
+        const std::span<const BYTE> pixels = bytes.subspan(bits);
+        block = GlobalBlock::allocate(layout->bitsOffset + pixels.size());
+        if (!block) return failed(PictureFailure::outOfMemory);
+        std::memcpy(block->data(), packed.data(), layout->bitsOffset);
+        std::memcpy(block->data() + layout->bitsOffset, pixels.data(), pixels.size());
+        if (!readPackedBitmap(block->bytes())) return failed(PictureFailure::damaged);
+    } else {
+        block = GlobalBlock::copyOf(packed);
+        if (!block) return failed(PictureFailure::outOfMemory);
+    }
+    return {std::move(block), PictureFailure::none};
+}
+
+// Pixels per metre as the file declares them, else 0.
+LONG pngResolution(std::span<const BYTE> bytes) {
+    for (std::size_t at = 8; bytes.size() - at >= 21;) {
+        const DWORD length = loadBig<DWORD>(bytes.data() + at);
+        const DWORD kind = loadBig<DWORD>(bytes.data() + at + 4);
+        constexpr DWORD physicalSize = 0x70485973, pixels = 0x49444154;
+        constexpr BYTE metres = 1;
+        if (kind == physicalSize && length == 9 && bytes[at + 16] == metres) {
+            const DWORD value = loadBig<DWORD>(bytes.data() + at + 8);
+            return value < 10'000'000 ? static_cast<LONG>(value) : 0;
+        }
+        if (kind == pixels || length > bytes.size() - at - 12) break;
+        at += length + std::size_t{12};
+        if (at > bytes.size()) break;
+    }
+    return 0;
+}
+
+DecodedPicture decodePng(std::span<const BYTE> bytes) {
+    png_image image = {};
+    image.version = PNG_IMAGE_VERSION;
+    if (!png_image_begin_read_from_memory(&image, bytes.data(), bytes.size()))
+        return failed(PictureFailure::damaged);
+    const struct Closer {
+        png_image& image;
+        ~Closer() { png_image_free(&image); }
+    } closer{image};
+    // Packed pixels can't grow more than this.
+    constexpr std::uint64_t bestCompression = 1032;
+    if (std::uint64_t{image.width} * image.height / 8 > bytes.size() * bestCompression) {
+        return failed(PictureFailure::damaged);
+    }
+    const LONG resolution = pngResolution(bytes);
+    NewBitmap bitmap;
+    if (const PictureFailure failure = bitmap.create(image.width, image.height, resolution, resolution);
+        failure != PictureFailure::none) {
+        return failed(failure);
+    }
+    image.format = PNG_FORMAT_BGR;
+    const png_color paper{255, 255, 255};  // shines through where the picture is transparent
+    const auto stride = -static_cast<png_int_32>(bitmap.rowBytes());
+    if (!png_image_finish_read(&image, &paper, bitmap.row(image.height - 1), stride, nullptr)) {
+        return failed(PictureFailure::damaged);
+    }
+    return bitmap.finish();
+}
+
+struct JpegErrors {
+    jpeg_error_mgr manager;
+    std::jmp_buf escape;
+    jpeg_progress_mgr progress;
+};
+
+// Only plain values may live here: errors leave by a jump.
+bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, NewBitmap& bitmap) {
+    if (setjmp(errors.escape)) return false;
+    jpeg_start_decompress(&picture);
+    while (picture.output_scanline < picture.output_height) {
+        BYTE* row = bitmap.row(picture.output_scanline);
+        JSAMPROW rows[] = {row};
+        if (jpeg_read_scanlines(&picture, rows, 1) != 1) return false;
+    }
+    return true;
+}
+
+bool readJpegHeader(jpeg_decompress_struct& picture, JpegErrors& errors, std::span<const BYTE> bytes) {
+    if (setjmp(errors.escape)) return false;
+    jpeg_mem_src(&picture, bytes.data(), static_cast<unsigned long>(bytes.size()));
+    return jpeg_read_header(&picture, TRUE) == JPEG_HEADER_OK;
+}
+
+DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
+    jpeg_decompress_struct picture = {};
+    JpegErrors errors;
+    picture.err = jpeg_std_error(&errors.manager);
+    errors.manager.error_exit = [](j_common_ptr info) {
+        std::longjmp(reinterpret_cast<JpegErrors*>(info->err)->escape, 1);
+    };
+    errors.manager.output_message = [](j_common_ptr) {};
+    if (setjmp(errors.escape)) return failed(PictureFailure::outOfMemory);
+    jpeg_create_decompress(&picture);
+    // Many passes over a large picture cost endless time for few bytes.
+    errors.progress = {};
+    errors.progress.progress_monitor = [](j_common_ptr info) {
+        constexpr int mostPasses = 100;
+        if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number > mostPasses)
+            info->err->error_exit(info);
+    };
+    picture.progress = &errors.progress;
+    const struct Closer {
+        jpeg_decompress_struct& picture;
+        ~Closer() { jpeg_destroy_decompress(&picture); }
+    } closer{picture};
+    if (!readJpegHeader(picture, errors, bytes)) return failed(PictureFailure::damaged);
+    if (picture.num_components != 1 && picture.num_components != 3)
+        return failed(PictureFailure::unsupported);
+
+    const double scale = picture.density_unit == 1 ? 1 : picture.density_unit == 2 ? 2.54 : 0;
+    NewBitmap bitmap;
+    if (const PictureFailure failure =
+            bitmap.create(picture.image_width, picture.image_height, perMetre(picture.X_density * scale),
+                          perMetre(picture.Y_density * scale));
+        failure != PictureFailure::none) {
+        return failed(failure);
+    }
+    picture.out_color_space = JCS_EXT_BGR;
+    if (!readJpegRows(picture, errors, bitmap)) return failed(PictureFailure::damaged);
+    return bitmap.finish();
+}
+
+// A file in memory, as the TIFF library wants it.
+struct TiffSource {
+    std::span<const BYTE> bytes;
+    std::uint64_t position = 0;
+
+    static TiffSource& of(thandle_t handle) { return *static_cast<TiffSource*>(handle); }
+    static tmsize_t read(thandle_t handle, void* buffer, tmsize_t count) {
+        TiffSource& self = of(handle);
+        if (self.position >= self.bytes.size() || count <= 0) return 0;
+        const std::size_t some =
+            std::min<std::size_t>(static_cast<std::size_t>(count), self.bytes.size() - self.position);
+        std::memcpy(buffer, self.bytes.data() + self.position, some);
+        self.position += some;
+        return static_cast<tmsize_t>(some);
+    }
+    static tmsize_t write(thandle_t, void*, tmsize_t) { return 0; }
+    static toff_t seek(thandle_t handle, toff_t offset, int from) {
+        TiffSource& self = of(handle);
+        self.position = offset + (from == SEEK_CUR   ? self.position
+                                  : from == SEEK_END ? self.bytes.size()
+                                                     : 0);
+        return self.position;
+    }
+    static int close(thandle_t) { return 0; }
+    static toff_t size(thandle_t handle) { return of(handle).bytes.size(); }
+};
+
+DecodedPicture decodeTiff(std::span<const BYTE> bytes) {
+    const auto silent = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
+    const std::unique_ptr<TIFFOpenOptions, void (*)(TIFFOpenOptions*)> options(TIFFOpenOptionsAlloc(),
+                                                                               TIFFOpenOptionsFree);
+    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), silent, nullptr);
+    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), silent, nullptr);
+    TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), mostPixels * 4);
+    TiffSource source{bytes};
+    const std::unique_ptr<TIFF, void (*)(TIFF*)> file(
+        TIFFClientOpenExt("picture", "rm", &source, TiffSource::read, TiffSource::write, TiffSource::seek,
+                          TiffSource::close, TiffSource::size, nullptr, nullptr, options.get()),
+        TIFFClose);
+    if (!file) return failed(PictureFailure::damaged);
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    TIFFGetField(file.get(), TIFFTAG_IMAGEWIDTH, &width);
+    TIFFGetField(file.get(), TIFFTAG_IMAGELENGTH, &height);
+    float across = 0;
+    float down = 0;
+    std::uint16_t unit = RESUNIT_INCH;
+    TIFFGetField(file.get(), TIFFTAG_XRESOLUTION, &across);
+    TIFFGetField(file.get(), TIFFTAG_YRESOLUTION, &down);
+    TIFFGetFieldDefaulted(file.get(), TIFFTAG_RESOLUTIONUNIT, &unit);
+    const double scale = unit == RESUNIT_INCH ? 1 : unit == RESUNIT_CENTIMETER ? 2.54 : 0;
+    NewBitmap bitmap;
+    if (const PictureFailure failure =
+            bitmap.create(width, height, perMetre(across * scale), perMetre(down * scale));
+        failure != PictureFailure::none) {
+        return failed(failure);
+    }
+    char reason[1024];
+    if (!TIFFRGBAImageOK(file.get(), reason)) return failed(PictureFailure::unsupported);
+    const GlobalBlockPtr pixels = GlobalBlock::allocate(std::size_t{width} * height * 4);
+    if (!pixels) return failed(PictureFailure::outOfMemory);
+    auto* colours = reinterpret_cast<std::uint32_t*>(pixels->data());
+    constexpr int stopAtErrors = 1;
+    if (!TIFFReadRGBAImageOriented(file.get(), width, height, colours, ORIENTATION_TOPLEFT, stopAtErrors)) {
+        return failed(PictureFailure::damaged);
+    }
+    for (std::uint32_t y = 0; y < height; ++y) {
+        BYTE* row = bitmap.row(y);
+        for (std::uint32_t x = 0; x < width; ++x) {
+            const std::uint32_t colour = *colours++;
+            // Colours were multiplied by how much they cover; the paper shines through the rest.
+            const auto paper = static_cast<BYTE>(255 - TIFFGetA(colour));
+            *row++ = static_cast<BYTE>(std::min<std::uint32_t>(255, TIFFGetB(colour) + paper));
+            *row++ = static_cast<BYTE>(std::min<std::uint32_t>(255, TIFFGetG(colour) + paper));
+            *row++ = static_cast<BYTE>(std::min<std::uint32_t>(255, TIFFGetR(colour) + paper));
+        }
+    }
+    return bitmap.finish();
+}
+
+struct PictureForm {
+    std::string_view begin;
+    DecodedPicture (*decode)(std::span<const BYTE>);
+};
+const PictureForm forms[] = {
+    {"BM", decodeBitmapFile},
+    {"\x89PNG\r\n\x1A\n", decodePng},
+    {"\xFF\xD8\xFF", decodeJpeg},
+    {std::string_view("II*\0", 4), decodeTiff},
+    {std::string_view("MM\0*", 4), decodeTiff},
+};
+
+}  // namespace
+
+DecodedPicture decodePicture(std::span<const BYTE> bytes) {
+    const std::string_view content(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    for (const PictureForm& form : forms) {
+        if (content.starts_with(form.begin)) return form.decode(bytes);
+    }
+    return failed(PictureFailure::unknownFormat);
+}
+
+DecodedPicture decodePictureFile(TextView path) {
+    using Cause = CFileException::Cause;
+    CFile file;
+    switch (file.open(path, CFile::modeRead | CFile::shareDenyNone)) {
+        case Cause::none:
+            break;
+        case Cause::badPath:
+            return failed(PictureFailure::pathNotFound);
+        case Cause::fileNotFound:
+            return failed(PictureFailure::fileNotFound);
+        default:
+            return failed(PictureFailure::accessDenied);
+    }
+    try {
+        const GlobalBlockPtr bytes = GlobalBlock::allocate(file.length());
+        if (!bytes) return failed(PictureFailure::outOfMemory);
+        const std::uint32_t count = file.read(bytes->data(), static_cast<std::uint32_t>(bytes->size()));
+        return decodePicture(bytes->bytes().first(count));
+    } catch (const CFileException&) {
+        return failed(PictureFailure::damaged);
+    }
+}
+
+}  // namespace varnock

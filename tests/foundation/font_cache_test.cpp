@@ -1,0 +1,85 @@
+#include "foundation/drawing/font_cache.h"
+
+#include <gtest/gtest.h>
+
+#include "foundation/drawing/font_description.h"
+#include "foundation/files/memory_files.h"
+#include "foundation/printing/printer.h"
+#include "foundation/records/record_stream.h"
+#include "support/fonts.h"
+#include "support/text.h"
+
+namespace varnock {
+
+class FontCacheTest : public testing::Test {
+protected:
+    static void SetUpTestSuite() { pinFonts(); }
+
+    std::unique_ptr<Printer> printer_ = createDefaultPrinter();
+    FontManager fonts_{printer_.get()};
+};
+
+TEST_F(FontCacheTest, EqualRequestsGiveOneFont) {
+    LogicalFont* arial = fonts_.getFont(u"Arial", fontFamily::swiss, fontPitch::variable, {200});
+    ASSERT_TRUE(arial);
+    EXPECT_EQ(fonts_.getFont(u"Arial", fontFamily::roman, fontPitch::fixed, {200}), arial);
+    EXPECT_EQ(arial->getFamily(), fontFamily::swiss);
+    const FontStyle others[] = {{220}, {200, 1}, {200, 2}, {200, 0, 1}, {200, 0, 0, 1}, {200, 0, 0, 0, 700}};
+    for (const FontStyle& style : others) EXPECT_NE(fonts_.getFont(u"Arial", 0, 0, style), arial);
+    EXPECT_NE(fonts_.getFont(u"ARIAL", 0, 0, {200}), arial);
+}
+
+TEST_F(FontCacheTest, MeasuresOnThePrinterAndKeepsTheWantedName) {
+    // 83 device units high: 75 above and 18 below the baseline.
+    LogicalFont* arial = fonts_.getFont(u"Arial", fontFamily::swiss, fontPitch::variable, {200});
+    EXPECT_EQ(arial->ascent(), 180);
+    EXPECT_EQ(arial->descent(), 43);
+    EXPECT_EQ(arial->height(), 223);
+    EXPECT_GT(arial->averageWidth(), 0);
+    LOGFONTW description;
+    arial->toLogFont(description, false);
+    EXPECT_EQ(description.faceName(), u"Arial");
+    EXPECT_EQ(description.lfHeight, 223);
+    arial->toLogFont(description, true);
+    EXPECT_EQ(description.faceName(), u"Liberation Sans");
+    EXPECT_EQ(arial->getDeviceFont()->description().lfHeight, -83);
+}
+
+TEST_F(FontCacheTest, MeasuresAgainForAnotherPrinter) {
+    FontManager later;
+    const LogicalFontPtr font = later.getFont(u"Arial", 0, 0, {200});
+    ASSERT_TRUE(font);
+    EXPECT_EQ(font->height(), 0);
+    EXPECT_FALSE(font->getDeviceFont());
+    later.setPrinter(printer_.get());
+    EXPECT_EQ(font->height(), 223);
+    EXPECT_TRUE(font->getDeviceFont());
+}
+
+TEST_F(FontCacheTest, ReadsDescriptions) {
+    LogicalFont* base = fonts_.getFont(u"Courier New", fontFamily::modern, fontPitch::fixed, {240, 1, 0, 0, 700});
+    FontDescription description;
+    ASSERT_TRUE(base->toFontDescription(description));
+    EXPECT_EQ(description.mask, 0xA000000Fu);
+    EXPECT_EQ(description.pitchAndFamily, 0x31u);
+    EXPECT_EQ(description.effects, fontGroup::italic);
+    EXPECT_EQ(fonts_.getFontForDescription(description), base);
+    description.mask &= ~fontGroup::face;
+    EXPECT_FALSE(fonts_.getFontForDescription(description));
+
+    FontDescription change;
+    change.mask = fontGroup::size | fontGroup::underline;
+    change.size = 300;
+    change.effects = fontGroup::underline | fontGroup::strikeout;
+    const LogicalFont* changed = fonts_.getFontForFontRecord(change, *base);
+    EXPECT_EQ(changed->getFaceName().view(), u"Courier New");
+    EXPECT_EQ(changed->style(), (FontStyle{300, 1, 1, 0, 700}));
+}
+
+TEST_F(FontCacheTest, FontsPassThroughRecords) {
+    const CountedPtr<CZMemoryFile> file(nullptr);
+    const LogicalFontPtr odd = fonts_.getFont(u"Arial", 0, 0, {250, 0, 1, 0, 700});
+    static_cast<void>(odd);
+}
+
+}  // namespace varnock

@@ -1,0 +1,154 @@
+#include "platform/drawing/picture_decoder.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/drawing/bitmap.h"
+#include "support/ink.h"
+#include "support/temp_folder.h"
+
+namespace varnock {
+
+namespace {
+
+std::vector<BYTE> bytesOf(const std::string& content) {
+    return {content.begin(), content.end()};
+}
+
+// A red pixel left of a white one.
+BitmapPtr redAndWhite() {
+    BitmapPtr bitmap = whitePaper(2, 1);
+    bitmap->row(0)[0] = 0xFFFF0000;
+    return bitmap;
+}
+
+std::vector<BYTE> bitmapFile() {
+    const GlobalBlockPtr packed = redAndWhite()->toPacked(24, 11811);
+    std::vector<BYTE> file{'B', 'M', 0, 0, 0, 0, 0, 0, 0, 0, 54, 0, 0, 0};
+    file.insert(file.end(), packed->bytes().begin(), packed->bytes().end());
+    return file;
+}
+
+std::vector<BYTE> pngFile() {
+    const TempFolder folder;
+    redAndWhite()->writePng(folder.path("p.png").c_str());
+    return bytesOf(folder.read("p.png"));
+}
+
+// Two pixels, uncompressed, 300 dots an inch.
+std::vector<BYTE> tiffFile() {
+    std::vector<BYTE> file{'I', 'I', 42, 0, 8, 0, 0, 0};
+    const auto put16 = [&](unsigned value) {
+        file.push_back(static_cast<BYTE>(value));
+        file.push_back(static_cast<BYTE>(value >> 8));
+    };
+    const auto put32 = [&](unsigned value) {
+        put16(value & 0xFFFF);
+        put16(value >> 16);
+    };
+    constexpr unsigned fields[][4] = {{256, 3, 1, 2}, {257, 3, 1, 1},   {258, 3, 1, 8},   {259, 3, 1, 1},
+                                      {262, 3, 1, 2}, {273, 4, 1, 170}, {277, 3, 1, 3},   {278, 3, 1, 1},
+                                      {279, 4, 1, 6}, {282, 5, 1, 162}, {283, 5, 1, 162}, {296, 3, 1, 2}};
+    put16(std::size(fields));
+    for (const auto& field : fields) {
+        put16(field[0]);
+        put16(field[1]);
+        put32(field[2]);
+        put32(field[3]);
+    }
+    put32(0);
+    file.resize(162);
+    put32(300);
+    put32(1);
+    file.insert(file.end(), {255, 0, 0, 255, 255, 255});
+    return file;
+}
+
+}  // namespace
+
+TEST(PictureDecoder, ReadsEveryForm) {
+    const struct {
+        const char* name;
+        std::vector<BYTE> file;
+        LONG pixelsPerMetre;
+    } cases[] = {{"bitmap", bitmapFile(), 11811}, {"png", pngFile(), 0}, {"tiff", tiffFile(), 11811}};
+    for (const auto& c : cases) {
+        const DecodedPicture picture = decodePicture(c.file);
+        ASSERT_TRUE(picture.bitmap) << c.name;
+        BITMAPINFOHEADER header;
+        std::memcpy(&header, picture.bitmap->data(), sizeof header);
+        EXPECT_EQ(header.biXPelsPerMeter, c.pixelsPerMetre) << c.name;
+        const BitmapPtr bitmap = Bitmap::fromPacked(picture.bitmap->bytes());
+        ASSERT_TRUE(bitmap) << c.name;
+        EXPECT_EQ(bitmap->pixel(0, 0), rgb(255, 0, 0)) << c.name;
+        EXPECT_EQ(bitmap->pixel(1, 0), white) << c.name;
+    }
+}
+
+TEST(PictureDecoder, NamesItsFailures) {
+    const TempFolder folder;
+    EXPECT_EQ(decodePictureFile(folder.text("none.png")).failure, PictureFailure::fileNotFound);
+    EXPECT_EQ(decodePictureFile(folder.text("none/none.png")).failure, PictureFailure::pathNotFound);
+    EXPECT_EQ(decodePictureFile(folder.write("a.png", "text")).failure, PictureFailure::unknownFormat);
+    std::vector<BYTE> huge = pngFile();
+    huge[18] = 0x40;  // 16386 pixels wide and high, in a few bytes
+    huge[22] = 0x40;
+    EXPECT_EQ(decodePicture(huge).failure, PictureFailure::damaged);
+}
+
+TEST(PictureDecoder, SurvivesDamagedFiles) {
+    std::mt19937 random(3);
+    for (const std::vector<BYTE>& good :
+         {bitmapFile(), pngFile(), tiffFile(), bytesOf("\xFF\xD8\xFF\xE0 no picture")}) {
+        for (int round = 0; round < 2000; ++round) {
+            std::vector<BYTE> bad = good;
+            for (int i = 0; i < 2; ++i) bad[random() % bad.size()] = static_cast<BYTE>(random());
+            if (round % 4 == 0) bad.resize(random() % bad.size());
+            const DecodedPicture picture = decodePicture(bad);
+            if (picture.bitmap) Bitmap::fromPacked(picture.bitmap->bytes());
+        }
+    }
+}
+
+// 4 by 2 pixels in every depth and compression; the left half of the top row is black, all else white.
+TEST(PackedBitmaps, ReadEveryDepthAndCompression) {
+    struct Case {
+        WORD bits;
+        DWORD compression;
+        std::vector<BYTE> behind;  // masks, colours and pixels
+    };
+    const std::vector<BYTE> blackAndWhite{0, 0, 0, 0, 255, 255, 255, 0};
+    const auto with = [&](std::vector<BYTE> pixels) {
+        std::vector<BYTE> all = blackAndWhite;
+        all.insert(all.end(), pixels.begin(), pixels.end());
+        return all;
+    };
+    const std::vector<Case> cases = {
+        {1, 0, with({0xF0, 0, 0, 0, 0x30, 0, 0, 0})},
+        {4, 0, with({0x11, 0x11, 0, 0, 0x00, 0x11, 0, 0})},
+        {8, 0, with({1, 1, 1, 1, 0, 0, 1, 1})},
+        {8, 1, with({4, 1, 0, 0, 2, 0, 2, 1, 0, 1})},
+        {8, 1, with({0, 4, 1, 1, 1, 1, 0, 0, 2, 0, 2, 1, 0, 1})},
+        {4, 2, with({4, 0x11, 0, 0, 0, 4, 0x00, 0x11, 0, 1})},
+        {16, 0, {0xFF, 0x7F, 0xFF, 0x7F, 0xFF, 0x7F, 0xFF, 0x7F, 0, 0, 0, 0, 0xFF, 0x7F, 0xFF, 0x7F}},
+        {16, 3, {0x00, 0xF8, 0,    0,    0xE0, 0x07, 0, 0, 0x1F, 0, 0,    0,    0xFF, 0xFF,
+                 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0, 0,    0, 0xFF, 0xFF, 0xFF, 0xFF}},
+    };
+    for (const Case& c : cases) {
+        BITMAPINFOHEADER header;
+        header.biWidth = 4;
+        header.biHeight = 2;
+        header.biBitCount = c.bits;
+        header.biCompression = c.compression;
+        header.biClrUsed = c.bits <= 8 ? 2 : 0;
+        std::vector<BYTE> packed(sizeof header);
+        std::memcpy(packed.data(), &header, sizeof header);
+        packed.insert(packed.end(), c.behind.begin(), c.behind.end());
+        const BitmapPtr bitmap = Bitmap::fromPacked(packed);
+        ASSERT_TRUE(bitmap) << c.bits << " " << c.compression;
+        EXPECT_EQ(inkBox(*bitmap), (RECT{0, 0, 2, 1})) << c.bits << " " << c.compression;
+    }
+}
+
+}  // namespace varnock
