@@ -93,8 +93,9 @@ TEST_F(DrawContextTest, ConvertsAlsoWhenTheDeviceTakesTwips) {
 // Measured at 600 dots an inch and drawn at 96, plain and turned, a line keeps its width.
 TEST_F(DrawContextTest, DrawsTextAsWideAsThePrinterMeasuresIt) {
     screen_.setParent(&printer_->getDrawContext());
-    const TextView texts[] = {u"Hamburgefonstiv, Hamburgefonstiv",
-                              u"\u0627\u0644\u0633\u0644\u0627\u0645 \u0639\u0644\u064A\u0643\u0645 \u0627\u0644\u0633\u0644"};
+    const TextView texts[] = {
+        u"Hamburgefonstiv, Hamburgefonstiv",
+        u"\u0627\u0644\u0633\u0644\u0627\u0645 \u0639\u0644\u064A\u0643\u0645 \u0627\u0644\u0633\u0644"};
     const RECT all{0, 0, 6000, 6000};
     for (const TextView text : texts) {
         for (const WORD angle : {WORD{0}, WORD{90}}) {

@@ -4,6 +4,7 @@
 
 #include "foundation/drawing/font_description.h"
 #include "foundation/files/memory_files.h"
+#include "foundation/objects/archive_values.h"
 #include "foundation/printing/printer.h"
 #include "foundation/records/record_stream.h"
 #include "support/fonts.h"
@@ -57,7 +58,8 @@ TEST_F(FontCacheTest, MeasuresAgainForAnotherPrinter) {
 }
 
 TEST_F(FontCacheTest, ReadsDescriptions) {
-    LogicalFont* base = fonts_.getFont(u"Courier New", fontFamily::modern, fontPitch::fixed, {240, 1, 0, 0, 700});
+    LogicalFont* base =
+        fonts_.getFont(u"Courier New", fontFamily::modern, fontPitch::fixed, {240, 1, 0, 0, 700});
     FontDescription description;
     ASSERT_TRUE(base->toFontDescription(description));
     EXPECT_EQ(description.mask, 0xA000000Fu);
@@ -77,9 +79,58 @@ TEST_F(FontCacheTest, ReadsDescriptions) {
 }
 
 TEST_F(FontCacheTest, FontsPassThroughRecords) {
-    const CountedPtr<CZMemoryFile> file(nullptr);
-    const LogicalFontPtr odd = fonts_.getFont(u"Arial", 0, 0, {250, 0, 1, 0, 700});
-    static_cast<void>(odd);
+    constexpr WORD version = TslvStream::reportVersion;
+    TslvStream stream(std::make_unique<CZMemoryFile>(), version);
+    const LogicalFontPtr written =
+        fonts_.getFont(u"Arial", fontFamily::swiss, fontPitch::variable, {250, 0, 1, 0, 700});
+    ASSERT_EQ(FontManager::writeFontRecord(stream, *written), errors::none);
+    // An older record ends before the size in twips.
+    ASSERT_EQ(stream.beginRecord(8, version, LengthWidth::one), errors::none);
+    ASSERT_EQ(stream.writeString(u"Old"), errors::none);
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(stream.writePackedInt15(0), errors::none);
+    for (const int value : {12, 1, 0, 0, 400}) ASSERT_EQ(stream.writeInt16(value), errors::none);
+    ASSERT_EQ(stream.endRecord(), errors::none);
+    ASSERT_EQ(stream.rewind(), errors::none);
+
+    LogicalFontPtr font;
+    ASSERT_EQ(fonts_.readFontRecord(stream, font), errors::none);
+    EXPECT_EQ(font, written);
+    ASSERT_EQ(fonts_.readFontRecord(stream, font), errors::none);
+    EXPECT_EQ(font->getFaceName().view(), u"Old");
+    EXPECT_EQ(font->style(), (FontStyle{240, 1, 0, 0, 400}));
+}
+
+// The manager of the oldest report files, without a printer, with one face of one font.
+TEST_F(FontCacheTest, ReadsOldArchives) {
+    std::vector<BYTE> bytes;
+    const auto words = [&](std::initializer_list<int> values) {
+        for (const int value : values) {
+            bytes.push_back(static_cast<BYTE>(value));
+            bytes.push_back(static_cast<BYTE>(value >> 8));
+        }
+    };
+    const auto newObject = [&](std::string_view name) {
+        words({0xFFFF, 0, static_cast<int>(name.size())});
+        bytes.insert(bytes.end(), name.begin(), name.end());
+        words({0x500});
+    };
+    newObject("FontManager");
+    words({0, 1, 0});
+    newObject("TypeFace");
+    bytes.insert(bytes.end(), {5, 'A', 'r', 'i', 'a', 'l'});
+    words({0x20, 0x02, 0, 0, 1, 0});
+    newObject("LogicalFont");
+    words({4, 1, 0, 0, 700, 12});  // 4 is the number of its face
+
+    CMemFile file(0);
+    file.attach(std::move(bytes), 0);
+    CArchive archive(file, CArchive::Mode::load);
+    const std::unique_ptr<FontManager> manager(takeArchiveObject<FontManager>(archive, ObjectOwner::one));
+    manager->setPrinter(printer_.get());
+    const LogicalFont* font = manager->getFont(u"Arial", 0, 0, {240, 1, 0, 0, 700});
+    EXPECT_EQ(font->getFamily(), fontFamily::swiss);
+    EXPECT_EQ(font->getPitch(), fontPitch::variable);
+    EXPECT_GT(font->height(), 0);
 }
 
 }  // namespace varnock
