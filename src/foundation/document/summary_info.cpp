@@ -3,6 +3,7 @@
 #include <charconv>
 #include <ctime>
 
+#include "foundation/dates/day_numbers.h"
 #include "foundation/modules/application.h"
 #include "platform/base/byte_order.h"
 #include "platform/base/file_time.h"
@@ -129,14 +130,11 @@ bool CZSummaryInfo::readFromStorage(IStorage& storage) {
 LONG CZSummaryInfo::getCreateDay() const {
     const CZPropertySection* const section = findSummary();
     const FileTime created = section ? section->getFileTime(static_cast<DWORD>(Id::created)) : 0;
-    if (created == 0) return -1;
+    if (created == 0) return noDay;
     const std::time_t time = unixTimeOf(created);
     std::tm date{};
-    if (!::localtime_r(&time, &date)) return -1;
-    constexpr LONG dayOf1601 = 2305813;
-    constexpr FileTime fileTimesPerDay = 86400 * fileTimesPerSecond;
-    const FileTime localTime = created + static_cast<FileTime>(date.tm_gmtoff) * fileTimesPerSecond;
-    return dayOf1601 + static_cast<LONG>(localTime / fileTimesPerDay);
+    if (!::localtime_r(&time, &date)) return noDay;
+    return makeDayNumber(date.tm_year + 1900, date.tm_mon + 1, date.tm_mday);
 }
 
 }  // namespace varnock
