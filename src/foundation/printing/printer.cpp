@@ -61,7 +61,7 @@ ErrorNumber savePrinter(TslvStream& stream, const RecordKind& kind, const Printe
     if (printer.settings()) {
         if (ErrorNumber error = savePageSettings(stream, *printer.settings())) return error;
     }
-    return saveMark(stream, endOf(kind));
+    return saveFields(stream, [&](RecordFields& record) { record.mark(endOf(kind)); });
 }
 
 }  // namespace
@@ -149,7 +149,7 @@ ErrorNumber Printer::read(TslvStream& stream, std::unique_ptr<Printer>& printer)
         if ((error = loadPageSettings(stream, settings))) return error;
         result->setSettings(settings);
     }
-    if ((error = loadMark(stream, endOf(kind)))) return error;
+    if ((error = loadFields(stream, [&](RecordFields& record) { record.mark(endOf(kind)); }))) return error;
     printer = std::move(result);
     return errors::none;
 }

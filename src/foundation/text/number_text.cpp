@@ -245,10 +245,10 @@ double parseNumber(TextView text, char16_t decimalSeparator, bool& valid) {
             value /= powersOfTen[-exponent];
         } else {
             char number[48];
-            char* end = std::to_chars(number, std::end(number), digits).ptr;
-            *end++ = 'e';
-            end = std::to_chars(end, std::end(number), exponent).ptr;
-            if (std::from_chars(number, end, value).ec != std::errc()) {
+            const int length = std::snprintf(number, sizeof number, "%llue%lld",
+                                             static_cast<unsigned long long>(digits),
+                                             static_cast<long long>(exponent));
+            if (std::from_chars(number, number + length, value).ec != std::errc()) {
                 value = exponent > 0 ? std::numeric_limits<double>::infinity() : 0;
             }
         }
