@@ -181,7 +181,7 @@ private:
     HRESULT toNumber(Variant& to, const VARIANT& from, VARTYPE type) const {
         if (from.vt == VT_BOOL && isUnsigned(type)) {
             // True has all bits set.
-            to.out()->ui8 = from.boolean ? ~std::uint64_t{0} : 0;
+            std::memset(&to.out()->ui8, from.boolean ? 0xFF : 0, storedSize(type));
             to.vt = type;
             return S_OK;
         }
