@@ -245,9 +245,9 @@ double parseNumber(TextView text, char16_t decimalSeparator, bool& valid) {
             value /= powersOfTen[-exponent];
         } else {
             char number[48];
-            const int length = std::snprintf(number, sizeof number, "%llue%lld",
-                                             static_cast<unsigned long long>(digits),
-                                             static_cast<long long>(exponent));
+            const int length =
+                std::snprintf(number, sizeof number, "%llue%lld", static_cast<unsigned long long>(digits),
+                              static_cast<long long>(exponent));
             if (std::from_chars(number, number + length, value).ec != std::errc()) {
                 value = exponent > 0 ? std::numeric_limits<double>::infinity() : 0;
             }

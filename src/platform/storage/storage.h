@@ -62,7 +62,8 @@ public:
 // Element names hold at most 31 characters and are told apart without regard to case. An element is open only
 // once at a time (STG_E_ACCESSDENIED); it answers STG_E_REVERTED once its storage was released or reverted,
 // or the element destroyed. A transacted storage publishes with Commit to the storage above it, the root to
-// the file, as a whole or not at all; a direct one is complete when it is released.
+// the file, as a whole or not at all; a direct one is complete when it is released, and Commit before that
+// tells whether it worked.
 class IStorage : public IUnknown {
 public:
     static constexpr IID iid{0x0000000B, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
