@@ -77,14 +77,15 @@ TEST(MessageQueue, refusesMessagesForAnEndedThread) {
 
 TEST(MessageQueue, waitsForEventsAndMessagesTogether) {
     Recorder receiver;
-    CEvent event;
+    CEvent event, woken;
     MessageQueue& queue = MessageQueue::current();
     std::thread other([&] {
         receiver.post(1);
-        std::this_thread::sleep_for(5ms);
+        woken.wait();
         event.set();
     });
     EXPECT_EQ(queue.wait(event), MessageQueue::Woken::byMessage);
+    woken.set();
     Message message;
     ASSERT_TRUE(queue.take(message));
     EXPECT_EQ(queue.wait(event), MessageQueue::Woken::byEvent);

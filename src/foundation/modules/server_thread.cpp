@@ -23,8 +23,9 @@ void executeRequest(DllRequest& request) {
     setAppThreadContext(request.context);
     request.perform();
     setAppThreadContext(interrupted.get());
-    // Its last use: the request stands on the stack of the caller, who goes on now.
-    request.done->set();
+    // The request stands on the stack of the caller, who goes on at once.
+    const std::shared_ptr<CEvent> done = request.done;
+    done->set();
 }
 
 class RequestReceiver : public MessageReceiver {
@@ -152,10 +153,10 @@ bool runOnDllServerThread(DllRequest& request) {
     const CountedPtr<CZThreadContext> context(getAppThreadContext());
     if (!thread || !context) return false;
     // An event of its own, since a message that is handled meanwhile may lead to another request.
-    std::optional<CEvent> done;
-    if (guarded([&] { done.emplace(CEvent::Reset::manual); })) return false;
+    std::shared_ptr<CEvent> done;
+    if (guarded([&] { done = std::make_shared<CEvent>(CEvent::Reset::manual); })) return false;
     request.context = context.get();
-    request.done = &*done;
+    request.done = done;
     if (!thread->post(request)) return false;
     // The request must stay until it is done, whatever the messages throw.
     std::exception_ptr thrown;

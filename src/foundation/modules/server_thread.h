@@ -1,6 +1,8 @@
 // The one thread on which modules run that can't be called from several threads.
 #pragma once
 
+#include <memory>
+
 #include "foundation/errors/error_number.h"
 #include "platform/base/types.h"
 #include "platform/threads/sync.h"
@@ -22,7 +24,7 @@ struct DllRequest {
     // Written by the module's `execute`.
     LONG result = 0;
     // Filled in on the way to the server thread.
-    CEvent* done = nullptr;
+    std::shared_ptr<CEvent> done;
     CZThreadContext* context = nullptr;
     // The operation's own arguments.
     void* arguments = nullptr;
