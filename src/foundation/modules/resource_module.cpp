@@ -2,6 +2,8 @@
 
 #include "foundation/errors/error_chain.h"
 #include "foundation/system/app_settings.h"
+#include "foundation/system/locale_text.h"
+#include "foundation/system/shell_folders.h"
 #include "foundation/text/message_texts.h"
 
 namespace varnock {
@@ -24,6 +26,23 @@ private:
     const ResourceTable& table_;
 };
 
+ErrorNumber loadResourceDLLFile(std::unique_ptr<CZResourceDLL>& module, const CString& path,
+                                DWORD expectedVersion) {
+    auto found = std::make_unique<CZResourceDLL>(path, expectedVersion);
+    if (ErrorNumber error = found->load()) return error;
+    module = std::move(found);
+    return errors::none;
+}
+
+// A tag of three letters also finds the module that serves the whole language, named by its first two.
+ErrorNumber tryResourceLanguage(std::unique_ptr<CZResourceDLL>& module, TextView prefix, TextView tag,
+                                DWORD expectedVersion) {
+    const CString start = getModuleDirectoryW() + prefix;
+    const ErrorNumber error = loadResourceDLLFile(module, start + tag + u".dll", expectedVersion);
+    if (!error || tag.size() != 3) return error;
+    return loadResourceDLLFile(module, start + tag.substr(0, 2) + u".dll", expectedVersion);
+}
+
 }  // namespace
 
 CZResourceDLL::~CZResourceDLL() {
@@ -44,9 +63,22 @@ void CZResourceDLL::makeCurrent() {
     replaceMessageTable(std::make_shared<SatelliteTexts>(*table_));
 }
 
-// NOT_BUILT: the search waits for the names of languages (locale items).
-ErrorNumber loadSatelliteResources(std::unique_ptr<CZResourceDLL>&, TextView, DWORD, LANGID&) {
-    return setError(errors::notSupported);
+ErrorNumber loadSatelliteResources(std::unique_ptr<CZResourceDLL>& module, TextView prefix,
+                                   DWORD expectedVersion, LANGID& language) {
+    if (!tryResourceLanguage(module, prefix, u"xx", expectedVersion)) return errors::none;
+
+    if (language == 0) language = getDesignerLanguageAtom();
+    CString wanted;
+    ErrorNumber error;
+    if (language != 0 && getLocaleStringBool(wanted, language)) {
+        error = tryResourceLanguage(module, prefix, wanted, expectedVersion);
+        if (!error) return errors::none;
+    }
+    CString own;
+    if (!getLocaleStringBool(own, userDefaultLocale)) return setError(errors::moduleLoadFailed);
+    if (own == wanted) return error;
+    language = static_cast<LANGID>(userLocaleId());
+    return tryResourceLanguage(module, prefix, own, expectedVersion);
 }
 
 void CZResourceDLL::beforeUnload() {
