@@ -1,4 +1,8 @@
 set(VARNOCK_WARNINGS -Wall -Wextra -Wshadow=local -Wsuggest-override -Wimplicit-fallthrough -Werror)
+if(VARNOCK_SANITIZE)
+  # The sanitizers' own code makes the compiler see uninitialized values in the standard library.
+  list(APPEND VARNOCK_WARNINGS -Wno-maybe-uninitialized)
+endif()
 set(VARNOCK_FOLDERS "")
 set(VARNOCK_SHARED_FOLDERS platform)
 

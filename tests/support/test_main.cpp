@@ -4,6 +4,11 @@
 
 #include "platform/locale/locale_settings.h"
 
+// Under the address sanitizer, a size that can't be had is an answer as anywhere else.
+extern "C" const char* __asan_default_options() {
+    return "allocator_may_return_null=1";
+}
+
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     // The same results on every machine.
