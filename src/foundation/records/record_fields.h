@@ -246,6 +246,13 @@ ErrorNumber loadFields(TslvStream& stream, Fields&& object) {
     return record.error();
 }
 
+inline ErrorNumber saveMark(TslvStream& stream, WORD tag) {
+    return saveFields(stream, [tag](RecordFields& record) { record.mark(tag); });
+}
+inline ErrorNumber loadMark(TslvStream& stream, WORD tag) {
+    return loadFields(stream, [tag](RecordFields& record) { record.mark(tag); });
+}
+
 template <class Fields>
 void RecordFields::record(const RecordKind& kind, Fields&& fields) {
     if (more()) error_ = loading_ ? loadRecord(stream_, kind, fields) : saveRecord(stream_, kind, fields);
