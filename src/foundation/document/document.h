@@ -12,11 +12,13 @@
 #include "foundation/document/name_registry.h"
 #include "foundation/document/owner_document.h"
 #include "foundation/document/summary_info.h"
+#include "foundation/objects/side_archives.h"
+#include "foundation/records/record_stream.h"
 #include "platform/documents/document.h"
 
 namespace varnock {
 
-class CZOleStreamFile;
+class RecordFields;
 
 // How a report file is opened.
 enum class AccessMode : DWORD {
@@ -42,7 +44,7 @@ protected:
     ~DocumentErrorSink() = default;
 };
 
-class CZDoc : public COleDocument, public OwnerDocument {
+class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, public SideStreams {
     VARNOCK_RUNTIME_CLASS(CZDoc)
 
     CZDoc();
@@ -67,7 +69,8 @@ class CZDoc : public COleDocument, public OwnerDocument {
     // The choices of a file dialog, and their kinds.
     virtual CString getFileFilter(std::vector<LONG>& kinds) const;
 
-    // --- What the report document adds. The first two throw CException.
+    // --- What the report document adds. These two throw CException; as they stand here, they read nothing
+    // and write the oldest files' archive.
     virtual void loadContents(bool discardSavedData);
     virtual void saveToStorage(DWORD flags);
     virtual bool doSaveCopy(TextView path, bool remember, DWORD flags);
@@ -84,14 +87,21 @@ class CZDoc : public COleDocument, public OwnerDocument {
 
     // --- The document's part of the contents.
     virtual ErrorNumber saveDocumentRecord(TslvStream& stream);
-    // `consumed` grows by every byte that the call passes.
-    ErrorNumber loadDocumentRecord(TslvStream& stream, DWORD& consumed);
+    ErrorNumber loadDocumentRecord(TslvStream& stream);
     // The oldest files, whose contents are an archive.
     void Serialize(CArchive& archive) override;
     virtual ErrorNumber serializeArchive(CArchive& archive, DWORD flags);
     // Whether the file being read has the side archive with this number.
-    virtual bool acceptsSchema(WORD sideArchive) const;
+    bool acceptsSchema(WORD sideArchive) const override;
 
+    // The words of the file's header record; a version of 0 belongs to a document that comes from no file.
+    const FileFormat& fileFormat() const override { return format_; }
+    void setFileFormat(const FileFormat& format) override { format_ = format; }
+    bool writesCurrentFormat() const override { return currentFormat_; }
+    void setCurrentFormat(bool current) noexcept { currentFormat_ = current; }
+    const CipherBlock* sectionKey() const override { return sectionKey_ ? &*sectionKey_ : nullptr; }
+
+    // Made when the document is opened or new; subdocuments have none.
     CZSummaryInfo* summaryInfo() const noexcept { return summary_.get(); }
     virtual bool setOptionWord(WORD word);
     WORD optionWord() const noexcept { return optionWord_; }
@@ -138,7 +148,7 @@ class CZDoc : public COleDocument, public OwnerDocument {
     // Creates the stream when the mode says so. None when it can't be opened. Without a prefix it is called
     // "Binary Data", without a storage it lies in the document's own.
     std::unique_ptr<CZOleStreamFile> openBinaryData(DWORD number, DWORD mode, TextView prefix = {},
-                                                    IStorage* storage = nullptr);
+                                                    IStorage* storage = nullptr) override;
     bool destroyBinaryData(DWORD number, TextView prefix = {});
 
     // --- Names of the report's objects.
@@ -147,11 +157,30 @@ class CZDoc : public COleDocument, public OwnerDocument {
     CZNamedObjectWithProxy* findNamedObject(TextView name) const override { return names_.find(name); }
     DWORD nextNameIndex(WORD kind) override { return names_.nextIndex(kind); }
 
-    // --- References from hosts.
+    // --- References from hosts. Whoever holds a subdocument holds the root document too.
     ULONG externalAddRef() override;
     ULONG externalRelease() override;
-    HRESULT externalQueryInterface(const IID& id, void** out) override;
-    IUnknown* getInterface(const IID& id, bool addReference) override;
+
+    // --- What a user asks for; save and close mean the whole report.
+    void onFileSave();
+    void onFileSaveAs();
+    void onFileClose();
+    void askBeforeClosing(bool ask) noexcept { askBeforeClosing_ = ask; }
+    // False when the document must stay open.
+    bool saveModified();
+    virtual bool saveModifiedPrompt();
+    // Updates the links that want it, once after each opening.
+    void updateLinksOnce();
+    // Tells the user why a file could not be opened or saved.
+    virtual void reportLoadSaveFailure(TextView path, const CException& exception, bool saving,
+                                       LONG defaultPrompt);
+
+    // --- As part of a container's file.
+    ErrorNumber initNewInStorage(IStorage* storage);
+    ErrorNumber loadFromGivenStorage(IStorage* storage);
+    ErrorNumber saveToGivenStorage(IStorage* storage, bool sameAsLoad);
+    // The container has finished; with a storage the document goes on in that one.
+    ErrorNumber saveCompleted(IStorage* storage);
 
     // --- The class library's steps.
     void SetPathName(TextView path, bool addToRecentFiles = true) override;
@@ -159,13 +188,58 @@ class CZDoc : public COleDocument, public OwnerDocument {
     void closeDocument() override;
     void deleteContents() override;
 
+    void clearOwnedObjects();
+    // Keeps the objects up to the mark.
+    void trimOwnedObjects();
+
+protected:
+    // The oldest files: for loadContents.
+    void loadArchiveContents();
+
+    // Kept for the report document.
+    std::vector<std::unique_ptr<CObject>> ownedObjects_;
+    LONG ownedObjectsMark_ = -1;
+
 private:
-    std::vector<CZDoc*> subdocuments_;  // each holds one reference from here
+    static constexpr DWORD highestBinaryDataNumber = 99999;
+
+    CountedPtr<IStorage> openRootStorage(TextView path, bool useTemporaryCopy);
+    void dropStorage() noexcept;
+    void reportCurrentException(TextView path, bool saving, LONG defaultPrompt);
+
+    // A save writes to another storage between these two. `kept`: the document goes on with it.
+    void writeTo(CountedPtr<IStorage> storage);
+    void endSave(bool kept);
+    ErrorNumber saveToPath(TextView path, DWORD flags);
+    bool saveInPlace(DWORD flags);
+    CString writeBeside(TextView target, DWORD flags);
+    bool putInPlace(TextView written, TextView target, CountedPtr<IStorage> old);
+
+    void fields(RecordFields& record, std::vector<DWORD>& subdocumentNumbers);
+    ErrorNumber saveSummary();
+    void loadSummary();
+    ErrorNumber saveArchivePart(CArchive& archive);
+    ErrorNumber loadArchivePart(CArchive& archive, DWORD flags);
+
+    CString storageName() const;
+    void openOwnStorage(IStorage& parentStorage);
+    ErrorNumber addLoadedSubdocument(DWORD number);
+    void endSubdocument(CZDoc& child);
+    void wrapBinaryDataNumber() noexcept;
+    void stampModification();
+    bool updateAutomaticLinks();
+
+    std::optional<CipherBlock> sectionKey_;
+    FileFormat format_;
     NameRegistry names_;
     std::unique_ptr<CZSummaryInfo> summary_;
+    std::optional<CountedPtr<IStorage>> storageBeforeSave_;
+    CString temporaryCopy_;
+    DocumentErrorSink* errorSink_ = nullptr;
+
     CZDoc* parent_ = nullptr;
     CZDoc* root_;
-    DocumentErrorSink* errorSink_ = nullptr;
+    std::vector<CZDoc*> subdocuments_;  // each with a reference from here
     DWORD number_ = 0;
     DWORD nextSubdocumentNumber_ = 1;
     DWORD nextBinaryDataNumber_ = 1;
@@ -173,9 +247,12 @@ private:
     LONG modificationTime_ = 0;
     AccessMode accessMode_ = AccessMode::edit;
     WORD optionWord_ = 0;
+    bool currentFormat_ = true;
     bool numbersWrapped_ = false;
     bool notificationsSuppressed_ = false;
     bool contentsReleased_ = false;
+    bool linksUpdated_ = false;
+    bool askBeforeClosing_ = true;
 };
 
 }  // namespace varnock

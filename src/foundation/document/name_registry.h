@@ -14,7 +14,8 @@ class NameRegistry {
 public:
     // False when the name belongs to another object.
     bool enter(TextView name, CZNamedObjectWithProxy& object);
-    void remove(TextView name);
+    // Does nothing when the name is another object's.
+    void remove(TextView name, const CZNamedObjectWithProxy& object);
     CZNamedObjectWithProxy* find(TextView name) const;
     // 1 for the first call with a kind, then one more each time.
     DWORD nextIndex(WORD kind) { return ++lastIndexes_[kind]; }

@@ -49,7 +49,7 @@ void setRecentFileHook(RecentFileHook hook) noexcept;
 class COleDocument : public CCmdTarget {
     VARNOCK_RUNTIME_CLASS(COleDocument)
 
-    COleDocument() = default;
+    COleDocument();
     // Views and items outlive it as orphans; items that only the document knew go with it.
     ~COleDocument() override;
     COleDocument(const COleDocument&) = delete;
@@ -80,7 +80,8 @@ class COleDocument : public CCmdTarget {
 
     // In the order in which they joined.
     const std::vector<COleClientItem*>& items() const noexcept { return items_; }
-    // The caller becomes the owner of an item that was read with the document's old archive form.
+    // The caller becomes the owner of an item that came with the document's old archive form; none for
+    // others.
     std::unique_ptr<COleClientItem> takeItem(COleClientItem* item);
     DWORD nextItemNumber() noexcept { return nextItemNumber_++; }
     // The next number becomes higher than this one.
@@ -91,6 +92,7 @@ class COleDocument : public CCmdTarget {
     // Moves the items through the archive; a derived class puts its own part before them.
     void Serialize(CArchive& archive) override;
 
+    // Empty, in a storage that lasts until the first save. Throws COleException.
     virtual bool newDocument();
     // Ends the views, the contents and the hold on the file. The document itself lives as long as its
     // references.
@@ -99,7 +101,8 @@ class COleDocument : public CCmdTarget {
 
 protected:
     void setModifiedFlag(bool modified) noexcept { modified_ = modified; }
-    void setEmbedded(bool embedded) noexcept { embedded_ = embedded; }
+    // The storage belongs to a container's file.
+    void embedIn(CountedPtr<IStorage> storage) noexcept;
     void setRootStorage(CountedPtr<IStorage> storage) noexcept { rootStorage_ = std::move(storage); }
     CountedPtr<IStorage> detachRootStorage() noexcept { return std::exchange(rootStorage_, {}); }
 

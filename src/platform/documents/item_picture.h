@@ -11,9 +11,9 @@ enum class DrawAspect : DWORD { content = 1, thumbnail = 2, icon = 4, print = 8 
 // A metafile of the enhanced form or a packed bitmap; neither for an object that shows nothing.
 struct ItemPicture {
     DrawAspect aspect = DrawAspect::content;
-    SIZE extent;  // in 0.01 mm
-    MetafilePtr metafile;
-    GlobalBlockPtr bitmap;
+    SIZE extent{};  // in 0.01 mm
+    MetafilePtr metafile{};
+    GlobalBlockPtr bitmap{};
 
     explicit operator bool() const noexcept { return metafile || bitmap; }
     // Stretched over a rectangle in the context's logical units.

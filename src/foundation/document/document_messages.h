@@ -1,0 +1,20 @@
+// What a document tells its user.
+#pragma once
+
+#include "platform/base/types.h"
+
+namespace varnock::messages {
+
+inline constexpr LONG saveFailedCaption = 4358;
+inline constexpr LONG savedElsewhere = 4359;
+
+inline constexpr LONG failedToOpen = 61697;
+inline constexpr LONG failedToSave = 61698;
+inline constexpr LONG fileNotFound = 61699;
+inline constexpr LONG openedByOthers = 61700;
+inline constexpr LONG notWritable = 61701;
+inline constexpr LONG readFault = 61702;
+inline constexpr LONG writeFault = 61703;
+inline constexpr LONG diskFull = 61704;
+
+}  // namespace varnock::messages

@@ -1,0 +1,99 @@
+// How a document comes to its contents: from a file, from a storage that a container gives, or new.
+#include <thread>
+
+#include "foundation/document/document.h"
+#include "foundation/document/document_messages.h"
+#include "foundation/document/storage_open.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/file_replace.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr DWORD forEditing = stgm::transacted | stgm::readWrite | stgm::shareDenyWrite;
+constexpr DWORD besideWriters = stgm::transacted | stgm::read | stgm::shareDenyNone;
+constexpr DWORD withoutWriters = stgm::transacted | stgm::read | stgm::shareDenyWrite;
+
+CountedPtr<IStorage> openWithoutWriters(TextView path) {
+    constexpr int rounds = 10;
+    CountedPtr<IStorage> storage;
+    HRESULT result = S_OK;
+    for (int round = 0; round < rounds; ++round) {
+        result = openStorageWithRetry(path, withoutWriters, storage.out());
+        if (result != STG_E_ACCESSDENIED && result != STG_E_LOCKVIOLATION) break;
+        std::this_thread::yield();
+    }
+    COleException::throwIfFailed(result);
+    return storage;
+}
+
+}  // namespace
+
+CountedPtr<IStorage> CZDoc::openRootStorage(TextView path, bool useTemporaryCopy) {
+    CountedPtr<IStorage> storage;
+    if (StgIsStorageFile(path) == S_FALSE) {
+        if (accessMode_ != AccessMode::edit) throw COleException(STG_E_ACCESSDENIED);
+        COleException::throwIfFailed(StgCreateDocfile(path, stgm::convert | forEditing, storage.out()));
+        return storage;
+    }
+    if (accessMode_ == AccessMode::edit) {
+        if (succeeded(StgOpenStorage(path, forEditing, storage.out()))) return storage;
+        COleException::throwIfFailed(StgOpenStorage(path, besideWriters, storage.out()));
+        accessMode_ = AccessMode::readOnly;
+        return storage;
+    }
+    if (useTemporaryCopy) {
+        const HRESULT result = openTemporaryCopy(path, storage.out(), temporaryCopy_);
+        if (succeeded(result)) {
+            accessMode_ = AccessMode::edit;
+            return storage;
+        }
+        if (accessMode_ == AccessMode::readWhenFree) throw COleException(result);
+    }
+    if (accessMode_ == AccessMode::readWhenFree) return openWithoutWriters(path);
+    COleException::throwIfFailed(openStorageWithRetry(path, besideWriters, storage.out()));
+    return storage;
+}
+
+void CZDoc::dropStorage() noexcept {
+    setRootStorage(nullptr);
+    if (!temporaryCopy_.empty()) safeRemoveFile(std::exchange(temporaryCopy_, {})).ignore();
+}
+
+ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
+    accessMode_ = mode;
+    linksUpdated_ = false;
+    return guarded([&] {
+        try {
+            if (!path.empty()) {
+                deleteContents();
+                dropStorage();
+                SetPathName(path, false);
+            }
+            summary_ = std::make_unique<CZSummaryInfo>();
+            setModified(true, false);
+            if (!rootStorage()) setRootStorage(openRootStorage(path, useTemporaryCopy));
+            loadContents(mode == AccessMode::withoutSavedData);
+            setModified(false, false);
+        } catch (...) {
+            deleteContents();
+            dropStorage();
+            if (!path.empty()) {
+                // A later save must not replace the file that couldn't be read.
+                SetPathName({}, false);
+                reportCurrentException(path, false, messages::failedToOpen);
+            }
+            throw;
+        }
+    });
+}
+
+ErrorNumber CZDoc::openReport(TextView path, AccessMode mode, bool useTemporaryCopy) {
+    if (ErrorNumber error = openDocument(path, mode, useTemporaryCopy)) return error;
+    if (!path.empty()) SetPathName(path, true);
+    updateLinksOnce();
+    return errors::none;
+}
+
+}  // namespace varnock

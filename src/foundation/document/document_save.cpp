@@ -1,0 +1,144 @@
+// How a document's contents reach a file. A file that is saved again is replaced by a new one in one step.
+#include "foundation/document/document.h"
+#include "foundation/document/document_messages.h"
+#include "foundation/document/storage_open.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/disk_file.h"
+#include "foundation/files/file_replace.h"
+#include "foundation/system/file_access_check.h"
+#include "foundation/text/message_box.h"
+#include "foundation/text/path_text.h"
+#include "platform/files/overwrite_file.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr DWORD newStorage = stgm::create | stgm::transacted | stgm::readWrite;
+
+}  // namespace
+
+bool CZDoc::isOwnFile(TextView ownPath) const {
+    return !ownPath.empty() && !path().empty() && compareFileNames(ownPath, path());
+}
+
+void CZDoc::writeTo(CountedPtr<IStorage> storage) {
+    storageBeforeSave_ = detachRootStorage();
+    setRootStorage(std::move(storage));
+}
+
+void CZDoc::endSave(bool kept) {
+    for (CZDoc* child : subdocuments_) child->endSave(kept);
+    commitItems(kept);
+    if (storageBeforeSave_ && !kept) setRootStorage(std::move(*storageBeforeSave_));
+    storageBeforeSave_.reset();
+    if (kept) setModified(false, false);
+}
+
+bool CZDoc::saveDocument(TextView path, DWORD flags) {
+    if (summary_) summary_->prepareSave();
+    if (isOwnFile(path)) return saveInPlace(flags);
+    const ErrorNumber error = saveToPath(path, flags);
+    if (error) reportError(error);
+    return !error;
+}
+
+ErrorNumber CZDoc::saveDocumentCopy(TextView path, DWORD flags) {
+    const bool own = isOwnFile(path);
+    const SaveFlags saving(*this, true, own);
+    return guarded([&] { return doSaveCopy(path, own, flags) ? errors::none : errors::sharingViolation; });
+}
+
+ErrorNumber CZDoc::saveToPath(TextView path, DWORD flags) {
+    const bool remember = isRemember();
+    const SaveFlags saving(*this, path.empty(), remember);
+    return guarded([&] {
+        try {
+            if (!path.empty()) {
+                CountedPtr<IStorage> created;
+                COleException::throwIfFailed(
+                    StgCreateDocfile(path, newStorage | stgm::shareDenyWrite, created.out()));
+                writeTo(std::move(created));
+            }
+            saveToStorage(flags);
+        } catch (...) {
+            endSave(false);
+            if (!path.empty()) reportCurrentException(path, true, messages::failedToSave);
+            throw;
+        }
+        // Without a path the storage's owner decides what becomes of it.
+        if (!path.empty()) endSave(remember);
+    });
+}
+
+bool CZDoc::saveInPlace(DWORD flags) {
+    const CString target = path();
+    if (isReadOnlyAccess(accessMode_)) {
+        reportLoadSaveFailure(target, COleException(STG_E_LOCKVIOLATION), true, messages::failedToSave);
+        return false;
+    }
+    const CString written = writeBeside(target, flags);
+    if (written.empty()) return false;
+
+    // From here on there is a whole new file, under whatever name, and the document goes on with it.
+    CountedPtr<IStorage> old = *storageBeforeSave_;
+    endSave(true);
+    closeStorage();
+    const bool replaced = putInPlace(written, target, std::move(old));
+    if (!replaced) {
+        SetPathName(written, true);
+        messageBoxFromIds(messages::saveFailedCaption, messages::savedElsewhere, messageBoxStyle::exclamation,
+                          {target, written});
+    }
+    const ErrorNumber error = guarded([&] {
+        try {
+            reopenStorage();
+        } catch (...) {
+            reportCurrentException(path(), true, messages::failedToSave);
+            throw;
+        }
+    });
+    if (error) reportError(error);
+    return replaced;
+}
+
+CString CZDoc::writeBeside(TextView target, DWORD flags) {
+    CZFile beside;
+    if (beside.createTempFile(target, CFile::modeReadWrite | CFile::shareExclusive)) return {};
+    const CString name = beside.name();
+    if (beside.close()) return {};
+
+    const SaveFlags saving(*this, false, true);
+    const ErrorNumber error = guarded([&] {
+        try {
+            CountedPtr<IStorage> created;
+            COleException::throwIfFailed(
+                StgCreateDocfile(name, newStorage | stgm::shareExclusive, created.out()));
+            writeTo(std::move(created));
+            saveToStorage(flags);
+        } catch (...) {
+            endSave(false);
+            safeRemoveFile(name).ignore();
+            reportCurrentException(target, true, messages::failedToSave);
+            throw;
+        }
+    });
+    return error ? CString() : name;
+}
+
+bool CZDoc::putInPlace(TextView written, TextView target, CountedPtr<IStorage> old) {
+    CZFileAccessCheck settings;
+    const bool known = !settings.checkInputFile(target);
+    if (!safeRenameFile(written, target)) {
+        if (known) settings.checkOutputFile(target).ignore();
+        return true;
+    }
+
+    // The folder lets no file be replaced; the report itself may still be writable, once nobody reads it.
+    old.reset();
+    if (!overwriteFile(written, target)) return false;
+    safeRemoveFile(written).ignore();
+    return true;
+}
+
+}  // namespace varnock

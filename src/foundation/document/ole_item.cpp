@@ -1,0 +1,139 @@
+#include "foundation/document/ole_item.h"
+
+#include "foundation/document/document.h"
+#include "foundation/drawing/global_memory.h"
+#include "foundation/drawing/placeable_metafile.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/disk_file.h"
+#include "foundation/files/file_replace.h"
+#include "platform/base/byte_order.h"
+#include "platform/base/mul_div.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(CZOleItem, COleClientItem)
+
+namespace {
+
+LONG twipsToHundredthMillimetres(LONG twips) {
+    return mulDiv(twips, 1000, 567);
+}
+
+// Empty when the file can't be read as a whole.
+std::vector<BYTE> readFile(TextView path) {
+    CZFile file;
+    if (file.open(path, CFile::modeRead | CFile::shareDenyWrite)) return {};
+    std::vector<BYTE> bytes(file.getLength());
+    std::uint32_t done = 0;
+    if (file.read(bytes.data(), static_cast<std::uint32_t>(bytes.size()), done) || done != bytes.size())
+        return {};
+    return bytes;
+}
+
+}  // namespace
+
+CZOleItem::CZOleItem(CZDoc* document) : COleClientItem(document) {}
+
+ErrorNumber CZOleItem::save(TslvStream& stream) {
+    if (ErrorNumber error = stream.writeInt32(itemNumber())) return error;
+    if (ErrorNumber error = stream.writeInt16(hasMoniker())) return error;
+    if (ErrorNumber error = stream.writeInt32(drawAspect())) return error;
+    return saveObject();
+}
+
+ErrorNumber CZOleItem::load(TslvStream& stream) {
+    DWORD number = 0;
+    bool moniker = false;
+    DrawAspect aspect{};
+    if (ErrorNumber error = stream.readInt32(number)) return error;
+    if (ErrorNumber error = stream.readInt16(moniker)) return error;
+    if (ErrorNumber error = stream.readInt32(aspect)) return error;
+    setPlace(number, moniker, aspect);
+    return loadObject();
+}
+
+ErrorNumber CZOleItem::saveObject() {
+    return guarded([&] { saveItem(); });
+}
+
+ErrorNumber CZOleItem::loadObject() {
+    return guarded([&] { loadItem(); });
+}
+
+ErrorNumber CZOleItem::createFromPictureFile(TextView path) {
+    const std::vector<BYTE> bytes = readFile(path);
+    const auto made = [](bool success) { return success ? errors::none : errors::memoryFull; };
+    if (bytes.size() >= 4 && loadLittle<DWORD>(bytes.data()) == placeableMetafileKey) {
+        if (MetafilePtr picture = placeableMetafileToEnhanced(bytes)) {
+            return made(createFromEnhMetafile(std::move(picture)));
+        }
+    } else if (MetafilePtr picture = Metafile::fromBits(bytes)) {
+        const bool enhanced = picture->form() == Metafile::Form::enhanced;
+        return made(enhanced ? createFromEnhMetafile(std::move(picture)) : createFromMetafile(bytes));
+    }
+
+    CZGlobalMemory bitmap;
+    if (ErrorNumber error = bitmap.loadPictureFile(path)) {
+        return error == errors::memoryFull ? error : setError(error);
+    }
+    return made(createFromDib(bitmap.detach()));
+}
+
+bool CZOleItem::createFromEnhMetafile(MetafilePtr metafile) {
+    if (!metafile) return false;
+    const SIZE extent{metafile->frame().width(), metafile->frame().height()};
+    createStatic({.extent = extent, .metafile = std::move(metafile)});
+    return true;
+}
+
+bool CZOleItem::createFromMetafile(std::span<const BYTE> windowsMetafile, SIZE extent) {
+    return createFromEnhMetafile(windowsToEnhanced(windowsMetafile, extent));
+}
+
+bool CZOleItem::createFromDib(GlobalBlockPtr bitmap) {
+    if (!isValidDib(bitmap.get())) return false;
+    const SIZE twips = CZGlobalMemory(bitmap).getSizeInTwips();
+    const SIZE extent{twipsToHundredthMillimetres(twips.cx), twipsToHundredthMillimetres(twips.cy)};
+    createStatic({.extent = extent, .bitmap = std::move(bitmap)});
+    return true;
+}
+
+bool CZOleItem::getLinkSource(CString& name) const {
+    const LinkSource* source = linkSource();
+    if (!source || source->moniker.displayName.empty()) return false;
+    name = source->moniker.displayName;
+    return true;
+}
+
+bool CZOleItem::drawStretched(DeviceContext& context, const RECT& target) {
+    if (drawing_) return true;
+    drawing_ = true;
+    bool drawn = false;
+    guarded([&] {
+        const StretchModeGuard smooth(context, context.toDevice(POINT{target.left, target.top}));
+        drawn = picture().draw(context, target);
+    }).ignore();
+    drawing_ = false;
+    return drawn;
+}
+
+bool CZOleLinkInfo::updateLink(CZOleItem& link) const {
+    const LinkSource* source = link.linkSource();
+    if (checkSources_ && source && !monikerSourceExists(source->moniker)) return false;
+    return link.updateLinkRebinding();
+}
+
+bool CZOleLinkInfo::monikerSourceExists(const Moniker& moniker) {
+    switch (moniker.kind) {
+        case Moniker::Kind::composite:
+            return std::ranges::all_of(moniker.parts, monikerSourceExists);
+        case Moniker::Kind::file:
+            return !moniker.displayName.empty() && fileExists(moniker.displayName);
+        case Moniker::Kind::url:
+            return false;
+        default:
+            return true;
+    }
+}
+
+}  // namespace varnock

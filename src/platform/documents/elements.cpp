@@ -1,0 +1,37 @@
+#include "platform/documents/elements.h"
+
+#include <charconv>
+
+namespace varnock {
+
+CString numberedName(TextView prefix, DWORD number, TextView suffix) {
+    char digits[10];
+    const char* end = std::to_chars(std::begin(digits), std::end(digits), number).ptr;
+    CString name(prefix);
+    for (const char* digit = digits; digit != end; ++digit) name += static_cast<char16_t>(*digit);
+    return name += suffix;
+}
+
+std::vector<BYTE> readElement(IStorage& storage, TextView name) {
+    CountedPtr<IStream> stream;
+    ElementInfo info;
+    if (failed(storage.OpenStream(name, stgm::read | stgm::shareExclusive, stream.out()))) return {};
+    if (failed(stream->Stat(&info)) || info.size > 0x7FFFFFFF) return {};
+    std::vector<BYTE> bytes(static_cast<std::size_t>(info.size));
+    ULONG done = 0;
+    if (failed(stream->Read(bytes.data(), static_cast<ULONG>(bytes.size()), &done))) return {};
+    bytes.resize(done);
+    return bytes;
+}
+
+HRESULT writeElement(IStorage& storage, TextView name, std::span<const BYTE> bytes) {
+    CountedPtr<IStream> stream;
+    const DWORD mode = stgm::create | stgm::readWrite | stgm::shareExclusive;
+    if (const HRESULT result = storage.CreateStream(name, mode, stream.out()); failed(result)) return result;
+    ULONG done = 0;
+    const HRESULT result = stream->Write(bytes.data(), static_cast<ULONG>(bytes.size()), &done);
+    if (failed(result)) return result;
+    return done == bytes.size() ? stream->Commit(commitDefault) : STG_E_MEDIUMFULL;
+}
+
+}  // namespace varnock

@@ -1,0 +1,47 @@
+// Elements of a document's compound file: their names, and small streams read and written whole.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "platform/base/byte_order.h"
+#include "platform/storage/storage.h"
+
+namespace varnock {
+
+// The prefix, the number in decimal and the suffix.
+CString numberedName(TextView prefix, DWORD number, TextView suffix = {});
+
+// Empty when there is no such stream or it can't be read.
+std::vector<BYTE> readElement(IStorage& storage, TextView name);
+HRESULT writeElement(IStorage& storage, TextView name, std::span<const BYTE> bytes);
+
+// Walks little-endian fields; after the first one that isn't there, `ok` is false and everything reads as 0.
+class FieldReader {
+public:
+    explicit FieldReader(std::span<const BYTE> bytes) noexcept : left_(bytes) {}
+
+    bool ok() const noexcept { return ok_; }
+    std::span<const BYTE> left() const noexcept { return left_; }
+    std::span<const BYTE> bytes(std::size_t count) noexcept {
+        if (count > left_.size()) {
+            ok_ = false;
+            left_ = {};
+            return {};
+        }
+        const std::span<const BYTE> taken = left_.first(count);
+        left_ = left_.subspan(count);
+        return taken;
+    }
+    template <class T>
+    T value() noexcept {
+        const std::span<const BYTE> taken = bytes(sizeof(T));
+        return taken.empty() ? T{} : loadLittle<T>(taken.data());
+    }
+
+private:
+    std::span<const BYTE> left_;
+    bool ok_ = true;
+};
+
+}  // namespace varnock

@@ -1,0 +1,94 @@
+#include "platform/documents/item_picture.h"
+
+#include "platform/documents/elements.h"
+
+namespace varnock {
+
+namespace {
+
+enum class StoredFormat : DWORD { windowsMetafile = 3, bitmap = 8, enhancedMetafile = 14 };
+
+constexpr DWORD standardFormat = 0xFFFFFFFF;
+constexpr DWORD standardFormatToo = 0xFFFFFFFE;
+constexpr int maximumPictures = 16;  // an object has one for each aspect at most
+
+CString pictureStreamName(int index) {
+    CString name(u"\002OlePres000");
+    name.setAt(name.length() - 2, static_cast<char16_t>(u'0' + index / 10));
+    name.setAt(name.length() - 1, static_cast<char16_t>(u'0' + index % 10));
+    return name;
+}
+
+ItemPicture parsePicture(std::span<const BYTE> stream) {
+    FieldReader fields(stream);
+    const DWORD marker = fields.value<DWORD>();
+    // Other markers name a private format, which nobody here can draw.
+    if (marker != standardFormat && marker != standardFormatToo) return {};
+    const auto format = static_cast<StoredFormat>(fields.value<DWORD>());
+    const DWORD deviceSize = fields.value<DWORD>();
+    if (deviceSize < 4) return {};
+    fields.bytes(deviceSize - 4);
+
+    ItemPicture picture;
+    picture.aspect = static_cast<DrawAspect>(fields.value<DWORD>());
+    fields.bytes(12);  // part, notification flags, reserved
+    picture.extent.cx = static_cast<LONG>(fields.value<DWORD>());
+    picture.extent.cy = static_cast<LONG>(fields.value<DWORD>());
+    const std::span<const BYTE> data = fields.bytes(fields.value<DWORD>());
+    if (!fields.ok()) return {};
+
+    switch (format) {
+        case StoredFormat::windowsMetafile:
+            picture.metafile = windowsToEnhanced(data, picture.extent);
+            break;
+        case StoredFormat::enhancedMetafile:
+            picture.metafile = Metafile::fromBits(data);
+            break;
+        case StoredFormat::bitmap:
+            if (readPackedBitmap(data)) picture.bitmap = GlobalBlock::copyOf(data);
+            break;
+    }
+    return picture;
+}
+
+}  // namespace
+
+bool ItemPicture::draw(DeviceContext& context, const RECT& target) const {
+    if (metafile) return metafile->play(context, target);
+    if (bitmap) return context.stretchPacked(target, bitmap->bytes());
+    return true;
+}
+
+ItemPicture readItemPicture(IStorage& storage, DrawAspect aspect) {
+    for (int index = 0; index < maximumPictures; ++index) {
+        const std::vector<BYTE> stream = readElement(storage, pictureStreamName(index));
+        if (stream.empty()) break;
+        if (ItemPicture picture = parsePicture(stream); picture && picture.aspect == aspect) return picture;
+    }
+    return {.aspect = aspect};
+}
+
+HRESULT writeItemPicture(IStorage& storage, const ItemPicture& picture) {
+    std::span<const BYTE> data;
+    if (picture.metafile) data = picture.metafile->bits();
+    if (picture.bitmap) data = picture.bitmap->bytes();
+
+    const DWORD head[] = {
+        standardFormat,
+        static_cast<DWORD>(picture.metafile ? StoredFormat::enhancedMetafile : StoredFormat::bitmap),
+        4,  // no device
+        static_cast<DWORD>(picture.aspect),
+        0xFFFFFFFF,  // the whole object
+        0,
+        0,
+        static_cast<DWORD>(picture.extent.cx),
+        static_cast<DWORD>(picture.extent.cy),
+        static_cast<DWORD>(data.size()),
+    };
+    std::vector<BYTE> stream(sizeof head + data.size());
+    for (std::size_t i = 0; i < std::size(head); ++i) storeLittle(stream.data() + i * 4, head[i]);
+    std::ranges::copy(data, stream.begin() + sizeof head);
+    return writeElement(storage, pictureStreamName(0), stream);
+}
+
+}  // namespace varnock

@@ -1,0 +1,162 @@
+// Saving under a report's own name: whatever happens, a whole old or a whole new report stands there.
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "support/note_document.h"
+#include "support/shown_messages.h"
+#include "support/temp_folder.h"
+#include "support/text.h"
+
+namespace varnock {
+namespace {
+
+using testing::ElementsAre;
+using testing::SizeIs;
+
+class DocumentSave : public testing::Test {
+protected:
+    TempFolder folder;
+    ShownMessages shown;
+    CString path = folder.text("report");
+    CountedPtr<NoteDocument> report{new NoteDocument};
+
+    void SetUp() override {
+        ASSERT_TRUE(report->newDocument());
+        fill(u"a", 100000);
+        ASSERT_TRUE(report->saveDocument(path, 0));
+        ASSERT_EQ(report->openReport(path, AccessMode::edit, false), errors::none);
+    }
+
+    // The text, the data and the subreport say the same.
+    void fill(TextView letter, std::size_t size) {
+        report->text = letter;
+        report->data.assign(size, static_cast<char>(letter[0]));
+        if (report->subdocuments().empty()) report->createSubdocument();
+        report->child(0)->text = letter;
+    }
+
+    // What stands under the name; empty when it is no whole report.
+    CString letterInFile() {
+        const CountedPtr<NoteDocument> read(new NoteDocument);
+        if (read->openDocument(path, AccessMode::readOnly, false)) return {};
+        const bool whole =
+            read->subdocuments().size() == 1 && read->child(0)->text == read->text &&
+            read->text.length() == 1 && !read->data.empty() &&
+            read->data.find_first_not_of(static_cast<char>(read->text[0])) == std::string::npos;
+        return whole ? read->text : CString();
+    }
+
+    std::size_t filesInFolder() const {
+        return std::distance(std::filesystem::directory_iterator(folder.path()), {});
+    }
+};
+
+TEST_F(DocumentSave, ReplacesTheFileAndGoesOn) {
+    std::filesystem::permissions(folder.path("report"), std::filesystem::perms(0640));
+    for (const TextView letter : {u"b", u"c"}) {
+        fill(letter, 5000);
+        report->setModified(true, false);
+        ASSERT_TRUE(report->saveDocument(path, 0));
+        EXPECT_EQ(letterInFile(), letter);
+        EXPECT_FALSE(report->anyModified());
+        EXPECT_EQ(report->path(), path);
+        EXPECT_TRUE(report->openBinaryData(1, stgm::read | stgm::shareExclusive));
+        EXPECT_TRUE(report->child(0)->rootStorage());
+    }
+    EXPECT_EQ(std::filesystem::status(folder.path("report")).permissions(), std::filesystem::perms(0640));
+    EXPECT_EQ(filesInFolder(), 1u);
+    EXPECT_THAT(shown.texts, SizeIs(0));
+}
+
+TEST_F(DocumentSave, KeepsTheOldFileWhenTheDiskIsFull) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit former;
+    ::getrlimit(RLIMIT_FSIZE, &former);
+    fill(u"b", 3000000);
+    // The limit stands in for the disk: it is met at different places of the save.
+    for (const rlim_t room : {0, 1000, 60000, 1000000, 2900000}) {
+        const rlimit full{room, former.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &full);
+        const bool saved = report->saveDocument(path, 0);
+        ::setrlimit(RLIMIT_FSIZE, &former);
+        EXPECT_FALSE(saved) << room;
+        EXPECT_EQ(letterInFile(), u"a") << room;
+        EXPECT_EQ(filesInFolder(), 1u) << room;
+    }
+    EXPECT_EQ(report->text, u"b");
+    EXPECT_TRUE(report->saveDocument(path, 0)) << "once there is room";
+    EXPECT_EQ(letterInFile(), u"b");
+}
+
+TEST_F(DocumentSave, SurvivesBeingKilledAtAnyMoment) {
+    for (int round = 0; round < 25; ++round) {
+        const pid_t child = ::fork();
+        if (child == 0) {
+            for (char16_t letter = u'b';; letter = letter == u'z' ? u'b' : letter + 1) {
+                fill(TextView(&letter, 1), 300000);
+                if (!report->saveDocument(path, 0)) ::_exit(1);
+            }
+        }
+        ::usleep(3000 + round * 1700);
+        ::kill(child, SIGKILL);
+        int status = 0;
+        ::waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status)) << "a save failed";
+        ASSERT_NE(letterInFile(), u"") << round;
+    }
+}
+
+TEST_F(DocumentSave, SavesWhereTheFolderAllowsNoNewFile) {
+    // Permissions mean nothing to root.
+    const bool isRoot = ::geteuid() == 0;
+    const auto becomeUser = [&](uid_t user) { EXPECT_TRUE(!isRoot || ::seteuid(user) == 0); };
+    ::chmod(folder.path().c_str(), 0555);
+    ::chmod(folder.path("report").c_str(), 0666);
+    becomeUser(65534);
+
+    fill(u"b", 5000);
+    EXPECT_TRUE(report->saveDocument(path, 0)) << "over the old one";
+    EXPECT_EQ(letterInFile(), u"b");
+    EXPECT_THAT(shown.texts, SizeIs(0));
+
+    becomeUser(0);
+    ::chmod(folder.path("report").c_str(), 0444);
+    becomeUser(65534);
+    fill(u"c", 5000);
+    EXPECT_FALSE(report->saveDocument(path, 0));
+    EXPECT_EQ(letterInFile(), u"b");
+    EXPECT_NE(report->path(), path) << "it goes on in the temporary folder";
+    EXPECT_THAT(shown.texts, ElementsAre(CString(u"The document could not be saved in ") + path +
+                                         u". It has been saved in " + report->path() + u'.'));
+    path = report->path();
+    EXPECT_EQ(letterInFile(), u"c");
+
+    ::unlink(narrow(path).c_str());
+    becomeUser(0);
+    ::chmod(folder.path().c_str(), 0755);
+}
+
+TEST_F(DocumentSave, ACopyLeavesTheDocumentWhereItIs) {
+    struct Copying : NoteDocument {
+        bool doSaveCopy(TextView target, bool, DWORD flags) override { return saveDocument(target, flags); }
+    };
+    const CountedPtr<Copying> document(new Copying);
+    ASSERT_EQ(document->openReport(path, AccessMode::edit, false), errors::none);
+    document->text = u"changed";
+    document->setModified(true, false);
+    ASSERT_EQ(document->saveDocumentCopy(folder.text("copy"), 0), errors::none);
+    EXPECT_TRUE(document->isModified());
+    EXPECT_TRUE(document->isRemember());
+    EXPECT_EQ(document->path(), path);
+    EXPECT_EQ(letterInFile(), u"a");
+    EXPECT_EQ(document->saveDocumentCopy(folder.text("none/copy"), 0), errors::sharingViolation);
+    EXPECT_TRUE(document->rootStorage());
+}
+
+}  // namespace
+}  // namespace varnock

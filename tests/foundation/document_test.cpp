@@ -1,0 +1,355 @@
+#include "foundation/document/document.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "foundation/automation/named_object.h"
+#include "support/note_document.h"
+#include "support/shown_messages.h"
+#include "support/temp_folder.h"
+#include "support/text.h"
+
+namespace varnock {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::SizeIs;
+using testing::UnorderedElementsAre;
+
+constexpr DWORD newStream = stgm::create | stgm::readWrite | stgm::shareExclusive;
+
+// The element names that a program by others finds in a compound file.
+std::vector<std::string> elementNames(const std::string& path) {
+    std::vector<std::string> names;
+    FILE* listing = ::popen(("gsf list '" + path + "'").c_str(), "r");
+    constexpr std::size_t nameColumn = 35;
+    char line[512];
+    while (listing && std::fgets(line, sizeof line, listing)) {
+        const std::string text(line);
+        // The first lines name the file and its root.
+        if (text[0] != '/' && text.find("*root*") == std::string::npos)
+            names.push_back(text.substr(nameColumn));
+    }
+    if (listing) ::pclose(listing);
+    return names;
+}
+
+class Document : public testing::Test {
+protected:
+    TempFolder folder;
+    ShownMessages shown;
+
+    CountedPtr<NoteDocument> newNote(TextView text) {
+        CountedPtr<NoteDocument> document(new NoteDocument);
+        EXPECT_TRUE(document->newDocument());
+        document->text = text;
+        return document;
+    }
+    CString saved(const std::string& name, TextView text = u"saved") {
+        EXPECT_TRUE(newNote(text)->saveDocument(folder.text(name), 0));
+        return folder.text(name);
+    }
+};
+
+TEST_F(Document, KeepsSubreportsDataAndSummaryInTheirElements) {
+    const CString path = folder.text("report");
+    {
+        const CountedPtr<NoteDocument> report = newNote(u"main");
+        report->summaryInfo()->setTitle(u"Sales");
+        report->data = "records";
+        for (const TextView text : {u"first", u"second", u"third"})
+            static_cast<NoteDocument*>(report->createSubdocument())->text = text;
+        static_cast<NoteDocument*>(report->child(2)->createSubdocument())->text = u"deep";
+        report->child(2)->data = "totals";
+        ASSERT_TRUE(report->deleteSubdocument(report->child(1)));
+        report->setOptionWord(0x1234);
+        ASSERT_TRUE(report->saveDocument(path, 0));
+        EXPECT_FALSE(report->anyModified());
+    }
+    EXPECT_THAT(
+        elementNames(folder.path("report")),
+        UnorderedElementsAre("Contents\n", "\x5SummaryInformation\n", "Binary Data 1l\n", "Subdocument 1\n",
+                             "Subdocument 1/Contents\n", "Subdocument 3\n", "Subdocument 3/Contents\n",
+                             "Subdocument 3/Binary Data 1l\n", "Subdocument 3/Subdocument 1\n",
+                             "Subdocument 3/Subdocument 1/Contents\n"));
+
+    const CountedPtr<NoteDocument> report(new NoteDocument);
+    ASSERT_EQ(report->openReport(path, AccessMode::edit, false), errors::none);
+    EXPECT_EQ(report->summaryInfo()->getTitle(), u"Sales");
+    EXPECT_EQ(report->data, "records");
+    EXPECT_EQ(report->optionWord(), 0x1234);
+    ASSERT_THAT(report->subdocuments(), SizeIs(2));
+    EXPECT_EQ(report->child(0)->text, u"first");
+    EXPECT_EQ(report->findSubdocument(3), report->child(1));
+    EXPECT_EQ(report->child(1)->data, "totals");
+    EXPECT_EQ(report->child(1)->child(0)->text, u"deep");
+    EXPECT_FALSE(report->anyModified());
+    // Numbers of subreports that are gone are not given again.
+    EXPECT_EQ(report->createSubdocument()->subdocumentNumber(), 4u);
+}
+
+TEST_F(Document, OpensByAccessModeAndTellsWhyNot) {
+    const CString report = saved("report");
+    const CString plain = folder.write("plain", "no compound file");
+    struct Case {
+        CString path;
+        AccessMode asked;
+        bool copied;
+        ErrorNumber error;
+        AccessMode granted;
+        const char* message;
+    };
+    const Case cases[]{
+        {report, AccessMode::edit, false, errors::none, AccessMode::edit, ""},
+        {report, AccessMode::shared, false, errors::none, AccessMode::shared, ""},
+        {report, AccessMode::readWhenFree, false, errors::none, AccessMode::readWhenFree, ""},
+        {report, AccessMode::readOnly, true, errors::none, AccessMode::edit, ""},
+        {plain, AccessMode::readOnly, false, errors::oleFailed, AccessMode::readOnly,
+         "Unable to read from plain, it is opened by someone else."},
+        {folder.text("none"), AccessMode::edit, false, errors::oleFailed, AccessMode::edit,
+         "Cannot find this file."},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << narrow(c.path) << " " << static_cast<int>(c.asked));
+        shown.texts.clear();
+        const CountedPtr<NoteDocument> document(new NoteDocument);
+        EXPECT_EQ(document->openDocument(c.path, c.asked, c.copied), c.error);
+        EXPECT_EQ(document->accessMode(), c.granted);
+        EXPECT_THAT(shown.texts, SizeIs(*c.message ? 1 : 0));
+        for (const CString& text : shown.texts) EXPECT_THAT(narrow(text), HasSubstr(c.message));
+    }
+    EXPECT_EQ(folder.read("plain"), "no compound file");
+}
+
+TEST_F(Document, ReadsWhatOthersHaveOpen) {
+    const CString path = saved("report");
+    const CountedPtr<NoteDocument> writer(new NoteDocument);
+    ASSERT_EQ(writer->openDocument(path, AccessMode::edit, false), errors::none);
+
+    // A second one that wants to write may only read.
+    const CountedPtr<NoteDocument> second(new NoteDocument);
+    ASSERT_EQ(second->openDocument(path, AccessMode::edit, false), errors::none);
+    EXPECT_EQ(second->accessMode(), AccessMode::readOnly);
+    EXPECT_EQ(second->text, u"saved");
+
+    const std::string before = folder.read("report");
+    second->text = u"changed";
+    EXPECT_FALSE(second->saveDocument(path, 0));
+    EXPECT_THAT(narrow(shown.texts.at(0)), HasSubstr("Unable to write to report, it is read-only"));
+    EXPECT_EQ(folder.read("report"), before);
+}
+
+TEST_F(Document, WaitsForAFileThatIsHeldForAWhile) {
+    const CString path = saved("report");
+    CFile holder;
+    ASSERT_EQ(holder.open(path, CFile::modeReadWrite | CFile::shareExclusive), CFileException::Cause::none);
+    std::thread release([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(150));
+        holder.close();
+    });
+    const CountedPtr<NoteDocument> document(new NoteDocument);
+    EXPECT_EQ(document->openDocument(path, AccessMode::readOnly, false), errors::none);
+    EXPECT_EQ(document->text, u"saved");
+    release.join();
+}
+
+TEST_F(Document, KeepsOnlyLargeFilesOpenForReading) {
+    const CString path = saved("report");
+    const auto othersMayWrite = [&](std::uintmax_t size) {
+        std::filesystem::resize_file(folder.path("report"), size);
+        const CountedPtr<NoteDocument> document(new NoteDocument);
+        EXPECT_EQ(document->openDocument(path, AccessMode::readOnly, false), errors::none);
+        for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd")) {
+            std::error_code gone;
+            if (std::filesystem::read_symlink(open, gone) == folder.path("report")) return false;
+        }
+        return true;
+    };
+    EXPECT_TRUE(othersMayWrite(1048576));
+    EXPECT_FALSE(othersMayWrite(1048577));
+}
+
+TEST_F(Document, NumbersItsDataStreams) {
+    const CountedPtr<NoteDocument> document = newNote(u"");
+    const auto create = [&](DWORD number, TextView prefix = {}) {
+        return document->openBinaryData(number, newStream, prefix) != nullptr;
+    };
+    EXPECT_TRUE(create(7));
+    EXPECT_EQ(document->takeBinaryDataNumber(), 8u);
+    EXPECT_FALSE(readElement(*document->rootStorage(), u"Binary Data 7l").data());
+    CountedPtr<IStream> stream;
+    EXPECT_EQ(document->rootStorage()->OpenStream(u"Binary Data 7l", stgm::read | stgm::shareExclusive,
+                                                  stream.out()),
+              S_OK);
+    stream.reset();
+    EXPECT_TRUE(create(12345, u"A prefix of 24 letters.."));
+    EXPECT_FALSE(create(12345, u"A prefix of 25 letters..."));
+    EXPECT_TRUE(document->destroyBinaryData(7));
+    EXPECT_FALSE(document->destroyBinaryData(7));
+    EXPECT_FALSE(document->openBinaryData(7, stgm::read | stgm::shareExclusive));
+
+    // After the last number they start again, past streams that are still there.
+    EXPECT_TRUE(create(99999));
+    EXPECT_TRUE(create(1));
+    EXPECT_EQ(document->takeBinaryDataNumber(), 2u);
+    EXPECT_TRUE(create(500));
+    EXPECT_EQ(document->takeBinaryDataNumber(), 3u);
+}
+
+TEST_F(Document, ASubreportHeldByAHostOutlivesItsRemoval) {
+    static int alive;
+    struct Counted : NoteDocument {
+        Counted() { ++alive; }
+        ~Counted() override { --alive; }
+    };
+    CountedPtr<NoteDocument> report(new Counted);
+    ASSERT_TRUE(report->newDocument());
+    CountedPtr<CZDoc> host(report->createSubdocument());
+    static_cast<NoteDocument*>(host.get())->text = u"text";
+    CZDoc* unheld = report->createSubdocument();
+
+    EXPECT_TRUE(report->removeSubdocument(host.get()));
+    EXPECT_FALSE(report->removeSubdocument(host.get()));
+    EXPECT_TRUE(report->removeSubdocument(unheld));
+    EXPECT_TRUE(host->contentsReleased());
+    EXPECT_TRUE(static_cast<NoteDocument*>(host.get())->text.empty());
+    report.reset();
+    EXPECT_EQ(alive, 1) << "the root lives with the subreport";
+    host.reset();
+    EXPECT_EQ(alive, 0);
+}
+
+TEST_F(Document, ChangesReachTheParent) {
+    struct View : DocumentView {
+        using DocumentView::DocumentView;
+        void onUpdate(CObject*, DWORD hint, CObject*) override { hints.push_back(hint); }
+        std::vector<DWORD> hints;
+    };
+    struct Sink : DocumentErrorSink {
+        void takeWarning(ErrorNumber, WORD& flags) override { flags = 4; }
+        void takeError(ErrorNumber number) override { errors.push_back(number); }
+        std::vector<ErrorNumber> errors;
+    };
+    const CountedPtr<NoteDocument> report = newNote(u"");
+    CZDoc* child = report->createSubdocument();
+    report->setModified(false, true);
+    child->setModified(true, true);
+    EXPECT_TRUE(report->isModified());
+    child->setModified(false, true);
+    EXPECT_TRUE(report->isModified()) << "it may have changes of its own";
+
+    View view(*report);
+    View childView(*child);
+    View sender(*child);
+    child->notifyChange(&sender, 20, nullptr);
+    report->notifySubdocuments(nullptr, 21, nullptr);
+    EXPECT_THAT(view.hints, ElementsAre(3));
+    EXPECT_THAT(childView.hints, ElementsAre(20, 21));
+    EXPECT_THAT(sender.hints, ElementsAre(21));
+
+    WORD flags = 1;
+    EXPECT_FALSE(child->reportWarning(errors::diskFull, flags));
+    Sink sink;
+    report->setErrorSink(&sink);
+    EXPECT_TRUE(child->reportWarning(errors::diskFull, flags));
+    EXPECT_EQ(flags, 5);
+    EXPECT_TRUE(child->reportError(errors::diskFull));
+    EXPECT_THAT(sink.errors, ElementsAre(errors::diskFull));
+}
+
+TEST_F(Document, TheOldestFormIsAnArchive) {
+    struct Old : CZDoc {
+        Old() = default;
+        Old(CZDoc& parent, DWORD number) : CZDoc(parent, number) {}
+        CZDoc* createSubdocumentObject(DWORD number) override { return new Old(*this, number); }
+        void loadContents(bool) override { loadArchiveContents(); }
+    };
+    const CString path = folder.text("report");
+    const CountedPtr<CZDoc> written(new Old);
+    ASSERT_TRUE(written->newDocument());
+    ASSERT_TRUE(written->createSubdocument());
+    ASSERT_TRUE(written->saveDocument(path, 0));
+    const std::vector<BYTE> bytes = readElement(*written->rootStorage(), u"Contents");
+    ASSERT_THAT(bytes, SizeIs(2 + 4 + 4 + 4 + 2 + 4 + 4));
+    EXPECT_EQ(loadLittle<WORD>(bytes.data()), 0x0500);
+    EXPECT_EQ(loadLittle<DWORD>(&bytes[10]), 1u) << "next data number";
+    EXPECT_EQ(loadLittle<WORD>(&bytes[14]), 1) << "subreports";
+    EXPECT_EQ(loadLittle<DWORD>(&bytes[16]), 1u) << "number of the first";
+    EXPECT_EQ(loadLittle<DWORD>(&bytes[20]), 0u) << "items";
+
+    const CountedPtr<CZDoc> read(new Old);
+    ASSERT_EQ(read->openDocument(path, AccessMode::readOnly, false), errors::none);
+    EXPECT_THAT(read->subdocuments(), SizeIs(1));
+    EXPECT_EQ(read->modificationDay(), written->modificationDay());
+    EXPECT_EQ(read->modificationTime(), written->modificationTime());
+}
+
+TEST_F(Document, LivesInAContainersFile) {
+    CountedPtr<IStorage> container;
+    const DWORD mode = stgm::create | stgm::transacted | stgm::readWrite | stgm::shareExclusive;
+    ASSERT_EQ(StgCreateDocfile(folder.text("container"), mode, container.out()), S_OK);
+    CountedPtr<IStorage> place;
+    CountedPtr<IStorage> other;
+    ASSERT_EQ(container->CreateStorage(u"One", mode, place.out()), S_OK);
+    ASSERT_EQ(container->CreateStorage(u"Two", mode, other.out()), S_OK);
+
+    const CountedPtr<NoteDocument> document(new NoteDocument);
+    ASSERT_EQ(document->initNewInStorage(place.get()), errors::none);
+    EXPECT_TRUE(document->isEmbedded());
+    EXPECT_TRUE(document->isModified());
+    document->text = u"inside";
+    ASSERT_EQ(document->saveToGivenStorage(place.get(), true), errors::none);
+    EXPECT_FALSE(document->isModified());
+    document->text = u"moved";
+    ASSERT_EQ(document->saveToGivenStorage(other.get(), false), errors::none);
+    EXPECT_EQ(document->rootStorage(), place.get());
+    ASSERT_EQ(document->saveCompleted(other.get()), errors::none);
+    EXPECT_EQ(document->rootStorage(), other.get());
+
+    for (const auto& [storage, text] : {std::pair(place, u"inside"), std::pair(other, u"moved")}) {
+        const CountedPtr<NoteDocument> again(new NoteDocument);
+        ASSERT_EQ(again->loadFromGivenStorage(storage.get()), errors::none);
+        EXPECT_EQ(again->text, text);
+    }
+}
+
+TEST_F(Document, AskedToCloseItAsksAboutEveryChange) {
+    struct Asking : NoteDocument {
+        bool askToSaveChanges() override {
+            asked = isModified();
+            return answer;
+        }
+        bool asked = false;
+        bool answer = false;
+    };
+    const CountedPtr<Asking> report(new Asking);
+    ASSERT_TRUE(report->newDocument());
+    CZDoc* child = report->createSubdocument();
+    report->setModified(false, true);
+    child->setModified(true, true);
+    report->setModified(false, true);
+
+    child->onFileClose();
+    EXPECT_TRUE(report->asked);
+    EXPECT_TRUE(report->rootStorage()) << "the user cancelled";
+    report->answer = true;
+    child->onFileClose();
+    EXPECT_FALSE(report->rootStorage());
+    EXPECT_TRUE(report->subdocuments().empty());
+}
+
+TEST_F(Document, ProposesANameForItsFile) {
+    const DocumentTemplate reports{.extension = u".rpt"};
+    const CountedPtr<NoteDocument> document = newNote(u"");
+    document->setDocumentTemplate(&reports);
+    document->SetTitle(u"Sales: North");
+    EXPECT_EQ(document->getDefaultSaveName(false), u"");
+    EXPECT_EQ(document->getDefaultSaveName(true), u"Sales.rpt");
+    document->SetPathName(u"/reports/a");
+    EXPECT_EQ(document->getDefaultSaveName(true), u"/reports/a");
+}
+
+}  // namespace
+}  // namespace varnock
