@@ -59,6 +59,11 @@ Bytes narrow(std::string_view text) {
 }
 const Bytes none = word(0);
 
+// Class 1, object 2; its child is object 3 and points back to its owner.
+const Bytes graph = newClass("ArchivedNode") + word(0x0501) + word(7) +
+                    Bytes{0xFF, 0xFE, 0xFF, 2, 'a', 0, 0xAC, 0x20} + word(0x8001) + word(0x0500) +
+                    word(0xFFFE) + narrow("\xC4rger") + none + word(2) + word(3) + word(1);
+
 struct Archive : testing::Test {
     CArchive& load(Bytes bytes) {
         archive.reset();
@@ -99,11 +104,7 @@ TEST_F(Archive, ReadsBackWhatItWrote) {
 }
 
 TEST_F(Archive, ReadsAGraphOfObjects) {
-    // Class 1, object 2; its child is object 3 and points back to its owner.
-    const Bytes child = word(0x8001) + word(0x0500) + word(0xFFFE) + narrow("\xC4rger") + none + word(2);
-    const Bytes root = newClass("ArchivedNode") + word(0x0501) + word(7) +
-                       Bytes{0xFF, 0xFE, 0xFF, 2, 'a', 0, 0xAC, 0x20} + child + word(3) + word(1);
-    ASSERT_EQ(loadNode(root), errors::none);
+    ASSERT_EQ(loadNode(graph), errors::none);
     EXPECT_EQ(node->number, 7);
     EXPECT_EQ(node->name, u"a\x20AC");
     EXPECT_TRUE(node->flag);
@@ -146,6 +147,20 @@ TEST_F(Archive, RefusesWhatIsNoSoundGraph) {
     Bytes deep = start;
     for (int i = 0; i < 100000; ++i) deep = std::move(deep) + sibling;
     EXPECT_EQ(loadNode(deep).value(), archiveError(Cause::generic)) << "nested without end";
+}
+
+TEST_F(Archive, SurvivesDamagedFiles) {
+    for (std::size_t length = 0; length < graph.size(); ++length) {
+        EXPECT_TRUE(loadNode(Bytes(graph.begin(), graph.begin() + length))) << "cut at " << length;
+    }
+    for (std::size_t at = 0; at < graph.size(); ++at) {
+        for (const int value : {0, 1, 2, 3, 4, 0x7F, 0x80, 0xFE, 0xFF}) {
+            Bytes damaged = graph;
+            damaged[at] = static_cast<BYTE>(value);
+            loadNode(damaged).ignore();
+            archive->takeOrphans();
+        }
+    }
 }
 
 TEST_F(Archive, KeepsObjectsUntilTheyHaveAnOwner) {

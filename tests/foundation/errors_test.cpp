@@ -109,4 +109,25 @@ TEST_F(Errors, BelongToThreadsThatHaveAContext) {
     EXPECT_EQ(chain(), (Codes{30000}));
 }
 
+TEST_F(Errors, ShareTheirContextWithTheThreadsHelpers) {
+    static std::string ended;
+    struct First {
+        ~First() { ended += '1'; }
+    };
+    struct Second {
+        ~Second() { ended += '2'; }
+    };
+    std::thread([] {
+        initPerThread();
+        CZThreadContext* context = getAppThreadContext();
+        bool created = false;
+        First& first = context->owned<First>(&created);
+        EXPECT_TRUE(created);
+        context->owned<Second>();
+        EXPECT_EQ(&context->owned<First>(&created), &first);
+        EXPECT_FALSE(created);
+    }).join();
+    EXPECT_EQ(ended, "21") << "they end with the thread, the newest first";
+}
+
 }  // namespace varnock

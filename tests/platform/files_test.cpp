@@ -1,0 +1,72 @@
+#include <gtest/gtest.h>
+
+#include "platform/files/memory_file.h"
+#include "support/temp_folder.h"
+
+namespace varnock {
+
+namespace {
+
+using Cause = CFileException::Cause;
+
+std::string contentOf(CFile& file) {
+    file.seek(0, CFile::Origin::begin);
+    std::string content(file.length(), ' ');
+    EXPECT_EQ(file.read(content.data(), static_cast<std::uint32_t>(content.size())), content.size());
+    return content;
+}
+
+// What every kind of file does with its position and length.
+void editFile(CFile& file) {
+    file.write("abcdef", 6);
+    EXPECT_EQ(file.seek(-4, CFile::Origin::end), 2u);
+    file.write("XY", 2);
+    file.setLength(3);
+    EXPECT_EQ(file.position(), 3u);
+    EXPECT_THROW(file.seek(-4, CFile::Origin::current), CFileException);
+    EXPECT_THROW(file.seek(0xFFFFFFFFll, CFile::Origin::begin), CFileException);
+    EXPECT_EQ(file.position(), 3u) << "a refused position changes nothing";
+    file.seek(2, CFile::Origin::current);
+    file.write("z", 1);
+    EXPECT_EQ(contentOf(file), std::string("abX\0\0z", 6));
+}
+
+}  // namespace
+
+TEST(Files, AreEditedAlikeOnDiskAndInMemory) {
+    const TempFolder folder;
+    CFile disk;
+    ASSERT_EQ(disk.open(folder.text("a"), CFile::modeCreate | CFile::modeReadWrite), Cause::none);
+    editFile(disk);
+    CMemFile memory;
+    editFile(memory);
+    CSharedFile shared;
+    editFile(shared);
+    EXPECT_EQ(shared.detach()->bytes().size(), 6u);
+}
+
+TEST(Files, OpenAsTheirModeSays) {
+    struct Case {
+        DWORD mode;
+        const char* before;
+        Cause cause;
+        const char* after;
+    };
+    const Case cases[] = {
+        {CFile::modeRead, nullptr, Cause::fileNotFound, ""},
+        {CFile::modeRead, "old", Cause::none, "old"},
+        {CFile::modeReadWrite | CFile::modeCreate, nullptr, Cause::none, ""},
+        {CFile::modeReadWrite | CFile::modeCreate, "old", Cause::none, ""},
+        {CFile::modeRead | CFile::modeCreate, "old", Cause::none, ""},
+        {CFile::modeReadWrite | CFile::modeCreate | CFile::modeNoTruncate, "old", Cause::none, "old"},
+    };
+    for (const Case& each : cases) {
+        const TempFolder folder;
+        if (each.before) folder.write("a", each.before);
+        CFile file;
+        EXPECT_EQ(file.open(folder.text("a"), each.mode), each.cause) << each.mode;
+        EXPECT_EQ(folder.read("a"), each.after) << each.mode;
+    }
+}
+
+}  // namespace varnock
