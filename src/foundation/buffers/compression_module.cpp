@@ -1,12 +1,9 @@
 #include "foundation/buffers/compression_module.h"
 
-#include <filesystem>
-
 #include "foundation/errors/error_chain.h"
+#include "foundation/files/file_finder.h"
 #include "foundation/modules/conditional_lock.h"
 #include "foundation/modules/dll.h"
-#include "platform/files/native_path.h"
-#include "platform/settings/registry.h"
 
 namespace varnock {
 
@@ -34,14 +31,11 @@ CompressionModule& compression() {
 }
 
 CString findCompressionModule() {
-    constexpr TextView fileName = u"implode.dll";
-    for (const CString& folder :
-         {currentInstanceFolder(), textFromNative(registry::commonFilesFolder() + '/')}) {
-        const CString path = moduleFilePath(folder + fileName);
-        std::error_code error;
-        if (folder.length() > 1 && std::filesystem::exists(nativePath(path), error)) return path;
-    }
-    return {};
+    CZFileFinder finder;
+    CString path;
+    // A missing module is no error of the caller's; older files are all that need it.
+    if (finder.initForModules(u"implode.dll") || finder.findNext(path)) clearCurrentError();
+    return path;
 }
 
 template <class Entry, class... Arguments>

@@ -7,8 +7,8 @@
 
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
-#include "foundation/files/path_names.h"
 #include "foundation/text/message_texts.h"
+#include "foundation/text/path_text.h"
 #include "platform/com/guid.h"
 #include "platform/files/native_path.h"
 
@@ -48,7 +48,7 @@ ErrorNumber CZFile::createTempFile(TextView folderHint, DWORD mode, TextView pre
     return guarded([&]() -> ErrorNumber {
         const CString start = firstCharacters(prefix);
         Cause cause = Cause::fileNotFound;
-        if (!folderHint.empty()) cause = createIn(folderPart(folderHint), start, mode, file_);
+        if (!folderHint.empty()) cause = createIn(splitPath(folderHint).folder, start, mode, file_);
         if (cause != Cause::none && cause != Cause::fileExists) {
             std::error_code error;
             const std::filesystem::path folder = std::filesystem::temp_directory_path(error);

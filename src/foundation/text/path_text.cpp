@@ -32,6 +32,27 @@ WORD splitPathToStrings(TextView path, CString& drive, CString& folder, CString&
     return parts.found;
 }
 
+void appendPathComponent(CString& path, TextView name) {
+    const char16_t last = path.empty() ? u'/' : path[path.length() - 1];
+    if (last != u'/' && last != u'\\') path += u'/';
+    path += name;
+}
+
+CString makePath(TextView folder, TextView name, TextView extension) {
+    CString path(folder);
+    appendPathComponent(path, name);
+    if (!extension.empty() && extension.front() != u'.') path += u'.';
+    return path += extension;
+}
+
+bool getFullPathIn(TextView folder, TextView name, CString& path) {
+    std::error_code error;
+    const std::filesystem::path start = nativePath(folder);
+    if (name.empty() || !std::filesystem::is_directory(start, error)) return false;
+    path = normalizeFileName(textFromNative((start / nativePath(name)).native()));
+    return true;
+}
+
 CString normalizeFileName(TextView path) {
     std::error_code error;
     const auto whole = std::filesystem::absolute(nativePath(path), error);

@@ -1,4 +1,5 @@
-// The parts of file paths, and whether two paths mean one file. "/" and "\" both part folders.
+// The parts of file paths, and whether two paths mean one file. "/" and "\" both part folders; "/" is what is
+// put between parts here.
 #pragma once
 
 #include "platform/text/string.h"
@@ -24,6 +25,12 @@ struct PathParts {
 // The parts point into the path.
 PathParts splitPath(TextView path) noexcept;
 WORD splitPathToStrings(TextView path, CString& drive, CString& folder, CString& name, CString& extension);
+
+void appendPathComponent(CString& path, TextView name);
+// Missing parts are left out; the extension may have its "." or not.
+CString makePath(TextView folder, TextView name, TextView extension = {});
+// The whole path of a relative name in a folder; false when there is no such folder.
+bool getFullPathIn(TextView folder, TextView name, CString& path);
 
 // The whole path without steps such as "..", in one form for each file. Case is kept, since it tells files
 // apart.

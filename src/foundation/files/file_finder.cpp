@@ -1,0 +1,79 @@
+#include "foundation/files/file_finder.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/path_text.h"
+#include "foundation/text/text_compare.h"
+#include "platform/files/native_path.h"
+#include "platform/modules/loader.h"
+#include "platform/settings/registry.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr TextView systemFolders = u"/usr/local/lib/varnock;/usr/lib/varnock";
+
+}  // namespace
+
+ErrorNumber CZFileFinder::init(TextView pattern, TextView folders, const Places& places) {
+    pattern_ = moduleFilePath(pattern);
+    folders_.clear();
+    names_.clear();
+    addFolders(folders);
+    if (!places.registryKey.empty() && !places.registryValue.empty()) {
+        addFolders(registry::text(places.registryKey, places.registryValue).value_or(CString()));
+    }
+    if (places.systemFolders) addFolders(systemFolders);
+    const char* path = places.environmentPath ? std::getenv("PATH") : nullptr;
+    if (path) addFolders(textFromNative(path), u':');
+    std::ranges::reverse(folders_);
+    return errors::none;
+}
+
+ErrorNumber CZFileFinder::initForModules(TextView pattern) {
+    return init(
+        pattern, currentInstanceFolder(),
+        {.registryKey = registry::productKey, .registryValue = u"CommonFiles", .systemFolders = true});
+}
+
+void CZFileFinder::addFolders(TextView list, char16_t separator) {
+    while (!list.empty()) {
+        const TextView folder = list.substr(0, list.find(separator));
+        if (!folder.empty()) folders_.emplace_back(folder);
+        list.remove_prefix(std::min(list.size(), folder.size() + 1));
+    }
+}
+
+void CZFileFinder::listFolder(const CString& folder) {
+    folder_ = folder;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(nativePath(folder), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const CString name = textFromNative(entry->path().filename().native());
+        std::error_code unreadable;
+        if (matchWildcard(name, pattern_, false) && entry->is_regular_file(unreadable))
+            names_.push_back(name);
+    }
+    std::ranges::sort(names_, std::greater<>());
+}
+
+ErrorNumber CZFileFinder::findNext(CString& path, bool withFolder) {
+    return guarded([&]() -> ErrorNumber {
+        while (names_.empty()) {
+            if (folders_.empty()) return setError(errors::noMoreFiles);
+            const CString folder = std::move(folders_.back());
+            folders_.pop_back();
+            listFolder(folder);
+        }
+        path = withFolder ? folder_ : CString();
+        appendPathComponent(path, names_.back());
+        names_.pop_back();
+        return errors::none;
+    });
+}
+
+}  // namespace varnock
