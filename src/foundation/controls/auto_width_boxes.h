@@ -1,0 +1,64 @@
+// Boxes whose lists are as wide as their widest item.
+#pragma once
+
+#include <algorithm>
+
+#include "platform/ui/item_boxes.h"
+
+namespace varnock {
+
+// In pixels, with the width of an average character to spare.
+LONG itemWidth(TextView text, const DeviceFontPtr& font);
+
+template <class Box>
+class MeasuredBox : public Box {
+public:
+    LONG insertString(LONG index, TextView text) override {
+        const LONG place = Box::insertString(index, text);
+        if (place < 0) return place;
+        widths_.insert(widths_.begin() + place, itemWidth(text, this->font()));
+        useWidth(widest());
+        return place;
+    }
+    bool deleteString(LONG index) override {
+        if (!Box::deleteString(index)) return false;
+        widths_.erase(widths_.begin() + index);
+        useWidth(widest());
+        return true;
+    }
+    void resetContent() override {
+        Box::resetContent();
+        widths_.clear();
+        useWidth(0);
+    }
+    void setFont(DeviceFontPtr font) override {
+        Box::setFont(std::move(font));
+        for (LONG i = 0; i < this->count(); ++i) {
+            widths_[static_cast<std::size_t>(i)] = itemWidth(this->item(i), this->font());
+        }
+        useWidth(widest());
+    }
+
+protected:
+    LONG widest() const { return widths_.empty() ? 0 : *std::max_element(widths_.begin(), widths_.end()); }
+    virtual void useWidth(LONG width) = 0;
+
+private:
+    std::vector<LONG> widths_;
+};
+
+class CZExtentListBox : public MeasuredBox<ListBox> {
+protected:
+    void useWidth(LONG width) override { setHorizontalExtent(width); }
+};
+
+class CZAutoWidthComboBox : public MeasuredBox<ComboBox> {
+public:
+    // Higher by a scroll bar when the items are wider than the list can be.
+    SIZE listSize(SIZE offered, LONG itemHeight) const override;
+
+protected:
+    void useWidth(LONG width) override { setDroppedWidth(width); }
+};
+
+}  // namespace varnock
