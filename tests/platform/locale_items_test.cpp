@@ -83,12 +83,12 @@ TEST(DatePictures, EveryCalendar) {
         {1033, gregorian, u"ddd dd MMM yy", u"Tue 09 Mar 04"},
         {1033, gregorian, u"h:mm:ss tt 't''h' H t", u"3:04:05 PM t'h 15 P"},
         {1033, ofLocale, u"M/d/yyyy", u"3/9/2004"},
-        {1041, ofLocale, u"gg y", u"\u5E73\u6210 16"},
+        {17, ofLocale, u"gg y", u"\u5E73\u6210 16"},
         {1028, ofLocale, u"yy", u"93"},
         {1042, ofLocale, u"yyyy", u"4337"},
-        {1054, ofLocale, u"yyyy", u"2547"},
+        {30, ofLocale, u"yyyy", u"2547"},
         {1025, ofLocale, u"d/M/yyyy", u"17/1/1425"},
-        {1037, ofLocale, u"d", u"\u05D8\u05F4\u05D6"},
+        {13, ofLocale, u"d", u"\u05D8\u05F4\u05D6"},
     };
     const DateFields moment{.year = 2004, .month = 3, .day = 9, .hour = 15, .minute = 4, .second = 5};
     for (const Case& c : cases) {

@@ -107,7 +107,9 @@ private:
 
     // True for the 5 of "5 PM".
     bool isHourBefore() const {
-        const auto* word = findWord(at_ + countLeadingSpaces(text_.substr(at_)));
+        const std::size_t next = at_ + countLeadingSpaces(text_.substr(at_));
+        if (next == text_.size() || !isAlphaChar(text_[next])) return false;
+        const DateTexts::Word* word = findWord(next);
         return word && (word->kind == WordKind::morning || word->kind == WordKind::afternoon);
     }
 
