@@ -33,8 +33,9 @@ CompressionModule& compression() {
 CString findCompressionModule() {
     CZFileFinder finder;
     CString path;
-    // A missing module is no error of the caller's; older files are all that need it.
-    if (finder.initForModules(u"implode.dll") || finder.findNext(path)) clearCurrentError();
+    if (finder.initForModules(u"implode.dll")) return {};
+    // That there is none is an answer, and the next call looks again.
+    if (finder.findNext(path)) clearCurrentError();
     return path;
 }
 
