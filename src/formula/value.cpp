@@ -50,7 +50,43 @@ void FLValue::share(const FLValue& other) {
     }
     source_ = other.source_;
     kind_ = other.kind_;
-    rounded_ = other.rounded_;
+}
+
+FLValue defaultValue(FLValueKind kind) {
+    switch (kind) {
+        case FLValueKind::number: return FLValue::number(0);
+        case FLValueKind::currency: return FLValue::currency(0);
+        case FLValueKind::integer: return FLValue::integer(0);
+        case FLValueKind::boolean: return FLValue::boolean(false);
+        case FLValueKind::date: return FLValue::date(-1);
+        case FLValueKind::time: return FLValue::time(-1);
+        case FLValueKind::dateTime: return FLValue::dateTime(-1, -1);
+        case FLValueKind::string: return FLValue::string({});
+        default: return {};
+    }
+}
+
+FLValueKind kindOfType(FLType::Code scalarType) {
+    switch (scalarType) {
+        case FLType::number: return FLValueKind::number;
+        case FLType::currency: return FLValueKind::currency;
+        case FLType::boolean: return FLValueKind::boolean;
+        case FLType::date: return FLValueKind::date;
+        case FLType::time: return FLValueKind::time;
+        case FLType::dateTime: return FLValueKind::dateTime;
+        case FLType::string: return FLValueKind::string;
+        default: return FLValueKind::none;
+    }
+}
+
+FLValue initialValue(FLType::Code type) {
+    const FLValueKind element = kindOfType(FLType::baseOf(type));
+    if (FLType::isRangeArray(type)) return FLValue::array(FLValueKind::range, {}, element);
+    if (FLType::isArray(type)) return FLValue::array(element);
+    if (FLType::isRangeType(type)) {
+        return FLValue::range(defaultValue(element), defaultValue(element), rangeFlag::closed);
+    }
+    return defaultValue(element);
 }
 
 bool operator==(const FLValue& a, const FLValue& b) {

@@ -6,6 +6,7 @@
 #include <new>
 #include <vector>
 
+#include "formula/types.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -106,11 +107,14 @@ public:
 
     const Source& source() const noexcept { return source_; }
     void setSource(Source source) noexcept { source_ = source; }
-    // Numbers are rounded to 15 digits before their first comparison, and remember it.
-    bool isRounded() const noexcept { return rounded_; }
-    void setRounded(double engineNumber) noexcept {
+    // For the evaluator's short road: turn a value that holds no memory into another such value in place.
+    void setNumeric(FLValueKind kind, double engineNumber) noexcept {
         number_ = engineNumber;
-        rounded_ = true;
+        kind_ = kind;
+    }
+    void setTruth(bool value) noexcept {
+        moment_ = {value ? 1 : 0, 0};
+        kind_ = FLValueKind::boolean;
     }
 
 private:
@@ -148,7 +152,6 @@ private:
     };
     Source source_;
     FLValueKind kind_ = FLValueKind::none;
-    bool rounded_ = false;
 };
 static_assert(sizeof(FLValue) == 24);
 
@@ -166,6 +169,13 @@ struct FLArray {
     FLValueKind rangeElementKind = FLValueKind::none;
     std::uint32_t uses = 1;
 };
+
+// What stands where nothing was given: 0, False, no date, no time, "".
+FLValue defaultValue(FLValueKind kind);
+// What a variable of the type holds before its first assignment; ranges have two such bounds, arrays no
+// elements.
+FLValue initialValue(FLType::Code type);
+FLValueKind kindOfType(FLType::Code scalarType);
 
 // Equal kind and content; strings by code unit, numbers exactly.
 bool operator==(const FLValue& a, const FLValue& b);

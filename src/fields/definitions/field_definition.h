@@ -66,6 +66,14 @@ class RDFieldDefinition : public CZObjectWithProxy {
     WORD getOptionWord() const noexcept { return optionWord_; }
     void setOptionWord(WORD word) noexcept { optionWord_ = word; }
 
+    // The field that a summary or running total computes over.
+    virtual RDFieldDefinition* getSummarizedField() const { return nullptr; }
+    // Which special variable this is (fields/definitions/special_variable_field.h); -1 for other fields.
+    virtual LONG getSpecialVarType() const { return -1; }
+    // For a group name: the field of the group, and whether it is a row or column group of a cross-tab.
+    virtual RDFieldDefinition* getGroupField() const { return nullptr; }
+    virtual bool namesGridGroup() const { return false; }
+
     virtual bool isUsedAtMostOnce() const { return false; }
     virtual bool usesNonLocalVariablesWhilePrinting() const { return false; }
     virtual bool usesSharedVariables() const { return false; }
@@ -73,6 +81,8 @@ class RDFieldDefinition : public CZObjectWithProxy {
     virtual bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const;
     virtual void collectFields(FieldCollector& collector);
     virtual bool isTemplateField() const { return false; }
+    // Its values are shown nowhere, not even in error reports: passwords, and what is computed from them.
+    virtual bool isSecret() const { return false; }
 
     ErrorNumber save(TslvStream& stream) const override;
     virtual ErrorNumber load(TslvStream& stream);

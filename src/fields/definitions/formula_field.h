@@ -6,6 +6,7 @@
 #include "fields/definitions/field_definition.h"
 #include "fields/definitions/formula_facts.h"
 #include "formula/value.h"
+#include "platform/base/counted_ptr.h"
 
 namespace varnock {
 
@@ -14,7 +15,9 @@ class FLFormulaVariable;
 class FLFormulaInterface;
 class DSRecordCursor;
 class DSFieldDataValue;
+class FormulaExpertCustomFunctionCall;
 class ReportAlert;
+struct FLFunctionSignature;
 class RDReportObject;
 
 // What a running formula may ask beyond the record: the value that it formats and the place it formats it in.
@@ -32,7 +35,9 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     FormulaKind formulaKind() const noexcept { return formulaKind_; }
     // For condition formulas, the attribute that they compute.
     LONG attributeCode() const noexcept { return attributeCode_; }
+    // What a formatting formula formats; none for the others.
     RDFieldDefinition* formattedField() const noexcept { return formattedField_.get(); }
+    RDReportObject* formattedObject() const noexcept { return formattedObject_; }
 
     // Drops the code and tells the dependants when text or syntax changes; doesn't compile.
     void setFormulaText(const CString& text, QVFormulaSyntax syntax);
@@ -62,6 +67,11 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     void setUserLibraryFunctions(std::vector<WORD> functions);
     void setValueType(ValueType type);
     void setValueLength(DWORD length);
+    // Custom functions have a signature. Only a report's own formulas refer to alerts and can be edited as a form.
+    virtual const FLFunctionSignature* getCompiledSignature() { return nullptr; }
+    virtual void setCompiledSignature(std::unique_ptr<FLFunctionSignature> signature);
+    virtual void setAlerts(std::vector<CountedPtr<ReportAlert>> alerts);
+    virtual void setExpertValue(std::unique_ptr<FormulaExpertCustomFunctionCall> call);
     bool isCompiled() const noexcept { return compiled_; }
     void setCompiled(bool compiled) noexcept { compiled_ = compiled; }
     bool isRecompiling() const noexcept { return recompiling_; }
@@ -80,6 +90,7 @@ protected:
     FormulaKind formulaKind_ = FormulaKind::ordinary;
     LONG attributeCode_ = 0;
     FieldReference formattedField_{FieldClaim::hold};
+    RDReportObject* formattedObject_ = nullptr;
     FormulaFacts facts_;
     std::vector<FieldReference> usedFields_;
     std::vector<FLFormulaVariable*> variables_;

@@ -5,15 +5,15 @@
 
 namespace varnock {
 
-class RDFormulaFieldDefinition;
+class RDFormulaFieldDefinitionBase;
 
 class ReportAlert : public CZObjectWithProxy {
 public:
     virtual CString alertName() const = 0;
     virtual bool isEnabled() const = 0;
     // None where the alert has no such formula.
-    virtual RDFormulaFieldDefinition* conditionFormula() const = 0;
-    virtual RDFormulaFieldDefinition* messageFormula() const = 0;
+    virtual RDFormulaFieldDefinitionBase* conditionFormula() const = 0;
+    virtual RDFormulaFieldDefinitionBase* messageFormula() const = 0;
     virtual CString defaultMessage() const = 0;
 
     // Parse nodes and compiled code keep an alert alive.

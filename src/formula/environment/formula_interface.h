@@ -28,7 +28,7 @@ class FLFormulaInterface : public CZObject {
 
     FLFormulaVariableManager& variableManager() const noexcept { return *variableManager_; }
     FLFormulaCompilerFront& compiler() const noexcept { return *compiler_; }
-    FLUserFunctionUsage& userFunctions() const noexcept { return *userFunctions_; }
+    FLUserFunctionUsage* userFunctions() const noexcept { return userFunctions_.get(); }
     // Made on the first evaluation.
     FLEvaluator& evaluator();
 
@@ -53,6 +53,9 @@ class FLFormulaInterface : public CZObject {
     virtual ReportAreaPair* findGroupAreaPair(const RDFieldDefinition& groupField, LONG condition) const;
     virtual bool checkFieldUse(const RDFieldDefinition& field,
                                const RDFormulaFieldDefinitionBase& formula) const;
+    // The same rule for the other formula of an alert, whose fields go with this one.
+    virtual bool checkFieldUseByAlert(const RDFieldDefinition& field,
+                                      const RDFormulaFieldDefinitionBase& formula) const;
     // The condition's number for a word such as "monthly"; an empty text is condition 0.
     virtual bool parseGroupCondition(ValueType groupFieldType, const CString& word, LONG& condition) const;
     virtual bool isCaseSensitive() const { return false; }

@@ -2,8 +2,10 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "fields/definitions/formula_field.h"
+#include "formula/numeric/random.h"
 #include "formula/value.h"
 
 namespace varnock {
@@ -11,6 +13,7 @@ namespace varnock {
 class FLCode;
 class FLFormulaInterface;
 
+// Formulas may start formulas: each evaluation has a stack and a state of its own, which are used again.
 class FLEvaluator {
 public:
     static constexpr LONG stackSize = 1010;
@@ -21,9 +24,6 @@ public:
     FLEvaluator(const FLEvaluator&) = delete;
     FLEvaluator& operator=(const FLEvaluator&) = delete;
 
-    // Each entry point saves the state of an evaluation that is running already, so formulas may start
-    // formulas.
-
     // Leaves the result with the formula: no value when the formula reads a field that has none.
     ErrorNumber evaluate(RDFormulaFieldDefinitionBase& formula, bool caseSensitive,
                          const EvaluationContext& context);
@@ -33,9 +33,13 @@ public:
     ErrorNumber runCode(RDFormulaFieldDefinitionBase* formula, const FLCode& code, bool caseSensitive,
                         std::vector<FLValue>& results);
 
+    // For the functions of the language, while they run.
     FLFormulaInterface& environment() const noexcept { return environment_; }
     bool isCaseSensitive() const noexcept;
     const EvaluationContext& context() const noexcept;
+    // For the formula that runs; none for bare code.
+    RDFormulaFieldDefinitionBase* formula() const noexcept;
+    FLRandomGenerator& randomNumbers() noexcept { return randomNumbers_; }
     // Records a formula error at the running instruction; always false.
     bool raiseError(ErrorNumber error, const CString& detail = {});
     bool raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source);
@@ -43,10 +47,13 @@ public:
     void stop() noexcept;
 
 private:
-    friend class FLFunctionCall;
-    struct State;
+    class Run;
+    class ActiveRun;
+
     FLFormulaInterface& environment_;
-    std::unique_ptr<State> state_;
+    std::vector<std::unique_ptr<Run>> runs_;
+    std::size_t depth_ = 0;
+    FLRandomGenerator randomNumbers_;
 };
 
 }  // namespace varnock

@@ -13,11 +13,11 @@ class FLEvaluator;
 // messages count arguments from 1.
 class FLFunctionCall {
 public:
-    FLFunctionCall(FLEvaluator& evaluator, const char16_t* name, FLValue* arguments, LONG count)
-        : evaluator_(evaluator), name_(name), arguments_(arguments), count_(count) {}
+    FLFunctionCall(FLEvaluator& evaluator, LONG functionId, FLValue* arguments, LONG count)
+        : evaluator_(evaluator), arguments_(arguments), id_(functionId), count_(count) {}
 
     FLEvaluator& evaluator() const noexcept { return evaluator_; }
-    const char16_t* name() const noexcept { return name_; }
+    LONG id() const noexcept { return id_; }
     LONG count() const noexcept { return count_; }
     bool has(LONG index) const noexcept { return index < count_; }
     FLValue& argument(LONG index) const noexcept { return arguments_[index]; }
@@ -44,13 +44,16 @@ public:
     bool argumentOutOfRange(LONG index);
     bool argumentNotEarlier(LONG first, LONG second);
     bool argumentNotSmaller(LONG first, LONG second);
+    // The context gives no value: the whole evaluation ends without a result and without an error. Always true.
+    bool stop();
 
 private:
     bool finite(FLValue value);
+    bool failAt(LONG index, const CString& message);
 
     FLEvaluator& evaluator_;
-    const char16_t* name_;
     FLValue* arguments_;
+    LONG id_;
     LONG count_;
 };
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "fields/definitions/field_reference.h"
 #include "fields/report/report_alert.h"
@@ -11,7 +12,7 @@
 
 namespace varnock {
 
-// Numbers are shared with tokens; those without a name here occur only as tokens (formula/lexer/tokens.h).
+// Tokens and nodes share their numbers; brackets and most keywords occur only as tokens.
 enum class FLNodeKind : LONG {
     invalid = 0,
     endOfText = 1,
@@ -27,8 +28,21 @@ enum class FLNodeKind : LONG {
     customFunction = 12,
     optionalParameter = 13,
     variable = 14,
+    sharedScope = 15,
+    globalScope = 16,
+    localScope = 17,
+    dim = 18,
+    as = 19,
+    numberType = 20,
+    stringType = 26,
+    range = 27,
+    array = 28,
     assignment = 29,
     sequence = 30,
+    openParenthesis = 31,
+    closeParenthesis = 32,
+    openBracket = 33,
+    closeBracket = 34,
     list = 35,
     percent = 36,
     logicalNot = 37,
@@ -49,17 +63,39 @@ enum class FLNodeKind : LONG {
     upToOpen = 52,
     upFrom = 53,
     upFromOpen = 54,
+    is = 55,
     in = 56,
     less = 57,
     greater = 58,
+    greaterOrEqual = 59,
+    lessOrEqual = 60,
     equal = 61,
+    notEqual = 62,
     logicalAnd = 63,
     logicalOr = 64,
     logicalXor = 65,
     logicalEqv = 66,
     logicalImp = 67,
     ifThen = 68,
+    then = 69,
+    otherwise = 70,
+    elseIf = 71,
+    end = 72,
+    doLoop = 73,
     forLoop = 74,
+    whileLoop = 75,
+    until = 76,
+    loop = 77,
+    exit = 78,
+    wend = 79,
+    loopNext = 80,
+    step = 81,
+    select = 82,
+    caseLabel = 83,
+    defaultLabel = 84,
+    remark = 85,
+    let = 86,
+    callWord = 87,
     endOfLine = 88,
     colon = 89,
     like = 90,
@@ -146,12 +182,16 @@ public:
     // "to" between two such constants becomes an integer range constant.
     bool toIntegerRange();
     void swapRangeBounds() { left.swap(right); }
+    void updateHeight() noexcept;
 
     FLNodeKind kind;
     FLType::Code type;
     LONG size = 0;   // bytes of a string constant with its closing zero
     LONG start = 0;  // the range of the formula text that the node covers
     LONG end = 0;
+    // Of the tree below. The parsers keep it in bounds, so that trees can be walked by recursion; but the long
+    // side of a list (right) and of a sequence (left) doesn't count and must be walked with a loop.
+    LONG height = 1;
     CString text;   // names of names, variables and functions
     FLValue value;  // constants
     Ptr left;       // operators, statements and lists
@@ -170,5 +210,10 @@ bool numberToLong(double engineNumber, LONG& out);
 // Lists are chains of `list` nodes whose last one holds the last element itself in `right`.
 LONG listLength(const FLParseNode* list);
 FLParseNode* listElement(FLParseNode* list, LONG index);
+std::vector<FLParseNode*> listElements(FLParseNode* list);
+// Statements are chained the other way round: ((a; b); c). Answers them in order; some may be null.
+std::vector<FLParseNode*> sequenceElements(FLParseNode* sequence);
+// The chain over the elements; one element stands alone.
+FLParseNode::Ptr makeList(std::vector<FLParseNode::Ptr> elements, FLNodeKind cell = FLNodeKind::list);
 
 }  // namespace varnock

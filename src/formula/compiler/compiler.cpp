@@ -1,0 +1,254 @@
+#include "formula/compiler/compiler.h"
+
+#include <algorithm>
+
+#include "formula/compiler/compiler_front.h"
+#include "formula/compiler/string_lengths.h"
+#include "formula/environment/formula_interface.h"
+#include "formula/experts/custom_function_call.h"
+#include "formula/folder/tree_folder.h"
+#include "formula/functions/function_signature.h"
+#include "formula/parser/formula_parser.h"
+
+namespace varnock {
+
+using namespace compilerErrors;
+
+namespace {
+
+DWORD lengthOfType(ValueType type) {
+    const DWORD length = storedLength(type);
+    return length ? length : longestStringLength;
+}
+
+}  // namespace
+
+bool FLFormulaCompiler::fail(ErrorNumber error, const FLParseNode* at, const CString& text, ErrorNumber cause) {
+    if (!firstError_ && error) {
+        firstError_ = setFormulaError(error, formula_, at ? at->start : 0, at ? at->end : 0, cause, text);
+    }
+    return false;
+}
+
+ErrorNumber FLFormulaCompiler::compile(RDFormulaFieldDefinitionBase& formula) {
+    const CString result =
+        formula.getKind() == FieldKind::customFunction ? formula.storedName() : CString(u"Formula");
+    resultType_ = formula.valueType();
+    resultLength_ = formula.valueLength();
+    switch (formula.formulaKind()) {
+        case FormulaKind::recordSelection:
+        case FormulaKind::groupName:
+            time_ = EvaluationTime::whileReading;
+            break;
+        case FormulaKind::groupSelection:
+            time_ = EvaluationTime::whilePrinting;
+            break;
+        default:
+            time_ = EvaluationTime::unknown;
+            break;
+    }
+    return run(formula, result);
+}
+
+ErrorNumber FLFormulaCompiler::compileWithResultType(RDFormulaFieldDefinitionBase& formula, ValueType type) {
+    formula.setValueType(type);
+    formula.setValueLength(lengthOfType(type));
+    if (ErrorNumber error = compile(formula)) return error;
+    if (formula.valueType() == type) return errors::none;
+    // Both kinds of amounts serve a number option.
+    const bool isNumeric = type == ValueType::number || type == ValueType::currency;
+    formula.discardCompiledCode();
+    formula.setValueType(type);
+    formula.setValueLength(lengthOfType(type));
+    fail(isNumeric ? resultNoNumber : type == ValueType::boolean ? resultNoBoolean : resultNoString, nullptr);
+    return firstError_;
+}
+
+ErrorNumber FLFormulaCompiler::compileSelection(RDFormulaFieldDefinitionBase& formula) {
+    formula.setValueType(ValueType::boolean);
+    formula.setValueLength(storedLength(ValueType::boolean));
+    if (ErrorNumber error = compile(formula)) return error;
+    if (formula.valueType() == ValueType::boolean) return errors::none;
+    formula.discardCompiledCode();
+    formula.setValueType(ValueType::boolean);
+    formula.setValueLength(storedLength(ValueType::boolean));
+    fail(selectionNoBoolean, nullptr);
+    return firstError_;
+}
+
+ErrorNumber FLFormulaCompiler::createSummaryFromCall(RDFormulaFieldDefinitionBase& formula, Node& call) {
+    formula_ = &formula;
+    checkFunctionCall(call);
+    return firstError_;
+}
+
+ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const CString& basicResult) {
+    FLFormulaCompilerFront& front = environment_.compiler();
+    if (front.isCompiling(formula)) return refersToItself;
+    formula_ = &formula;
+    resultVariable_ = formula.syntax() == QVFormulaSyntax::basic ? basicResult : CString();
+
+    // The formula's variables outlive the change of its list.
+    const std::vector<FLFormulaVariable*> held = formula.variables();
+    for (FLFormulaVariable* variable : held) variable->hold();
+    front.compiling_.push_back(&formula);
+
+    const ErrorNumber failure = guarded([&]() -> ErrorNumber {
+        formula.discardCompiledCode();
+        Node tree;
+        firstError_ = FLFormulaParser(environment_).parse(formula, tree);
+        if (!firstError_) runPasses(tree);
+        return firstError_;
+    });
+    if (failure) {
+        firstError_ = failure;
+        formula.discardCompiledCode();
+    }
+
+    front.compiling_.pop_back();
+    for (FLFormulaVariable* variable : held) variable->unhold();
+    if (failure) {
+        for (FLFormulaVariable* variable : variables_) variable->freeIfUnused();
+    }
+    return failure;
+}
+
+bool FLFormulaCompiler::runPasses(Node& tree) {
+    if (!tree) {
+        formula_->setCompiled(true);
+        return true;
+    }
+    if (!checkNode(tree)) return false;
+    readAsValue(tree);
+    if (!setResultType(*tree) || !visitReferences(tree.get())) return false;
+
+    FLTreeFolder folder(environment_);
+    if (formula_->getKind() == FieldKind::formula) {
+        std::unique_ptr<FormulaExpertCustomFunctionCall> call;
+        if (!checked(recognizeCustomFunctionCall(*formula_, tree, folder, call), nullptr)) return false;
+        formula_->setExpertValue(std::move(call));
+    }
+    // The folder records its errors itself.
+    firstError_ = folder.run(formula_, formula_->isRecompiling(), true, tree);
+    if (firstError_) return false;
+
+    std::shared_ptr<const FLCode> code;
+    firstError_ = FLEncoder(environment_).encode(formula_, tree.get(), code);
+    if (firstError_) return false;
+
+    const bool isFunction = formula_->getKind() == FieldKind::customFunction;
+    if (isFunction) return storeSignature(tree) && (storeFacts(std::move(code)), true);
+    if (resultType_ == ValueType::string) {
+        FLStringLengthAnalyser analyser(environment_, *formula_, variables_);
+        if (!checked(analyser.run(tree.get(), resultLength_), nullptr)) return false;
+    }
+    storeFacts(std::move(code));
+    return true;
+}
+
+bool FLFormulaCompiler::setResultType(const FLParseNode& tree) {
+    treeType_ = tree.type;
+    if (formula_->getKind() == FieldKind::customFunction) {
+        resultType_ = ValueType::none;
+        resultLength_ = 0;
+        if (FLType::isScalar(FLType::baseOf(treeType_))) return true;
+        return treeType_ == FLType::noValue ? fail(functionNotAssigned, &tree, formula_->storedName())
+                                            : fail(badTree, &tree);
+    }
+    static constexpr ValueType types[] = {ValueType::number, ValueType::currency, ValueType::boolean, ValueType::date,
+                                          ValueType::time,   ValueType::dateTime, ValueType::string};
+    if (FLType::isScalar(treeType_)) {
+        resultType_ = types[treeType_ - FLType::number];
+        resultLength_ = lengthOfType(resultType_);
+        return true;
+    }
+    if (FLType::isArray(treeType_)) return fail(resultIsArray, &tree);
+    if (FLType::isRangeType(treeType_)) return fail(resultIsRange, &tree);
+    const bool isUnassigned = treeType_ == FLType::noValue || treeType_ == FLType::noValueArray;
+    return fail(isUnassigned ? resultNotAssigned : badTree, &tree);
+}
+
+bool FLFormulaCompiler::storeSignature(Node& tree) {
+    FLParseNode* definition = tree.get();
+    if (definition && definition->kind != FLNodeKind::customFunction) definition = definition->left.get();
+    if (!definition || definition->kind != FLNodeKind::customFunction) return fail(badTree, definition);
+    auto signature = std::make_unique<FLFunctionSignature>();
+    signature->resultType = treeType_;
+    for (const FLParseNode* parameter : listElements(definition->left.get())) {
+        if (!parameter) continue;
+        const bool isOptional = parameter->kind == FLNodeKind::optionalParameter;
+        if (isOptional && !parameter->right->isConstantExpression()) {
+            return fail(constantRequired, parameter->right.get());
+        }
+        const FLParseNode& declaration = isOptional ? *parameter->left : *parameter;
+        signature->arguments.push_back({declaration.text, declaration.type, isOptional});
+    }
+    if (FLType::baseOf(treeType_) == FLType::string) signature->definition = std::move(tree);
+    formula_->setCompiledSignature(std::move(signature));
+    return true;
+}
+
+void FLFormulaCompiler::storeFacts(std::shared_ptr<const FLCode> code) {
+    const FormulaKind kind = formula_->formulaKind();
+    if (kind == FormulaKind::groupName && !facts_.needsPrintTime) facts_.usesRecordData = true;
+    if (kind == FormulaKind::alertCondition || kind == FormulaKind::alertMessage) facts_.needsPrintTime = true;
+
+    formula_->setCompiled(true);
+    formula_->setUsedFields(usedFields_);
+    formula_->setFacts(facts_);
+    formula_->setAlerts(std::move(alerts_));
+    formula_->setUserLibraryFunctions({libraryFunctions_.begin(), libraryFunctions_.end()});
+    formula_->setVariables(variables_);
+    formula_->setValueType(resultType_);
+    formula_->setValueLength(resultLength_);
+    formula_->setCode(std::move(code));
+}
+
+ErrorNumber checkUserArgument(LONG declared, FLType::Code type) noexcept {
+    // The formula's type for each declared code, and a second one that serves as well.
+    struct Accepted {
+        LONG declared;
+        FLType::Code type;
+        FLType::Code other;
+        WORD error;
+    };
+    using enum FLType::Code;
+    static constexpr Accepted table[] = {
+        {1, number, none, 29185},
+        {2, currency, none, 29186},
+        {3, currency, number, 29186},
+        {5, boolean, none, 29187},
+        {6, date, none, 29188},
+        {7, string, none, 29189},
+        {8, numberRange, none, 29191},
+        {9, currencyRange, none, 29192},
+        {10, currencyRange, numberRange, 29192},
+        {13, dateRange, none, 29193},
+        {14, stringRange, none, 29189},
+        {15, numberArray, none, 29194},
+        {16, currencyArray, none, 29195},
+        {17, currencyArray, numberArray, 29195},
+        {19, booleanArray, none, 29196},
+        {20, dateArray, none, 29197},
+        {21, stringArray, none, 29198},
+        {23, time, none, 29244},
+        {24, dateTime, none, 29245},
+        {25, timeRange, none, 29246},
+        {26, dateTimeRange, none, 29247},
+        {27, timeArray, none, 29250},
+        {28, dateTimeArray, none, 29251},
+        {29, numberRangeArray, none, 29194},
+        {30, currencyRangeArray, none, 29195},
+        {31, currencyRangeArray, numberRangeArray, 29195},
+        {32, dateRangeArray, none, 29197},
+        {33, timeRangeArray, none, 29250},
+        {34, dateTimeRangeArray, none, 29251},
+        {35, stringRangeArray, none, 29198},
+    };
+    const auto found = std::ranges::find(table, declared, &Accepted::declared);
+    if (found == std::end(table)) return badTree;
+    const bool isAccepted = type == found->type || (found->other != none && type == found->other);
+    return isAccepted ? errors::none : ErrorNumber(found->error);
+}
+
+}  // namespace varnock

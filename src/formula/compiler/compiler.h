@@ -1,0 +1,162 @@
+// Compiles one formula: checks types, finds out what the formula uses and when it can run, and makes its code.
+#pragma once
+
+#include <set>
+#include <unordered_map>
+
+#include "fields/definitions/formula_field.h"
+#include "fields/manager/field_manager_base.h"
+#include "formula/code/encoder.h"
+#include "formula/compiler/compiler_errors.h"
+#include "formula/compiler/conversions.h"
+#include "formula/errors/formula_error.h"
+#include "formula/tree/parse_node.h"
+#include "formula/variables/variable.h"
+
+namespace varnock {
+
+class FLFormulaInterface;
+
+class FLFormulaCompiler {
+public:
+    using Node = FLParseNode::Ptr;
+
+    explicit FLFormulaCompiler(FLFormulaInterface& environment) : environment_(environment) {}
+    virtual ~FLFormulaCompiler() = default;
+    FLFormulaCompiler(const FLFormulaCompiler&) = delete;
+    FLFormulaCompiler& operator=(const FLFormulaCompiler&) = delete;
+
+    ErrorNumber compile(RDFormulaFieldDefinitionBase& formula);
+    ErrorNumber compileWithResultType(RDFormulaFieldDefinitionBase& formula, ValueType type);
+    ErrorNumber compileSelection(RDFormulaFieldDefinitionBase& formula);
+    ErrorNumber createSummaryFromCall(RDFormulaFieldDefinitionBase& formula, Node& call);
+
+protected:
+    // Every check answers false after an error was reported; only the first one counts.
+    bool fail(ErrorNumber error, const FLParseNode* at, const CString& text = {}, ErrorNumber cause = 0);
+    bool checked(ErrorNumber error, const FLParseNode* at) { return !error || fail(error, at); }
+
+    // The type pass (type_rules.cpp).
+    virtual bool checkNode(Node& node);
+    bool checkOperands(Node& node);
+    bool checkList(Node& list);
+    // A variable that stands where a value is read.
+    void readAsValue(Node& node);
+    bool applyRule(Node& node);
+    bool checkLogical(FLParseNode& node);
+    bool checkNot(Node& node);
+    bool checkSign(Node& node);
+    bool checkToCurrency(Node& node);
+    bool checkAdd(FLParseNode& node);
+    bool checkSubtract(FLParseNode& node);
+    bool checkMultiply(FLParseNode& node);
+    bool checkDivide(FLParseNode& node);
+    bool checkModulo(FLParseNode& node);
+    bool checkPercent(FLParseNode& node);
+    bool checkEqual(FLParseNode& node);
+    bool checkOrder(FLParseNode& node);
+    bool checkIn(FLParseNode& node);
+    bool checkRangeMaker(FLParseNode& node);
+    bool checkArrayLiteral(FLParseNode& node);
+    bool checkSubscript(FLParseNode& node);
+    bool checkBranches(FLParseNode& pair);
+    bool checkFor(FLParseNode& node);
+    bool checkRedim(FLParseNode& node);
+    bool bothToCurrency(FLParseNode& node);
+    bool bothToDateTime(FLParseNode& node);
+    bool requireBoolean(const FLParseNode& value);
+    bool requireNumber(const FLParseNode& value);
+    bool requireType(Node& value, FLType::Code type) { return checked(convertToType(value, type), value.get()); }
+    // Brings all values into the one type that takes them in, and answers it.
+    bool unify(const std::vector<Node*>& values, bool ofArray, FLType::Code& type);
+
+    // Variables and evaluation time (variable_rules.cpp).
+    bool checkAssignment(FLParseNode& node);
+    bool checkElementAssignment(FLParseNode& node);
+    bool checkForCounter(FLParseNode& node);
+    void noteVariableUse(const FLParseNode& variable);
+    void settleVariableType(FLParseNode& variable, FLType::Code type);
+    bool collectVariable(FLParseNode& variable);
+    bool declareTime(Node& call);
+    bool allowRecordData();
+    bool allowSummaries();
+    bool allowRunningTotals();
+    bool allowPrintTime();
+    bool allowAlerts();
+    bool allowTotalPageCount();
+    bool allowPageTimeSpecials();
+    bool isAlertFormula() const;
+
+    // Functions (function_checks.cpp, function_rules.cpp).
+    virtual bool checkFunctionCall(Node& call);
+    bool applyFunctionRule(Node& call, LONG id);
+    bool checkCount(const FLParseNode& call, const std::vector<Node*>& arguments, std::size_t least,
+                    std::size_t most);
+    bool checkArguments(Node& call, const char* shape, char result);
+    bool checkChoice(Node& call, LONG id);
+    bool checkBoundTest(Node& call, LONG id);
+    bool checkArrayFunction(Node& call, LONG id);
+    bool checkDateFunction(Node& call, LONG id);
+    bool checkConversion(Node& call, LONG id);
+    bool checkToText(Node& call);
+    bool checkInStr(Node& call);
+    bool checkFieldFunction(Node& call, LONG id);
+    bool checkFormattingFunction(Node& call, LONG id);
+    bool checkAlertFunction(Node& call, LONG id);
+    bool checkUserFunction(Node& call);
+    bool checkCustomFunction(Node& call);
+    bool replaceByConstant(Node& call, double engineNumber);
+
+    // Fields and what functions make of them (field_uses.cpp, summary_calls.cpp).
+    bool checkField(FLParseNode& node);
+    bool compileReferenced(RDFormulaFieldDefinitionBase& formula, const FLParseNode& at);
+    virtual bool typeFromField(const RDFieldDefinition& field, FLParseNode& node);
+    bool typeFromValueType(ValueType type, DWORD length, FLParseNode& node);
+    bool visitReferences(FLParseNode* node);
+    bool visitField(FLParseNode& node);
+    bool takeFormulaFacts(const RDFormulaFieldDefinitionBase& formula, const FLParseNode& at);
+    bool checkSummarizedField(const RDFieldDefinition& field, const FLParseNode& at);
+    bool checkSummary(Node& call, LONG id);
+    bool checkPercentageSummary(Node& call, LONG id);
+    bool makeSummary(Node& call, const SummarySettings& settings);
+    bool checkGroupName(Node& call);
+    bool checkSpecialVariable(Node& call, LONG id);
+    bool makeSpecialVariable(Node& call, LONG type);
+    bool summarizable(const FLParseNode& argument, bool numeric);
+    bool resolveGroup(const FLParseNode* field, const FLParseNode* condition, ReportAreaPair*& group);
+    void replaceByField(Node& call, RDFieldDefinition* field);
+
+    FLFormulaInterface& environment_;
+    RDFormulaFieldDefinitionBase* formula_ = nullptr;
+    ErrorNumber firstError_;
+    FormulaFacts facts_;
+    EvaluationTime time_ = EvaluationTime::unknown;
+    CString resultVariable_;
+
+private:
+    ErrorNumber run(RDFormulaFieldDefinitionBase& formula, const CString& basicResult);
+    bool runPasses(Node& tree);
+    bool setResultType(const FLParseNode& tree);
+    bool checkParameterDefaults(FLParseNode* parameters);
+    bool storeSignature(Node& tree);
+    void storeFacts(std::shared_ptr<const FLCode> code);
+
+    FLType::Code treeType_ = FLType::none;
+    ValueType resultType_ = ValueType::string;
+    DWORD resultLength_ = longestStringLength;
+    std::vector<RDFieldDefinition*> usedFields_;
+    std::set<const RDFieldDefinition*> seenFields_;
+    std::vector<CountedPtr<ReportAlert>> alerts_;
+    std::vector<FLFormulaVariable*> variables_;
+    std::set<const FLFormulaVariable*> seenVariables_;
+    std::set<WORD> libraryFunctions_;
+    // Types that untyped variables took from their first assignment.
+    std::unordered_map<std::u16string, FLType::Code> variableTypes_;
+};
+
+// The arguments of a call in their order, each where it can be replaced.
+std::vector<FLParseNode::Ptr*> argumentsOf(FLParseNode& call);
+// Library functions take their arguments as they are.
+ErrorNumber checkUserArgument(LONG declared, FLType::Code type) noexcept;
+
+}  // namespace varnock

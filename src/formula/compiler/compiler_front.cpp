@@ -1,0 +1,115 @@
+#include "formula/compiler/compiler_front.h"
+
+#include <algorithm>
+
+#include "formula/compiler/compiler.h"
+#include "formula/environment/formula_interface.h"
+#include "formula/parser/formula_parser.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(FLFormulaCompilerFront, CZObject)
+
+// Knows just what the formula form of a field is made of: names in braces, and calls that name a summary, a
+// group or a special variable.
+class FLFormulaCompilerFront::FieldText : public FLFormulaCompiler {
+public:
+    explicit FieldText(FLFormulaInterface& environment) : FLFormulaCompiler(environment), parser_(environment) {}
+
+    ErrorNumber resolve(const CString& text, RDFieldDefinition*& field) {
+        firstError_ = errors::none;
+        facts_ = {};
+        Node tree;
+        if (ErrorNumber error = parser_.parse(text, tree)) return error;
+        if (!tree) {
+            fail(compilerErrors::fieldRequired, nullptr);
+            return firstError_;
+        }
+        if (!checkNode(tree)) return firstError_;
+        if (tree->kind != FLNodeKind::field) {
+            fail(compilerErrors::fieldRequired, tree.get());
+            return firstError_;
+        }
+        field = tree->field.get();
+        return errors::none;
+    }
+
+protected:
+    bool checkNode(Node& node) override {
+        if (!node) return true;
+        switch (node->kind) {
+            case FLNodeKind::number:
+            case FLNodeKind::currency:
+            case FLNodeKind::string:
+            case FLNodeKind::functionName:
+            case FLNodeKind::field:
+            case FLNodeKind::list:
+            case FLNodeKind::call:
+                return FLFormulaCompiler::checkNode(node);
+            default:
+                return fail(compilerErrors::badTree, node.get());
+        }
+    }
+
+    bool typeFromField(const RDFieldDefinition& field, FLParseNode& node) override {
+        // A picture can be named, though no formula could use it.
+        const ValueType type = isBlobType(field.valueType()) ? ValueType::persistentMemo : field.valueType();
+        return typeFromValueType(type, field.valueLength(), node);
+    }
+
+    bool checkFunctionCall(Node& call) override {
+        constexpr LONG currentTime = 145;
+        constexpr LONG currentDate = 146;
+        const LONG id = call->left->functionId;
+        if (id == currentDate) return makeSpecialVariable(call, 0);
+        if (id == currentTime) return makeSpecialVariable(call, 1);
+        const bool isSummary = id >= 92 && id <= 116;
+        const bool isVariable = id >= 324 && id <= 340;
+        if (!isSummary && !isVariable) return fail(compilerErrors::fieldRequired, call.get());
+        return FLFormulaCompiler::checkFunctionCall(call);
+    }
+
+private:
+    FLValueTextParser parser_;
+};
+
+FLFormulaCompilerFront::FLFormulaCompilerFront(FLFormulaInterface& environment) : environment_(environment) {}
+FLFormulaCompilerFront::~FLFormulaCompilerFront() = default;
+
+void FLFormulaCompilerFront::init() {
+    environment_.forEachFormulaField([](RDFieldDefinition& field) {
+        if (field.isFormulaBased()) static_cast<RDFormulaFieldDefinitionBase&>(field).setCompiled(false);
+        return true;
+    });
+}
+
+bool FLFormulaCompilerFront::isCompiling(const RDFormulaFieldDefinitionBase& formula) const noexcept {
+    return std::ranges::find(compiling_, &formula) != compiling_.end();
+}
+
+ErrorNumber FLFormulaCompilerFront::compile(RDFormulaFieldDefinitionBase& formula) {
+    return FLFormulaCompiler(environment_).compile(formula);
+}
+
+ErrorNumber FLFormulaCompilerFront::compileWithResultType(RDFormulaFieldDefinitionBase& formula, ValueType type) {
+    return FLFormulaCompiler(environment_).compileWithResultType(formula, type);
+}
+
+ErrorNumber FLFormulaCompilerFront::compileSelection(RDFormulaFieldDefinitionBase& formula) {
+    return FLFormulaCompiler(environment_).compileSelection(formula);
+}
+
+ErrorNumber FLFormulaCompilerFront::createSummaryFromCall(RDFormulaFieldDefinitionBase& formula,
+                                                          FLParseNode::Ptr& call) {
+    return FLFormulaCompiler(environment_).createSummaryFromCall(formula, call);
+}
+
+ErrorNumber FLFormulaCompilerFront::findField(const CString& text, RDFieldDefinition*& field) {
+    field = nullptr;
+    return guarded([&] {
+        if (!fieldText_) fieldText_ = std::make_unique<FieldText>(environment_);
+        return fieldText_->resolve(text, field);
+    });
+}
+
+}  // namespace varnock

@@ -1,0 +1,47 @@
+// The compiler as formula fields and others see it.
+#pragma once
+
+#include <memory>
+
+#include "fields/value_types.h"
+#include "formula/tree/parse_node.h"
+
+namespace varnock {
+
+class FLFormulaInterface;
+class RDFormulaFieldDefinitionBase;
+
+// Each compile runs in a compiler of its own, so that a formula may compile those that it refers to. On success
+// the formula holds its code and facts; on failure it holds no code, and the thread's last error tells why.
+class FLFormulaCompilerFront : public CZObject {
+    VARNOCK_RUNTIME_CLASS(FLFormulaCompilerFront)
+
+    explicit FLFormulaCompilerFront(FLFormulaInterface& environment);
+    ~FLFormulaCompilerFront() override;
+
+    // Marks every formula of the report as not compiled.
+    void init();
+
+    ErrorNumber compile(RDFormulaFieldDefinitionBase& formula);
+    // For formulas whose place demands a type of result.
+    ErrorNumber compileWithResultType(RDFormulaFieldDefinitionBase& formula, ValueType type);
+    // Selection and search formulas must answer a boolean.
+    ErrorNumber compileSelection(RDFormulaFieldDefinitionBase& formula);
+    // Is the formula being compiled now, for itself or for another one that uses it?
+    bool isCompiling(const RDFormulaFieldDefinitionBase& formula) const noexcept;
+
+    // Makes the summary field that a function call names, and puts a reference to it in the place of the call.
+    ErrorNumber createSummaryFromCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& call);
+    // The field that a text such as "{Orders.Amount}" or "Sum ({Orders.Amount})" names; none when it names
+    // none.
+    ErrorNumber findField(const CString& text, RDFieldDefinition*& field);
+
+private:
+    friend class FLFormulaCompiler;
+    class FieldText;
+    std::vector<const RDFormulaFieldDefinitionBase*> compiling_;
+    FLFormulaInterface& environment_;
+    std::unique_ptr<FieldText> fieldText_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,450 @@
+// Calls of built-in functions: their arguments, their result, and what some of them turn into.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "formula/compiler/compiler.h"
+#include "formula/compiler/function_shapes.h"
+#include "formula/environment/formula_interface.h"
+#include "formula/library/function_names.h"
+#include "formula/parser/name_rules.h"
+
+namespace varnock {
+
+using namespace compilerErrors;
+
+namespace {
+
+using Node = FLParseNode::Ptr;
+
+bool isOneOf(FLType::Code type, std::initializer_list<FLType::Code> types) {
+    return std::ranges::find(types, type) != types.end();
+}
+
+// What an argument of each letter must be, and the error when it isn't.
+ErrorNumber checkArgument(char letter, Node& argument) {
+    const FLType::Code type = argument->type;
+    switch (letter) {
+        case 'I':
+            argument->toIntegerConstant();
+            [[fallthrough]];
+        case 'N':
+            if (type == FLType::number) return errors::none;
+            return type == FLType::numberArray ? subscriptRequired : numberRequired;
+        case 'C':
+            if (type == FLType::number || type == FLType::currency) return errors::none;
+            return isOneOf(type, {FLType::numberArray, FLType::currencyArray}) ? subscriptRequired
+                                                                                : numberOrCurrencyRequired;
+        case 'B':
+            if (type == FLType::boolean) return errors::none;
+            return type == FLType::booleanArray ? subscriptRequired : booleanRequired;
+        case 'S':
+            if (type == FLType::string) return errors::none;
+            return type == FLType::stringArray ? subscriptRequired : stringRequired;
+        case 'D':
+        case 'X':
+            if (type != FLType::date && type != FLType::dateTime) {
+                return isOneOf(type, {FLType::dateArray, FLType::dateTimeArray}) ? subscriptRequired : dateRequired;
+            }
+            return letter == 'X' ? convertToDateTime(argument) : errors::none;
+        case 'A':
+            return type == FLType::stringArray ? errors::none : stringArrayRequired;
+        case 'M':
+            return isOneOf(type, {FLType::numberArray, FLType::currencyArray}) ? errors::none
+                                                                                : numericArrayRequired;
+        case 'F':
+            return type == FLType::numberArray ? errors::none : numberArrayRequired;
+        case 'E':
+            if (!isOneOf(type, {FLType::dateArray, FLType::dateTimeArray})) return dateTimeArrayRequired;
+            return convertToDateTime(argument);
+        default:
+            return badTree;
+    }
+}
+
+FLType::Code resultOf(char letter, FLType::Code firstArgument) {
+    switch (letter) {
+        case 'n':
+            return FLType::number;
+        case 'b':
+            return FLType::boolean;
+        case 'd':
+            return FLType::date;
+        case 't':
+            return FLType::time;
+        case 'x':
+            return FLType::dateTime;
+        case 's':
+            return FLType::string;
+        case 'A':
+            return FLType::stringArray;
+        case 'a':
+            return FLType::dateArray;
+        case 'r':
+            return FLType::dateRange;
+        default:
+            return firstArgument;
+    }
+}
+
+}  // namespace
+
+std::vector<Node*> argumentsOf(FLParseNode& call) {
+    std::vector<Node*> arguments;
+    for (Node* rest = &call.right; *rest; rest = &(*rest)->right) {
+        const bool isCell = (*rest)->kind == FLNodeKind::list;
+        arguments.push_back(isCell ? &(*rest)->left : rest);
+        if (!isCell) break;
+    }
+    return arguments;
+}
+
+bool FLFormulaCompiler::checkCount(const FLParseNode& call, const std::vector<Node*>& arguments, std::size_t least,
+                                   std::size_t most) {
+    if (arguments.size() > most) return fail(tooManyArguments, arguments[most]->get());
+    return arguments.size() >= least || fail(notEnoughArguments, &call);
+}
+
+bool FLFormulaCompiler::checkArguments(Node& call, const char* shape, char result) {
+    const char* optional = std::strchr(shape, '|');
+    const std::size_t length = std::strlen(shape);
+    const std::size_t least = optional ? static_cast<std::size_t>(optional - shape) : length;
+    const std::size_t most = optional ? length - 1 : length;
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (!checkCount(*call, arguments, least, most)) return false;
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        const char letter = shape[i < least ? i : i + 1];
+        if (!checked(checkArgument(letter, *arguments[i]), arguments[i]->get())) return false;
+    }
+    call->type = resultOf(result, arguments.empty() ? FLType::none : (*arguments.front())->type);
+    return true;
+}
+
+bool FLFormulaCompiler::replaceByConstant(Node& call, double engineNumber) {
+    call = FLParseNode::constant(FLValue::number(engineNumber), call->start, call->end);
+    return true;
+}
+
+bool FLFormulaCompiler::checkFunctionCall(Node& call) {
+    const FLParseNode& name = *call->left;
+    if (name.kind != FLNodeKind::functionName) return fail(badTree, call.get());
+    const LONG id = name.functionId;
+    if (formula_ && formula_->getKind() == FieldKind::customFunction && !isFunctionAllowedInCustomFunction(id)) {
+        return fail(notInCustomFunction, call.get());
+    }
+    constexpr LONG firstNullTest = 6;
+    constexpr LONG lastNullTest = 8;
+    const bool isNullTest = id >= firstNullTest && id <= lastNullTest;
+    const bool testsBlob = isNullTest && call->right && call->right->kind == FLNodeKind::field &&
+                           isBlobType(call->right->field->valueType());
+    if (!testsBlob && !checkNode(call->right)) return false;
+    // The ids from 3 on take the field itself.
+    if (id < 3 || id > lastNullTest) {
+        if (call->right && call->right->kind != FLNodeKind::list) readAsValue(call->right);
+    }
+    return applyFunctionRule(call, id);
+}
+
+bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
+    double constant = 0;
+    if (id >= 0 && id <= 2) return checkCount(*call, argumentsOf(*call), 0, 0) && declareTime(call);
+    if (id <= 8) return checkFieldFunction(call, id);
+    if (id <= 12) {
+        call->type = id == 12 ? FLType::number : FLType::boolean;
+        return checkCount(*call, argumentsOf(*call), 0, 0) &&
+               (allowPrintTime() || fail(functionTooLate, call.get()));
+    }
+    if (id == 13) {
+        // Remainder
+        const std::vector<Node*> arguments = argumentsOf(*call);
+        const bool ofCurrency = !arguments.empty() && (*arguments.front())->type == FLType::currency;
+        return checkArguments(call, ofCurrency ? "CC" : "NN", 'T');
+    }
+    if (constantOfFunction(id, constant)) {
+        return checkCount(*call, argumentsOf(*call), 0, 0) && replaceByConstant(call, constant);
+    }
+    if (id == 230) return checkArguments(call, "NNN", 'n');  // Color
+    if (id >= 82 && id <= 84) return checkChoice(call, id);
+    if (id == 85) {
+        // MakeArray is the literal in another form.
+        call->kind = FLNodeKind::arrayLiteral;
+        call->left = std::move(call->right);
+        return checkArrayLiteral(*call);
+    }
+    if (id >= 88 && id <= 91) return checkBoundTest(call, id);
+    if (id >= 92 && id <= 101) return checkArrayFunction(call, id);
+    if (id >= 102 && id <= 110) return checkSummary(call, id);
+    if (id >= 111 && id <= 116) return checkPercentageSummary(call, id);
+    if ((id >= 117 && id <= 122) || (id >= 142 && id <= 144)) return checkDateFunction(call, id);
+    if (id >= 159 && id <= 161) return checkConversion(call, id);
+    if (id == 166) return checkInStr(call);
+    if (id == 176) {
+        // UBound
+        const std::vector<Node*> arguments = argumentsOf(*call);
+        if (!checkCount(*call, arguments, 1, 1)) return false;
+        call->type = FLType::number;
+        return FLType::isArray((*arguments[0])->type) || fail(arrayRequired, arguments[0]->get());
+    }
+    if (id == 185) {
+        const std::vector<Node*> arguments = argumentsOf(*call);
+        if (!checkCount(*call, arguments, 1, 1)) return false;
+        call->type = FLType::boolean;
+        return requireType(*arguments[0], FLType::date);
+    }
+    if (const FunctionShape* shape = functionShape(id)) {
+        if (id == 25) facts_.usesRecordData = true;
+        if (id == 130 || (id >= 145 && id <= 147) || (id >= 186 && id <= 212)) facts_.usesCurrentDateTime = true;
+        if (id == 163) facts_.usesToWords = true;
+        return checkArguments(call, shape->arguments, shape->result);
+    }
+    if (id >= 321 && id <= 323) return checkFormattingFunction(call, id);
+    if (id == 334) return checkGroupName(call);
+    if (id >= 324 && id <= 340) return checkSpecialVariable(call, id);
+    if (id >= 341 && id <= 343) return checkAlertFunction(call, id);
+    if (id == libraryFunctionCall) return checkUserFunction(call);
+    if (id == customFunctionCall) return checkCustomFunction(call);
+    return fail(badTree, call.get());
+}
+
+bool FLFormulaCompiler::checkChoice(Node& call, LONG id) {
+    constexpr std::size_t most = 1000;
+    constexpr LONG ifFunction = 83;
+    constexpr LONG switchFunction = 84;
+    std::vector<Node*> arguments = argumentsOf(*call);
+    if (!checkCount(*call, arguments, id == ifFunction ? 3 : 2, id == ifFunction ? 3 : most)) return false;
+    std::vector<Node*> values;
+    if (id == switchFunction) {
+        if (arguments.size() % 2 != 0) return fail(notEnoughArguments, call.get());
+        for (std::size_t i = 0; i < arguments.size(); i += 2) {
+            if (!requireBoolean(**arguments[i])) return false;
+            values.push_back(arguments[i + 1]);
+        }
+    } else {
+        const bool isFit = id == ifFunction ? requireBoolean(**arguments[0]) : requireNumber(**arguments[0]);
+        if (!isFit) return false;
+        values.assign(arguments.begin() + 1, arguments.end());
+    }
+    return unify(values, false, call->type);
+}
+
+bool FLFormulaCompiler::checkBoundTest(Node& call, LONG id) {
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (!checkCount(*call, arguments, 1, 1)) return false;
+    const FLType::Code type = (*arguments[0])->type;
+    call->type = FLType::boolean;
+    if (FLType::isRangeType(type)) {
+        constexpr LONG firstInclusionTest = 90;
+        if (id >= firstInclusionTest && FLType::baseOf(type) == FLType::string) facts_.usesStringComparison = true;
+        return true;
+    }
+    if (FLType::toRangeType(type) == FLType::none) return fail(numberOrDateRequired, arguments[0]->get());
+    // A single value bounds itself.
+    call = FLParseNode::constant(FLValue::boolean(true), call->start, call->end);
+    return true;
+}
+
+// Functions that sum up an array, or the records of a report when they are given a field.
+bool FLFormulaCompiler::checkArrayFunction(Node& call, LONG id) {
+    constexpr LONG lastMoment = 95;  // Sum to PopulationStdDev
+    constexpr LONG lastVariance = 97;
+    constexpr LONG lastExtreme = 99;
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (arguments.empty()) return fail(notEnoughArguments, call.get());
+    const FLType::Code type = (*arguments[0])->type;
+    const bool isCollection = FLType::isArray(type) || FLType::isRangeType(type);
+    if (!isCollection) return checkSummary(call, id);
+    if (arguments.size() > 1) return fail(tooManyArguments, arguments[1]->get());
+    if (id <= lastVariance) {
+        if (type != FLType::numberArray && type != FLType::currencyArray) {
+            return fail(numericFieldRequired, arguments[0]->get());
+        }
+        call->type = id <= lastMoment ? FLType::elementOf(type) : FLType::number;
+        return true;
+    }
+    if (id <= lastExtreme) {
+        call->type = FLType::baseOf(type);
+        if (call->type == FLType::string) facts_.usesStringComparison = true;
+        return true;
+    }
+    constexpr LONG distinctCount = 101;
+    if (!FLType::isArray(type) && type != FLType::dateRange && type != FLType::timeRange) {
+        return fail(fieldRequired, arguments[0]->get());
+    }
+    if (id == distinctCount && FLType::baseOf(type) == FLType::string) facts_.usesStringComparison = true;
+    call->type = FLType::number;
+    return true;
+}
+
+bool FLFormulaCompiler::checkDateFunction(Node& call, LONG id) {
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (arguments.empty()) return fail(notEnoughArguments, call.get());
+    const FLType::Code first = (*arguments[0])->type;
+    const std::size_t count = arguments.size();
+    if (id >= 142) {
+        // Hour, Minute, Second
+        call->type = FLType::number;
+        if (first != FLType::time && first != FLType::dateTime) {
+            const bool isArray = isOneOf(first, {FLType::timeArray, FLType::dateTimeArray});
+            return fail(isArray ? subscriptRequired : timeRequired, arguments[0]->get());
+        }
+        return checkCount(*call, arguments, 1, 1);
+    }
+    if (id >= 120) {
+        // IsDate, IsTime, IsDateTime
+        call->type = FLType::boolean;
+        if (first != FLType::number && first != FLType::string) {
+            const bool isArray = isOneOf(first, {FLType::numberArray, FLType::stringArray});
+            return fail(isArray ? subscriptRequired : stringRequired, arguments[0]->get());
+        }
+        return checkCount(*call, arguments, 1, 1);
+    }
+    constexpr LONG toDateTime = 119;
+    call->type = id == 117 ? FLType::date : id == 118 ? FLType::time : FLType::dateTime;
+    if (first == FLType::number) {
+        const std::size_t most = id == toDateTime ? 6 : 3;
+        if (!checkCount(*call, arguments, 1, most)) return false;
+        if (count != 1 && count != 3 && count != most) return fail(notEnoughArguments, call.get());
+        return std::ranges::all_of(arguments, [this](Node* argument) { return requireNumber(**argument); });
+    }
+    if (first == FLType::string) return checkCount(*call, arguments, 1, 1);
+    if (id == toDateTime) {
+        if (first != FLType::date) return fail(dateRequired, arguments[0]->get());
+        return checkCount(*call, arguments, 1, 2) && (count == 1 || requireType(*arguments[1], FLType::time));
+    }
+    return first == FLType::dateTime ? checkCount(*call, arguments, 1, 1)
+                                     : fail(dateTimeRequired, arguments[0]->get());
+}
+
+bool FLFormulaCompiler::checkConversion(Node& call, LONG id) {
+    constexpr LONG toText = 161;
+    constexpr LONG toCurrency = 160;
+    if (id == toText) return checkToText(call);
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (!checkCount(*call, arguments, 1, 1)) return false;
+    const FLType::Code type = (*arguments[0])->type;
+    call->type = id == toCurrency ? FLType::currency : FLType::number;
+    const bool isFit = isOneOf(type, {FLType::number, FLType::currency, FLType::string}) ||
+                       (id != toCurrency && type == FLType::boolean);
+    const bool isArray = type >= FLType::numberArray && isOneOf(FLType::elementOf(type), {FLType::number,
+                                                                                         FLType::currency,
+                                                                                         FLType::string});
+    return isFit || fail(isArray ? subscriptRequired : stringRequired, arguments[0]->get());
+}
+
+bool FLFormulaCompiler::checkToText(Node& call) {
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (arguments.empty()) return fail(notEnoughArguments, call.get());
+    const FLType::Code first = (*arguments[0])->type;
+    call->type = FLType::string;
+    std::size_t most = 1;
+    std::size_t firstText = 1;
+    switch (first) {
+        case FLType::string:
+        case FLType::boolean:
+            break;
+        case FLType::date:
+            most = 2;
+            break;
+        case FLType::time:
+        case FLType::dateTime:
+            most = 4;
+            break;
+        case FLType::number:
+        case FLType::currency: {
+            most = 4;
+            if (arguments.size() == 1) return true;
+            Node& second = *arguments[1];
+            if (second->type == FLType::number) {
+                second->toIntegerConstant();
+                firstText = 2;
+            } else if (second->type == FLType::string) {
+                // A format, then the number of decimals.
+                most = 5;
+                firstText = 3;
+                if (arguments.size() > 2 && !requireNumber(**arguments[2])) return false;
+            } else {
+                return fail(second->type == FLType::numberArray ? subscriptRequired : stringRequired, second.get());
+            }
+            break;
+        }
+        default: {
+            const bool isArray = isOneOf(first, {FLType::numberArray, FLType::currencyArray});
+            return fail(isArray ? subscriptRequired : scalarRequired, arguments[0]->get());
+        }
+    }
+    if (!checkCount(*call, arguments, 1, most)) return false;
+    for (std::size_t i = firstText; i < arguments.size(); ++i) {
+        if ((*arguments[i])->type != FLType::string) return fail(stringRequired, arguments[i]->get());
+    }
+    return true;
+}
+
+bool FLFormulaCompiler::checkInStr(Node& call) {
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    const bool hasStart = !arguments.empty() && (*arguments[0])->type == FLType::number;
+    return checkArguments(call, hasStart ? "NSS|N" : "SS|N", 'n');
+}
+
+bool FLFormulaCompiler::checkFormattingFunction(Node& call, LONG id) {
+    constexpr LONG defaultAttribute = 321;
+    constexpr LONG currentFieldValue = 322;
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (id == defaultAttribute) {
+        if (!checkCount(*call, arguments, 0, 0)) return false;
+        const bool isFormatting = formula_ && (formula_->formulaKind() == FormulaKind::condition ||
+                                               formula_->formulaKind() == FormulaKind::alertMessage);
+        if (!isFormatting) return fail(formattingOnly, call.get());
+        facts_.usesDefaultAttribute = true;
+        switch (formula_->valueType()) {
+            case ValueType::number:
+                call->type = FLType::number;
+                return true;
+            case ValueType::boolean:
+                call->type = FLType::boolean;
+                return true;
+            case ValueType::string:
+                call->type = FLType::string;
+                return true;
+            default:
+                return fail(attributeType, call.get());
+        }
+    }
+    RDFieldDefinition* formatted = formula_ ? formula_->formattedField() : nullptr;
+    if (!formatted) return fail(fieldFormattingOnly, call.get());
+    if (id == currentFieldValue) {
+        if (!checkCount(*call, arguments, 0, 0)) return false;
+        facts_.usesCurrentFieldValue = true;
+        if (formatted->namesGridGroup()) formatted = formatted->getGroupField();
+        return formatted ? typeFromField(*formatted, *call) : fail(noGridGroup, call.get());
+    }
+    // GridRowColumnValue
+    if (!checkCount(*call, arguments, 1, 1)) return false;
+    const FLParseNode& name = **arguments[0];
+    if (name.kind != FLNodeKind::string) return fail(stringRequired, &name);
+    if (!allowPrintTime()) return fail(functionTooLate, call.get());
+    ValueType type = ValueType::string;
+    if (!environment_.getGridValueType(formula_->formattedObject(), name.text, type)) return fail(noGridGroup, &name);
+    return typeFromValueType(type, longestStringLength, *call);
+}
+
+bool FLFormulaCompiler::checkAlertFunction(Node& call, LONG id) {
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (!checkCount(*call, arguments, 1, 1)) return false;
+    const FLParseNode& name = **arguments[0];
+    if (name.kind != FLNodeKind::string) return fail(stringRequired, &name);
+    ReportAlert* alert = environment_.findAlertByName(name.text);
+    if (!alert) return fail(alertUnknown, &name);
+    const bool isSelection = formula_ && (formula_->formulaKind() == FormulaKind::recordSelection ||
+                                          formula_->formulaKind() == FormulaKind::additionalSelection);
+    if (!isSelection && !allowPrintTime()) return fail(functionTooLate, call.get());
+    constexpr LONG isEnabled = 341;
+    constexpr LONG alertMessage = 343;
+    const auto kind = static_cast<FLNodeKind>(static_cast<LONG>(FLNodeKind::isAlertEnabled) + (id - isEnabled));
+    const LONG start = call->start;
+    const LONG end = call->end;
+    call = FLParseNode::operation(kind, nullptr, FLParseNode::alertReference(alert, name.start, name.end), start, end);
+    call->type = id == alertMessage ? FLType::string : FLType::boolean;
+    return true;
+}
+
+}  // namespace varnock

@@ -1,0 +1,48 @@
+// How long the text that a formula computes can get. Records make room for it.
+#pragma once
+
+#include <unordered_map>
+
+#include "fields/definitions/formula_field.h"
+#include "formula/tree/parse_node.h"
+#include "formula/variables/variable.h"
+
+namespace varnock {
+
+class FLFormulaInterface;
+
+// Sizes are bytes with the closing zero: 2 for an empty text, 131070 for the longest.
+class FLStringLengthAnalyser {
+public:
+    FLStringLengthAnalyser(FLFormulaInterface& environment, const RDFormulaFieldDefinitionBase& formula,
+                           const std::vector<FLFormulaVariable*>& variables);
+
+    // The caller's arguments, for the definition of a custom function.
+    void setArguments(std::vector<DWORD> sizes) { arguments_ = std::move(sizes); }
+    ErrorNumber run(const FLParseNode* tree, DWORD& size);
+
+private:
+    DWORD sizeOf(const FLParseNode* node);
+    DWORD sizeOfTextual(const FLParseNode& node);
+    DWORD sizeOfCall(const FLParseNode& call);
+    DWORD sizeOfCustomCall(const FLParseNode& call, const std::vector<FLParseNode*>& arguments);
+    DWORD sizeOfText(const FLParseNode& value, const std::vector<FLParseNode*>& format);
+    DWORD sizeOfSubscript(const FLParseNode& node, DWORD whole);
+    void assign(const FLParseNode& variable, DWORD size, bool isLiteral, bool isElement);
+    DWORD* variableSize(const FLParseNode& variable);
+    DWORD fail(const FLParseNode& node);
+
+    FLFormulaInterface& environment_;
+    const RDFormulaFieldDefinitionBase& formula_;
+    std::unordered_map<const FLFormulaVariable*, DWORD> sizes_;
+    std::vector<DWORD> arguments_;
+    DWORD earlyExit_ = 0;
+    int loops_ = 0;
+    int branches_ = 0;
+    // Functions that call functions would otherwise take their time over and over.
+    int ownCalls_ = 0;
+    int* calls_ = &ownCalls_;
+    ErrorNumber error_;
+};
+
+}  // namespace varnock

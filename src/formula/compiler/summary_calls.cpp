@@ -1,0 +1,182 @@
+// Calls that name a summary, a group or a special variable become references to such a field.
+#include <cmath>
+
+#include "formula/compiler/compiler.h"
+#include "formula/environment/formula_interface.h"
+
+namespace varnock {
+
+using namespace compilerErrors;
+
+namespace {
+
+constexpr LONG firstSummary = 92;
+constexpr LONG firstPercentage = 111;
+
+// The operation of each summary function, from Sum on.
+constexpr LONG operations[] = {0, 1, 3, 8, 2, 7, 4, 5, 6, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18};
+constexpr LONG percentageOperations[] = {0, 1, 4, 5, 6, 9};
+
+constexpr LONG correlation = 10;
+constexpr LONG weightedAverage = 12;
+constexpr LONG percentile = 14;
+constexpr LONG nthSmallest = 16;
+constexpr LONG mostFrequent = 18;
+
+bool takesTwoFields(LONG operation) {
+    return operation >= correlation && operation <= weightedAverage;
+}
+
+bool takesNumber(LONG operation) {
+    return (operation >= percentile && operation <= nthSmallest) || operation == mostFrequent;
+}
+
+// Maxima, counts and modes go over any values, all others over numbers.
+bool needsNumbers(LONG operation) {
+    constexpr LONG maximum = 4;
+    constexpr LONG count = 6;
+    constexpr LONG distinctCount = 9;
+    constexpr LONG nthLargest = 15;
+    return !((operation >= maximum && operation <= count) || operation == distinctCount || operation >= nthLargest);
+}
+
+}  // namespace
+
+void FLFormulaCompiler::replaceByField(Node& call, RDFieldDefinition* field) {
+    Node reference = FLParseNode::fieldReference(field, call->start, call->end);
+    call = std::move(reference);
+}
+
+bool FLFormulaCompiler::summarizable(const FLParseNode& argument, bool numeric) {
+    if (argument.kind != FLNodeKind::field) {
+        const bool isNumber = argument.type == FLType::number || argument.type == FLType::currency;
+        return fail(numeric && !isNumber ? numericFieldRequired : fieldRequired, &argument);
+    }
+    if (numeric && argument.type != FLType::number && argument.type != FLType::currency) {
+        return fail(numericFieldRequired, &argument);
+    }
+    return argument.field->canBeGroupField() || fail(fieldCannotBeSummarized, &argument);
+}
+
+bool FLFormulaCompiler::resolveGroup(const FLParseNode* field, const FLParseNode* condition, ReportAreaPair*& group) {
+    group = environment_.getReportAreaPair();
+    if (!field) return true;
+    if (field->kind != FLNodeKind::field) return fail(fieldRequired, field);
+    const RDFieldDefinition& groupField = *field->field.get();
+    if (!groupField.isEvaluatedWhileReading()) return fail(noGroupField, field);
+    LONG number = 0;
+    if (condition) {
+        const ValueType type = groupField.valueType();
+        const bool hasConditions = type == ValueType::boolean || type == ValueType::date || type == ValueType::time ||
+                                   type == ValueType::dateTime;
+        if (!hasConditions) return fail(conditionNotAllowed, condition);
+        if (condition->kind != FLNodeKind::string) return fail(conditionNoString, condition);
+        if (!environment_.parseGroupCondition(type, condition->text, number)) return fail(conditionUnknown, condition);
+    }
+    group = environment_.findGroupAreaPair(groupField, number);
+    return group || fail(noSuchGroup, field);
+}
+
+bool FLFormulaCompiler::checkSummary(Node& call, LONG id) {
+    const LONG operation = operations[id - firstSummary];
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    const std::size_t own = takesTwoFields(operation) || takesNumber(operation) ? 2 : 1;
+    if (!checkCount(*call, arguments, own, own + 2)) return false;
+
+    SummarySettings settings;
+    settings.operation = operation;
+    std::size_t next = 0;
+    if (takesNumber(operation)) {
+        FLParseNode& number = **arguments[next++];
+        if (!number.isConstant() || number.type != FLType::number) return fail(numberRequired, &number);
+        const double value = number.value.engineNumber() / 100.0;
+        const double least = operation == percentile ? 0 : 1;
+        if (value < least || value > 100 || value != std::floor(value)) {
+            return fail(operation == percentile ? notFrom0To100 : notFrom1To100, &number);
+        }
+        settings.operationParameter = static_cast<LONG>(value);
+    }
+    const FLParseNode& field = **arguments[next++];
+    if (!summarizable(field, needsNumbers(operation))) return false;
+    settings.field = field.field.get();
+    if (takesTwoFields(operation)) {
+        const FLParseNode& second = **arguments[next++];
+        if (!summarizable(second, true)) return false;
+        settings.secondField = second.field.get();
+    }
+    const FLParseNode* group = next < arguments.size() ? arguments[next]->get() : nullptr;
+    const FLParseNode* condition = next + 1 < arguments.size() ? arguments[next + 1]->get() : nullptr;
+    if (!resolveGroup(group, condition, settings.areaPair)) return false;
+    return makeSummary(call, settings);
+}
+
+bool FLFormulaCompiler::makeSummary(Node& call, const SummarySettings& settings) {
+    RDFieldDefinition* summary = nullptr;
+    if (ErrorNumber error = environment_.getSummaryField(settings, summary)) {
+        return fail(summaryFailed, call.get(), {}, error);
+    }
+    if (!summary) return fail(summaryFailed, call.get());
+    replaceByField(call, summary);
+    return checkField(*call);
+}
+
+bool FLFormulaCompiler::checkPercentageSummary(Node& call, LONG id) {
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (!checkCount(*call, arguments, 1, 5)) return false;
+    SummarySettings settings;
+    settings.operation = percentageOperations[id - firstPercentage];
+    settings.isPercentage = true;
+    const FLParseNode& field = **arguments[0];
+    if (!summarizable(field, needsNumbers(settings.operation))) return false;
+    settings.field = field.field.get();
+
+    // Field, group [, condition] [, total group [, total condition]]: only a condition is a text.
+    const auto at = [&arguments](std::size_t index) {
+        return index < arguments.size() ? arguments[index]->get() : nullptr;
+    };
+    std::size_t next = 2;
+    const FLParseNode* condition = nullptr;
+    if (at(next) && (arguments.size() == 5 || at(next)->kind == FLNodeKind::string)) condition = at(next++);
+    const FLParseNode* totalGroup = at(next);
+    const FLParseNode* totalCondition = at(next + 1);
+    if (at(next + 2)) return fail(tooManyArguments, at(next + 2));
+
+    ReportAreaPair* total = nullptr;
+    if (!resolveGroup(at(1), condition, settings.areaPair) || !resolveGroup(totalGroup, totalCondition, total)) {
+        return false;
+    }
+    const LONG level = settings.areaPair ? settings.areaPair->groupLevel() : 0;
+    settings.percentageOfLevel = total ? total->groupLevel() : 0;
+    if (level < settings.percentageOfLevel) return fail(summaryFailed, call.get());
+    return makeSummary(call, settings);
+}
+
+bool FLFormulaCompiler::checkGroupName(Node& call) {
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (!checkCount(*call, arguments, 1, 2)) return false;
+    ReportAreaPair* group = nullptr;
+    const FLParseNode* condition = arguments.size() > 1 ? arguments[1]->get() : nullptr;
+    if (!resolveGroup(arguments[0]->get(), condition, group)) return false;
+    RDFieldDefinition* name = nullptr;
+    const ErrorNumber error = environment_.getGroupNameField(*group, name);
+    if (error || !name) return fail(groupNameFailed, call.get(), {}, error);
+    replaceByField(call, name);
+    return checkField(*call);
+}
+
+bool FLFormulaCompiler::checkSpecialVariable(Node& call, LONG id) {
+    // From ModificationDate on; GroupName among them is no special variable.
+    constexpr LONG first = 324;
+    static constexpr LONG types[] = {2, 3, 4, 5, 7, 9, 6, 8, 10, 11, -1, 12, 13, 14, 15, 16, 17};
+    return checkCount(*call, argumentsOf(*call), 0, 0) && makeSpecialVariable(call, types[id - first]);
+}
+
+bool FLFormulaCompiler::makeSpecialVariable(Node& call, LONG type) {
+    RDFieldDefinition* field = nullptr;
+    const ErrorNumber error = environment_.getSpecialVarField(type, field);
+    if (error || !field) return fail(specialVariableFailed, call.get(), {}, error);
+    replaceByField(call, field);
+    return checkField(*call);
+}
+
+}  // namespace varnock

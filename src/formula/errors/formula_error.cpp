@@ -1,0 +1,29 @@
+#include "formula/errors/formula_error.h"
+
+#include <new>
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(FLFormulaErrorInfo, CZErrorInfo)
+
+CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, LONG start,
+                                  LONG end, const CZErrorInfoPtr& cause, const CString& detail) {
+    if (!error) return {};
+    try {
+        return CZErrorInfoPtr(new FLFormulaErrorInfo(error, formula, start, end, cause, detail));
+    } catch (const std::bad_alloc&) {
+    } catch (const CMemoryException&) {
+    }
+    return cause ? cause : sharedErrorInfo(errors::memoryFull);
+}
+
+ErrorNumber setFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, LONG start,
+                            LONG end, ErrorNumber cause, const CString& detail) {
+    if (!error) return error;
+    CZErrorInfoPtr causeRecord;
+    if (cause) causeRecord = ensureCurrentError(cause);
+    setCurrentError(createFormulaError(error, formula, start, end, causeRecord, detail)).ignore();
+    return error;
+}
+
+}  // namespace varnock

@@ -1,0 +1,169 @@
+#include "formula/evaluator/arithmetic.h"
+
+#include <cmath>
+#include <limits>
+
+#include "formula/errors/evaluation_errors.h"
+#include "foundation/dates/day_numbers.h"
+
+namespace varnock {
+
+namespace {
+
+double moved(double value, int decimals, double bias) {
+    const double scale = std::pow(10.0, 2 - decimals);
+    const double scaled = value / scale;
+    return std::trunc(scaled >= 0 ? scaled + bias : scaled - bias) * scale;
+}
+
+constexpr double halfUp = 0.5000000001;
+constexpr double almostWhole = 1e-10;
+constexpr LONG mostDays = 3659634;
+
+double difference(LONG a, LONG b) {
+    return static_cast<double>(std::int64_t{a} - b);
+}
+
+LONG intoDay(std::int64_t seconds) {
+    const std::int64_t rest = seconds % secondsPerDay;
+    return static_cast<LONG>(rest < 0 ? rest + secondsPerDay : rest);
+}
+
+}  // namespace
+
+double roundEngineNumber(double value, int decimals) {
+    return moved(value, decimals, halfUp);
+}
+
+double truncateEngineNumber(double value, int decimals) {
+    return moved(value, decimals, almostWhole);
+}
+
+LONG toLongClamped(double plain) noexcept {
+    constexpr double least = std::numeric_limits<LONG>::min();
+    constexpr double greatest = std::numeric_limits<LONG>::max();
+    if (!(plain > least)) return std::isnan(plain) ? 0 : std::numeric_limits<LONG>::min();
+    return plain < greatest ? static_cast<LONG>(plain) : std::numeric_limits<LONG>::max();
+}
+
+ErrorNumber computeBinary(FLArithmetic operation, double left, double right, double& result) {
+    if (operation == FLArithmetic::integerDivide || operation == FLArithmetic::modulo) {
+        left = roundEngineNumber(left, 0);
+        right = roundEngineNumber(right, 0);
+    }
+    if (operation >= FLArithmetic::divide && right == 0) return evaluationErrors::divisionByZero;
+    switch (operation) {
+        case FLArithmetic::add: result = left + right; break;
+        case FLArithmetic::subtract: result = left - right; break;
+        case FLArithmetic::multiply: result = left * right / 100.0; break;
+        case FLArithmetic::divide: result = 100.0 * left / right; break;
+        case FLArithmetic::integerDivide: result = std::trunc(left / right) * 100.0; break;
+        case FLArithmetic::modulo:
+        case FLArithmetic::remainder: result = left - std::trunc(left / right) * right; break;
+        case FLArithmetic::percent: result = 100.0 * (100.0 * left) / right; break;
+    }
+    return std::isfinite(result) ? errors::none : evaluationErrors::numericOverflow;
+}
+
+ErrorNumber computePower(double base, double exponent, double& result) {
+    result = std::pow(base / 100.0, exponent / 100.0) * 100.0;
+    return std::isfinite(result) ? errors::none : evaluationErrors::numericOverflow;
+}
+
+bool getWholeNumber(const FLValue& value, LONG& out) {
+    if (value.kind() == FLValueKind::integer) {
+        out = value.integerValue();
+        return true;
+    }
+    const double plain = value.engineNumber() / 100.0;
+    out = toLongClamped(plain);
+    return out == plain;
+}
+
+LONG getRoundedInteger(const FLValue& value) {
+    if (value.kind() == FLValueKind::integer) return value.integerValue();
+    return toLongClamped(roundEngineNumber(value.engineNumber(), 0) / 100.0);
+}
+
+bool isDateInRange(LONG day) {
+    static const LONG first = makeDayNumber(1, 1, 1);
+    static const LONG last = makeDayNumber(9999, 12, 31);
+    return day >= first && day <= last;
+}
+
+ErrorNumber addDays(const FLValue& date, const FLValue& days, int sign, FLValue& result) {
+    LONG count = 0;
+    if (!getWholeNumber(days, count) || count < -mostDays || count > mostDays) {
+        return evaluationErrors::daysOutOfRange;
+    }
+    const LONG day = date.day() == noDay ? noDay : date.day() + sign * count;
+    if (day != noDay && !isDateInRange(day)) return evaluationErrors::dateOutOfRange;
+    result = FLValue::date(day);
+    return errors::none;
+}
+
+ErrorNumber addSeconds(const FLValue& time, const FLValue& seconds, int sign, FLValue& result) {
+    LONG count = 0;
+    if (!getWholeNumber(seconds, count)) return evaluationErrors::numericOverflow;
+    const std::int64_t sum = time.seconds() + std::int64_t{sign} * count;
+    result = FLValue::time(time.seconds() == noTime ? noTime : intoDay(sum));
+    return errors::none;
+}
+
+ErrorNumber addToDateTime(const FLValue& dateTime, const FLValue& days, int sign, FLValue& result) {
+    const double plain = sign * days.engineNumber() / 100.0;
+    const double whole = std::trunc(plain);
+    const auto seconds = static_cast<std::int64_t>((plain - whole) * secondsPerDay);
+    LONG day = dateTime.day();
+    LONG time = dateTime.seconds();
+    if (day == noDay) {
+        if (time != noTime) time = intoDay(time + seconds);
+        result = FLValue::dateTime(day, time);
+        return errors::none;
+    }
+    if (std::abs(whole) > mostDays) return evaluationErrors::dateOutOfRange;
+    day += static_cast<LONG>(whole);
+    if (time != noTime) {
+        const std::int64_t sum = time + seconds;
+        time = intoDay(sum);
+        day += static_cast<LONG>((sum - time) / secondsPerDay);
+    }
+    if (!isDateInRange(day)) return evaluationErrors::dateOutOfRange;
+    result = FLValue::dateTime(day, time);
+    return errors::none;
+}
+
+double daysBetween(const FLValue& later, const FLValue& earlier) {
+    return later.day() == noDay || earlier.day() == noDay ? 0 : difference(later.day(), earlier.day());
+}
+
+double secondsBetween(const FLValue& later, const FLValue& earlier) {
+    if (later.seconds() == noTime || earlier.seconds() == noTime) return 0;
+    return intoDay(std::int64_t{later.seconds()} - earlier.seconds());
+}
+
+double dateTimeDaysBetween(const FLValue& later, const FLValue& earlier) {
+    const bool comparable = (later.day() == noDay) == (earlier.day() == noDay) &&
+                            (later.seconds() == noTime) == (earlier.seconds() == noTime);
+    if (!comparable) return 0;
+    return difference(later.day(), earlier.day()) +
+           difference(later.seconds(), earlier.seconds()) / secondsPerDay;
+}
+
+FLValue dateRangeToDateTimes(const FLValue& range) {
+    constexpr LONG dayStart = 0;
+    constexpr LONG dayEnd = secondsPerDay - 1;
+    const FLRange& dates = range.asRange();
+    const LONG lowerTime = dates.flags & rangeFlag::noLower         ? noTime
+                           : dates.flags & rangeFlag::lowerIncluded ? dayStart
+                                                                    : dayEnd;
+    const LONG upperTime = dates.flags & rangeFlag::noUpper         ? noTime
+                           : dates.flags & rangeFlag::upperIncluded ? dayEnd
+                                                                    : dayStart;
+    FLValue result = FLValue::range(FLValue::dateTime(dates.lower.day(), lowerTime),
+                                    FLValue::dateTime(dates.upper.day(), upperTime), dates.flags);
+    result.setSource(range.source());
+    return result;
+}
+
+}  // namespace varnock

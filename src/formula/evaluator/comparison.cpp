@@ -1,0 +1,196 @@
+#include "formula/evaluator/comparison.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/text/text_compare.h"
+
+namespace varnock {
+
+namespace {
+
+double to15Digits(double value) {
+    if (value == 0 || !std::isfinite(value)) return value;
+    const double magnitude = std::abs(value);
+    const int digits = 14 - static_cast<int>(std::floor(std::log10(magnitude)));
+    const double scale = std::pow(10.0, digits);
+    if (!std::isfinite(scale) || scale == 0) return value;
+    return std::copysign(std::floor(magnitude * scale + 0.5) / scale, value);
+}
+
+template <class T>
+int order(T a, T b) {
+    return a < b ? -1 : b < a ? 1 : 0;
+}
+
+bool holds(FLComparison code, int ordering) {
+    switch (code) {
+        case FLComparison::equal: return ordering == 0;
+        case FLComparison::less: return ordering < 0;
+        case FLComparison::greater: return ordering > 0;
+        case FLComparison::greaterOrEqual: return ordering >= 0;
+        case FLComparison::lessOrEqual: return ordering <= 0;
+        default: return false;
+    }
+}
+
+TextView withoutTrailingSpaces(TextView text) {
+    const std::size_t last = text.find_last_not_of(u' ');
+    return last == TextView::npos ? TextView() : text.substr(0, last + 1);
+}
+
+bool compareTexts(TextView left, FLComparison code, TextView right, bool caseSensitive) {
+    switch (code) {
+        case FLComparison::like: return matchWildcard(left, right, caseSensitive);
+        case FLComparison::startsWith: return startsWith(left, right, caseSensitive);
+        case FLComparison::in: return right.find(left) != TextView::npos;
+        default: break;
+    }
+    left = withoutTrailingSpaces(left);
+    right = withoutTrailingSpaces(right);
+    return holds(code, caseSensitive ? compareStrings(left, right) : compareStringsNoCase(left, right));
+}
+
+bool sameKind(const FLValue& a, const FLValue& b) {
+    return a.kind() == b.kind() || (a.isNumeric() && b.isNumeric());
+}
+
+// Scalars of one kind; strings are handled apart.
+int orderOf(const FLValue& a, const FLValue& b) {
+    switch (a.kind()) {
+        case FLValueKind::number:
+        case FLValueKind::currency:
+        case FLValueKind::integer: return compareNumbers(a.engineNumber(), b.engineNumber());
+        case FLValueKind::boolean: return order(a.truth(), b.truth());
+        case FLValueKind::date: return order(a.day(), b.day());
+        case FLValueKind::time: return order(a.seconds(), b.seconds());
+        case FLValueKind::dateTime:
+            return a.day() != b.day() ? order(a.day(), b.day()) : order(a.seconds(), b.seconds());
+        default: return 0;
+    }
+}
+
+bool compareScalars(const FLValue& a, FLComparison code, const FLValue& b, bool caseSensitive) {
+    if (a.kind() == FLValueKind::string) return compareTexts(a.text(), code, b.text(), caseSensitive);
+    return holds(code, orderOf(a, b));
+}
+
+struct Bounds {
+    const FLValue* lower;
+    const FLValue* upper;
+    BYTE flags;
+
+    bool hasLower() const { return !(flags & rangeFlag::noLower); }
+    bool hasUpper() const { return !(flags & rangeFlag::noUpper); }
+    bool includesLower() const { return flags & rangeFlag::lowerIncluded; }
+    bool includesUpper() const { return flags & rangeFlag::upperIncluded; }
+};
+
+BYTE swappedInclusion(BYTE flags) {
+    const BYTE others = flags & (rangeFlag::noLower | rangeFlag::noUpper);
+    return static_cast<BYTE>(others | (flags & rangeFlag::upperIncluded ? rangeFlag::lowerIncluded : 0) |
+                             (flags & rangeFlag::lowerIncluded ? rangeFlag::upperIncluded : 0));
+}
+
+Bounds orderedBounds(const FLRange& range, bool caseSensitive) {
+    const Bounds bounds{&range.lower, &range.upper, range.flags};
+    const bool isReversed = !range.ordered && bounds.hasLower() && bounds.hasUpper() &&
+                            compareScalars(range.lower, FLComparison::greater, range.upper, caseSensitive);
+    return isReversed ? Bounds{&range.upper, &range.lower, swappedInclusion(range.flags)} : bounds;
+}
+
+bool isBelow(const FLValue& value, const Bounds& bounds, bool caseSensitive) {
+    return bounds.hasLower() &&
+           compareScalars(value, bounds.includesLower() ? FLComparison::less : FLComparison::lessOrEqual,
+                          *bounds.lower, caseSensitive);
+}
+
+bool isAbove(const FLValue& value, const Bounds& bounds, bool caseSensitive) {
+    return bounds.hasUpper() &&
+           compareScalars(value, bounds.includesUpper() ? FLComparison::greater : FLComparison::greaterOrEqual,
+                          *bounds.upper, caseSensitive);
+}
+
+bool compareWithRange(const FLValue& value, FLComparison code, const FLRange& range, bool caseSensitive) {
+    const Bounds bounds = orderedBounds(range, caseSensitive);
+    switch (code) {
+        case FLComparison::less: return isBelow(value, bounds, caseSensitive);
+        case FLComparison::greater: return isAbove(value, bounds, caseSensitive);
+        case FLComparison::in:
+            return !isBelow(value, bounds, caseSensitive) && !isAbove(value, bounds, caseSensitive);
+        default: return false;
+    }
+}
+
+// Where a bound lies beside another: a missing one is outermost, and an included one lies outside an excluded
+// one of the same value.
+int orderOfBounds(const FLValue* a, bool includesA, const FLValue* b, bool includesB, int outward,
+                  bool caseSensitive) {
+    if (!a || !b) return (a == b) ? 0 : (a ? -outward : outward);
+    if (compareScalars(*a, FLComparison::less, *b, caseSensitive)) return -1;
+    if (compareScalars(*a, FLComparison::greater, *b, caseSensitive)) return 1;
+    return includesA == includesB ? 0 : (includesA ? outward : -outward);
+}
+
+bool compareRanges(const FLRange& left, FLComparison code, const FLRange& right, bool caseSensitive) {
+    const Bounds a = orderedBounds(left, caseSensitive);
+    const Bounds b = orderedBounds(right, caseSensitive);
+    const int lower = orderOfBounds(a.hasLower() ? a.lower : nullptr, a.includesLower(),
+                                    b.hasLower() ? b.lower : nullptr, b.includesLower(), -1, caseSensitive);
+    const int upper = orderOfBounds(a.hasUpper() ? a.upper : nullptr, a.includesUpper(),
+                                    b.hasUpper() ? b.upper : nullptr, b.includesUpper(), 1, caseSensitive);
+    switch (code) {
+        case FLComparison::equal: return lower == 0 && upper == 0;
+        case FLComparison::less: return lower < 0;
+        case FLComparison::greater: return upper > 0;
+        default: return false;
+    }
+}
+
+}  // namespace
+
+int compareNumbers(double a, double b) noexcept {
+    if (a == b) return 0;
+    // Rounding to 15 digits moves a value by far less than this.
+    const double margin = 2e-14 * std::max(std::abs(a), std::abs(b));
+    if (std::abs(a - b) > margin) return a < b ? -1 : 1;
+    return order(to15Digits(a), to15Digits(b));
+}
+
+bool compareValues(const FLValue& left, FLComparison code, const FLValue& right, bool& result,
+                   bool caseSensitive) {
+    result = false;
+    if (right.kind() == FLValueKind::array) {
+        for (const FLValue& element : right.asArray().elements) {
+            if (!compareValues(left, code, element, result, caseSensitive)) return false;
+            if (result) return true;
+        }
+        return true;
+    }
+    if (right.kind() == FLValueKind::range) {
+        const FLRange& range = right.asRange();
+        if (left.kind() == FLValueKind::range) {
+            if (!sameKind(left.asRange().lower, range.lower)) return false;
+            result = compareRanges(left.asRange(), code, range, caseSensitive);
+        } else {
+            if (!sameKind(left, range.lower)) return false;
+            result = compareWithRange(left, code, range, caseSensitive);
+        }
+        return true;
+    }
+    if (!sameKind(left, right) || left.kind() >= FLValueKind::range || left.isNone()) return false;
+    result = compareScalars(left, code, right, caseSensitive);
+    return true;
+}
+
+void orderRange(FLRange& range) {
+    if (range.ordered) return;
+    const Bounds bounds = orderedBounds(range, true);
+    if (bounds.lower != &range.lower) {
+        std::swap(range.lower, range.upper);
+        range.flags = bounds.flags;
+    }
+    range.ordered = true;
+}
+
+}  // namespace varnock

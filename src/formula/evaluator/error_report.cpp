@@ -1,0 +1,71 @@
+// What an error says about the moment that it was raised in.
+#include <algorithm>
+
+#include "fields/definitions/formula_field.h"
+#include "formula/evaluator/run.h"
+#include "formula/evaluator/value_text.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr TextView nullText = u"<null>";
+constexpr TextView hiddenText = u"***";
+
+CString textOf(const FLValue& value) {
+    return value.isNone() ? CString(nullText) : toFormulaText(value);
+}
+
+}  // namespace
+
+bool FLEvaluator::Run::raiseError(ErrorNumber error, const CString& detail) {
+    return raiseErrorAt(error, detail, source_);
+}
+
+bool FLEvaluator::Run::raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source) {
+    if (!error || raising_) return false;
+    raising_ = true;
+    std::vector<FLErrorValueItem> items = collectValues();
+    lastError_ = setFormulaError(error, formula_, source.start, source.end, lastError_, detail);
+    if (const CZErrorInfoPtr info = getCurrentError()) {
+        if (auto* formulaError = objectCast<FLFormulaErrorInfo>(info.get())) {
+            for (FLErrorValueItem& item : items) formulaError->addValueItem(std::move(item));
+        }
+    }
+    raising_ = false;
+    return false;
+}
+
+std::vector<FLErrorValueItem> FLEvaluator::Run::collectValues() {
+    using Kind = FLErrorValueItem::Kind;
+    std::vector<FLErrorValueItem> items;
+    if (!formula_) return items;
+    // Whatever a secret took part in could tell it.
+    const bool hidesValues = formula_->isSecret();
+    const auto shown = [hidesValues](CString text) { return hidesValues ? CString(hiddenText) : std::move(text); };
+
+    for (std::size_t i = 0; i < formula_->getUsedFieldCount(); ++i) {
+        const RDFieldDefinition* field = formula_->getUsedField(i);
+        if (!field || field->getKind() == FieldKind::customFunction) continue;
+        FLValue value;
+        if (readField(RecordPlace::current, *field, value)) value = FLValue();
+        items.push_back({field->getFormulaForm(), shown(textOf(value)), Kind::field});
+    }
+    for (const FLFormulaVariable* variable : formula_->variables()) {
+        const FLFormulaVariableValue* holder = variables_ ? variables_->findValue(*variable) : nullptr;
+        FLValue value;
+        if (holder) value = holder->value.isNone() ? initialValue(variable->type()) : holder->value;
+        items.push_back({variable->name(), shown(textOf(value)), Kind::variable});
+    }
+    for (const FLValue* value = top_; value-- != frame_.base && frame_.base;) {
+        const FLValue::Source source = value->source();
+        CString name = formula_->text().mid(source.start, source.end - source.start);
+        CString text = textOf(*value);
+        const bool isListed = std::ranges::any_of(items, [&](const auto& item) { return item.name == name; });
+        if (name == text || isListed) continue;
+        items.push_back({std::move(name), shown(std::move(text)), Kind::expression});
+    }
+    return items;
+}
+
+}  // namespace varnock

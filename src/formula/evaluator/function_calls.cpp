@@ -1,0 +1,109 @@
+// Calls of built-in functions, library functions and custom functions.
+#include "formula/errors/evaluation_errors.h"
+#include "formula/evaluator/run.h"
+#include "formula/library/function_names.h"
+#include "formula/library/function_table.h"
+#include "formula/ufl/library_call.h"
+
+namespace varnock {
+
+namespace {
+
+// Custom functions can't call themselves, so only a long chain of them gets here.
+constexpr int mostNestedFunctions = 200;
+
+}  // namespace
+
+bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
+    const std::size_t count = one.count;
+    if (count > static_cast<std::size_t>(top_ - frame_.base)) return raiseError(evaluationErrors::badCode, {});
+    const auto id = static_cast<LONG>(one.operand);
+    if (id == customFunctionCall) {
+        const auto reference = static_cast<DWORD>(one.number);
+        if (reference >= frame_.code->references().size()) return raiseError(evaluationErrors::badCode, {});
+        return callCustomFunction(
+            static_cast<RDFormulaFieldDefinitionBase&>(*frame_.code->reference(reference)), count);
+    }
+    if (top_ == limit_) return raiseError(evaluationErrors::tooComplex, {});
+
+    FLValue* const arguments = top_ - count;
+    FLFunctionCall call(evaluator_, id, arguments, static_cast<LONG>(count));
+    bool succeeded = false;
+    if (id == libraryFunctionCall) {
+        succeeded = callUserFunction(call, one.small);
+    } else if (const FLFunctionBody body = functionBody(id)) {
+        succeeded = body(call);
+    } else {
+        return raiseError(evaluationErrors::badCode, {});
+    }
+    if (!succeeded) {
+        // Whatever a body forgets to say, a failure never reads as success.
+        return lastError_ ? false : raiseError(evaluationErrors::badCode, {});
+    }
+    if (stopped_) return true;
+    // The result stands where the first argument stood.
+    if (count == 0) {
+        ++top_;
+    } else {
+        pop(count - 1);
+    }
+    settle(top_[-1]);
+    return true;
+}
+
+bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function, std::size_t count) {
+    const std::shared_ptr<const FLCode> code = function.code();
+    if (!code) return raiseError(evaluationErrors::badCode, {});
+    if (functionDepth_ == mostNestedFunctions) return raiseError(evaluationErrors::tooComplex, {});
+
+    RDFormulaFieldDefinitionBase* const caller = formula_;
+    const FLValue::Source callSource = source_;
+    const std::size_t callerArguments = givenArguments_;
+    formula_ = &function;
+    givenArguments_ = count;
+    ++functionDepth_;
+    resetLocalVariables(function);
+    // The function takes its arguments from below its own frame (see enterFunction).
+    FLValue* const base = top_ - count;
+    const bool succeeded = execute(*code);
+    --functionDepth_;
+    givenArguments_ = callerArguments;
+    formula_ = caller;
+    source_ = callSource;
+
+    if (stopped_ || !succeeded || top_ != base + 1) {
+        pop(static_cast<std::size_t>(top_ - base));
+        if (succeeded) {
+            stopped_ = false;
+            return raiseError(evaluationErrors::badCode, {});
+        }
+        return raiseError(evaluationErrors::customFunctionFailed, function.storedName());
+    }
+    settle(top_[-1]);
+    return true;
+}
+
+bool FLEvaluator::Run::enterFunction(const FLInstruction& one) {
+    // On the stack: the given arguments, then the defaults of all optional parameters. The parameters come from
+    // the last to the first.
+    const std::size_t parameters = one.count;
+    const std::size_t optional = one.small;
+    const std::size_t given = givenArguments_;
+    if (given > parameters || parameters - given > optional) return raiseError(evaluationErrors::badCode, {});
+    const FLCode::Program& program = programOf(*frame_.code);
+    const std::size_t missing = parameters - given;
+    std::size_t next = one.operand;
+    for (std::size_t i = 0; i < missing; ++i) {
+        if (!storeVariable(program.parameters[next++])) return false;
+        pop();
+    }
+    pop(optional - missing);
+    frame_.base -= given;
+    for (std::size_t i = 0; i < given; ++i) {
+        if (!storeVariable(program.parameters[next++])) return false;
+        pop();
+    }
+    return true;
+}
+
+}  // namespace varnock

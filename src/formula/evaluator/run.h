@@ -1,0 +1,111 @@
+// One evaluation: its stack, its place in the code, and what it found of variables so far.
+#pragma once
+
+#include "formula/environment/record_source.h"
+#include "formula/errors/formula_error.h"
+#include "formula/evaluator/arithmetic.h"
+#include "formula/evaluator/collections.h"
+#include "formula/evaluator/comparison.h"
+#include "formula/evaluator/evaluator.h"
+#include "formula/evaluator/program.h"
+#include "formula/variables/variable_set.h"
+
+namespace varnock {
+
+class FLEvaluator::Run {
+public:
+    explicit Run(FLEvaluator& evaluator)
+        : evaluator_(evaluator), stack_(new FLValue[stackSize]), limit_(stack_.get() + stackSize) {}
+
+    void begin(RDFormulaFieldDefinitionBase* formula, bool caseSensitive, const EvaluationContext& context);
+    // Runs the block; its values stand between `bottom` and `top` afterwards. False after an error.
+    bool execute(const FLCode& code);
+    void clearStack() noexcept;
+
+    FLValue* bottom() const noexcept { return stack_.get(); }
+    FLValue* top() const noexcept { return top_; }  // behind the last value
+    bool isStopped() const noexcept { return stopped_; }
+    void stop() noexcept { stopped_ = true; }
+    ErrorNumber lastError() const noexcept { return lastError_; }
+    RDFormulaFieldDefinitionBase* formula() const noexcept { return formula_; }
+    bool isCaseSensitive() const noexcept { return caseSensitive_; }
+    const EvaluationContext& context() const noexcept { return context_; }
+
+    bool raiseError(ErrorNumber error, const CString& detail);
+    bool raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source);
+
+private:
+    // What is looked up once for each block that runs.
+    struct Frame {
+        const FLCode* code;
+        std::size_t firstSlot;
+        FLValue* base;
+    };
+
+    bool runInstructions(const FLCode::Program& program);
+    bool runOther(const FLInstruction& one);
+
+    // The stack.
+    bool push(FLValue value);
+    void pop(std::size_t count = 1) noexcept;
+    void settle(FLValue& value) noexcept { value.setSource(source_); }
+    bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
+
+    // Numbers, comparisons and conversions.
+    bool compute(FLArithmetic operation, FLValueKind kind);
+    bool compare(FLComparison code);
+    bool convert(FLOpcode code);
+    bool computeWithDates(FLOpcode code);
+    bool concatenate();
+    bool subscript(FLOpcode code);
+    bool makeRangeOnTop(BYTE flags);
+    bool makeArrayOnTop(FLType::Code type, std::size_t count);
+
+    // Variables (variable_access.cpp).
+    void resetLocalVariables(const RDFormulaFieldDefinitionBase& formula);
+    FLFormulaVariable& variableAt(DWORD reference) const;
+    FLFormulaVariableValue* holderOf(DWORD reference, bool forWriting);
+    bool pushVariable(DWORD reference);
+    bool storeVariable(DWORD reference);
+    bool storeElement(DWORD reference);
+    bool stepCounter(DWORD reference);
+    bool redimension(DWORD reference, bool keep);
+
+    // Fields and alerts (field_access.cpp).
+    ErrorNumber readField(RecordPlace place, const RDFieldDefinition& field, FLValue& value);
+    ErrorNumber readValueList(RecordPlace place, const RDFieldDefinition& field, FLValue& value);
+    bool pushField(RecordPlace place, DWORD reference);
+    bool testNull(RecordPlace place, DWORD reference);
+    bool askAlert(FLOpcode code, DWORD reference);
+
+    // Functions (function_calls.cpp).
+    bool callFunction(const FLInstruction& one);
+    bool callCustomFunction(RDFormulaFieldDefinitionBase& function, std::size_t count);
+    bool enterFunction(const FLInstruction& one);
+
+    // Error reports (error_report.cpp).
+    std::vector<FLErrorValueItem> collectValues();
+
+    FLEvaluator& evaluator_;
+    std::unique_ptr<FLValue[]> stack_;
+    FLValue* const limit_;
+    FLValue* top_ = stack_.get();
+    Frame frame_{};
+    RDFormulaFieldDefinitionBase* formula_ = nullptr;
+    EvaluationContext context_;
+    FLValue::Source source_;
+    ErrorNumber lastError_;
+    FLFormulaVariableSet* variables_ = nullptr;
+    // The holders that the references of the running blocks stand for, as far as they were asked for.
+    std::vector<FLFormulaVariableValue*> slots_;
+    DWORD slotsVersion_ = 0;
+    DWORD loopPasses_ = 0;
+    DWORD loopLimit_ = defaultLoopLimit;
+    std::size_t givenArguments_ = 0;
+    int functionDepth_ = 0;
+    bool caseSensitive_ = true;
+    bool stopped_ = false;
+    bool raising_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,98 @@
+// Variables, as the running instructions read and write them.
+#include <algorithm>
+
+#include "formula/errors/evaluation_errors.h"
+#include "formula/evaluator/run.h"
+
+namespace varnock {
+
+void FLEvaluator::Run::resetLocalVariables(const RDFormulaFieldDefinitionBase& formula) {
+    if (!variables_) return;
+    for (const FLFormulaVariable* variable : formula.variables()) {
+        if (variable->scope() != FLScope::local) continue;
+        if (FLFormulaVariableValue* holder = variables_->findValue(*variable)) holder->value = FLValue();
+    }
+}
+
+FLFormulaVariable& FLEvaluator::Run::variableAt(DWORD reference) const {
+    return static_cast<FLFormulaVariable&>(*frame_.code->reference(reference));
+}
+
+FLFormulaVariableValue* FLEvaluator::Run::holderOf(DWORD reference, bool forWriting) {
+    if (!variables_) {
+        raiseError(errors::memoryFull, {});
+        return nullptr;
+    }
+    if (slotsVersion_ != variables_->version()) {
+        std::ranges::fill(slots_, nullptr);
+        slotsVersion_ = variables_->version();
+    }
+    FLFormulaVariableValue*& slot = slots_[frame_.firstSlot + reference];
+    if (slot && !(forWriting && slot->isShared())) return slot;
+
+    FLFormulaVariable& variable = variableAt(reference);
+    FLFormulaVariableValue& holder =
+        forWriting ? variables_->getOwnValue(variable) : variables_->getValue(variable);
+    slotsVersion_ = variables_->version();
+    // Shared variables live in another report's set, which changes by itself.
+    if (variable.scope() != FLScope::shared) slot = &holder;
+    return &holder;
+}
+
+bool FLEvaluator::Run::pushVariable(DWORD reference) {
+    const FLFormulaVariableValue* holder = holderOf(reference, false);
+    if (!holder) return false;
+    return push(holder->value.isNone() ? initialValue(variableAt(reference).type()) : holder->value);
+}
+
+bool FLEvaluator::Run::storeVariable(DWORD reference) {
+    FLFormulaVariableValue* holder = holderOf(reference, true);
+    if (!holder) return false;
+    FLValue& value = top_[-1];
+    if (value.kind() != FLValueKind::number) useVariableKinds(value, variableAt(reference).type());
+    settle(value);
+    holder->value = value;
+    return true;
+}
+
+bool FLEvaluator::Run::storeElement(DWORD reference) {
+    FLFormulaVariableValue* holder = holderOf(reference, true);
+    if (!holder) return false;
+    const FLType::Code type = variableAt(reference).type();
+    if (holder->value.isNone()) holder->value = initialValue(type);
+    if (holder->value.kind() != FLValueKind::array) return raiseError(evaluationErrors::badCode, {});
+    LONG position = 0;
+    const auto count = static_cast<LONG>(holder->value.asArray().elements.size());
+    if (!checked(subscriptIndex(top_[-2], count, evaluationErrors::arraySubscript, position))) return false;
+    useVariableKinds(top_[-1], FLType::elementOf(type));
+    settle(top_[-1]);
+    holder->value.ownArray().elements[static_cast<std::size_t>(position - 1)] = top_[-1];
+    top_[-2] = std::move(top_[-1]);
+    --top_;
+    return true;
+}
+
+bool FLEvaluator::Run::stepCounter(DWORD reference) {
+    FLFormulaVariableValue* holder = holderOf(reference, true);
+    if (!holder) return false;
+    // The body may have changed the variable; the loop goes on from there.
+    const double counter = holder->value.isNumeric() ? holder->value.engineNumber() : 0;
+    holder->value = FLValue::number(counter + top_[-1].engineNumber());
+    top_[-3].setNumeric(FLValueKind::number, holder->value.engineNumber());
+    return true;
+}
+
+bool FLEvaluator::Run::redimension(DWORD reference, bool keep) {
+    FLFormulaVariableValue* holder = holderOf(reference, true);
+    if (!holder) return false;
+    const bool hasOld = keep && holder->value.kind() == FLValueKind::array;
+    FLValue array;
+    if (!checked(resizedArray(variableAt(reference).type(), top_[-1], hasOld ? &holder->value : nullptr, array))) {
+        return false;
+    }
+    holder->value = array;
+    pop();
+    return push(std::move(array));
+}
+
+}  // namespace varnock

@@ -1,0 +1,76 @@
+#include "formula/experts/custom_function_call.h"
+
+#include "formula/folder/tree_folder.h"
+#include "formula/lexer/word_table.h"
+#include "formula/library/function_names.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(FormulaExpertCustomFunctionCall, CZObject)
+
+namespace {
+
+bool isResultVariable(const FLParseNode& node) {
+    return node.kind == FLNodeKind::variable && node.scope == FLScope::local && foldedName(node.text) == u"formula";
+}
+
+// The expression whose value the formula has; none when it does more than compute one.
+FLParseNode::Ptr* resultExpression(QVFormulaSyntax syntax, FLParseNode::Ptr& tree) {
+    if (syntax != QVFormulaSyntax::basic) return &tree;
+    if (tree->kind != FLNodeKind::sequence || !tree->left || !tree->right) return nullptr;
+    const FLParseNode& assignment = *tree->left;
+    const FLParseNode& result = *tree->right;
+    const bool isPlain = assignment.kind == FLNodeKind::assignment && isResultVariable(*assignment.left) &&
+                         result.kind == FLNodeKind::declarationValue && isResultVariable(*result.left);
+    return isPlain ? &tree->left->right : nullptr;
+}
+
+bool isConversion(FLNodeKind kind) {
+    return kind == FLNodeKind::toCurrency || kind >= FLNodeKind::scalarToRange;
+}
+
+FLValue valueOfLiteral(const FLParseNode& node) {
+    if (node.kind != FLNodeKind::arrayLiteral) return node.value;
+    std::vector<FLValue> elements;
+    for (const FLParseNode* element : listElements(node.left.get())) elements.push_back(element->value);
+    const FLValueKind kind = elements.empty() ? FLValueKind::none : elements.front().kind();
+    return FLValue::array(kind, std::move(elements));
+}
+
+}  // namespace
+
+std::unique_ptr<FormulaExpertValue> valueFromLiteralNode(const FLParseNode& node) {
+    if (!node.isConstantExpression()) return nullptr;
+    return std::make_unique<FormulaExpertValue>(valueOfLiteral(node), node.type);
+}
+
+ErrorNumber recognizeCustomFunctionCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& tree,
+                                        FLTreeFolder& folder, std::unique_ptr<FormulaExpertCustomFunctionCall>& call) {
+    call.reset();
+    FLParseNode::Ptr* expression = tree ? resultExpression(formula.syntax(), tree) : nullptr;
+    if (!expression || (*expression)->kind != FLNodeKind::call) return errors::none;
+    FLParseNode& node = **expression;
+    if (node.left->functionId != customFunctionCall) return errors::none;
+
+    auto found = std::make_unique<FormulaExpertCustomFunctionCall>(node.left->field.get());
+    for (FLParseNode::Ptr* rest = &node.right; *rest; rest = &(*rest)->right) {
+        const bool isCell = (*rest)->kind == FLNodeKind::list;
+        FLParseNode::Ptr& argument = isCell ? (*rest)->left : *rest;
+        if (ErrorNumber error = folder.run(&formula, true, false, argument)) return error;
+        const FLParseNode* value = argument.get();
+        while (value && isConversion(value->kind)) value = value->left.get();
+        if (!value) return errors::none;
+        if (value->kind == FLNodeKind::field) {
+            found->arguments.push_back(std::make_unique<FormulaExpertArgument>(value->field.get()));
+        } else if (auto literal = valueFromLiteralNode(*argument)) {
+            found->arguments.push_back(std::make_unique<FormulaExpertArgument>(std::move(literal)));
+        } else {
+            return errors::none;
+        }
+        if (!isCell) break;
+    }
+    call = std::move(found);
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,31 @@
+// Recognises formulas that consist of one call of a custom function, which can be edited as a form.
+#pragma once
+
+#include "fields/definitions/formula_field.h"
+#include "formula/experts/expert_values.h"
+#include "formula/tree/parse_node.h"
+
+namespace varnock {
+
+class FLTreeFolder;
+
+class FormulaExpertCustomFunctionCall : public CZObject {
+    VARNOCK_RUNTIME_CLASS(FormulaExpertCustomFunctionCall)
+
+    explicit FormulaExpertCustomFunctionCall(RDFieldDefinition* function) : function_(function) {}
+
+    RDFieldDefinition* function() const noexcept { return function_.get(); }
+    std::vector<std::unique_ptr<FormulaExpertArgument>> arguments;
+
+private:
+    FieldReference function_;
+};
+
+// No call and no error for formulas of another form. Folds the arguments on the way.
+ErrorNumber recognizeCustomFunctionCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& tree,
+                                        FLTreeFolder& folder, std::unique_ptr<FormulaExpertCustomFunctionCall>& call);
+
+// None for anything but a literal.
+std::unique_ptr<FormulaExpertValue> valueFromLiteralNode(const FLParseNode& node);
+
+}  // namespace varnock

@@ -1,0 +1,312 @@
+#include "formula/folder/tree_folder.h"
+
+#include "formula/code/encoder.h"
+#include "formula/environment/formula_interface.h"
+#include "formula/errors/formula_error.h"
+#include "formula/evaluator/evaluator.h"
+#include "formula/lexer/word_table.h"
+#include "formula/library/function_names.h"
+
+namespace varnock {
+
+FLParseNode::Ptr constantFromValue(const FLValue& value, FLType::Code type, LONG start, LONG end) {
+    if (value.kind() != FLValueKind::array) return FLParseNode::constant(value, start, end);
+    std::vector<FLParseNode::Ptr> elements;
+    for (const FLValue& element : value.asArray().elements) {
+        elements.push_back(constantFromValue(element, FLType::elementOf(type), start, end));
+    }
+    FLParseNode::Ptr literal =
+        FLParseNode::operation(FLNodeKind::arrayLiteral, makeList(std::move(elements)), nullptr, start, end);
+    literal->type = type;
+    return literal;
+}
+
+ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepParameters, bool foldCurrentTime,
+                              Node& root) {
+    formula_ = formula;
+    foldsFields_ = true;
+    keepParameters_ = keepParameters;
+    foldCurrentTime_ = foldCurrentTime;
+    if (ErrorNumber error = fold(root)) return error;
+    if (!root) return errors::none;
+
+    // A Basic formula that only assigns its result is that value.
+    if (root->kind == FLNodeKind::sequence && root->left && root->left->kind == FLNodeKind::assignment && root->right &&
+        root->right->kind == FLNodeKind::declarationValue) {
+        const FLParseNode& target = *root->left->left;
+        const FLParseNode& result = *root->right->left;
+        if (target.kind == FLNodeKind::variable && target.scope == FLScope::local &&
+            foldedName(target.text) == foldedName(result.text)) {
+            Node value = std::move(root->left->right);
+            root = std::move(value);
+        }
+    }
+    return simplify(root);
+}
+
+bool FLTreeFolder::isFoldableField(const RDFieldDefinition& field) const {
+    if (!foldsFields_ || !environment_.recordSource()) return false;
+    // Formulas say by their option whether the values of this run hold for all of their life.
+    const bool hasOption = formula_ && formula_->getOptionWord() != 0;
+    const bool isMainReport = !environment_.getMainVariableManager();
+    if (field.getKind() == FieldKind::parameter) return !keepParameters_ && (hasOption || isMainReport);
+    return hasOption && field.isEvaluatedBeforeReading();
+}
+
+bool FLTreeFolder::isFoldableFunction(const FLParseNode& name) const {
+    const LONG id = name.functionId;
+    const auto isIn = [id](LONG first, LONG last) { return id >= first && id <= last; };
+    if (isIn(13, 16) || isIn(18, 24) || isIn(26, 84) || isIn(86, 101) || isIn(117, 129) || isIn(142, 144) ||
+        isIn(148, 183) || id == 230) {
+        return true;
+    }
+    return foldCurrentTime_ && (id == 130 || isIn(145, 147) || isIn(186, 212) || id == customFunctionCall);
+}
+
+bool FLTreeFolder::isFoldable(const FLParseNode* node) const {
+    while (node) {
+        if (node->isConstant()) return true;
+        switch (node->kind) {
+            case FLNodeKind::field:
+                return isFoldableField(*node->field.get());
+            case FLNodeKind::call:
+                if (!isFoldableFunction(*node->left)) return false;
+                break;
+            case FLNodeKind::ifThen:
+                if (!node->right || node->right->kind != FLNodeKind::thenElse || !isFoldable(node->left.get()) ||
+                    !isFoldable(node->right->left.get())) {
+                    return false;
+                }
+                node = node->right->right.get();
+                continue;
+            case FLNodeKind::previous:
+            case FLNodeKind::next:
+            case FLNodeKind::previousIsNull:
+            case FLNodeKind::isNull:
+            case FLNodeKind::nextIsNull:
+                break;
+            case FLNodeKind::sequence:
+            case FLNodeKind::list:
+            case FLNodeKind::percent:
+            case FLNodeKind::logicalNot:
+            case FLNodeKind::in:
+            case FLNodeKind::less:
+            case FLNodeKind::greater:
+            case FLNodeKind::equal:
+            case FLNodeKind::like:
+            case FLNodeKind::startsWith:
+            case FLNodeKind::arrayLiteral:
+            case FLNodeKind::subscript:
+            case FLNodeKind::unaryPlus:
+            case FLNodeKind::unaryMinus:
+                if (!isFoldable(node->left.get())) return false;
+                break;
+            default: {
+                const bool isOperator = node->kind >= FLNodeKind::multiply && node->kind <= FLNodeKind::upFromOpen;
+                const bool isLogical = node->kind >= FLNodeKind::logicalAnd && node->kind <= FLNodeKind::logicalImp;
+                const bool isConversion = node->kind >= FLNodeKind::scalarToRange;
+                if (!isOperator && !isLogical && !isConversion) return false;
+                if (!isFoldable(node->left.get())) return false;
+                break;
+            }
+        }
+        node = node->right.get();
+    }
+    return true;
+}
+
+ErrorNumber FLTreeFolder::fold(Node& start) {
+    Node* node = &start;
+    while (*node) {
+        FLParseNode& here = **node;
+        const bool isField = here.kind == FLNodeKind::field;
+        if ((here.isValueNode() && !(isField && isFoldableField(*here.field.get()))) || here.isConstantExpression()) {
+            return errors::none;
+        }
+        if (here.kind == FLNodeKind::sequence) {
+            // The long side of a sequence is its left one.
+            std::vector<Node*> statements;
+            for (; *node && (*node)->kind == FLNodeKind::sequence; node = &(*node)->left) {
+                statements.push_back(&(*node)->right);
+            }
+            if (ErrorNumber error = fold(*node)) return error;
+            for (; !statements.empty(); statements.pop_back()) {
+                if (ErrorNumber error = fold(*statements.back())) return error;
+            }
+            return errors::none;
+        }
+        const bool isWhole = here.kind != FLNodeKind::list && isFoldable(&here);
+        if (isWhole) return foldWhole(*node);
+        if (ErrorNumber error = fold(here.left)) return error;
+        node = &here.right;
+    }
+    return errors::none;
+}
+
+ErrorNumber FLTreeFolder::foldWhole(Node& node) {
+    std::shared_ptr<const FLCode> code;
+    if (ErrorNumber error = FLEncoder(environment_).encode(formula_, node.get(), code)) return error;
+    std::vector<FLValue> results;
+    const ErrorNumber failure =
+        environment_.evaluator().runCode(formula_, *code, environment_.isCaseSensitive(), results);
+    if (failure) {
+        if (!foldsFields_) return failure;
+        // With other field values it may well succeed later; constants alone must be right now.
+        clearCurrentError();
+        foldsFields_ = false;
+        const ErrorNumber error = fold(node);
+        foldsFields_ = true;
+        return error;
+    }
+    if (results.size() != 1) return errors::none;
+    const FLValue& value = results.front();
+    if (value.isNone()) return errors::none;
+    const FLType::Code type = node->type;
+    Node constant = constantFromValue(value, type, node->start, node->end);
+    constant->type = type;
+    node = std::move(constant);
+    return errors::none;
+}
+
+ErrorNumber FLTreeFolder::simplify(Node& start) {
+    // Children before their parents; lists and sequences have a long side that needs a loop.
+    std::vector<Node*> pending{&start};
+    std::vector<Node*> order;
+    while (!pending.empty()) {
+        Node* node = pending.back();
+        pending.pop_back();
+        if (!*node || (*node)->isValueNode()) continue;
+        order.push_back(node);
+        pending.push_back(&(*node)->left);
+        pending.push_back(&(*node)->right);
+    }
+    for (; !order.empty(); order.pop_back()) {
+        Node& node = *order.back();
+        if (!node) continue;
+        switch (node->kind) {
+            case FLNodeKind::logicalAnd:
+            case FLNodeKind::logicalOr:
+            case FLNodeKind::logicalXor:
+            case FLNodeKind::logicalEqv:
+            case FLNodeKind::logicalImp:
+                simplifyLogical(node);
+                break;
+            case FLNodeKind::ifThen:
+                if (ErrorNumber error = simplifyIf(node)) return error;
+                break;
+            case FLNodeKind::forLoop: {
+                const FLParseNode& header = *node->left;
+                const FLParseNode* first = header.left->right.get();
+                const bool hasStep = header.right->kind == FLNodeKind::list;
+                const FLParseNode* last = hasStep ? header.right->left.get() : nullptr;
+                const FLParseNode* step = hasStep ? header.right->right.get() : nullptr;
+                if (!hasStep || !first->isConstant() || !last->isConstant() || !step->isConstant()) break;
+                const double from = first->value.engineNumber();
+                const double to = last->value.engineNumber();
+                const bool neverRuns = step->value.engineNumber() >= 0 ? from > to : from < to;
+                if (neverRuns) node = FLParseNode::constant(FLValue::boolean(true), node->start, node->end);
+                break;
+            }
+            case FLNodeKind::preTestedLoop:
+            case FLNodeKind::whileWend:
+                if (node->left->kind == FLNodeKind::boolean && !node->left->value.truth()) {
+                    node = FLParseNode::constant(FLValue::boolean(true), node->start, node->end);
+                }
+                break;
+            default:
+                break;
+        }
+    }
+    return errors::none;
+}
+
+void FLTreeFolder::simplifyLogical(Node& node) {
+    const auto isConstant = [](const Node& side, bool value) {
+        return side->kind == FLNodeKind::boolean && side->value.truth() == value;
+    };
+    Node& left = node->left;
+    Node& right = node->right;
+    Node result;
+    switch (node->kind) {
+        case FLNodeKind::logicalAnd:
+            if (isConstant(left, false) || isConstant(right, true)) {
+                result = std::move(left);
+            } else if (isConstant(left, true)) {
+                result = std::move(right);
+            }
+            break;
+        case FLNodeKind::logicalOr:
+            if (isConstant(left, true) || isConstant(right, false)) {
+                result = std::move(left);
+            } else if (isConstant(left, false)) {
+                result = std::move(right);
+            }
+            break;
+        case FLNodeKind::logicalXor:
+            if (isConstant(left, false)) {
+                result = std::move(right);
+            } else if (isConstant(right, false)) {
+                result = std::move(left);
+            }
+            break;
+        case FLNodeKind::logicalEqv:
+            if (isConstant(left, true)) {
+                result = std::move(right);
+            } else if (isConstant(right, true)) {
+                result = std::move(left);
+            }
+            break;
+        default:
+            if (isConstant(left, false)) {
+                result = FLParseNode::constant(FLValue::boolean(true), node->start, node->end);
+            } else if (isConstant(left, true)) {
+                result = std::move(right);
+            }
+            break;
+    }
+    if (result) node = std::move(result);
+}
+
+ErrorNumber FLTreeFolder::simplifyIf(Node& node) {
+    if (node->left->kind == FLNodeKind::in) return simplifySelect(node);
+    if (node->left->kind != FLNodeKind::boolean) return errors::none;
+    FLParseNode& branches = *node->right;
+    Node taken = std::move(node->left->value.truth() ? branches.left : branches.right);
+    node = std::move(taken);
+    return errors::none;
+}
+
+// A select over a constant value: its cases are decided one after the other.
+ErrorNumber FLTreeFolder::simplifySelect(Node& node) {
+    static const std::u16string prefix = u"__selectexprvar";
+    const auto isHidden = [](const FLParseNode& variable) {
+        return variable.kind == FLNodeKind::variable && foldedName(variable.text).starts_with(prefix);
+    };
+    const auto canDecide = [&isHidden](const FLParseNode& condition) {
+        const FLParseNode& value = *condition.left;
+        return value.kind == FLNodeKind::assignment && isHidden(*value.left) && value.right->isConstantExpression() &&
+               condition.right->isConstantExpression();
+    };
+    while (canDecide(*node->left)) {
+        Node assignment = std::move(node->left->left);
+        node->left->left = FLParseNode::cloneTree(assignment->right.get());
+        if (ErrorNumber error = foldWhole(node->left)) return error;
+        if (node->left->kind != FLNodeKind::boolean) {
+            node->left->left = std::move(assignment);
+            return errors::none;
+        }
+        const bool isMatch = node->left->value.truth();
+        Node taken = std::move(isMatch ? node->right->left : node->right->right);
+        node = std::move(taken);
+        if (isMatch || !node || node->kind != FLNodeKind::ifThen || node->left->kind != FLNodeKind::in) break;
+        // The next case is the first one now, so it stores the value for those behind it.
+        Node& reference = node->left->left;
+        const bool isSameSelect = reference->kind == FLNodeKind::declarationValue &&
+                                  foldedName(reference->left->text) == foldedName(assignment->left->text);
+        if (!isSameSelect) break;
+        reference = std::move(assignment);
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

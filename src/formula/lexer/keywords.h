@@ -1,0 +1,16 @@
+// The reserved words of both syntaxes; their numbers are token kinds.
+#pragma once
+
+#include "formula/lexer/word_table.h"
+
+namespace varnock {
+
+const WordTable& commonKeywords();
+const WordTable& declarationWords();  // of the first syntax
+const WordTable& basicKeywords();
+const WordTable& booleanWords();  // the number is the value
+// Names of functions that only one syntax has.
+const WordTable& firstSyntaxFunctions();
+const WordTable& basicFunctions();
+
+}  // namespace varnock

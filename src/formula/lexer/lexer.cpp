@@ -1,0 +1,209 @@
+#include "formula/lexer/lexer.h"
+
+#include "fields/definitions/formula_field.h"
+#include "formula/environment/formula_interface.h"
+#include "formula/errors/formula_error.h"
+#include "formula/lexer/keywords.h"
+#include "formula/library/function_names.h"
+#include "formula/ufl/function_usage.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(FLLexer, CZObject)
+
+const DeclaredVariables::Variable* DeclaredVariables::find(TextView name) const {
+    if (variables_.empty()) return nullptr;
+    const auto found = variables_.find(foldedName(name));
+    return found == variables_.end() ? nullptr : &found->second;
+}
+
+void DeclaredVariables::add(TextView name, FLType::Code type, FLScope scope) {
+    variables_.try_emplace(foldedName(name), Variable{type, scope});
+}
+
+void DeclaredVariables::setType(TextView name, FLType::Code type) {
+    const auto found = variables_.find(foldedName(name));
+    if (found != variables_.end()) found->second.type = type;
+}
+
+void DeclaredVariables::remove(TextView name) {
+    variables_.erase(foldedName(name));
+}
+
+void FLLexer::begin(const CString& text, const RDFormulaFieldDefinitionBase* formula) {
+    formula_ = formula;
+    firstError_ = errors::none;
+    hiddenNames_ = 0;
+    reader_.emplace(text);
+    position_ = nextPosition_ = readerPosition_ = 0;
+    endReached_ = false;
+    current_ = lookahead_ = u' ';
+    nextToken();
+}
+
+void FLLexer::advance() {
+    position_ = nextPosition_;
+    current_ = lookahead_;
+    nextPosition_ = readerPosition_;
+    if (endReached_) {
+        lookahead_ = 0;
+        return;
+    }
+    lookahead_ = reader_->getChar(readerPosition_);
+    if (lookahead_ == 0) {
+        lookahead_ = u'\n';
+        endReached_ = true;
+    }
+}
+
+bool FLLexer::reportError(ErrorNumber error, const CString& text) {
+    if (firstError_ || !error) return false;
+    CString detail = text;
+    const bool namesFunction = error == formulaErrors::valueExpected ||
+                               error == formulaErrors::remainingText ||
+                               error == formulaErrors::functionNameExpected;
+    if (namesFunction && is(FLNodeKind::name)) {
+        const FLUserFunctionUsage* libraries = environment_.getMainUserFunctionAccess();
+        if (!libraries) libraries = environment_.userFunctions();
+        CString library;
+        if (libraries && libraries->findLibraryOfFunction(token_.text, library)) {
+            const bool isAutomationLibrary = foldedName(library) == u"x7lcom";
+            error = isAutomationLibrary ? formulaErrors::automationLibraryMissing
+                                        : formulaErrors::functionLibraryMissing;
+            detail = isAutomationLibrary ? CString() : library;
+        }
+    }
+    firstError_ = setFormulaError(error, formula_, token_.start, token_.end, errors::none, detail);
+    return false;
+}
+
+bool FLLexer::reportRemainingText() {
+    token_.end = reader_->getLength();
+    return reportError(formulaErrors::remainingText);
+}
+
+void FLLexer::startToken() {
+    token_ = FLToken();
+    token_.start = position_;
+}
+
+void FLLexer::endToken(FLNodeKind kind) {
+    token_.kind = kind;
+    token_.end = position_;
+}
+
+void FLLexer::takeCharacter(FLNodeKind kind) {
+    advance();
+    endToken(kind);
+}
+
+void FLLexer::skipBlanks() {
+    while (current_ == u' ' || current_ == u'\t' || current_ == u'\n') advance();
+}
+
+void FLLexer::skipToLineEnd() {
+    while (current_ != u'\n' && current_ != 0) advance();
+}
+
+void FLLexer::nextToken() {
+    skipBlanks();
+    while (current_ == u'/' && lookahead_ == u'/') {
+        skipToLineEnd();
+        skipBlanks();
+    }
+    startToken();
+    switch (current_) {
+        case 0:
+            return endToken(FLNodeKind::endOfText);
+        case u'"':
+        case u'\'':
+            return readString();
+        case u'#':
+            return readDateTime();
+        case u'{':
+            return readField();
+        case u':':
+            if (lookahead_ != u'=') return takeCharacter(FLNodeKind::colon);
+            advance();
+            return takeCharacter(FLNodeKind::assignment);
+        case u'<':
+        case u'>':
+            return readComparison();
+        case u'.':
+            return isAsciiDigit(lookahead_) ? readNumber() : endToken(FLNodeKind::invalid);
+        case u';':
+            return takeCharacter(FLNodeKind::sequence);
+        case u'(':
+            return takeCharacter(FLNodeKind::openParenthesis);
+        case u')':
+            return takeCharacter(FLNodeKind::closeParenthesis);
+        case u'[':
+            return takeCharacter(FLNodeKind::openBracket);
+        case u']':
+            return takeCharacter(FLNodeKind::closeBracket);
+        case u',':
+            return takeCharacter(FLNodeKind::list);
+        case u'%':
+            return takeCharacter(FLNodeKind::percent);
+        case u'*':
+            return takeCharacter(FLNodeKind::multiply);
+        case u'/':
+            return takeCharacter(FLNodeKind::divide);
+        case u'^':
+            return takeCharacter(FLNodeKind::power);
+        case u'\\':
+            return takeCharacter(FLNodeKind::integerDivide);
+        case u'&':
+            return takeCharacter(FLNodeKind::concatenate);
+        case u'+':
+            return takeCharacter(FLNodeKind::add);
+        case u'-':
+            return takeCharacter(FLNodeKind::subtract);
+        case u'$':
+            return takeCharacter(FLNodeKind::toCurrency);
+        case u'=':
+            return takeCharacter(FLNodeKind::equal);
+        default:
+            if (isAsciiDigit(current_)) return readNumber();
+            if (isAlphaChar(current_) || current_ == u'_') return readName();
+            endToken(FLNodeKind::invalid);
+    }
+}
+
+void FLLexer::readComparison() {
+    const char16_t first = current_;
+    advance();
+    if (current_ == u'=') {
+        takeCharacter(first == u'<' ? FLNodeKind::lessOrEqual : FLNodeKind::greaterOrEqual);
+    } else if (first == u'<' && current_ == u'>') {
+        takeCharacter(FLNodeKind::notEqual);
+    } else {
+        endToken(first == u'<' ? FLNodeKind::less : FLNodeKind::greater);
+    }
+}
+
+bool FLLexer::setKeyword(const WordTable& table, TextView name, FLToken& token) {
+    LONG id = 0;
+    if (!table.find(name, id)) return false;
+    token.kind = static_cast<FLNodeKind>(id);
+    return true;
+}
+
+bool FLLexer::setFunction(const WordTable& table, TextView name, FLToken& token) {
+    if (!table.find(name, token.functionId)) return false;
+    token.kind = FLNodeKind::functionName;
+    token.text = name;
+    return true;
+}
+
+bool FLLexer::lookupKeyword(TextView name) {
+    return setKeyword(commonKeywords(), name, token_) || setKeyword(declarationWords(), name, token_);
+}
+
+bool FLLexer::lookupFunctionName(TextView name) {
+    return setFunction(functionNames(), name, token_) || setFunction(firstSyntaxFunctions(), name, token_) ||
+           setFunction(shortConstantNames(), name, token_);
+}
+
+}  // namespace varnock

@@ -1,0 +1,103 @@
+// Turns formula text into tokens, one at a time. The parsers derive from it.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+#include "formula/lexer/text_reader.h"
+#include "formula/lexer/tokens.h"
+#include "formula/lexer/word_table.h"
+
+namespace varnock {
+
+class FLFormulaInterface;
+class RDFormulaFieldDefinitionBase;
+
+// The variables that a formula has declared so far. A name stays known to the end of the formula, whatever
+// the nesting.
+class DeclaredVariables {
+public:
+    struct Variable {
+        FLType::Code type;
+        FLScope scope;
+    };
+
+    const Variable* find(TextView name) const;
+    // The first declaration of a name holds.
+    void add(TextView name, FLType::Code type, FLScope scope);
+    void setType(TextView name, FLType::Code type);
+    void remove(TextView name);
+    void clear() { variables_.clear(); }
+
+private:
+    std::unordered_map<std::u16string, Variable> variables_;
+};
+
+class FLLexer : public CZObject {
+    VARNOCK_RUNTIME_CLASS(FLLexer)
+
+    static constexpr LONG maxNameLength = 254;
+
+    explicit FLLexer(FLFormulaInterface& environment) : environment_(environment) {}
+
+    // Reads the next token into `token_`. These five are those of the first syntax.
+    virtual void nextToken();
+    virtual void skipBlanks();
+    virtual void skipToLineEnd();
+    // Recognises a name and fills the token.
+    virtual bool lookupKeyword(TextView name);
+    virtual bool lookupFunctionName(TextView name);
+
+protected:
+    // Starts over with a text, or with the text of a formula, and reads the first token.
+    void begin(const CString& text, const RDFormulaFieldDefinitionBase* formula);
+    void advance();
+    bool isNameToken() const noexcept {
+        return token_.kind == FLNodeKind::name || token_.kind == FLNodeKind::functionName;
+    }
+    bool is(FLNodeKind kind) const noexcept { return token_.kind == kind; }
+    bool atEnd() const noexcept { return is(FLNodeKind::endOfText); }
+    // Records the first error of a parse at the current token; always false.
+    bool reportError(ErrorNumber error, const CString& text = {});
+    // For text behind the end of what was understood.
+    bool reportRemainingText();
+
+    void startToken();
+    void endToken(FLNodeKind kind);
+    // A token of one character.
+    void takeCharacter(FLNodeKind kind);
+    void readComparison();
+    void readString();
+    void readDateTime();
+    void readField();
+    void readNumber();
+    void readName();
+    static bool setFunction(const WordTable& table, TextView name, FLToken& token);
+    static bool setKeyword(const WordTable& table, TextView name, FLToken& token);
+
+    FLFormulaInterface& environment_;
+    const RDFormulaFieldDefinitionBase* formula_ = nullptr;
+    std::optional<FLTextReader> reader_;
+    FLToken token_;
+    DeclaredVariables variables_;
+    ErrorNumber firstError_;
+    LONG hiddenNames_ = 0;
+
+    char16_t current_ = 0;
+    char16_t lookahead_ = 0;
+    LONG position_ = 0;      // of the current character
+    LONG nextPosition_ = 0;  // of the lookahead
+    LONG readerPosition_ = 0;
+    bool endReached_ = false;
+
+private:
+    bool failLiteral(ErrorNumber error);
+    // Collects characters up to the closing one, which is written twice to stand for itself.
+    bool collectQuoted(char16_t quote, LONG longest, ErrorNumber tooLong);
+    void classifyName(TextView name);
+
+    std::u16string buffer_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,167 @@
+// Literals, field references and names: what both syntaxes read alike.
+#include "fields/definitions/formula_field.h"
+#include "formula/environment/formula_interface.h"
+#include "formula/errors/formula_error.h"
+#include "formula/lexer/keywords.h"
+#include "formula/lexer/lexer.h"
+#include "formula/library/function_names.h"
+#include "formula/ufl/manager_module.h"
+#include "foundation/dates/day_numbers.h"
+#include "platform/locale/date_parser.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG longestString = 65534;
+constexpr LONG longestDateTime = 254;
+constexpr LONG longestFieldName = 256;
+constexpr LCID literalLocale = 1033;
+
+bool isDateOfTimeAlone(const DateFields& fields) {
+    return fields.year == 1899 && fields.month == 12 && fields.day == 30;
+}
+
+}  // namespace
+
+bool FLLexer::failLiteral(ErrorNumber error) {
+    endToken(FLNodeKind::invalid);
+    return reportError(error);
+}
+
+bool FLLexer::collectQuoted(char16_t quote, LONG longest, ErrorNumber tooLong) {
+    advance();
+    buffer_.clear();
+    while (current_ != u'\n' && (current_ != quote || lookahead_ == quote)) {
+        if (buffer_.size() == static_cast<std::size_t>(longest)) return failLiteral(tooLong);
+        buffer_ += current_;
+        if (current_ == quote) advance();
+        advance();
+    }
+    return true;
+}
+
+void FLLexer::readString() {
+    const char16_t quote = current_;
+    if (!collectQuoted(quote, longestString, formulaErrors::stringTooLong)) return;
+    if (current_ != quote) {
+        failLiteral(quote == u'"' ? formulaErrors::doubleQuoteMissing : formulaErrors::singleQuoteMissing);
+        return;
+    }
+    takeCharacter(FLNodeKind::string);
+    token_.type = FLType::string;
+    token_.text = TextView(buffer_);
+    token_.value = FLValue::string(token_.text);
+}
+
+void FLLexer::readDateTime() {
+    if (!collectQuoted(u'#', longestDateTime, formulaErrors::dateTimeTooLong)) return;
+    if (current_ != u'#') {
+        failLiteral(formulaErrors::hashMissing);
+        return;
+    }
+    advance();
+    // The forms that literals take don't depend on the user's settings.
+    const std::optional<DateFields> fields = parseDateText(buffer_, literalLocale);
+    if (!fields) {
+        failLiteral(formulaErrors::dateTimeNotUnderstood);
+        return;
+    }
+    const bool hasDate = !isDateOfTimeAlone(*fields) || buffer_.find(u"1899") != std::u16string::npos;
+    endToken(FLNodeKind::dateTime);
+    token_.type = FLType::dateTime;
+    token_.value = FLValue::dateTime(
+        hasDate ? makeDayNumber(fields->year, fields->month, fields->day) : noDay,
+        makeTimeSeconds(fields->hour, fields->minute, fields->second));
+}
+
+void FLLexer::readField() {
+    advance();
+    buffer_.clear();
+    while (current_ != u'\n' && current_ != u'}') {
+        if (buffer_.size() == static_cast<std::size_t>(longestFieldName)) {
+            failLiteral(formulaErrors::fieldNameTooLong);
+            return;
+        }
+        buffer_ += current_;
+        advance();
+    }
+    if (current_ != u'}') {
+        failLiteral(formulaErrors::braceMissing);
+        return;
+    }
+    advance();
+    RDFieldDefinition* field = nullptr;
+    if (environment_.findFieldByName(TextView(buffer_), field) || !field) {
+        failLiteral(formulaErrors::fieldUnknown);
+        return;
+    }
+    endToken(FLNodeKind::field);
+    token_.field = field;
+}
+
+void FLLexer::readNumber() {
+    double value = 0;
+    double divisor = 1;
+    for (; isAsciiDigit(current_); advance()) value = value * 10 + (current_ - u'0');
+    if (current_ == u'.') {
+        for (advance(); isAsciiDigit(current_); advance()) {
+            // Digits past the range of a double change nothing.
+            if (divisor > 1e300) continue;
+            value = value * 10 + (current_ - u'0');
+            divisor *= 10;
+        }
+    }
+    endToken(FLNodeKind::number);
+    token_.type = FLType::number;
+    token_.value = FLValue::number(value / divisor * 100);
+}
+
+void FLLexer::readName() {
+    do {
+        if (position_ - token_.start == maxNameLength) {
+            failLiteral(formulaErrors::nameTooLong);
+            return;
+        }
+        advance();
+    } while (isAlphaOrDigitChar(current_) || current_ == u'_');
+    endToken(FLNodeKind::name);
+    classifyName(reader_->part(token_.start, token_.end));
+}
+
+void FLLexer::classifyName(TextView name) {
+    if (lookupKeyword(name)) return;
+    LONG truth = 0;
+    if (booleanWords().find(name, truth)) {
+        token_.kind = FLNodeKind::boolean;
+        token_.type = FLType::boolean;
+        token_.value = FLValue::boolean(truth != 0);
+        return;
+    }
+    token_.text = name;
+    if (const DeclaredVariables::Variable* variable = variables_.find(name)) {
+        token_.kind = FLNodeKind::variable;
+        token_.type = variable->type;
+        token_.scope = variable->scope;
+        return;
+    }
+    if (lookupFunctionName(name)) return;
+
+    RDFieldDefinition* field = nullptr;
+    const bool found = !environment_.findFieldByName(u"!" + token_.text, field) && field;
+    if (found && field->getKind() == FieldKind::customFunction && field != formula_) {
+        token_.kind = FLNodeKind::functionName;
+        token_.functionId = customFunctionCall;
+        token_.field = field;
+        return;
+    }
+    WORD index = 0;
+    if (callFXManagerLookUpUF(token_.text, index)) {
+        token_.kind = FLNodeKind::functionName;
+        token_.functionId = libraryFunctionCall;
+        token_.libraryFunction = index;
+    }
+}
+
+}  // namespace varnock

@@ -1,0 +1,132 @@
+// Functions whose answer comes from the record, the report or the field that is being formatted.
+#include "fields/values/data_value.h"
+#include "formula/environment/formula_interface.h"
+#include "formula/errors/evaluation_errors.h"
+#include "formula/evaluator/evaluator.h"
+#include "formula/evaluator/stored_values.h"
+#include "formula/library/function_table.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG printDateField = 0;
+
+bool inRepeatedGroupHeader(FLFunctionCall& call) {
+    const DSRecordCursor* records = call.evaluator().environment().recordSource();
+    return call.result(FLValue::boolean(records && records->isInRepeatedGroupHeader()));
+}
+
+bool onFirstRecord(FLFunctionCall& call) {
+    const DSRecordCursor* records = call.evaluator().environment().recordSource();
+    return call.result(FLValue::boolean(records && !records->hasPreviousRecord()));
+}
+
+bool onLastRecord(FLFunctionCall& call) {
+    const DSRecordCursor* records = call.evaluator().environment().recordSource();
+    return call.result(FLValue::boolean(records && !records->hasNextRecord()));
+}
+
+bool drillDownGroupLevel(FLFunctionCall& call) {
+    const DSRecordCursor* records = call.evaluator().environment().recordSource();
+    return call.quantityResult(records ? records->getDrillDownGroupLevel() : 0);
+}
+
+// The day that the report is printed as of.
+ErrorNumber printDay(FLFormulaInterface& environment, LONG& day) {
+    day = environment.getToday();
+    RDFieldDefinition* field = nullptr;
+    const void* stored = nullptr;
+    DSRecordCursor* records = environment.recordSource();
+    if (!records || environment.getSpecialVarField(printDateField, field) || !field) return errors::none;
+    if (ErrorNumber error = records->getValue(RecordPlace::current, *field, stored)) return error;
+    FLValue value;
+    if (stored && !readStoredValue(field->valueType(), stored, value)) day = value.day();
+    return errors::none;
+}
+
+bool nextBusinessDays(FLFunctionCall& call) {
+    FLFormulaInterface& environment = call.evaluator().environment();
+    if (!environment.hasBusinessCalendar()) return call.fail(evaluationErrors::noBusinessCalendar);
+    LONG count = 0;
+    if (!call.whole(0, count) || count < 1) return call.fail(evaluationErrors::daysOutOfRange);
+    LONG day = 0;
+    if (ErrorNumber error = printDay(environment, day)) return call.fail(error);
+    std::vector<LONG> days;
+    if (ErrorNumber error = environment.getNextBusinessDays(day, count, days)) {
+        return call.fail(error == errors::notImplemented ? error : evaluationErrors::businessCalendarFailed);
+    }
+    if (static_cast<LONG>(days.size()) < count) return call.fail(evaluationErrors::outsideBusinessCalendar);
+    std::vector<FLValue> dates;
+    dates.reserve(days.size());
+    for (const LONG found : days) dates.push_back(FLValue::date(found));
+    return call.result(FLValue::array(FLValueKind::date, std::move(dates)));
+}
+
+bool isBusinessDay(FLFunctionCall& call) {
+    FLFormulaInterface& environment = call.evaluator().environment();
+    if (!environment.hasBusinessCalendar()) return call.fail(evaluationErrors::noBusinessCalendar);
+    bool answer = false;
+    const LONG day = call.argument(0).day();
+    if (day != -1) {
+        if (ErrorNumber error = environment.isBusinessDay(day, answer)) {
+            return call.fail(error == errors::notImplemented ? error : evaluationErrors::outsideBusinessCalendar);
+        }
+    }
+    return call.result(FLValue::boolean(answer));
+}
+
+bool defaultAttribute(FLFunctionCall& call) {
+    DSFieldDataValue* attribute = call.evaluator().context().valueSource;
+    const void* stored = nullptr;
+    if (!attribute) return call.fail(evaluationErrors::notFormatting);
+    if (ErrorNumber error = attribute->getValue(stored)) return call.fail(error);
+    if (!stored) return call.fail(evaluationErrors::notFormatting);
+    const ValueType type = attribute->valueType();
+    FLValue value;
+    if ((type != ValueType::number && type != ValueType::boolean && type != ValueType::string) ||
+        readStoredValue(type, stored, value)) {
+        return call.fail(evaluationErrors::badCode);
+    }
+    return call.result(std::move(value));
+}
+
+// The value that is there; without one, the formula has no result.
+bool answerHeldValue(FLFunctionCall& call, DSFieldDataValue* holder, ValueType type) {
+    const void* stored = nullptr;
+    if (!holder) return call.stop();
+    if (ErrorNumber error = holder->getValue(stored)) return call.fail(error);
+    if (!stored) return call.stop();
+    FLValue value;
+    if (ErrorNumber error = readStoredValue(type, stored, value)) return call.fail(error);
+    return call.result(std::move(value));
+}
+
+bool currentFieldValue(FLFunctionCall& call) {
+    DSFieldDataValue* current = call.evaluator().context().currentFieldValue;
+    return answerHeldValue(call, current, current ? current->valueType() : ValueType::none);
+}
+
+bool gridRowColumnValue(FLFunctionCall& call) {
+    if (call.argument(0).kind() != FLValueKind::string) return call.fail(evaluationErrors::badCode);
+    const FLFormulaInterface& environment = call.evaluator().environment();
+    RDReportObject* cell = call.evaluator().context().gridCell;
+    ValueType type = ValueType::string;
+    if (!cell || !environment.getGridValueType(cell, call.text(0), type)) {
+        return call.fail(evaluationErrors::notFormatting);
+    }
+    return answerHeldValue(call, environment.getObjectValueSource(cell, call.text(0)), type);
+}
+
+constexpr FunctionEntry functions[] = {
+    {9, inRepeatedGroupHeader}, {10, onFirstRecord},      {11, onLastRecord},
+    {12, drillDownGroupLevel},  {184, nextBusinessDays},  {185, isBusinessDay},
+    {321, defaultAttribute},    {322, currentFieldValue}, {323, gridRowColumnValue}};
+
+}  // namespace
+
+std::span<const FunctionEntry> contextFunctions() {
+    return functions;
+}
+
+}  // namespace varnock

@@ -1,0 +1,65 @@
+#include "formula/library/function_call.h"
+
+#include <cmath>
+
+#include "formula/errors/evaluation_errors.h"
+#include "formula/evaluator/arithmetic.h"
+#include "formula/evaluator/collections.h"
+#include "formula/evaluator/evaluator.h"
+#include "formula/library/function_names.h"
+#include "foundation/text/message_texts.h"
+
+namespace varnock {
+
+bool FLFunctionCall::whole(LONG index, LONG& out) const noexcept {
+    return getWholeNumber(arguments_[index], out);
+}
+
+bool FLFunctionCall::result(FLValue value) {
+    arguments_[0] = std::move(value);
+    return true;
+}
+
+bool FLFunctionCall::finite(FLValue value) {
+    return std::isfinite(value.engineNumber()) ? result(std::move(value)) : fail(evaluationErrors::numericOverflow);
+}
+
+bool FLFunctionCall::textResult(CString text) {
+    if (text.length() > longestText) return fail(evaluationErrors::stringTooLong);
+    return result(FLValue::string(std::move(text)));
+}
+
+bool FLFunctionCall::fail(ErrorNumber error, const CString& detail) {
+    return evaluator_.raiseError(error, detail);
+}
+
+bool FLFunctionCall::failAt(LONG index, const CString& message) {
+    return evaluator_.raiseErrorAt(evaluationErrors::argumentMessage, message, arguments_[index].source());
+}
+
+bool FLFunctionCall::argumentOutOfRange(LONG index) {
+    CString message;
+    loadFormattedMessage(message, evaluationErrors::argumentOutOfRange.value(), index + 1, functionName(id_));
+    return failAt(index, message);
+}
+
+bool FLFunctionCall::argumentNotEarlier(LONG first, LONG second) {
+    CString message;
+    loadFormattedMessage(message, evaluationErrors::argumentNotEarlier.value(), functionName(id_), first + 1,
+                         second + 1);
+    return failAt(first, message);
+}
+
+bool FLFunctionCall::argumentNotSmaller(LONG first, LONG second) {
+    CString message;
+    loadFormattedMessage(message, evaluationErrors::argumentNotSmaller.value(), functionName(id_), first + 1,
+                         second + 1);
+    return failAt(first, message);
+}
+
+bool FLFunctionCall::stop() {
+    evaluator_.stop();
+    return true;
+}
+
+}  // namespace varnock

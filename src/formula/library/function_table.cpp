@@ -1,0 +1,23 @@
+#include "formula/library/function_table.h"
+
+#include <array>
+
+#include "formula/library/function_names.h"
+
+namespace varnock {
+
+FLFunctionBody functionBody(LONG id) noexcept {
+    static const auto bodies = [] {
+        std::array<FLFunctionBody, libraryFunctionCall> table{};
+        for (const auto family : {mathFunctions(), annuityFunctions(), dateFunctions(), stringFunctions(),
+                                  conversionFunctions(), arrayFunctions(), contextFunctions(),
+                                  dayCountFunctions(), discountFunctions(), bondFunctions(),
+                                  depreciationFunctions(), cashFlowFunctions()}) {
+            for (const FunctionEntry& entry : family) table[entry.id] = entry.body;
+        }
+        return table;
+    }();
+    return id >= 0 && id < libraryFunctionCall ? bodies[static_cast<std::size_t>(id)] : nullptr;
+}
+
+}  // namespace varnock

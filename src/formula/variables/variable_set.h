@@ -1,0 +1,106 @@
+// The values that formula variables have at one place: in a data source, or while a report's formulas run.
+#pragma once
+
+#include <functional>
+
+#include "formula/variables/variable.h"
+
+namespace varnock {
+
+// Bytes that a user function library wants back later.
+class FLLibraryState : public CZObject {
+    VARNOCK_RUNTIME_CLASS(FLLibraryState)
+
+    explicit FLLibraryState(CString name = {}) : library(std::move(name)) {}
+    void addRef() noexcept { ++count_; }
+    void release() noexcept {
+        if (--count_ == 0) delete this;
+    }
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+    CString library;
+    std::vector<BYTE> state;
+
+private:
+    DWORD count_ = 0;
+};
+
+// One variable's value. Sets share holders until one of them changes its value.
+class FLFormulaVariableValue : public CZObject {
+    VARNOCK_RUNTIME_CLASS(FLFormulaVariableValue)
+
+    explicit FLFormulaVariableValue(FLFormulaVariable* variable = nullptr) : variable(variable) {}
+    void addRef() noexcept { ++count_; }
+    void release() noexcept {
+        if (--count_ == 0) delete this;
+    }
+    bool isShared() const noexcept { return count_ > 1; }
+    bool isEqual(const CZObject& other) const override;
+
+    FLFormulaVariable* variable;
+    // None until the first assignment.
+    FLValue value;
+
+private:
+    DWORD count_ = 0;
+};
+
+class FLFormulaVariableSet : public CZObjectWithDependencies {
+    VARNOCK_RUNTIME_CLASS(FLFormulaVariableSet)
+
+    // Which variables a set built from another takes.
+    enum class Mode : DWORD { all = 0, beforePrinting = 1, whilePrinting = 2, sharedOnly = 3, report = 4 };
+    // Answers the containing report's set; none for a main report.
+    using ParentSource = std::function<FLFormulaVariableSet*()>;
+
+    explicit FLFormulaVariableSet(Mode mode = Mode::all) : mode_(mode) {}
+    ~FLFormulaVariableSet() override;
+    // With a list, its variables alone.
+    static CountedPtr<FLFormulaVariableSet> create(const FLFormulaVariableSet& source, Mode mode,
+                                                   const std::vector<FLFormulaVariable*>* variables = nullptr);
+    void addRef() noexcept { ++count_; }
+    void release() noexcept {
+        if (--count_ == 0) delete this;
+    }
+
+    void setParentSource(ParentSource parent) { parent_ = std::move(parent); }
+    Mode mode() const noexcept { return mode_; }
+
+    ErrorNumber copyFrom(const FLFormulaVariableSet* source);
+    // The holder, made when missing. Shared variables are found in the topmost set. The second one is for
+    // writing: a holder that another set shares is replaced by a copy.
+    FLFormulaVariableValue& getValue(FLFormulaVariable& variable);
+    FLFormulaVariableValue& getOwnValue(FLFormulaVariable& variable);
+    FLFormulaVariableValue* findValue(const FLFormulaVariable& variable) const;
+    void removeValue(const FLFormulaVariable& variable);
+
+    const std::vector<CountedPtr<FLLibraryState>>& libraryStates() const noexcept { return libraryStates_; }
+    void setLibraryStates(std::vector<CountedPtr<FLLibraryState>> states) { libraryStates_ = std::move(states); }
+
+    // Rises whenever a holder is replaced or goes, so that others may keep what they found until then.
+    DWORD version() const noexcept { return version_; }
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    bool isEqual(const CZObject& other) const override;
+
+    ErrorNumber save(TslvStream& stream) const override;
+    // `mustRecompute` tells that values of another time are used together, so that the saved ones don't do.
+    ErrorNumber load(TslvStream& stream, FLFormulaVariableManager& manager, bool& mustRecompute);
+    ErrorNumber loadArchive(CArchive& archive) override;
+    static ErrorNumber createFromArchive(CArchive& archive, CountedPtr<FLFormulaVariableSet>& set);
+
+private:
+    FLFormulaVariableSet& setFor(const FLFormulaVariable& variable);
+
+    Mode mode_;
+    ParentSource parent_;
+    std::vector<CountedPtr<FLFormulaVariableValue>> values_;
+    std::vector<CountedPtr<FLLibraryState>> libraryStates_;
+    DWORD count_ = 0;
+    DWORD version_ = 1;
+};
+
+}  // namespace varnock
