@@ -6,6 +6,14 @@ endif()
 set(VARNOCK_FOLDERS "")
 set(VARNOCK_SHARED_FOLDERS platform)
 
+# The precompiled header of a target. Its checksum stands beside it, so that ccache needn't read 60 MB a compile.
+function(varnock_precompile target)
+  target_precompile_headers(${target} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/precompiled.h ${ARGN})
+  file(SHA256 ${PROJECT_SOURCE_DIR}/cmake/precompiled.h checksum)
+  file(WRITE ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum
+      "${checksum} ${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_BUILD_TYPE} ${VARNOCK_SANITIZE} ${ARGN}")
+endfunction()
+
 # varnock_folder(name [USES folder...])
 # Makes the library of src/<name> and, where tests/<name> exists, its test program <name>_tests.
 # USES names every other folder that a program needs beside this one.
@@ -26,7 +34,7 @@ function(varnock_folder name)
   endif()
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_compile_options(${name} PRIVATE ${VARNOCK_WARNINGS})
-  target_precompile_headers(${name} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/precompiled.h)
+  varnock_precompile(${name})
   varnock_interfaces(${name} src ${name})
 
   file(GLOB_RECURSE tests CONFIGURE_DEPENDS tests/${name}/*.cpp)
@@ -37,7 +45,7 @@ function(varnock_folder name)
     target_compile_definitions(${name}_tests PRIVATE TEST_DATA="${PROJECT_SOURCE_DIR}/tests/data"
         TEST_MODULES="${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/modules/")
     add_dependencies(${name}_tests test_modules ${VARNOCK_MODULES})
-    target_precompile_headers(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/cmake/precompiled.h <gtest/gtest.h>)
+    varnock_precompile(${name}_tests <gtest/gtest.h>)
     varnock_interfaces(${name}_tests tests ${name})
     varnock_link(${name}_tests ${name} ${FOLDER_USES})
     target_link_libraries(${name}_tests PRIVATE GTest::gtest GTest::gmock)
