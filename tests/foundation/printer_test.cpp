@@ -61,7 +61,7 @@ TEST_F(PrinterTest, EveryKindPassesThroughRecords) {
     ASSERT_EQ(named.save(stream), errors::none);
     ASSERT_EQ(createDefaultPrinter()->save(stream), errors::none);
     ASSERT_EQ(createUnPrinter(nullptr)->save(stream), errors::none);
-    ASSERT_EQ(saveMark(stream, 99), errors::none);
+    ASSERT_EQ(saveFields(stream, [](RecordFields& record) { record.mark(99); }), errors::none);
     ASSERT_EQ(stream.rewind(), errors::none);
 
     std::unique_ptr<Printer> printer;

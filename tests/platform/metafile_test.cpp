@@ -152,8 +152,8 @@ TEST_F(MetafileTest, SurvivesDamagedPictures) {
     recorder.context().intersectClip(RECT{0, 0, 50, 50});
     recorder.context().rectangle({5, 5, 40, 40});
     recorder.context().stretchBitmap({1, 1, 9, 9}, *whitePaper(4, 4), {0, 0, 4, 4});
-    const std::span<const BYTE> recorded = recorder.close()->bits();
-    const std::vector<BYTE> enhanced(recorded.begin(), recorded.end());
+    const MetafilePtr recorded = recorder.close();
+    const std::vector<BYTE> enhanced(recorded->bits().begin(), recorded->bits().end());
 
     std::mt19937 random(5);
     for (const std::vector<BYTE>& good : {windows, enhanced}) {

@@ -147,8 +147,8 @@ void DeviceContext::rectangle(const RECT& box) {
 void DeviceContext::roundRect(const RECT& box, SIZE corner) {
     // Corners are drawn in logical units, so that they turn with the world.
     const RECT r = normalized(box);
-    const double width = std::min<double>(std::abs(corner.cx), r.width());
-    const double height = std::min<double>(std::abs(corner.cy), r.height());
+    const double width = std::min<double>(std::fabs(corner.cx), static_cast<double>(r.right) - r.left);
+    const double height = std::min<double>(std::fabs(corner.cy), static_cast<double>(r.bottom) - r.top);
     if (width == 0 || height == 0) {
         rectangle(box);
         return;

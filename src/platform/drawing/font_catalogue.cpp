@@ -49,6 +49,30 @@ const Substitute substitutes[] = {
     {u"consolas", {u"dejavu sans mono"}},
 };
 
+// The characters of a font, as bits in pages of 256.
+class Characters {
+public:
+    explicit Characters(const FcCharSet* set) {
+        Bits bits;
+        FcChar32 next = 0;
+        for (FcChar32 first = FcCharSetFirstPage(set, bits.data(), &next); first != FC_CHARSET_DONE;
+             first = FcCharSetNextPage(set, bits.data(), &next)) {
+            pages_.emplace_back(first, bits);
+        }
+    }
+    bool has(char32_t character) const {
+        const auto page =
+            std::lower_bound(pages_.begin(), pages_.end(), character & ~char32_t{0xFF},
+                             [](const auto& known, char32_t first) { return known.first < first; });
+        return page != pages_.end() && page->first == (character & ~char32_t{0xFF}) &&
+               page->second[character / 32 % 8] >> character % 32 & 1;
+    }
+
+private:
+    using Bits = std::array<FcChar32, FC_CHARSET_MAP_SIZE>;
+    std::vector<std::pair<FcChar32, Bits>> pages_;
+};
+
 struct Entry {
     std::string path;
     unsigned index;
@@ -57,7 +81,7 @@ struct Entry {
     bool italic;
     bool fixed;
     int width;  // 100 is normal
-    FcCharSet* characters;
+    Characters characters;
 };
 
 struct Family {
@@ -75,16 +99,19 @@ struct Choice {
 // What one look at the installed fonts found. Never changed afterwards.
 class Installed {
 public:
-    explicit Installed(FcConfig* config) : config_(config) {
+    // Takes over the configuration, which is no longer needed afterwards.
+    explicit Installed(FcConfig* config) {
         FcPattern* all = FcPatternCreate();
         FcPatternAddBool(all, FC_SCALABLE, FcTrue);
         FcPatternAddBool(all, FC_VARIABLE, FcFalse);
         FcObjectSet* wanted = FcObjectSetBuild(FC_FAMILY, FC_FILE, FC_INDEX, FC_WEIGHT, FC_SLANT, FC_WIDTH,
                                                FC_SPACING, FC_CHARSET, nullptr);
-        fonts_ = config ? FcFontList(config, all, wanted) : nullptr;
+        FcFontSet* fonts = config ? FcFontList(config, all, wanted) : nullptr;
         FcObjectSetDestroy(wanted);
         FcPatternDestroy(all);
-        for (int i = 0; fonts_ && i < fonts_->nfont; ++i) add(fonts_->fonts[i]);
+        for (int i = 0; fonts && i < fonts->nfont; ++i) add(fonts->fonts[i]);
+        if (fonts) FcFontSetDestroy(fonts);
+        if (config) FcConfigDestroy(config);
         // Equal answers on every machine need an order that doesn't hang on the file system.
         std::sort(entries_.begin(), entries_.end(), [](const Entry& a, const Entry& b) {
             return std::tie(a.path, a.index) < std::tie(b.path, b.index);
@@ -96,10 +123,6 @@ public:
                 family.entries.push_back(i);
             }
         }
-    }
-    ~Installed() {
-        if (fonts_) FcFontSetDestroy(fonts_);
-        if (config_) FcConfigDestroy(config_);
     }
     Installed(const Installed&) = delete;
     Installed& operator=(const Installed&) = delete;
@@ -129,7 +152,7 @@ public:
             if (Choice choice = best(std::u16string(next), font)) return choice;
         }
         for (const Entry& entry : entries_) {
-            if (FcCharSetHasChar(entry.characters, 'a')) return {&entry, entry.names.front()};
+            if (entry.characters.has('a')) return {&entry, entry.names.front()};
         }
         return {};
     }
@@ -139,11 +162,11 @@ public:
         const LOGFONTW plain;
         for (const TextView family : {u"liberation sans", u"dejavu sans"}) {
             const Entry* entry = best(std::u16string(family), plain).entry;
-            if (entry && FcCharSetHasChar(entry->characters, character)) return entry;
+            if (entry && entry->characters.has(character)) return entry;
         }
         const Entry* found = nullptr;
         for (const Entry& entry : entries_) {
-            if (!FcCharSetHasChar(entry.characters, character)) continue;
+            if (!entry.characters.has(character)) continue;
             if (!entry.italic && entry.weight == normalWeight && entry.width == 100) return &entry;
             if (!found) found = &entry;
         }
@@ -177,7 +200,7 @@ private:
         entries_.push_back({reinterpret_cast<const char*>(file), static_cast<unsigned>(index),
                             std::move(names), static_cast<LONG>(FcWeightToOpenTypeDouble(weight)),
                             slant != FC_SLANT_ROMAN, spacing >= FC_MONO, static_cast<int>(width),
-                            characters});
+                            Characters(characters)});
     }
 
     Choice best(const std::u16string& family, const LOGFONTW& font) const {
@@ -198,8 +221,6 @@ private:
         return {best, found->second.name};
     }
 
-    FcConfig* config_;
-    FcFontSet* fonts_ = nullptr;
     std::vector<Entry> entries_;
     std::unordered_map<std::u16string, Family> families_;
 };
