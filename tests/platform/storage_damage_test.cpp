@@ -89,7 +89,7 @@ TEST_F(DamagedStorage, GivesAnErrorOrASoundResult) {
 TEST_F(DamagedStorage, ASaveThatIsKilledLeavesAWholeFile) {
     int killed = 0;
     bool sawNew = false;
-    for (int step = 1;; ++step) {
+    for (int step = 1;; step += 2) {
         const pid_t child = ::fork();
         if (child == 0) {
             CountedPtr<IStorage> root;
@@ -99,7 +99,7 @@ TEST_F(DamagedStorage, ASaveThatIsKilledLeavesAWholeFile) {
             ::raise(SIGSTOP);
             _exit(succeeded(root->Commit(commitDefault)) ? 0 : 1);
         }
-        // Each system call stops the child twice: before it and after it.
+        // Each system call stops the child before it and after it; what is on the disk only changes between.
         int status = 0;
         ASSERT_EQ(::waitpid(child, &status, 0), child);
         for (int stop = 0; stop < step && WIFSTOPPED(status); ++stop) {
