@@ -1,6 +1,8 @@
 #include "foundation/automation/named_object.h"
 
-#include "foundation/text/message_texts.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/objects/side_archives.h"
+#include "platform/documents/elements.h"
 #include "platform/text/characters.h"
 #include "platform/text/collation.h"
 
@@ -10,13 +12,8 @@ VARNOCK_CLASS_RECORD(CZNamedObjectWithProxy, CZObjectWithProxy)
 
 namespace {
 
-CString numberedName(TextView prefix, DWORD number) {
-    char16_t digits[10];
-    char16_t* first = std::end(digits);
-    do *--first = static_cast<char16_t>(u'0' + number % 10);
-    while (number /= 10);
-    return CString(prefix) + TextView(first, static_cast<std::size_t>(std::end(digits) - first));
-}
+// Names joined the reports later, in an archive beside the one that holds the objects.
+constexpr WORD nameArchive = 0x0101;
 
 }  // namespace
 
@@ -48,8 +45,9 @@ bool CZNamedObjectWithProxy::hasName(TextView name) const {
 bool CZNamedObjectWithProxy::setName(TextView name) {
     if (hasName(name)) return true;
     if (!isValidName(name) || !isNameFree(name)) return false;
+    CString taken = name;
     detachName();
-    name_ = name;
+    name_ = std::move(taken);
     return attachOwner(nullptr);
 }
 
@@ -101,7 +99,24 @@ void CZNamedObjectWithProxy::readName(CArchive& archive) {
 }
 
 ErrorNumber CZNamedObjectWithProxy::loadArchive(CArchive& archive) {
-    return CZObjectWithProxy::loadArchive(archive);
+    if (const ErrorNumber error = CZObjectWithProxy::loadArchive(archive)) return error;
+    CArchive* const side = sideArchive(archive, nameArchive);
+    if (!archive.isLoading()) {
+        if (!side) return errors::memoryFull;
+        return guarded([&] {
+            side->writeString(name_);
+            side->writeValue(index_);
+        });
+    }
+    // Files of the oldest versions have no names.
+    if (!side) return errors::none;
+    return guarded([&] {
+        CString name = side->readString();
+        index_ = side->readValue<LONG>();
+        clearName();
+        name_ = std::move(name);
+        if (!name_.empty()) attachOwner(ownerDocument(archive));
+    });
 }
 
 }  // namespace varnock
