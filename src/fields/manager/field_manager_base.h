@@ -8,6 +8,7 @@
 
 namespace varnock {
 
+class PendingFieldReferences;
 class RDFormulaFieldDefinitionBase;
 class RDReportObject;
 
@@ -40,7 +41,8 @@ class RDFieldManagerBase : public CZObject {
     virtual ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field);
     virtual ErrorNumber getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field);
     virtual ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field);
-    virtual ErrorNumber getOrCreateGroupNameField(LONG group, WORD option, RDFieldDefinition*& field);
+    // By the kind of the group and its number (fields/definitions/group_name_field.h).
+    virtual ErrorNumber getOrCreateGroupNameField(LONG groupKind, WORD groupNumber, RDFieldDefinition*& field);
 
     // From the last to the first; a visitor that answers false ends the walk, which then answers false.
     virtual bool forEachDatabaseField(const FieldVisitor& visit);
@@ -52,7 +54,15 @@ class RDFieldManagerBase : public CZObject {
     virtual void setNameCaching(bool) {}
     virtual bool allowsNameCaching() const { return false; }
 
-    virtual void deleteFormulaField(RDFormulaFieldDefinitionBase&) {}
+    // Fields that belong to their users ask for their end when the last claim has gone.
+    virtual void deleteField(RDFieldDefinition&) {}
+    virtual void deleteFormulaField(RDFormulaFieldDefinitionBase& field);
+
+    // References in records (fields/manager/field_references.h). A field that was loaded hands over what it
+    // refers to, and gets it back in `resolveFieldReferences`: at once, or when all fields are there.
+    virtual WORD getFieldIndex(const RDFieldDefinition&) const { return 0xFFFF; }
+    virtual RDFieldDefinition* getFieldByKindAndIndex(FieldKind, WORD) const { return nullptr; }
+    virtual ErrorNumber resolveReferences(RDFieldDefinition& owner, PendingFieldReferences references);
 };
 
 }  // namespace varnock

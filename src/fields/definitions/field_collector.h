@@ -1,0 +1,38 @@
+// Gathers fields together with those that they use.
+#pragma once
+
+#include <unordered_set>
+#include <vector>
+
+#include "fields/definitions/field_definition.h"
+
+namespace varnock {
+
+class FieldCollector {
+public:
+    enum class Choice { all, printTimeFormulas };
+
+    // Without conditions, neither the formulas of format options nor what they use are gathered.
+    explicit FieldCollector(Choice choice = Choice::all, bool withConditions = false)
+        : choice_(choice), withConditions_(withConditions) {}
+
+    bool withConditions() const noexcept { return withConditions_; }
+    // False when the field was met before; what it uses was gathered then.
+    bool add(RDFieldDefinition& field) {
+        if (!met_.insert(&field).second) return false;
+        if (choice_ == Choice::all || (field.getKind() == FieldKind::formula && field.isEvaluatedWhilePrinting())) {
+            fields_.push_back(&field);
+        }
+        return true;
+    }
+    // In the order in which they were met.
+    const std::vector<RDFieldDefinition*>& fields() const noexcept { return fields_; }
+
+private:
+    Choice choice_;
+    bool withConditions_;
+    std::vector<RDFieldDefinition*> fields_;
+    std::unordered_set<const RDFieldDefinition*> met_;
+};
+
+}  // namespace varnock

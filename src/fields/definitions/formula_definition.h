@@ -1,0 +1,49 @@
+// The formulas of a report: its own, and those that belong to selections, format options, groups and alerts.
+#pragma once
+
+#include "fields/definitions/formula_field.h"
+
+namespace varnock {
+
+class RDFormulaFieldDefinition : public RDFormulaFieldDefinitionBase {
+    VARNOCK_RUNTIME_CLASS(RDFormulaFieldDefinition)
+
+    explicit RDFormulaFieldDefinition(RDFieldManagerBase* owner = nullptr);
+    // The kind decides the type of the result and, for most kinds, the name; condition formulas are named by
+    // the option that they compute.
+    RDFormulaFieldDefinition(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
+                             LONG attributeCode = 0, LONG conditionId = 0,
+                             RDFieldDefinition* formattedField = nullptr, RDReportObject* formattedObject = nullptr);
+    ~RDFormulaFieldDefinition() override;
+
+    FieldKind getKind() const override { return FieldKind::formula; }
+    bool isTemplateField() const override;
+
+    // A new formula of the same owner with the same text; none when the owner makes none.
+    RDFormulaFieldDefinition* cloneFormulaField() const;
+    // Kept in use as long as this formula is.
+    void setLinkedField(RDFieldDefinition* field) { linkedField_.set(field); }
+    RDFieldDefinition* getLinkedField() const noexcept { return linkedField_.get(); }
+    const std::vector<CountedPtr<ReportAlert>>& alerts() const noexcept { return alerts_; }
+    const FormulaExpertCustomFunctionCall* expertValue() const noexcept { return expertValue_.get(); }
+
+    void setAlerts(std::vector<CountedPtr<ReportAlert>> alerts) override;
+    void setExpertValue(std::unique_ptr<FormulaExpertCustomFunctionCall> call) override;
+    void discardCompiledCode() override;
+    void releaseUse() override;
+    void unhold() override;
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    void collectFields(FieldCollector& collector) override;
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber writeDescription(TslvStream& stream) const override;
+
+private:
+    std::vector<CountedPtr<ReportAlert>> alerts_;
+    FieldReference linkedField_;
+    std::unique_ptr<FormulaExpertCustomFunctionCall> expertValue_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,94 @@
+// All fields of a report: makes, finds, renames, saves and deletes them.
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+
+#include "fields/manager/field_manager_interface.h"
+#include "fields/report/field_database.h"
+
+namespace varnock {
+
+class FLFormulaVariable;
+// Everything that a parameter or running total is made of, in the headers of their classes.
+struct ParameterSettings;
+struct RunningTotalSettings;
+
+// Owns its fields. Each kind is made with its constructor (owner, settings), or with (owner) and then loaded:
+//     RDDatabaseFieldDefinition(owner, DatabaseColumnPtr)      RDSpecialVarFieldDefinition(owner, LONG type)
+//     RDGroupNameFieldDefinition(owner, LONG kind, WORD group)  RDSummaryFieldDefinition(owner, SummarySettings)
+//     RDPromptingVarFieldDefinition(owner, ParameterSettings)   RDCustomFunctionFieldDefinition(owner, name)
+//     RDRunningTotalFieldDefinition(owner, RunningTotalSettings)  RDSQLExpressionFieldDefinition(owner, name)
+class RDFieldManager : public RDFieldManagerInterface {
+    VARNOCK_RUNTIME_CLASS(RDFieldManager)
+
+    explicit RDFieldManager(ReportInterface* report = nullptr);
+    ~RDFieldManager() override;
+
+    bool defersCompiling() const override;
+    ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field) override;
+
+    // --- Making fields. One that is equal and already there is answered instead of a new one, except for
+    // formulas that belong to other objects. After an error there is no field.
+    ErrorNumber createDatabaseField(const DatabaseColumnPtr& column, bool create, RDFieldDefinition*& field);
+    // By "table.column".
+    ErrorNumber findOrCreateDatabaseFieldByName(const CString& text, RDFieldDefinition*& field);
+    ErrorNumber getDatabaseFieldByName(const CString& column, const CString& table, RDFieldDefinition*& field);
+    ErrorNumber createFormulaField(const CString& name, RDFormulaFieldDefinition*& field,
+                                   FormulaKind kind = FormulaKind::ordinary, LONG attributeCode = 0,
+                                   LONG conditionId = 0, RDFieldDefinition* formattedField = nullptr,
+                                   RDReportObject* formattedObject = nullptr);
+    ErrorNumber createCustomFunction(const CString& name, RDCustomFunctionFieldDefinition*& field);
+    ErrorNumber createParameterField(const ParameterSettings& settings, RDPromptingVarFieldDefinition*& field);
+    ErrorNumber createSQLExpressionField(const CString& name, RDFieldDefinition*& field);
+    ErrorNumber getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field) override;
+    ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) override;
+    ErrorNumber getOrCreateGroupNameField(LONG groupKind, WORD groupNumber, RDFieldDefinition*& field) override;
+    ErrorNumber getOrCreateRunningTotalField(const RunningTotalSettings& settings, RDFieldDefinition*& field);
+
+    // --- Ending them.
+    void deleteField(RDFieldDefinition& field) override;
+    // Also drops it from all places of the report; false when the column has no field.
+    bool deleteDatabaseField(const DatabaseColumn& column);
+    // Old selection formulas that nobody uses any more; true when there were any.
+    bool purgeUnusedRecordSelectionFormulas();
+    void purgeUnusedFields();
+
+    // --- Names.
+    bool nameExistsInKind(const CString& name, FieldKind kind) const;
+    ErrorNumber validateCustomFunctionName(const CString& name) const;
+    // A field, or with FieldKind::database a table, has a new name: changes the texts of all formulas.
+    void renameInFormulas(const CString& oldName, const CString& newName, FieldKind kind);
+    void renameColumnInFormulas(const CString& oldName, const CString& newName, bool enabled = true);
+    bool renameAlertInFormulas(const CString& newName, ReportAlert& alert);
+    // The report's database changed: the fields of the old column show the new one from now on.
+    ErrorNumber remapDatabaseField(const DatabaseColumn& oldColumn, const DatabaseColumnPtr& newColumn);
+
+    // --- Records.
+    ErrorNumber save(TslvStream& stream) const override;
+    // Into an empty manager; after an error it is of no use.
+    ErrorNumber load(TslvStream& stream);
+    ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber resolveReferences(RDFieldDefinition& owner, PendingFieldReferences references) override;
+    // When the whole report is there: binds summaries and running totals to their places.
+    ErrorNumber finishLoadingFields();
+
+    // --- Summaries that belong to no cross-tab, as hosts count them.
+    LONG getSummaryCountOutsideCrossTabs() const;
+    RDFieldDefinition* getSummaryOutsideCrossTabs(LONG index) const;
+    // True when a formula in use has a shared variable; the list gets each once.
+    bool collectSharedVariables(std::vector<FLFormulaVariable*>* variables) const;
+
+private:
+    template <class T>
+    T& add(std::unique_ptr<T> field);
+    bool isOwn(const RDFieldDefinition& field) const { return owned_.contains(&field); }
+    std::vector<RDFormulaFieldDefinition*> formulasWithText() const;
+
+    std::unordered_map<const RDFieldDefinition*, std::unique_ptr<RDFieldDefinition>> owned_;
+    // While the fields are being loaded.
+    std::vector<std::pair<RDFieldDefinition*, PendingFieldReferences>> pending_;
+    bool loading_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,64 @@
+// The report's database, as fields see it. The report's database definition implements both interfaces.
+#pragma once
+
+#include <vector>
+
+#include "fields/value_types.h"
+#include "foundation/errors/error_number.h"
+#include "platform/base/counted_ptr.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class CArchive;
+class TslvStream;
+
+// One column of a table.
+class DatabaseColumn {
+public:
+    virtual void addRef() = 0;
+    virtual void release() = 0;
+
+    // The name under which the report uses the table.
+    virtual CString tableName() const = 0;
+    virtual CString columnName() const = 0;
+    virtual CString qualifiedName() const = 0;
+    virtual CString description() const = 0;
+    virtual ValueType valueType() const = 0;
+    virtual DWORD valueLength() const = 0;
+    virtual bool isKnownBeforeReading() const = 0;
+    // The same column, also when it was looked up again.
+    virtual bool isSameColumn(const DatabaseColumn& other) const = 0;
+
+protected:
+    virtual ~DatabaseColumn() = default;
+};
+using DatabaseColumnPtr = CountedPtr<DatabaseColumn>;
+
+// How users want to see columns that have a description.
+enum class ColumnDisplay : LONG { name = 0, description = 1, nameAndDescription = 2 };
+
+class FieldDatabase {
+public:
+    static constexpr LONG columnNotFound = 31811;
+
+    // By "table.column", or by both names; columnNotFound when there is none.
+    virtual ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column) = 0;
+    virtual ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column) = 0;
+    // All columns, table by table.
+    virtual ErrorNumber getColumns(std::vector<DatabaseColumnPtr>& columns) = 0;
+    virtual ColumnDisplay getColumnDisplay() const = 0;
+
+    // The numbers by which records refer to columns. Older files have other references instead, which only the
+    // database can read.
+    virtual bool usesColumnNumbers() const = 0;
+    virtual ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number) const = 0;
+    virtual ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column) = 0;
+    virtual ErrorNumber loadColumn(TslvStream& stream, ValueType type, DWORD length, DatabaseColumnPtr& column) = 0;
+    virtual ErrorNumber loadColumn(CArchive& archive, ValueType type, DWORD length, DatabaseColumnPtr& column) = 0;
+
+protected:
+    ~FieldDatabase() = default;
+};
+
+}  // namespace varnock
