@@ -16,6 +16,7 @@ class RDReportObject;
 struct SummarySettings {
     ReportAreaPair* areaPair = nullptr;
     ReportGrid* grid = nullptr;
+    ReportValueGrid* valueGrid = nullptr;
     RDFieldDefinition* field = nullptr;
     LONG operation = 0;
     RDFieldDefinition* secondField = nullptr;

@@ -1,9 +1,10 @@
 // The report's database, as fields see it. The report's database definition implements both interfaces.
 #pragma once
 
+#include <memory>
 #include <vector>
 
-#include "fields/value_types.h"
+#include "fields/values/value_copy.h"
 #include "foundation/errors/error_number.h"
 #include "platform/base/counted_ptr.h"
 #include "platform/text/string.h"
@@ -11,6 +12,7 @@
 namespace varnock {
 
 class CArchive;
+class RDFieldDefinition;
 class TslvStream;
 
 // One column of a table.
@@ -35,6 +37,28 @@ protected:
 };
 using DatabaseColumnPtr = CountedPtr<DatabaseColumn>;
 
+// A parameter of a stored procedure or query, as the database declares it.
+class DatabaseParameter {
+public:
+    virtual ~DatabaseParameter() = default;
+
+    virtual CString name() const = 0;
+    virtual CString promptText() const = 0;
+    virtual ValueType valueType() const = 0;
+    virtual bool allowsNull() const = 0;
+    virtual bool allowsMultipleValues() const = 0;
+    // Only asked of parameters with several values.
+    virtual bool allowsDiscreteValues() const = 0;
+    virtual bool allowsRangeValues() const = 0;
+    virtual bool isPlacedInGroup() const = 0;
+    virtual WORD groupNumber() const = 0;
+    virtual bool isExclusiveGroup() const = 0;
+    // No value when the database has none.
+    virtual ErrorNumber getDefaultValue(ValueCopy& value) const = 0;
+    // The "ServerType" of its connection; empty where that has none.
+    virtual CString serverType() const = 0;
+};
+
 // How users want to see columns that have a description.
 enum class ColumnDisplay : LONG { name = 0, description = 1, nameAndDescription = 2 };
 
@@ -56,6 +80,14 @@ public:
     virtual ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column) = 0;
     virtual ErrorNumber loadColumn(TslvStream& stream, ValueType type, DWORD length, DatabaseColumnPtr& column) = 0;
     virtual ErrorNumber loadColumn(CArchive& archive, ValueType type, DWORD length, DatabaseColumnPtr& column) = 0;
+
+    // Has the database check an expression in its own SQL, which names these fields, and tell the shape of its
+    // values. The text is the report author's; it is never put together from other input.
+    virtual ErrorNumber checkSQLExpression(const CString& expression, const std::vector<RDFieldDefinition*>& fields,
+                                           ValueType& type, DWORD& length) = 0;
+
+    // Input parameters of stored procedures and queries, in the database's order.
+    virtual ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>& parameters) = 0;
 
 protected:
     ~FieldDatabase() = default;

@@ -36,6 +36,16 @@ public:
     virtual LONG columnGroupCount() const = 0;
     virtual RDFieldDefinition* rowGroupField(LONG index) const = 0;
     virtual RDFieldDefinition* columnGroupField(LONG index) const = 0;
+    // The value of the group that is shown at the moment, in the layout of its field; none without one.
+    virtual const void* currentRowGroupValue(LONG index) const = 0;
+    virtual const void* currentColumnGroupValue(LONG index) const = 0;
+};
+
+// The groups and values behind a chart or map.
+class ReportValueGrid : public CZObjectWithDependencies {
+public:
+    virtual LONG groupCount() const = 0;
+    virtual RDFieldDefinition* groupField(LONG index) const = 0;
 };
 
 enum class StringComparison : WORD { exact = 0, ignoreCase = 1 };

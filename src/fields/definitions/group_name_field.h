@@ -1,0 +1,76 @@
+// The name of a group: the current value of its field, or what a formula makes of it.
+#pragma once
+
+#include "fields/definitions/field_definition.h"
+
+namespace varnock {
+
+class RDFormulaFieldDefinition;
+class ReportAreaPair;
+
+enum class GroupKind : LONG { none = -1, report = 0, gridColumn = 1, gridRow = 2, unnamed = 3 };
+
+class RDGroupNameFieldDefinition : public RDFieldDefinition {
+    VARNOCK_RUNTIME_CLASS(RDGroupNameFieldDefinition)
+
+    explicit RDGroupNameFieldDefinition(RDFieldManagerBase* owner = nullptr) : RDFieldDefinition(owner) {}
+    // The number of a report's group, from 0; in a cross-tab the low byte, with the cross-tab's number above.
+    RDGroupNameFieldDefinition(RDFieldManagerBase* owner, GroupKind kind, WORD groupNumber);
+
+    FieldKind getKind() const override { return FieldKind::groupName; }
+    bool isEvaluatedWhilePrinting() const override { return true; }
+    bool isEqual(const CZObject& other) const override;
+
+    GroupKind getGroupKind() const noexcept { return kind_; }
+    void setGroupKind(GroupKind kind) noexcept { kind_ = kind; }
+    WORD getGroupNumber() const noexcept { return groupNumber_; }
+    void setGroupNumber(WORD number) noexcept { groupNumber_ = number; }
+    bool isReportGroup() const noexcept { return kind_ == GroupKind::report; }
+    bool isColumnGroup() const noexcept { return kind_ == GroupKind::gridColumn; }
+    bool isRowGroup() const noexcept { return kind_ == GroupKind::gridRow; }
+    bool namesGridGroup() const override { return isColumnGroup() || isRowGroup(); }
+    // The group's field; none when the group is gone.
+    RDFieldDefinition* getGroupField() const override;
+    // The value that a cross-tab shows at the moment; none outside cross-tabs.
+    const void* getCurrentCrossTabGroupValue() const;
+
+    // Gives the name instead of the group's value. The link ends with the formula.
+    RDFormulaFieldDefinition* getConditionFormula() const noexcept { return conditionFormula_; }
+    void setConditionFormula(RDFormulaFieldDefinition* formula);
+
+    // The last claim given back deletes the field.
+    void releaseUse() override;
+    void unhold() override;
+
+    CString computeName() const override;
+    CString getBraceName() const override { return getName(); }
+    // GroupName ({Orders.Date}, "monthly"); without braces in the plain form.
+    CString getFormulaForm() const override;
+    CString getPlainFormulaForm() const;
+    CString getGroupDisplayText() const;
+    CString getQualifiedName() const override { return getGroupDisplayText(); }
+    // The name with that of the group's field; answers the group field's type, and nothing without one.
+    ValueType getNameAndValueType(CString& text) const;
+
+    void collectFields(FieldCollector& collector) override;
+    bool isTemplateField() const override;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber writeDescription(TslvStream& stream) const override;
+
+private:
+    LONG groupIndex() const noexcept { return groupNumber_ & 0xFF; }
+    ReportAreaPair* areaPair() const;
+    CString groupNameCall(bool plain) const;
+    void deleteUnclaimed();
+
+    GroupKind kind_ = GroupKind::none;
+    WORD groupNumber_ = 0;
+    RDFormulaFieldDefinition* conditionFormula_ = nullptr;
+    CString reservedText_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,89 @@
+// Parameters: fields whose values users, hosts or the database supply when the report runs. The values of a
+// run are kept by record processing.
+#pragma once
+
+#include "fields/definitions/field_definition.h"
+#include "fields/definitions/parameter_settings.h"
+
+namespace varnock {
+
+class DatabaseParameter;
+class RecordFields;
+
+class RDPromptingVarFieldDefinition : public RDFieldDefinition {
+    VARNOCK_RUNTIME_CLASS(RDPromptingVarFieldDefinition)
+
+    explicit RDPromptingVarFieldDefinition(RDFieldManagerBase* owner = nullptr);
+    RDPromptingVarFieldDefinition(RDFieldManagerBase* owner, const ParameterSettings& settings);
+    // Mirrors a parameter of a stored procedure or query.
+    RDPromptingVarFieldDefinition(RDFieldManagerBase* owner, const DatabaseParameter& parameter);
+
+    FieldKind getKind() const override { return FieldKind::parameter; }
+    bool isEvaluatedBeforeReading() const override { return true; }
+    bool allowsMultipleValues() const override { return options_.allowMultipleValues; }
+    bool allowsDiscreteValues() const override { return options_.discreteValues; }
+    bool allowsRangeValues() const override { return options_.rangeValues; }
+    // Password parameters.
+    bool isSecret() const override;
+
+    // Unique in the process when the parameter is made; kept in files.
+    WORD parameterNumber() const noexcept { return parameterNumber_; }
+    // The database's name of the parameter, whatever the field is called now.
+    const CString& sourceParameterName() const noexcept { return sourceParameterName_; }
+
+    const ParameterOptions& options() const noexcept { return options_; }
+    // Everything but the name becomes as given.
+    void redefine(const ParameterSettings& settings);
+    // Another type takes default values, browse field, and what only fits booleans away.
+    void setValueType(ValueType type);
+    void setAllowNull(bool allow) noexcept { options_.allowNull = allow; }
+    void setServerTypeCode(DWORD code) noexcept { options_.serverTypeCode = code; }
+    void setPromptText(const CString& text) { options_.promptText = text; }
+    void setBrowseFieldName(const CString& name) { options_.browseFieldName = name; }
+    void setDisallowEditing(bool disallow) noexcept { options_.disallowEditing = disallow; }
+    void setShowDescriptionOnly(bool show) noexcept { options_.showDescriptionOnly = show; }
+    void setAllowMultipleValues(bool allow);
+    void setPlaceInGroup(bool place);
+    void setGroupNumber(WORD number);
+    void setExclusiveGroup(bool exclusive);
+    void setDiscreteOrRangeKind(bool discrete, bool range, bool both);
+    // False for other than string parameters. Password masks allow one discrete value only.
+    bool setEditMask(const CString& mask);
+    // `refresh` brings the default values in the new order.
+    void setPicklistSort(PicklistSortMethod method, bool onDescription, bool refresh);
+
+    const std::vector<ParameterValue>& defaultValues() const noexcept { return defaultValues_; }
+    // `value` has the stored layout of the parameter's type.
+    void addDefaultValue(const void* value, const CString& description);
+    // No value removes the entry.
+    bool setNthDefaultValue(std::size_t index, const void* value);
+    bool deleteDefaultValue(std::size_t index);
+    void clearDefaultValues() { defaultValues_.clear(); }
+    bool setValueDescription(std::size_t index, const CString& text);
+
+    void setName(const CString& name) override;
+    CString computeName() const override;
+    CString getBraceName() const override { return computeName(); }
+    CString getShortName() const override;
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
+    ErrorNumber writeDescription(TslvStream& stream) const override;
+
+private:
+    template <class T>
+    void change(T& setting, T value);
+    void takeParameterNumber(WORD number);
+    void finishReading();
+    void limitFields(RecordFields& record);
+    void laterFields(RecordFields& record);
+
+    WORD parameterNumber_;
+    CString sourceParameterName_;
+    ParameterOptions options_;
+    std::vector<ParameterValue> defaultValues_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,59 @@
+// When a running total adds a record, and when it starts anew.
+#pragma once
+
+#include "fields/definitions/field_reference.h"
+#include "foundation/objects/dependants.h"
+#include "platform/base/counted_ptr.h"
+
+namespace varnock {
+
+class RDFormulaFieldDefinition;
+class PendingFieldReferences;
+class RDFieldManagerBase;
+class RecordFields;
+class ReportAreaPair;
+
+enum class RunningTotalConditionKind : DWORD { none = 0, changeOfField, changeOfGroup, formula };
+
+// Falls back to no condition when what it watches is deleted. Running totals may share one.
+class RDRunningTotalCondition : public CZObjectWithDependencies {
+    VARNOCK_RUNTIME_CLASS(RDRunningTotalCondition)
+
+    RDRunningTotalCondition() = default;
+
+    RunningTotalConditionKind kind() const noexcept { return kind_; }
+    // Drops what the new kind doesn't need; false when nothing changes.
+    bool setKind(RunningTotalConditionKind kind);
+    RDFieldDefinition* field() const noexcept { return field_.get(); }
+    bool setField(RDFieldDefinition* field);
+    RDFormulaFieldDefinition* formula() const noexcept;
+    void setFormula(RDFormulaFieldDefinition* formula);
+    ReportAreaPair* group() const noexcept { return group_; }
+    void setGroup(ReportAreaPair* group);
+    // The group's number and 1.
+    WORD groupLevel() const noexcept { return groupLevel_; }
+
+    bool isSameCondition(const RDRunningTotalCondition& other) const;
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+
+    // Inside the running total's record. References wait in the list until all fields are there.
+    void fields(RecordFields& record, PendingFieldReferences& references);
+    void bindGroup(const RDFieldManagerBase& manager);
+
+    void addRef() noexcept { ++uses_; }
+    void release() {
+        if (--uses_ == 0) delete this;
+    }
+
+private:
+    ~RDRunningTotalCondition() override = default;
+
+    RunningTotalConditionKind kind_ = RunningTotalConditionKind::none;
+    FieldReference field_{FieldClaim::use, this};
+    WORD groupLevel_ = 0;
+    ReportAreaPair* group_ = nullptr;
+    FieldReference formula_{FieldClaim::use, this};
+    DWORD uses_ = 0;
+};
+
+}  // namespace varnock

@@ -1,0 +1,67 @@
+// Summaries with a name of their own that grow record by record while the report is printed.
+#pragma once
+
+#include "fields/definitions/running_total_condition.h"
+#include "fields/definitions/summary_field.h"
+
+namespace varnock {
+
+struct RunningTotalSettings {
+    CString name;
+    RDFieldDefinition* field = nullptr;
+    SummaryOperation operation = SummaryOperation::sum;
+    RDFieldDefinition* secondField = nullptr;
+    WORD operationParameter = 0;
+    CountedPtr<RDRunningTotalCondition> resetCondition;
+    CountedPtr<RDRunningTotalCondition> evaluateCondition;
+    bool isPercentage = false;
+};
+
+class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
+    VARNOCK_RUNTIME_CLASS(RDRunningTotalFieldDefinition)
+
+    explicit RDRunningTotalFieldDefinition(RDFieldManagerBase* owner = nullptr)
+        : RDSummaryFieldDefinitionBase(owner) {}
+    RDRunningTotalFieldDefinition(RDFieldManagerBase* owner, const RunningTotalSettings& settings);
+
+    FieldKind getKind() const override { return FieldKind::runningTotal; }
+
+    // None where the total never restarts, or takes every record.
+    RDRunningTotalCondition* resetCondition() const noexcept { return resetCondition_.get(); }
+    RDRunningTotalCondition* evaluateCondition() const noexcept { return evaluateCondition_.get(); }
+    void setResetCondition(CountedPtr<RDRunningTotalCondition> condition);
+    void setEvaluateCondition(CountedPtr<RDRunningTotalCondition> condition);
+
+    void setSummarizedField(RDFieldDefinition* field) override;
+    void setOperation(SummaryOperation operation, bool recompute) override;
+
+    void setName(const CString& name) override;
+    CString computeName() const override;
+    CString getBraceName() const override { return getName(); }
+    CString getShortName() const override;
+    // "#RTotal0: Sum of Orders.Amount"; empty without a summarized field.
+    ValueType getNameAndValueType(CString& text) const;
+
+    bool dependsOnStringComparison() const override;
+    bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;
+    void collectFields(FieldCollector& collector) override;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
+    ErrorNumber writeDescription(TslvStream& stream) const override;
+    // Binds conditions to their groups, when the whole report is there.
+    void finishLoading();
+
+private:
+    void setCondition(CountedPtr<RDRunningTotalCondition>& member,
+                      CountedPtr<RDRunningTotalCondition> condition);
+    template <class Visit>
+    void forEachConditionField(Visit&& visit) const;
+
+    CountedPtr<RDRunningTotalCondition> resetCondition_;
+    CountedPtr<RDRunningTotalCondition> evaluateCondition_;
+};
+
+}  // namespace varnock

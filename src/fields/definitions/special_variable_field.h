@@ -1,0 +1,69 @@
+// Values that the report itself supplies, such as the print date and the page number.
+#pragma once
+
+#include "fields/definitions/field_definition.h"
+
+namespace varnock {
+
+enum class SpecialVariable : LONG {
+    printDate = 0,
+    printTime,
+    modificationDate,
+    modificationTime,
+    dataDate,
+    dataTime,
+    recordNumber,
+    pageNumber,
+    groupNumber,
+    totalPageCount,
+    reportTitle,
+    reportComments,
+    recordSelection,
+    groupSelection,
+    filename,
+    fileAuthor,
+    fileCreationDate,
+    pageNofM
+};
+
+class RDSpecialVarFieldDefinition : public RDFieldDefinition {
+    VARNOCK_RUNTIME_CLASS(RDSpecialVarFieldDefinition)
+
+    explicit RDSpecialVarFieldDefinition(RDFieldManagerBase* owner = nullptr) : RDFieldDefinition(owner) {}
+    RDSpecialVarFieldDefinition(RDFieldManagerBase* owner, SpecialVariable type);
+
+    FieldKind getKind() const override { return FieldKind::specialVariable; }
+    SpecialVariable specialVarType() const noexcept { return type_; }
+    LONG getSpecialVarType() const override { return static_cast<LONG>(type_); }
+    bool isEvaluatedBeforeReading() const override;
+    bool isEvaluatedWhilePrinting() const override;
+    bool isEqual(const CZObject& other) const override;
+
+    // "Page N of M" needs the page number and the page count for as long as it is needed itself.
+    void addUse() override;
+    void releaseUse() override;
+    void hold() override;
+    void unhold() override;
+
+    CString computeName() const override;
+    CString getBraceName() const override { return getName(); }
+    // The bare word that formulas use.
+    CString getFormulaForm() const override;
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber writeDescription(TslvStream& stream) const override;
+
+private:
+    struct PageFields;
+    void claimPageFields(FieldReference& pageNumber, FieldReference& pageCount);
+
+    SpecialVariable type_ = SpecialVariable::printDate;
+    FieldReference usedPageNumber_;
+    FieldReference usedPageCount_;
+    FieldReference heldPageNumber_{FieldClaim::hold};
+    FieldReference heldPageCount_{FieldClaim::hold};
+};
+
+}  // namespace varnock

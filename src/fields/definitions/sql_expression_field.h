@@ -1,0 +1,57 @@
+// Expressions in the database's own SQL, written by the author of the report. The database checks them and
+// computes their values with each record. Nothing that comes from users or hosts is put into their text.
+#pragma once
+
+#include <list>
+
+#include "fields/definitions/field_definition.h"
+
+namespace varnock {
+
+class RDDatabaseFieldDefinition;
+
+class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
+    VARNOCK_RUNTIME_CLASS(RDSQLExpressionFieldDefinition)
+
+    explicit RDSQLExpressionFieldDefinition(RDFieldManagerBase* owner = nullptr, const CString& name = {});
+
+    FieldKind getKind() const override { return FieldKind::sqlExpression; }
+    bool isEvaluatedWhileReading() const override { return true; }
+
+    const CString& sqlText() const noexcept { return sqlText_; }
+    // Doesn't look at the text; the next preparation does.
+    void setSQLText(const CString& text);
+    // Has the database check the text and tell type and length of its values. A field in use is prepared
+    // then.
+    ErrorNumber prepare();
+    bool isPrepared() const noexcept { return prepared_; }
+    void setValueType(ValueType type);
+    void setValueLength(DWORD length);
+
+    // The columns that the text names; they are in use for as long as the expression is.
+    std::vector<RDFieldDefinition*> usedFields() const;
+
+    void addUse() override;
+    void releaseUse() override;
+
+    void setName(const CString& name) override;
+    CString computeName() const override;
+    CString getBraceName() const override { return getName(); }
+    CString getShortName() const override;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
+
+private:
+    void setUsedFields(const std::vector<RDFieldDefinition*>& fields);
+    ErrorNumber failPreparation();
+
+    CString sqlText_;
+    // In a list, since references stay where they are made.
+    std::list<FieldReference> usedFields_;
+    bool prepared_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,142 @@
+// Fields whose values sum up those of another field.
+#pragma once
+
+#include "fields/definitions/field_definition.h"
+#include "fields/definitions/summary_operations.h"
+#include "fields/manager/field_manager_base.h"
+
+namespace varnock {
+
+class RecordFields;
+
+// What summaries share with running totals.
+class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
+    VARNOCK_RUNTIME_CLASS(RDSummaryFieldDefinitionBase)
+
+    explicit RDSummaryFieldDefinitionBase(RDFieldManagerBase* owner = nullptr) : RDFieldDefinition(owner) {}
+    RDSummaryFieldDefinitionBase(RDFieldManagerBase* owner, const SummarySettings& settings);
+
+    RDFieldDefinition* getSummarizedField() const override { return summarizedField_.get(); }
+    virtual void setSummarizedField(RDFieldDefinition* field) { summarizedField_.set(field); }
+    // For correlation, covariance and weighted averages.
+    RDFieldDefinition* getSecondaryField() const noexcept { return secondaryField_.get(); }
+    void setSecondaryField(RDFieldDefinition* field) { secondaryField_.set(field); }
+    SummaryOperation operation() const noexcept { return operation_; }
+    // `recompute` brings the value type in line.
+    virtual void setOperation(SummaryOperation operation, bool recompute);
+    WORD operationParameter() const noexcept { return operationParameter_; }
+    void setOperationParameter(WORD parameter) noexcept { operationParameter_ = parameter; }
+
+    bool isPercentage() const noexcept { return isPercentage_; }
+    // The group level whose total is the whole; 0 is the report's.
+    WORD percentageOfLevel() const noexcept { return percentageOfLevel_; }
+    // In a cross-tab, the direction of the whole; 0 for other summaries.
+    DWORD crossTabPercentageKind() const noexcept { return crossTabPercentageKind_; }
+    DWORD hierarchicalSummaryType() const noexcept { return hierarchicalType_; }
+    void setHierarchicalSummaryType(DWORD type) noexcept { hierarchicalType_ = type; }
+    // -1 page and none, 0 report, then the groups.
+    virtual LONG getGroupLevel() const { return -1; }
+
+    ErrorNumber computeValueType() override;
+    // The same, telling the dependants what changed.
+    void updateValueType();
+
+    bool isEvaluatedWhilePrinting() const override { return true; }
+    bool isUsedAtMostOnce() const override;
+    bool isTemplateField() const override;
+    bool dependsOnStringComparison() const override;
+    bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;
+    void collectFields(FieldCollector& collector) override;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
+
+protected:
+    // The call as formulas begin it, up to its operands: "NthLargest (5, {Orders.Amount}".
+    CString operationCall() const;
+    // The record that both kinds share. Running totals keep their percentage flag elsewhere.
+    void summaryFields(RecordFields& record, PendingFieldReferences& references, bool withPercentage);
+
+    FieldReference summarizedField_{FieldClaim::use, this};
+    SummaryOperation operation_ = SummaryOperation::sum;
+    FieldReference secondaryField_{FieldClaim::use, this};
+    WORD operationParameter_ = 0;
+    WORD percentageOfLevel_ = 0;
+    DWORD crossTabPercentageKind_ = 0;
+    DWORD hierarchicalType_ = 0;
+    bool isPercentage_ = false;
+};
+
+// Where in a run record processing asks for a summary.
+struct SummaryPosition {
+    AreaPairKind kind = AreaPairKind::none;
+    LONG groupLevel = 0;
+    bool always = false;
+};
+
+// Sums up over a group or the report, the cells of a cross-tab, or the groups of a chart or map.
+class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
+    VARNOCK_RUNTIME_CLASS(RDSummaryFieldDefinition)
+
+    explicit RDSummaryFieldDefinition(RDFieldManagerBase* owner = nullptr)
+        : RDSummaryFieldDefinitionBase(owner) {}
+    RDSummaryFieldDefinition(RDFieldManagerBase* owner, const SummarySettings& settings);
+
+    FieldKind getKind() const override { return FieldKind::summary; }
+    // One of them; none of all three for a summary that lost its place.
+    ReportAreaPair* areaPair() const noexcept { return areaPair_; }
+    ReportGrid* crossTab() const noexcept { return crossTab_; }
+    ReportValueGrid* valueGrid() const noexcept { return valueGrid_; }
+    LONG getGroupLevel() const override;
+    bool isAvailableAt(const SummaryPosition& position) const;
+
+    // The same computation, wherever it is taken; isEqual wants the same place as well.
+    bool isSameSummary(const RDSummaryFieldDefinition& other) const;
+    bool isEqual(const CZObject& other) const override;
+
+    // The last claim given back deletes the field.
+    void releaseUse() override;
+    void unhold() override;
+
+    CString computeName() const override;
+    CString getBraceName() const override;
+    CString getPlainDisplayName() const;
+    // Sum ({Orders.Amount}, {Orders.Region}): empty outside the report's groups.
+    CString getFormulaForm() const override;
+    CString getHeadingName(bool plain) const override;
+    CString getQualifiedName() const override;
+    // The two summaries whose quotient a percentage in a cross-tab, chart or map is.
+    CString getPercentageNumeratorText() const;
+    CString getPercentageDenominatorText() const;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber writeDescription(TslvStream& stream) const override;
+    // Finds the place that the record named, when the whole report is there.
+    ErrorNumber resolveLocation();
+
+private:
+    enum class Location : LONG { crossTab = 0, areaPair = 1, valueGrid = 2 };
+    static constexpr WORD noLocation = 0xFFFF;
+
+    enum class NameSource { cached, brace };
+    CString displayName(NameSource source) const;
+    template <class Place>
+    void setPlace(Place*& member, Place* place);
+    Location location() const noexcept;
+    WORD locationIndex() const;
+    RDFieldDefinition* numeratorGroup() const;
+    bool denominatorGroup(RDFieldDefinition*& group) const;
+    CString percentageOperand(const RDFieldDefinition* group) const;
+    void deleteUnclaimed();
+
+    ReportAreaPair* areaPair_ = nullptr;
+    ReportGrid* crossTab_ = nullptr;
+    ReportValueGrid* valueGrid_ = nullptr;
+    Location storedLocation_ = Location::areaPair;
+    WORD storedIndex_ = noLocation;
+};
+
+}  // namespace varnock
