@@ -230,7 +230,7 @@ struct Catalogue {
     std::shared_ptr<const Installed> installed;
     std::unordered_map<char32_t, BYTE> fallbackNumbers;
     // Numbers stay valid for the process: glyphs that were placed carry them.
-    std::vector<const FontFace*> fallbacks;
+    std::array<std::atomic<const FontFace*>, 256> fallbacks{};
 
     std::shared_ptr<const Installed> fonts() {
         {
@@ -286,31 +286,28 @@ FontMatch FontCatalogue::match(const LOGFONTW& font) {
 
 BYTE FontCatalogue::fallbackFor(char32_t character) {
     Catalogue& all = catalogue();
-    const std::shared_ptr<const Installed> fonts = all.fonts();
     {
         const std::shared_lock guard(all.lock);
         const auto known = all.fallbackNumbers.find(character);
         if (known != all.fallbackNumbers.end()) return known->second;
     }
+    const std::shared_ptr<const Installed> fonts = all.fonts();
     const Entry* entry = fonts->findCharacter(character);
     const FontFace* face = entry ? FontFace::open(entry->path, entry->index) : nullptr;
     const std::lock_guard guard(all.lock);
-    BYTE number = 0;
-    if (face) {
-        const auto place = std::find(all.fallbacks.begin(), all.fallbacks.end(), face);
-        const std::size_t index = static_cast<std::size_t>(place - all.fallbacks.begin());
-        if (index < 255) {
-            if (place == all.fallbacks.end()) all.fallbacks.push_back(face);
-            number = static_cast<BYTE>(index + 1);
-        }
-    }
-    all.fallbackNumbers.emplace(character, number);
-    return number;
+    // The first free number, or the face's own; 0 stands for none.
+    unsigned number = face ? 1 : 0;
+    while (number && number < all.fallbacks.size() && all.fallbacks[number] && all.fallbacks[number] != face)
+        ++number;
+    if (number == all.fallbacks.size()) number = 0;
+    if (number) all.fallbacks[number] = face;
+    const auto result = static_cast<BYTE>(number);
+    all.fallbackNumbers.emplace(character, result);
+    return result;
 }
 
 const FontFace& FontCatalogue::fallback(BYTE number) {
-    const std::shared_lock guard(catalogue().lock);
-    return *catalogue().fallbacks[number - 1u];
+    return *catalogue().fallbacks[number].load(std::memory_order_acquire);
 }
 
 std::vector<CString> FontCatalogue::families() {

@@ -44,7 +44,7 @@ struct BidiCloser {
 
 std::vector<BYTE> levelsOf(TextView text, bool rightToLeft) {
     std::vector<BYTE> levels(text.size(), rightToLeft);
-    const std::unique_ptr<UBiDi, BidiCloser> bidi(ubidi_open());
+    thread_local const std::unique_ptr<UBiDi, BidiCloser> bidi(ubidi_open());
     UErrorCode status = U_ZERO_ERROR;
     ubidi_setPara(bidi.get(), text.data(), static_cast<int32_t>(text.size()), rightToLeft, nullptr, &status);
     const UBiDiLevel* found = ubidi_getLevels(bidi.get(), &status);
