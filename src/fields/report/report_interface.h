@@ -14,6 +14,10 @@ class RDFieldManager;
 class RDFormulaFieldDefinition;
 class ReportAlert;
 class FLFormulaInterface;
+class DSFieldDataValue;
+class RDFormulaFieldDefinitionBase;
+class RDReportObject;
+struct BusinessCalendar;
 
 enum class AreaPairKind : LONG { none = 0, page = 1, report = 2, group = 3, details = 4 };
 
@@ -86,6 +90,13 @@ public:
     virtual bool anyGridDemandsGroupOrder() const = 0;
     virtual RDFormulaFieldDefinition* getSpecialFormula(SpecialFormula which) const = 0;
     virtual ReportAlert* findAlertByName(const CString& name) const = 0;
+    // The alert whose condition or message the formula is; none for other formulas.
+    virtual ReportAlert* findAlertOfFormula(const RDFormulaFieldDefinitionBase&) const { return nullptr; }
+    // The topmost document's; none when it has none.
+    virtual const BusinessCalendar* getBusinessCalendar() const { return nullptr; }
+    // The value of a row or column of the grid that the object stands in.
+    virtual bool getGridValueType(RDReportObject&, const CString&, ValueType&) const { return false; }
+    virtual DSFieldDataValue* getObjectValueSource(RDReportObject&, const CString&) const { return nullptr; }
 
     // May the formula refer to the field, given what it refers to already?
     virtual bool checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const = 0;

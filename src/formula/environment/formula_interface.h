@@ -70,9 +70,13 @@ class FLFormulaInterface : public CZObject {
     virtual ErrorNumber getNextBusinessDays(LONG day, LONG count, std::vector<LONG>& days) const;
     virtual ErrorNumber isBusinessDay(LONG day, bool& answer) const;
 
+    ErrorNumber saveVariables(TslvStream& stream) const;
+    ErrorNumber loadVariables(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
+    void readClock();
+
     std::unique_ptr<FLFormulaVariableManager> variableManager_;
     std::unique_ptr<FLFormulaCompilerFront> compiler_;
     std::unique_ptr<FLEvaluator> evaluator_;

@@ -4,13 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "foundation/objects/object_root.h"
-#include "platform/base/counted_ptr.h"
-#include "platform/text/string.h"
+#include "formula/variables/variable_set.h"
 
 namespace varnock {
-
-class FLLibraryState;
 
 // A library and the functions of it that a report uses; saved with the report.
 struct UFUsedFunctionsInUFL {

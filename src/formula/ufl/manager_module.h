@@ -9,6 +9,10 @@
 
 namespace varnock {
 
+// Does nothing when the manager is loaded. After a failure, the next call searches again.
+ErrorNumber loadFXManager();
+void unloadFXManager();
+
 // True, with the function's number, when the name is a user library function. False without a manager.
 bool callFXManagerLookUpUF(const CString& name, WORD& index);
 
@@ -26,6 +30,22 @@ std::size_t getUserFunctionCount();
 
 // The formula's type for a library's return type; `none` for an unknown one.
 FLType::Code toFormulaTypeCode(LONG returnType) noexcept;
+// The library's parameter type for a formula's type; 0 for an unknown one.
+LONG toLibraryTypeCode(FLType::Code type) noexcept;
 bool isStringReturnType(LONG returnType) noexcept;
+
+// The engine's error for what a library function or the manager answered.
+ErrorNumber mapLibraryResult(LONG result) noexcept;
+
+namespace libraryErrors {
+inline constexpr ErrorNumber moduleDamaged{31681};
+inline constexpr ErrorNumber numberWordsMissing{31684};
+inline constexpr ErrorNumber managerMissing{31685};
+}  // namespace libraryErrors
+
+// 0 when numbers can be put into words; else one of the errors above or another one.
+LONG callFXManagerGetQVToWordsDLLLoadStatus();
+// The number is plain, not times 100. False when it has no words.
+bool callFXManagerTranslateNumberToWordsUnicode(double number, LONG decimals, LONG form, CString& words);
 
 }  // namespace varnock

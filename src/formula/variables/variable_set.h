@@ -59,8 +59,9 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
     explicit FLFormulaVariableSet(Mode mode = Mode::all) : mode_(mode) {}
     ~FLFormulaVariableSet() override;
     // With a list, its variables alone.
-    static CountedPtr<FLFormulaVariableSet> create(const FLFormulaVariableSet& source, Mode mode,
-                                                   const std::vector<FLFormulaVariable*>* variables = nullptr);
+    static CountedPtr<FLFormulaVariableSet> create(
+        const FLFormulaVariableSet& source, Mode mode,
+        const std::vector<FLFormulaVariable*>* variables = nullptr);
     void addRef() noexcept { ++count_; }
     void release() noexcept {
         if (--count_ == 0) delete this;
@@ -78,22 +79,34 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
     void removeValue(const FLFormulaVariable& variable);
 
     const std::vector<CountedPtr<FLLibraryState>>& libraryStates() const noexcept { return libraryStates_; }
-    void setLibraryStates(std::vector<CountedPtr<FLLibraryState>> states) { libraryStates_ = std::move(states); }
+    void setLibraryStates(std::vector<CountedPtr<FLLibraryState>> states) {
+        libraryStates_ = std::move(states);
+    }
 
     // Rises whenever a holder is replaced or goes, so that others may keep what they found until then.
     DWORD version() const noexcept { return version_; }
 
+    // The end of a variable that has a value here empties the set.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     bool isEqual(const CZObject& other) const override;
 
+    // Files name variables by their place among the report's own ones that aren't local.
     ErrorNumber save(TslvStream& stream) const override;
     // `mustRecompute` tells that values of another time are used together, so that the saved ones don't do.
     ErrorNumber load(TslvStream& stream, FLFormulaVariableManager& manager, bool& mustRecompute);
-    ErrorNumber loadArchive(CArchive& archive) override;
-    static ErrorNumber createFromArchive(CArchive& archive, CountedPtr<FLFormulaVariableSet>& set);
+    ErrorNumber loadArchive(CArchive& archive, FLFormulaVariableManager& manager);
+    // None where the archive has no set.
+    static ErrorNumber createFromArchive(CArchive& archive, FLFormulaVariableManager& manager,
+                                         CountedPtr<FLFormulaVariableSet>& set);
 
 private:
+    const FLFormulaVariableSet& setFor(const FLFormulaVariable& variable) const;
     FLFormulaVariableSet& setFor(const FLFormulaVariable& variable);
+    void adopt(const CountedPtr<FLFormulaVariableValue>& holder);
+    template <class Condition>
+    void dropValues(Condition&& condition);
+    void clear();
+    bool isStored(const FLFormulaVariableValue& holder) const;
 
     Mode mode_;
     ParentSource parent_;

@@ -1,0 +1,218 @@
+#include "formula/ufl/library_call.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "formula/compiler/compiler.h"
+#include "formula/environment/formula_interface.h"
+#include "formula/errors/evaluation_errors.h"
+#include "formula/evaluator/collections.h"
+#include "formula/evaluator/evaluator.h"
+#include "formula/ufl/manager_access.h"
+#include "formula/ufl/manager_module.h"
+#include "formula/value_parts.h"
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace {
+
+// What a function gets room for when it doesn't ask for less or more.
+constexpr WORD standardElements = 1000;
+constexpr WORD standardTextSize = 255;
+
+// The included bounds are marked on one side and the excluded ones on the other; the rest is the same.
+constexpr BYTE swappedFlagBits(BYTE flags) noexcept {
+    constexpr BYTE bounds = fxWithoutUpper | fxWithoutLower;
+    return static_cast<BYTE>((flags & (fxNoUpperBound | fxNoLowerBound)) | (~flags & bounds));
+}
+
+// One argument with everything that its record points to.
+struct PassedArgument {
+    FXArgument record{};
+    std::vector<FXValue> values;
+    std::vector<BYTE> rangeFlags;
+    std::vector<std::string> texts;
+};
+
+FXValue toLibraryValue(const FLValue& value, std::vector<std::string>& texts) {
+    FXValue result{};
+    switch (value.kind()) {
+        case FLValueKind::boolean:
+            result.truth = value.truth();
+            break;
+        case FLValueKind::date:
+        case FLValueKind::time:
+        case FLValueKind::dateTime:
+            result.moment = {value.day(), value.seconds()};
+            break;
+        case FLValueKind::string:
+            result.text = texts.emplace_back(toMultiByte(value.text())).data();
+            break;
+        default:
+            result.number = value.engineNumber();
+            break;
+    }
+    return result;
+}
+
+FLValue fromLibraryValue(FLType::Code type, const FXValue& value, std::string_view text) {
+    switch (type) {
+        case FLType::number:
+            return FLValue::number(value.number);
+        case FLType::currency:
+            return FLValue::currency(value.number);
+        case FLType::boolean:
+            return FLValue::boolean(value.truth != 0);
+        case FLType::date:
+            return FLValue::date(value.moment.day);
+        case FLType::time:
+            return FLValue::time(value.moment.seconds);
+        case FLType::dateTime:
+            return FLValue::dateTime(value.moment.day, value.moment.seconds);
+        default:
+            return FLValue::string(toWideString(text));
+    }
+}
+
+// Where either kind of amount is taken, currency is passed.
+LONG passedType(LONG declared) {
+    switch (declared) {
+        case fxAmount:
+            return fxCurrency;
+        case fxAmountRange:
+            return fxCurrencyRange;
+        case fxAmountArray:
+            return fxCurrencyArray;
+        case fxAmountRangeArray:
+            return fxCurrencyRangeArray;
+        default:
+            return declared;
+    }
+}
+
+bool passArgument(const FLValue& value, LONG declared, PassedArgument& passed) {
+    // Whole-number constants have no type of their own and are refused here as well.
+    if (checkUserArgument(declared, typeOfValue(value))) return false;
+    const FLValueParts parts = takeApart(value);
+    const bool isArray = value.kind() == FLValueKind::array;
+    if (isArray && value.asArray().elements.size() > mostArrayElements) return false;
+    // Texts must stay where the values point.
+    passed.texts.reserve(parts.scalars.size());
+    for (const FLValue& scalar : parts.scalars) passed.values.push_back(toLibraryValue(scalar, passed.texts));
+    for (const BYTE flags : parts.rangeFlags) passed.rangeFlags.push_back(swappedFlagBits(flags));
+    passed.record.size = sizeof passed.record;
+    passed.record.elementCount = isArray ? static_cast<WORD>(value.asArray().elements.size()) : WORD{0};
+    passed.record.type = passedType(declared);
+    passed.record.values = passed.values.data();
+    passed.record.rangeFlags = passed.rangeFlags.empty() ? nullptr : passed.rangeFlags.data();
+    return true;
+}
+
+// The room that the function writes its result into.
+class ResultArea {
+public:
+    ResultArea(FLType::Code type, const FXResultSize& size)
+        : type_(type),
+          room_(FLType::isArray(type) ? std::min<std::size_t>(size.elementCount, mostArrayElements) : 1),
+          textSize_(std::max<WORD>(size.textSize, 1)),
+          values_(room_ * scalarsEach(type)),
+          rangeFlags_(FLType::isRangeType(type) ? room_ : 0) {
+        const FLType::Code base = FLType::baseOf(type);
+        if (base == FLType::string) texts_.resize(values_.size() * textSize_);
+        for (std::size_t i = 0; i < values_.size(); ++i) {
+            if (base == FLType::string) values_[i].text = texts_.data() + i * textSize_;
+            if (base >= FLType::date && base <= FLType::dateTime) values_[i].moment = {-1, -1};
+        }
+    }
+
+    void describe(FXCall& call) {
+        call.elementCount = static_cast<WORD>(room_);
+        call.textSize = textSize_;
+        call.result = values_.data();
+        call.rangeFlags = rangeFlags_.empty() ? nullptr : rangeFlags_.data();
+    }
+
+    // What the function says about its result is only believed within the room that it got.
+    ErrorNumber read(const FXCall& call, FLValue& value) const {
+        const std::size_t count = FLType::isArray(type_) ? call.elementCount : 1;
+        if (count > room_) return evaluationErrors::badCode;
+        const FLType::Code base = FLType::baseOf(type_);
+        FLValueParts parts;
+        for (std::size_t i = 0; i < count * scalarsEach(type_); ++i) {
+            std::string_view text;
+            if (base == FLType::string) {
+                const char* const first = texts_.data() + i * textSize_;
+                text = {first, strnlen(first, textSize_ - 1u)};
+            }
+            const bool isAmount = FLType::isNumeric(base);
+            if (isAmount && !std::isfinite(values_[i].number)) return evaluationErrors::numericOverflow;
+            parts.scalars.push_back(fromLibraryValue(base, values_[i], text));
+        }
+        for (std::size_t i = 0; i < count && i < rangeFlags_.size(); ++i) {
+            parts.rangeFlags.push_back(swappedFlagBits(rangeFlags_[i]));
+        }
+        return putTogether(type_, std::move(parts), value);
+    }
+
+private:
+    FLType::Code type_;
+    std::size_t room_;
+    WORD textSize_;
+    std::vector<FXValue> values_;
+    std::vector<BYTE> rangeFlags_;
+    std::vector<char> texts_;
+};
+
+bool failWithMessage(FLFunctionCall& call, const FXManagerEntries& manager, const FXCall& parameters) {
+    char16_t* text = nullptr;
+    manager.ErrorHandler(&parameters, fxMessage, &text);
+    return call.fail(evaluationErrors::libraryMessage, takeManagerText(manager, text));
+}
+
+}  // namespace
+
+bool callUserFunction(FLFunctionCall& call, WORD function) {
+    const FXManagerEntries* manager = loadedFXManager();
+    UserFunctionInfo info;
+    if (!manager || !getUserFunctionInfo(function, info)) return call.fail(evaluationErrors::badCode);
+    const FLType::Code type = toFormulaTypeCode(info.returnType);
+    const std::size_t count = info.parameterTypes.size();
+    if (type == FLType::none || count != static_cast<std::size_t>(call.count())) {
+        return call.fail(evaluationErrors::badCode);
+    }
+
+    std::vector<PassedArgument> arguments(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        if (!passArgument(call.argument(static_cast<LONG>(i)), info.parameterTypes[i], arguments[i])) {
+            return call.fail(evaluationErrors::badCode);
+        }
+        if (i > 0) arguments[i - 1].record.next = &arguments[i].record;
+    }
+    const FXArgument* const first = count ? &arguments.front().record : nullptr;
+
+    FXResultSize size{sizeof size, standardElements, standardTextSize, first};
+    const bool variesInSize = FLType::isArray(type) || isStringReturnType(info.returnType);
+    if (variesInSize && info.computesResultSize && manager->CallUFMemCalc(function, &size) != fxDone) {
+        size.elementCount = standardElements;
+        size.textSize = standardTextSize;
+    }
+    ResultArea area(type, size);
+    FXCall parameters{};
+    parameters.size = sizeof parameters;
+    parameters.function = function;
+    const DSRecordCursor* records = call.evaluator().environment().recordSource();
+    parameters.job = records ? records->getDataSourceHandle() : 0;
+    parameters.arguments = first;
+    area.describe(parameters);
+
+    const LONG status = manager->CallUFEntry(function, &parameters);
+    if (status == fxMessage) return failWithMessage(call, *manager, parameters);
+    if (status != fxDone) return call.fail(mapLibraryResult(status));
+    FLValue result;
+    if (ErrorNumber error = area.read(parameters, result)) return call.fail(error);
+    return call.result(std::move(result));
+}
+
+}  // namespace varnock

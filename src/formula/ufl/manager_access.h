@@ -1,0 +1,47 @@
+// The entry points of the loaded manager module, and the lock that guards its coming and going.
+#pragma once
+
+#include <optional>
+
+#include "formula/ufl/manager_entries.h"
+#include "foundation/modules/read_write_lock.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+#define VARNOCK_FX_ENTRIES(ENTRY)                                                                         \
+    ENTRY(Initialize)                                                                                     \
+    ENTRY(Terminate) ENTRY(GetVersion) ENTRY(GetNUserFunctions) ENTRY(LookUpUF) ENTRY(LoadUFText)         \
+        ENTRY(LoadUFModuleName) ENTRY(LoadUFTemplate) ENTRY(FreeString) ENTRY(GetNInUseUFLs)              \
+            ENTRY(GetFunctionInfo) ENTRY(UsingFunction) ENTRY(NotUsingFunction) ENTRY(GetNthInUseUFLInfo) \
+                ENTRY(CallUFEntry) ENTRY(CallUFMemCalc) ENTRY(StartJob) ENTRY(EndJob) ENTRY(SaveUFLState) \
+                    ENTRY(RestoreUFLState) ENTRY(ErrorHandler) ENTRY(GetQVToWordsDLLLoadStatus)           \
+                        ENTRY(TranslateNumberToWordsUnicode)
+
+struct FXManagerEntries {
+#define VARNOCK_FX_MEMBER(name) decltype(&::FXManager##name) name = nullptr;
+    VARNOCK_FX_ENTRIES(VARNOCK_FX_MEMBER)
+#undef VARNOCK_FX_MEMBER
+};
+
+// None while no manager is loaded.
+const FXManagerEntries* loadedFXManager() noexcept;
+// A text that the manager handed out; gives it back.
+CString takeManagerText(const FXManagerEntries& manager, char16_t* text);
+
+CZReadWriteLock& userFunctionLibraryLock();
+
+// Takes the lock unless the thread has it already.
+class UFLLockGuard {
+public:
+    explicit UFLLockGuard(CZReadWriteLock::Hold kind) {
+        CZReadWriteLock& lock = userFunctionLibraryLock();
+        if (lock.currentHold() == CZReadWriteLock::Hold::none) hold_.emplace(lock, kind);
+    }
+    explicit operator bool() const noexcept { return !hold_ || static_cast<bool>(*hold_); }
+
+private:
+    std::optional<CZConditionalRWLock> hold_;
+};
+
+}  // namespace varnock

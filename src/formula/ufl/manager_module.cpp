@@ -1,0 +1,186 @@
+#include "formula/ufl/manager_module.h"
+
+#include <algorithm>
+#include <atomic>
+#include <iterator>
+#include <memory>
+
+#include "formula/errors/evaluation_errors.h"
+#include "formula/ufl/manager_access.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/file_finder.h"
+#include "foundation/modules/dll.h"
+
+namespace varnock {
+
+namespace {
+
+class FXManagerModule : public CZDLL {
+public:
+    using CZDLL::CZDLL;
+    const FXManagerEntries& entries() const noexcept { return entries_; }
+
+protected:
+    ErrorNumber bindEntryPoints() override {
+        bool isComplete = true;
+        const auto bind = [&]<class Function>(Function*& entry, const char* name) {
+            entry = module().entry<Function>(name);
+            isComplete = isComplete && entry;
+        };
+#define VARNOCK_FX_BIND(name) bind(entries_.name, "FXManager" #name);
+        VARNOCK_FX_ENTRIES(VARNOCK_FX_BIND)
+#undef VARNOCK_FX_BIND
+        return isComplete ? errors::none : setError(libraryErrors::moduleDamaged, errors::none, path());
+    }
+
+private:
+    FXManagerEntries entries_;
+};
+
+// Calls ask for it without the lock.
+std::atomic<FXManagerModule*> currentManager{nullptr};
+
+using enum FLType::Code;
+
+// By the library's return type codes from 1 on.
+constexpr FLType::Code returnTypes[] = {string,
+                                        number,
+                                        date,
+                                        boolean,
+                                        currency,
+                                        dateRange,
+                                        numberRange,
+                                        currencyRange,
+                                        stringRange,
+                                        stringArray,
+                                        numberArray,
+                                        dateArray,
+                                        booleanArray,
+                                        currencyArray,
+                                        time,
+                                        dateTime,
+                                        timeRange,
+                                        dateTimeRange,
+                                        timeArray,
+                                        dateTimeArray,
+                                        numberRangeArray,
+                                        currencyRangeArray,
+                                        dateRangeArray,
+                                        timeRangeArray,
+                                        dateTimeRangeArray,
+                                        stringRangeArray};
+
+// By the formula's type codes from 0 on.
+constexpr BYTE parameterTypes[] = {0,  1,  2,  5,  6,  23, 24, 7,  0,  8,  9,  13, 25, 26,
+                                   14, 15, 16, 19, 20, 27, 28, 21, 29, 30, 32, 33, 34, 35};
+
+}  // namespace
+
+CZReadWriteLock& userFunctionLibraryLock() {
+    // Lives as long as the process: threads may still ask while it ends.
+    static auto* lock = new CZReadWriteLock;
+    return *lock;
+}
+
+const FXManagerEntries* loadedFXManager() noexcept {
+    const FXManagerModule* manager = currentManager.load(std::memory_order_acquire);
+    return manager && manager->isLoaded() ? &manager->entries() : nullptr;
+}
+
+CString takeManagerText(const FXManagerEntries& manager, char16_t* text) {
+    CString result(text);
+    if (text) manager.FreeString(&text);
+    return result;
+}
+
+ErrorNumber loadFXManager() {
+    const UFLLockGuard hold(CZReadWriteLock::Hold::exclusive);
+    if (!hold) return setError(errors::memoryFull);
+    return guarded([]() -> ErrorNumber {
+        if (FXManagerModule* manager = currentManager.load()) return manager->load();
+        CZFileFinder finder;
+        CString path;
+        if (ErrorNumber error = finder.initForModules(u"fxmanager.dll")) return error;
+        if (finder.findNext(path)) return setError(libraryErrors::managerMissing);
+        auto manager = std::make_unique<FXManagerModule>(path);
+        if (ErrorNumber error = manager->load()) return error;
+        currentManager.store(manager.release(), std::memory_order_release);
+        return errors::none;
+    });
+}
+
+void unloadFXManager() {
+    const UFLLockGuard hold(CZReadWriteLock::Hold::exclusive);
+    const std::unique_ptr<FXManagerModule> manager(currentManager.exchange(nullptr));
+}
+
+bool callFXManagerLookUpUF(const CString& name, WORD& index) {
+    const FXManagerEntries* manager = loadedFXManager();
+    return manager && manager->LookUpUF(name.c_str(), &index) != 0;
+}
+
+std::size_t getUserFunctionCount() {
+    const FXManagerEntries* manager = loadedFXManager();
+    return manager ? manager->GetNUserFunctions() : 0;
+}
+
+bool getUserFunctionInfo(WORD index, UserFunctionInfo& info) {
+    const FXManagerEntries* manager = loadedFXManager();
+    const FXFunctionInfo* found = manager ? manager->GetFunctionInfo(index) : nullptr;
+    if (!found || found->parameterCount < 0 || found->parameterCount > fxMostParameters) return false;
+    info.returnType = found->returnType;
+    info.parameterTypes.assign(found->parameterTypes, found->parameterTypes + found->parameterCount);
+    info.needsPrintTime = found->needsPrintTime != 0;
+    info.keepsState = found->keepsState != 0;
+    info.computesResultSize = found->computesResultSize != 0;
+    return true;
+}
+
+FLType::Code toFormulaTypeCode(LONG returnType) noexcept {
+    const bool isKnown = returnType >= 1 && returnType <= static_cast<LONG>(std::size(returnTypes));
+    return isKnown ? returnTypes[returnType - 1] : none;
+}
+
+LONG toLibraryTypeCode(FLType::Code type) noexcept {
+    return type >= 0 && type < static_cast<LONG>(std::size(parameterTypes)) ? parameterTypes[type] : 0;
+}
+
+bool isStringReturnType(LONG returnType) noexcept {
+    return FLType::baseOf(toFormulaTypeCode(returnType)) == string;
+}
+
+ErrorNumber mapLibraryResult(LONG result) noexcept {
+    switch (result) {
+        case fxDone:
+            return errors::none;
+        case fxMessage:
+            return evaluationErrors::libraryMessage;
+        case fxMemoryFull:
+            return errors::memoryFull;
+        case fxStringTooLong:
+            return evaluationErrors::stringTooLong;
+        case fxDivisionByZero:
+            return evaluationErrors::divisionByZero;
+        case fxArraySubscript:
+            return evaluationErrors::arraySubscript;
+        case fxStringSubscript:
+            return evaluationErrors::stringSubscript;
+        default:
+            return evaluationErrors::badCode;
+    }
+}
+
+LONG callFXManagerGetQVToWordsDLLLoadStatus() {
+    const FXManagerEntries* manager = loadedFXManager();
+    return manager ? manager->GetQVToWordsDLLLoadStatus() : libraryErrors::numberWordsMissing.value();
+}
+
+bool callFXManagerTranslateNumberToWordsUnicode(double number, LONG decimals, LONG form, CString& words) {
+    const FXManagerEntries* manager = loadedFXManager();
+    char16_t* text = manager ? manager->TranslateNumberToWordsUnicode(number, decimals, form) : nullptr;
+    if (!text) return false;
+    words = takeManagerText(*manager, text);
+    return true;
+}
+
+}  // namespace varnock

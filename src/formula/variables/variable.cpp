@@ -1,0 +1,186 @@
+#include "formula/variables/variable.h"
+
+#include <algorithm>
+
+#include "formula/environment/formula_interface.h"
+#include "foundation/objects/archive_fields.h"
+#include "foundation/records/record_fields.h"
+#include "foundation/text/text_compare.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(FLFormulaVariable, CZObjectWithDependencies)
+VARNOCK_STORED_CLASS_RECORD(FLFormulaVariableManager, CZObject)
+
+namespace {
+
+constexpr WORD noPlace = 0xFFFF;
+constexpr RecordKind managerRecord{.tag = 278};
+constexpr WORD managerEnd = 279;
+constexpr RecordKind variableRecord{.tag = 280};
+
+}  // namespace
+
+FLFormulaVariable::FLFormulaVariable(FLFormulaVariableManager* manager, CString name, FLType::Code type,
+                                     FLScope scope, const RDFormulaFieldDefinitionBase* owner)
+    : manager_(manager), name_(std::move(name)), type_(type), scope_(scope), owner_(owner) {}
+
+FLFormulaVariable::~FLFormulaVariable() {
+    notifyDependants(hint::deleted);
+}
+
+void FLFormulaVariable::addUse(UseClass kind, bool increment) {
+    DWORD& uses = uses_[static_cast<std::size_t>(kind)];
+    if (increment) {
+        ++uses;
+    } else if (uses > 0) {
+        --uses;
+    }
+}
+
+void FLFormulaVariable::releaseReference() {
+    if (references_ > 0) --references_;
+    freeIfUnused();
+}
+
+void FLFormulaVariable::unhold() {
+    if (holds_ > 0) --holds_;
+    freeIfUnused();
+}
+
+void FLFormulaVariable::freeIfUnused() {
+    if (references_ == 0 && holds_ == 0 && manager_) manager_->remove(*this);
+}
+
+WORD FLFormulaVariable::getIndex(bool nonLocalOnly) const {
+    return manager_ ? manager_->indexOf(*this, nonLocalOnly) : noPlace;
+}
+
+ErrorNumber FLFormulaVariable::save(TslvStream& stream) const {
+    return saveRecord(stream, variableRecord, [this](RecordFields& record) {
+        CString name = name_;
+        FLType::Code type = type_;
+        FLScope scope = scope_;
+        record.string(name);
+        record.packed15(type);
+        record.packed15(scope);
+    });
+}
+
+ErrorNumber FLFormulaVariable::load(TslvStream& stream) {
+    return loadRecord(stream, variableRecord, [this](RecordFields& record) {
+        record.string(name_);
+        record.packed15(type_);
+        record.whileBytesRemain();
+        record.packed15(scope_);
+        record.check(scope_ <= FLScope::local);
+    });
+}
+
+ErrorNumber FLFormulaVariable::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive);
+    fields.version();
+    fields.reference(manager_);
+    fields.string(name_);
+    fields.int16(type_);
+    return fields.error();
+}
+
+FLFormulaVariableManager::~FLFormulaVariableManager() = default;
+
+FLFormulaVariableManager& FLFormulaVariableManager::root() {
+    FLFormulaVariableManager* parent = owner_ ? owner_->getMainVariableManager() : nullptr;
+    return parent ? parent->root() : *this;
+}
+
+const FLFormulaVariableManager& FLFormulaVariableManager::root() const {
+    return const_cast<FLFormulaVariableManager*>(this)->root();
+}
+
+FLFormulaVariable* FLFormulaVariableManager::find(const CString& name, FLScope scope,
+                                                  const RDFormulaFieldDefinitionBase* owner) const {
+    const auto& variables = (scope == FLScope::shared ? root() : *this).variables_;
+    const auto found = std::ranges::find_if(variables, [&](const auto& one) {
+        return one->scope_ == scope && (scope != FLScope::local || one->owner_ == owner) &&
+               !one->name_.empty() && compareStringsNoCase(one->name_, name) == 0;
+    });
+    return found == variables.end() ? nullptr : found->get();
+}
+
+FLFormulaVariable* FLFormulaVariableManager::create(const CString& name, FLType::Code type, FLScope scope,
+                                                    const RDFormulaFieldDefinitionBase* owner) {
+    FLFormulaVariableManager& home = scope == FLScope::shared ? root() : *this;
+    const RDFormulaFieldDefinitionBase* const formula = scope == FLScope::local ? owner : nullptr;
+    home.variables_.push_back(std::make_unique<FLFormulaVariable>(&home, name, type, scope, formula));
+    return home.variables_.back().get();
+}
+
+void FLFormulaVariableManager::remove(FLFormulaVariable& variable) {
+    const auto found = std::ranges::find(variables_, &variable, &std::unique_ptr<FLFormulaVariable>::get);
+    if (found == variables_.end()) return;
+    // Whoever hears of its end no longer finds it here.
+    const std::unique_ptr<FLFormulaVariable> removed = std::move(*found);
+    variables_.erase(found);
+}
+
+bool FLFormulaVariableManager::isNameTaken(const CString& name) const {
+    return find(name, FLScope::shared, nullptr) || (&root() == this && find(name, FLScope::global, nullptr));
+}
+
+WORD FLFormulaVariableManager::indexOf(const FLFormulaVariable& variable, bool nonLocalOnly) const {
+    WORD index = 0;
+    for (const auto& one : variables_) {
+        if (one.get() == &variable) return nonLocalOnly && one->scope_ == FLScope::local ? noPlace : index;
+        if (!nonLocalOnly || one->scope_ != FLScope::local) ++index;
+    }
+    return noPlace;
+}
+
+FLFormulaVariable* FLFormulaVariableManager::getAt(WORD index, bool nonLocalOnly) const {
+    for (const auto& one : variables_) {
+        if (nonLocalOnly && one->scope_ == FLScope::local) continue;
+        if (index-- == 0) return one.get();
+    }
+    return nullptr;
+}
+
+WORD FLFormulaVariableManager::count(bool nonLocalOnly) const {
+    const auto counts = [&](const auto& one) { return !nonLocalOnly || one->scope_ != FLScope::local; };
+    return static_cast<WORD>(std::ranges::count_if(variables_, counts));
+}
+
+ErrorNumber FLFormulaVariableManager::save(TslvStream& stream) const {
+    return saveFields(stream, [this](RecordFields& record) {
+        WORD stored = count(true);
+        record.record(managerRecord, [&](RecordFields& inner) { inner.int16(stored); });
+        for (const auto& one : variables_) {
+            if (one->scope_ != FLScope::local) record.object(*one);
+        }
+        record.mark(managerEnd);
+    });
+}
+
+ErrorNumber FLFormulaVariableManager::load(TslvStream& stream) {
+    return loadFields(stream, [this](RecordFields& record) {
+        WORD stored = 0;
+        record.record(managerRecord, [&](RecordFields& inner) { inner.int16(stored); });
+        variables_.clear();
+        record.elements(variables_, stored, [&](std::unique_ptr<FLFormulaVariable>& one) {
+            one = std::make_unique<FLFormulaVariable>();
+            one->manager_ = this;
+            record.object(*one);
+        });
+        record.mark(managerEnd);
+    });
+}
+
+ErrorNumber FLFormulaVariableManager::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive);
+    fields.version();
+    fields.objects(variables_);
+    std::erase(variables_, nullptr);
+    for (const auto& one : variables_) one->manager_ = this;
+    return fields.error();
+}
+
+}  // namespace varnock

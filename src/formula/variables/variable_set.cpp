@@ -1,0 +1,154 @@
+#include "formula/variables/variable_set.h"
+
+#include <algorithm>
+
+#include "foundation/errors/error_chain.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(FLLibraryState, CZObject)
+VARNOCK_CLASS_RECORD(FLFormulaVariableValue, CZObject)
+VARNOCK_CLASS_RECORD(FLFormulaVariableSet, CZObjectWithDependencies)
+
+bool FLFormulaVariableValue::isEqual(const CZObject& other) const {
+    const auto* holder = objectCast<const FLFormulaVariableValue>(&other);
+    return holder && variable == holder->variable && value == holder->value;
+}
+
+FLFormulaVariableSet::~FLFormulaVariableSet() = default;
+
+void FLFormulaVariableSet::adopt(const CountedPtr<FLFormulaVariableValue>& holder) {
+    values_.push_back(holder);
+    if (holder->variable) holder->variable->addDependant(this);
+}
+
+template <class Condition>
+void FLFormulaVariableSet::dropValues(Condition&& condition) {
+    // The values go last: by then the set is whole again.
+    std::vector<CountedPtr<FLFormulaVariableValue>> dropped;
+    const auto kept = std::stable_partition(values_.begin(), values_.end(),
+                                            [&](const auto& holder) { return !condition(*holder); });
+    dropped.assign(std::make_move_iterator(kept), std::make_move_iterator(values_.end()));
+    values_.erase(kept, values_.end());
+    for (const auto& holder : dropped) {
+        if (holder->variable) holder->variable->removeDependant(this);
+    }
+    if (!dropped.empty()) ++version_;
+}
+
+void FLFormulaVariableSet::clear() {
+    dropValues([](const auto&) { return true; });
+    libraryStates_.clear();
+}
+
+CountedPtr<FLFormulaVariableSet> FLFormulaVariableSet::create(
+    const FLFormulaVariableSet& source, Mode mode, const std::vector<FLFormulaVariable*>* variables) {
+    using UseClass = FLFormulaVariable::UseClass;
+    CountedPtr<FLFormulaVariableSet> set(new FLFormulaVariableSet(mode));
+    set->parent_ = source.parent_;
+    const auto isTaken = [&](const FLFormulaVariable& variable) {
+        if (variables) return std::ranges::find(*variables, &variable) != variables->end();
+        if (variable.scope() == FLScope::local) return false;
+        switch (mode) {
+            case Mode::beforePrinting:
+                return variable.useCount(UseClass::beforeReading) > 0 ||
+                       variable.useCount(UseClass::whileReading) > 0;
+            case Mode::whilePrinting:
+                return variable.useCount(UseClass::whilePrinting) > 0;
+            case Mode::sharedOnly:
+                return variable.scope() == FLScope::shared;
+            default:
+                return true;
+        }
+    };
+    for (const auto& holder : source.values_) {
+        if (holder->variable && isTaken(*holder->variable)) set->adopt(holder);
+    }
+    if (!variables && mode == Mode::whilePrinting) {
+        const FLFormulaVariableSet* parent = source.parent_ ? source.parent_() : nullptr;
+        if (parent) {
+            for (const auto& holder : parent->values_) {
+                if (holder->variable && holder->variable->scope() == FLScope::shared) set->adopt(holder);
+            }
+        }
+    }
+    if (mode != Mode::sharedOnly) set->libraryStates_ = source.libraryStates_;
+    return set;
+}
+
+ErrorNumber FLFormulaVariableSet::copyFrom(const FLFormulaVariableSet* source) {
+    if (source == this) return errors::none;
+    return guarded([&] {
+        if (!source) {
+            clear();
+            return;
+        }
+        if (source->mode_ != Mode::sharedOnly) {
+            const bool printedOnly = source->mode_ == Mode::whilePrinting;
+            dropValues([&](const FLFormulaVariableValue& holder) {
+                return !printedOnly || !holder.variable ||
+                       holder.variable->useCount(FLFormulaVariable::UseClass::whilePrinting) > 0;
+            });
+        }
+        for (const auto& holder : source->values_) {
+            if (holder->variable) getOwnValue(*holder->variable).value = holder->value;
+        }
+        if (source->mode_ != Mode::sharedOnly) libraryStates_ = source->libraryStates_;
+    });
+}
+
+const FLFormulaVariableSet& FLFormulaVariableSet::setFor(const FLFormulaVariable& variable) const {
+    const FLFormulaVariableSet* set = this;
+    if (variable.scope() != FLScope::shared) return *set;
+    while (const FLFormulaVariableSet* parent = set->parent_ ? set->parent_() : nullptr) set = parent;
+    return *set;
+}
+
+FLFormulaVariableSet& FLFormulaVariableSet::setFor(const FLFormulaVariable& variable) {
+    return const_cast<FLFormulaVariableSet&>(std::as_const(*this).setFor(variable));
+}
+
+FLFormulaVariableValue* FLFormulaVariableSet::findValue(const FLFormulaVariable& variable) const {
+    const auto& values = setFor(variable).values_;
+    const auto found =
+        std::ranges::find_if(values, [&](const auto& holder) { return holder->variable == &variable; });
+    return found == values.end() ? nullptr : found->get();
+}
+
+FLFormulaVariableValue& FLFormulaVariableSet::getValue(FLFormulaVariable& variable) {
+    if (FLFormulaVariableValue* holder = findValue(variable)) return *holder;
+    CountedPtr<FLFormulaVariableValue> made(new FLFormulaVariableValue(&variable));
+    setFor(variable).adopt(made);
+    return *made;
+}
+
+FLFormulaVariableValue& FLFormulaVariableSet::getOwnValue(FLFormulaVariable& variable) {
+    FLFormulaVariableValue& holder = getValue(variable);
+    if (!holder.isShared()) return holder;
+    FLFormulaVariableSet& set = setFor(variable);
+    const auto place = std::ranges::find(set.values_, &holder, [](const auto& one) { return one.get(); });
+    CountedPtr<FLFormulaVariableValue> copy(new FLFormulaVariableValue(&variable));
+    copy->value = holder.value;
+    *place = copy;
+    ++set.version_;
+    return *copy;
+}
+
+void FLFormulaVariableSet::removeValue(const FLFormulaVariable& variable) {
+    setFor(variable).dropValues([&](const auto& holder) { return holder.variable == &variable; });
+}
+
+void FLFormulaVariableSet::update(CZObject*, DWORD hint1, WordParam) {
+    if (hint1 == hint::deleted) dropValues([](const auto&) { return true; });
+}
+
+bool FLFormulaVariableSet::isEqual(const CZObject& other) const {
+    const auto* set = objectCast<const FLFormulaVariableSet>(&other);
+    return set && values_.size() == set->values_.size() &&
+           std::ranges::all_of(values_, [&](const auto& holder) {
+               return std::ranges::any_of(set->values_,
+                                          [&](const auto& one) { return holder->isEqual(*one); });
+           });
+}
+
+}  // namespace varnock
