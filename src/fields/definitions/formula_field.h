@@ -39,6 +39,18 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     RDFieldDefinition* formattedField() const noexcept { return formattedField_.get(); }
     RDReportObject* formattedObject() const noexcept { return formattedObject_; }
 
+    // For a formatting formula: what it formats decides which texts compile.
+    ErrorNumber setFormattedFieldAndCompile(RDFieldDefinition* field) {
+        formattedField_.set(field);
+        return compile();
+    }
+    // `field` is what the object shows, if it is a field.
+    ErrorNumber setFormattedObjectAndCompile(RDReportObject* object, RDFieldDefinition* field) {
+        formattedObject_ = object;
+        if (field) formattedField_.set(field);
+        return compile();
+    }
+
     // Drops the code and tells the dependants when text or syntax changes; doesn't compile.
     void setFormulaText(const CString& text, QVFormulaSyntax syntax);
     ErrorNumber compile();

@@ -1,0 +1,24 @@
+// The words for true and false.
+#pragma once
+
+#include "fields/formats/conditioned_format.h"
+#include "fields/formats/format_types.h"
+
+namespace varnock {
+
+class RDBooleanFieldFormatInstance : public FormatRecord<RDBooleanFieldFormatInstance> {
+    VARNOCK_RUNTIME_CLASS(RDBooleanFieldFormatInstance)
+
+    static const FormatDescription& description();
+
+    BooleanOutputType outputType = BooleanOutputType::trueOrFalse;
+
+    void fields(RecordFields& record);
+    void archiveFields(ArchiveFields& archive);
+};
+
+class RDBooleanFieldFormat : public ConditionedFormat<RDBooleanFieldFormatInstance> {
+    VARNOCK_RUNTIME_CLASS(RDBooleanFieldFormat)
+};
+
+}  // namespace varnock

@@ -1,0 +1,159 @@
+// Adds to a record of options the formulas that decide them record by record:
+//
+//     class RDDateFieldFormat : public ConditionedFormat<RDDateFieldFormatInstance> { ... };
+#pragma once
+
+#include <vector>
+
+#include "fields/formats/condition_slot.h"
+#include "fields/formats/format_options.h"
+
+namespace varnock {
+
+class FieldCollector;
+class RDFieldManagerBase;
+
+// The formulas of one record. Most records have none.
+class FormatConditions {
+public:
+    explicit FormatConditions(const FormatDescription& description) : description_(&description) {}
+    // A copy gets formulas of its own with the same texts.
+    FormatConditions(const FormatConditions& other);
+    FormatConditions& operator=(const FormatConditions& other);
+
+    RDFormulaFieldDefinition* get(ConditionId id) const;
+    // None takes the old one away.
+    void set(ConditionId id, RDFormulaFieldDefinition* formula);
+    bool isAnyActive() const;
+
+    // All are compiled, for the field or the object whose values they format; the last error is answered.
+    ErrorNumber compile(RDFieldDefinition* formattedField);
+    ErrorNumber bind(RDReportObject* formattedObject, RDFieldDefinition* formattedField);
+    void collectFields(FieldCollector& collector) const;
+
+    // `values` has the options that the formulas see as their defaults; `result` takes what they say.
+    ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
+                         const RDFormatOptionsBase& values, RDFormatOptionsBase& result) const;
+
+    bool isDifferent(DWORD bit, const FormatConditions& other) const;
+    void clear(DWORD bit);
+
+    // The references to the formulas. Loading looks them up in the manager.
+    void fields(RecordFields& record, const RDFieldManagerBase* manager);
+    void archiveFields(ArchiveFields& archive);
+
+private:
+    struct Condition {
+        const FormatOption* option;
+        ConditionSlot slot;
+    };
+    const FormatOption* findOption(ConditionId id) const;
+    // Gives a formula from a file its name and its place; others than condition formulas are left alone.
+    void adopt(ConditionId id, RDFieldDefinition* field);
+
+    const FormatDescription* description_;
+    std::vector<Condition> conditions_;  // in the order in which they run
+};
+
+template <class Options>
+class ConditionedFormat : public Options {
+public:
+    ConditionedFormat() { this->setOptionMask(this->optionMask() | conditionBits()); }
+    // The options alone; for exchange and defaults. The formulas stay.
+    void copyOptions(const Options& other) {
+        const DWORD formulas = this->optionMask() & 0xFFFF0000;
+        Options::operator=(other);
+        this->setOptionMask((other.optionMask() & 0xFFFF) | formulas);
+    }
+
+    // What holds for the current record: this record itself, or one that is valid as long as it is held.
+    // After an error there is none.
+    ErrorNumber evaluateConditions(DSRecordCursor* records, const EvaluationContext& context,
+                                   CountedPtr<const Options>& out) const {
+        out.reset();
+        if (!records || !conditions_.isAnyActive()) {
+            out = this;
+            return errors::none;
+        }
+        const CountedPtr<Options> result = newResult();
+        if (ErrorNumber error = evaluateInto(records, context, *result)) return error;
+        out = result;
+        return errors::none;
+    }
+    bool hasConditions() const { return conditions_.isAnyActive(); }
+    ErrorNumber compileConditions(RDFieldDefinition* formattedField) {
+        return conditions_.compile(formattedField);
+    }
+    ErrorNumber bindConditions(RDReportObject* formattedObject, RDFieldDefinition* formattedField) {
+        return conditions_.bind(formattedObject, formattedField);
+    }
+    void collectConditionFields(FieldCollector& collector) const { conditions_.collectFields(collector); }
+
+    void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) override {
+        if (describeCondition(id).record != FormatRecordKind::none) conditions_.set(id, formula);
+    }
+    RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const override {
+        return describeCondition(id).record != FormatRecordKind::none ? conditions_.get(id) : nullptr;
+    }
+
+    bool isOptionValueDifferent(DWORD bit, const RDFormatOptionsBase& other) const override {
+        return Options::isOptionValueDifferent(bit, other) ||
+               conditions_.isDifferent(bit, static_cast<const ConditionedFormat&>(other).conditions_);
+    }
+    bool clearOptionIfDifferent(DWORD bit, const RDFormatOptionsBase& other) override {
+        const bool different = Options::clearOptionIfDifferent(bit, other);
+        if (different) conditions_.clear(bit);
+        return different;
+    }
+
+    ErrorNumber save(TslvStream& stream) const override {
+        return saveRecord(stream, Options::description().record, [this](RecordFields& record) {
+            const_cast<ConditionedFormat*>(this)->fields(record, nullptr);
+        });
+    }
+    // Formulas are looked up in the manager of the report's fields.
+    ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& manager) {
+        return loadRecord(stream, Options::description().record,
+                          [&](RecordFields& record) { fields(record, &manager); });
+    }
+    ErrorNumber loadArchive(CArchive& archive) override {
+        ArchiveFields fields(archive, Options::loadArchive(archive));
+        fields.version();
+        conditions_.archiveFields(fields);
+        return fields.error();
+    }
+
+protected:
+    virtual ErrorNumber evaluateInto(DSRecordCursor* records, const EvaluationContext& context,
+                                     Options& result) const {
+        return conditions_.evaluate(records, context, *this, result);
+    }
+    const FormatConditions& conditions() const noexcept { return conditions_; }
+
+private:
+    static DWORD conditionBits() {
+        DWORD bits = 0;
+        for (const FormatOption& option : Options::description().options) bits |= option.conditionBit;
+        return bits;
+    }
+    void fields(RecordFields& record, const RDFieldManagerBase* manager) {
+        record.record(Options::description().valuesRecord,
+                      [this](RecordFields& inner) { Options::fields(inner); });
+        conditions_.fields(record, manager);
+    }
+    // The last result serves again when nobody holds it any more.
+    CountedPtr<Options> newResult() const {
+        const Options& values = *this;
+        if (result_ && !result_->isShared()) {
+            *result_ = values;
+        } else {
+            result_ = new Options(values);
+        }
+        return result_;
+    }
+
+    FormatConditions conditions_{Options::description()};
+    mutable CountedPtr<Options> result_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,94 @@
+// The display options of one field in a report: what applies to all values, and one record for each group of
+// types.
+#pragma once
+
+#include "fields/formats/boolean_format.h"
+#include "fields/formats/common_format.h"
+#include "fields/formats/date_format.h"
+#include "fields/formats/number_format.h"
+#include "fields/formats/string_format.h"
+#include "fields/formats/time_format.h"
+#include "fields/value_types.h"
+
+namespace varnock {
+
+// What the value formatter reads: a whole field format, or after evaluation the parts for one type of values.
+class RDFieldFormatInstance : public RDFormatOptionsBase {
+    VARNOCK_RUNTIME_CLASS(RDFieldFormatInstance)
+
+    RDFieldFormatInstance();
+    // A copy has parts of its own, without formulas.
+    RDFieldFormatInstance(const RDFieldFormatInstance& other);
+    RDFieldFormatInstance& operator=(const RDFieldFormatInstance& other);
+
+    // None for types that weren't evaluated.
+    const RDCommonFieldFormatInstance* common() const noexcept { return common_.get(); }
+    const RDNumericFieldFormatInstance* number() const noexcept { return number_.get(); }
+    const RDNumericFieldFormatInstance* currency() const noexcept { return currency_.get(); }
+    const RDBooleanFieldFormatInstance* boolean() const noexcept { return boolean_.get(); }
+    const RDDateFieldFormatInstance* date() const noexcept { return date_.get(); }
+    const RDTimeFieldFormatInstance* time() const noexcept { return time_.get(); }
+    const RDDateTimeFieldFormatInstance* dateTime() const noexcept { return dateTime_.get(); }
+    const RDStringFieldFormatInstance* string() const noexcept { return string_.get(); }
+
+    // For the formatted pages of a report. The parts other than the text options are written on request.
+    ErrorNumber writePageRecord(TslvStream& stream, bool withParts) const;
+
+protected:
+    friend class RDFieldFormat;
+
+    CountedPtr<const RDCommonFieldFormatInstance> common_;
+    CountedPtr<const RDNumericFieldFormatInstance> number_;
+    CountedPtr<const RDNumericFieldFormatInstance> currency_;
+    CountedPtr<const RDBooleanFieldFormatInstance> boolean_;
+    CountedPtr<const RDDateFieldFormatInstance> date_;
+    CountedPtr<const RDTimeFieldFormatInstance> time_;
+    CountedPtr<const RDDateTimeFieldFormatInstance> dateTime_;
+    CountedPtr<const RDStringFieldFormatInstance> string_;
+};
+
+// What the field's place in the report keeps: always all parts, each with its formulas.
+class RDFieldFormat : public RDFieldFormatInstance {
+    VARNOCK_RUNTIME_CLASS(RDFieldFormat)
+
+    RDFieldFormat();
+    RDFieldFormat(const RDFieldFormat& other);
+    RDFieldFormat& operator=(const RDFieldFormat& other);
+
+    RDCommonFieldFormat& common() const noexcept { return part<RDCommonFieldFormat>(common_); }
+    RDNumericFieldFormat& number() const noexcept { return part<RDNumericFieldFormat>(number_); }
+    RDNumericFieldFormat& currency() const noexcept { return part<RDNumericFieldFormat>(currency_); }
+    RDBooleanFieldFormat& boolean() const noexcept { return part<RDBooleanFieldFormat>(boolean_); }
+    RDDateFieldFormat& date() const noexcept { return part<RDDateFieldFormat>(date_); }
+    RDTimeFieldFormat& time() const noexcept { return part<RDTimeFieldFormat>(time_); }
+    RDDateTimeFieldFormat& dateTime() const noexcept { return part<RDDateTimeFieldFormat>(dateTime_); }
+    RDStringFieldFormat& string() const noexcept { return part<RDStringFieldFormat>(string_); }
+
+    // What holds for the current record and values of the type: this format itself, or one that is valid as
+    // long as it is held. After an error there is none.
+    ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context, ValueType type,
+                         CountedPtr<const RDFieldFormatInstance>& out) const;
+    // All formulas are compiled, for the field or the object whose values they format; the last error is
+    // answered.
+    ErrorNumber compileConditions(RDFieldDefinition* formattedField);
+    ErrorNumber bindConditions(RDReportObject* formattedObject, RDFieldDefinition* formattedField);
+    void collectFields(FieldCollector& collector) const;
+
+    ErrorNumber save(TslvStream& stream) const override;
+    // Formulas are looked up in the manager of the report's fields.
+    ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& manager);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    template <class Part, class Held>
+    static Part& part(const CountedPtr<const Held>& held) noexcept {
+        return const_cast<Part&>(static_cast<const Part&>(*held));
+    }
+    // In the order in which the parts are stored.
+    template <class Visit>
+    void forEachPart(Visit&& visit) const;
+
+    mutable CountedPtr<RDFieldFormatInstance> result_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,66 @@
+// The font and the colour of a report object's text.
+#pragma once
+
+#include <memory>
+
+#include "fields/formats/conditioned_format.h"
+#include "foundation/drawing/font_cache.h"
+
+namespace varnock {
+
+class HighlightingItem;
+class RDFieldManager;
+
+class RDFontColourInstance : public FormatRecord<RDFontColourInstance> {
+    VARNOCK_RUNTIME_CLASS(RDFontColourInstance)
+
+    // Bits of `changes`.
+    static constexpr DWORD colourChanged = 0x1;
+    static constexpr DWORD fontChanged = 0x2;
+
+    RDFontColourInstance() = default;
+    RDFontColourInstance(LogicalFont* font, COLORREF colour) : font(font), colour(colour) {}
+    static const FormatDescription& description();
+
+    LogicalFontPtr font;
+    COLORREF colour = 0;
+    // What the formulas made of the object's own font and colour.
+    DWORD changes = 0;
+
+    bool isSame(const RDFontColourInstance& other) const;
+
+    void fields(RecordFields& record);
+    void archiveFields(ArchiveFields& archive);
+    void pageFields(RecordFields& record);
+};
+
+class RDFontColour : public ConditionedFormat<RDFontColourInstance> {
+    VARNOCK_RUNTIME_CLASS(RDFontColour)
+
+    RDFontColour() = default;
+    RDFontColour(LogicalFont* font, COLORREF colour);
+
+    // What holds for the current record, as for all formats. New fonts come from the report's fonts; without
+    // them the font stays.
+    ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context, FontManager* fonts,
+                         CountedPtr<const RDFontColourInstance>& out) const;
+
+    // Turns the object's highlighting rules into formulas, in place of the ones from earlier rules.
+    ErrorNumber buildHighlightingFormulas(RDFieldManager& manager,
+                                          const std::vector<std::unique_ptr<HighlightingItem>>& rules,
+                                          RDFieldDefinition* formattedField);
+    void discardHighlightingCode();
+    void collectFields(FieldCollector& collector) const;
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& manager, FontManager& fonts);
+    using ConditionedFormat::loadArchive;
+    ErrorNumber loadArchive(CArchive& archive, FontManager& fonts);
+
+private:
+    // Of the highlighting rules; they are not stored.
+    ConditionSlot highlightingColour_;
+    ConditionSlot highlightingStyle_;
+};
+
+}  // namespace varnock
