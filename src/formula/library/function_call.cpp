@@ -11,6 +11,24 @@
 
 namespace varnock {
 
+namespace {
+
+// As error messages name the function.
+TextView nameInMessages(LONG id) {
+    switch (id) {
+        case 42:
+            return u"CumIPMT";
+        case 43:
+            return u"CumPRINC";
+        case 151:
+            return u"Weekday/DayOfWeek";
+        default:
+            return functionName(id);
+    }
+}
+
+}  // namespace
+
 bool FLFunctionCall::whole(LONG index, LONG& out) const noexcept {
     return getWholeNumber(arguments_[index], out);
 }
@@ -39,20 +57,20 @@ bool FLFunctionCall::failAt(LONG index, const CString& message) {
 
 bool FLFunctionCall::argumentOutOfRange(LONG index) {
     CString message;
-    loadFormattedMessage(message, evaluationErrors::argumentOutOfRange.value(), index + 1, functionName(id_));
+    loadFormattedMessage(message, evaluationErrors::argumentOutOfRange.value(), index + 1, nameInMessages(id_));
     return failAt(index, message);
 }
 
 bool FLFunctionCall::argumentNotEarlier(LONG first, LONG second) {
     CString message;
-    loadFormattedMessage(message, evaluationErrors::argumentNotEarlier.value(), functionName(id_), first + 1,
+    loadFormattedMessage(message, evaluationErrors::argumentNotEarlier.value(), nameInMessages(id_), first + 1,
                          second + 1);
     return failAt(first, message);
 }
 
 bool FLFunctionCall::argumentNotSmaller(LONG first, LONG second) {
     CString message;
-    loadFormattedMessage(message, evaluationErrors::argumentNotSmaller.value(), functionName(id_), first + 1,
+    loadFormattedMessage(message, evaluationErrors::argumentNotSmaller.value(), nameInMessages(id_), first + 1,
                          second + 1);
     return failAt(first, message);
 }

@@ -11,7 +11,7 @@ FLFunctionBody functionBody(LONG id) noexcept {
         std::array<FLFunctionBody, libraryFunctionCall> table{};
         for (const auto family : {mathFunctions(), annuityFunctions(), dateFunctions(), stringFunctions(),
                                   conversionFunctions(), arrayFunctions(), contextFunctions(),
-                                  dayCountFunctions(), discountFunctions(), bondFunctions(),
+                                  discountFunctions(), bondFunctions(),
                                   depreciationFunctions(), cashFlowFunctions()}) {
             for (const FunctionEntry& entry : family) table[entry.id] = entry.body;
         }

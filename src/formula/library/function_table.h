@@ -19,7 +19,6 @@ std::span<const FunctionEntry> stringFunctions();
 std::span<const FunctionEntry> conversionFunctions();
 std::span<const FunctionEntry> arrayFunctions();
 std::span<const FunctionEntry> contextFunctions();
-std::span<const FunctionEntry> dayCountFunctions();
 std::span<const FunctionEntry> discountFunctions();
 std::span<const FunctionEntry> bondFunctions();
 std::span<const FunctionEntry> depreciationFunctions();

@@ -1,0 +1,112 @@
+// Payments at irregular dates, and what a loan costs between two periods.
+#include <algorithm>
+#include <cmath>
+
+#include "formula/errors/evaluation_errors.h"
+#include "formula/library/coupon_schedule.h"
+#include "formula/library/function_names.h"
+#include "formula/library/function_table.h"
+#include "formula/numeric/root_solver.h"
+
+namespace varnock {
+
+namespace {
+
+// Values and their dates, in two arrays of one size.
+class CashFlow {
+public:
+    CashFlow(const FLValue& values, const FLValue& dates)
+        : values_(values.asArray().elements), dates_(dates.asArray().elements) {}
+
+    bool hasEqualSizes() const { return values_.size() == dates_.size(); }
+    bool beginsWithFirstDate() const {
+        return std::ranges::all_of(dates_, [this](const FLValue& date) { return date.day() >= dates_[0].day(); });
+    }
+    bool isOfOneDay() const {
+        return std::ranges::all_of(dates_, [this](const FLValue& date) { return date.day() == dates_[0].day(); });
+    }
+    bool hasBothSigns() const {
+        return std::ranges::any_of(values_, [](const FLValue& value) { return value.engineNumber() > 0; }) &&
+               std::ranges::any_of(values_, [](const FLValue& value) { return value.engineNumber() < 0; });
+    }
+    double presentValue(double rate) const {
+        double sum = 0;
+        for (std::size_t i = 0; i < values_.size(); ++i) {
+            const double years = (dates_[i].day() - dates_[0].day()) / 365.0;
+            sum += values_[i].engineNumber() / 100 / std::pow(1 + rate, years);
+        }
+        return sum;
+    }
+
+private:
+    const std::vector<FLValue>& values_;
+    const std::vector<FLValue>& dates_;
+};
+
+bool presentValueByDate(FLFunctionCall& call) {
+    const CashFlow flow(call.argument(1), call.argument(2));
+    if (!requirePositive(call, 0)) return false;
+    if (!flow.hasEqualSizes()) return call.fail(evaluationErrors::arraySizesDiffer, functionName(call.id()));
+    if (!flow.beginsWithFirstDate()) return call.argumentOutOfRange(2);
+    return call.quantityResult(flow.presentValue(call.quantity(0)));
+}
+
+bool internalRateByDate(FLFunctionCall& call) {
+    const CashFlow flow(call.argument(0), call.argument(1));
+    if (!flow.hasEqualSizes()) return call.fail(evaluationErrors::arraySizesDiffer, functionName(call.id()));
+    if (!flow.beginsWithFirstDate()) return call.argumentOutOfRange(1);
+    if (!flow.hasBothSigns()) return call.fail(evaluationErrors::needsBothSigns, functionName(call.id()));
+    if (flow.isOfOneDay()) return call.quantityResult(0);
+    double root = 0;
+    const FLRootSolver solver([&flow](double rate) { return flow.presentValue(rate); });
+    if (!solver.solve(root, call.quantityOr(2, 0.1))) return call.fail(evaluationErrors::noConvergence);
+    return call.quantityResult(root);
+}
+
+bool futureValueOfSchedule(FLFunctionCall& call) {
+    double value = call.quantity(0);
+    for (const FLValue& rate : call.argument(1).asArray().elements) value *= 1 + rate.engineNumber() / 100;
+    return call.quantityResult(value);
+}
+
+template <bool principal>
+bool cumulative(FLFunctionCall& call) {
+    const double rate = call.quantity(0);
+    const double periods = std::floor(call.quantity(1));
+    const double present = call.quantity(2);
+    const double first = std::floor(call.quantity(3));
+    const double last = std::floor(call.quantity(4));
+    const double timing = std::floor(call.quantity(5));
+    if (!requirePositive(call, 0)) return false;
+    if (periods <= 0) return call.argumentOutOfRange(1);
+    if (!requirePositive(call, 2)) return false;
+    if (first < 1) return call.argumentOutOfRange(3);
+    if (last < first || last > periods) return call.argumentOutOfRange(4);
+
+    const double growth = std::pow(1 + rate, periods);
+    const double adjusted = 1 + timing * rate;
+    if (growth == 1) return call.fail(evaluationErrors::numericOverflow);
+    const double payment = growth * present * rate / adjusted / (growth - 1);
+    const auto interestThrough = [&](double count) {
+        const double grown = std::pow(1 + rate, count);
+        const double balance = grown * present * rate / adjusted - (grown - 1) * payment;
+        return balance / rate + count * payment - present;
+    };
+    const double until = last == periods ? payment * periods - present : interestThrough(last);
+    const double before = first == 1 && timing == 1 ? 0 : interestThrough(first - 1);
+    return call.quantityResult(principal ? (until - before) - (last - first + 1) * payment : before - until);
+}
+
+constexpr FunctionEntry functions[] = {{42, cumulative<false>},
+                                       {43, cumulative<true>},
+                                       {44, futureValueOfSchedule},
+                                       {55, internalRateByDate},
+                                       {56, presentValueByDate}};
+
+}  // namespace
+
+std::span<const FunctionEntry> cashFlowFunctions() {
+    return functions;
+}
+
+}  // namespace varnock

@@ -1,0 +1,146 @@
+#include "formula/library/coupon_schedule.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "formula/library/date_steps.h"
+#include "foundation/dates/day_numbers.h"
+
+namespace varnock {
+
+namespace {
+
+struct CalendarDay {
+    explicit CalendarDay(LONG number) { splitDayNumber(number, year, month, day); }
+    LONG monthLength() const { return daysInMonth(year, month - 1); }
+    bool endsMonth() const { return day == monthLength(); }
+    LONG year = 0;
+    LONG month = 0;
+    LONG day = 0;
+};
+
+LONG count30(const CalendarDay& a, LONG firstDay, const CalendarDay& b, LONG secondDay) {
+    return ((b.year - a.year) * 12 - a.month + b.month) * 30 - firstDay + secondDay;
+}
+
+double actualYearLength(LONG first, LONG second, const CalendarDay& a, const CalendarDay& b) {
+    if (a.year == b.year) return daysInYear(a.year);
+    const bool isNextYear = b.year == a.year + 1;
+    if (isNextYear && a.month == b.month && a.day == b.day) return second - first;
+    // The first date's day in the second date's year.
+    const LONG length = daysInMonth(b.year, a.month - 1);
+    const LONG anniversary = makeDayNumber(b.year, a.month, a.endsMonth() ? length : std::min(a.day, length));
+    if (isNextYear && second < anniversary) {
+        const LONG lastOfFebruary = makeDayNumber(b.year, 2, daysInMonth(b.year, 1));
+        const bool isBehindFebruary = a.month > 3 || (a.month == 3 && a.day > 1);
+        if (second < lastOfFebruary && isBehindFebruary) return 365;
+        return daysInYear(lastOfFebruary <= second ? b.year : a.year);
+    }
+    const double span = makeDayNumber(b.year + 1, 1, 1) - makeDayNumber(a.year, 1, 1);
+    return span / (b.year - a.year + 1);
+}
+
+}  // namespace
+
+DayCount countDays(LONG first, LONG second, DayCountBasis basis) {
+    const CalendarDay a(first);
+    const CalendarDay b(second);
+    LONG firstDay = a.day;
+    LONG secondDay = b.day;
+    switch (basis) {
+        case DayCountBasis::us30360: {
+            if (first == second) return {0, 360};
+            const bool endsMonth = a.endsMonth();
+            if (secondDay == 31 && (firstDay >= 30 || endsMonth)) secondDay = 30;
+            if (endsMonth) firstDay = 30;
+            return {count30(a, firstDay, b, secondDay), 360};
+        }
+        case DayCountBasis::european30360:
+            return {count30(a, std::min<LONG>(firstDay, 30), b, std::min<LONG>(secondDay, 30)), 360};
+        case DayCountBasis::actualActual:
+            return {second - first, actualYearLength(first, second, a, b)};
+        case DayCountBasis::actual360:
+            return {second - first, 360};
+        default:
+            return {second - first, 365};
+    }
+}
+
+LONG CouponSchedule::aligned(LONG day) const {
+    const CalendarDay anchor(anchor_);
+    const CalendarDay date(day);
+    const LONG length = date.monthLength();
+    return makeDayNumber(date.year, date.month, anchor.endsMonth() ? length : std::min(anchor.day, length));
+}
+
+bool CouponSchedule::moved(LONG day, LONG months, LONG& result) const {
+    if (moveByMonths(months, day)) return false;
+    result = aligned(day);
+    return true;
+}
+
+bool CouponSchedule::next(LONG day, LONG& coupon) const {
+    const CalendarDay date(day);
+    const CalendarDay anchor(anchor_);
+    LONG candidate = aligned(makeDayNumber(date.year, anchor.month, 1));
+    LONG periods = (date.month - anchor.month) / months_;
+    const LONG reached = anchor.month + periods * months_;
+    const bool bothEndMonth = date.endsMonth() && CalendarDay(candidate).endsMonth();
+    if (date.month > reached || (date.month == reached && date.day > anchor.day && !bothEndMonth)) ++periods;
+    if (periods != 0 && !moved(candidate, periods * months_, candidate)) return false;
+    coupon = candidate;
+    return coupon != day || moved(candidate, months_, coupon);
+}
+
+bool CouponSchedule::previous(LONG coupon, LONG& earlier) const {
+    return moved(coupon, -months_, earlier);
+}
+
+LONG CouponSchedule::countUntilAnchor(LONG coupon) const {
+    const CalendarDay anchor(anchor_);
+    const CalendarDay date(coupon);
+    return ((anchor.year - date.year) * 12 - date.month + anchor.month) / months_ + 1;
+}
+
+bool CouponSchedule::locate(LONG day, DayCountBasis basis, Part part, Place& place) const {
+    LONG after = 0;
+    LONG before = 0;
+    if (!next(day, after) || !previous(after, before)) return false;
+    place.coupons = countUntilAnchor(after);
+    if (before == day) {
+        place.fraction = part == Part::remaining ? 1 : 0;
+        return true;
+    }
+    const DayCount count = part == Part::elapsed ? countDays(before, day, basis) : countDays(day, after, basis);
+    place.fraction = basis == DayCountBasis::actualActual ? double(count.days) / countDays(before, after, basis).days
+                                                          : count.fraction() * frequency_;
+    return true;
+}
+
+bool readFrequency(FLFunctionCall& call, LONG index, int& frequency) {
+    const double value = std::floor(call.quantity(index));
+    if (value != 1 && value != 2 && value != 4) return call.argumentOutOfRange(index);
+    frequency = static_cast<int>(value);
+    return true;
+}
+
+bool readBasis(FLFunctionCall& call, LONG index, DayCountBasis& basis) {
+    const double value = std::floor(call.quantityOr(index, 0));
+    if (!(value >= 0 && value <= 4)) return call.argumentOutOfRange(index);
+    basis = static_cast<DayCountBasis>(static_cast<int>(value));
+    return true;
+}
+
+bool requireEarlier(FLFunctionCall& call, LONG first, LONG second) {
+    return call.argument(first).day() < call.argument(second).day() || call.argumentNotEarlier(first, second);
+}
+
+bool requirePositive(FLFunctionCall& call, LONG index) {
+    return call.quantity(index) > 0 || call.argumentOutOfRange(index);
+}
+
+bool requireNotNegative(FLFunctionCall& call, LONG index) {
+    return call.quantity(index) >= 0 || call.argumentOutOfRange(index);
+}
+
+}  // namespace varnock

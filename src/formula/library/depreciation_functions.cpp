@@ -1,0 +1,192 @@
+#include <algorithm>
+#include <cmath>
+
+#include "formula/evaluator/arithmetic.h"
+#include "formula/library/coupon_schedule.h"
+#include "formula/library/function_table.h"
+#include "foundation/dates/day_numbers.h"
+
+namespace varnock {
+
+namespace {
+
+// To decimal places of the plain value, halves away from zero.
+double rounded(double value, int decimals) {
+    return roundEngineNumber(value * 100, decimals) / 100;
+}
+
+bool fixedDeclining(FLFunctionCall& call) {
+    const double cost = call.quantity(0);
+    const double life = call.quantity(2);
+    const double period = std::floor(call.quantity(3));
+    const double months = std::floor(call.quantityOr(4, 12));
+    if (cost == 0) return call.quantityResult(0);
+    if (!requireNotNegative(call, 0) || !requireNotNegative(call, 1) || !requirePositive(call, 2)) return false;
+    const bool isStub = period == life + 1;
+    if (period <= 0 || period > life + 1 || (isStub && months == 12)) return call.argumentOutOfRange(3);
+
+    const double rate = rounded(1 - std::pow(call.quantity(1) / cost, 1 / life), 3);
+    double depreciation = cost * rate * months / 12;
+    // Each further year takes its part of what is left.
+    if (period > 1) depreciation = (cost - depreciation) * std::pow(1 - rate, period - 2) * rate;
+    return call.quantityResult(isStub ? depreciation * (12 - months) / 12 : depreciation);
+}
+
+struct Declining {
+    double cost;
+    double salvage;
+    double life;
+    double start;
+    double end;
+    double rate;
+    bool mayNotSwitch;
+
+    double most() const { return cost - salvage; }
+    double left() const { return 1 - rate; }
+
+    double closedForm() const {
+        const auto after = [this](double periods) {
+            return std::min((1 - std::pow(left(), periods)) * cost, most());
+        };
+        const auto between = [&](double time) {
+            const double whole = std::floor(time);
+            return after(whole) + (after(std::ceil(time)) - after(whole)) * (time - whole);
+        };
+        const double first = mayNotSwitch ? between(start) : std::min((1 - std::pow(left(), start)) * cost, most());
+        return std::max(0.0, std::min(between(end), most()) - first);
+    }
+
+    double periodByPeriod() const {
+        double straight = most() / life;
+        double total = 0;
+        double accumulated = 0;
+        bool hasSwitched = false;
+        for (double i = 0; i < end; ++i) {
+            double amount = straight;
+            if (!hasSwitched) {
+                const double declining = cost * rate * std::pow(left(), i);
+                hasSwitched = declining < straight;
+                if (!hasSwitched) {
+                    amount = declining;
+                    straight = (cost * std::pow(left(), i + 1) - salvage) / (life - i - 1);
+                }
+            }
+            const double capped = std::min(amount, most() - accumulated);
+            accumulated += capped;
+            if (start >= i + 1) continue;
+            if (end < std::floor(start) + 1) {
+                total += (end - start) * amount;
+            } else if (i < start) {
+                total += (i + 1 - start) * capped;
+            } else if (end >= i + 1) {
+                total += capped;
+            } else {
+                const double last = (end - i) * amount;
+                total += total + last > most() ? (end - i) * capped : last;
+            }
+        }
+        return total;
+    }
+};
+
+bool variableDeclining(FLFunctionCall& call) {
+    Declining asset{call.quantity(0), call.quantity(1), call.quantity(2), call.quantity(3), call.quantity(4), 0, false};
+    const bool hasFactor = call.has(5) && call.argument(5).kind() != FLValueKind::boolean;
+    const double factor = hasFactor ? call.quantity(5) : 2;
+    if (call.has(6)) {
+        asset.mayNotSwitch = call.truth(6);
+    } else if (call.has(5) && !hasFactor) {
+        asset.mayNotSwitch = call.truth(5);
+    }
+    if (!requireNotNegative(call, 0) || !requireNotNegative(call, 1) || !requirePositive(call, 2) ||
+        !requireNotNegative(call, 3)) {
+        return false;
+    }
+    if (asset.start > asset.end) return call.argumentNotSmaller(3, 4);
+    if (asset.end > asset.life) return call.argumentOutOfRange(4);
+    if (factor < 0) return call.argumentOutOfRange(5);
+    if (asset.start == asset.end) return call.quantityResult(0);
+
+    asset.rate = factor / asset.life;
+    // Where the declining balance reaches the salvage before the end, straight lines never pay.
+    const double reaches = std::floor(std::log(asset.salvage / asset.cost) / std::log(asset.left()) + 1);
+    constexpr double mostPeriods = 1e6;
+    const bool inOneStep = asset.mayNotSwitch || !(reaches >= asset.life) || asset.end > mostPeriods;
+    return call.quantityResult(inOneStep ? asset.closedForm() : asset.periodByPeriod());
+}
+
+// Depreciation that begins with a part of a year.
+struct FirstPeriod {
+    double cost;
+    double most;
+    double period;
+    double rate;
+    double fraction;
+};
+
+bool readFirstPeriod(FLFunctionCall& call, bool isDegressive, FirstPeriod& asset) {
+    DayCountBasis basis{};
+    asset = {call.quantity(0), call.quantity(0) - call.quantity(3), std::floor(call.quantity(4)), call.quantity(5), 0};
+    const LONG bought = call.argument(1).day();
+    const LONG end = call.argument(2).day();
+    if (!requirePositive(call, 0)) return false;
+    if (bought > end) return call.argumentOutOfRange(2);
+    if (asset.most < 0) return call.argumentOutOfRange(3);
+    if (asset.period < 0) return call.argumentOutOfRange(4);
+    if (asset.rate <= 0 || (isDegressive && asset.rate >= 0.5)) return call.argumentOutOfRange(5);
+    if (!readBasis(call, 6, basis)) return false;
+    if (basis == DayCountBasis::actual360) return call.argumentOutOfRange(6);
+    const DayCount count = countDays(bought, end, basis);
+    LONG year = 0;
+    LONG month = 0;
+    LONG day = 0;
+    splitDayNumber(bought, year, month, day);
+    asset.fraction =
+        basis == DayCountBasis::actualActual ? double(count.days) / daysInYear(year) : count.fraction();
+    return true;
+}
+
+bool linear(FLFunctionCall& call) {
+    FirstPeriod asset{};
+    if (!readFirstPeriod(call, false, asset)) return false;
+    const double full = asset.rate * asset.cost;
+    const double first = asset.fraction * full;
+    if (asset.period == 0) return call.quantityResult(std::min(first, asset.most));
+    const double rest = asset.most - first - (asset.period - 1) * full;
+    return call.quantityResult(std::max(0.0, std::min(full, rest)));
+}
+
+bool degressive(FLFunctionCall& call) {
+    FirstPeriod asset{};
+    if (!readFirstPeriod(call, true, asset)) return false;
+    const double life = 1 / asset.rate;
+    const double rate = asset.rate * (life <= 4 ? 1.5 : life < 6 ? 2 : 2.5);
+    const double first = rounded(std::min(asset.fraction * asset.cost * rate, asset.most), 0);
+    if (asset.period >= std::ceil(life)) return call.quantityResult(0);
+    if (asset.period == 0) return call.quantityResult(first);
+
+    const double wholeLife = std::floor(life);
+    const double years = std::min(asset.period - 1, wholeLife - 2);
+    double book = (asset.cost - first) * std::pow(1 - rate, years);
+    double amount = 0;
+    if (asset.period < wholeLife - 1) {
+        amount = book * rate;
+    } else if (asset.period < wholeLife) {
+        amount = book * 0.5;
+    } else {
+        book *= 0.5;
+        amount = book;
+    }
+    const double rest = rounded(asset.most - (asset.cost - book), 0);
+    return call.quantityResult(std::max(0.0, std::min(rounded(amount, 0), rest)));
+}
+
+constexpr FunctionEntry functions[] = {{39, fixedDeclining}, {74, linear}, {75, degressive}, {76, variableDeclining}};
+
+}  // namespace
+
+std::span<const FunctionEntry> depreciationFunctions() {
+    return functions;
+}
+
+}  // namespace varnock

@@ -1,0 +1,175 @@
+// Securities that pay at maturity, treasury bills, rates and day counts.
+#include <algorithm>
+#include <cmath>
+
+#include "formula/errors/evaluation_errors.h"
+#include "formula/library/coupon_schedule.h"
+#include "formula/library/date_steps.h"
+#include "formula/library/function_table.h"
+
+namespace varnock {
+
+namespace {
+
+LONG dayOf(const FLFunctionCall& call, LONG index) {
+    return call.argument(index).day();
+}
+
+// Two dates, two positive amounts or rates, and the basis: what most of these functions begin with.
+bool readSecurity(FLFunctionCall& call, DayCount& count) {
+    DayCountBasis basis{};
+    if (!requireEarlier(call, 0, 1) || !requirePositive(call, 2) || !requirePositive(call, 3) ||
+        !readBasis(call, 4, basis)) {
+        return false;
+    }
+    count = countDays(dayOf(call, 0), dayOf(call, 1), basis);
+    return true;
+}
+
+bool discountRate(FLFunctionCall& call) {
+    DayCount count{};
+    if (!readSecurity(call, count)) return false;
+    return call.quantityResult((call.quantity(3) - call.quantity(2)) / call.quantity(3) / count.fraction());
+}
+
+// The gain on what was paid, as a yearly rate: IntRate and YieldDisc.
+bool gainRate(FLFunctionCall& call) {
+    DayCount count{};
+    if (!readSecurity(call, count)) return false;
+    return call.quantityResult((call.quantity(3) - call.quantity(2)) / call.quantity(2) / count.fraction());
+}
+
+bool received(FLFunctionCall& call) {
+    DayCount count{};
+    if (!readSecurity(call, count)) return false;
+    const double rest = 1 - call.quantity(3) * count.fraction();
+    if (rest <= 0) return call.fail(evaluationErrors::numericOverflow);
+    return call.quantityResult(call.quantity(2) / rest);
+}
+
+bool priceOfDiscounted(FLFunctionCall& call) {
+    DayCount count{};
+    if (!readSecurity(call, count)) return false;
+    return call.quantityResult(call.quantity(3) - call.quantity(3) * call.quantity(2) * count.fraction());
+}
+
+bool accruedAtMaturity(FLFunctionCall& call) {
+    DayCountBasis basis{};
+    if (dayOf(call, 1) < dayOf(call, 0)) return call.argumentNotEarlier(0, 1);
+    if (!requirePositive(call, 2) || !requirePositive(call, 3) || !readBasis(call, 4, basis)) return false;
+    return call.quantityResult(call.quantity(3) * call.quantity(2) *
+                               countDays(dayOf(call, 0), dayOf(call, 1), basis).fraction());
+}
+
+// Interest is paid with the principal; the year of the accrued interest counts for all of it.
+template <bool yieldWanted>
+bool atMaturity(FLFunctionCall& call) {
+    DayCountBasis basis{};
+    if (!requireEarlier(call, 0, 1) || !requireEarlier(call, 2, 0) || !requireNotNegative(call, 3)) return false;
+    if (!(yieldWanted ? requirePositive(call, 4) : requireNotNegative(call, 4)) || !readBasis(call, 5, basis)) {
+        return false;
+    }
+    const LONG settlement = dayOf(call, 0);
+    const LONG maturity = dayOf(call, 1);
+    const LONG issue = dayOf(call, 2);
+    const double rate = call.quantity(3);
+    const DayCount accrued = countDays(issue, settlement, basis);
+    const double year = accrued.yearLength;
+    const double remaining = countDays(settlement, maturity, basis).days / year;
+    const double interest = accrued.days * rate / year;
+    const double repaid = 1 + countDays(issue, maturity, basis).days * rate / year;
+    if (yieldWanted) {
+        const double paid = call.quantity(4) / 100 + interest;
+        return call.quantityResult((repaid - paid) / paid / remaining);
+    }
+    return call.quantityResult((repaid / (1 + remaining * call.quantity(4)) - interest) * 100);
+}
+
+// A bill runs for a year at most.
+bool readBill(FLFunctionCall& call, double& days) {
+    if (!requireEarlier(call, 0, 1) || !requirePositive(call, 2)) return false;
+    LONG anniversary = dayOf(call, 0);
+    if (moveByMonths(12, anniversary) || dayOf(call, 1) > anniversary) return call.argumentOutOfRange(1);
+    days = dayOf(call, 1) - dayOf(call, 0);
+    return true;
+}
+
+bool billEquivalent(FLFunctionCall& call) {
+    double days = 0;
+    if (!readBill(call, days)) return false;
+    const double discount = call.quantity(2);
+    if (days <= 182) return call.quantityResult(365 * discount / (360 - discount * days));
+    const double years = days / 365;
+    const double root =
+        std::sqrt(years * years - (2 * years - 1) * discount * days / (discount * days - 360));
+    return call.quantityResult((2 * root - 2 * years) / (2 * years - 1));
+}
+
+bool billPrice(FLFunctionCall& call) {
+    double days = 0;
+    return readBill(call, days) && call.quantityResult(100 * (1 - call.quantity(2) * days / 360));
+}
+
+bool billYield(FLFunctionCall& call) {
+    double days = 0;
+    return readBill(call, days) &&
+           call.quantityResult((100 - call.quantity(2)) / call.quantity(2) * 360 / days);
+}
+
+bool days360(FLFunctionCall& call) {
+    const bool isEuropean = call.has(2) && call.truth(2);
+    const DayCountBasis basis = isEuropean ? DayCountBasis::european30360 : DayCountBasis::us30360;
+    return call.quantityResult(countDays(dayOf(call, 0), dayOf(call, 1), basis).days);
+}
+
+bool yearFraction(FLFunctionCall& call) {
+    DayCountBasis basis{};
+    if (!readBasis(call, 2, basis)) return false;
+    const auto [first, last] = std::minmax({dayOf(call, 0), dayOf(call, 1)});
+    return call.quantityResult(countDays(first, last, basis).fraction());
+}
+
+template <bool effective>
+bool convertRate(FLFunctionCall& call) {
+    const double rate = call.quantity(0);
+    const double periods = std::floor(call.quantity(1));
+    if (!requirePositive(call, 0)) return false;
+    if (periods <= 0) return call.argumentOutOfRange(1);
+    return call.quantityResult(effective ? std::pow(1 + rate / periods, periods) - 1
+                                         : (std::pow(1 + rate, 1 / periods) - 1) * periods);
+}
+
+bool straightInterest(FLFunctionCall& call) {
+    const double present = call.quantity(3);
+    if (call.quantity(2) == 0) return call.argumentOutOfRange(2);
+    return call.quantityResult((present * call.quantity(1) / call.quantity(2) - present) * call.quantity(0));
+}
+
+// Prices whose decimals count fractions, such as 1.02 for one and two sixteenths.
+template <bool toDecimal>
+bool fractionalPrice(FLFunctionCall& call) {
+    const double price = call.quantity(0);
+    const double fraction = std::floor(call.quantity(1));
+    if (fraction <= 0) return call.argumentOutOfRange(1);
+    const double magnitude = std::abs(price);
+    const double whole = std::floor(magnitude);
+    const double scale = std::pow(10, std::ceil(std::log10(fraction)));
+    const double rest = magnitude - whole;
+    return call.quantityResult(
+        std::copysign(whole + (toDecimal ? rest * scale / fraction : rest * fraction / scale), price));
+}
+
+constexpr FunctionEntry functions[] = {
+    {40, convertRate<true>},     {41, convertRate<false>},     {45, gainRate},          {52, fractionalPrice<false>},
+    {53, fractionalPrice<true>}, {54, straightInterest},       {57, discountRate},      {58, billEquivalent},
+    {59, billPrice},             {60, billYield},              {62, accruedAtMaturity}, {63, days360},
+    {64, received},              {68, priceOfDiscounted},      {69, atMaturity<false>}, {71, gainRate},
+    {72, atMaturity<true>},      {73, yearFraction}};
+
+}  // namespace
+
+std::span<const FunctionEntry> discountFunctions() {
+    return functions;
+}
+
+}  // namespace varnock
