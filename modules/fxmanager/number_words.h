@@ -1,0 +1,26 @@
+// Numbers in words, as cheques and contracts have them.
+#pragma once
+
+#include <string>
+
+// How decimals are said.
+enum class NumberForm : int {
+    fraction = 0,         // "twelve and 50/100"
+    spoken = 1,           // "twelve point five zero"
+    capitalFraction = 2,  // "Twelve and 50/100"
+};
+
+struct LanguageWords {
+    // Of digits without sign and leading zeros, at most 21 of them.
+    std::u16string (*wholeNumber)(const std::string& digits);
+    const char16_t* minus;
+    const char16_t* fractionLink;
+    const char16_t* point;
+};
+
+extern const LanguageWords englishWords;
+extern const LanguageWords germanWords;
+
+// Rounded to the decimals, halves away from zero. Empty for numbers that have no words: those beyond 21
+// digits.
+std::u16string numberInWords(double number, int decimals, NumberForm form, const LanguageWords& language);
