@@ -10,6 +10,19 @@ namespace varnock {
 class RDFieldManagerBase;
 class FieldCollector;
 class PendingFieldReferences;
+class RecordFields;
+
+// What fields tell their dependants, beside the hints of all objects.
+namespace hint {
+inline constexpr DWORD evaluationTimeChanged = 14;  // detail: the old EvaluationTime
+inline constexpr DWORD fieldRemoved = 15;
+inline constexpr DWORD parameterOptionsChanged = 1065;
+inline constexpr DWORD fieldNameOrTypeChanged = 1066;
+inline constexpr DWORD usedFormulaChanged = 65535;
+// To the document, with the field.
+inline constexpr DWORD fieldUseStarted = 1067;
+inline constexpr DWORD fieldUseEnded = 1068;
+}  // namespace hint
 
 class RDFieldDefinition : public CZObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDFieldDefinition)
@@ -19,6 +32,8 @@ class RDFieldDefinition : public CZObjectWithProxy {
     ~RDFieldDefinition() override;
 
     RDFieldManagerBase* owner() const noexcept { return owner_; }
+    // That of the owner's report; none without one.
+    OwnerDocument* getDocument() const override;
 
     // What kind of field this is. The root answers no kind; formula-based fields share their tests.
     virtual FieldKind getKind() const { return FieldKind::none; }
@@ -84,6 +99,8 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // Its values are shown nowhere, not even in error reports: passwords, and what is computed from them.
     virtual bool isSecret() const { return false; }
 
+    // The record that begins those of all kinds.
+    void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     virtual ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
@@ -97,7 +114,7 @@ protected:
 
 private:
     friend class FieldReference;
-    friend class RDFieldManagerInterface;
+    void announceUse(DWORD hint);
 
     RDFieldManagerBase* owner_;
     FieldReference* references_ = nullptr;

@@ -2,6 +2,16 @@
 
 namespace varnock {
 
+void FieldReference::claim() const {
+    if (claim_ == FieldClaim::use) field_->addUse();
+    if (claim_ == FieldClaim::hold) field_->hold();
+}
+
+void FieldReference::giveBack(RDFieldDefinition& field) const {
+    if (claim_ == FieldClaim::use) field.releaseUse();
+    if (claim_ == FieldClaim::hold) field.unhold();
+}
+
 void FieldReference::set(RDFieldDefinition* field) {
     if (field == field_) return;
     RDFieldDefinition* old = field_;
@@ -15,13 +25,13 @@ void FieldReference::set(RDFieldDefinition* field) {
         next_ = field->references_;
         if (next_) next_->previous_ = this;
         field->references_ = this;
-        claim_ == FieldClaim::use ? field->addUse() : field->hold();
+        claim();
         if (dependant_) field->addDependant(dependant_);
     }
     // Last, since giving back the last claim may delete the old field.
     if (old) {
         if (dependant_) old->removeDependant(dependant_);
-        claim_ == FieldClaim::use ? old->releaseUse() : old->unhold();
+        giveBack(*old);
     }
 }
 

@@ -7,8 +7,8 @@ namespace varnock {
 
 class RDFieldDefinition;
 
-// A use needs the field's value; a hold only keeps the field alive.
-enum class FieldClaim : BYTE { use, hold };
+// A use needs the field's value; a hold only keeps the field alive. An observer claims nothing.
+enum class FieldClaim : BYTE { use, hold, observe };
 
 // Takes its use or hold when set and gives it back when cleared or destroyed. When the field itself is
 // deleted first, the reference becomes empty. With a dependant, that object also hears of the field's
@@ -38,6 +38,9 @@ public:
 
 private:
     friend class RDFieldDefinition;
+    void claim() const;
+    void giveBack(RDFieldDefinition& field) const;
+
     RDFieldDefinition* field_ = nullptr;
     FieldReference* next_ = nullptr;
     FieldReference* previous_ = nullptr;

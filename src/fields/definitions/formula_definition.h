@@ -41,6 +41,8 @@ class RDFormulaFieldDefinition : public RDFormulaFieldDefinitionBase {
     ErrorNumber writeDescription(TslvStream& stream) const override;
 
 private:
+    void claimAlerts(std::vector<CountedPtr<ReportAlert>> alerts);
+
     std::vector<CountedPtr<ReportAlert>> alerts_;
     FieldReference linkedField_;
     std::unique_ptr<FormulaExpertCustomFunctionCall> expertValue_;

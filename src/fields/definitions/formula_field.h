@@ -30,6 +30,18 @@ struct EvaluationContext {
 class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     VARNOCK_RUNTIME_CLASS(RDFormulaFieldDefinitionBase)
 
+    ~RDFormulaFieldDefinitionBase() override;
+
+    bool isFormulaBased() const override { return true; }
+    bool usesRunningTotals() const override { return facts_.usesRunningTotals; }
+    bool isEvaluatedBeforeReading() const override { return !facts_.usesRecordData && !isEvaluatedWhilePrinting(); }
+    bool isEvaluatedWhileReading() const override { return facts_.usesRecordData && !isEvaluatedWhilePrinting(); }
+    bool isEvaluatedWhilePrinting() const override {
+        return facts_.usesSummaries || facts_.usesRunningTotals || facts_.needsPrintTime;
+    }
+    // Only users' formulas matter to the document.
+    bool announcesUseChanges() const override;
+
     const CString& text() const noexcept { return text_; }
     QVFormulaSyntax syntax() const noexcept { return syntax_; }
     FormulaKind formulaKind() const noexcept { return formulaKind_; }
@@ -55,6 +67,9 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     void setFormulaText(const CString& text, QVFormulaSyntax syntax);
     ErrorNumber compile();
     virtual void discardCompiledCode();
+    // For formatting formulas; the report object's field is given with it.
+    ErrorNumber setFormattedFieldAndCompile(RDFieldDefinition* field);
+    ErrorNumber setFormattedObjectAndCompile(RDReportObject* object, RDFieldDefinition* field);
 
     // Runs the formula for the current record of the cursor. The result stays with the formula until the next
     // run.
@@ -65,14 +80,25 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     ErrorNumber evaluateToDouble(DSRecordCursor* records, const EvaluationContext& context, double& out);
     ErrorNumber evaluateToInt16(DSRecordCursor* records, const EvaluationContext& context, std::int16_t& out);
     ErrorNumber evaluateToString(DSRecordCursor* records, const EvaluationContext& context, CString& out);
+    ErrorNumber evaluateToLong(DSRecordCursor* records, const EvaluationContext& context, LONG count, LONG& out) {
+        return evaluateToLongEx(records, context, count, 0, out);
+    }
+    // `count` whole numbers from `minimum` on.
     ErrorNumber evaluateToLongEx(DSRecordCursor* records, const EvaluationContext& context, LONG count,
                                  LONG minimum, LONG& out);
+    ErrorNumber evaluateToUInt16(DSRecordCursor* records, const EvaluationContext& context, WORD& out);
+    ErrorNumber evaluateToInt32(DSRecordCursor* records, const EvaluationContext& context, LONG& out);
     ErrorNumber evaluateToColour(DSRecordCursor* records, const EvaluationContext& context, COLORREF& out);
 
     // For the compiler. Code and uses are kept only while the formula is in use itself.
     const FormulaFacts& facts() const noexcept { return facts_; }
     void setFacts(const FormulaFacts& facts);
     const std::shared_ptr<const FLCode>& code() const noexcept { return code_; }
+    // An empty text has no code either, but can run: it yields nothing.
+    bool hasCode() const noexcept { return hasCode_; }
+    bool isCodeDifferent(const FLCode* code) const;
+    // The same for every record and place of the report.
+    bool isConstantFormula() const;
     void setCode(std::shared_ptr<const FLCode> code);
     void setUsedFields(const std::vector<RDFieldDefinition*>& fields);
     void setVariables(const std::vector<FLFormulaVariable*>& variables);
@@ -87,6 +113,8 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     bool isCompiled() const noexcept { return compiled_; }
     void setCompiled(bool compiled) noexcept { compiled_ = compiled; }
     bool isRecompiling() const noexcept { return recompiling_; }
+    // How many formulas stand on each other below this one.
+    DWORD nesting() const noexcept { return nesting_; }
     std::size_t getUsedFieldCount() const noexcept { return usedFields_.size(); }
     RDFieldDefinition* getUsedField(std::size_t index) const noexcept { return usedFields_[index].get(); }
     const std::vector<FLFormulaVariable*>& variables() const noexcept { return variables_; }
@@ -94,14 +122,39 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     void setResult(FLValue result) { result_ = std::move(result); }
     FLFormulaInterface* getFormulaEngine() const;
 
+    void addUse() override;
+    void releaseUse() override;
+    void setName(const CString& name) override;
+    CString computeName() const override { return u"@" + storedName(); }
+    CString getBraceName() const override { return getName(); }
+    CString getShortName() const override;
+    bool isUsedAtMostOnce() const override;
+    bool usesNonLocalVariablesWhilePrinting() const override {
+        return isEvaluatedWhilePrinting() && facts_.usesNonLocalVariables;
+    }
+    bool usesSharedVariables() const override { return facts_.usesSharedVariables; }
+    bool dependsOnStringComparison() const override { return facts_.usesStringComparison; }
+    bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;
+    void collectFields(FieldCollector& collector) override;
+    bool isSecret() const override;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
+
 protected:
-    using RDFieldDefinition::RDFieldDefinition;
+    explicit RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner = nullptr) : RDFieldDefinition(owner) {}
+    // Gives the formula the type of result that its kind has before anything is compiled.
+    RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
+                                 LONG attributeCode = 0);
 
     CString text_;
     QVFormulaSyntax syntax_ = QVFormulaSyntax::varnock;
     FormulaKind formulaKind_ = FormulaKind::ordinary;
     LONG attributeCode_ = 0;
-    FieldReference formattedField_{FieldClaim::hold};
+    FieldReference formattedField_{FieldClaim::observe};
     RDReportObject* formattedObject_ = nullptr;
     FormulaFacts facts_;
     std::vector<FieldReference> usedFields_;
@@ -111,6 +164,25 @@ protected:
     FLValue result_;
     bool compiled_ = false;
     bool recompiling_ = false;
+
+private:
+    void fields(RecordFields& record, PendingFieldReferences& references);
+    ErrorNumber runCompiler();
+    // Libraries and variables know which formulas need them, and when.
+    void claimVariables(const std::vector<FLFormulaVariable*>& variables);
+    void releaseVariables();
+    void claimLibraryFunctions(std::vector<WORD> functions);
+    void claimToWords(bool claim);
+    // The result, or where there is none the value source's value.
+    ErrorNumber evaluateOrDefault(DSRecordCursor* records, const EvaluationContext& context, FLValue& value);
+    ErrorNumber evaluateWhole(DSRecordCursor* records, const EvaluationContext& context, double minimum,
+                              double maximum, double& out);
+
+    bool hasCode_ = false;
+    bool textIsNew_ = false;
+    bool usesToWordsModule_ = false;
+    EvaluationTime variableTime_ = EvaluationTime::unknown;
+    DWORD nesting_ = 0;
 };
 
 }  // namespace varnock

@@ -47,6 +47,8 @@ public:
     void add(StoredFieldReference reference) { references_.push_back(std::move(reference)); }
     std::size_t size() const noexcept { return references_.size(); }
     const StoredFieldReference& operator[](std::size_t index) const noexcept { return references_[index]; }
+    // A 16-bit count and the references.
+    void fields(RecordFields& record);
     auto begin() const noexcept { return references_.begin(); }
     auto end() const noexcept { return references_.end(); }
 

@@ -6,6 +6,7 @@
 
 namespace varnock {
 
+class CZChangeData;
 class CZDoc;
 class FieldDatabase;
 class FontCache;
@@ -106,7 +107,7 @@ public:
     virtual void renameColumnReferences(const CString& oldName, const CString& newName, bool enabled) = 0;
     virtual void setDocumentError(ErrorNumber error) = 0;
     // The document's change notification; `change` carries what changed, or nothing.
-    virtual void announceChange(DWORD hint, CZObject* change) = 0;
+    virtual void announceChange(DWORD hint, CZChangeData* change) = 0;
     virtual void setModified() = 0;
 
 protected:

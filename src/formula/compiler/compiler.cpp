@@ -85,27 +85,37 @@ ErrorNumber FLFormulaCompiler::createSummaryFromCall(RDFormulaFieldDefinitionBas
 ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const CString& basicResult) {
     FLFormulaCompilerFront& front = environment_.compiler();
     if (front.isCompiling(formula)) return refersToItself;
+    if (ErrorNumber error = front.findFailure(formula)) return error;
     formula_ = &formula;
     resultVariable_ = formula.syntax() == QVFormulaSyntax::basic ? basicResult : CString();
 
     // The formula's variables outlive the change of its list.
     const std::vector<FLFormulaVariable*> held = formula.variables();
     for (FLFormulaVariable* variable : held) variable->hold();
-    front.compiling_.push_back(&formula);
+    // So do the fields that the tree refers to.
+    Node tree;
+    std::shared_ptr<const FLCode> code;
 
-    const ErrorNumber failure = guarded([&]() -> ErrorNumber {
-        formula.discardCompiledCode();
-        Node tree;
-        firstError_ = FLFormulaParser(environment_).parse(formula, tree);
-        if (!firstError_) runPasses(tree);
-        return firstError_;
-    });
+    ErrorNumber failure = front.begin(formula);
+    if (failure) {
+        fail(failure, nullptr);
+    } else {
+        failure = guarded([&]() -> ErrorNumber {
+            formula.discardCompiledCode();
+            formula.setVariables({});
+            firstError_ = FLFormulaParser(environment_).parse(formula, tree);
+            if (!firstError_) runPasses(tree, code);
+            return firstError_;
+        });
+        front.end(failure);
+    }
+    // Those who use the formula may compile while it takes its facts, and find it ready.
+    if (!failure) failure = guarded([&] { storeFacts(std::move(code)); });
     if (failure) {
         firstError_ = failure;
         formula.discardCompiledCode();
     }
 
-    front.compiling_.pop_back();
     for (FLFormulaVariable* variable : held) variable->unhold();
     if (failure) {
         for (FLFormulaVariable* variable : variables_) variable->freeIfUnused();
@@ -113,11 +123,8 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
     return failure;
 }
 
-bool FLFormulaCompiler::runPasses(Node& tree) {
-    if (!tree) {
-        formula_->setCompiled(true);
-        return true;
-    }
+bool FLFormulaCompiler::runPasses(Node& tree, std::shared_ptr<const FLCode>& code) {
+    if (!tree) return true;
     if (!checkNode(tree)) return false;
     readAsValue(tree);
     if (!setResultType(*tree) || !visitReferences(tree.get())) return false;
@@ -131,19 +138,13 @@ bool FLFormulaCompiler::runPasses(Node& tree) {
     // The folder records its errors itself.
     firstError_ = folder.run(formula_, formula_->isRecompiling(), true, tree);
     if (firstError_) return false;
-
-    std::shared_ptr<const FLCode> code;
     firstError_ = FLEncoder(environment_).encode(formula_, tree.get(), code);
     if (firstError_) return false;
 
-    const bool isFunction = formula_->getKind() == FieldKind::customFunction;
-    if (isFunction) return storeSignature(tree) && (storeFacts(std::move(code)), true);
-    if (resultType_ == ValueType::string) {
-        FLStringLengthAnalyser analyser(environment_, *formula_, variables_);
-        if (!checked(analyser.run(tree.get(), resultLength_), nullptr)) return false;
-    }
-    storeFacts(std::move(code));
-    return true;
+    if (formula_->getKind() == FieldKind::customFunction) return storeSignature(tree);
+    if (resultType_ != ValueType::string) return true;
+    FLStringLengthAnalyser analyser(environment_, *formula_, variables_);
+    return checked(analyser.run(tree.get(), resultLength_), nullptr);
 }
 
 bool FLFormulaCompiler::setResultType(const FLParseNode& tree) {

@@ -135,7 +135,7 @@ protected:
 
 private:
     ErrorNumber run(RDFormulaFieldDefinitionBase& formula, const CString& basicResult);
-    bool runPasses(Node& tree);
+    bool runPasses(Node& tree, std::shared_ptr<const FLCode>& code);
     bool setResultType(const FLParseNode& tree);
     bool checkParameterDefaults(FLParseNode* parameters);
     bool storeSignature(Node& tree);

@@ -87,6 +87,27 @@ bool FLFormulaCompilerFront::isCompiling(const RDFormulaFieldDefinitionBase& for
     return std::ranges::find(compiling_, &formula) != compiling_.end();
 }
 
+ErrorNumber FLFormulaCompilerFront::begin(const RDFormulaFieldDefinitionBase& formula) {
+    // The stack is what the formulas of a hostile file could use up.
+    constexpr std::uintptr_t mostStack = 2 << 20;
+    const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
+    if (compiling_.empty()) stackStart_ = here;
+    if (stackStart_ - here > mostStack) return formulaErrors::tooComplex;
+    compiling_.push_back(&formula);
+    return errors::none;
+}
+
+void FLFormulaCompilerFront::end(ErrorNumber failure) {
+    if (failure) failures_.emplace_back(compiling_.back(), failure);
+    compiling_.pop_back();
+    if (compiling_.empty()) failures_.clear();
+}
+
+ErrorNumber FLFormulaCompilerFront::findFailure(const RDFormulaFieldDefinitionBase& formula) const noexcept {
+    const auto found = std::ranges::find(failures_, &formula, &decltype(failures_)::value_type::first);
+    return found == failures_.end() ? errors::none : found->second;
+}
+
 ErrorNumber FLFormulaCompilerFront::compile(RDFormulaFieldDefinitionBase& formula) {
     return FLFormulaCompiler(environment_).compile(formula);
 }

@@ -39,7 +39,17 @@ class FLFormulaCompilerFront : public CZObject {
 private:
     friend class FLFormulaCompiler;
     class FieldText;
+
+    // Around the passes over one formula. Refuses formulas that nest too deep through their references.
+    ErrorNumber begin(const RDFormulaFieldDefinitionBase& formula);
+    void end(ErrorNumber failure);
+    // What a formula failed with since the outermost compile began: formulas that share a broken one would
+    // compile it again and again.
+    ErrorNumber findFailure(const RDFormulaFieldDefinitionBase& formula) const noexcept;
+
     std::vector<const RDFormulaFieldDefinitionBase*> compiling_;
+    std::vector<std::pair<const RDFormulaFieldDefinitionBase*, ErrorNumber>> failures_;
+    std::uintptr_t stackStart_ = 0;
     FLFormulaInterface& environment_;
     std::unique_ptr<FieldText> fieldText_;
 };

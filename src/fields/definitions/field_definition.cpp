@@ -1,0 +1,189 @@
+#include "fields/definitions/field_definition.h"
+
+#include "fields/definitions/field_collector.h"
+#include "fields/definitions/field_use_change.h"
+#include "fields/manager/field_manager_base.h"
+#include "foundation/document/document.h"
+#include "foundation/objects/archive_fields.h"
+#include "foundation/records/record_fields.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDFieldDefinition, CZObjectWithProxy)
+
+namespace {
+
+constexpr RecordKind fieldRecord{.tag = 113, .width = LengthWidth::two};
+
+// Lengths from files decide the size of buffers.
+DWORD soundLength(ValueType type, DWORD length) {
+    if (const DWORD fixed = storedLength(type)) return fixed;
+    return type == ValueType::string ? std::min(length, longestStringLength) : length;
+}
+
+}  // namespace
+
+RDFieldDefinition::RDFieldDefinition(RDFieldManagerBase* owner) : owner_(owner) {}
+
+RDFieldDefinition::~RDFieldDefinition() {
+    // Nobody hears of uses that end now: the field can't answer questions any more.
+    useCount_ = 0;
+    holdCount_ = 0;
+    notifyDependants(hint::deleted);
+    for (FieldReference* reference = references_; reference;) {
+        reference->field_ = nullptr;
+        reference->previous_ = nullptr;
+        reference = std::exchange(reference->next_, nullptr);
+    }
+}
+
+OwnerDocument* RDFieldDefinition::getDocument() const {
+    ReportInterface* report = owner_ ? owner_->getReport() : nullptr;
+    return report ? report->getDocument() : nullptr;
+}
+
+EvaluationTime RDFieldDefinition::getEvaluationTime() const {
+    if (isEvaluatedBeforeReading()) return EvaluationTime::beforeReading;
+    if (isEvaluatedWhileReading()) return EvaluationTime::whileReading;
+    return isEvaluatedWhilePrinting() ? EvaluationTime::whilePrinting : EvaluationTime::unknown;
+}
+
+bool RDFieldDefinition::canBeGroupField() const {
+    return isEvaluatedWhileReading() && !isMemoType(valueType_) && !isBlobOrGraphicType(valueType_);
+}
+
+void RDFieldDefinition::announceUse(DWORD hint) {
+    if (!owner_ || !owner_->isLive() || !announcesUseChanges()) return;
+    ReportInterface* report = owner_->getReport();
+    if (!report) return;
+    if (hint == hint::fieldUseStarted) {
+        FieldUseStartedChange change(*this);
+        report->announceChange(hint, &change);
+    } else {
+        FieldUseEndedChange change(*this);
+        report->announceChange(hint, &change);
+    }
+}
+
+void RDFieldDefinition::addUse() {
+    if (++useCount_ == 1) announceUse(hint::fieldUseStarted);
+}
+
+void RDFieldDefinition::releaseUse() {
+    if (useCount_ > 0 && --useCount_ == 0) announceUse(hint::fieldUseEnded);
+}
+
+void RDFieldDefinition::hold() {
+    ++holdCount_;
+}
+
+void RDFieldDefinition::unhold() {
+    if (holdCount_ > 0) --holdCount_;
+}
+
+void RDFieldDefinition::setName(const CString& name) {
+    name_ = name;
+    cachedName_.clear();
+}
+
+CString RDFieldDefinition::getName() const {
+    if (!cachedName_.empty()) return cachedName_;
+    CString name = computeName();
+    if (owner_ && owner_->allowsNameCaching()) cachedName_ = name;
+    return name;
+}
+
+CString RDFieldDefinition::getFormulaForm() const {
+    const CString name = getName();
+    return name.empty() ? name : u"{" + name + u"}";
+}
+
+CString RDFieldDefinition::getHeadingName(bool) const {
+    return getBraceName();
+}
+
+CString RDFieldDefinition::getShortName() const {
+    return shortName_.empty() ? getBraceName() : shortName_;
+}
+
+void RDFieldDefinition::setShortName(const CString& name) {
+    CString usual = getKind() == FieldKind::database ? getDatabaseDisplayName(false) : CString();
+    if (usual.empty()) usual = name_;
+    shortName_ = name == usual ? CString() : name;
+}
+
+CString RDFieldDefinition::getDatabaseDisplayName(bool) const {
+    return {};
+}
+
+bool RDFieldDefinition::dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const {
+    return std::ranges::any_of(fields, [this](const RDFieldDefinition* field) { return field && isEqual(*field); });
+}
+
+void RDFieldDefinition::collectFields(FieldCollector& collector) {
+    collector.add(*this);
+}
+
+void RDFieldDefinition::fields(RecordFields& record) {
+    record.string(name_);
+    record.packed15(valueType_);
+    // Older readers know short values only; strings count characters there.
+    const DWORD unit = valueType_ == ValueType::string ? sizeof(char16_t) : 1;
+    auto shortLength = static_cast<WORD>(std::min<DWORD>(valueLength_ / unit, 255));
+    record.int16(shortLength);
+    record.string(shortName_);
+    if (record.loading()) {
+        valueLength_ = shortLength * unit;
+        if (shortName_ == name_) shortName_.clear();
+        cachedName_.clear();
+    }
+    record.whileBytesRemain();
+    record.int32(valueLength_);
+    if (record.loading()) valueLength_ = soundLength(valueType_, valueLength_);
+}
+
+ErrorNumber RDFieldDefinition::save(TslvStream& stream) const {
+    return saveRecord(stream, fieldRecord, *this);
+}
+
+ErrorNumber RDFieldDefinition::load(TslvStream& stream) {
+    return loadRecord(stream, fieldRecord, *this);
+}
+
+ErrorNumber RDFieldDefinition::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, CZObject::loadArchive(archive));
+    fields.version();
+    fields.string(name_);
+    LONG type = 0;
+    fields.int16(type);
+    WORD length = 0;
+    fields.int16(length);
+    fields.reference(owner_);
+    fields.string(shortName_);
+    if (fields.error()) return fields.error();
+    valueType_ = static_cast<ValueType>(type);
+    valueLength_ = soundLength(valueType_, valueType_ == ValueType::string ? length * 2u : length);
+    if (shortName_ == name_) shortName_.clear();
+    return errors::none;
+}
+
+ErrorNumber RDFieldDefinition::resolveFieldReferences(const PendingFieldReferences&) {
+    return errors::none;
+}
+
+ErrorNumber RDFieldDefinition::writeDescription(TslvStream& stream) const {
+    return saveFields(stream, [this](RecordFields& record) {
+        CString name = getName();
+        CString braceName = getBraceName();
+        CString shortName = getShortName();
+        ValueType type = valueType_;
+        DWORD length = valueLength_;
+        record.string(name);
+        record.string(braceName);
+        record.packed15(type);
+        record.packed15(length);
+        record.string(shortName);
+    });
+}
+
+}  // namespace varnock

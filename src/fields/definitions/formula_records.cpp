@@ -1,0 +1,132 @@
+// Formula fields in report files.
+#include "fields/definitions/formula_definition.h"
+#include "fields/manager/field_manager_base.h"
+#include "fields/manager/field_references.h"
+#include "foundation/objects/archive_fields.h"
+#include "foundation/records/record_fields.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr RecordKind baseRecord{.tag = 118, .width = LengthWidth::four};
+constexpr RecordKind formulaRecord{.tag = 119, .width = LengthWidth::four};
+constexpr RecordKind descriptionRecord{.tag = 603, .version = 0x0550};
+
+constexpr bool isFormulaKind(FormulaKind kind) {
+    return kind <= FormulaKind::alertMessage;
+}
+
+}  // namespace
+
+void RDFormulaFieldDefinitionBase::fields(RecordFields& record, PendingFieldReferences& references) {
+    record.custom([this](TslvStream& stream) { return RDFieldDefinition::load(stream); },
+                  [this](TslvStream& stream) { return RDFieldDefinition::save(stream); });
+    references.fields(record);
+    record.string(text_);
+    record.packed15(formulaKind_);
+    record.check(isFormulaKind(formulaKind_));
+    record.packed15(attributeCode_);
+    record.int16(facts_.usesRecordData);
+    record.int16(facts_.usesSummaries);
+    record.int16(facts_.needsPrintTime);
+    record.int16(facts_.usesCurrentDateTime);
+    record.int16(facts_.usesStringComparison);
+    record.int16(facts_.usesNonLocalVariables);
+    record.int16(facts_.usesRunningTotals);
+    if (record.loading()) syntax_ = QVFormulaSyntax::varnock;
+    record.whileBytesRemain();
+    record.packed15(syntax_);
+    record.check(syntax_ <= QVFormulaSyntax::basic);
+}
+
+ErrorNumber RDFormulaFieldDefinitionBase::save(TslvStream& stream) const {
+    PendingFieldReferences references;
+    for (const FieldReference& used : usedFields_) references.add(StoredFieldReference(used.get()));
+    return saveRecord(stream, baseRecord, [&](RecordFields& record) {
+        const_cast<RDFormulaFieldDefinitionBase*>(this)->fields(record, references);
+    });
+}
+
+ErrorNumber RDFormulaFieldDefinitionBase::load(TslvStream& stream) {
+    PendingFieldReferences references;
+    const ErrorNumber error =
+        loadRecord(stream, baseRecord, [&](RecordFields& record) { fields(record, references); });
+    if (error || !owner()) return error;
+    return owner()->resolveReferences(*this, std::move(references));
+}
+
+ErrorNumber RDFormulaFieldDefinitionBase::resolveFieldReferences(const PendingFieldReferences& references) {
+    std::vector<RDFieldDefinition*> used;
+    for (const StoredFieldReference& reference : references) {
+        RDFieldDefinition* field = nullptr;
+        if (ErrorNumber error = reference.resolve(*owner(), field)) return error;
+        if (field) used.push_back(field);
+    }
+    setUsedFields(used);
+    return errors::none;
+}
+
+ErrorNumber RDFormulaFieldDefinitionBase::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDFieldDefinition::loadArchive(archive));
+    fields.version();
+    fields.string(text_);
+    LONG kind = 0;
+    fields.int16(kind);
+    fields.int16(attributeCode_);
+    fields.int16(facts_.usesRecordData);
+    fields.int16(facts_.usesSummaries);
+    fields.int16(facts_.needsPrintTime);
+    fields.int16(facts_.usesCurrentDateTime);
+    fields.int16(facts_.usesNonLocalVariables);
+    CZTypedPtrArray<RDFieldDefinition> used;
+    fields.references(used);
+    if (fields.error()) return fields.error();
+    formulaKind_ = static_cast<FormulaKind>(kind);
+    if (!isFormulaKind(formulaKind_)) return errors::invalidRecord;
+    syntax_ = QVFormulaSyntax::varnock;
+    setUsedFields({used.begin(), used.end()});
+    return errors::none;
+}
+
+ErrorNumber RDFormulaFieldDefinition::save(TslvStream& stream) const {
+    return saveRecord(stream, formulaRecord, [this](RecordFields& record) {
+        record.custom([](TslvStream&) { return errors::none; },
+                      [this](TslvStream& inner) { return RDFormulaFieldDefinitionBase::save(inner); });
+        FormulaFacts facts = facts_;
+        record.int16(facts.usesAlerts);
+        record.int16(facts.usesSharedVariables);
+    });
+}
+
+ErrorNumber RDFormulaFieldDefinition::load(TslvStream& stream) {
+    return loadRecord(stream, formulaRecord, [this](RecordFields& record) {
+        record.custom([this](TslvStream& inner) { return RDFormulaFieldDefinitionBase::load(inner); },
+                      [](TslvStream&) { return errors::none; });
+        record.whileBytesRemain();
+        record.int16(facts_.usesAlerts);
+        record.int16(facts_.usesSharedVariables);
+    });
+}
+
+ErrorNumber RDFormulaFieldDefinition::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDFormulaFieldDefinitionBase::loadArchive(archive));
+    fields.version();
+    return fields.error();
+}
+
+ErrorNumber RDFormulaFieldDefinition::writeDescription(TslvStream& stream) const {
+    return saveRecord(stream, descriptionRecord, [this](RecordFields& record) {
+        record.custom([](TslvStream&) { return errors::none; },
+                      [this](TslvStream& inner) { return RDFieldDefinition::writeDescription(inner); });
+        FormulaKind kind = formulaKind_;
+        LONG attributeCode = attributeCode_;
+        auto flags = static_cast<BYTE>((useCount() > 0 ? 1 : 0) | (isEvaluatedWhileReading() ? 2 : 0) |
+                                       (isEvaluatedWhilePrinting() ? 4 : 0) | (isEvaluatedBeforeReading() ? 8 : 0));
+        record.packed15(kind);
+        record.packed15(attributeCode);
+        record.int8(flags);
+    });
+}
+
+}  // namespace varnock
