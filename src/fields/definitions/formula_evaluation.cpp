@@ -111,7 +111,7 @@ ErrorNumber RDFormulaFieldDefinitionBase::evaluateToLongEx(DSRecordCursor* recor
                                                            const EvaluationContext& context, LONG count,
                                                            LONG minimum, LONG& out) {
     double number;
-    const ErrorNumber error = evaluateWhole(records, context, minimum, double{minimum} + count - 1, number);
+    const ErrorNumber error = evaluateWhole(records, context, minimum, static_cast<double>(minimum) + count - 1, number);
     out = static_cast<LONG>(number);
     return error;
 }

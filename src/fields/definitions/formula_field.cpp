@@ -148,18 +148,6 @@ ErrorNumber RDFormulaFieldDefinitionBase::runCompiler() {
     }
 }
 
-ErrorNumber RDFormulaFieldDefinitionBase::setFormattedFieldAndCompile(RDFieldDefinition* field) {
-    formattedField_.set(field);
-    return compile();
-}
-
-ErrorNumber RDFormulaFieldDefinitionBase::setFormattedObjectAndCompile(RDReportObject* object,
-                                                                       RDFieldDefinition* field) {
-    formattedObject_ = object;
-    if (field) formattedField_.set(field);
-    return compile();
-}
-
 bool RDFormulaFieldDefinitionBase::isConstantFormula() const {
     return !facts_.usesNonLocalVariables && !facts_.usesSharedVariables && !facts_.usesPreviousOrNext &&
            userLibraryFunctions_.empty();
@@ -167,13 +155,23 @@ bool RDFormulaFieldDefinitionBase::isConstantFormula() const {
 
 // --- What the compiler found out
 
-void RDFormulaFieldDefinitionBase::setFacts(const FormulaFacts& facts) {
+void RDFormulaFieldDefinitionBase::setFacts(const FormulaFacts& facts, ValueType type, DWORD length) {
     const EvaluationTime oldTime = getEvaluationTime();
     facts_ = facts;
+    storeValueType(type);
+    storeValueLength(length);
     claimToWords(useCount() > 0 && facts_.usesToWords);
-    if (getEvaluationTime() == oldTime) return;
-    claimVariables(variables_);
-    notifyDependants(hint::evaluationTimeChanged, static_cast<WordParam>(oldTime));
+    if (getEvaluationTime() != oldTime) claimVariables(variables_);
+}
+
+void RDFormulaFieldDefinitionBase::announceChanges(const FormulaShape& old) {
+    const FormulaShape now = shape();
+    if (now.type != old.type) {
+        notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(old.type));
+        notifyDependants(hint::fieldNameOrTypeChanged);
+    }
+    if (now.length != old.length) notifyDependants(hint::stateChanged, old.length);
+    if (now.time != old.time) notifyDependants(hint::evaluationTimeChanged, static_cast<WordParam>(old.time));
 }
 
 void RDFormulaFieldDefinitionBase::setUsedFields(const std::vector<RDFieldDefinition*>& fields) {
@@ -253,18 +251,15 @@ void RDFormulaFieldDefinitionBase::claimToWords(bool claim) {
 }
 
 void RDFormulaFieldDefinitionBase::setValueType(ValueType type) {
-    if (type == valueType()) return;
-    const ValueType oldType = valueType();
+    const FormulaShape old = shape();
     storeValueType(type);
-    notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(oldType));
-    notifyDependants(hint::fieldNameOrTypeChanged);
+    announceChanges(old);
 }
 
 void RDFormulaFieldDefinitionBase::setValueLength(DWORD length) {
-    if (length == valueLength()) return;
-    const DWORD oldLength = valueLength();
+    const FormulaShape old = shape();
     storeValueLength(length);
-    notifyDependants(hint::stateChanged, oldLength);
+    announceChanges(old);
 }
 
 void RDFormulaFieldDefinitionBase::setCompiledSignature(std::unique_ptr<FLFunctionSignature>) {}

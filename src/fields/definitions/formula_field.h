@@ -27,6 +27,14 @@ struct EvaluationContext {
     RDReportObject* gridCell = nullptr;
 };
 
+// What others build on who use a formula's values.
+struct FormulaShape {
+    ValueType type;
+    DWORD length;
+    EvaluationTime time;
+    friend bool operator==(const FormulaShape&, const FormulaShape&) = default;
+};
+
 class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     VARNOCK_RUNTIME_CLASS(RDFormulaFieldDefinitionBase)
 
@@ -67,9 +75,6 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     void setFormulaText(const CString& text, QVFormulaSyntax syntax);
     ErrorNumber compile();
     virtual void discardCompiledCode();
-    // For formatting formulas; the report object's field is given with it.
-    ErrorNumber setFormattedFieldAndCompile(RDFieldDefinition* field);
-    ErrorNumber setFormattedObjectAndCompile(RDReportObject* object, RDFieldDefinition* field);
 
     // Runs the formula for the current record of the cursor. The result stays with the formula until the next
     // run.
@@ -92,7 +97,10 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
 
     // For the compiler. Code and uses are kept only while the formula is in use itself.
     const FormulaFacts& facts() const noexcept { return facts_; }
-    void setFacts(const FormulaFacts& facts);
+    // Tells nobody; `announceChanges` does when the formula is ready.
+    void setFacts(const FormulaFacts& facts, ValueType type, DWORD length);
+    FormulaShape shape() const { return {valueType(), valueLength(), getEvaluationTime()}; }
+    void announceChanges(const FormulaShape& old);
     const std::shared_ptr<const FLCode>& code() const noexcept { return code_; }
     // An empty text has no code either, but can run: it yields nothing.
     bool hasCode() const noexcept { return hasCode_; }

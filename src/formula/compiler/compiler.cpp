@@ -95,6 +95,7 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
     // So do the fields that the tree refers to.
     Node tree;
     std::shared_ptr<const FLCode> code;
+    const FormulaShape oldShape = formula.shape();
 
     ErrorNumber failure = front.begin(formula);
     if (failure) {
@@ -109,7 +110,6 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
         });
         front.end(failure);
     }
-    // Those who use the formula may compile while it takes its facts, and find it ready.
     if (!failure) failure = guarded([&] { storeFacts(std::move(code)); });
     if (failure) {
         firstError_ = failure;
@@ -120,6 +120,8 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
     if (failure) {
         for (FLFormulaVariable* variable : variables_) variable->freeIfUnused();
     }
+    tree.reset();
+    front.announceChanges(formula, oldShape);
     return failure;
 }
 
@@ -196,12 +198,10 @@ void FLFormulaCompiler::storeFacts(std::shared_ptr<const FLCode> code) {
 
     formula_->setCompiled(true);
     formula_->setUsedFields(usedFields_);
-    formula_->setFacts(facts_);
     formula_->setAlerts(std::move(alerts_));
     formula_->setUserLibraryFunctions({libraryFunctions_.begin(), libraryFunctions_.end()});
     formula_->setVariables(variables_);
-    formula_->setValueType(resultType_);
-    formula_->setValueLength(resultLength_);
+    formula_->setFacts(facts_, resultType_, resultLength_);
     formula_->setCode(std::move(code));
 }
 

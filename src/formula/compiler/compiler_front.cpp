@@ -103,6 +103,23 @@ void FLFormulaCompilerFront::end(ErrorNumber failure) {
     if (compiling_.empty()) failures_.clear();
 }
 
+void FLFormulaCompilerFront::announceChanges(RDFormulaFieldDefinitionBase& formula, const FormulaShape& old) {
+    if (formula.shape() != old) {
+        Change& change = changes_.emplace_back();
+        change.formula.set(&formula);
+        change.old = old;
+    }
+    if (!compiling_.empty() || announcing_) return;
+    announcing_ = true;
+    while (!changes_.empty()) {
+        const FormulaShape oldShape = changes_.front().old;
+        auto* changed = static_cast<RDFormulaFieldDefinitionBase*>(changes_.front().formula.get());
+        changes_.pop_front();
+        if (changed) changed->announceChanges(oldShape);
+    }
+    announcing_ = false;
+}
+
 ErrorNumber FLFormulaCompilerFront::findFailure(const RDFormulaFieldDefinitionBase& formula) const noexcept {
     const auto found = std::ranges::find(failures_, &formula, &decltype(failures_)::value_type::first);
     return found == failures_.end() ? errors::none : found->second;

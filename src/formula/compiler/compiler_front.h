@@ -1,15 +1,15 @@
 // The compiler as formula fields and others see it.
 #pragma once
 
+#include <list>
 #include <memory>
 
-#include "fields/value_types.h"
+#include "fields/definitions/formula_field.h"
 #include "formula/tree/parse_node.h"
 
 namespace varnock {
 
 class FLFormulaInterface;
-class RDFormulaFieldDefinitionBase;
 
 // Each compile runs in a compiler of its own, so that a formula may compile those that it refers to. On success
 // the formula holds its code and facts; on failure it holds no code, and the thread's last error tells why.
@@ -47,7 +47,17 @@ private:
     // compile it again and again.
     ErrorNumber findFailure(const RDFormulaFieldDefinitionBase& formula) const noexcept;
 
+    // When the outermost compile is through, those who use the changed formulas hear of it. What they change
+    // by compiling anew follows then.
+    void announceChanges(RDFormulaFieldDefinitionBase& formula, const FormulaShape& old);
+
     std::vector<const RDFormulaFieldDefinitionBase*> compiling_;
+    struct Change {
+        FieldReference formula{FieldClaim::observe};
+        FormulaShape old;
+    };
+    std::list<Change> changes_;
+    bool announcing_ = false;
     std::vector<std::pair<const RDFormulaFieldDefinitionBase*, ErrorNumber>> failures_;
     std::uintptr_t stackStart_ = 0;
     FLFormulaInterface& environment_;

@@ -12,6 +12,7 @@ using namespace compilerErrors;
 namespace {
 
 constexpr LONG totalPageCount = 9;
+constexpr DWORD mostNestedFormulas = 1000;
 
 }  // namespace
 
@@ -71,6 +72,8 @@ bool FLFormulaCompiler::compileReferenced(RDFormulaFieldDefinitionBase& formula,
         }
     }
     if (formula_ && formula.dependsOnAnyOf({formula_})) return fail(refersToItself, &at);
+    // What nests without end would use up the stack when its last use goes.
+    if (formula.nesting() >= mostNestedFormulas) return fail(formulaErrors::tooComplex, &at);
     return true;
 }
 
