@@ -108,6 +108,8 @@ TEST_F(Document, OpensByAccessModeAndTellsWhyNot) {
         {report, AccessMode::readOnly, true, errors::none, AccessMode::edit, ""},
         {plain, AccessMode::readOnly, false, errors::oleFailed, AccessMode::readOnly,
          "Unable to read from plain, it is opened by someone else."},
+        // It becomes a compound file, whose contents are no report's.
+        {plain, AccessMode::edit, false, errors::endOfFile, AccessMode::edit, "Failed to open document."},
         {folder.text("none"), AccessMode::edit, false, errors::oleFailed, AccessMode::edit,
          "Cannot find this file."},
     };
