@@ -17,6 +17,7 @@ class RDDatabaseFieldDefinitionBase : public RDFieldDefinition {
     FieldKind getKind() const override { return FieldKind::database; }
     bool isEvaluatedWhileReading() const override { return true; }
     CString getShortName() const override;
+    void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
     ErrorNumber loadArchive(CArchive& archive) override;
@@ -51,6 +52,7 @@ class RDDatabaseFieldDefinition : public RDDatabaseFieldDefinitionBase {
     // As the database options want it: the name, the column's description or both.
     CString getDatabaseDisplayName(bool qualified) const override;
 
+    void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
     ErrorNumber loadArchive(CArchive& archive) override;

@@ -48,7 +48,7 @@ class RDFieldDefinition : public CZObjectWithProxy {
     virtual bool allowsDiscreteValues() const { return true; }
     virtual bool allowsRangeValues() const { return false; }
 
-    ValueType valueType() const noexcept { return valueType_; }
+    virtual ValueType valueType() const { return valueType_; }
     DWORD valueLength() const noexcept { return valueLength_; }
     virtual ErrorNumber computeValueType() { return errors::none; }
     bool canBeGroupField() const;

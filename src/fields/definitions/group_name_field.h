@@ -1,12 +1,15 @@
 // The name of a group: the current value of its field, or what a formula makes of it.
 #pragma once
 
+#include <optional>
+
 #include "fields/definitions/field_definition.h"
 
 namespace varnock {
 
 class RDFormulaFieldDefinition;
 class ReportAreaPair;
+class ReportGrid;
 
 enum class GroupKind : LONG { none = -1, report = 0, gridColumn = 1, gridRow = 2, unnamed = 3 };
 
@@ -31,6 +34,8 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
     bool namesGridGroup() const override { return isColumnGroup() || isRowGroup(); }
     // The group's field; none when the group is gone.
     RDFieldDefinition* getGroupField() const override;
+    // Names are values of the group's field.
+    ValueType valueType() const override;
     // The value that a cross-tab shows at the moment; none outside cross-tabs.
     const void* getCurrentCrossTabGroupValue() const;
 
@@ -50,12 +55,14 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
     CString getGroupDisplayText() const;
     CString getQualifiedName() const override { return getGroupDisplayText(); }
     // The name with that of the group's field; answers the group field's type, and nothing without one.
-    ValueType getNameAndValueType(CString& text) const;
+    std::optional<ValueType> getNameAndValueType(CString& text) const;
 
     void collectFields(FieldCollector& collector) override;
+    bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;
     bool isTemplateField() const override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
     ErrorNumber loadArchive(CArchive& archive) override;
@@ -63,8 +70,10 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
 
 private:
     LONG groupIndex() const noexcept { return groupNumber_ & 0xFF; }
+    // None when the report or the cross-tab has no such group any more.
     ReportAreaPair* areaPair() const;
-    CString groupNameCall(bool plain) const;
+    ReportGrid* grid() const;
+    CString groupNameCall(bool withBraces) const;
     void deleteUnclaimed();
 
     GroupKind kind_ = GroupKind::none;

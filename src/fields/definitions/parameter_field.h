@@ -74,11 +74,13 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
 
 private:
     template <class T>
-    void change(T& setting, T value);
+    void change(T& option, T value);
     void takeParameterNumber(WORD number);
-    void finishReading();
-    void limitFields(RecordFields& record);
+    // The record behind the root's part.
+    void ownFields(RecordFields& record, PendingFieldReferences& references);
+    void defaultValueFields(RecordFields& record);
     void laterFields(RecordFields& record);
+    void putReadOptionsInOrder();
 
     WORD parameterNumber_;
     CString sourceParameterName_;

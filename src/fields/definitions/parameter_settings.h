@@ -69,6 +69,9 @@ struct ParameterOptions {
     PicklistSortMethod picklistSortMethod = PicklistSortMethod::none;
 };
 
+// "Password" in any letter case, also in the user's language, or "*".
+bool isPasswordMask(TextView mask);
+
 // A whole new parameter.
 struct ParameterSettings : ParameterOptions {
     CString name;

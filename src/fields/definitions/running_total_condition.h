@@ -9,9 +9,9 @@ namespace varnock {
 
 class RDFormulaFieldDefinition;
 class PendingFieldReferences;
-class RDFieldManagerBase;
 class RecordFields;
 class ReportAreaPair;
+class ReportInterface;
 
 enum class RunningTotalConditionKind : DWORD { none = 0, changeOfField, changeOfGroup, formula };
 
@@ -38,7 +38,9 @@ class RDRunningTotalCondition : public CZObjectWithDependencies {
 
     // Inside the running total's record. References wait in the list until all fields are there.
     void fields(RecordFields& record, PendingFieldReferences& references);
-    void bindGroup(const RDFieldManagerBase& manager);
+    bool hasStoredReference() const noexcept;
+    ErrorNumber takeReference(RDFieldDefinition* field);
+    void bindGroup(const ReportInterface& report);
 
     void addRef() noexcept { ++uses_; }
     void release() {

@@ -29,8 +29,12 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     // None where the total never restarts, or takes every record.
     RDRunningTotalCondition* resetCondition() const noexcept { return resetCondition_.get(); }
     RDRunningTotalCondition* evaluateCondition() const noexcept { return evaluateCondition_.get(); }
-    void setResetCondition(CountedPtr<RDRunningTotalCondition> condition);
-    void setEvaluateCondition(CountedPtr<RDRunningTotalCondition> condition);
+    void setResetCondition(CountedPtr<RDRunningTotalCondition> condition) {
+        resetCondition_ = std::move(condition);
+    }
+    void setEvaluateCondition(CountedPtr<RDRunningTotalCondition> condition) {
+        evaluateCondition_ = std::move(condition);
+    }
 
     void setSummarizedField(RDFieldDefinition* field) override;
     void setOperation(SummaryOperation operation, bool recompute) override;
@@ -40,13 +44,12 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     CString getBraceName() const override { return getName(); }
     CString getShortName() const override;
     // "#RTotal0: Sum of Orders.Amount"; empty without a summarized field.
-    ValueType getNameAndValueType(CString& text) const;
+    CString getNameAndDescription() const;
 
     bool dependsOnStringComparison() const override;
-    bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;
-    void collectFields(FieldCollector& collector) override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
@@ -54,11 +57,12 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     // Binds conditions to their groups, when the whole report is there.
     void finishLoading();
 
+protected:
+    std::vector<RDFieldDefinition*> usedFields() const override;
+
 private:
-    void setCondition(CountedPtr<RDRunningTotalCondition>& member,
-                      CountedPtr<RDRunningTotalCondition> condition);
-    template <class Visit>
-    void forEachConditionField(Visit&& visit) const;
+    // Fields and formulas of both conditions.
+    std::vector<RDFieldDefinition*> conditionFields() const;
 
     CountedPtr<RDRunningTotalCondition> resetCondition_;
     CountedPtr<RDRunningTotalCondition> evaluateCondition_;

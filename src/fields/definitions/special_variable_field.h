@@ -50,14 +50,15 @@ class RDSpecialVarFieldDefinition : public RDFieldDefinition {
     // The bare word that formulas use.
     CString getFormulaForm() const override;
 
+    void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
 
 private:
-    struct PageFields;
-    void claimPageFields(FieldReference& pageNumber, FieldReference& pageCount);
+    bool needsPageFields() const noexcept { return type_ == SpecialVariable::pageNofM; }
+    void claim(FieldReference& reference, SpecialVariable needed);
 
     SpecialVariable type_ = SpecialVariable::printDate;
     FieldReference usedPageNumber_;

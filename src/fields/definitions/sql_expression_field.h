@@ -40,6 +40,7 @@ class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
     CString getShortName() const override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;

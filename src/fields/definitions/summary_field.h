@@ -52,10 +52,12 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
 
 protected:
+    // Everything that the value comes from.
+    virtual std::vector<RDFieldDefinition*> usedFields() const;
     // The call as formulas begin it, up to its operands: "NthLargest (5, {Orders.Amount}".
     CString operationCall() const;
     // The record that both kinds share. Running totals keep their percentage flag elsewhere.
-    void summaryFields(RecordFields& record, PendingFieldReferences& references, bool withPercentage);
+    void summaryRecord(RecordFields& record, PendingFieldReferences& references, bool withPercentage);
 
     FieldReference summarizedField_{FieldClaim::use, this};
     SummaryOperation operation_ = SummaryOperation::sum;
@@ -110,6 +112,7 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     CString getPercentageDenominatorText() const;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
     ErrorNumber loadArchive(CArchive& archive) override;
@@ -121,14 +124,14 @@ private:
     enum class Location : LONG { crossTab = 0, areaPair = 1, valueGrid = 2 };
     static constexpr WORD noLocation = 0xFFFF;
 
-    enum class NameSource { cached, brace };
-    CString displayName(NameSource source) const;
+    bool isAnyPercentage() const noexcept { return isPercentage_ || crossTabPercentageKind_ != 0; }
+    CString displayName(const CString& summarizedName) const;
+    // The summary hears of the end of its place.
     template <class Place>
     void setPlace(Place*& member, Place* place);
-    Location location() const noexcept;
-    WORD locationIndex() const;
-    RDFieldDefinition* numeratorGroup() const;
-    bool denominatorGroup(RDFieldDefinition*& group) const;
+    void describePlace(Location& location, WORD& index) const;
+    const ReportAreaPair* areaPairOfWhole() const;
+    RDFieldDefinition* innermostGroup() const;
     CString percentageOperand(const RDFieldDefinition* group) const;
     void deleteUnclaimed();
 

@@ -144,6 +144,18 @@ TextView getConditionFormulaName(LONG id) noexcept {
                                                                          : TextView();
 }
 
+TextView getGroupConditionWord(ValueType groupFieldType, LONG condition) noexcept {
+    std::span<const TextView> words;
+    if (groupFieldType == ValueType::date) words = dateWords;
+    if (groupFieldType == ValueType::time) words = timeWords;
+    if (groupFieldType == ValueType::dateTime) words = dateTimeWords;
+    // The first condition of booleans is that of all other types.
+    if (groupFieldType == ValueType::boolean && condition != 0) words = booleanWords;
+    return condition >= 0 && static_cast<std::size_t>(condition) < words.size()
+               ? words[static_cast<std::size_t>(condition)]
+               : TextView();
+}
+
 bool parseDateGroupCondition(const CString& text, LONG& condition) {
     return parseWord(dateWords, text, condition);
 }

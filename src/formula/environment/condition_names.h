@@ -13,6 +13,9 @@ TextView getFormulaKindName(FormulaKind kind) noexcept;
 // one.
 TextView getConditionFormulaName(LONG id) noexcept;
 
+// "monthly", "by hour", "change to Yes"; empty where a group begins with every other value.
+TextView getGroupConditionWord(ValueType groupFieldType, LONG condition) noexcept;
+
 // The condition's number for a word such as "monthly"; an empty text is condition 0.
 bool parseDateGroupCondition(const CString& text, LONG& condition);
 bool parseTimeGroupCondition(const CString& text, LONG& condition);

@@ -1,0 +1,79 @@
+// What the kinds of fields have in common in their records and names.
+#pragma once
+
+#include <algorithm>
+
+#include "fields/definitions/field_collector.h"
+#include "fields/manager/field_manager_base.h"
+#include "fields/manager/field_references.h"
+#include "formula/environment/condition_names.h"
+#include "foundation/records/record_fields.h"
+
+namespace varnock {
+
+// The root's record, which begins that of each kind.
+inline void rootRecord(RecordFields& record, RDFieldDefinition& field) {
+    record.record({.tag = 113}, [&](RecordFields& inner) { field.RDFieldDefinition::fields(inner); });
+}
+
+// What a loaded field refers to comes back in its resolveFieldReferences: at once, or when all fields are
+// there.
+inline void handOverReferences(RecordFields& record, RDFieldDefinition& field,
+                               PendingFieldReferences references) {
+    if (!record.loading() || record.error() || !field.owner()) return;
+    record.fail(field.owner()->resolveReferences(field, std::move(references)));
+}
+
+// A reference to another field, which loading puts into the list.
+inline void fieldReference(RecordFields& record, const RDFieldDefinition* field,
+                           PendingFieldReferences& references) {
+    StoredFieldReference reference(field);
+    reference.fields(record);
+    if (record.loading()) references.add(std::move(reference));
+}
+
+// Refuses references by which a field of a damaged file would depend on itself.
+inline ErrorNumber resolveOperand(const StoredFieldReference& reference, const RDFieldDefinition& user,
+                                  RDFieldDefinition*& field) {
+    if (ErrorNumber error = reference.resolve(*user.owner(), field)) return error;
+    if (!field) return errors::none;
+    FieldCollector needed(FieldCollector::Choice::all, true);
+    field->collectFields(needed);
+    return std::ranges::find(needed.fields(), &user) == needed.fields().end() ? errors::none
+                                                                              : errors::wrongVersion;
+}
+
+// Descriptions of fields stand beside saved data: the root's part, what the kind adds, and its last byte.
+template <class Own>
+ErrorNumber saveDescription(TslvStream& stream, WORD tag, const RDFieldDefinition& field, Own&& own) {
+    return saveRecord(stream, {.tag = tag, .version = 0x0550}, [&](RecordFields& record) {
+        record.custom([](TslvStream&) { return errors::notSupported; },
+                      [&](TslvStream& inner) { return field.RDFieldDefinition::writeDescription(inner); });
+        own(record);
+    });
+}
+inline ErrorNumber saveDescription(TslvStream& stream, WORD tag, const RDFieldDefinition& field) {
+    return saveDescription(stream, tag, field, [&](RecordFields& record) {
+        bool inUse = field.useCount() > 0;
+        record.int8(inUse);
+    });
+}
+
+// People see "Region" where formulas say "?Region".
+inline CString shortNameWithoutPrefix(const RDFieldDefinition& field, char16_t prefix) {
+    CString name = field.RDFieldDefinition::getShortName();
+    if (!name.empty() && name[0] == prefix && name == field.getBraceName()) name.erase(0);
+    return name;
+}
+
+// How formulas name a group: its field, and the condition where it has one. Empty without a field.
+inline CString groupReferenceText(const ReportAreaPair& group, bool withBraces = true) {
+    const RDFieldDefinition* field = group.groupField();
+    if (!field) return {};
+    CString text = withBraces ? field->getFormulaForm() : field->getBraceName();
+    const TextView condition = getGroupConditionWord(field->valueType(), group.groupCondition());
+    if (!text.empty() && !condition.empty()) text += u", \"" + CString(condition) + u"\"";
+    return text;
+}
+
+}  // namespace varnock

@@ -1,0 +1,205 @@
+#include "fields/definitions/parameter_field.h"
+
+#include <atomic>
+#include <utility>
+
+#include "fields/definitions/field_parts.h"
+#include "fields/definitions/parameter_picklist.h"
+#include "fields/report/field_database.h"
+#include "foundation/text/message_texts.h"
+#include "foundation/text/text_compare.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDPromptingVarFieldDefinition, RDFieldDefinition)
+
+namespace {
+
+// Files keep the numbers, so that values stay with their parameters.
+std::atomic<DWORD> nextParameterNumber{0};
+
+constexpr LONG passwordMaskMessage = 18051;
+
+}  // namespace
+
+bool isPasswordMask(TextView mask) {
+    CString inUsersLanguage;
+    loadMessageText(passwordMaskMessage, inUsersLanguage);
+    return mask == u"*" || compareStringsNoCase(mask, u"Password") == 0 ||
+           (!mask.empty() && compareStringsNoCase(mask, inUsersLanguage) == 0);
+}
+
+RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase* owner)
+    : RDFieldDefinition(owner), parameterNumber_(static_cast<WORD>(nextParameterNumber++)) {}
+
+RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase* owner,
+                                                             const ParameterSettings& settings)
+    : RDPromptingVarFieldDefinition(owner) {
+    RDFieldDefinition::setName(settings.name);
+    sourceParameterName_ = settings.name;
+    redefine(settings);
+}
+
+RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase* owner,
+                                                             const DatabaseParameter& parameter)
+    : RDPromptingVarFieldDefinition(owner) {
+    setValueType(parameter.valueType());
+    RDFieldDefinition::setName(parameter.name());
+    sourceParameterName_ = parameter.name();
+    options_.promptText = parameter.promptText();
+    options_.parameterType = ParameterType::storedProcedure;
+    options_.allowNull = parameter.allowsNull();
+    options_.allowMultipleValues = parameter.allowsMultipleValues();
+    options_.rangeValues = parameter.allowsRangeValues();
+    options_.discreteValues = !options_.rangeValues;
+    if (options_.allowMultipleValues) {
+        options_.discreteValues = parameter.allowsDiscreteValues();
+        options_.discreteAndRangeValues = options_.discreteValues && options_.rangeValues;
+    }
+    options_.placeInGroup = parameter.isPlacedInGroup();
+    options_.groupNumber = parameter.groupNumber();
+    options_.exclusiveGroup = parameter.isExclusiveGroup();
+}
+
+void RDPromptingVarFieldDefinition::takeParameterNumber(WORD number) {
+    parameterNumber_ = number;
+    DWORD next = nextParameterNumber;
+    while (next <= number && !nextParameterNumber.compare_exchange_weak(next, number + 1u)) {
+    }
+}
+
+bool RDPromptingVarFieldDefinition::isSecret() const {
+    return isPasswordMask(options_.editMask);
+}
+
+void RDPromptingVarFieldDefinition::redefine(const ParameterSettings& settings) {
+    setValueType(settings.valueType);
+    const ParameterOptions old = std::exchange(options_, settings);
+    defaultValues_ = settings.defaultValues;
+    // What formulas that use the parameter were compiled for.
+    if (old.allowMultipleValues != options_.allowMultipleValues ||
+        old.discreteValues != options_.discreteValues || old.rangeValues != options_.rangeValues) {
+        notifyDependants(hint::parameterOptionsChanged);
+    }
+}
+
+void RDPromptingVarFieldDefinition::setValueType(ValueType type) {
+    const ValueType old = valueType();
+    if (type == old) return;
+    clearDefaultValues();
+    options_.browseFieldName.clear();
+    storeValueType(type);
+    storeValueLength(type == ValueType::string ? longestStringLength : storedLength(type));
+    if (type == ValueType::boolean) {
+        setAllowMultipleValues(false);
+        setDiscreteOrRangeKind(true, false, false);
+    } else if (old == ValueType::boolean) {
+        setPlaceInGroup(false);
+        setGroupNumber(0);
+        setExclusiveGroup(true);
+    }
+    notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(old));
+    notifyDependants(hint::fieldNameOrTypeChanged);
+}
+
+template <class T>
+void RDPromptingVarFieldDefinition::change(T& option, T value) {
+    if (option == value) return;
+    option = value;
+    notifyDependants(hint::parameterOptionsChanged);
+}
+
+void RDPromptingVarFieldDefinition::setAllowMultipleValues(bool allow) {
+    change(options_.allowMultipleValues, allow);
+}
+
+void RDPromptingVarFieldDefinition::setPlaceInGroup(bool place) {
+    change(options_.placeInGroup, place);
+}
+
+void RDPromptingVarFieldDefinition::setGroupNumber(WORD number) {
+    change(options_.groupNumber, number);
+}
+
+void RDPromptingVarFieldDefinition::setExclusiveGroup(bool exclusive) {
+    change(options_.exclusiveGroup, exclusive);
+}
+
+void RDPromptingVarFieldDefinition::setDiscreteOrRangeKind(bool discrete, bool range, bool both) {
+    if (both) {
+        discrete = false;
+        range = true;
+    }
+    const bool isChanged = discrete != options_.discreteValues || range != options_.rangeValues ||
+                           both != options_.discreteAndRangeValues;
+    options_.discreteValues = discrete;
+    options_.rangeValues = range;
+    options_.discreteAndRangeValues = both;
+    if (isChanged) notifyDependants(hint::parameterOptionsChanged);
+}
+
+bool RDPromptingVarFieldDefinition::setEditMask(const CString& mask) {
+    if (!mask.empty()) {
+        if (valueType() != ValueType::string) return false;
+        options_.rangeLimitEnabled = false;
+        options_.minimum = options_.maximum = 0;
+        options_.showDescriptionOnly = false;
+    }
+    options_.editMask = mask;
+    if (isPasswordMask(mask)) {
+        setAllowMultipleValues(false);
+        setDiscreteOrRangeKind(true, false, false);
+    }
+    return true;
+}
+
+void RDPromptingVarFieldDefinition::setPicklistSort(PicklistSortMethod method, bool onDescription,
+                                                    bool refresh) {
+    const bool isChanged =
+        method != options_.picklistSortMethod || onDescription != options_.sortOnDescription;
+    options_.picklistSortMethod = method;
+    options_.sortOnDescription = onDescription;
+    if (!refresh || !isChanged) return;
+    const ReportInterface* report = owner() ? owner()->getReport() : nullptr;
+    const bool ignoresCase = report && report->getStringComparisonMode() == StringComparison::ignoreCase;
+    sortPicklist(defaultValues_, valueType(), {method, onDescription, ignoresCase});
+}
+
+void RDPromptingVarFieldDefinition::addDefaultValue(const void* value, const CString& description) {
+    defaultValues_.push_back({ValueCopy(valueType(), value), description});
+}
+
+bool RDPromptingVarFieldDefinition::setNthDefaultValue(std::size_t index, const void* value) {
+    if (!value) return deleteDefaultValue(index);
+    if (index >= defaultValues_.size()) return false;
+    defaultValues_[index].value = ValueCopy(valueType(), value);
+    return true;
+}
+
+bool RDPromptingVarFieldDefinition::deleteDefaultValue(std::size_t index) {
+    if (index >= defaultValues_.size()) return false;
+    defaultValues_.erase(defaultValues_.begin() + static_cast<std::ptrdiff_t>(index));
+    return true;
+}
+
+bool RDPromptingVarFieldDefinition::setValueDescription(std::size_t index, const CString& text) {
+    if (index >= defaultValues_.size()) return false;
+    defaultValues_[index].description = text;
+    return true;
+}
+
+void RDPromptingVarFieldDefinition::setName(const CString& name) {
+    const bool isChanged = name != storedName();
+    RDFieldDefinition::setName(name);
+    if (isChanged) notifyDependants(hint::fieldNameOrTypeChanged);
+}
+
+CString RDPromptingVarFieldDefinition::computeName() const {
+    return u"?" + storedName();
+}
+
+CString RDPromptingVarFieldDefinition::getShortName() const {
+    return shortNameWithoutPrefix(*this, u'?');
+}
+
+}  // namespace varnock

@@ -1,0 +1,82 @@
+#include "fields/definitions/parameter_picklist.h"
+
+#include <algorithm>
+#include <limits>
+#include <unordered_set>
+
+#include "fields/values/value_formatter.h"
+#include "foundation/text/number_text.h"
+#include "foundation/text/text_compare.h"
+
+namespace varnock {
+
+namespace {
+
+struct Entry {
+    ParameterValue value;
+    CString valueText;
+    CString key;
+    double number = 0;
+};
+
+// What is no number comes last.
+double numberOf(const CString& text) {
+    bool isNumber = false;
+    const double number = parseNumberWithDot(text, isNumber);
+    return isNumber ? number : std::numeric_limits<double>::infinity();
+}
+
+double sortNumber(const Entry& entry, ValueType type, bool byDescription) {
+    if (byDescription || type == ValueType::string) return numberOf(entry.key);
+    return entry.value.value ? *static_cast<const double*>(entry.value.value.get())
+                             : std::numeric_limits<double>::infinity();
+}
+
+std::vector<Entry> distinctEntries(std::vector<ParameterValue>& values, ValueType type, bool byDescription) {
+    std::vector<Entry> entries;
+    std::unordered_set<CString> seen;
+    for (auto value = values.rbegin(); value != values.rend(); ++value) {
+        Entry entry;
+        formatValueToText(type, value->value.get(), entry.valueText);
+        if (!seen.insert(entry.valueText).second) continue;
+        entry.key = byDescription ? value->description : entry.valueText;
+        entry.value = std::move(*value);
+        entries.push_back(std::move(entry));
+    }
+    std::ranges::reverse(entries);
+    return entries;
+}
+
+}  // namespace
+
+void sortPicklist(std::vector<ParameterValue>& values, ValueType type, const PicklistOrder& order) {
+    std::vector<Entry> entries = distinctEntries(values, type, order.byDescription);
+    const bool isDescending = order.method == PicklistSortMethod::alphanumericDescending ||
+                              order.method == PicklistSortMethod::numericDescending;
+    switch (order.method) {
+        case PicklistSortMethod::alphanumericAscending:
+        case PicklistSortMethod::alphanumericDescending:
+            // The latest of equal entries comes first.
+            std::ranges::reverse(entries);
+            std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
+                const int result =
+                    order.ignoreCase ? compareStringsNoCase(a.key, b.key) : compareStrings(a.key, b.key);
+                return isDescending ? result > 0 : result < 0;
+            });
+            break;
+        case PicklistSortMethod::numericAscending:
+        case PicklistSortMethod::numericDescending:
+            if (type != ValueType::string && type != ValueType::number && type != ValueType::currency) break;
+            for (Entry& entry : entries) entry.number = sortNumber(entry, type, order.byDescription);
+            std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
+                return isDescending ? a.number > b.number : a.number < b.number;
+            });
+            break;
+        default:
+            break;
+    }
+    values.clear();
+    for (Entry& entry : entries) values.push_back(std::move(entry.value));
+}
+
+}  // namespace varnock

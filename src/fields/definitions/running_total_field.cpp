@@ -1,0 +1,147 @@
+#include "fields/definitions/running_total_field.h"
+
+#include <algorithm>
+
+#include "fields/definitions/field_parts.h"
+#include "fields/definitions/formula_definition.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDRunningTotalFieldDefinition, RDSummaryFieldDefinitionBase)
+
+namespace {
+
+constexpr RecordKind runningTotalRecord{.tag = 128, .width = LengthWidth::four};
+
+SummarySettings summaryPart(const RunningTotalSettings& settings) {
+    SummarySettings part;
+    part.field = settings.field;
+    part.operation = static_cast<LONG>(settings.operation);
+    part.secondField = settings.secondField;
+    part.operationParameter = settings.operationParameter;
+    part.isPercentage = settings.isPercentage;
+    return part;
+}
+
+}  // namespace
+
+RDRunningTotalFieldDefinition::RDRunningTotalFieldDefinition(RDFieldManagerBase* owner,
+                                                             const RunningTotalSettings& settings)
+    : RDSummaryFieldDefinitionBase(owner, summaryPart(settings)),
+      resetCondition_(settings.resetCondition),
+      evaluateCondition_(settings.evaluateCondition) {
+    RDFieldDefinition::setName(settings.name);
+}
+
+void RDRunningTotalFieldDefinition::setSummarizedField(RDFieldDefinition* field) {
+    if (field == getSummarizedField()) return;
+    RDSummaryFieldDefinitionBase::setSummarizedField(field);
+    computeValueType().ignore();
+    notifyDependants(hint::fieldNameOrTypeChanged);
+}
+
+void RDRunningTotalFieldDefinition::setOperation(SummaryOperation operation, bool recompute) {
+    const bool isChanged = operation != operation_;
+    RDSummaryFieldDefinitionBase::setOperation(operation, recompute);
+    if (isChanged) notifyDependants(hint::fieldNameOrTypeChanged);
+}
+
+void RDRunningTotalFieldDefinition::setName(const CString& name) {
+    const bool isChanged = name != storedName();
+    RDFieldDefinition::setName(name);
+    if (isChanged) notifyDependants(hint::fieldNameOrTypeChanged);
+}
+
+CString RDRunningTotalFieldDefinition::computeName() const {
+    return u"#" + storedName();
+}
+
+CString RDRunningTotalFieldDefinition::getShortName() const {
+    return shortNameWithoutPrefix(*this, u'#');
+}
+
+CString RDRunningTotalFieldDefinition::getNameAndDescription() const {
+    const CString summarized = summarizedField_ ? summarizedField_->getName() : CString();
+    if (summarized.empty()) return {};
+    const CString second = secondaryField_ ? secondaryField_->getName() : CString();
+    return getName() + u": " +
+           summaryDisplayText(operation_, summarized, second, operationParameter_, isPercentage_);
+}
+
+std::vector<RDFieldDefinition*> RDRunningTotalFieldDefinition::conditionFields() const {
+    std::vector<RDFieldDefinition*> fields;
+    for (const RDRunningTotalCondition* condition : {resetCondition(), evaluateCondition()}) {
+        if (!condition) continue;
+        if (condition->field()) fields.push_back(condition->field());
+        if (condition->formula()) fields.push_back(condition->formula());
+    }
+    return fields;
+}
+
+bool RDRunningTotalFieldDefinition::dependsOnStringComparison() const {
+    return RDSummaryFieldDefinitionBase::dependsOnStringComparison() ||
+           std::ranges::any_of(conditionFields(), [](const RDFieldDefinition* field) {
+               return field->dependsOnStringComparison();
+           });
+}
+
+std::vector<RDFieldDefinition*> RDRunningTotalFieldDefinition::usedFields() const {
+    std::vector<RDFieldDefinition*> fields = RDSummaryFieldDefinitionBase::usedFields();
+    for (RDFieldDefinition* field : conditionFields()) fields.push_back(field);
+    return fields;
+}
+
+void RDRunningTotalFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {
+    const bool losesOperand =
+        hint1 == hint::deleted && sender && (sender == getSummarizedField() || sender == getSecondaryField());
+    RDSummaryFieldDefinitionBase::update(sender, hint1, hint2);
+    if (losesOperand && useCount() == 0 && holdCount() == 0 && owner()) owner()->deleteField(*this);
+}
+
+void RDRunningTotalFieldDefinition::fields(RecordFields& record) {
+    PendingFieldReferences references;
+    summaryRecord(record, references, false);
+    for (CountedPtr<RDRunningTotalCondition>* member : {&resetCondition_, &evaluateCondition_}) {
+        CountedPtr<RDRunningTotalCondition> condition = *member;
+        if (!condition || record.loading()) condition = new RDRunningTotalCondition;
+        condition->fields(record, references);
+        if (record.loading()) *member = std::move(condition);
+    }
+    record.whileBytesRemain();
+    record.int16(isPercentage_);
+    handOverReferences(record, *this, std::move(references));
+}
+
+ErrorNumber RDRunningTotalFieldDefinition::save(TslvStream& stream) const {
+    return saveRecord(stream, runningTotalRecord, *this);
+}
+
+ErrorNumber RDRunningTotalFieldDefinition::load(TslvStream& stream) {
+    return loadRecord(stream, runningTotalRecord, *this);
+}
+
+ErrorNumber RDRunningTotalFieldDefinition::resolveFieldReferences(const PendingFieldReferences& references) {
+    if (ErrorNumber error = RDSummaryFieldDefinitionBase::resolveFieldReferences(references)) return error;
+    // The operands come first, then what each condition watches.
+    std::size_t next = 2;
+    for (RDRunningTotalCondition* condition : {resetCondition(), evaluateCondition()}) {
+        if (!condition || !condition->hasStoredReference() || next >= references.size()) continue;
+        RDFieldDefinition* field = nullptr;
+        if (ErrorNumber error = resolveOperand(references[next++], *this, field)) return error;
+        if (ErrorNumber error = condition->takeReference(field)) return error;
+    }
+    return errors::none;
+}
+
+void RDRunningTotalFieldDefinition::finishLoading() {
+    const ReportInterface* report = owner() ? owner()->getReport() : nullptr;
+    for (RDRunningTotalCondition* condition : {resetCondition(), evaluateCondition()}) {
+        if (report && condition) condition->bindGroup(*report);
+    }
+}
+
+ErrorNumber RDRunningTotalFieldDefinition::writeDescription(TslvStream& stream) const {
+    return saveDescription(stream, 610, *this);
+}
+
+}  // namespace varnock

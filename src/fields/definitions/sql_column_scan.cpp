@@ -1,0 +1,80 @@
+#include "fields/definitions/sql_column_scan.h"
+
+#include <unordered_map>
+
+#include "foundation/errors/error_chain.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber compilingFailed{31492};
+constexpr TextView nameDelimiters = u"`[]\"";
+constexpr TextView separators = u" \t\r\n%()*+,-/<=>{}";
+
+// Cuts the expression into words, without literals and the delimiters of names. False when one of them is
+// open at the end.
+bool splitWords(TextView expression, std::vector<CString>& words) {
+    CString word;
+    const auto endWord = [&] {
+        if (!word.empty()) words.push_back(std::exchange(word, CString()));
+    };
+    for (std::size_t i = 0; i < expression.size(); ++i) {
+        const char16_t c = expression[i];
+        if (c == u'\'') {
+            // A doubled apostrophe begins another literal right away, which comes to the same.
+            i = expression.find(u'\'', i + 1);
+            if (i == TextView::npos) return false;
+            endWord();
+        } else if (nameDelimiters.find(c) != TextView::npos) {
+            const std::size_t end = expression.find_first_of(nameDelimiters, i + 1);
+            if (end == TextView::npos) return false;
+            word += expression.substr(i + 1, end - i - 1);
+            i = end;
+        } else if (separators.find(c) != TextView::npos) {
+            endWord();
+        } else {
+            word += c;
+        }
+    }
+    endWord();
+    return true;
+}
+
+CString lowerCase(TextView text) {
+    CString lower = text;
+    lower.makeLower();
+    return lower;
+}
+
+}  // namespace
+
+ErrorNumber findReferencedColumns(TextView expression, const std::vector<CatalogueColumn>& catalogue,
+                                  std::vector<CString>& references) {
+    std::vector<CString> words;
+    if (!splitWords(expression, words)) return setError(compilingFailed);
+
+    // The first table with a column of that name, and the tables themselves; letter case doesn't matter.
+    std::unordered_map<CString, const CString*> tableOfColumn;
+    std::unordered_map<CString, const CString*> tables;
+    for (const CatalogueColumn& entry : catalogue) {
+        tableOfColumn.emplace(lowerCase(entry.column), &entry.table);
+        tables.emplace(lowerCase(entry.table), &entry.table);
+    }
+    for (const CString& word : words) {
+        const LONG point = word.find(u'.');
+        const CString column = point < 0 ? word : word.mid(point + 1);
+        const auto known = tableOfColumn.find(lowerCase(column));
+        if (known == tableOfColumn.end()) continue;
+        const CString* table = known->second;
+        if (point >= 0) {
+            const auto named = tables.find(lowerCase(word.left(point)));
+            if (named == tables.end()) return setError(compilingFailed);
+            table = named->second;
+        }
+        references.push_back(*table + u"." + column);
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

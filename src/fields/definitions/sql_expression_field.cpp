@@ -1,0 +1,171 @@
+#include "fields/definitions/sql_expression_field.h"
+
+#include <algorithm>
+
+#include "fields/definitions/field_parts.h"
+#include "fields/definitions/sql_column_scan.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDSQLExpressionFieldDefinition, RDFieldDefinition)
+
+namespace {
+
+constexpr RecordKind sqlExpressionRecord{.tag = 129, .width = LengthWidth::four};
+constexpr ErrorNumber compilingFailed{31492};
+
+}  // namespace
+
+RDSQLExpressionFieldDefinition::RDSQLExpressionFieldDefinition(RDFieldManagerBase* owner, const CString& name)
+    : RDFieldDefinition(owner) {
+    RDFieldDefinition::setName(name);
+}
+
+void RDSQLExpressionFieldDefinition::setSQLText(const CString& text) {
+    if (text == sqlText_) return;
+    const CString old = std::exchange(sqlText_, text);
+    prepared_ = false;
+    notifyDependants(hint::textChanged, reinterpret_cast<WordParam>(&old));
+}
+
+ErrorNumber RDSQLExpressionFieldDefinition::failPreparation() {
+    prepared_ = false;
+    return setError(compilingFailed);
+}
+
+ErrorNumber RDSQLExpressionFieldDefinition::prepare() {
+    auto* manager = objectCast<RDFieldManager>(owner());
+    if (!manager || manager->defersCompiling()) return errors::none;
+    FieldDatabase* database = manager->getDatabase();
+    std::vector<DatabaseColumnPtr> columns;
+    if (!database || database->getColumns(columns)) return setError(compilingFailed);
+
+    std::vector<CatalogueColumn> catalogue;
+    for (const DatabaseColumnPtr& column : columns)
+        catalogue.push_back({column->tableName(), column->columnName()});
+    // What the search doesn't understand is for the database to judge.
+    std::vector<CString> references;
+    findReferencedColumns(sqlText_, catalogue, references).ignore();
+
+    std::vector<RDFieldDefinition*> used;
+    for (const CString& reference : references) {
+        RDFieldDefinition* field = nullptr;
+        if (manager->findOrCreateDatabaseFieldByName(reference, field) || !field) return failPreparation();
+        if (std::ranges::find(used, field) == used.end()) used.push_back(field);
+    }
+    ValueType type = ValueType::none;
+    DWORD length = 0;
+    if (database->checkSQLExpression(sqlText_, used, type, length)) return failPreparation();
+    setValueType(type);
+    setValueLength(length);
+    if (useCount() > 0) setUsedFields(used);
+    prepared_ = useCount() > 0;
+    return errors::none;
+}
+
+void RDSQLExpressionFieldDefinition::setValueType(ValueType type) {
+    const ValueType old = valueType();
+    if (type == old) return;
+    storeValueType(type);
+    notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(old));
+    notifyDependants(hint::fieldNameOrTypeChanged);
+}
+
+void RDSQLExpressionFieldDefinition::setValueLength(DWORD length) {
+    const DWORD old = valueLength();
+    if (length == old) return;
+    storeValueLength(length);
+    notifyDependants(hint::stateChanged, old);
+}
+
+std::vector<RDFieldDefinition*> RDSQLExpressionFieldDefinition::usedFields() const {
+    std::vector<RDFieldDefinition*> fields;
+    for (const FieldReference& reference : usedFields_) fields.push_back(reference.get());
+    return fields;
+}
+
+// The new fields gain their uses before the old ones lose theirs.
+void RDSQLExpressionFieldDefinition::setUsedFields(const std::vector<RDFieldDefinition*>& fields) {
+    std::list<FieldReference> references;
+    for (RDFieldDefinition* field : fields) references.emplace_back(field, FieldClaim::use, this);
+    usedFields_.swap(references);
+}
+
+void RDSQLExpressionFieldDefinition::addUse() {
+    RDFieldDefinition::addUse();
+    if (useCount() == 1 && !prepared_) prepare().ignore();
+}
+
+void RDSQLExpressionFieldDefinition::releaseUse() {
+    RDFieldDefinition::releaseUse();
+    if (useCount() > 0) return;
+    setUsedFields({});
+    prepared_ = false;
+}
+
+void RDSQLExpressionFieldDefinition::setName(const CString& name) {
+    const bool isChanged = name != storedName();
+    RDFieldDefinition::setName(name);
+    if (isChanged) notifyDependants(hint::fieldNameOrTypeChanged);
+}
+
+CString RDSQLExpressionFieldDefinition::computeName() const {
+    return u"%" + storedName();
+}
+
+CString RDSQLExpressionFieldDefinition::getShortName() const {
+    return shortNameWithoutPrefix(*this, u'%');
+}
+
+void RDSQLExpressionFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
+    const auto isSender = [sender](const FieldReference& reference) { return reference.get() == sender; };
+    if (hint1 == hint::deleted) {
+        usedFields_.remove_if(isSender);
+        prepared_ = false;
+    } else if (std::ranges::any_of(usedFields_, isSender)) {
+        if (owner() && owner()->defersCompiling()) {
+            prepared_ = false;
+            notifyDependants(hint::usedFormulaChanged);
+        } else {
+            prepare().ignore();
+        }
+    }
+}
+
+void RDSQLExpressionFieldDefinition::fields(RecordFields& record) {
+    rootRecord(record, *this);
+    record.string(sqlText_);
+    record.int16(prepared_);
+    std::vector<StoredFieldReference> stored;
+    for (const FieldReference& reference : usedFields_) stored.emplace_back(reference.get());
+    record.list16(stored, [&](StoredFieldReference& reference) { reference.fields(record); });
+    PendingFieldReferences references;
+    for (StoredFieldReference& reference : stored) references.add(std::move(reference));
+    handOverReferences(record, *this, std::move(references));
+}
+
+ErrorNumber RDSQLExpressionFieldDefinition::save(TslvStream& stream) const {
+    return saveRecord(stream, sqlExpressionRecord, *this);
+}
+
+ErrorNumber RDSQLExpressionFieldDefinition::load(TslvStream& stream) {
+    return loadRecord(stream, sqlExpressionRecord, *this);
+}
+
+ErrorNumber RDSQLExpressionFieldDefinition::resolveFieldReferences(const PendingFieldReferences& references) {
+    std::vector<RDFieldDefinition*> used;
+    for (const StoredFieldReference& reference : references) {
+        RDFieldDefinition* field = nullptr;
+        if (ErrorNumber error = reference.resolve(*owner(), field)) return error;
+        // Columns are all that an expression can use.
+        if (field && field->getKind() != FieldKind::database) return errors::wrongVersion;
+        if (field && std::ranges::find(used, field) == used.end()) used.push_back(field);
+    }
+    // Also while the expression isn't in use yet: its own uses are only taken when the report is there.
+    setUsedFields(used);
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,296 @@
+#include "fields/definitions/summary_field.h"
+
+#include <algorithm>
+
+#include "fields/definitions/field_parts.h"
+#include "foundation/objects/archive_fields.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDSummaryFieldDefinition, RDSummaryFieldDefinitionBase)
+
+namespace {
+
+constexpr RecordKind summaryFieldRecord{.tag = 127, .width = LengthWidth::four};
+// Charts and maps show two groups at most.
+constexpr LONG shownValueGridGroups = 2;
+
+bool isGroup(const ReportAreaPair* pair) {
+    return pair && pair->areaPairKind() == AreaPairKind::group;
+}
+
+}  // namespace
+
+template <class Place>
+void RDSummaryFieldDefinition::setPlace(Place*& member, Place* place) {
+    if (member == place) return;
+    if (member) member->removeDependant(this);
+    member = place;
+    if (place) place->addDependant(this);
+}
+
+RDSummaryFieldDefinition::RDSummaryFieldDefinition(RDFieldManagerBase* owner, const SummarySettings& settings)
+    : RDSummaryFieldDefinitionBase(owner, settings) {
+    setPlace(areaPair_, settings.areaPair);
+    setPlace(crossTab_, settings.grid);
+    setPlace(valueGrid_, settings.valueGrid);
+}
+
+LONG RDSummaryFieldDefinition::getGroupLevel() const {
+    return areaPair_ ? areaPair_->groupLevel() : -1;
+}
+
+bool RDSummaryFieldDefinition::isAvailableAt(const SummaryPosition& position) const {
+    if (valueGrid_ || position.always) return true;
+    if (crossTab_ || !areaPair_ || position.kind != AreaPairKind::group) return false;
+    if (areaPair_->areaPairKind() == AreaPairKind::report) return true;
+    return isGroup(areaPair_) && getGroupLevel() <= position.groupLevel;
+}
+
+bool RDSummaryFieldDefinition::isSameSummary(const RDSummaryFieldDefinition& other) const {
+    return getSummarizedField() == other.getSummarizedField() && operation_ == other.operation_ &&
+           getSecondaryField() == other.getSecondaryField() &&
+           operationParameter_ == other.operationParameter_ && isPercentage_ == other.isPercentage_ &&
+           percentageOfLevel_ == other.percentageOfLevel_ && hierarchicalType_ == other.hierarchicalType_ &&
+           crossTabPercentageKind_ == other.crossTabPercentageKind_;
+}
+
+bool RDSummaryFieldDefinition::isEqual(const CZObject& other) const {
+    if (this == &other) return true;
+    const auto* summary = objectCast<RDSummaryFieldDefinition>(&other);
+    if (!summary || areaPair_ != summary->areaPair_ || crossTab_ != summary->crossTab_ ||
+        valueGrid_ != summary->valueGrid_) {
+        return false;
+    }
+    // Without a whole to compare with, its level says nothing.
+    if (isPercentage_ || crossTab_) return isSameSummary(*summary);
+    return getSummarizedField() == summary->getSummarizedField() && operation_ == summary->operation_ &&
+           getSecondaryField() == summary->getSecondaryField() &&
+           operationParameter_ == summary->operationParameter_ && !summary->isPercentage_ &&
+           hierarchicalType_ == summary->hierarchicalType_ &&
+           crossTabPercentageKind_ == summary->crossTabPercentageKind_;
+}
+
+void RDSummaryFieldDefinition::deleteUnclaimed() {
+    if (useCount() == 0 && holdCount() == 0 && owner()) owner()->deleteField(*this);
+}
+
+void RDSummaryFieldDefinition::releaseUse() {
+    RDFieldDefinition::releaseUse();
+    deleteUnclaimed();
+}
+
+void RDSummaryFieldDefinition::unhold() {
+    RDFieldDefinition::unhold();
+    deleteUnclaimed();
+}
+
+void RDSummaryFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {
+    const auto isPlace = [sender](const CZObject* place) { return place && place == sender; };
+    if (!isPlace(areaPair_) && !isPlace(crossTab_) && !isPlace(valueGrid_)) {
+        return RDSummaryFieldDefinitionBase::update(sender, hint1, hint2);
+    }
+    if (hint1 == hint::deleted) {
+        if (isPlace(areaPair_)) setPlace<ReportAreaPair>(areaPair_, nullptr);
+        if (isPlace(crossTab_)) setPlace<ReportGrid>(crossTab_, nullptr);
+        if (isPlace(valueGrid_)) setPlace<ReportValueGrid>(valueGrid_, nullptr);
+        // Its users may give it back while they are told, so it ends only afterwards.
+        hold();
+        notifyDependants(hint::deleted);
+        unhold();
+    } else if (hint1 == hint::groupNumberChanged || hint1 == hint::groupOptionsChanged) {
+        notifyDependants(hint1, hint2);
+    }
+}
+
+CString RDSummaryFieldDefinition::displayName(const CString& summarizedName) const {
+    if (summarizedName.empty()) return {};
+    const CString secondName = secondaryField_ ? secondaryField_->getName() : CString();
+    return summaryDisplayText(operation_, summarizedName, secondName, operationParameter_, isAnyPercentage());
+}
+
+CString RDSummaryFieldDefinition::computeName() const {
+    return summarizedField_ ? displayName(summarizedField_->getName()) : CString();
+}
+
+CString RDSummaryFieldDefinition::getBraceName() const {
+    return getName();
+}
+
+CString RDSummaryFieldDefinition::getPlainDisplayName() const {
+    return summarizedField_ ? displayName(summarizedField_->getBraceName()) : CString();
+}
+
+CString RDSummaryFieldDefinition::getHeadingName(bool plain) const {
+    const CString name = summarizedField_ ? summarizedField_->getBraceName() : CString();
+    if (plain || name.empty()) return name;
+    const CString secondName = secondaryField_ ? secondaryField_->storedName() : CString();
+    return summaryDisplayText(operation_, name, secondName, operationParameter_, isPercentage_);
+}
+
+CString RDSummaryFieldDefinition::getQualifiedName() const {
+    const CString place = areaPair_ ? areaPair_->displayName() : CString();
+    return place.empty() ? getName() : place + u":" + getName();
+}
+
+// None for the whole report.
+const ReportAreaPair* RDSummaryFieldDefinition::areaPairOfWhole() const {
+    const ReportInterface* report = owner() ? owner()->getReport() : nullptr;
+    return report && percentageOfLevel_ > 0 ? report->getAreaPairForLevel(percentageOfLevel_) : nullptr;
+}
+
+CString RDSummaryFieldDefinition::getFormulaForm() const {
+    if (!areaPair_) return {};
+    CString text = operationCall();
+    std::vector<const ReportAreaPair*> groups;
+    if (!isPercentage_) {
+        if (areaPair_->areaPairKind() != AreaPairKind::report) groups.push_back(areaPair_);
+    } else {
+        const TextView function = percentageFunction(operation_);
+        const CString summarized = summarizedField_ ? summarizedField_->getFormulaForm() : CString();
+        text = function.empty() || summarized.empty() ? CString() : CString(function) + summarized;
+        if (getGroupLevel() > 0) groups.push_back(areaPair_);
+        if (percentageOfLevel_ > 0) {
+            groups.push_back(areaPairOfWhole());
+        }
+    }
+    if (text.empty()) return text;
+    for (const ReportAreaPair* group : groups) {
+        const CString reference = group ? groupReferenceText(*group) : CString();
+        if (reference.empty()) return reference;
+        text += u", " + reference;
+    }
+    return text + u")";
+}
+
+CString RDSummaryFieldDefinition::percentageOperand(const RDFieldDefinition* group) const {
+    CString text = operationCall();
+    const CString reference = group ? group->getFormulaForm() : CString();
+    if (!text.empty() && !reference.empty()) text += u", " + reference;
+    return text + u")";
+}
+
+RDFieldDefinition* RDSummaryFieldDefinition::innermostGroup() const {
+    if (isGroup(areaPair_)) return areaPair_->groupField();
+    if (valueGrid_) {
+        const LONG count = std::min(valueGrid_->groupCount(), shownValueGridGroups);
+        return count > 0 ? valueGrid_->groupField(count - 1) : nullptr;
+    }
+    if (!crossTab_) return nullptr;
+    const bool byColumn = crossTabPercentageKind_ == 1;
+    const LONG count = byColumn ? crossTab_->columnGroupCount() : crossTab_->rowGroupCount();
+    if (count < 1) return nullptr;
+    return byColumn ? crossTab_->columnGroupField(count - 1) : crossTab_->rowGroupField(count - 1);
+}
+
+CString RDSummaryFieldDefinition::getPercentageNumeratorText() const {
+    return isAnyPercentage() ? percentageOperand(innermostGroup()) : CString();
+}
+
+CString RDSummaryFieldDefinition::getPercentageDenominatorText() const {
+    if (!isAnyPercentage()) return {};
+    const LONG level = percentageOfLevel_;
+    const RDFieldDefinition* group = nullptr;
+    if (isGroup(areaPair_)) {
+        if (getGroupLevel() <= level) return {};
+        if (const ReportAreaPair* whole = areaPairOfWhole()) group = whole->groupField();
+    } else if (valueGrid_) {
+        if (valueGrid_->groupCount() <= level) return {};
+        if (level > 0 && level <= shownValueGridGroups) group = valueGrid_->groupField(level - 1);
+    } else if (crossTab_) {
+        const bool ofRow = crossTabPercentageKind_ == 1;
+        if (level >= (ofRow ? crossTab_->rowGroupCount() : crossTab_->columnGroupCount())) return {};
+        if (level > 0)
+            group = ofRow ? crossTab_->rowGroupField(level - 1) : crossTab_->columnGroupField(level - 1);
+    }
+    return percentageOperand(group);
+}
+
+// A summary whose place is gone keeps what its record said.
+void RDSummaryFieldDefinition::describePlace(Location& location, WORD& index) const {
+    if (crossTab_) {
+        location = Location::crossTab;
+        index = crossTab_->gridNumber();
+    } else if (areaPair_) {
+        location = Location::areaPair;
+        const AreaPairKind kind = areaPair_->areaPairKind();
+        if (kind == AreaPairKind::report || kind == AreaPairKind::group)
+            index = static_cast<WORD>(getGroupLevel());
+    } else if (valueGrid_) {
+        location = Location::valueGrid;
+    }
+}
+
+void RDSummaryFieldDefinition::fields(RecordFields& record) {
+    PendingFieldReferences references;
+    summaryRecord(record, references, true);
+    Location location = storedLocation_;
+    WORD index = storedIndex_;
+    if (!record.loading()) {
+        describePlace(location, index);
+        if (location > Location::valueGrid || location < Location::crossTab)
+            record.fail(errors::notSupported);
+    }
+    record.int16(location);
+    record.int16(index);
+    if (record.loading()) {
+        storedLocation_ = location;
+        storedIndex_ = index;
+    }
+    handOverReferences(record, *this, std::move(references));
+}
+
+ErrorNumber RDSummaryFieldDefinition::save(TslvStream& stream) const {
+    return saveRecord(stream, summaryFieldRecord, *this);
+}
+
+ErrorNumber RDSummaryFieldDefinition::load(TslvStream& stream) {
+    return loadRecord(stream, summaryFieldRecord, *this);
+}
+
+ErrorNumber RDSummaryFieldDefinition::resolveLocation() {
+    const WORD index = std::exchange(storedIndex_, noLocation);
+    const ReportInterface* report = owner() ? owner()->getReport() : nullptr;
+    switch (storedLocation_) {
+        case Location::crossTab:
+            if (report && index <= 0xFF) setPlace(crossTab_, report->findGrid(static_cast<BYTE>(index)));
+            return errors::none;
+        case Location::areaPair:
+            if (!report || index == noLocation) return errors::none;
+            if (index == 0) {
+                setPlace(areaPair_, report->getReportAreaPair());
+            } else if (index <= report->getGroupCount()) {
+                setPlace(areaPair_, report->getGroupAreaPair(index - 1));
+            }
+            return errors::none;
+        case Location::valueGrid:
+            storedIndex_ = index;
+            return errors::none;
+    }
+    return errors::notSupported;
+}
+
+ErrorNumber RDSummaryFieldDefinition::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDFieldDefinition::loadArchive(archive));
+    fields.version();
+    // The file may hold any object there.
+    CZObjectWithDependencies* areaPair = nullptr;
+    CZObjectWithDependencies* crossTab = nullptr;
+    RDFieldDefinition* summarized = nullptr;
+    fields.reference(areaPair);
+    fields.reference(crossTab);
+    fields.reference(summarized);
+    fields.int16(operation_);
+    fields.skip16();
+    if (fields.error()) return fields.error();
+    setPlace(areaPair_, dynamic_cast<ReportAreaPair*>(areaPair));
+    setPlace(crossTab_, dynamic_cast<ReportGrid*>(crossTab));
+    setSummarizedField(summarized);
+    return errors::none;
+}
+
+ErrorNumber RDSummaryFieldDefinition::writeDescription(TslvStream& stream) const {
+    return saveDescription(stream, 604, *this);
+}
+
+}  // namespace varnock

@@ -1,0 +1,160 @@
+#include <algorithm>
+
+#include "fields/definitions/field_parts.h"
+#include "fields/definitions/summary_field.h"
+#include "foundation/text/number_text.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDSummaryFieldDefinitionBase, RDFieldDefinition)
+
+RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManagerBase* owner,
+                                                           const SummarySettings& settings)
+    : RDFieldDefinition(owner),
+      operation_(static_cast<SummaryOperation>(settings.operation)),
+      operationParameter_(static_cast<WORD>(settings.operationParameter)),
+      percentageOfLevel_(static_cast<WORD>(settings.percentageOfLevel)),
+      crossTabPercentageKind_(static_cast<DWORD>(settings.gridPercentageKind)),
+      hierarchicalType_(static_cast<DWORD>(settings.hierarchicalType)),
+      isPercentage_(settings.isPercentage) {
+    secondaryField_.set(settings.secondField);
+    summarizedField_.set(settings.field);
+}
+
+void RDSummaryFieldDefinitionBase::setOperation(SummaryOperation operation, bool recompute) {
+    operation_ = operation;
+    if (recompute) updateValueType();
+}
+
+ErrorNumber RDSummaryFieldDefinitionBase::computeValueType() {
+    ValueShape shape{ValueType::string, longestStringLength};
+    if (summarizedField_) {
+        const bool wasUnsigned = valueType() == ValueType::int32u;
+        shape = summaryResult(operation_, {summarizedField_->valueType(), summarizedField_->valueLength()},
+                              isPercentage_);
+        const bool counts =
+            operation_ == SummaryOperation::count || operation_ == SummaryOperation::distinctCount;
+        if (counts && wasUnsigned && shape.type == ValueType::int32s) shape.type = ValueType::int32u;
+    }
+    storeValueType(shape.type);
+    storeValueLength(shape.length);
+    return errors::none;
+}
+
+void RDSummaryFieldDefinitionBase::updateValueType() {
+    const ValueType oldType = valueType();
+    const DWORD oldLength = valueLength();
+    computeValueType().ignore();
+    if (valueType() != oldType) {
+        notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(oldType));
+    } else if (valueLength() != oldLength) {
+        notifyDependants(hint::stateChanged, oldLength);
+    }
+}
+
+bool RDSummaryFieldDefinitionBase::isUsedAtMostOnce() const {
+    return summarizedField_ && summarizedField_->isUsedAtMostOnce();
+}
+
+bool RDSummaryFieldDefinitionBase::isTemplateField() const {
+    return summarizedField_ && summarizedField_->isTemplateField();
+}
+
+bool RDSummaryFieldDefinitionBase::dependsOnStringComparison() const {
+    if (!summarizedField_ || summarizedField_->valueType() != ValueType::string) return false;
+    const bool counts =
+        operation_ == SummaryOperation::count || operation_ == SummaryOperation::distinctCount;
+    return !counts && !needsNumbers(operation_) && !summaryFunction(operation_).empty();
+}
+
+std::vector<RDFieldDefinition*> RDSummaryFieldDefinitionBase::usedFields() const {
+    std::vector<RDFieldDefinition*> fields;
+    if (summarizedField_) fields.push_back(summarizedField_.get());
+    if (secondaryField_) fields.push_back(secondaryField_.get());
+    return fields;
+}
+
+bool RDSummaryFieldDefinitionBase::dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const {
+    return RDFieldDefinition::dependsOnAnyOf(fields) ||
+           std::ranges::any_of(usedFields(),
+                               [&](const RDFieldDefinition* field) { return field->dependsOnAnyOf(fields); });
+}
+
+void RDSummaryFieldDefinitionBase::collectFields(FieldCollector& collector) {
+    if (!collector.add(*this)) return;
+    for (RDFieldDefinition* field : usedFields()) field->collectFields(collector);
+}
+
+void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordParam) {
+    const RDFieldDefinition* changed = nullptr;
+    for (const RDFieldDefinition* operand : {summarizedField_.get(), secondaryField_.get()}) {
+        if (operand && operand == sender) changed = operand;
+    }
+    if (!changed) return;
+    if (hint1 == hint::deleted) {
+        summarizedField_.set(nullptr);
+        secondaryField_.set(nullptr);
+        computeValueType().ignore();
+        // The last act: who hears of it may give the summary back, which ends it.
+        notifyDependants(hint::deleted);
+    } else if (hint1 == hint::valueTypeChanged || hint1 == hint::stateChanged) {
+        const ValueType type = changed->valueType();
+        if (isMemoType(type) || (needsNumbers(operation_) && !isNumericType(type))) {
+            operation_ = SummaryOperation::count;
+            operationParameter_ = 0;
+            secondaryField_.set(nullptr);
+        }
+        updateValueType();
+    }
+}
+
+CString RDSummaryFieldDefinitionBase::operationCall() const {
+    const TextView function = summaryFunction(operation_);
+    const CString summarized = summarizedField_ ? summarizedField_->getFormulaForm() : CString();
+    if (function.empty() || summarized.empty()) return {};
+    CString text = function;
+    if (takesParameter(operation_)) {
+        CString parameter;
+        formatUShort(parameter, operationParameter_);
+        text += parameter + u", ";
+    }
+    text += summarized;
+    if (takesSecondField(operation_)) {
+        text += u", ";
+        if (secondaryField_) text += secondaryField_->getFormulaForm();
+    }
+    return text;
+}
+
+void RDSummaryFieldDefinitionBase::summaryRecord(RecordFields& record, PendingFieldReferences& references,
+                                                 bool withPercentage) {
+    record.record({.tag = 126, .width = LengthWidth::four}, [&](RecordFields& inner) {
+        rootRecord(inner, *this);
+        inner.packed15(operation_);
+        WORD unused = 0;
+        inner.packed15(unused);
+        inner.int16(operationParameter_);
+        fieldReference(inner, summarizedField_.get(), references);
+        fieldReference(inner, secondaryField_.get(), references);
+        inner.whileBytesRemain();
+        bool isPercentage = !inner.loading() && withPercentage && isPercentage_;
+        inner.int16(isPercentage);
+        if (isPercentage) inner.int16(percentageOfLevel_);
+        if (inner.loading()) isPercentage_ = isPercentage;
+        inner.packed15(hierarchicalType_);
+        inner.packed15(crossTabPercentageKind_);
+        if (crossTabPercentageKind_ != 0) inner.int16(percentageOfLevel_);
+    });
+}
+
+ErrorNumber RDSummaryFieldDefinitionBase::resolveFieldReferences(const PendingFieldReferences& references) {
+    RDFieldDefinition* operands[2]{};
+    for (std::size_t i = 0; i < std::min(references.size(), std::size(operands)); ++i) {
+        if (ErrorNumber error = resolveOperand(references[i], *this, operands[i])) return error;
+    }
+    summarizedField_.set(operands[0]);
+    secondaryField_.set(operands[1]);
+    return errors::none;
+}
+
+}  // namespace varnock
