@@ -101,7 +101,7 @@ constexpr ConditionDescription conditions[] = {
 
 }  // namespace
 
-const ConditionDescription& describeCondition(ConditionId id) {
+const ConditionDescription& describeCondition(ConditionId id) noexcept {
     const auto index = static_cast<DWORD>(id);
     return conditions[index < std::size(conditions) ? index : 0];
 }

@@ -123,6 +123,6 @@ struct ConditionDescription {
 };
 
 // A description without a name for numbers that are no ids.
-const ConditionDescription& describeCondition(ConditionId id);
+const ConditionDescription& describeCondition(ConditionId id) noexcept;
 
 }  // namespace varnock

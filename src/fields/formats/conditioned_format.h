@@ -31,9 +31,23 @@ public:
     ErrorNumber bind(RDReportObject* formattedObject, RDFieldDefinition* formattedField);
     void collectFields(FieldCollector& collector) const;
 
-    // `values` has the options that the formulas see as their defaults; `result` takes what they say.
+    // `values` has the options that the formulas see as their defaults; `result` takes what they say. When
+    // `settles` answers true for an option just decided, the other formulas don't run.
+    using Settles = bool (*)(const FormatOption& decided, const RDFormatOptionsBase& result);
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
-                         const RDFormatOptionsBase& values, RDFormatOptionsBase& result) const;
+                         const RDFormatOptionsBase& values, RDFormatOptionsBase& result,
+                         Settles settles = nullptr) const;
+    // The formula of one option, if it is active; the values are those of ConditionSlot::evaluate.
+    template <class... Values>
+    ErrorNumber evaluateOne(ConditionId id, DSRecordCursor* records, const EvaluationContext& context,
+                            Values&&... values) const {
+        const ConditionSlot* slot = findSlot(id);
+        return slot && slot->isActive() ? slot->evaluate(records, context, values...) : ErrorNumber();
+    }
+    bool isActive(ConditionId id) const {
+        const ConditionSlot* slot = findSlot(id);
+        return slot && slot->isActive();
+    }
 
     bool isDifferent(DWORD bit, const FormatConditions& other) const;
     void clear(DWORD bit);
@@ -47,7 +61,7 @@ private:
         const FormatOption* option;
         ConditionSlot slot;
     };
-    const FormatOption* findOption(ConditionId id) const;
+    const ConditionSlot* findSlot(ConditionId id) const;
     // Gives a formula from a file its name and its place; others than condition formulas are left alone.
     void adopt(ConditionId id, RDFieldDefinition* field);
 
@@ -128,7 +142,18 @@ protected:
                                      Options& result) const {
         return conditions_.evaluate(records, context, *this, result);
     }
-    const FormatConditions& conditions() const noexcept { return conditions_; }
+    // A copy of the options. The last result serves again when nobody holds it any more.
+    CountedPtr<Options> newResult() const {
+        const Options& values = *this;
+        if (result_ && !result_->isShared()) {
+            *result_ = values;
+        } else {
+            result_ = new Options(values);
+        }
+        return result_;
+    }
+
+    FormatConditions conditions_{Options::description()};
 
 private:
     static DWORD conditionBits() {
@@ -141,18 +166,7 @@ private:
                       [this](RecordFields& inner) { Options::fields(inner); });
         conditions_.fields(record, manager);
     }
-    // The last result serves again when nobody holds it any more.
-    CountedPtr<Options> newResult() const {
-        const Options& values = *this;
-        if (result_ && !result_->isShared()) {
-            *result_ = values;
-        } else {
-            result_ = new Options(values);
-        }
-        return result_;
-    }
 
-    FormatConditions conditions_{Options::description()};
     mutable CountedPtr<Options> result_;
 };
 

@@ -19,7 +19,7 @@ class RDFieldFormatInstance : public RDFormatOptionsBase {
     RDFieldFormatInstance();
     // A copy has parts of its own, without formulas.
     RDFieldFormatInstance(const RDFieldFormatInstance& other);
-    RDFieldFormatInstance& operator=(const RDFieldFormatInstance& other);
+    RDFieldFormatInstance& operator=(const RDFieldFormatInstance&) = delete;
 
     // None for types that weren't evaluated.
     const RDCommonFieldFormatInstance* common() const noexcept { return common_.get(); }
@@ -36,6 +36,7 @@ class RDFieldFormatInstance : public RDFormatOptionsBase {
 
 protected:
     friend class RDFieldFormat;
+    void clearParts();
 
     CountedPtr<const RDCommonFieldFormatInstance> common_;
     CountedPtr<const RDNumericFieldFormatInstance> number_;

@@ -66,24 +66,27 @@ private:
     DWORD optionMask_ = 0;
 };
 
-enum class OptionForm : BYTE { flag, number, colour, text };
+enum class OptionForm : BYTE { flag, number, unsignedNumber, text };
 
 struct FormatOption {
-    DWORD bit;              // options that are set together share it
-    ConditionId condition;  // of the formula that may decide the option
-    DWORD conditionBit;
-    OptionForm form;
-    LONG minimum;  // what the formula may answer
-    LONG maximum;
+    DWORD bit = 0;                              // options that are set together share it
+    ConditionId condition = ConditionId::none;  // of the formula that may decide the option
+    DWORD conditionBit = 0;
+    OptionForm form = OptionForm::number;
+    LONG minimum = 0;  // what the formula may answer
+    LONG maximum = 0;
 
     // One pair for texts, one for all others.
-    LONG (*number)(const RDFormatOptionsBase& record);
-    void (*setNumber)(RDFormatOptionsBase& record, LONG number);
-    const CString& (*text)(const RDFormatOptionsBase& record);
-    void (*setText)(RDFormatOptionsBase& record, const CString& text);
+    LONG (*number)(const RDFormatOptionsBase& record) = nullptr;
+    void (*setNumber)(RDFormatOptionsBase& record, LONG number) = nullptr;
+    const CString& (*text)(const RDFormatOptionsBase& record) = nullptr;
+    void (*setText)(RDFormatOptionsBase& record, const CString& text) = nullptr;
 
     bool isDifferent(const RDFormatOptionsBase& a, const RDFormatOptionsBase& b) const;
 };
+
+// Records in the formatted pages of a report.
+inline constexpr WORD formatPageVersion = 0x0550;
 
 // What is the same for all records of a class.
 struct FormatDescription {
@@ -147,16 +150,17 @@ OptionMember<Record, Value> optionMember(Value Record::*);
 
 }  // namespace detail
 
-// Most formulas have the option's bit, 16 places up.
+// Without bounds, a formula may answer any unsigned 32-bit number.
 template <auto Member>
 constexpr FormatOption formatOption(DWORD bit, ConditionId condition = ConditionId::none, LONG minimum = 0,
                                     LONG maximum = 0) {
     using Described = decltype(detail::optionMember(Member));
     using Record = typename Described::RecordType;
     using Value = typename Described::ValueType;
-    FormatOption option{};
+    FormatOption option;
     option.bit = bit;
     option.condition = condition;
+    // Most formulas have the bit of their option, 16 places up.
     if (condition != ConditionId::none) option.conditionBit = bit << 16;
     option.minimum = minimum;
     option.maximum = maximum;
@@ -169,9 +173,9 @@ constexpr FormatOption formatOption(DWORD bit, ConditionId condition = Condition
             static_cast<Record&>(record).*Member = text;
         };
     } else {
-        option.form = std::is_same_v<Value, bool>    ? OptionForm::flag
-                      : std::is_same_v<Value, DWORD> ? OptionForm::colour
-                                                     : OptionForm::number;
+        option.form = std::is_same_v<Value, bool> ? OptionForm::flag
+                      : minimum == maximum        ? OptionForm::unsignedNumber
+                                                  : OptionForm::number;
         option.number = [](const RDFormatOptionsBase& record) {
             return static_cast<LONG>(static_cast<const Record&>(record).*Member);
         };
@@ -179,6 +183,11 @@ constexpr FormatOption formatOption(DWORD bit, ConditionId condition = Condition
             static_cast<Record&>(record).*Member = static_cast<Value>(number);
         };
     }
+    return option;
+}
+
+constexpr FormatOption withConditionBit(FormatOption option, DWORD bit) {
+    option.conditionBit = bit;
     return option;
 }
 

@@ -31,6 +31,8 @@ class RDStringFieldFormatInstance : public FormatRecord<RDStringFieldFormatInsta
 
 class RDStringFieldFormat : public ConditionedFormat<RDStringFieldFormatInstance> {
     VARNOCK_RUNTIME_CLASS(RDStringFieldFormat)
+
+    ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& manager);
 };
 
 }  // namespace varnock

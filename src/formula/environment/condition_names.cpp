@@ -3,102 +3,12 @@
 #include <iterator>
 #include <span>
 
+#include "fields/formats/condition_ids.h"
 #include "foundation/text/text_compare.h"
 
 namespace varnock {
 
 namespace {
-
-// By the options' numbers from 1 on.
-constexpr TextView conditionNames[] = {u"Suppress_If_Duplicate",
-                                       u"Suppress_If_Zero",
-                                       u"Negative_Type",
-                                       u"Use_Thousands_Separators",
-                                       u"Use_Leading_Zero",
-                                       u"N_Decimal_Places",
-                                       u"Rounding_Type",
-                                       u"Currency_Symbol_Type",
-                                       u"Use_One_Currency_Symbol_Per_Page",
-                                       u"Currency_Position_Type",
-                                       u"Thousand_Symbol",
-                                       u"Decimal_Symbol",
-                                       u"Currency_Symbol",
-                                       u"Allow_Field_Clipping",
-                                       u"Boolean_Output_Type",
-                                       u"Date_Windows_Default_Type",
-                                       u"Date_Order",
-                                       u"Year_Type",
-                                       u"Month_Type",
-                                       u"Day_Type",
-                                       u"Date_First_Separator",
-                                       u"Date_Second_Separator",
-                                       u"Day_Of_Week_Type",
-                                       u"Day_Of_Week_Separator",
-                                       u"Time_Base",
-                                       u"AM_PM_Type",
-                                       u"Hour_Type",
-                                       u"Minute_Type",
-                                       u"Second_Type",
-                                       u"Hour_Minute_Separator",
-                                       u"Minute_Second_Separator",
-                                       u"AM_String",
-                                       u"PM_String",
-                                       u"Date_Time_Order",
-                                       u"Date_Time_Separator_String",
-                                       u"Word_Wrap",
-                                       u"First_Line_Indent",
-                                       u"Left_Indent",
-                                       u"Right_Indent",
-                                       u"Max_N_Lines",
-                                       u"Left_Line_Style",
-                                       u"Right_Line_Style",
-                                       u"Top_Line_Style",
-                                       u"Bottom_Line_Style",
-                                       u"Tight_Horizontal",
-                                       u"Tight_Vertical",
-                                       u"Drop_Shadow",
-                                       u"Fore_Color",
-                                       u"Back_Color",
-                                       u"Line_Width",
-                                       u"Fill_Style",
-                                       u"Object_Visibility",
-                                       u"Hor_Alignment",
-                                       u"Ver_Alignment",
-                                       u"Keep_Object_Together",
-                                       u"Split_Adornment",
-                                       u"Expand",
-                                       u"Tool_Tip_Text",
-                                       u"Section_Visibility",
-                                       u"Show_Area",
-                                       u"New_Page_Before",
-                                       u"New_Page_After",
-                                       u"Keep_Area_Or_Section_Together",
-                                       u"Suppress_Blank_Section",
-                                       u"Reset_Page_N_After",
-                                       u"Print_At_Bottom_Of_Page",
-                                       u"Underlay_Section",
-                                       u"Section_Back_Color",
-                                       u"Font_Color",
-                                       u"On_Demand_Subreport",
-                                       u"Era_Type",
-                                       u"Calendar_Type",
-                                       u"Date_Zero_Separator",
-                                       u"Date_Third_Separator",
-                                       u"Day_Of_Week_Position",
-                                       u"Hyperlink_Text",
-                                       u"Text_Interpretation",
-                                       u"Day_Of_Week_Enclosure",
-                                       u"Use_Reverse_Sign_For_Display",
-                                       u"Rotation",
-                                       u"Font_Size",
-                                       u"Font_Strikeout",
-                                       u"Font_Underline",
-                                       u"Font_Style",
-                                       u"Font_Name",
-                                       u"Subreport_Tab_Text",
-                                       u"Css_Class_Text",
-                                       u"Chart_Color_Format_Formula",
-                                       u"Display_String"};
 
 constexpr TextView periods[] = {u"daily",     u"weekly",    u"biweekly",     u"semimonthly",
                                 u"monthly",   u"quarterly", u"semiannually", u"annually",
@@ -140,8 +50,7 @@ TextView getFormulaKindName(FormulaKind kind) noexcept {
 }
 
 TextView getConditionFormulaName(LONG id) noexcept {
-    return id >= 1 && id <= static_cast<LONG>(std::size(conditionNames)) ? conditionNames[id - 1]
-                                                                         : TextView();
+    return describeCondition(static_cast<ConditionId>(id)).name;
 }
 
 TextView getGroupConditionWord(ValueType groupFieldType, LONG condition) noexcept {

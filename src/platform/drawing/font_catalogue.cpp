@@ -129,7 +129,8 @@ public:
 
     const std::vector<Entry>& entries() const { return entries_; }
 
-    Choice find(const LOGFONTW& font) const {
+    // The family itself or one of the same widths.
+    Choice findByName(const LOGFONTW& font) const {
         TextView name = font.faceName();
         if (name.starts_with(u'@')) name.remove_prefix(1);  // upright characters for vertical lines
         const std::u16string wanted = folded(name);
@@ -140,6 +141,11 @@ public:
                 if (Choice choice = best(std::u16string(family), font)) return choice;
             }
         }
+        return {};
+    }
+
+    Choice find(const LOGFONTW& font) const {
+        if (Choice choice = findByName(font)) return choice;
         const BYTE family = font.lfPitchAndFamily & 0xF0;
         const bool fixed = family == fontFamily::modern || (font.lfPitchAndFamily & 0x3) == fontPitch::fixed;
         const TextView general[] = {fixed                         ? u"liberation mono"
@@ -282,6 +288,12 @@ FontMatch FontCatalogue::match(const LOGFONTW& font) {
     match.pitchAndFamily =
         match.face->metrics().family | (entry->fixed ? fontPitch::fixed : fontPitch::variable);
     return match;
+}
+
+bool FontCatalogue::has(TextView family) {
+    LOGFONTW font;
+    font.setFaceName(family);
+    return static_cast<bool>(catalogue().fonts()->findByName(font));
 }
 
 BYTE FontCatalogue::fallbackFor(char32_t character) {

@@ -18,6 +18,9 @@ public:
     // The family itself, one of the same widths, or one of the same kind.
     static FontMatch match(const LOGFONTW& font);
 
+    // Whether the family itself or one of the same widths is installed.
+    static bool has(TextView family);
+
     // A face for a character that the chosen one lacks, by the number that glyphs carry in their top byte;
     // 0 when no installed font has it.
     static BYTE fallbackFor(char32_t character);

@@ -1,0 +1,212 @@
+#include "fields/formats/field_format.h"
+
+#include "foundation/errors/error_chain.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDFieldFormatInstance, RDFormatOptionsBase)
+VARNOCK_CLASS_RECORD(RDFieldFormat, RDFieldFormatInstance)
+
+namespace {
+
+constexpr WORD startTag = 234;
+constexpr WORD endTag = 235;
+constexpr RecordKind pageStart{.tag = 16, .version = formatPageVersion, .width = LengthWidth::none};
+constexpr RecordKind pageEnd{.tag = 17, .version = formatPageVersion, .width = LengthWidth::none};
+
+template <class Part>
+CountedPtr<const Part> copyOf(const CountedPtr<const Part>& part) {
+    return part ? CountedPtr<const Part>(new Part(*part)) : nullptr;
+}
+
+}  // namespace
+
+RDFieldFormatInstance::RDFieldFormatInstance() {
+    setOptionMask(0xFF);
+}
+
+RDFieldFormatInstance::RDFieldFormatInstance(const RDFieldFormatInstance& other)
+    : RDFormatOptionsBase(other),
+      common_(copyOf(other.common_)),
+      number_(copyOf(other.number_)),
+      currency_(copyOf(other.currency_)),
+      boolean_(copyOf(other.boolean_)),
+      date_(copyOf(other.date_)),
+      time_(copyOf(other.time_)),
+      dateTime_(copyOf(other.dateTime_)),
+      string_(copyOf(other.string_)) {}
+
+void RDFieldFormatInstance::clearParts() {
+    common_.reset();
+    number_.reset();
+    currency_.reset();
+    boolean_.reset();
+    date_.reset();
+    time_.reset();
+    dateTime_.reset();
+    string_.reset();
+}
+
+ErrorNumber RDFieldFormatInstance::writePageRecord(TslvStream& stream, bool withParts) const {
+    const auto nothing = [](RecordFields&) {};
+    ErrorNumber error = saveRecord(stream, pageStart, nothing);
+    const auto write = [&](const auto& part) {
+        if (part && !error) error = part->writePageRecord(stream);
+    };
+    if (withParts) {
+        write(common_);
+        write(number_);
+        write(currency_);
+        write(boolean_);
+        write(date_);
+        write(time_);
+        write(dateTime_);
+    }
+    write(string_);
+    return error ? error : saveRecord(stream, pageEnd, nothing);
+}
+
+RDFieldFormat::RDFieldFormat() {
+    common_ = new RDCommonFieldFormat;
+    number_ = new RDNumericFieldFormat;
+    currency_ = new RDNumericFieldFormat;
+    boolean_ = new RDBooleanFieldFormat;
+    date_ = new RDDateFieldFormat;
+    time_ = new RDTimeFieldFormat;
+    dateTime_ = new RDDateTimeFieldFormat;
+    string_ = new RDStringFieldFormat;
+}
+
+RDFieldFormat::RDFieldFormat(const RDFieldFormat& other) : RDFieldFormat() {
+    *this = other;
+}
+
+RDFieldFormat& RDFieldFormat::operator=(const RDFieldFormat& other) {
+    setOptionMask(other.optionMask());
+    common() = other.common();
+    number() = other.number();
+    currency() = other.currency();
+    boolean() = other.boolean();
+    date() = other.date();
+    time() = other.time();
+    dateTime() = other.dateTime();
+    string() = other.string();
+    return *this;
+}
+
+template <class Visit>
+void RDFieldFormat::forEachPart(Visit&& visit) const {
+    visit(common());
+    visit(currency());
+    visit(number());
+    visit(boolean());
+    visit(date());
+    visit(time());
+    visit(dateTime());
+    visit(string());
+}
+
+ErrorNumber RDFieldFormat::evaluate(DSRecordCursor* records, const EvaluationContext& context, ValueType type,
+                                    CountedPtr<const RDFieldFormatInstance>& out) const {
+    out.reset();
+    if (!result_ || result_->isShared()) result_ = new RDFieldFormatInstance;
+    // The parts, too, use their last results again when nobody holds them.
+    result_->clearParts();
+    RDFieldFormatInstance& result = *result_;
+    bool changed = false;
+    ErrorNumber error;
+    const auto evaluate = [&](const auto& part, auto& place) {
+        if (error) return;
+        error = part.evaluateConditions(records, context, place);
+        changed |= place != &part;
+    };
+    evaluate(common(), result.common_);
+    switch (type) {
+        case ValueType::int8s:
+        case ValueType::int8u:
+        case ValueType::int16s:
+        case ValueType::int16u:
+        case ValueType::int32s:
+        case ValueType::int32u:
+        case ValueType::number:
+            evaluate(number(), result.number_);
+            break;
+        case ValueType::currency:
+            evaluate(currency(), result.currency_);
+            break;
+        case ValueType::boolean:
+            evaluate(boolean(), result.boolean_);
+            break;
+        case ValueType::date:
+            evaluate(date(), result.date_);
+            break;
+        case ValueType::time:
+            evaluate(time(), result.time_);
+            break;
+        case ValueType::string:
+        case ValueType::transientMemo:
+        case ValueType::persistentMemo:
+            evaluate(string(), result.string_);
+            break;
+        case ValueType::dateTime:
+            evaluate(dateTime(), result.dateTime_);
+            evaluate(date(), result.date_);
+            evaluate(time(), result.time_);
+            break;
+        default:
+            if (!error) error = setError(errors::notSupported);
+    }
+    if (error) return error;
+    if (changed) {
+        out = result_;
+    } else {
+        out = this;
+    }
+    return errors::none;
+}
+
+ErrorNumber RDFieldFormat::compileConditions(RDFieldDefinition* formattedField) {
+    ErrorNumber result;
+    forEachPart([&](auto& part) {
+        if (ErrorNumber error = part.compileConditions(formattedField)) result = error;
+    });
+    return result;
+}
+
+ErrorNumber RDFieldFormat::bindConditions(RDReportObject* formattedObject,
+                                          RDFieldDefinition* formattedField) {
+    ErrorNumber result;
+    forEachPart([&](auto& part) {
+        if (ErrorNumber error = part.bindConditions(formattedObject, formattedField)) result = error;
+    });
+    return result;
+}
+
+void RDFieldFormat::collectFields(FieldCollector& collector) const {
+    forEachPart([&](const auto& part) { part.collectConditionFields(collector); });
+}
+
+ErrorNumber RDFieldFormat::save(TslvStream& stream) const {
+    ErrorNumber error = saveMark(stream, startTag);
+    forEachPart([&](const auto& part) {
+        if (!error) error = part.save(stream);
+    });
+    return error ? error : saveMark(stream, endTag);
+}
+
+ErrorNumber RDFieldFormat::load(TslvStream& stream, const RDFieldManagerBase& manager) {
+    ErrorNumber error = loadMark(stream, startTag);
+    forEachPart([&](auto& part) {
+        if (!error) error = part.load(stream, manager);
+    });
+    return error ? error : loadMark(stream, endTag);
+}
+
+ErrorNumber RDFieldFormat::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDFieldFormatInstance::loadArchive(archive));
+    fields.version();
+    forEachPart([&](auto& part) { fields.part(part); });
+    return fields.error();
+}
+
+}  // namespace varnock
