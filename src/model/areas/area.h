@@ -1,0 +1,81 @@
+// One side of an area pair: the sections that are printed one below the other.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "foundation/automation/named_object.h"
+#include "model/areas/place_codes.h"
+#include "model/areas/section_options.h"
+#include "model/report/xml_tag.h"
+
+namespace varnock {
+
+class FieldCollector;
+class RDAreaPair;
+class RDFieldObject;
+class RDReportDefinition;
+class RDSection;
+
+class RDArea : public CZNamedObjectWithProxy {
+    VARNOCK_RUNTIME_CLASS(RDArea)
+
+    RDArea();
+    RDArea(const AreaCode& code, RDAreaPair* pair);
+    ~RDArea() override;
+
+    const AreaCode& code() const noexcept { return code_; }
+    RDAreaPair* areaPair() const noexcept { return pair_; }
+    void setAreaPair(RDAreaPair* pair) noexcept { pair_ = pair; }
+    RDReportDefinition* getReportDefinition() const;
+    OwnerDocument* getDocument() const override;
+    RDSectionOptions& options() noexcept { return *options_; }
+    const RDSectionOptions& options() const noexcept { return *options_; }
+    RDXmlTag& tag() noexcept { return tag_; }
+    bool tagsSectionsAndObjects() const noexcept { return tagOutputSetting_; }
+
+    // The section at position i has the index i.
+    const std::vector<std::unique_ptr<RDSection>>& sections() const noexcept { return sections_; }
+    LONG findSection(const RDSection& section) const;
+    WORD appendSection(std::unique_ptr<RDSection> section);
+    // At the section's own index; those behind it move on.
+    void insertSection(std::unique_ptr<RDSection> section);
+    // When one section stays, its page control options move into the area's.
+    std::unique_ptr<RDSection> removeSection(RDSection& section);
+    void setGroupNumber(WORD number);
+
+    void collectFields(FieldCollector& collector, bool includeSections) const;
+    RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
+    void collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const;
+    bool anyObjectAnswers() const;
+    bool isInColumnLayout() const;
+
+    bool isHiddenOrSuppressed() const;
+    bool isNeverHidden() const;
+    bool isHiddenWithDrillDown() const;
+    LONG getMinHeight() const;
+    LONG getMaxHeight() const;
+
+    CString getDisplayName() const;
+    void registerTagName();
+    CString getNamePrefix() const override;
+    WORD getNameKind() const override { return 0; }
+
+    ErrorNumber setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId);
+    RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    AreaCode code_;
+    CountedPtr<RDSectionOptions> options_;
+    RDAreaPair* pair_ = nullptr;
+    std::vector<std::unique_ptr<RDSection>> sections_;
+    LONG reservedValue_ = 0;
+    RDXmlTag tag_;
+    bool tagOutputSetting_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,156 @@
+// Header and footer of the page, of the report or of a group; the details are a pair with an empty footer.
+#pragma once
+
+#include "model/areas/area.h"
+#include "model/groups/group_options.h"
+
+namespace varnock {
+
+class RDAreaPair : public ReportAreaPair {
+    VARNOCK_RUNTIME_CLASS(RDAreaPair)
+
+    RDAreaPair() = default;
+    RDAreaPair(const AreaKindCode& code, RDReportDefinition* report);
+    ~RDAreaPair() override;
+
+    const AreaKindCode& code() const noexcept { return code_; }
+    RDReportDefinition* reportDefinition() const noexcept { return report_; }
+    RDArea& headerArea() noexcept { return *header_; }
+    const RDArea& headerArea() const noexcept { return *header_; }
+    RDArea& footerArea() noexcept { return *footer_; }
+    const RDArea& footerArea() const noexcept { return *footer_; }
+    RDArea& area(bool header) noexcept { return header ? *header_ : *footer_; }
+    RDXmlTag& tag() noexcept { return tag_; }
+
+    AreaPairKind areaPairKind() const override { return code_.kind; }
+    LONG groupLevel() const override { return getLevel(); }
+    RDFieldDefinition* groupField() const override { return nullptr; }
+    LONG groupCondition() const override { return 0; }
+    CString displayName() const override { return getDisplayName(); }
+
+    // -1 page and details, 0 report, then the groups from 1.
+    virtual LONG getLevel() const { return -1; }
+    // A new section for the side, not yet in its area.
+    virtual std::unique_ptr<RDSection> createSection(bool isHeader, WORD index) = 0;
+    virtual CString getDisplayName() const = 0;
+    virtual CString getLongName() const { return getDisplayName(); }
+    virtual bool isGroupPair() const { return false; }
+    virtual bool isInColumnLayout() const { return false; }
+    virtual bool isHierarchical() const { return false; }
+    virtual void collectFields(FieldCollector& collector, bool includeSections) const;
+
+    bool isHiddenOrSuppressed() const;
+    bool isNeverHidden() const;
+    bool isHiddenWithDrillDown() const;
+    bool getRestrictFlag() const;
+    RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
+    void registerTagName();
+
+    // Any kind of pair, as `save` wrote it.
+    static ErrorNumber readAreaPair(TslvStream& stream, RDReportDefinition& report, std::unique_ptr<RDAreaPair>& pair);
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+protected:
+    // The tag of the kind's record; that of its end is the next one.
+    virtual WORD recordTag() const = 0;
+    // What the kind adds to the record before the tag, and behind the areas.
+    virtual void ownFields(RecordFields&) {}
+    virtual ErrorNumber saveRest(TslvStream&) const { return errors::none; }
+    virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }
+    // The first section of each side.
+    void makeFirstSections();
+
+    AreaKindCode code_;
+    RDReportDefinition* report_ = nullptr;
+
+private:
+    std::unique_ptr<RDArea> header_;
+    std::unique_ptr<RDArea> footer_;
+    RDXmlTag tag_;
+};
+
+class RDReportAreaPair : public RDAreaPair {
+    VARNOCK_RUNTIME_CLASS(RDReportAreaPair)
+
+    RDReportAreaPair() = default;
+    explicit RDReportAreaPair(RDReportDefinition& report);
+    LONG getLevel() const override { return 0; }
+    std::unique_ptr<RDSection> createSection(bool isHeader, WORD index) override;
+    CString getDisplayName() const override;
+
+protected:
+    WORD recordTag() const override { return 130; }
+};
+
+class RDPageAreaPair : public RDAreaPair {
+    VARNOCK_RUNTIME_CLASS(RDPageAreaPair)
+
+    RDPageAreaPair() = default;
+    explicit RDPageAreaPair(RDReportDefinition& report);
+    std::unique_ptr<RDSection> createSection(bool isHeader, WORD index) override;
+    CString getDisplayName() const override;
+
+protected:
+    WORD recordTag() const override { return 132; }
+};
+
+class RDDetailArea : public RDAreaPair {
+    VARNOCK_RUNTIME_CLASS(RDDetailArea)
+
+    RDDetailArea() = default;
+    explicit RDDetailArea(RDReportDefinition& report);
+    std::unique_ptr<RDSection> createSection(bool isHeader, WORD index) override;
+    CString getDisplayName() const override;
+    bool isInColumnLayout() const override;
+
+    WORD copiesToPrint = 1;
+
+protected:
+    WORD recordTag() const override { return 134; }
+    void ownFields(RecordFields& record) override;
+};
+
+class RDGroupAreaPair : public RDAreaPair {
+    VARNOCK_RUNTIME_CLASS(RDGroupAreaPair)
+
+    RDGroupAreaPair() = default;
+    RDGroupAreaPair(WORD groupNumber, RDReportDefinition& report);
+
+    RDGroupOptions& groupOptions() noexcept { return groupOptions_; }
+    const RDGroupOptions& groupOptions() const noexcept { return groupOptions_; }
+    // The dependants hear of it (hint 12).
+    void setGroupOptions(const RDGroupOptions& options);
+    bool matchesGroupOptions(const RDGroupOptions& options, bool ignoreDirection, bool byFieldOnly) const;
+    void setGroupNumber(WORD number);
+
+    RDFieldDefinition* groupField() const override;
+    LONG groupCondition() const override;
+    LONG getLevel() const override { return code_.groupNumber + 1; }
+    std::unique_ptr<RDSection> createSection(bool isHeader, WORD index) override;
+    CString getDisplayName() const override;
+    CString getLongName() const override;
+    CString getShortName() const;
+    // Appends the group's field and direction to a name.
+    enum class GroupDescription { plain, byField, byQualifiedField };
+    void describeGroup(CString& text, GroupDescription form) const;
+    bool isGroupPair() const override { return true; }
+    bool isInColumnLayout() const override;
+    bool isHierarchical() const override;
+    void collectFields(FieldCollector& collector, bool includeSections) const override;
+
+    bool repeatGroupHeader = false;
+    bool keepGroupTogether = false;
+    LONG groupIndent = 0;
+
+protected:
+    WORD recordTag() const override { return 136; }
+    void ownFields(RecordFields& record) override;
+    ErrorNumber saveRest(TslvStream& stream) const override;
+    ErrorNumber loadRest(TslvStream& stream) override;
+
+private:
+    RDGroupOptions groupOptions_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,50 @@
+// How records and the formatter name a place in a report: three codes, each inside the next.
+#pragma once
+
+#include "fields/report/report_interface.h"
+
+namespace varnock {
+
+class RecordFields;
+class ArchiveFields;
+
+struct AreaKindCode {
+    AreaPairKind kind = AreaPairKind::none;
+    WORD groupNumber = 0;  // from 0; 0 outside groups
+
+    void fields(RecordFields& record);  // record 155
+    void readArchive(ArchiveFields& fields);
+    friend bool operator==(const AreaKindCode&, const AreaKindCode&) = default;
+};
+
+struct AreaCode : AreaKindCode {
+    bool isHeader = true;  // details are on the header side
+
+    void fields(RecordFields& record);  // record 156
+    void readArchive(ArchiveFields& fields);
+    friend bool operator==(const AreaCode&, const AreaCode&) = default;
+};
+
+struct SectionCode : AreaCode {
+    WORD sectionIndex = 0;  // in the area
+
+    void fields(RecordFields& record);  // record 157
+    void readArchive(ArchiveFields& fields);
+    friend bool operator==(const SectionCode&, const SectionCode&) = default;
+};
+
+// Where an object lies: its section in report order, its index there, and for elements of grids the way on.
+struct ObjectPosition {
+    static constexpr WORD none = 0xFFFF;
+
+    WORD section = none;
+    std::int16_t object = -1;
+    WORD sub[4] = {none, none, none, none};
+    WORD flag = 0;
+
+    bool isInsideObject() const noexcept {
+        return sub[0] != none || sub[1] != none || sub[2] != none || sub[3] != none || flag != 0;
+    }
+};
+
+}  // namespace varnock

@@ -1,0 +1,152 @@
+// One horizontal band of a report with the objects that are printed in it.
+#pragma once
+
+#include "model/areas/area.h"
+#include "model/objects/report_object.h"
+
+namespace varnock {
+
+class RDDrawingObject;
+class RDHorizontalGuideline;
+class RDVerticalRulerDefinition;
+
+class RDSection : public CZNamedObjectWithProxy {
+    VARNOCK_RUNTIME_CLASS(RDSection)
+
+    // A host may change a section while it is formatted: what it sets then is seen by the formatter, is never
+    // saved, and goes with `resume`.
+    enum class State : LONG { design = 1, formatted = 2, formatting = 4 };
+
+    RDSection();
+    RDSection(RDArea* area, const SectionCode& code);
+    ~RDSection() override;
+
+    const SectionCode& code() const noexcept { return code_; }
+    void setIndexInArea(WORD index) noexcept { code_.sectionIndex = index; }
+    void setGroupNumber(WORD number) noexcept { code_.groupNumber = number; }
+    RDArea* area() const noexcept { return area_; }
+    void setArea(RDArea* area) noexcept { area_ = area; }
+    RDAreaPair* getAreaPair() const;
+    RDReportDefinition* getReportDefinition() const;
+    OwnerDocument* getDocument() const override;
+    RDXmlTag& tag() noexcept { return tag_; }
+    bool tagsObjects() const noexcept { return tagOutputSetting_; }
+
+    // --- Objects, in the order in which they are drawn.
+    const std::vector<std::unique_ptr<RDReportObject>>& objects() const noexcept { return objects_; }
+    void addObject(std::unique_ptr<RDReportObject> object) { insertObjectAt(std::move(object), ObjectPosition::none); }
+    void insertObjectAt(std::unique_ptr<RDReportObject> object, WORD index);
+    // None when the object isn't here.
+    std::unique_ptr<RDReportObject> removeObject(RDReportObject& object);
+    void deleteObject(RDReportObject& object);
+    LONG findObject(const RDReportObject& object) const;
+    RDReportObject* getObjectAt(const ObjectPosition& position) const;
+    bool locateObject(const RDReportObject& object, ObjectPosition& position) const;
+    // By their left edge; equal ones in the order in which they came.
+    RDReportObject* getObjectByLeft(WORD rank) const;
+    void repositionObject(RDReportObject& object);
+    // Lines and boxes that begin in another section and end here.
+    void addEndingDrawingObject(RDDrawingObject& object);
+    void removeEndingDrawingObject(RDDrawingObject& object);
+    const std::vector<RDDrawingObject*>& endingDrawingObjects() const noexcept { return endingDrawingObjects_; }
+    RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
+    RDReportObject* findTextObjectNamed(const RDFieldDefinition& field) const;
+    void collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const;
+    void collectFields(FieldCollector& collector) const;
+    bool anyObjectAnswers(bool (RDReportObject::*test)() const) const;
+
+    // --- Size. Changes that move other things go through the report definition.
+    LONG getHeight() const noexcept { return temporaryHeight_ ? *temporaryHeight_ : height_; }
+    void setHeight(LONG height) noexcept;
+    LONG getWidth() const;
+    LONG getRequiredHeight(bool allGuidelines) const;
+    LONG getObjectsRight() const;
+    bool isInColumnLayout() const;
+    LONG getLevel() const;
+
+    // --- Options.
+    const RDSectionOptions& getOptions() const noexcept { return temporaryOptions_ ? *temporaryOptions_ : *options_; }
+    RDSectionOptions& ownOptions() noexcept { return *options_; }
+    ErrorNumber setOptions(const RDSectionOptions& source);
+    bool isAreaAndSectionVisible() const;
+    bool hasVisibilityFormula() const;
+    State state() const noexcept { return state_; }
+    void beginFormatEvent();
+    void endFormatEvent() noexcept { state_ = State::formatted; }
+    void resume();
+
+    // --- Guidelines.
+    RDVerticalRulerDefinition* verticalRuler() const noexcept { return ruler_.get(); }
+    RDHorizontalGuideline* addGuideline(LONG position, bool resize);
+    RDHorizontalGuideline* insertGuidelineAt(LONG index);
+    RDHorizontalGuideline* getMostUsedGuideline() const;
+    void pruneGuidelines(bool deleteRuler);
+    void shiftObjectsBelow(LONG y, LONG distance, bool useBaseline, bool attachedOnly,
+                           const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
+    bool shiftGuidelinesBelow(LONG y, LONG distance);
+    bool arrangeOnGuidelines(bool fill, bool resize);
+    bool fillGuidelinesBelow(LONG y, bool resize);
+    void fitHeightToContent(bool keepGuidelines, std::vector<WORD>* removedIndexes, std::vector<LONG>* removedPositions);
+
+    // --- Names. An only section of its area has no letters.
+    CString getDescribedName(const CString& suffix = {}) const;
+    CString getLongName(const CString& suffix = {}) const;
+    CString getPlainLongName() const;
+    CString getShortName() const;
+    void registerTagName();
+    void forceObjectNames();
+    CString getNamePrefix() const override;
+    WORD getNameKind() const override { return 0; }
+
+    ErrorNumber setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId);
+    RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
+
+    // --- What the kinds answer.
+    virtual std::unique_ptr<RDSection> createSibling(WORD index) const;
+    bool isReportOrGroupSection() const noexcept {
+        return code_.kind == AreaPairKind::report || code_.kind == AreaPairKind::group;
+    }
+    bool isFreeDetailSection() const;
+    bool isAtLevel(LONG scope, LONG level) const;
+
+    // Any kind of section, as `save` wrote it.
+    static ErrorNumber readSection(TslvStream& stream, RDArea& area, std::unique_ptr<RDSection>& section);
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    void clearTemporaries();
+
+    SectionCode code_;
+    RDArea* area_ = nullptr;
+    std::unique_ptr<RDVerticalRulerDefinition> ruler_;
+    std::vector<std::unique_ptr<RDReportObject>> objects_;
+    mutable std::vector<RDReportObject*> objectsByLeft_;
+    std::vector<RDDrawingObject*> endingDrawingObjects_;
+    LONG height_ = 0;
+    CountedPtr<RDSectionOptions> options_;
+    State state_ = State::design;
+    CountedPtr<RDSectionOptions> temporaryOptions_;
+    std::optional<LONG> temporaryHeight_;
+    RDXmlTag tag_;
+    bool tagOutputSetting_ = false;
+};
+
+// The seven kinds differ by their names in files alone; everything else follows from the code.
+template <AreaPairKind areaKind, bool isHeader>
+class RDSectionKind : public RDSection {
+    VARNOCK_RUNTIME_CLASS(RDSectionKind)
+
+    RDSectionKind() : RDSectionKind(nullptr, 0) {}
+    RDSectionKind(RDArea* area, WORD index, WORD groupNumber = 0)
+        : RDSection(area, {{{areaKind, groupNumber}, isHeader}, index}) {}
+};
+using RDReportHeaderSection = RDSectionKind<AreaPairKind::report, true>;
+using RDReportFooterSection = RDSectionKind<AreaPairKind::report, false>;
+using RDPageHeaderSection = RDSectionKind<AreaPairKind::page, true>;
+using RDPageFooterSection = RDSectionKind<AreaPairKind::page, false>;
+using RDDetailSection = RDSectionKind<AreaPairKind::details, true>;
+using RDGroupHeaderSection = RDSectionKind<AreaPairKind::group, true>;
+using RDGroupFooterSection = RDSectionKind<AreaPairKind::group, false>;
+
+}  // namespace varnock

@@ -1,0 +1,207 @@
+// Anything that is placed in a section: fields, texts, lines, boxes, pictures, subreports, charts, grids.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "fields/definitions/field_definition.h"
+#include "fields/formats/object_format.h"
+#include "foundation/automation/named_object.h"
+#include "model/areas/place_codes.h"
+#include "model/borders/border.h"
+#include "model/objects/container_ref.h"
+#include "model/report/xml_tag.h"
+
+namespace varnock {
+
+class FieldCollector;
+class QVFontColourPropertiesType;
+class RDConnection;
+class RDFieldFormat;
+class RDFormulaFieldDefinition;
+class RDGuideline;
+class RDObjectLinkFormulas;
+class RDReportDefinition;
+class RDSection;
+
+// The numbers are stored in report files: the tag of the object's first record.
+enum class ReportObjectRecord : WORD {
+    none = 0,
+    field = 159,
+    subreport = 163,
+    text = 165,
+    line = 170,
+    box = 172,
+    ole = 175,
+    blobField = 177,
+    chart = 180,
+    map = 182,
+    crossTab = 185,
+    olapGrid = 187
+};
+
+// Everything that tells one kind of object from another in names and records.
+struct ReportObjectKind {
+    ReportObjectRecord record;
+    WORD nameKind;
+    LONG kindCode;
+    WORD pageRecordTag;
+    const char16_t* namePrefix;
+    LONG kindWord;  // the message that names the kind
+    const char16_t* outputName;
+};
+
+class RDReportObject : public CZNamedObjectWithProxy {
+    VARNOCK_RUNTIME_CLASS(RDReportObject)
+
+    // For reading.
+    RDReportObject();
+    // With formats of its own, copied from others where they are given.
+    explicit RDReportObject(RDSection* section, const RDReportObjectFormat* format = nullptr,
+                            const RDAdornmentType* border = nullptr);
+    ~RDReportObject() override;
+
+    virtual const ReportObjectKind& kind() const;
+    RDSection* getSection() const { return container_ ? container_->getSection() : nullptr; }
+    void setContainerOwner(RDSection* section);
+    const RDContainerRef* containerRef() const noexcept { return container_.get(); }
+    RDReportDefinition* getReportDefinition() const;
+    OwnerDocument* getDocument() const override;
+
+    // --- Place and size in twips, as in effect: what a host set while the section is formatted shadows the stored
+    // values.
+    POINT getPosition() const;
+    void setPosition(const POINT& position);
+    void setLeft(LONG x);
+    void setTop(LONG y);
+    SIZE getSize() const;
+    virtual void setSize(const SIZE& size);
+    LONG getWidth() const { return getSize().cx; }
+    LONG getHeight() const { return getSize().cy; }
+    void setWidth(LONG width) { setSize({width, getHeight()}); }
+    void setHeight(LONG height) { setSize({getWidth(), height}); }
+    RECT getRect() const;
+    virtual void setRect(const RECT& rect);
+    // With border and shadow.
+    RECT getBorderRect() const;
+    // The distance from the top; false for objects without text.
+    virtual bool getBaseline(LONG& offset) const;
+    virtual bool getNaturalSize(SIZE& size) const;
+    virtual void applyMinimumSize(LONG&, LONG&) const {}
+
+    // --- Formats, as in effect.
+    const RDReportObjectFormat& getObjectFormat() const;
+    const RDAdornmentType& getBorderFormat() const;
+    virtual ErrorNumber setObjectFormat(const RDReportObjectFormat& source);
+    virtual ErrorNumber setBorderFormat(const RDAdornmentType& source);
+    virtual QVFontColourPropertiesType* getFontColour() const { return nullptr; }
+    virtual RDFieldFormat* getFieldFormat() const { return nullptr; }
+    virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; }
+    void setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId);
+    RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
+    bool hasHyperlink() const;
+    virtual bool canChangeHeight() const;
+    bool hasActiveConditionFormulas() const;
+    bool isFormatDependent() const { return canChangeHeight() || hasActiveConditionFormulas(); }
+
+    // --- Questions about the kind.
+    virtual bool isFieldObject() const { return false; }
+    virtual bool isTextObject() const { return false; }
+    virtual bool isFieldHeadingObject() const { return false; }
+    virtual bool isDrawingObject() const { return false; }
+    virtual bool isBlobFieldObject() const { return false; }
+    virtual bool isOleObject() const { return false; }
+    virtual bool isSubreportObject() const { return false; }
+    virtual bool isGridObject() const { return false; }
+    virtual bool isAnalysisObject() const { return false; }
+    // An element of a cross-tab or OLAP grid, which places it.
+    virtual bool isInGrid() const { return false; }
+    virtual RDReportObject* getOwningGrid() const { return nullptr; }
+    bool isLineObject() const { return kind().record == ReportObjectRecord::line; }
+    bool isBoxObject() const { return kind().record == ReportObjectRecord::box; }
+    virtual bool mayGrowWithContent() const { return false; }
+    virtual bool isCompoundObject() const { return false; }
+    virtual bool hasInterpretedText() const { return false; }
+    virtual bool fieldTestA() const { return true; }
+    virtual bool fieldTestB() const { return false; }
+    virtual bool fieldTestC() const { return false; }
+    virtual bool isDataDependent() const { return false; }
+    virtual bool isPageDependent() const;
+    bool isInRestrictedSection() const;
+    bool usesFields() const;
+    virtual void collectFields(FieldCollector& collector) const;
+
+    // --- Elements of compound objects.
+    virtual bool containsObject(const RDReportObject&) const { return false; }
+    virtual bool locateObject(const RDReportObject&, ObjectPosition&) const { return false; }
+    virtual RDReportObject* getObjectAt(const ObjectPosition&) const { return nullptr; }
+
+    // --- Moments of the report's life.
+    virtual void adaptToPrinter() {}
+    virtual void refreshLayout() {}
+    virtual void recompileLinkFormulas();
+    virtual ErrorNumber afterArchiveLoad() { return errors::none; }
+    virtual ErrorNumber afterLoad() { return errors::none; }
+    // Frees what the object keeps in the report file, before it is deleted.
+    virtual void releaseResources() {}
+    void releaseTemporaryState();
+    bool hasTemporaryState() const noexcept;
+
+    // --- Guidelines. A connection belongs to its guideline.
+    const std::vector<RDConnection*>& connections() const noexcept { return connections_; }
+    void addConnection(RDConnection& connection) { connections_.push_back(&connection); }
+    void removeConnection(RDConnection& connection);
+    bool connectToGuidelineIfAligned(RDGuideline& guideline);
+    bool disconnectFrom(RDGuideline& guideline);
+    RDGuideline* getBaselineGuideline() const;
+    void disconnectGuidelines(bool horizontal);
+
+    // --- Names in formatted output, link formulas, and exchange with outside components (object_exchange.cpp).
+    RDXmlTag& tag() noexcept { return tag_; }
+    const RDXmlTag& tag() const noexcept { return tag_; }
+    void assignDefaultTagName();
+    CString makeDescriptiveName() const;
+    virtual CString getFormattedKindName() const { return kind().outputName; }
+    virtual CString getToolTipText() const;
+    RDObjectLinkFormulas* linkFormulas() const noexcept { return linkFormulas_.get(); }
+    void setLinkFormulas(std::unique_ptr<RDObjectLinkFormulas> formulas);
+    CString getNamePrefix() const override { return kind().namePrefix; }
+    WORD getNameKind() const override { return kind().nameKind; }
+
+    // --- Records. Each kind writes its own record with the common one inside, then the formats.
+    static ErrorNumber readObject(TslvStream& stream, RDSection& section, std::unique_ptr<RDReportObject>& object);
+    ErrorNumber save(TslvStream& stream) const override;
+    // The record's header has been read.
+    virtual ErrorNumber loadBody(TslvStream& stream, RDSection& section) = 0;
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+    // Under which an exchange description of the object is looked up.
+    CString exchangeKey;
+    LONG exchangeValueA = 0;
+    LONG exchangeValueB = 0;
+    CString exchangeText;
+
+protected:
+    // The common record 158, for the inside of the kind's own.
+    void commonFields(RecordFields& record);
+    ErrorNumber saveFormats(TslvStream& stream) const;
+    ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
+    bool isInFormatEvent() const;
+
+private:
+    std::unique_ptr<RDContainerRef> container_;
+    std::vector<RDConnection*> connections_;
+    SIZE size_{};
+    RECT auxRect_{};
+    CountedPtr<RDReportObjectFormat> format_;
+    CountedPtr<RDAdornmentType> border_;
+    std::optional<POINT> temporaryPosition_;
+    std::optional<SIZE> temporarySize_;
+    CountedPtr<RDReportObjectFormat> temporaryFormat_;
+    CountedPtr<RDAdornmentType> temporaryBorder_;
+    RDXmlTag tag_;
+    std::unique_ptr<RDObjectLinkFormulas> linkFormulas_;
+};
+
+}  // namespace varnock
