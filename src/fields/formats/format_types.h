@@ -82,6 +82,9 @@ enum class TimeElementType : LONG {
 
 enum class DateTimeOrder : LONG { dateThenTime, timeThenDate, dateOnly, timeOnly };
 
+// Where a text stands in its box. By default numbers stand right and everything else left.
+enum class QVAlignment : LONG { standard, left, centred, right, justified };
+
 enum class LineSpacingType : LONG { multiple, exact };
 enum class TextFormat : LONG { standard, rtf, html };
 

@@ -1,17 +1,111 @@
-// Turns values into display text.
+// Turns values into display text, and measures and draws that text.
 #pragma once
 
+#include "fields/formats/format_types.h"
 #include "fields/value_types.h"
-#include "platform/text/string.h"
+#include "fields/values/formatted_parts.h"
+#include "fields/values/line_layout.h"
+#include "platform/base/counted_ptr.h"
 
 namespace varnock {
+
+class DSFieldDataValue;
+class RDFieldDefinition;
+class RDFieldFormatInstance;
+class RDFontColourInstance;
 
 namespace valueTextFlag {
 inline constexpr DWORD allDecimals = 1;     // numbers and currency show as many decimals as they need
 inline constexpr DWORD defaultDateForm = 2;  // not the short numeric form
 }  // namespace valueTextFlag
 
-// Under the default format of the type. `value` has the type's stored layout and may be missing.
+// Under the default format of the type. `value` has the type's stored layout and may be missing. False, and no
+// change, when there is no text.
 bool formatValueToText(ValueType type, const void* value, CString& text, DWORD flags = 0);
+
+// Where a value is to stand. Lengths are in twips.
+struct ValueBox {
+    CZDrawContext* context = nullptr;  // texts are broken into lines only with one
+    const RDFontColourInstance* fontColour = nullptr;
+    QVAlignment alignment = QVAlignment::standard;
+    bool canGrow = false;
+    LONG pageRoom = 0;  // the height that the page still has
+    SIZE size;          // the height becomes what the value takes
+    bool showCurrencySymbol = true;
+};
+
+// What the formatter needs to know of a field object.
+struct FormattedFieldObject {
+    const RDFieldDefinition* field = nullptr;
+    DSFieldDataValue* value = nullptr;
+    const RDFieldFormatInstance* format = nullptr;  // evaluated for the record
+    bool isVisible = true;
+    WORD rotation = 0;
+    // What a formula shows in place of the value.
+    const CString* displayString = nullptr;
+};
+
+// One formatter serves one value after another; it keeps its memory.
+class ValueFormatter {
+public:
+    ValueFormatter();
+    ~ValueFormatter();
+    ValueFormatter(const ValueFormatter&) = delete;
+    ValueFormatter& operator=(const ValueFormatter&) = delete;
+
+    ErrorNumber formatValue(ValueType type, DSFieldDataValue& value, const RDFieldFormatInstance& format,
+                            ValueBox& box);
+    // `value` has the type's stored layout; none is an empty text.
+    ErrorNumber formatStoredValue(ValueType type, const void* value, const RDFieldFormatInstance& format,
+                                  ValueBox& box);
+    ErrorNumber formatSimple(ValueType type, DSFieldDataValue& value, const RDFieldFormatInstance& format);
+    // Inside a text object: one text without lines.
+    ErrorNumber formatForFieldElement(CZDrawContext* context, const RDFieldDefinition& field,
+                                      DSFieldDataValue& value, const RDFieldFormatInstance& format,
+                                      bool showCurrencySymbol);
+    ErrorNumber formatForFieldObject(const FormattedFieldObject& object, ValueBox& box);
+    // A value of the usual length, to see how wide new fields of the type must be.
+    ErrorNumber formatSampleValue(ValueType type, DWORD valueLength, ValueBox& box);
+
+    CString getFormattedText() const;
+    CString getFirstLineText();
+    const FormattedParts& parts() const noexcept { return parts_; }
+    const std::vector<FormattedTextLine>& lines() const noexcept { return layout_.lines; }
+    // From the index to the end.
+    void removeLinesFrom(std::size_t index);
+    void reset();
+    // The position moves to the match.
+    bool findText(TextView text, LONG& position, bool matchCase, bool wholeWord) const;
+
+    // For a text that goes on, formatting the same value again with this continuation lays out the next page.
+    bool textContinues() const noexcept { return layout_.continues; }
+    TextContinuation continuation;
+
+    LONG getTextWidth(CZDrawContext& context) const;
+    // The part of the box that the value takes. False when the font can't be had.
+    bool getTextBounds(const RECT& box, RECT& bounds, bool fitWidth, bool fitHeight, CZDrawContext& context,
+                       WORD rotation) const;
+    void draw(CZDrawContext& context, const RECT& box, RECT& bounds) const;
+
+private:
+    class Drawing;
+
+    ErrorNumber formatOther(ValueType type, const void* value, const RDFieldFormatInstance& format,
+                            bool showCurrencySymbol);
+    ErrorNumber layoutStringLines(const char16_t* value, const RDFieldFormatInstance& format, ValueBox& box);
+    LONG lineHeight() const;
+
+    FormattedParts parts_;
+    TextLayout layout_;
+    LONG firstLineIndent_ = 0;
+    LONG leftIndent_ = 0;
+    LONG rightIndent_ = 0;
+    bool canGrow_ = true;
+    bool allowClipping_ = true;
+    bool isDrawable_ = true;
+    QVAlignment alignment_ = QVAlignment::standard;
+    WORD rotation_ = 0;
+    CountedPtr<const RDFontColourInstance> fontColour_;
+};
 
 }  // namespace varnock

@@ -1,0 +1,62 @@
+// The formats that values have by themselves: the user's regional settings, changed by the settings of the
+// application.
+#pragma once
+
+#include "fields/formats/field_format.h"
+
+namespace varnock {
+
+class RDDefaultFieldFormats {
+public:
+    RDDefaultFieldFormats();
+
+    // None for types without a display text.
+    const RDFieldFormat* getFormat(ValueType type) const noexcept;
+    const RDFieldFormat* getFormatForValueType(ValueType type) const noexcept { return getFormat(type); }
+    // The user's regional settings alone: numbers, currency, short dates and times.
+    const RDFieldFormat& systemFormat() const noexcept { return system_; }
+    const RDFieldFormat& systemLongDateFormat() const noexcept { return systemLongDate_; }
+
+    // Takes the options that values of the type use.
+    static void copyTypeOptions(const RDFieldFormatInstance& source, RDFieldFormat& target, ValueType type);
+    // The same from the type's own default, with the options that are common to all values.
+    void applyDefaults(RDFieldFormat& target, ValueType type) const;
+    void applySystemDefaults(RDFieldFormat& target, ValueType type) const;
+    // For a field whose values changed their type; notSupported, and no change, where the types have nothing in
+    // common.
+    ErrorNumber convertFormatForValueType(RDFieldFormat& target, ValueType oldType, ValueType newType) const;
+
+    LONG measurementSystem() const noexcept { return measurementSystem_; }  // 2 inches, 3 metric
+    const CString& thousandSymbol() const noexcept { return thousandSymbol_; }
+    const CString& decimalSymbol() const noexcept { return decimalSymbol_; }
+    const CString& listSeparator() const noexcept { return listSeparator_; }
+    LCID locale() const noexcept { return locale_; }
+
+private:
+    void readLocale();
+    void readProfile();
+
+    RDFieldFormat number_;
+    RDFieldFormat integer_;
+    RDFieldFormat currency_;
+    RDFieldFormat boolean_;
+    RDFieldFormat dateTime_;
+    RDFieldFormat date_;
+    RDFieldFormat time_;
+    RDFieldFormat text_;
+    RDFieldFormat system_;
+    RDFieldFormat systemLongDate_;
+    LONG measurementSystem_ = 2;
+    CString thousandSymbol_;
+    CString decimalSymbol_;
+    CString listSeparator_;
+    LCID locale_ = 0x0400;
+};
+
+// Made on first use, for the whole process.
+const RDDefaultFieldFormats& getDefaultFieldFormats();
+// At shut-down, and when the user's settings changed: the next call reads them anew. Nobody may still use the
+// old formats.
+void releaseDefaultFieldFormats();
+
+}  // namespace varnock
