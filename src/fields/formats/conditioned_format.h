@@ -148,7 +148,7 @@ protected:
         if (result_ && !result_->isShared()) {
             *result_ = values;
         } else {
-            result_ = new Options(values);
+            result_ = makeCounted<Options>(values);
         }
         return result_;
     }

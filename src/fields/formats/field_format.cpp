@@ -16,7 +16,7 @@ constexpr RecordKind pageEnd{.tag = 17, .version = formatPageVersion, .width = L
 
 template <class Part>
 CountedPtr<const Part> copyOf(const CountedPtr<const Part>& part) {
-    return part ? CountedPtr<const Part>(new Part(*part)) : nullptr;
+    return part ? makeCounted<Part>(*part) : CountedPtr<const Part>();
 }
 
 }  // namespace
@@ -67,14 +67,14 @@ ErrorNumber RDFieldFormatInstance::writePageRecord(TslvStream& stream, bool with
 }
 
 RDFieldFormat::RDFieldFormat() {
-    common_ = new RDCommonFieldFormat;
-    number_ = new RDNumericFieldFormat;
-    currency_ = new RDNumericFieldFormat;
-    boolean_ = new RDBooleanFieldFormat;
-    date_ = new RDDateFieldFormat;
-    time_ = new RDTimeFieldFormat;
-    dateTime_ = new RDDateTimeFieldFormat;
-    string_ = new RDStringFieldFormat;
+    common_ = makeCounted<RDCommonFieldFormat>();
+    number_ = makeCounted<RDNumericFieldFormat>();
+    currency_ = makeCounted<RDNumericFieldFormat>();
+    boolean_ = makeCounted<RDBooleanFieldFormat>();
+    date_ = makeCounted<RDDateFieldFormat>();
+    time_ = makeCounted<RDTimeFieldFormat>();
+    dateTime_ = makeCounted<RDDateTimeFieldFormat>();
+    string_ = makeCounted<RDStringFieldFormat>();
 }
 
 RDFieldFormat::RDFieldFormat(const RDFieldFormat& other) : RDFieldFormat() {
@@ -109,7 +109,7 @@ void RDFieldFormat::forEachPart(Visit&& visit) const {
 ErrorNumber RDFieldFormat::evaluate(DSRecordCursor* records, const EvaluationContext& context, ValueType type,
                                     CountedPtr<const RDFieldFormatInstance>& out) const {
     out.reset();
-    if (!result_ || result_->isShared()) result_ = new RDFieldFormatInstance;
+    if (!result_ || result_->isShared()) result_ = makeCounted<RDFieldFormatInstance>();
     // The parts, too, use their last results again when nobody holds them.
     result_->clearParts();
     RDFieldFormatInstance& result = *result_;

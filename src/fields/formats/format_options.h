@@ -23,7 +23,9 @@ namespace varnock {
 class RDFormulaFieldDefinition;
 struct FormatOption;
 
-// Records are counted and live on the heap: hold them by CountedPtr.
+// Records belong to whoever has them as members or by unique_ptr. What evaluation answers is shared by
+// CountedPtr: the record itself, which its owner keeps, or one from `makeCounted`, which goes with its last
+// user.
 class RDFormatOptionsBase : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDFormatOptionsBase)
 
@@ -36,7 +38,7 @@ class RDFormatOptionsBase : public CZObject {
 
     void addRef() const noexcept { ++references_; }
     void release() const noexcept {
-        if (--references_ == 0) delete this;
+        if (--references_ == 0 && isCounted_) delete this;
     }
 
     bool isShared() const noexcept { return references_ > 1; }
@@ -62,9 +64,20 @@ class RDFormatOptionsBase : public CZObject {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
+    template <class Record, class... Arguments>
+    friend CountedPtr<Record> makeCounted(Arguments&&... arguments);
+
     mutable DWORD references_ = 0;
+    bool isCounted_ = false;
     DWORD optionMask_ = 0;
 };
+
+template <class Record, class... Arguments>
+CountedPtr<Record> makeCounted(Arguments&&... arguments) {
+    CountedPtr<Record> record(new Record(std::forward<Arguments>(arguments)...));
+    static_cast<RDFormatOptionsBase&>(*record).isCounted_ = true;
+    return record;
+}
 
 enum class OptionForm : BYTE { flag, number, unsignedNumber, text };
 
