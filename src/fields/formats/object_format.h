@@ -8,6 +8,7 @@
 namespace varnock {
 
 class IOutsideObjectFormat;
+class RDFieldManager;
 
 class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatInstance> {
     VARNOCK_RUNTIME_CLASS(RDReportObjectFormatInstance)
@@ -70,9 +71,9 @@ class RDReportObjectFormat : public ConditionedFormat<RDReportObjectFormatInstan
 
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    // The formulas are exchanged, too, except for those of the rotation and the display string. New ones belong
-    // to the manager.
-    HRESULT readFromComponent(IOutsideObjectFormat* component, RDFieldManagerBase* manager);
+    // The formulas are exchanged, too, except for those of the rotation and the display string. New ones
+    // belong to the manager.
+    HRESULT readFromComponent(IOutsideObjectFormat* component, RDFieldManager* manager);
     HRESULT writeToComponent(IOutsideObjectFormat* component) const;
 
 protected:

@@ -1,0 +1,220 @@
+#include "fields/formats/default_formats.h"
+
+#include <atomic>
+#include <memory>
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/modules/conditional_lock.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr bool isIntegerType(ValueType type) {
+    return type < ValueType::number;
+}
+
+void showWholeNumbers(RDNumericFieldFormatInstance& format) {
+    format.setDecimalPlaces(0);
+    format.setRoundingType(RoundingType::toUnit);
+}
+
+bool isRoundedToItsDecimals(const RDNumericFieldFormatInstance& format) {
+    return RDNumericFieldFormatInstance::digitsFromRoundingType(format.roundingType()) ==
+           format.decimalPlaces();
+}
+
+template <class Options>
+void copyPart(const Options* source, ConditionedFormat<Options>& target) {
+    if (source && source != &target) target.copyOptions(*source);
+}
+
+std::atomic<const RDDefaultFieldFormats*> defaults = nullptr;
+
+CCriticalSection& defaultsLock() {
+    static CCriticalSection section;
+    return section;
+}
+
+}  // namespace
+
+RDDefaultFieldFormats::RDDefaultFieldFormats() {
+    readLocale();
+    readProfile();
+    const auto settle = [this](RDFieldFormat& format, ValueType type) {
+        if (format.common().useSystemDefaults) applySystemDefaults(format, type);
+    };
+    const CurrencySymbolType symbolType = number_.number().currencySymbolType;
+    settle(number_, ValueType::number);
+    number_.number().currencySymbolType = symbolType;
+    integer_ = number_;
+    showWholeNumbers(integer_.number());
+    settle(currency_, ValueType::currency);
+    settle(boolean_, ValueType::boolean);
+    settle(text_, ValueType::string);
+    settle(date_, ValueType::date);
+    settle(time_, ValueType::time);
+    settle(dateTime_, ValueType::dateTime);
+}
+
+const RDFieldFormat* RDDefaultFieldFormats::getFormat(ValueType type) const noexcept {
+    if (isIntegerType(type)) return &integer_;
+    switch (type) {
+        case ValueType::number:
+            return &number_;
+        case ValueType::currency:
+            return &currency_;
+        case ValueType::boolean:
+            return &boolean_;
+        case ValueType::date:
+            return &date_;
+        case ValueType::time:
+            return &time_;
+        case ValueType::string:
+        case ValueType::transientMemo:
+        case ValueType::persistentMemo:
+            return &text_;
+        case ValueType::dateTime:
+            return &dateTime_;
+        default:
+            return nullptr;
+    }
+}
+
+void RDDefaultFieldFormats::copyTypeOptions(const RDFieldFormatInstance& source, RDFieldFormat& target,
+                                            ValueType type) {
+    switch (type) {
+        case ValueType::currency:
+            copyPart(source.currency(), target.currency());
+            break;
+        case ValueType::boolean:
+            copyPart(source.boolean(), target.boolean());
+            break;
+        case ValueType::date:
+            copyPart(source.date(), target.date());
+            break;
+        case ValueType::time:
+            copyPart(source.time(), target.time());
+            break;
+        case ValueType::string:
+        case ValueType::transientMemo:
+        case ValueType::persistentMemo:
+            copyPart(source.string(), target.string());
+            break;
+        case ValueType::dateTime:
+            copyPart(source.date(), target.date());
+            copyPart(source.time(), target.time());
+            copyPart(source.dateTime(), target.dateTime());
+            break;
+        default:
+            if (!isNumericType(type)) break;
+            copyPart(source.number(), target.number());
+            if (isIntegerType(type)) showWholeNumbers(target.number());
+    }
+}
+
+void RDDefaultFieldFormats::applyDefaults(RDFieldFormat& target, ValueType type) const {
+    const RDFieldFormat* format = getFormat(type);
+    if (!format) return;
+    copyTypeOptions(*format, target, type);
+    copyPart<RDCommonFieldFormatInstance>(&format->common(), target.common());
+}
+
+void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType type) const {
+    const auto applyNumber = [&](const RDNumericFieldFormat& system, RDNumericFieldFormat& own) {
+        RDNumericFieldFormatInstance format = system;
+        if (isIntegerType(type)) {
+            showWholeNumbers(format);
+        } else if (isRoundedToItsDecimals(own)) {
+            format.setRoundingFromIndex(format.decimalPlaces());
+        } else {
+            format.setRoundingType(own.roundingType());
+            format.setDecimalPlaces(own.decimalPlaces());
+        }
+        format.suppressIfZero = own.suppressIfZero;
+        format.allowFieldClipping = own.allowFieldClipping;
+        format.useOneSymbolPerPage = own.useOneSymbolPerPage;
+        // A plain number may have been given a currency symbol.
+        if (type != ValueType::currency && own.currencySymbolType != CurrencySymbolType::noSymbol) {
+            const RDNumericFieldFormat& money = system_.currency();
+            format.currencySymbolType = money.currencySymbolType;
+            format.currencySymbol = money.currencySymbol;
+            format.currencyPosition = money.currencyPosition;
+        }
+        own.copyOptions(format);
+    };
+    const auto applyDate = [&] {
+        const bool isLong = target.date().windowsDefaultType == DateWindowsDefaultType::longDate;
+        target.date().copyOptions((isLong ? systemLongDate_ : system_).date());
+    };
+
+    if (type == ValueType::currency) {
+        applyNumber(system_.currency(), target.currency());
+    } else if (isNumericType(type)) {
+        applyNumber(system_.number(), target.number());
+    } else if (type == ValueType::date) {
+        applyDate();
+    } else if (type == ValueType::time) {
+        target.time().copyOptions(system_.time());
+    } else if (type == ValueType::dateTime) {
+        // How dates and times are put together is nothing that a locale says.
+        applyDate();
+        target.time().copyOptions(system_.time());
+        target.dateTime().setOptionMask(system_.dateTime().optionMask());
+    }
+    target.common().useSystemDefaults = true;
+}
+
+ErrorNumber RDDefaultFieldFormats::convertFormatForValueType(RDFieldFormat& target, ValueType oldType,
+                                                             ValueType newType) const {
+    const bool toInteger = isIntegerType(newType);
+    const bool wasPlainNumber = isIntegerType(oldType) || oldType == ValueType::number;
+    if (wasPlainNumber && newType == ValueType::currency) {
+        const RDNumericFieldFormat& number = target.number();
+        RDNumericFieldFormat& currency = target.currency();
+        currency.copyOptions(currency_.currency());
+        currency.suppressIfZero = number.suppressIfZero;
+        currency.allowFieldClipping = number.allowFieldClipping;
+        currency.displayReverseSign = number.displayReverseSign;
+        return errors::none;
+    }
+    if (oldType == ValueType::currency && (toInteger || newType == ValueType::number)) {
+        target.number().copyOptions(target.currency());
+        if (toInteger) showWholeNumbers(target.number());
+        return errors::none;
+    }
+    if (isIntegerType(oldType) && (toInteger || newType == ValueType::number)) return errors::none;
+    if (oldType == ValueType::number && toInteger) {
+        showWholeNumbers(target.number());
+        return errors::none;
+    }
+    if (newType == ValueType::dateTime && (oldType == ValueType::date || oldType == ValueType::time)) {
+        if (oldType == ValueType::date) {
+            target.time().copyOptions(dateTime_.time());
+        } else {
+            target.date().copyOptions(dateTime_.date());
+        }
+        target.dateTime().copyOptions(dateTime_.dateTime());
+        return errors::none;
+    }
+    if (oldType == ValueType::dateTime && (newType == ValueType::date || newType == ValueType::time)) {
+        return errors::none;
+    }
+    return setError(errors::notSupported);
+}
+
+const RDDefaultFieldFormats& getDefaultFieldFormats() {
+    if (const RDDefaultFieldFormats* made = defaults.load(std::memory_order_acquire)) return *made;
+    const CZConditionalLock lock(defaultsLock());
+    if (!defaults.load(std::memory_order_relaxed)) {
+        defaults.store(new RDDefaultFieldFormats, std::memory_order_release);
+    }
+    return *defaults.load(std::memory_order_relaxed);
+}
+
+void releaseDefaultFieldFormats() {
+    const CZConditionalLock lock(defaultsLock());
+    delete defaults.exchange(nullptr);
+}
+
+}  // namespace varnock

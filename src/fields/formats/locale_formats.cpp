@@ -1,0 +1,120 @@
+// The formats that the user's regional settings ask for.
+#include <algorithm>
+
+#include "fields/formats/default_formats.h"
+#include "platform/locale/locale_items.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr TextView groupsOfThree = u"3;0";
+
+// The user may have emptied a text; where numbers would become wrong without one, there is another.
+CString textOr(const CString& text, const char16_t* otherwise) {
+    return text.empty() ? CString(otherwise) : text;
+}
+
+// The digits that the text begins with.
+LONG numberOr(const CString& text, LONG otherwise) {
+    constexpr LONG limit = 1'000'000;
+    LONG number = -1;
+    for (const char16_t character : text.view()) {
+        if (character < u'0' || character > u'9' || number > limit) break;
+        number = std::max<LONG>(number, 0) * 10 + (character - u'0');
+    }
+    return number < 0 ? otherwise : number;
+}
+
+template <std::size_t count>
+bool isOneOf(LONG number, const LONG (&numbers)[count]) {
+    return std::ranges::find(numbers, number) != std::end(numbers);
+}
+
+// The 16 patterns for negative amounts, by number: ($n) -$n $-n $n- (n$) -n$ n-$ n$- -n $ -$ n n $- $ n- $ -n
+// n- $ ($ n) (n $)
+void applyMoneyPattern(LONG pattern, RDNumericFieldFormat& format) {
+    constexpr LONG leading[] = {0, 1, 2, 3, 9, 11, 12, 14};
+    constexpr LONG insideNegative[] = {2, 6, 12, 13};
+    constexpr LONG minusInFront[] = {1, 2, 5, 8, 9, 12};
+    constexpr LONG minusBehind[] = {3, 6, 7, 10, 11, 13};
+    constexpr LONG firstSpacedPattern = 8;
+    format.setCurrencyPosition(isOneOf(pattern, leading), isOneOf(pattern, insideNegative));
+    format.negativeType = isOneOf(pattern, minusInFront)  ? NegativeType::leadingMinus
+                          : isOneOf(pattern, minusBehind) ? NegativeType::trailingMinus
+                                                          : NegativeType::bracketed;
+    format.currencySymbolType =
+        pattern < firstSpacedPattern ? CurrencySymbolType::floatingSymbol : CurrencySymbolType::fixedSymbol;
+}
+
+CString spacedSymbol(const CString& symbol, LONG positivePattern) {
+    constexpr LONG symbolThenBlank = 2;
+    constexpr LONG blankThenSymbol = 3;
+    if (positivePattern == symbolThenBlank) return symbol + u" ";
+    if (positivePattern == blankThenSymbol) return u" " + symbol;
+    return symbol;
+}
+
+}  // namespace
+
+void RDDefaultFieldFormats::readLocale() {
+    const auto item = [this](DWORD number) -> const CString& { return localeItem(locale_, number); };
+    const auto setDecimals = [](RDNumericFieldFormat& format, LONG decimals) {
+        format.setRoundingType(RoundingType::toTenBillionth);
+        format.setDecimalPlaces(static_cast<WORD>(std::min<LONG>(decimals, format.mostDecimalPlaces)));
+    };
+
+    RDNumericFieldFormat& number = system_.number();
+    setDecimals(number, numberOr(item(locale_item::decimals), 2));
+    number.useLeadingZero = numberOr(item(locale_item::leadingZero), 1) == 1;
+    const CString& negative = item(locale_item::negativeNumberPattern);
+    number.negativeType = negative == u"1" || negative == u"2"   ? NegativeType::leadingMinus
+                          : negative == u"3" || negative == u"4" ? NegativeType::trailingMinus
+                                                                 : NegativeType::bracketed;
+    number.decimalSymbol = textOr(item(locale_item::decimalSymbol), u".");
+    number.thousandSymbol = item(locale_item::thousandSymbol);
+    number.thousandsSeparators = item(locale_item::grouping) == groupsOfThree;
+    number.currencySymbol.clear();
+    number.currencySymbolType = CurrencySymbolType::noSymbol;
+    number.currencyPosition = CurrencyPosition::leadingInsideNegative;
+
+    RDNumericFieldFormat& currency = system_.currency();
+    setDecimals(currency, numberOr(item(locale_item::moneyDecimals), 2));
+    currency.useLeadingZero = number.useLeadingZero;
+    applyMoneyPattern(numberOr(item(locale_item::negativeMoneyPattern), 0), currency);
+    currency.currencySymbol =
+        spacedSymbol(item(locale_item::currencySymbol), numberOr(item(locale_item::positiveMoneyPattern), 0));
+    currency.thousandSymbol = item(locale_item::moneyThousandSymbol);
+    currency.thousandsSeparators = item(locale_item::moneyGrouping) == groupsOfThree;
+    currency.decimalSymbol = textOr(item(locale_item::moneyDecimalSymbol), u".");
+
+    const auto applyDate = [](RDDateFieldFormat& date, const CString& picture, TextView otherwise) {
+        if (picture.empty() || !date.applyWindowsDatePicture(picture))
+            date.applyWindowsDatePicture(otherwise);
+    };
+    applyDate(system_.date(), item(locale_item::shortDatePicture), u"yy-MM-dd");
+    system_.date().windowsDefaultType = DateWindowsDefaultType::shortDate;
+    applyDate(systemLongDate_.date(), item(locale_item::longDatePicture), u"dddd, MMMM d, yyyy");
+    systemLongDate_.date().windowsDefaultType = DateWindowsDefaultType::longDate;
+
+    constexpr TextView usualTime = u"hh:mm:ss";
+    const CString& timePicture = item(locale_item::timePicture);
+    RDTimeFieldFormat& time = system_.time();
+    if (timePicture.empty() || !time.applyWindowsTimePicture(timePicture)) {
+        time.applyWindowsTimePicture(usualTime);
+    }
+    time.amString = item(locale_item::morning);
+    time.pmString = item(locale_item::afternoon);
+
+    thousandSymbol_ = item(locale_item::thousandSymbol);
+    decimalSymbol_ = number.decimalSymbol;
+    listSeparator_ = textOr(item(locale_item::listSeparator), u";");
+    constexpr LONG inches = 2;
+    constexpr LONG metric = 3;
+    measurementSystem_ = numberOr(item(locale_item::measurement), 0) == 0 ? metric : inches;
+
+    system_.common().useSystemDefaults = true;
+    systemLongDate_.common().useSystemDefaults = true;
+}
+
+}  // namespace varnock
