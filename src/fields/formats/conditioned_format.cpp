@@ -1,6 +1,7 @@
 #include "fields/formats/conditioned_format.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "fields/definitions/field_collector.h"
 #include "fields/manager/field_manager_base.h"
@@ -9,9 +10,6 @@
 namespace varnock {
 
 namespace {
-
-// Formulas of options that came later are unknown to the oldest files.
-constexpr ConditionId newestInArchives = ConditionId::onDemandSubreport;
 
 ErrorNumber evaluateOption(const FormatOption& option, const ConditionSlot& slot, DSRecordCursor* records,
                            const EvaluationContext& context, const RDFormatOptionsBase& values,
@@ -32,6 +30,10 @@ ErrorNumber evaluateOption(const FormatOption& option, const ConditionSlot& slot
         auto any = static_cast<DWORD>(number);
         error = slot.evaluate(records, context, any);
         number = static_cast<LONG>(any);
+    } else if (option.form == OptionForm::wholePart) {
+        double any = number;
+        error = slot.evaluate(records, context, any);
+        number = static_cast<LONG>(std::fmax(option.minimum, std::fmin(any, option.maximum)));
     } else {
         error = slot.evaluate(records, context, number, option.minimum, option.maximum);
     }
@@ -161,9 +163,9 @@ void FormatConditions::fields(RecordFields& record, const RDFieldManagerBase* ma
     }
 }
 
-void FormatConditions::archiveFields(ArchiveFields& archive) {
+void FormatConditions::archiveFields(ArchiveFields& archive, ConditionId newest) {
     for (const ConditionId id : description_->storedConditions) {
-        if (id > newestInArchives) continue;
+        if (id > newest) continue;
         RDFormulaFieldDefinition* formula = nullptr;
         archive.reference(formula);
         if (archive.error()) return;
@@ -173,7 +175,8 @@ void FormatConditions::archiveFields(ArchiveFields& archive) {
 
 void FormatConditions::adopt(ConditionId id, RDFieldDefinition* field) {
     auto* formula = objectCast<RDFormulaFieldDefinition>(field);
-    if (!formula || formula->formulaKind() != FormulaKind::condition) return;
+    if (!formula) return;
+    if (formula->formulaKind() != FormulaKind::condition && !description_->takesAnyFormula) return;
     formula->setName(describeCondition(id).name);
     set(id, formula);
 }

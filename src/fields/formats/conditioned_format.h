@@ -54,7 +54,9 @@ public:
 
     // The references to the formulas. Loading looks them up in the manager.
     void fields(RecordFields& record, const RDFieldManagerBase* manager);
-    void archiveFields(ArchiveFields& archive);
+    // Formulas of options that came later are unknown to the oldest files.
+    static constexpr ConditionId newestInArchives = ConditionId::onDemandSubreport;
+    void archiveFields(ArchiveFields& archive, ConditionId newest = newestInArchives);
 
 private:
     struct Condition {

@@ -79,7 +79,13 @@ CountedPtr<Record> makeCounted(Arguments&&... arguments) {
     return record;
 }
 
-enum class OptionForm : BYTE { flag, number, unsignedNumber, text };
+enum class OptionForm : BYTE {
+    flag,
+    number,
+    unsignedNumber,
+    wholePart,  // formulas may answer any number: it loses its fraction and stays within the bounds
+    text
+};
 
 struct FormatOption {
     DWORD bit = 0;                              // options that are set together share it
@@ -110,6 +116,7 @@ struct FormatDescription {
     std::span<const ConditionId> storedConditions;  // in the order of that record
     std::size_t oldestConditions;                   // so many references are in every file
     RecordKind pageRecord;                          // in the formatted pages of a report
+    bool takesAnyFormula = false;                   // from files, whatever the formula was made for
 };
 
 // The class of a record: its members, and besides
