@@ -29,7 +29,7 @@ HRESULT StreamContent::locate() {
 
 HRESULT StreamContent::read(std::uint64_t offset, void* buffer, ULONG count, ULONG* done) {
     *done = 0;
-    if (offset >= size_) return S_OK;
+    if (count == 0 || offset >= size_) return S_OK;
     count = static_cast<ULONG>(std::min<std::uint64_t>(count, size_ - offset));
     if (const HRESULT result = locate(); failed(result)) return result;
     if (!file_) {
