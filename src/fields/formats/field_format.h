@@ -9,8 +9,11 @@
 #include "fields/formats/string_format.h"
 #include "fields/formats/time_format.h"
 #include "fields/value_types.h"
+#include "platform/base/results.h"
 
 namespace varnock {
+
+class IOutsideFieldFormat;
 
 // What the value formatter reads: a whole field format, or after evaluation the parts for one type of values.
 class RDFieldFormatInstance : public RDFormatOptionsBase {
@@ -33,6 +36,9 @@ class RDFieldFormatInstance : public RDFormatOptionsBase {
 
     // For the formatted pages of a report. The parts other than the text options are written on request.
     ErrorNumber writePageRecord(TslvStream& stream, bool withParts) const;
+
+    // Hands the parts to a format of an outside component; answers how the making of the last object ended.
+    HRESULT exportToObject(IOutsideFieldFormat& target) const;
 
 protected:
     friend class RDFieldFormat;
@@ -74,6 +80,10 @@ class RDFieldFormat : public RDFieldFormatInstance {
     ErrorNumber compileConditions(RDFieldDefinition* formattedField);
     ErrorNumber bindConditions(RDReportObject* formattedObject, RDFieldDefinition* formattedField);
     void collectFields(FieldCollector& collector) const;
+
+    // Each part that the outside format has replaces the one here, whose formulas go; answers how the last
+    // request ended.
+    HRESULT importFromObject(IOutsideFieldFormat& source);
 
     ErrorNumber save(TslvStream& stream) const override;
     // Formulas are looked up in the manager of the report's fields.

@@ -5,10 +5,12 @@
 
 #include "fields/formats/conditioned_format.h"
 #include "foundation/drawing/font_cache.h"
+#include "platform/base/results.h"
 
 namespace varnock {
 
 class HighlightingItem;
+class IOutsideFontColour;
 class RDFieldManager;
 
 class RDFontColourInstance : public FormatRecord<RDFontColourInstance> {
@@ -28,6 +30,12 @@ class RDFontColourInstance : public FormatRecord<RDFontColourInstance> {
     DWORD changes = 0;
 
     bool isSame(const RDFontColourInstance& other) const;
+
+    // Exchange with an outside component. Import keeps the groups of the own font that the mask names
+    // (foundation/drawing/font_description.h); E_FAIL when the component has no font.
+    HRESULT exportToObject(IOutsideFontColour* target) const;
+    HRESULT importFromObject(IOutsideFontColour* source, FontManager& fonts, DWORD keptGroups,
+                             bool keepsColour);
 
     void fields(RecordFields& record);
     void archiveFields(ArchiveFields& archive);

@@ -1,0 +1,41 @@
+// The formulas that decide options, by the numbers and the names under which hosts know them.
+#pragma once
+
+#include "fields/formats/format_options.h"
+#include "fields/value_types.h"
+#include "platform/base/results.h"
+
+namespace varnock {
+
+class RDFieldFormat;
+class RDFieldManager;
+
+struct ConditionFormulaType {
+    LONG type;  // as in the type library
+    const char16_t* propertyName;
+    ConditionId condition;
+    bool getsNewFormula = false;  // with each text; others keep their formula
+};
+
+// None for types that have no formula.
+const ConditionFormulaType* findConditionFormulaType(LONG type) noexcept;
+// Names are told apart without regard to case; E_INVALIDARG for an unknown one.
+HRESULT getConditionFormulaTypeByName(TextView propertyName, LONG& type);
+
+// Gives the formula the text. Where there is none, or not for long, the manager makes one.
+ErrorNumber updateConditionFormula(const ConditionFormulaType& type, const CString& text,
+                                   QVFormulaSyntax syntax, RDFieldManager& manager,
+                                   RDFormulaFieldDefinition*& formula);
+
+// For the record of options that the type belongs to: field formats, fonts, borders, report objects. Others
+// ignore it, and have no formula for it. Failures reach the host as the interface's.
+HRESULT setConditionFormulaByType(RDFormatOptionsBase& record, LONG type, const CString& text,
+                                  QVFormulaSyntax syntax, RDFieldManager& manager, const IID& interfaceId);
+RDFormulaFieldDefinition* getConditionFormulaByType(const RDFormatOptionsBase& record, LONG type);
+
+// A host changed an option of a field: what the locale says no longer holds.
+void applyEditedFieldFormat(RDFieldFormat& format, ValueType type);
+// Percent signs behind the numbers, or the usual formats of numbers and amounts again.
+void applyPercentageFormat(RDFieldFormat& format, bool on);
+
+}  // namespace varnock
