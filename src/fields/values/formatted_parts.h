@@ -2,6 +2,7 @@
 // edges of the box.
 #pragma once
 
+#include <initializer_list>
 #include <string>
 
 #include "platform/text/string.h"
@@ -48,5 +49,8 @@ struct FormattedParts {
     }
     CString joined() const;
 };
+
+// In one step, into the memory that the text has. None of the pieces is part of it.
+void assignJoined(CString& text, std::initializer_list<TextView> pieces);
 
 }  // namespace varnock

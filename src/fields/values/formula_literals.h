@@ -9,7 +9,8 @@ namespace varnock {
 
 class RDFieldDefinition;
 
-enum class LiteralForm { first = 1, basic = 2, search = 3 };
+// Plain literals call Date, Time and DateTime, the others CDate and its kin. Basic has no sign for money.
+enum class LiteralForm { plain = 0, first = 1, basic = 2 };
 
 // Texts come without quotes. False, and no change, for values that have no literal.
 bool formatValueAsFormulaLiteral(ValueType type, const void* value, LiteralForm form, CString& text);

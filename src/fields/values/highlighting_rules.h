@@ -153,6 +153,8 @@ class ChartHighlightingItem : public HighlightingItem {
     ErrorNumber loadRule(TslvStream& stream, const RDFieldManagerBase& manager) override;
 
 private:
+    void chartFields(RecordFields& record, const RDFieldManagerBase* manager);
+
     FieldReference field_;
 };
 

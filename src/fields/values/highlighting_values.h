@@ -9,6 +9,7 @@
 
 namespace varnock {
 
+class RecordFields;
 class TslvStream;
 
 class HighlightingValue : public CZSortableObject {
@@ -40,6 +41,8 @@ class HighlightingValue : public CZSortableObject {
     static ErrorNumber load(TslvStream& stream, std::unique_ptr<HighlightingValue>& out);
 
 private:
+    void fields(RecordFields& record);
+
     ValueType type_;
     bool isCaseSensitive_ = false;
     FLValue value_;

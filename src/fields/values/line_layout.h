@@ -33,7 +33,8 @@ struct TextBox {
     LONG firstLineIndent = 0;
     LONG leftIndent = 0;
     LONG rightIndent = 0;
-    DWORD maximumLines = 0;  // 0: as many as there are
+    DWORD maximumLines = 0;  // of a growing text on all its pages; 0: as many as there are
+    DWORD linesBefore = 0;   // on earlier pages
 };
 
 struct TextLayout {

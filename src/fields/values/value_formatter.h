@@ -13,6 +13,7 @@ class DSFieldDataValue;
 class RDFieldDefinition;
 class RDFieldFormatInstance;
 class RDFontColourInstance;
+class RDNumericFieldFormatInstance;
 
 namespace valueTextFlag {
 inline constexpr DWORD allDecimals = 1;     // numbers and currency show as many decimals as they need
@@ -90,9 +91,10 @@ public:
 private:
     class Drawing;
 
-    ErrorNumber formatOther(ValueType type, const void* value, const RDFieldFormatInstance& format,
-                            bool showCurrencySymbol);
-    ErrorNumber layoutStringLines(const char16_t* value, const RDFieldFormatInstance& format, ValueBox& box);
+    // Numbers may have another format than the field's.
+    ErrorNumber formatWith(ValueType type, const void* value, const RDFieldFormatInstance& format,
+                           const RDNumericFieldFormatInstance* number, ValueBox& box);
+    ErrorNumber layoutStringLines(TextView text, const RDFieldFormatInstance& format, ValueBox& box);
     LONG lineHeight() const;
 
     FormattedParts parts_;

@@ -1,0 +1,370 @@
+#include "fields/values/date_texts.h"
+
+#include <cstring>
+
+#include "fields/formats/default_formats.h"
+#include "fields/values/formatted_parts.h"
+#include "foundation/dates/date_periods.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/system/locale_text.h"
+#include "foundation/text/number_text.h"
+#include "platform/locale/date_pictures.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber badDateOption{30018};
+
+// One element of a date or time, without memory of its own in most cases.
+class Element {
+public:
+    Element() = default;
+    Element(const Element&) = delete;
+    Element& operator=(const Element&) = delete;
+
+    TextView text() const noexcept { return text_; }
+    bool empty() const noexcept { return text_.empty(); }
+
+    void setNumber(LONG value, int width = 0, char16_t filling = u'0') {
+        char16_t* next = std::end(digits_);
+        const bool isNegative = value < 0;
+        for (LONG rest = isNegative ? -value : value; rest > 0 || next == std::end(digits_); rest /= 10) {
+            *--next = static_cast<char16_t>(u'0' + rest % 10);
+        }
+        while (std::end(digits_) - next < width) *--next = filling;
+        if (isNegative) *--next = u'-';
+        text_ = {next, static_cast<std::size_t>(std::end(digits_) - next)};
+    }
+    // Names stay for the life of the process. False when there is none.
+    bool setName(const CString& name) {
+        text_ = name;
+        return !name.empty();
+    }
+    bool setPicture(LCID locale, const DateFields& date, TextView picture) {
+        if (!formatDatePicture(written_, locale, date, picture, PictureCalendar::ofLocale)) return false;
+        text_ = written_;
+        return true;
+    }
+    // Leaves out one character of a text that a picture wrote.
+    void eraseWritten(LONG index) {
+        written_.erase(index);
+        text_ = written_;
+    }
+
+private:
+    char16_t digits_[16];
+    TextView text_;
+    CString written_;
+};
+
+// The locale of a calendar's names and pictures.
+LCID localeOf(DateCalendarType type) {
+    switch (type) {
+        case DateCalendarType::gregorian: return getDefaultFieldFormats().locale();
+        case DateCalendarType::gregorianUS:
+        case DateCalendarType::gregorianXlitEnglish: return 0x0409;
+        case DateCalendarType::japanese: return 0x0011;
+        case DateCalendarType::taiwanese: return 0x0404;
+        case DateCalendarType::korean: return 0x0412;
+        case DateCalendarType::hijri:
+        case DateCalendarType::gregorianArabic: return 0x0401;
+        case DateCalendarType::thai: return 0x001E;
+        case DateCalendarType::hebrew: return 0x000D;
+        case DateCalendarType::gregorianMEFrench:
+        case DateCalendarType::gregorianXlitFrench: return 0x040C;
+    }
+    return 0;
+}
+
+bool isWrittenByLocale(DateCalendarType type) {
+    return type >= DateCalendarType::japanese && type <= DateCalendarType::hebrew;
+}
+
+// What a format says of the elements; one date may be written with other choices than its format's.
+struct ElementTypes {
+    explicit ElementTypes(const RDDateFieldFormatInstance& format)
+        : year(format.yearType), month(format.monthType), day(format.dayType), weekday(format.leadingDayType) {}
+    YearType year;
+    MonthType month;
+    DayType day;
+    LeadingDayType weekday;
+};
+
+class DateElements {
+public:
+    DateElements(LONG day, const RDDateFieldFormatInstance& format, const ElementTypes& types)
+        : format_(format), types_(types), dayNumber_(day) {
+        splitDayNumber(day, year_, month_, day_);
+        calendar_ = isCalendarAvailable(static_cast<DWORD>(format.calendarType)) ? format.calendarType
+                                                                                  : DateCalendarType::gregorian;
+        locale_ = localeOf(calendar_);
+    }
+
+    // False for options that make no sense, and for names that the locale lacks.
+    bool write() { return writeYear() && writeMonth() && writeDay() && writeWeekday(); }
+
+    Element year;
+    Element month;
+    Element day;
+    Element weekday;
+
+private:
+    // The way of calendars that only the locale knows. An option without a picture is left to the other way.
+    template <std::size_t count>
+    bool byLocale(Element& element, LONG option, const TextView (&pictures)[count], TextView before = {}) {
+        if (!isWrittenByLocale(calendar_) || option < 0 || option >= static_cast<LONG>(count)) return false;
+        const TextView picture = pictures[option];
+        if (before.empty() && picture.empty()) return true;
+        const DateFields date{.year = year_, .month = month_, .day = day_};
+        if (before.empty()) return element.setPicture(locale_, date, picture);
+        return element.setPicture(locale_, date, CString(before) + picture);
+    }
+
+    bool writeYear() {
+        const LONG type = static_cast<LONG>(types_.year);
+        if (calendar_ == DateCalendarType::japanese || calendar_ == DateCalendarType::taiwanese) {
+            constexpr TextView eras[] = {u"gg ", u"gggg ", u""};
+            const LONG era = static_cast<LONG>(format_.eraType);
+            if (era >= 0 && era < 3 && byLocale(year, type, {u"y", u"yy", u""}, eras[era])) {
+                // The short era is the first character of its name.
+                const bool isShort = format_.eraType == DateEraType::shortEra;
+                if (isShort && calendar_ == DateCalendarType::japanese && year.text().size() > 1 &&
+                    year.text()[1] != u' ') {
+                    year.eraseWritten(1);
+                }
+                return true;
+            }
+        } else if (byLocale(year, type, {u"yy", u"yyyy", u""})) {
+            return true;
+        }
+        switch (types_.year) {
+            case YearType::shortYear: year.setNumber(std::abs(year_) % 100, 2); return true;
+            case YearType::longYear: year.setNumber(year_); return true;
+            case YearType::noYear: return true;
+        }
+        return false;
+    }
+
+    bool writeMonth() {
+        if (byLocale(month, static_cast<LONG>(types_.month), {u"M", u"MM", u"MMM", u"MMMM", u""})) return true;
+        const DWORD index = static_cast<DWORD>(month_ - 1);
+        switch (types_.month) {
+            case MonthType::numeric: month.setNumber(month_); return true;
+            case MonthType::leadingZeroNumeric: month.setNumber(month_, 2); return true;
+            case MonthType::shortMonth:
+                return month.setName(localeItem(locale_, locale_item::shortMonthNames + index));
+            case MonthType::longMonth: return month.setName(localeItem(locale_, locale_item::monthNames + index));
+            case MonthType::noMonth: return true;
+        }
+        return false;
+    }
+
+    bool writeDay() {
+        if (byLocale(day, static_cast<LONG>(types_.day), {u"d", u"dd", u""})) return true;
+        switch (types_.day) {
+            case DayType::numeric: day.setNumber(day_); return true;
+            case DayType::leadingZeroNumeric: day.setNumber(day_, 2); return true;
+            case DayType::noDay: return true;
+        }
+        return false;
+    }
+
+    bool writeWeekday() {
+        if (byLocale(weekday, static_cast<LONG>(types_.weekday), {u"ddd", u"dddd", u""})) return true;
+        const DWORD fromMonday = static_cast<DWORD>((weekdayOf(dayNumber_) + 5) % 7);
+        switch (types_.weekday) {
+            case LeadingDayType::shortDay:
+                return weekday.setName(localeItem(locale_, locale_item::shortDayNames + fromMonday));
+            case LeadingDayType::longDay:
+                return weekday.setName(localeItem(locale_, locale_item::dayNames + fromMonday));
+            case LeadingDayType::noDay: return true;
+        }
+        return false;
+    }
+
+    const RDDateFieldFormatInstance& format_;
+    const ElementTypes& types_;
+    LONG dayNumber_;
+    LONG year_ = 0;
+    LONG month_ = 0;
+    LONG day_ = 0;
+    DateCalendarType calendar_;
+    LCID locale_;
+};
+
+struct Enclosure {
+    TextView before;
+    TextView after;
+};
+Enclosure enclosureOf(LeadingDayEnclosure type) {
+    switch (type) {
+        case LeadingDayEnclosure::parentheses: return {u"(", u")"};
+        case LeadingDayEnclosure::fullwidthParentheses: return {u"\uFF08", u"\uFF09"};
+        case LeadingDayEnclosure::brackets: return {u"[", u"]"};
+        case LeadingDayEnclosure::fullwidthBrackets: return {u"\uFF3B", u"\uFF3D"};
+        case LeadingDayEnclosure::none: break;
+    }
+    return {};
+}
+
+// Three elements with separators between those that are there.
+struct Sequence {
+    TextView first;
+    TextView firstSeparator;
+    TextView second;
+    TextView secondSeparator;
+    TextView third;
+
+    void dropNeedlessSeparators() {
+        if (first.empty() || (second.empty() && third.empty())) firstSeparator = {};
+        if (second.empty() || third.empty()) secondSeparator = {};
+    }
+};
+
+Sequence inOrder(DateOrder order, TextView year, TextView month, TextView day,
+                 const RDDateFieldFormatInstance& format) {
+    Sequence result;
+    switch (order) {
+        case DateOrder::yearMonthDay: result = {year, format.firstSeparator, month, format.secondSeparator, day}; break;
+        case DateOrder::dayMonthYear: result = {day, format.firstSeparator, month, format.secondSeparator, year}; break;
+        case DateOrder::monthDayYear: result = {month, format.firstSeparator, day, format.secondSeparator, year}; break;
+        default: return result;
+    }
+    result.dropNeedlessSeparators();
+    return result;
+}
+
+ErrorNumber writeDateWith(CString& text, LONG day, const RDDateFieldFormatInstance& format,
+                          const ElementTypes& types) {
+    if (day == noDay) return errors::none;
+    DateElements elements(day, format, types);
+    if (!elements.write()) return setError(badDateOption);
+    const Sequence date = inOrder(format.dateOrder, elements.year.text(), elements.month.text(),
+                                  elements.day.text(), format);
+
+    const bool hasWeekday = types.weekday != LeadingDayType::noDay;
+    const Enclosure enclosure = hasWeekday ? enclosureOf(format.leadingDayEnclosure) : Enclosure();
+    const TextView separator = hasWeekday ? format.leadingDaySeparator.view() : TextView();
+    const TextView weekday = elements.weekday.text();
+    if (hasWeekday && format.leadingDayPosition == LeadingDayPosition::leading) {
+        assignJoined(text, {enclosure.before, weekday, enclosure.after, separator, format.prefixSeparator, date.first,
+                            date.firstSeparator, date.second, date.secondSeparator, date.third,
+                            format.suffixSeparator});
+    } else {
+        assignJoined(text, {format.prefixSeparator, date.first, date.firstSeparator, date.second,
+                            date.secondSeparator, date.third, format.suffixSeparator, separator, enclosure.before,
+                            weekday, enclosure.after});
+    }
+    return errors::none;
+}
+
+void setTimeElement(Element& element, TimeElementType type, LONG value) {
+    if (type == TimeElementType::twoDigits) element.setNumber(value, 2);
+    if (type == TimeElementType::blankForZero) element.setNumber(value, 2, u' ');
+}
+
+}  // namespace
+
+ErrorNumber writeDate(CString& text, LONG day, const RDDateFieldFormatInstance& format) {
+    return writeDateWith(text, day, format, ElementTypes(format));
+}
+
+void writeTime(CString& text, LONG seconds, const RDTimeFieldFormatInstance& format) {
+    if (seconds == noTime) return;
+    normalizeSeconds(seconds);
+    LONG hour = 0;
+    LONG minute = 0;
+    LONG second = 0;
+    splitTimeSeconds(seconds, hour, minute, second);
+
+    const bool isTwelveHours = format.timeBase == TimeBase::twelveHours;
+    Element elements[3];
+    setTimeElement(elements[0], format.hourType, isTwelveHours ? (hour + 11) % 12 + 1 : hour);
+    setTimeElement(elements[1], format.minuteType, minute);
+    setTimeElement(elements[2], format.secondType, second);
+    Sequence time{elements[0].text(), format.hourMinuteSeparator, elements[1].text(), format.minuteSecondSeparator,
+                  elements[2].text()};
+    time.dropNeedlessSeparators();
+
+    const TextView marker = isTwelveHours ? (isAfternoon(seconds) ? format.pmString : format.amString).view()
+                                          : TextView();
+    const bool isBefore = format.amPmType == AmPmType::before;
+    assignJoined(text, {isBefore ? marker : TextView(), time.first, time.firstSeparator, time.second,
+                        time.secondSeparator, time.third, isBefore ? TextView() : marker});
+}
+
+ErrorNumber writeDateTime(CString& text, LONG day, LONG seconds, const RDFieldFormatInstance& format) {
+    if (day == noDay && seconds == noTime) return errors::none;
+    const DateTimeOrder order = format.dateTime()->order;
+    CString date;
+    CString time;
+    if (order != DateTimeOrder::timeOnly) {
+        if (ErrorNumber error = writeDate(date, day, *format.date())) return error;
+    }
+    if (order != DateTimeOrder::dateOnly) writeTime(time, seconds, *format.time());
+    const TextView separator =
+        date.empty() || time.empty() ? TextView() : format.dateTime()->separator.view();
+    switch (order) {
+        case DateTimeOrder::dateThenTime:
+        case DateTimeOrder::dateOnly:
+        case DateTimeOrder::timeOnly: assignJoined(text, {date, separator, time}); break;
+        case DateTimeOrder::timeThenDate: assignJoined(text, {time, separator, date}); break;
+        default: text.clear();
+    }
+    return errors::none;
+}
+
+ErrorNumber writeNumericShortDate(CString& text, LONG day) {
+    const RDDateFieldFormatInstance& format = getDefaultFieldFormats().systemFormat().date();
+    ElementTypes types(format);
+    types.year = YearType::longYear;
+    if (types.month >= MonthType::shortMonth) types.month = MonthType::leadingZeroNumeric;
+    types.weekday = LeadingDayType::noDay;
+    return writeDateWith(text, day, format, types);
+}
+
+bool groupValueByPeriod(const void* value, ValueType type, LONG period, bool wantsLast, LONG (&grouped)[2],
+                        RDFieldFormat* format) {
+    LONG words[2] = {noDay, noTime};
+    if (!value || (type != ValueType::date && type != ValueType::time && type != ValueType::dateTime)) return false;
+    std::memcpy(words, value, storedLength(type));
+    LONG first = 0;
+    LONG last = 0;
+    const auto bound = [&] { return wantsLast ? last : first; };
+
+    if (type == ValueType::date) {
+        getDateRangeBounds(words[0], static_cast<DatePeriod>(period), first, last);
+        grouped[0] = words[0] == noDay ? noDay : bound();
+        if (format && period >= static_cast<LONG>(DatePeriod::month) &&
+            period <= static_cast<LONG>(DatePeriod::year)) {
+            format->date().dayType = DayType::noDay;
+            format->date().leadingDayType = LeadingDayType::noDay;
+            if (period == static_cast<LONG>(DatePeriod::year)) format->date().monthType = MonthType::noMonth;
+        }
+        return true;
+    }
+    if (type == ValueType::time) {
+        getTimeRangeBounds(words[0], static_cast<TimePeriod>(period), first, last);
+        grouped[0] = words[0] == noTime ? noTime : bound();
+        if (format && period >= static_cast<LONG>(TimePeriod::minute) &&
+            period <= static_cast<LONG>(TimePeriod::halfDay)) {
+            format->time().secondType = TimeElementType::none;
+        }
+        return true;
+    }
+    if (period >= 0 && period <= 7) {
+        getDateRangeBounds(words[0], datePrecisionFromCode(period), first, last);
+        grouped[0] = words[0] == noDay ? noDay : bound();
+        grouped[1] = noTime;
+        if (format) format->dateTime().order = DateTimeOrder::dateOnly;
+        return true;
+    }
+    if (period < 8 || period > 11) return false;
+    getTimeRangeBounds(words[1], timePrecisionFromCode(period), first, last);
+    grouped[0] = words[0];
+    grouped[1] = words[1] == noTime ? noTime : bound();
+    return true;
+}
+
+}  // namespace varnock

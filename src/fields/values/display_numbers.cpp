@@ -1,0 +1,255 @@
+#include "fields/values/display_numbers.h"
+
+#include <charconv>
+#include <cmath>
+
+#include "fields/formats/number_format.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/number_text.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+namespace {
+
+using Format = RDNumericFieldFormatInstance;
+
+// Halves are rounded up even where a binary number lies a little below them.
+constexpr double half = 0.5000000001;
+constexpr LONG unitRounding = static_cast<LONG>(RoundingType::toUnit);
+constexpr LONG hundredthRounding = static_cast<LONG>(RoundingType::toHundredth);
+constexpr double powersOfTen[] = {1e0, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10};
+constexpr double largestPlain = 1e17;
+constexpr char16_t blanks[] = u"          ";
+constexpr char16_t zeros[] = u"0000000000";
+static_assert(std::size(zeros) == Format::mostDecimalPlaces + 1 && std::size(blanks) == std::size(zeros));
+
+// What stands in the text, from left to right.
+struct NumberPieces {
+    TextView whole;
+    TextView point;
+    TextView fraction;
+    TextView furtherZeros;
+    TextView exponent;
+};
+
+TextView decimalsOf(const char16_t* filling, std::size_t count) {
+    return {filling, std::min<std::size_t>(count, Format::mostDecimalPlaces)};
+}
+
+// Drops the decimals from the given place on, without rounding.
+double cutDecimals(double engineNumber, int decimals) {
+    const double scaled = std::fabs(engineNumber) * powersOfTen[decimals] / 100;
+    const double nearest = std::round(scaled);
+    // Decimal fractions may lie a little below what they stand for.
+    const bool isWhole = std::fabs(scaled - nearest) <= scaled * 1e-14;
+    const double whole = isWhole ? nearest : std::floor(scaled);
+    return std::copysign(whole / powersOfTen[decimals] * 100, engineNumber);
+}
+
+void addCurrencySymbol(FormattedParts& parts, const Format& format, const NumberPlacement& placement) {
+    const bool isShown = placement.showCurrencySymbol || !format.useOneSymbolPerPage;
+    const bool isLeading = format.currencyPosition <= CurrencyPosition::leadingOutsideNegative;
+    if (format.currencySymbolType == CurrencySymbolType::floatingSymbol) {
+        (isLeading ? parts.leadingFloating : parts.trailingFloating).append(format.currencySymbol, isShown);
+    } else if (format.currencySymbolType == CurrencySymbolType::fixedSymbol) {
+        (isLeading ? parts.leadingFixed : parts.trailingFixed).append(format.currencySymbol, isShown);
+        (isLeading ? parts.leadingFixedSignInside : parts.trailingFixedSignInside) =
+            format.currencyPosition == CurrencyPosition::leadingInsideNegative ||
+            format.currencyPosition == CurrencyPosition::trailingInsideNegative;
+    }
+}
+
+void addSign(FormattedParts& parts, const Format& format, bool isNegative) {
+    const bool isFixed = format.currencySymbolType == CurrencySymbolType::fixedSymbol;
+    const auto before = [&](char16_t sign) {
+        if (format.currencyPosition == CurrencyPosition::leadingOutsideNegative) {
+            (isFixed ? parts.leadingFixed : parts.leadingFloating).prepend(sign, isNegative);
+        } else {
+            parts.leadingFloating.append(TextView(&sign, 1), isNegative);
+        }
+    };
+    const auto after = [&](char16_t sign) {
+        if (format.currencyPosition == CurrencyPosition::trailingOutsideNegative) {
+            (isFixed ? parts.trailingFixed : parts.trailingFloating).append(TextView(&sign, 1), isNegative);
+        } else {
+            parts.trailingFloating.prepend(sign, isNegative);
+        }
+    };
+    switch (format.negativeType) {
+        case NegativeType::leadingMinus: return before(u'-');
+        case NegativeType::trailingMinus: return after(u'-');
+        case NegativeType::bracketed:
+            before(u'(');
+            return after(u')');
+        case NegativeType::notNegative: return;
+    }
+}
+
+char16_t* copyTo(char16_t* next, TextView text) {
+    return std::copy(text.begin(), text.end(), next);
+}
+
+// Puts the text together with the floating symbols that stand on its side of the column.
+void compose(FormattedParts& parts, const Format& format, const NumberPlacement& placement,
+             const NumberPieces& pieces) {
+    const TextView whole = pieces.whole;
+    const TextView separator = format.thousandSymbol;
+    const bool isGrouped =
+        format.thousandsSeparators && !separator.empty() && pieces.exponent.empty() && whole.size() > 3;
+    const std::size_t groups = isGrouped ? (whole.size() - 1) / 3 : 0;
+    const bool takesLeading =
+        placement.alignment == QVAlignment::right && !parts.leadingFloating.shown.empty();
+    const bool takesTrailing =
+        placement.alignment == QVAlignment::left && !parts.trailingFloating.shown.empty();
+    const TextView leading = takesLeading ? TextView(parts.leadingFloating.shown) : TextView();
+    const TextView trailing = takesTrailing ? TextView(parts.trailingFloating.shown) : TextView();
+
+    const std::size_t length = leading.size() + whole.size() + groups * separator.size() + pieces.point.size() +
+                               pieces.fraction.size() + pieces.furtherZeros.size() + pieces.exponent.size() +
+                               trailing.size();
+    char16_t* next = parts.text.writable(static_cast<LONG>(length));
+    next = copyTo(next, leading);
+    if (isGrouped) {
+        const std::size_t first = whole.size() - groups * 3;
+        next = copyTo(next, whole.substr(0, first));
+        for (std::size_t at = first; at < whole.size(); at += 3) {
+            next = copyTo(next, separator);
+            next = copyTo(next, whole.substr(at, 3));
+        }
+    } else {
+        next = copyTo(next, whole);
+    }
+    next = copyTo(next, pieces.point);
+    next = copyTo(next, pieces.fraction);
+    next = copyTo(next, pieces.furtherZeros);
+    next = copyTo(next, pieces.exponent);
+    copyTo(next, trailing);
+    if (takesLeading) parts.leadingFloating.clear();
+    if (takesTrailing) parts.trailingFloating.clear();
+}
+
+void finish(FormattedParts& parts, const Format& format, const NumberPlacement& placement, bool isNegative,
+            const NumberPieces& pieces) {
+    addCurrencySymbol(parts, format, placement);
+    addSign(parts, format, isNegative);
+    compose(parts, format, placement, pieces);
+}
+
+// True for a zero that has a text of its own, which is written then.
+bool writeZero(FormattedParts& parts, const Format& format, const NumberPlacement& placement) {
+    if (format.zeroValueString == Format::zeroLikeAnyNumber) return false;
+    // Blanks in place of the decimals keep the text in the column of the whole numbers.
+    NumberPieces pieces;
+    pieces.fraction = format.zeroValueString;
+    pieces.furtherZeros = decimalsOf(blanks, format.decimalPlaces());
+    finish(parts, format, placement, false, pieces);
+    return true;
+}
+
+}  // namespace
+
+double roundEngineNumber(double engineNumber, RoundingType type) noexcept {
+    const LONG step = static_cast<LONG>(type);
+    const double magnitude = std::fabs(engineNumber);
+    double rounded = magnitude;
+    if (step >= hundredthRounding && type <= RoundingType::toMillion) {
+        const double unit = powersOfTen[step - hundredthRounding];
+        rounded = std::floor(magnitude / unit + half) * unit;
+    } else if (step >= 1 && step < hundredthRounding) {
+        const double whole = std::floor(magnitude);
+        const double scale = powersOfTen[hundredthRounding - step];
+        rounded = whole + std::floor((magnitude - whole) * scale + half) / scale;
+    }
+    return std::copysign(rounded, engineNumber);
+}
+
+ErrorNumber writeNumber(FormattedParts& parts, double engineNumber, const Format& format,
+                        const NumberPlacement& placement) {
+    constexpr ErrorNumber notWritten{30021};
+    parts.clearSymbols();
+    const RoundingType rounding = format.roundingType();
+    double value = roundEngineNumber(engineNumber, rounding);
+    if (value == 0 && writeZero(parts, format, placement)) return errors::none;
+
+    const int decimals = std::min(format.decimalPlaces(), Format::mostDecimalPlaces);
+    int written = decimals;
+    if (rounding >= RoundingType::toTenBillionth && rounding < RoundingType::toUnit) {
+        const int roundedTo = unitRounding - static_cast<LONG>(rounding);
+        if (decimals < roundedTo) {
+            value = cutDecimals(value, decimals);
+        } else {
+            written = roundedTo;
+        }
+    }
+
+    NumberText plain;
+    CString scientific;
+    bool isNegative = false;
+    const bool isPlain = std::fabs(value / 100) < largestPlain;
+    if (isPlain ? !doubleToDigits(plain, value, isNegative, written, false)
+                : !doubleToExponent(scientific, value, isNegative, written, false)) {
+        return setError(notWritten);
+    }
+    TextView text = isPlain ? plain.view() : scientific.view();
+    const bool hasDigits = !text.empty() && isAsciiDigit(text[0]);
+    NumberPieces pieces;
+    if (!isPlain && hasDigits) {
+        const std::size_t exponent = std::min(text.find(u'e'), text.size());
+        pieces.exponent = text.substr(exponent);
+        text = text.substr(0, exponent);
+    }
+    const std::size_t point = std::min(text.find(u'.'), text.size());
+    pieces.whole = text.substr(0, point);
+    if (hasDigits && decimals > 0) {
+        pieces.point = format.decimalSymbol;
+        pieces.fraction = text.substr(std::min(point + 1, text.size()));
+        pieces.furtherZeros = decimalsOf(zeros, static_cast<std::size_t>(decimals) - pieces.fraction.size());
+    }
+    if (!format.useLeadingZero && !(decimals == 0 && value == 0)) {
+        pieces.whole.remove_prefix(std::min(pieces.whole.find_first_not_of(u'0'), pieces.whole.size()));
+    }
+    finish(parts, format, placement, format.displayReverseSign ? value > 0 : value < 0, pieces);
+    return errors::none;
+}
+
+void writeInteger(FormattedParts& parts, std::int64_t value, bool isSigned, const Format& format,
+                  const NumberPlacement& placement) {
+    parts.clearSymbols();
+    if (value == 0 && writeZero(parts, format, placement)) return;
+    if (isSigned) {
+        value = static_cast<std::int64_t>(
+            roundEngineNumber(static_cast<double>(value) * 100, format.roundingType()) / 100);
+    }
+    char digits[24];
+    const char* const end = std::to_chars(digits, std::end(digits), value < 0 ? -value : value).ptr;
+    char16_t wide[24];
+    const char16_t* const wideEnd = std::copy<const char*>(digits, end, wide);
+
+    NumberPieces pieces;
+    pieces.whole = {wide, static_cast<std::size_t>(wideEnd - wide)};
+    if (format.decimalPlaces() > 0) {
+        pieces.point = format.decimalSymbol;
+        pieces.furtherZeros = decimalsOf(zeros, format.decimalPlaces());
+    }
+    addCurrencySymbol(parts, format, placement);
+    if (isSigned) addSign(parts, format, format.displayReverseSign ? value > 0 : value < 0);
+    compose(parts, format, placement, pieces);
+}
+
+void fitDecimalsToValue(Format& format, double engineNumber) {
+    NumberText digits;
+    bool isNegative;
+    if (!(std::fabs(engineNumber / 100) < largestPlain) ||
+        !doubleToDigits(digits, engineNumber, isNegative, Format::mostDecimalPlaces, false)) {
+        return;
+    }
+    const TextView text = digits.view();
+    const std::size_t point = text.find(u'.');
+    if (point == TextView::npos) return;
+    const auto needed = static_cast<WORD>(text.find_last_not_of(u'0') - point);
+    if (needed > format.decimalPlaces()) format.setDecimalPlaces(needed);
+    format.setRoundingFromIndex(format.decimalPlaces());
+}
+
+}  // namespace varnock

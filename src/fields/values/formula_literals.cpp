@@ -1,0 +1,116 @@
+#include "fields/values/formula_literals.h"
+
+#include <cstring>
+
+#include "fields/formats/default_formats.h"
+#include "fields/values/display_numbers.h"
+#include "foundation/dates/day_numbers.h"
+#include "foundation/text/number_text.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr std::size_t longestText = 65534;
+
+template <class T>
+T read(const void* value, std::size_t index = 0) noexcept {
+    T result;
+    std::memcpy(&result, static_cast<const char*>(value) + index * sizeof(T), sizeof(T));
+    return result;
+}
+
+CString number(LONG value, int width = 0) {
+    CString text;
+    formatLong(text, value, true, width);
+    return text;
+}
+
+// "2005, 03, 07", and zeros for no date.
+CString dateArguments(LONG day) {
+    if (day == noDay) return u"0, 0, 0";
+    LONG year = 0;
+    LONG month = 0;
+    LONG dayOfMonth = 0;
+    splitDayNumber(day, year, month, dayOfMonth);
+    return number(year) + u", " + number(month, 2) + u", " + number(dayOfMonth, 2);
+}
+
+CString timeArguments(LONG seconds, int hourWidth) {
+    if (seconds == noTime) return u"0, 0, 0";
+    LONG hour = 0;
+    LONG minute = 0;
+    LONG second = 0;
+    splitTimeSeconds(seconds, hour, minute, second);
+    return number(hour, hourWidth) + u", " + number(minute, 2) + u", " + number(second, 2);
+}
+
+// Formulas know numbers in one form, whatever the user's settings are.
+bool formatNumberAsLiteral(ValueType type, const void* value, LiteralForm form, CString& text) {
+    const RDFieldFormatInstance& defaults = *getDefaultFieldFormats().getFormat(type);
+    const bool isCurrency = type == ValueType::currency;
+    const CountedPtr<RDNumericFieldFormatInstance> format(
+        new RDNumericFieldFormatInstance(isCurrency ? *defaults.currency() : *defaults.number()));
+    format->negativeType = NegativeType::leadingMinus;
+    format->displayReverseSign = false;
+    format->thousandsSeparators = false;
+    format->decimalSymbol = u".";
+    format->zeroValueString = RDNumericFieldFormatInstance::zeroLikeAnyNumber;
+    format->currencySymbol = u"$";
+    format->useOneSymbolPerPage = false;
+    format->currencyPosition = CurrencyPosition::leadingInsideNegative;
+    if (!isCurrency || form == LiteralForm::basic) format->currencySymbolType = CurrencySymbolType::noSymbol;
+
+    FormattedParts parts;
+    const auto whole = [&](std::int64_t integer, bool isSigned) {
+        format->setDecimalPlaces(0);
+        format->setRoundingType(RoundingType::toUnit);
+        writeInteger(parts, integer, isSigned, *format);
+    };
+    switch (type) {
+        case ValueType::int8s: whole(read<std::int8_t>(value), true); break;
+        case ValueType::int8u: whole(read<std::uint8_t>(value), false); break;
+        case ValueType::int16s: whole(read<std::int16_t>(value), true); break;
+        case ValueType::int16u: whole(read<std::uint16_t>(value), false); break;
+        case ValueType::int32s: whole(read<std::int32_t>(value), true); break;
+        case ValueType::int32u: whole(read<std::uint32_t>(value), false); break;
+        default:
+            fitDecimalsToValue(*format, read<double>(value));
+            if (writeNumber(parts, read<double>(value), *format)) return false;
+    }
+    text = parts.joined();
+    if (isCurrency && form == LiteralForm::basic) text = u"CCur (" + text + u")";
+    return true;
+}
+
+}  // namespace
+
+bool formatValueAsFormulaLiteral(ValueType type, const void* value, LiteralForm form, CString& text) {
+    if (!value) {
+        text.clear();
+        return true;
+    }
+    const CString conversion = form == LiteralForm::plain ? u"" : u"C";
+    switch (type) {
+        case ValueType::string:
+            text = TextView(static_cast<const char16_t*>(value)).substr(0, longestText);
+            return true;
+        case ValueType::boolean:
+            text = read<WORD>(value) ? u"True" : u"False";
+            return true;
+        case ValueType::date:
+            text = conversion + u"Date (" + dateArguments(read<LONG>(value)) + u")";
+            return true;
+        case ValueType::time:
+            text = conversion + u"Time (" + timeArguments(read<LONG>(value), 0) + u")";
+            return true;
+        case ValueType::dateTime:
+            text = conversion + u"DateTime (" + dateArguments(read<LONG>(value)) + u", " +
+                   timeArguments(read<LONG>(value, 1), 2) + u")";
+            return true;
+        default:
+            return isNumericType(type) && formatNumberAsLiteral(type, value, form, text);
+    }
+}
+
+}  // namespace varnock

@@ -1,0 +1,167 @@
+#include "fields/values/line_layout.h"
+
+#include <algorithm>
+
+#include "foundation/drawing/draw_context.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+namespace {
+
+bool isLowSurrogate(char16_t unit) {
+    return (unit & 0xFC00) == 0xDC00;
+}
+
+TextView withoutTrailingBlanks(TextView text) {
+    return text.substr(0, text.size() - countTrailingSpaces(text));
+}
+
+// Tabs are as wide as blanks.
+CString withBlanksForTabs(TextView text) {
+    CString result(text);
+    if (text.find(u'\t') != TextView::npos) result.replace(u"\t", u" ");
+    return result;
+}
+
+class LineBreaker {
+public:
+    LineBreaker(TextLayout& layout, TextView text, const TextBox& box, CZDrawContext& context, DWORD& startOffset)
+        : layout_(layout), text_(text), box_(box), context_(context), startOffset_(startOffset) {}
+
+    void run() {
+        position_ = lineStart_ = std::min<std::size_t>(startOffset_, text_.size());
+        // A page that begins within a paragraph goes on with its further lines.
+        x_ = position_ == 0 ? box_.firstLineIndent : box_.leftIndent;
+        TextToken token;
+        while (nextTextToken(text_, position_, token)) {
+            if (!take(token)) return;
+        }
+        if (position_ > lineStart_) addLine(position_, false);
+    }
+
+private:
+    bool isEmpty() const noexcept { return position_ == lineStart_; }
+
+    // False when the layout ends.
+    bool take(const TextToken& token) {
+        const std::size_t end = token.start + token.length;
+        if (token.kind == TextToken::Kind::newline) {
+            const std::size_t lineEnd = position_;
+            position_ = end;
+            return addLine(lineEnd, true);
+        }
+        if (token.kind == TextToken::Kind::blanks && isEmpty() && continuesWrappedLine()) {
+            position_ = lineStart_ = end;
+            startOffset_ = static_cast<DWORD>(end);
+            return true;
+        }
+        const TextView characters = text_.substr(token.start, token.length);
+        const LONG width = widthOf(characters, token.kind);
+        // Blanks before a line break may stand over the edge; nobody sees them.
+        const bool hangs =
+            token.kind == TextToken::Kind::blanks && (end == text_.size() || isLineBreak(text_[end]));
+        if (hangs || std::int64_t{box_.rightIndent} + width + x_ <= box_.width) {
+            x_ += width;
+            position_ = end;
+            return true;
+        }
+        const bool holdsSomething = x_ != box_.leftIndent || !isEmpty();
+        const bool mayGoOn = box_.canGrow || layout_.height + box_.lineHeight < box_.height;
+        if (holdsSomething && mayGoOn) return addLine(position_, false);
+        position_ = token.kind == TextToken::Kind::blanks
+                        ? end
+                        : token.start + charsThatFit(characters, context_, box_.width - box_.rightIndent - x_);
+        return addLine(position_, false);
+    }
+
+    LONG widthOf(TextView characters, TextToken::Kind kind) {
+        if (kind == TextToken::Kind::word) return context_.getTextExtent(characters).cx;
+        return context_.getTextExtent(withBlanksForTabs(characters)).cx;
+    }
+
+    bool continuesWrappedLine() const {
+        if (!layout_.lines.empty()) return !layout_.lines.back().isParagraphEnd;
+        return lineStart_ > 0 && !isLineBreak(text_[lineStart_ - 1]);
+    }
+
+    // The next line begins at `position_`.
+    bool addLine(std::size_t end, bool isParagraphEnd) {
+        const TextView characters = text_.substr(lineStart_, end - lineStart_);
+        const bool isLast = isParagraphEnd || characters.empty() || end == text_.size();
+        const LONG pageHeight = layout_.height + box_.lineHeight;
+        // A line that the page has no room for begins the next one, unless the page holds nothing else.
+        if (pageHeight > box_.pageRoom && !layout_.lines.empty() && (box_.canGrow || box_.height > box_.pageRoom)) {
+            layout_.continues = true;
+            return false;
+        }
+        layout_.lines.push_back({withBlanksForTabs(isLast ? characters : withoutTrailingBlanks(characters)),
+                                 static_cast<DWORD>(lineStart_), isLast});
+        layout_.height = pageHeight;
+        lineStart_ = position_;
+        startOffset_ = static_cast<DWORD>(position_);
+        x_ = box_.leftIndent;
+        return goesOn();
+    }
+
+    bool goesOn() {
+        if (!box_.canGrow && layout_.height > box_.height) return false;
+        if (layout_.height > box_.pageRoom) {
+            layout_.continues = position_ < text_.size() && (box_.canGrow || box_.height > box_.pageRoom);
+            return false;
+        }
+        return !(box_.canGrow && box_.maximumLines > 0 &&
+                 layout_.lines.size() + box_.linesBefore >= box_.maximumLines);
+    }
+
+    TextLayout& layout_;
+    TextView text_;
+    const TextBox& box_;
+    CZDrawContext& context_;
+    DWORD& startOffset_;
+    std::size_t position_ = 0;   // what is laid out ends here
+    std::size_t lineStart_ = 0;  // of the line being collected
+    LONG x_ = 0;
+};
+
+}  // namespace
+
+void layoutLines(TextLayout& layout, TextView text, const TextBox& box, CZDrawContext& context,
+                 DWORD& startOffset) {
+    layout = {};
+    LineBreaker(layout, text, box, context, startOffset).run();
+}
+
+bool nextTextToken(TextView text, std::size_t position, TextToken& token) {
+    if (position >= text.size()) return false;
+    token.start = position;
+    token.length = newlineLength(text.substr(position));
+    token.kind = TextToken::Kind::newline;
+    if (token.length > 0) return true;
+    const bool isBlank = isBlankChar(text[position]);
+    token.kind = isBlank ? TextToken::Kind::blanks : TextToken::Kind::word;
+    std::size_t end = position + 1;
+    while (end < text.size() && !isLineBreak(text[end]) && isBlankChar(text[end]) == isBlank) ++end;
+    token.length = end - position;
+    return true;
+}
+
+std::size_t charsThatFit(TextView word, CZDrawContext& context, LONG width) {
+    // Words that are worth splitting are seldom longer, and their beginning is all that counts.
+    constexpr std::size_t step = 256;
+    std::size_t fitting = 0;
+    for (std::size_t length = std::min(step, word.size());; length = std::min(length * 2, word.size())) {
+        std::vector<LONG> ends(length);
+        SIZE size;
+        if (!context.getCharacterPositions(word.substr(0, length), ends, size)) break;
+        fitting = static_cast<std::size_t>(
+            std::ranges::find_if(ends, [width](LONG end) { return end > width; }) - ends.begin());
+        if (fitting < length || length == word.size()) break;
+    }
+    fitting = std::max<std::size_t>(std::min(fitting, word.size() - 1), 1);
+    // Both halves of a character stay together.
+    if (fitting < word.size() && isLowSurrogate(word[fitting])) return fitting > 1 ? fitting - 1 : fitting + 1;
+    return fitting;
+}
+
+}  // namespace varnock

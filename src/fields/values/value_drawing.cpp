@@ -1,0 +1,207 @@
+// Measuring and drawing what the formatter made.
+#include <algorithm>
+
+#include "fields/formats/font_colour_format.h"
+#include "fields/values/value_formatter.h"
+#include "foundation/drawing/draw_context.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+namespace {
+
+LONG widthOf(CZDrawContext& context, TextView text) {
+    return text.empty() ? 0 : context.getTextExtent(text).cx;
+}
+
+// What fills a box that is too narrow for its number.
+std::u16string filler(CZDrawContext& context, LONG room) {
+    constexpr std::size_t shortest = 40;
+    constexpr std::size_t longest = 32767;
+    std::u16string text(shortest, u'#');
+    const LONG width = widthOf(context, text);
+    if (width <= 0 || width >= room) return text;
+    const std::int64_t count = (std::int64_t{room} * static_cast<LONG>(shortest) + width - 1) / width;
+    text.resize(std::min(static_cast<std::size_t>(count), longest), u'#');
+    while (text.size() < longest && widthOf(context, text) < room) text += u'#';
+    return text;
+}
+
+}  // namespace
+
+// One value in its box. Turned text is laid out as if it stood upright.
+class ValueFormatter::Drawing {
+public:
+    Drawing(const ValueFormatter& value, CZDrawContext& context, const RECT& box, WORD rotation, bool draws)
+        : value_(value), context_(context), frame_{box, rotation}, draws_(draws) {
+        box_ = isTurned() ? frame_.unrotateRect(box) : box;
+        bounds_ = box_;
+        top_ = box_.top;
+    }
+
+    bool isTurned() const noexcept { return frame_.angle == 90 || frame_.angle == 270; }
+    RECT bounds() const { return isTurned() ? frame_.rotateRect(bounds_) : bounds_; }
+    void fitHeight(LONG height) noexcept { bounds_.bottom = bounds_.top + height; }
+
+    // The parts of a value without lines; narrows the bounds to what is drawn between the fixed parts.
+    void placeParts() {
+        const FormattedParts& parts = value_.parts_;
+        LONG left = box_.left;
+        LONG right = box_.right;
+        if (!parts.leadingFixed.full.empty()) {
+            const LONG width = widthOf(context_, parts.leadingFixed.full);
+            parts.leadingFixedSignInside ? drawAt(left, parts.leadingFixed.shown)
+                                         : drawUpTo(left + width, parts.leadingFixed.shown);
+            left += width;
+            if (left >= right) return;
+        }
+        if (!parts.trailingFixed.full.empty()) {
+            const LONG width = widthOf(context_, parts.trailingFixed.full);
+            parts.trailingFixedSignInside ? drawUpTo(right, parts.trailingFixed.shown)
+                                          : drawAt(right - width, parts.trailingFixed.shown);
+            right -= width;
+            if (right <= left) return;
+        }
+        const LONG leading = widthOf(context_, parts.leadingFloating.full);
+        const LONG trailing = widthOf(context_, parts.trailingFloating.full);
+        LONG width = value_.getTextWidth(context_);
+        std::u16string fill;
+        TextView text = parts.text;
+        const LONG room = right - left - leading - trailing;
+        if (!value_.allowClipping_ && room < width) {
+            fill = filler(context_, room);
+            text = fill;
+            width = std::max<LONG>(room, 0);
+        }
+        LONG start = left;
+        if (value_.alignment_ == QVAlignment::centred) {
+            start += std::max<LONG>((right - left - leading - width - trailing) / 2, 0);
+        } else if (value_.alignment_ == QVAlignment::right) {
+            start = right - trailing - width - leading;
+        } else if (value_.alignment_ == QVAlignment::standard) {
+            return;
+        }
+        placeGroup(left, right, start, leading, width, text);
+        if (parts.leadingFixed.full.empty()) bounds_.left = std::max(start, left);
+        if (parts.trailingFixed.full.empty()) bounds_.right = std::min(start + leading + width + trailing, right);
+    }
+
+    void drawLines() {
+        const std::vector<FormattedTextLine>& lines = value_.layout_.lines;
+        const LogicalFont& font = *value_.fontColour_->font;
+        const LONG height = value_.lineHeight();
+        const auto most = static_cast<std::size_t>(
+            std::max<LONG>(2 * std::int64_t{box_.width()} / std::max<LONG>(font.averageWidth(), 1), 0));
+        for (const FormattedTextLine& line : lines) {
+            drawLine(line, line.text.view().substr(0, most),
+                     &line == &lines.front() ? value_.firstLineIndent_ : value_.leftIndent_);
+            top_ += height;
+        }
+    }
+
+private:
+    void drawText(LONG x, TextView text, DWORD alignment, std::span<const LONG> advances = {}) {
+        if (!draws_ || text.empty()) return;
+        context_.drawText({x, top_}, isClipped_ ? textOption::clipped : 0, box_, text, advances,
+                          alignment, isTurned() ? &frame_ : nullptr);
+    }
+    void drawAt(LONG left, TextView text) { drawText(left, text, textAlign::left); }
+    void drawUpTo(LONG right, TextView text) { drawText(right, text, textAlign::right); }
+
+    // The text with the floating symbols beside it. What would begin outside the room is left out.
+    void placeGroup(LONG left, LONG right, LONG start, LONG leading, LONG width, TextView text) {
+        const FormattedParts& parts = value_.parts_;
+        isClipped_ = start < left || start + leading + width > right;
+        const LONG textStart = start + leading;
+        const LONG textEnd = textStart + width;
+        if (value_.alignment_ == QVAlignment::right) {
+            drawUpTo(right, parts.trailingFloating.shown);
+            if (textEnd > left) drawUpTo(textEnd, text);
+            if (textStart > left) drawUpTo(textStart, parts.leadingFloating.shown);
+        } else {
+            drawAt(start, parts.leadingFloating.shown);
+            if (textStart < right) drawAt(textStart, text);
+            if (textEnd < right) drawAt(textEnd, parts.trailingFloating.shown);
+        }
+        isClipped_ = false;
+    }
+
+    void drawLine(const FormattedTextLine& line, TextView text, LONG indent) {
+        switch (value_.alignment_) {
+            case QVAlignment::left: return drawAt(box_.left + indent, text);
+            case QVAlignment::right: return drawUpTo(box_.right - value_.rightIndent_, text);
+            case QVAlignment::justified:
+                if (line.isParagraphEnd || !drawJustified(text, indent)) drawAt(box_.left + indent, text);
+                return;
+            default: return drawText(box_.left + box_.width() / 2, text, textAlign::centre);
+        }
+    }
+
+    // Shares the room that is left among the blanks. False when there are none, or no room.
+    bool drawJustified(TextView text, LONG indent) {
+        const auto blanks = static_cast<LONG>(std::ranges::count_if(text, isBlankChar));
+        if (!draws_ || blanks == 0) return false;
+        std::vector<LONG> advances(text.size());
+        SIZE size;
+        if (!context_.getCharacterPositions(text, advances, size, true)) return false;
+        const LONG room = box_.width() - indent - value_.rightIndent_ - size.cx;
+        if (room <= 0) return false;
+        LONG given = 0;
+        LONG blank = 0;
+        for (std::size_t at = 0; at < text.size(); ++at) {
+            if (!isBlankChar(text[at])) continue;
+            const LONG share = mulDiv(room, ++blank, blanks) - given;
+            advances[at] += share;
+            given += share;
+        }
+        drawText(box_.left + indent, text, textAlign::left, advances);
+        return true;
+    }
+
+    const ValueFormatter& value_;
+    CZDrawContext& context_;
+    RotatedFrame frame_;
+    bool draws_;
+    bool isClipped_ = false;
+    RECT box_;
+    RECT bounds_;
+    LONG top_ = 0;
+};
+
+LONG ValueFormatter::getTextWidth(CZDrawContext& context) const {
+    if (layout_.lines.empty()) return widthOf(context, parts_.text);
+    const auto longest = std::ranges::max_element(
+        layout_.lines, {}, [](const FormattedTextLine& line) { return line.text.length(); });
+    return widthOf(context, longest->text);
+}
+
+bool ValueFormatter::getTextBounds(const RECT& box, RECT& bounds, bool fitWidth, bool fitHeight,
+                                   CZDrawContext& context, WORD rotation) const {
+    bounds = box;
+    if (!fontColour_ || !context.selectFont(fontColour_->font.get())) return false;
+    Drawing drawing(*this, context, box, rotation, false);
+    // Across a turned text its height is the width that the caller sees.
+    if (drawing.isTurned()) std::swap(fitWidth, fitHeight);
+    if (fitWidth) drawing.placeParts();
+    if (fitHeight) {
+        drawing.fitHeight(static_cast<LONG>(std::max<std::size_t>(layout_.lines.size(), 1)) * lineHeight());
+    }
+    bounds = drawing.bounds();
+    return true;
+}
+
+void ValueFormatter::draw(CZDrawContext& context, const RECT& box, RECT& bounds) const {
+    bounds = box;
+    if (!isDrawable_ || !context.device()) return;
+    context.device()->setBackgroundMode(BackgroundMode::transparent);
+    if (fontColour_) {
+        context.device()->setTextColour(fontColour_->colour);
+        context.selectFont(fontColour_->font.get(), rotation_);
+    }
+    Drawing drawing(*this, context, box, rotation_, true);
+    if (!layout_.lines.empty()) return drawing.drawLines();
+    drawing.placeParts();
+    bounds = drawing.bounds();
+}
+
+}  // namespace varnock

@@ -1,0 +1,289 @@
+// Values into texts and words, and texts into numbers.
+#include <cmath>
+#include <optional>
+
+#include "fields/formats/default_formats.h"
+#include "fields/values/display_numbers.h"
+#include "formula/errors/evaluation_errors.h"
+#include "formula/library/function_table.h"
+#include "formula/library/text_conversion.h"
+#include "formula/library/value_pictures.h"
+#include "formula/ufl/manager_module.h"
+#include "foundation/text/number_text.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG mostDecimals = RDNumericFieldFormatInstance::mostDecimalPlaces;
+
+const RDNumericFieldFormatInstance& numberFormat(FLValueKind kind) {
+    const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
+    return kind == FLValueKind::currency ? defaults.getFormat(ValueType::currency)->currency()
+                                         : defaults.getFormat(ValueType::number)->number();
+}
+
+bool hasText(const FLFunctionCall& call, LONG index) {
+    return call.has(index) && call.argument(index).kind() == FLValueKind::string;
+}
+
+// ToText (number, [picture,] decimals, thousands separator, decimal separator)
+bool numberToText(FLFunctionCall& call) {
+    const FLValue& number = call.argument(0);
+    const CountedPtr<RDNumericFieldFormatInstance> format(
+        new RDNumericFieldFormatInstance(numberFormat(number.kind())));
+    CString thousands = format->thousandSymbol;
+    CString decimals = format->decimalSymbol;
+    LONG next = 1;
+    CString picture;
+    const bool hasPicture = hasText(call, 1);
+    if (hasPicture) {
+        // The picture wants plain digits.
+        picture = call.text(next++);
+        format->thousandSymbol.clear();
+        format->decimalSymbol = u".";
+        format->zeroValueString = RDNumericFieldFormatInstance::zeroLikeAnyNumber;
+    }
+    if (call.has(next)) {
+        LONG places = 0;
+        if (!call.argument(next).isNumeric() || !call.whole(next, places) || places < 0 || places > mostDecimals) {
+            return call.fail(evaluationErrors::decimalPlaces);
+        }
+        format->setRoundingType(RoundingType::toTenBillionth);
+        format->setDecimalPlaces(static_cast<WORD>(places));
+        ++next;
+    }
+    for (CString* separator : {&thousands, &decimals}) {
+        if (!call.has(next)) break;
+        if (!hasText(call, next)) return call.fail(evaluationErrors::badCode);
+        *separator = call.text(next++);
+    }
+    if (call.has(next)) return call.fail(evaluationErrors::badCode);
+    if (!hasPicture) {
+        format->thousandSymbol = thousands;
+        format->decimalSymbol = decimals;
+    }
+    FormattedParts parts;
+    // Centred, signs and symbols stay apart from the digits.
+    const NumberPlacement placement{.alignment = QVAlignment::centred, .showCurrencySymbol = true};
+    if (ErrorNumber error = writeNumber(parts, number.engineNumber(), *format, placement)) return call.fail(error);
+    if (hasPicture && !applyNumberPicture(picture, thousands, decimals, parts.text)) {
+        return call.fail(evaluationErrors::numberFormat);
+    }
+    return call.textResult(parts.joined());
+}
+
+bool dateToText(FLFunctionCall& call) {
+    CString text;
+    if (call.count() > 2 || !hasText(call, 1)) return call.fail(evaluationErrors::badCode);
+    if (call.text(1).empty() || !formatDatePicture(call.argument(0).day(), call.text(1), text)) {
+        return call.fail(evaluationErrors::dateFormat);
+    }
+    return call.textResult(std::move(text));
+}
+
+// ToText (time, picture, AM text, PM text), likewise for dates with times.
+bool timeToText(FLFunctionCall& call) {
+    const FLValue& moment = call.argument(0);
+    const bool hasDate = moment.kind() == FLValueKind::dateTime;
+    if (call.count() > 4) return call.fail(evaluationErrors::badCode);
+    for (LONG index = 1; index < call.count(); ++index) {
+        if (!hasText(call, index)) return call.fail(evaluationErrors::badCode);
+    }
+    const RDTimeFieldFormatInstance& format =
+        getDefaultFieldFormats().getFormat(hasDate ? ValueType::dateTime : ValueType::time)->time();
+    const CString& picture = call.text(1);
+    const CString& am = call.has(2) ? call.text(2) : format.amString;
+    const CString& pm = call.has(3) ? call.text(3) : format.pmString;
+    CString text;
+    const bool isWritten =
+        !picture.empty() && (hasDate ? formatDateTimePicture(moment.day(), moment.seconds(), picture, am, pm, text)
+                                     : formatTimePicture(moment.seconds(), picture, am, pm, text));
+    if (!isWritten) return call.fail(hasDate ? evaluationErrors::dateTimeFormat : evaluationErrors::timeFormat);
+    return call.textResult(std::move(text));
+}
+
+bool toText(FLFunctionCall& call) {
+    if (call.count() == 1) {
+        CString text;
+        if (ErrorNumber error = valueToDisplayText(call.argument(0), text)) return call.fail(error);
+        return call.textResult(std::move(text));
+    }
+    switch (call.argument(0).kind()) {
+        case FLValueKind::number:
+        case FLValueKind::currency:
+        case FLValueKind::integer: return numberToText(call);
+        case FLValueKind::date: return dateToText(call);
+        case FLValueKind::time:
+        case FLValueKind::dateTime: return timeToText(call);
+        default: return call.fail(evaluationErrors::badCode);
+    }
+}
+
+bool toWords(FLFunctionCall& call) {
+    constexpr LONG mostForms = 2;
+    switch (const LONG status = callFXManagerGetQVToWordsDLLLoadStatus(); status) {
+        case 0: break;
+        case libraryErrors::numberWordsMissing.value(): return call.fail(evaluationErrors::numberWordsMissing);
+        case libraryErrors::moduleDamaged.value(): return call.fail(evaluationErrors::numberWordsDamaged);
+        default: return call.fail(status);
+    }
+    const FLValue& number = call.argument(0);
+    LONG decimals = numberFormat(number.kind()).decimalPlaces();
+    if (call.has(1) && (!call.whole(1, decimals) || decimals < 0 || decimals > mostDecimals)) {
+        return call.fail(evaluationErrors::decimalPlaces);
+    }
+    LONG form = 0;
+    if (call.has(2) && (!call.whole(2, form) || form < 0 || form > mostForms)) {
+        return call.fail(evaluationErrors::formType);
+    }
+    if (!number.isNumeric()) return call.fail(evaluationErrors::badCode);
+    CString words;
+    if (!callFXManagerTranslateNumberToWordsUnicode(call.quantity(0), decimals, form, words)) {
+        return call.fail(evaluationErrors::badCode);
+    }
+    return call.textResult(std::move(words));
+}
+
+// Collects the digits of a number; engine numbers have the point two places further on.
+class DigitCollector {
+public:
+    void add(char16_t digit) {
+        digits_ += digit;
+        if (hasPoint_) ++decimals_;
+    }
+    void startDecimals() noexcept { hasPoint_ = true; }
+    bool hasPoint() const noexcept { return hasPoint_; }
+    bool empty() const noexcept { return digits_.empty(); }
+    double engineNumber() {
+        for (; decimals_ < 2; ++decimals_) digits_ += u'0';
+        digits_.insert(digits_.size() - (decimals_ - 2), 1, u'.');
+        bool isValid = false;
+        return parseNumberWithDot(digits_, isValid);
+    }
+
+private:
+    std::u16string digits_;
+    std::size_t decimals_ = 0;
+    bool hasPoint_ = false;
+};
+
+bool takePrefix(TextView& text, TextView prefix) {
+    if (prefix.empty() || !text.starts_with(prefix)) return false;
+    text = trimmed(text.substr(prefix.size()));
+    return true;
+}
+bool takeSuffix(TextView& text, TextView suffix) {
+    if (suffix.empty() || !text.ends_with(suffix)) return false;
+    text = trimmed(text.substr(0, text.size() - suffix.size()));
+    return true;
+}
+bool takeCurrencySymbol(TextView& text, TextView symbol) {
+    return takePrefix(text, symbol) || takeSuffix(text, symbol) || takePrefix(text, u"$") || takeSuffix(text, u"$");
+}
+bool takeSign(TextView& text) {
+    if (takePrefix(text, u"-") || takeSuffix(text, u"-")) return true;
+    if (text.size() < 2 || text.front() != u'(' || text.back() != u')') return false;
+    text = trimmed(text.substr(1, text.size() - 2));
+    return true;
+}
+
+// As the user writes amounts of money. None for a text that is no number.
+std::optional<double> readAmount(TextView text) {
+    const RDNumericFieldFormatInstance& format = numberFormat(FLValueKind::currency);
+    const TextView symbol = trimmed(format.currencySymbol);
+    const TextView thousands = format.thousandSymbol;
+    const TextView point = format.decimalSymbol;
+    text = trimmed(text);
+    const bool hadSymbol = takeCurrencySymbol(text, symbol);
+    const bool isNegative = takeSign(text);
+    if (!hadSymbol) takeCurrencySymbol(text, symbol);
+
+    DigitCollector digits;
+    while (!text.empty()) {
+        std::size_t length = 1;
+        if (isAsciiDigit(text[0])) {
+            digits.add(text[0]);
+        } else if (digits.hasPoint()) {
+            return std::nullopt;
+        } else if (!point.empty() && text.starts_with(point)) {
+            digits.startDecimals();
+            length = point.size();
+        } else if (!thousands.empty() && text.starts_with(thousands)) {
+            length = thousands.size();
+        } else {
+            return std::nullopt;
+        }
+        text.remove_prefix(length);
+    }
+    if (digits.empty()) return std::nullopt;
+    return isNegative ? -digits.engineNumber() : digits.engineNumber();
+}
+
+template <FLValueKind kind>
+bool toNumber(FLFunctionCall& call) {
+    const FLValue& value = call.argument(0);
+    double number = 0;
+    if (value.isNumeric()) {
+        number = value.engineNumber();
+    } else if (value.kind() == FLValueKind::boolean) {
+        number = value.truth() ? 100 : 0;
+    } else if (value.kind() == FLValueKind::string) {
+        const std::optional<double> read = readAmount(value.text());
+        if (!read) return call.fail(evaluationErrors::notNumeric);
+        number = *read;
+    } else {
+        return call.fail(evaluationErrors::badCode);
+    }
+    if (!std::isfinite(number)) return call.fail(evaluationErrors::numericOverflow);
+    return call.result(kind == FLValueKind::currency ? FLValue::currency(number) : FLValue::number(number));
+}
+
+bool toBoolean(FLFunctionCall& call) {
+    const FLValue& value = call.argument(0);
+    if (value.kind() == FLValueKind::boolean) return call.result(FLValue::boolean(value.truth()));
+    if (!value.isNumeric()) return call.fail(evaluationErrors::badCode);
+    return call.result(FLValue::boolean(value.engineNumber() != 0));
+}
+
+bool isNumericText(FLFunctionCall& call) {
+    return call.result(FLValue::boolean(readAmount(call.text(0)).has_value()));
+}
+
+// The number that a text begins with, in the same notation everywhere.
+bool leadingNumber(FLFunctionCall& call) {
+    DigitCollector digits;
+    bool isNegative = false;
+    for (const char16_t character : trimmed(call.text(0))) {
+        if (isAsciiDigit(character)) {
+            digits.add(character);
+        } else if (character == u'.' && !digits.hasPoint()) {
+            digits.startDecimals();
+        } else if (character == u'-' && !isNegative) {
+            isNegative = true;
+        } else if (character != u' ') {
+            break;
+        }
+    }
+    if (digits.empty()) return call.amountResult(0);
+    return call.amountResult(isNegative ? -digits.engineNumber() : digits.engineNumber());
+}
+
+constexpr FunctionEntry functions[] = {
+    {158, isNumericText},
+    {159, toNumber<FLValueKind::number>},
+    {160, toNumber<FLValueKind::currency>},
+    {161, toText},
+    {162, toBoolean},
+    {163, toWords},
+    {179, leadingNumber},
+};
+
+}  // namespace
+
+std::span<const FunctionEntry> conversionFunctions() {
+    return functions;
+}
+
+}  // namespace varnock
