@@ -1,6 +1,6 @@
 #include "fields/formats/date_format.h"
 
-#include "platform/locale/locale_items.h"
+#include "fields/formats/default_formats.h"
 
 namespace varnock {
 
@@ -93,9 +93,10 @@ ErrorNumber RDDateFieldFormat::evaluateInto(DSRecordCursor* records, const Evalu
     if (ErrorNumber error = conditions_.evaluate(records, context, *this, result, choosesWhole)) return error;
     if (conditions_.isActive(ConditionId::dateWindowsDefaultType) &&
         result.windowsDefaultType != DateWindowsDefaultType::notUsed) {
-        const bool isLong = result.windowsDefaultType == DateWindowsDefaultType::longDate;
-        result.applyWindowsDatePicture(localeItem(
-            userDefaultLocale, isLong ? locale_item::longDatePicture : locale_item::shortDatePicture));
+        const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
+        result = result.windowsDefaultType == DateWindowsDefaultType::longDate
+                     ? defaults.systemLongDateFormat().date()
+                     : defaults.systemFormat().date();
     }
     return errors::none;
 }

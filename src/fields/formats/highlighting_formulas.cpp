@@ -1,9 +1,60 @@
 #include "fields/formats/highlighting_formulas.h"
 
+#include "fields/formats/font_colour_format.h"
 #include "fields/manager/field_manager.h"
+#include "fields/values/highlighting_rules.h"
 #include "foundation/text/number_text.h"
 
 namespace varnock {
+
+namespace {
+
+CString textOf(const HighlightingValue* value) {
+    return value ? value->getFormulaText() : CString();
+}
+
+// Nothing where the rule leaves the style alone.
+CString styleToFormulaText(HighlightingFontStyle style) {
+    switch (style) {
+        case HighlightingFontStyle::regular:
+            return u"qvRegular";
+        case HighlightingFontStyle::italic:
+            return u"qvItalic";
+        case HighlightingFontStyle::bold:
+            return u"qvBold";
+        case HighlightingFontStyle::boldItalic:
+            return u"qvBoldItalic";
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+CString buildConditionText(const HighlightingItem& rule) {
+    const CString tested = rule.getTestedText();
+    const CString first = textOf(rule.firstValue());
+    const CString second = textOf(rule.secondValue());
+    switch (rule.comparison) {
+        case HighlightingOperator::equal:
+            return tested + u" = " + first;
+        case HighlightingOperator::notEqual:
+            return tested + u" <> " + first;
+        case HighlightingOperator::less:
+            return tested + u" < " + first;
+        case HighlightingOperator::lessOrEqual:
+            return tested + u" <= " + first;
+        case HighlightingOperator::greater:
+            return tested + u" > " + first;
+        case HighlightingOperator::greaterOrEqual:
+            return tested + u" >= " + first;
+        case HighlightingOperator::between:
+            return tested + u" in " + first + u" to " + second;
+        case HighlightingOperator::notBetween:
+            return u"not(" + tested + u" in " + first + u" to " + second + u")";
+    }
+    return tested;
+}
 
 CString colourToFormulaText(COLORREF colour, bool& isDefault) {
     isDefault = (colour & defaultColourFlag) != 0;
@@ -25,6 +76,34 @@ ErrorNumber createConditionFormulaFromText(RDFieldManager& manager, const CStrin
     formula->setFormulaText(text, QVFormulaSyntax::varnock);
     slot.setFormula(formula);
     return errors::none;
+}
+
+ErrorNumber RDFontColour::buildHighlightingFormulas(
+    RDFieldManager& manager, const std::vector<std::unique_ptr<HighlightingItem>>& rules,
+    RDFieldDefinition* formattedField) {
+    highlightingColour_.setFormula(nullptr);
+    highlightingStyle_.setFormula(nullptr);
+    // The first rule that holds decides.
+    CString colours;
+    CString styles;
+    for (const std::unique_ptr<HighlightingItem>& rule : rules) {
+        const CString clause = u"if " + buildConditionText(*rule) + u" then ";
+        bool isDefault = false;
+        const CString colourText = colourToFormulaText(rule->fontColour, isDefault);
+        if (!isDefault) colours += clause + colourText + u" else\n";
+        const CString styleText = styleToFormulaText(rule->fontStyle);
+        if (!styleText.empty()) styles += clause + styleText + u" else\n";
+    }
+    const auto build = [&](const CString& text, ConditionId id, ConditionSlot& slot) -> ErrorNumber {
+        if (text.empty()) return errors::none;
+        if (ErrorNumber error = createConditionFormulaFromText(manager, text + u"DefaultAttribute;", id,
+                                                               formattedField, slot)) {
+            return error;
+        }
+        return slot.isActive() ? errors::none : slot.formula()->compile();
+    };
+    if (ErrorNumber error = build(colours, ConditionId::fontColour, highlightingColour_)) return error;
+    return build(styles, ConditionId::fontStyle, highlightingStyle_);
 }
 
 }  // namespace varnock
