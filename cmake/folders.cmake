@@ -87,7 +87,8 @@ endfunction()
 # While a folder is being written, programs may link without the bodies that are still to come.
 option(VARNOCK_PARTIAL "Link programs in spite of missing functions" ON)
 if(VARNOCK_PARTIAL)
-  set(VARNOCK_PARTIAL_LINK -Wl,--unresolved-symbols=ignore-all)
+  # Bound at the start: the loader refuses to bind a missing function at its first call.
+  set(VARNOCK_PARTIAL_LINK -Wl,--unresolved-symbols=ignore-all -Wl,-z,now)
 endif()
 
 # varnock_link(program folder...)
