@@ -63,14 +63,6 @@ LONG FLFormulaInterface::getNow() {
 void FLFormulaInterface::setTodayAndNow(LONG day, LONG seconds) {
     today_ = day;
     now_ = seconds;
-    // The compiler has made constants of the old ones.
-    forEachFormulaField([](RDFieldDefinition& field) {
-        if (field.isFormulaBased()) {
-            auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
-            if (formula.facts().usesCurrentDateTime) formula.setCompiled(false);
-        }
-        return true;
-    });
 }
 
 void FLFormulaInterface::setRecordSource(DSRecordCursor* records) {

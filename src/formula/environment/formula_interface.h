@@ -33,6 +33,7 @@ class FLFormulaInterface : public CZObject {
     FLEvaluator& evaluator();
 
     // Read once from one reading of the clock, so that all formulas of a run see the same day; -1 asks anew.
+    // The compiler makes constants of them: formulas that use them must be compiled again after a change.
     LONG getToday();
     LONG getNow();
     virtual void setTodayAndNow(LONG day, LONG seconds);

@@ -49,7 +49,12 @@ void FLFormulaVariable::unhold() {
 }
 
 void FLFormulaVariable::freeIfUnused() {
-    if (references_ == 0 && holds_ == 0 && manager_) manager_->remove(*this);
+    if (references_ > 0 || holds_ > 0) return;
+    if (manager_) {
+        manager_->remove(*this);
+    } else {
+        delete this;
+    }
 }
 
 WORD FLFormulaVariable::getIndex(bool nonLocalOnly) const {
@@ -86,7 +91,13 @@ ErrorNumber FLFormulaVariable::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-FLFormulaVariableManager::~FLFormulaVariableManager() = default;
+FLFormulaVariableManager::~FLFormulaVariableManager() {
+    for (auto& one : variables_) {
+        if (one->references_ == 0 && one->holds_ == 0) continue;
+        one->manager_ = nullptr;
+        one.release()->notifyDependants(hint::deleted);
+    }
+}
 
 FLFormulaVariableManager& FLFormulaVariableManager::root() {
     FLFormulaVariableManager* parent = owner_ ? owner_->getMainVariableManager() : nullptr;

@@ -71,6 +71,7 @@ class FLFormulaVariableManager : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaVariableManager)
 
     explicit FLFormulaVariableManager(FLFormulaInterface* owner = nullptr) : owner_(owner) {}
+    // Variables that somebody still refers to go with their last reference.
     ~FLFormulaVariableManager() override;
 
     FLFormulaInterface* owner() const noexcept { return owner_; }

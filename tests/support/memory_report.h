@@ -1,0 +1,191 @@
+// A report without a file: a real field manager and a real formula interface over a database of columns only.
+#pragma once
+
+#include "fields/definitions/formula_definition.h"
+#include "fields/manager/field_manager.h"
+#include "fields/report/field_database.h"
+#include "formula/environment/business_calendar.h"
+#include "formula/environment/report_formula_interface.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/text_compare.h"
+
+namespace varnock {
+
+class MemoryColumn final : public DatabaseColumn {
+public:
+    MemoryColumn(CString table, CString name, ValueType type, std::size_t position)
+        : position(position), table_(std::move(table)), name_(std::move(name)), type_(type) {}
+
+    void addRef() override { ++count_; }
+    void release() override {
+        if (--count_ == 0) delete this;
+    }
+    CString tableName() const override { return table_; }
+    CString columnName() const override { return name_; }
+    CString qualifiedName() const override { return table_ + u"." + name_; }
+    CString description() const override { return {}; }
+    ValueType valueType() const override { return type_; }
+    DWORD valueLength() const override { return storedLength(type_) ? storedLength(type_) : DWORD{510}; }
+    bool isKnownBeforeReading() const override { return false; }
+    bool isSameColumn(const DatabaseColumn& other) const override {
+        return qualifiedName() == other.qualifiedName();
+    }
+
+    const std::size_t position;
+
+private:
+    ~MemoryColumn() override = default;
+    CString table_;
+    CString name_;
+    ValueType type_;
+    int count_ = 0;
+};
+
+class MemoryDatabase : public FieldDatabase {
+public:
+    void addColumn(const CString& table, const CString& name, ValueType type) {
+        columns_.push_back(new MemoryColumn(table, name, type, columns_.size()));
+    }
+
+    ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column) override {
+        for (const DatabaseColumnPtr& one : columns_) {
+            if (compareStringsNoCase(one->qualifiedName(), qualifiedName) != 0) continue;
+            column = one;
+            return errors::none;
+        }
+        column.reset();
+        return columnNotFound;
+    }
+    ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column) override {
+        return findColumn(table + u"." + name, column);
+    }
+    ErrorNumber getColumns(std::vector<DatabaseColumnPtr>& columns) override {
+        columns = columns_;
+        return errors::none;
+    }
+    ColumnDisplay getColumnDisplay() const override { return ColumnDisplay::name; }
+    bool usesColumnNumbers() const override { return true; }
+    ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number) const override {
+        number = static_cast<DWORD>(static_cast<const MemoryColumn&>(column).position);
+        return errors::none;
+    }
+    ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column) override {
+        if (number >= columns_.size()) return columnNotFound;
+        column = columns_[number];
+        return errors::none;
+    }
+    ErrorNumber loadColumn(TslvStream&, ValueType, DWORD, DatabaseColumnPtr&) override {
+        return errors::notSupported;
+    }
+    ErrorNumber loadColumn(CArchive&, ValueType, DWORD, DatabaseColumnPtr&) override {
+        return errors::notSupported;
+    }
+    ErrorNumber checkSQLExpression(const CString&, const std::vector<RDFieldDefinition*>&, ValueType& type,
+                                   DWORD& length) override {
+        type = ValueType::string;
+        length = 510;
+        return errors::none;
+    }
+    ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>&) override {
+        return errors::none;
+    }
+
+private:
+    std::vector<DatabaseColumnPtr> columns_;
+};
+
+// Groups are numbered from 1, the report itself is 0.
+class MemoryAreaPair : public ReportAreaPair {
+public:
+    explicit MemoryAreaPair(LONG level = 0, RDFieldDefinition* field = nullptr, LONG condition = 0)
+        : level_(level), field_(field, FieldClaim::hold), condition_(condition) {}
+
+    AreaPairKind areaPairKind() const override {
+        return level_ > 0 ? AreaPairKind::group : AreaPairKind::report;
+    }
+    LONG groupLevel() const override { return level_; }
+    RDFieldDefinition* groupField() const override { return field_.get(); }
+    LONG groupCondition() const override { return condition_; }
+    CString displayName() const override { return field_ ? field_->getName() : CString(u"Report"); }
+
+private:
+    LONG level_;
+    FieldReference field_;
+    LONG condition_;
+};
+
+class MemoryReport : public ReportInterface {
+public:
+    explicit MemoryReport(MemoryReport* mainReport = nullptr)
+        : main_(mainReport),
+          fields_(std::make_unique<RDFieldManager>(this)),
+          formulas_(std::make_unique<RDReportFormulaInterface>(this)) {
+        setUpError = formulas_->initialize(false);
+    }
+    virtual ~MemoryReport() {
+        groups_.clear();
+        fields_.reset();
+    }
+
+    void addGroup(RDFieldDefinition& field, LONG condition = 0) {
+        groups_.push_back(std::make_unique<MemoryAreaPair>(getGroupCount() + 1, &field, condition));
+    }
+
+    MemoryDatabase database;
+    StringComparison comparison = StringComparison::exact;
+    LONG printDate = -1;
+    LONG printTime = -1;
+    bool loading = false;
+    std::vector<CountedPtr<ReportAlert>> alerts;
+    std::unique_ptr<BusinessCalendar> calendar;
+    ErrorNumber setUpError;
+
+    CZDoc* getDocument() const override { return nullptr; }
+    FieldDatabase* getDatabase() const override { return const_cast<MemoryDatabase*>(&database); }
+    RDFieldManager* getFieldManager() const override { return fields_.get(); }
+    FLFormulaInterface* getFormulaInterface() const override { return formulas_.get(); }
+    FontCache* getFontCache() const override { return nullptr; }
+    ReportInterface* getMainReport() const override { return main_; }
+    bool isLoading() const override { return loading; }
+    StringComparison getStringComparisonMode() const override { return comparison; }
+    bool getCaseInsensitiveSQLData() const override { return false; }
+    LONG getPrintDate() const override { return printDate; }
+    LONG getPrintTime() const override { return printTime; }
+
+    LONG getGroupCount() const override { return static_cast<LONG>(groups_.size()); }
+    ReportAreaPair* getGroupAreaPair(LONG group) const override {
+        return group >= 0 && group < getGroupCount() ? groups_[static_cast<std::size_t>(group)].get()
+                                                     : nullptr;
+    }
+    ReportAreaPair* getReportAreaPair() const override { return &whole_; }
+    ReportAreaPair* getAreaPairForLevel(LONG level) const override {
+        return level > 0 ? getGroupAreaPair(level - 1) : &whole_;
+    }
+    ReportGrid* findGrid(BYTE) const override { return nullptr; }
+    bool anyGridDemandsGroupOrder() const override { return false; }
+    RDFormulaFieldDefinition* getSpecialFormula(SpecialFormula) const override { return nullptr; }
+    ReportAlert* findAlertByName(const CString& name) const override {
+        for (const auto& alert : alerts) {
+            if (compareStringsNoCase(alert->alertName(), name) == 0) return alert.get();
+        }
+        return nullptr;
+    }
+    const BusinessCalendar* getBusinessCalendar() const override { return calendar.get(); }
+    bool checkFieldUse(const RDFieldDefinition&, const RDFieldDefinition&) const override { return true; }
+
+    void removeFieldFromPlaces(RDFieldDefinition&) override {}
+    void renameFieldReferences(const CString&, const CString&, FieldKind) override {}
+    void renameColumnReferences(const CString&, const CString&, bool) override {}
+    void setDocumentError(ErrorNumber) override {}
+    void announceChange(DWORD, CZObject*) override {}
+    void setModified() override {}
+
+private:
+    MemoryReport* main_;
+    mutable MemoryAreaPair whole_;
+    std::unique_ptr<RDFieldManager> fields_;
+    std::unique_ptr<RDReportFormulaInterface> formulas_;
+    std::vector<std::unique_ptr<MemoryAreaPair>> groups_;
+};
+
+}  // namespace varnock
