@@ -177,7 +177,7 @@ public:
     void renameFieldReferences(const CString&, const CString&, FieldKind) override {}
     void renameColumnReferences(const CString&, const CString&, bool) override {}
     void setDocumentError(ErrorNumber) override {}
-    void announceChange(DWORD, CZObject*) override {}
+    void announceChange(DWORD, CZChangeData*) override {}
     void setModified() override {}
 
 private:

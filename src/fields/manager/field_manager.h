@@ -5,27 +5,27 @@
 #include <unordered_map>
 
 #include "fields/manager/field_manager_interface.h"
+#include "fields/manager/field_references.h"
 #include "fields/report/field_database.h"
 
 namespace varnock {
 
 class FLFormulaVariable;
+class RDSQLExpressionFieldDefinition;
 // Everything that a parameter or running total is made of, in the headers of their classes.
 struct ParameterSettings;
 struct RunningTotalSettings;
 
-// Owns its fields. Each kind is made with its constructor (owner, settings), or with (owner) and then loaded:
-//     RDDatabaseFieldDefinition(owner, DatabaseColumnPtr)      RDSpecialVarFieldDefinition(owner, LONG type)
-//     RDGroupNameFieldDefinition(owner, LONG kind, WORD group)  RDSummaryFieldDefinition(owner, SummarySettings)
-//     RDPromptingVarFieldDefinition(owner, ParameterSettings)   RDCustomFunctionFieldDefinition(owner, name)
-//     RDRunningTotalFieldDefinition(owner, RunningTotalSettings)  RDSQLExpressionFieldDefinition(owner, name)
+// Owns its fields, and must end before the report's formula interface, which they still need then.
 class RDFieldManager : public RDFieldManagerInterface {
     VARNOCK_RUNTIME_CLASS(RDFieldManager)
 
     explicit RDFieldManager(ReportInterface* report = nullptr);
     ~RDFieldManager() override;
 
+    // Not while the report is being read, nor when everything ends.
     bool defersCompiling() const override;
+    bool isLive() const override { return !closing_; }
     ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field) override;
 
     // --- Making fields. One that is equal and already there is answered instead of a new one, except for
@@ -40,11 +40,18 @@ class RDFieldManager : public RDFieldManagerInterface {
                                    RDReportObject* formattedObject = nullptr);
     ErrorNumber createCustomFunction(const CString& name, RDCustomFunctionFieldDefinition*& field);
     ErrorNumber createParameterField(const ParameterSettings& settings, RDPromptingVarFieldDefinition*& field);
-    ErrorNumber createSQLExpressionField(const CString& name, RDFieldDefinition*& field);
+    ErrorNumber getOrCreateSQLExpressionField(const CString& name, RDSQLExpressionFieldDefinition*& field);
     ErrorNumber getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateGroupNameField(LONG groupKind, WORD groupNumber, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateRunningTotalField(const RunningTotalSettings& settings, RDFieldDefinition*& field);
+    // Takes over a field that was made elsewhere.
+    template <class T>
+    T& add(std::unique_ptr<T> field) {
+        T& added = *field;
+        takeIn(std::move(field));
+        return added;
+    }
 
     // --- Ending them.
     void deleteField(RDFieldDefinition& field) override;
@@ -59,12 +66,13 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber validateCustomFunctionName(const CString& name) const;
     // A field, or with FieldKind::database a table, has a new name: changes the texts of all formulas.
     void renameInFormulas(const CString& oldName, const CString& newName, FieldKind kind);
-    void renameColumnInFormulas(const CString& oldName, const CString& newName, bool enabled = true);
+    void renameColumnInFormulas(const CString& oldName, const CString& newName);
     bool renameAlertInFormulas(const CString& newName, ReportAlert& alert);
     // The report's database changed: the fields of the old column show the new one from now on.
     ErrorNumber remapDatabaseField(const DatabaseColumn& oldColumn, const DatabaseColumnPtr& newColumn);
 
     // --- Records.
+    void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     // Into an empty manager; after an error it is of no use.
     ErrorNumber load(TslvStream& stream);
@@ -76,19 +84,23 @@ class RDFieldManager : public RDFieldManagerInterface {
     // --- Summaries that belong to no cross-tab, as hosts count them.
     LONG getSummaryCountOutsideCrossTabs() const;
     RDFieldDefinition* getSummaryOutsideCrossTabs(LONG index) const;
-    // True when a formula in use has a shared variable; the list gets each once.
+    // True when a formula in use has a shared variable. The list gets each once, with a reference to give back.
     bool collectSharedVariables(std::vector<FLFormulaVariable*>* variables) const;
 
 private:
-    template <class T>
-    T& add(std::unique_ptr<T> field);
-    bool isOwn(const RDFieldDefinition& field) const { return owned_.contains(&field); }
+    void takeIn(std::unique_ptr<RDFieldDefinition> field);
+    ErrorNumber takeColumn(ErrorNumber found, const CString& text, const DatabaseColumnPtr& column,
+                           RDFieldDefinition*& field);
+    template <class End>
+    void endUnclaimedFields(FieldKind kind, End&& end);
+    // Every formula that may name other fields, selections among them.
     std::vector<RDFormulaFieldDefinition*> formulasWithText() const;
 
     std::unordered_map<const RDFieldDefinition*, std::unique_ptr<RDFieldDefinition>> owned_;
     // While the fields are being loaded.
     std::vector<std::pair<RDFieldDefinition*, PendingFieldReferences>> pending_;
     bool loading_ = false;
+    bool closing_ = false;
 };
 
 }  // namespace varnock

@@ -73,6 +73,9 @@ protected:
     FieldList& list(FieldKind kind) noexcept { return lists_[static_cast<std::size_t>(kind)]; }
     // Takes the field out of its list and out of the name index; false when it wasn't there.
     bool takeOut(const RDFieldDefinition& field);
+    // A formula that came while the name index stands.
+    void indexFormula(RDFieldDefinition& field);
+    bool hasFormulaNameIndex() const noexcept { return !formulaNameIndex_.empty(); }
     void setReport(ReportInterface* report) noexcept { report_ = report; }
 
     // Records keep it; nobody knows a meaning.

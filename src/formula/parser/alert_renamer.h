@@ -2,6 +2,7 @@
 #pragma once
 
 #include "fields/definitions/formula_definition.h"
+#include "fields/report/report_alert.h"
 
 namespace varnock {
 

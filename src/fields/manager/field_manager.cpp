@@ -1,0 +1,327 @@
+#include "fields/manager/field_manager.h"
+
+#include <algorithm>
+
+#include "fields/definitions/custom_function_field.h"
+#include "fields/definitions/database_field.h"
+#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/group_name_field.h"
+#include "fields/definitions/parameter_field.h"
+#include "fields/definitions/running_total_field.h"
+#include "fields/definitions/special_variable_field.h"
+#include "fields/definitions/sql_expression_field.h"
+#include "fields/definitions/summary_field.h"
+#include "foundation/errors/error_chain.h"
+#include "formula/variables/variable.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDFieldManager, RDFieldManagerInterface)
+
+namespace {
+
+constexpr ErrorNumber unknownColumn{28961};
+constexpr ErrorNumber databaseFieldFailed{28962};
+constexpr ErrorNumber formulaFailed{28963};
+constexpr ErrorNumber parameterFailed{28964};
+constexpr ErrorNumber specialVariableFailed{28965};
+constexpr ErrorNumber summaryFailed{28966};
+constexpr ErrorNumber groupNameFailed{28967};
+constexpr ErrorNumber sqlExpressionFailed{31489};
+constexpr ErrorNumber runningTotalFailed{28973};
+
+// The order in which fields go when their report ends: users before what they use.
+constexpr FieldKind deletionOrder[] = {
+    FieldKind::runningTotal, FieldKind::parameter,      FieldKind::summary,       FieldKind::specialVariable,
+    FieldKind::groupName,    FieldKind::database,       FieldKind::formula,       FieldKind::customFunction,
+    FieldKind::olapGeneration, FieldKind::olapDimension, FieldKind::sqlExpression, FieldKind::olapGridSummary};
+
+// Runs what makes a field; a failure leaves none and is the cause of the given error.
+template <class Field, class Make>
+ErrorNumber makeField(ErrorNumber failure, Field*& field, Make&& make) {
+    field = nullptr;
+    const ErrorNumber error = guarded(make);
+    if (!error) return error;
+    field = nullptr;
+    return setError(failure, error);
+}
+
+}  // namespace
+
+RDFieldManager::RDFieldManager(ReportInterface* report) : RDFieldManagerInterface(report) {}
+
+template <class End>
+void RDFieldManager::endUnclaimedFields(FieldKind kind, End&& end) {
+    const FieldList& fields = getFields(kind);
+    // The end of one field may end others.
+    for (std::size_t left = fields.size(); left > 0; left = std::min(left - 1, fields.size())) {
+        RDFieldDefinition& field = *fields[left - 1];
+        if (field.useCount() == 0 && field.holdCount() == 0) end(field);
+    }
+}
+
+RDFieldManager::~RDFieldManager() {
+    closing_ = true;
+    for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
+        // The database claims its parameters.
+        const auto& parameter = static_cast<const RDPromptingVarFieldDefinition&>(*field);
+        if (parameter.options().parameterType != ParameterType::report) field->releaseUse();
+    }
+    for (const FieldKind kind : deletionOrder) {
+        endUnclaimedFields(kind, [this](RDFieldDefinition& field) { deleteField(field); });
+    }
+    // Those who still claim a field let go while all of it is there.
+    for (const FieldKind kind : deletionOrder) {
+        const FieldList remaining = getFields(kind);
+        for (RDFieldDefinition* field : remaining) {
+            if (owned_.contains(field)) field->notifyDependants(hint::deleted);
+        }
+    }
+    for (const FieldKind kind : deletionOrder) {
+        while (!getFields(kind).empty()) deleteField(*getFields(kind).back());
+    }
+}
+
+bool RDFieldManager::defersCompiling() const {
+    return closing_ || (getReport() && getReport()->isLoading());
+}
+
+void RDFieldManager::takeIn(std::unique_ptr<RDFieldDefinition> field) {
+    RDFieldDefinition& added = *field;
+    FieldList& fields = list(added.getKind());
+    fields.reserve(fields.size() + 1);
+    owned_.emplace(&added, std::move(field));
+    fields.push_back(&added);
+    if (added.getKind() == FieldKind::formula && hasFormulaNameIndex()) indexFormula(added);
+}
+
+void RDFieldManager::deleteField(RDFieldDefinition& field) {
+    const auto found = owned_.find(&field);
+    if (found == owned_.end()) return;
+    takeOut(field);
+    // Its end may delete others.
+    const std::unique_ptr<RDFieldDefinition> last = std::move(found->second);
+    owned_.erase(found);
+}
+
+ErrorNumber RDFieldManager::findFieldByFormulaName(const CString& text, RDFieldDefinition*& field) {
+    field = nullptr;
+    const CString name = text.mid(1);
+    switch (text.empty() ? u'\0' : text[0]) {
+        case u'@':
+            field = findFormulaFieldByName(name);
+            return errors::none;
+        case u'!':
+            field = findCustomFunctionByName(name);
+            return errors::none;
+        case u'?':
+            field = findParameterFieldByName(name);
+            return errors::none;
+        case u'#':
+            field = findRunningTotalFieldByName(name);
+            return errors::none;
+        case u'%':
+            field = findSQLExpressionFieldByName(name);
+            return errors::none;
+        default:
+            return findOrCreateDatabaseFieldByName(text, field);
+    }
+}
+
+// --- Making fields
+
+ErrorNumber RDFieldManager::createDatabaseField(const DatabaseColumnPtr& column, bool create,
+                                                RDFieldDefinition*& field) {
+    return makeField(databaseFieldFailed, field, [&]() -> ErrorNumber {
+        if (!column) return errors::notSupported;
+        for (RDFieldDefinition* known : getFields(FieldKind::database)) {
+            const DatabaseColumn* shown = static_cast<RDDatabaseFieldDefinition*>(known)->getColumn();
+            if (!shown || !shown->isSameColumn(*column)) continue;
+            field = known;
+            return errors::none;
+        }
+        if (create) field = &add(std::make_unique<RDDatabaseFieldDefinition>(this, getDatabase(), column));
+        return errors::none;
+    });
+}
+
+// What the database answered for a column becomes its field.
+ErrorNumber RDFieldManager::takeColumn(ErrorNumber found, const CString& text, const DatabaseColumnPtr& column,
+                                       RDFieldDefinition*& field) {
+    if (!found) return createDatabaseField(column, true, field);
+    if (found == FieldDatabase::columnNotFound) return setError(unknownColumn, errors::none, text);
+    return setError(databaseFieldFailed, found);
+}
+
+ErrorNumber RDFieldManager::findOrCreateDatabaseFieldByName(const CString& text, RDFieldDefinition*& field) {
+    field = nullptr;
+    if (text.empty() || !getDatabase()) return setError(unknownColumn, errors::none, text);
+    const LONG point = text.find(u'.');
+    const TextView table = text.view().substr(0, static_cast<std::size_t>(std::max<LONG>(point, 0)));
+    const TextView column = text.view().substr(static_cast<std::size_t>(point + 1));
+    for (RDFieldDefinition* known : getFields(FieldKind::database)) {
+        if (known->storedName() != column) continue;
+        if (static_cast<RDDatabaseFieldDefinition*>(known)->tableName() != table) continue;
+        field = known;
+        return errors::none;
+    }
+    DatabaseColumnPtr found;
+    return takeColumn(getDatabase()->findColumn(text, found), text, found, field);
+}
+
+ErrorNumber RDFieldManager::getDatabaseFieldByName(const CString& column, const CString& table,
+                                                   RDFieldDefinition*& field) {
+    field = nullptr;
+    const CString text = table + u"." + column;
+    if (!getDatabase()) return setError(unknownColumn, errors::none, text);
+    DatabaseColumnPtr found;
+    return takeColumn(getDatabase()->findColumn(table, column, found), text, found, field);
+}
+
+ErrorNumber RDFieldManager::createFormulaField(const CString& name, RDFormulaFieldDefinition*& field,
+                                               FormulaKind kind, LONG attributeCode, LONG conditionId,
+                                               RDFieldDefinition* formattedField, RDReportObject* formattedObject) {
+    return makeField(formulaFailed, field, [&] {
+        if (kind == FormulaKind::ordinary) field = findFormulaFieldByName(name);
+        if (field) return;
+        field = &add(std::make_unique<RDFormulaFieldDefinition>(this, name, kind, attributeCode, conditionId,
+                                                                formattedField, formattedObject));
+    });
+}
+
+ErrorNumber RDFieldManager::createCustomFunction(const CString& name, RDCustomFunctionFieldDefinition*& field) {
+    return makeField(formulaFailed, field, [&] {
+        field = findCustomFunctionByName(name);
+        if (!field) field = &add(std::make_unique<RDCustomFunctionFieldDefinition>(this, name));
+    });
+}
+
+ErrorNumber RDFieldManager::createParameterField(const ParameterSettings& settings,
+                                                 RDPromptingVarFieldDefinition*& field) {
+    return makeField(parameterFailed, field, [&] {
+        field = findParameterFieldByName(settings.name);
+        if (field) {
+            field->redefine(settings);
+        } else {
+            field = &add(std::make_unique<RDPromptingVarFieldDefinition>(this, settings));
+        }
+    });
+}
+
+ErrorNumber RDFieldManager::getOrCreateSQLExpressionField(const CString& name,
+                                                          RDSQLExpressionFieldDefinition*& field) {
+    return makeField(sqlExpressionFailed, field, [&] {
+        field = static_cast<RDSQLExpressionFieldDefinition*>(findSQLExpressionFieldByName(name));
+        if (!field) field = &add(std::make_unique<RDSQLExpressionFieldDefinition>(this, name));
+    });
+}
+
+ErrorNumber RDFieldManager::getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field) {
+    return makeField(specialVariableFailed, field, [&] {
+        field = findSpecialVarField(kind);
+        if (!field) field = &add(std::make_unique<RDSpecialVarFieldDefinition>(this, SpecialVariable{kind}));
+    });
+}
+
+ErrorNumber RDFieldManager::getOrCreateGroupNameField(LONG groupKind, WORD groupNumber, RDFieldDefinition*& field) {
+    return makeField(groupNameFailed, field, [&] {
+        field = findGroupNameField(groupKind, groupNumber);
+        if (!field) field = &add(std::make_unique<RDGroupNameFieldDefinition>(this, GroupKind{groupKind}, groupNumber));
+    });
+}
+
+ErrorNumber RDFieldManager::getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) {
+    return makeField(summaryFailed, field, [&]() -> ErrorNumber {
+        field = findMatchingSummaryField(settings);
+        if (field) return errors::none;
+        auto summary = std::make_unique<RDSummaryFieldDefinition>(this, settings);
+        if (ErrorNumber error = summary->computeValueType()) return error;
+        field = &add(std::move(summary));
+        return errors::none;
+    });
+}
+
+ErrorNumber RDFieldManager::getOrCreateRunningTotalField(const RunningTotalSettings& settings,
+                                                         RDFieldDefinition*& field) {
+    return makeField(runningTotalFailed, field, [&]() -> ErrorNumber {
+        field = findRunningTotalFieldByName(settings.name);
+        if (field) return errors::none;
+        auto total = std::make_unique<RDRunningTotalFieldDefinition>(this, settings);
+        if (ErrorNumber error = total->computeValueType()) return error;
+        field = &add(std::move(total));
+        return errors::none;
+    });
+}
+
+// --- Upkeep
+
+bool RDFieldManager::deleteDatabaseField(const DatabaseColumn& column) {
+    const FieldList& fields = getFields(FieldKind::database);
+    const auto found = std::ranges::find_if(fields, [&](RDFieldDefinition* field) {
+        const DatabaseColumn* shown = static_cast<RDDatabaseFieldDefinition*>(field)->getColumn();
+        return shown && shown->isSameColumn(column);
+    });
+    if (found == fields.end()) return false;
+    FieldReference field(*found);
+    if (getReport()) getReport()->removeFieldFromPlaces(**found);
+    if (field) field->notifyDependants(hint::deleted);
+    if (RDFieldDefinition* last = field.get()) {
+        field.set(nullptr);
+        deleteField(*last);
+    }
+    return true;
+}
+
+bool RDFieldManager::purgeUnusedRecordSelectionFormulas() {
+    std::vector<RDFieldDefinition*> unused;
+    for (RDFieldDefinition* field : getFields(FieldKind::formula)) {
+        if (field->useCount() == 0 && field->storedName() == u"Record_Selection") unused.push_back(field);
+    }
+    for (RDFieldDefinition* field : unused) deleteField(*field);
+    return !unused.empty();
+}
+
+void RDFieldManager::purgeUnusedFields() {
+    endUnclaimedFields(FieldKind::summary, [this](RDFieldDefinition& field) {
+        const auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
+        const bool hasPlace = summary.areaPair() || summary.crossTab();
+        if (!hasPlace || !summary.getSummarizedField()) deleteField(field);
+    });
+    // Loading claimed the columns of each expression; one that nobody needs gives them back.
+    endUnclaimedFields(FieldKind::sqlExpression, [](RDFieldDefinition& field) { field.releaseUse(); });
+    endUnclaimedFields(FieldKind::formula, [this](RDFieldDefinition& field) {
+        const auto& formula = static_cast<const RDFormulaFieldDefinition&>(field);
+        if (formula.formulaKind() == FormulaKind::condition) deleteField(field);
+    });
+}
+
+LONG RDFieldManager::getSummaryCountOutsideCrossTabs() const {
+    return static_cast<LONG>(std::ranges::count_if(getFields(FieldKind::summary), [](const RDFieldDefinition* field) {
+        return !static_cast<const RDSummaryFieldDefinition*>(field)->crossTab();
+    }));
+}
+
+RDFieldDefinition* RDFieldManager::getSummaryOutsideCrossTabs(LONG index) const {
+    for (RDFieldDefinition* field : getFields(FieldKind::summary)) {
+        if (!static_cast<RDSummaryFieldDefinition*>(field)->crossTab() && index-- == 0) return field;
+    }
+    return nullptr;
+}
+
+bool RDFieldManager::collectSharedVariables(std::vector<FLFormulaVariable*>* variables) const {
+    bool found = false;
+    for (const RDFieldDefinition* field : getFields(FieldKind::formula)) {
+        const auto& formula = static_cast<const RDFormulaFieldDefinition&>(*field);
+        if (formula.formulaKind() != FormulaKind::ordinary || formula.useCount() == 0) continue;
+        for (FLFormulaVariable* variable : formula.variables()) {
+            if (variable->scope() != FLScope::shared) continue;
+            found = true;
+            if (!variables || std::ranges::find(*variables, variable) != variables->end()) continue;
+            variable->addReference();
+            variables->push_back(variable);
+        }
+    }
+    return found;
+}
+
+}  // namespace varnock

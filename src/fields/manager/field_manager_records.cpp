@@ -1,0 +1,167 @@
+// All fields of a report in its file.
+#include "fields/definitions/custom_function_field.h"
+#include "fields/definitions/database_field.h"
+#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/group_name_field.h"
+#include "fields/definitions/parameter_field.h"
+#include "fields/definitions/running_total_field.h"
+#include "fields/definitions/special_variable_field.h"
+#include "fields/definitions/sql_expression_field.h"
+#include "fields/definitions/summary_field.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/objects/archive_fields.h"
+#include "foundation/records/record_fields.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr RecordKind managerRecord{.tag = 111, .width = LengthWidth::one};
+constexpr RecordKind countsRecord{.tag = 110, .width = LengthWidth::one};
+constexpr WORD fieldsEnd = 112;
+constexpr ErrorNumber oldArchiveFailed{28933};
+
+using FieldPtr = std::unique_ptr<RDFieldDefinition>;
+
+template <class Field>
+FieldPtr makeEmpty(RDFieldManager* owner) {
+    return std::make_unique<Field>(owner);
+}
+
+// In the order of the file.
+struct SavedKind {
+    FieldKind kind;
+    FieldPtr (*make)(RDFieldManager* owner);
+};
+constexpr SavedKind savedKinds[] = {
+    {FieldKind::database, makeEmpty<RDDatabaseFieldDefinition>},
+    {FieldKind::formula, makeEmpty<RDFormulaFieldDefinition>},
+    {FieldKind::specialVariable, makeEmpty<RDSpecialVarFieldDefinition>},
+    {FieldKind::summary, makeEmpty<RDSummaryFieldDefinition>},
+    {FieldKind::groupName, makeEmpty<RDGroupNameFieldDefinition>},
+    {FieldKind::parameter, makeEmpty<RDPromptingVarFieldDefinition>},
+    {FieldKind::runningTotal, makeEmpty<RDRunningTotalFieldDefinition>},
+    {FieldKind::sqlExpression, makeEmpty<RDSQLExpressionFieldDefinition>},
+    {FieldKind::customFunction, makeEmpty<RDCustomFunctionFieldDefinition>},
+};
+
+// Columns that nobody needs stay out of the file.
+bool isSaved(const RDFieldDefinition& field) {
+    return field.getKind() != FieldKind::database || field.useCount() > 0 || field.holdCount() > 0;
+}
+
+}  // namespace
+
+void RDFieldManager::fields(RecordFields& record) {
+    std::array<WORD, std::size(savedKinds)> counts{};
+    for (std::size_t i = 0; i < counts.size() && !record.loading(); ++i) {
+        const auto count = std::ranges::count_if(getFields(savedKinds[i].kind),
+                                                 [](const RDFieldDefinition* field) { return isSaved(*field); });
+        counts[i] = static_cast<WORD>(count);
+        if (counts[i] != count) return record.fail(errors::notSupported);
+    }
+    record.record(managerRecord, [&](RecordFields& inner) {
+        inner.record(countsRecord, [&](RecordFields& values) {
+            values.int16(savedWord_);
+            for (WORD& count : counts) {
+                // Older files have no custom functions.
+                if (&count == &counts.back()) values.whileBytesRemain();
+                values.int16(count);
+            }
+        });
+        // NOT_BUILT: the fields of OLAP grids come with the grids.
+        for (int i = 0; i < 3; ++i) {
+            WORD gridFields = 0;
+            inner.int16(gridFields);
+            if (gridFields > 0) inner.fail(errors::notSupported);
+        }
+    });
+    for (std::size_t i = 0; i < counts.size(); ++i) {
+        const auto [kind, make] = savedKinds[i];
+        if (record.loading()) {
+            for (WORD left = counts[i]; left > 0 && !record.error(); --left) {
+                FieldPtr field = make(this);
+                record.object(field);
+                if (!record.error()) add(std::move(field));
+            }
+        } else {
+            for (RDFieldDefinition* field : getFields(kind)) {
+                if (isSaved(*field)) record.object(*field);
+            }
+        }
+    }
+    record.mark(fieldsEnd);
+}
+
+ErrorNumber RDFieldManager::save(TslvStream& stream) const {
+    return saveFields(stream, *this);
+}
+
+ErrorNumber RDFieldManager::load(TslvStream& stream) {
+    loading_ = true;
+    ErrorNumber error = guarded([&] { return loadFields(stream, *this); });
+    loading_ = false;
+    for (const auto& [owner, references] : std::exchange(pending_, {})) {
+        if (!error) error = owner->resolveFieldReferences(references);
+    }
+    return error;
+}
+
+ErrorNumber RDFieldManager::resolveReferences(RDFieldDefinition& owner, PendingFieldReferences references) {
+    if (!loading_) return owner.resolveFieldReferences(references);
+    pending_.emplace_back(&owner, std::move(references));
+    return errors::none;
+}
+
+ErrorNumber RDFieldManager::finishLoadingFields() {
+    for (RDFieldDefinition* field : getFields(FieldKind::summary)) {
+        if (ErrorNumber error = static_cast<RDSummaryFieldDefinition*>(field)->resolveLocation()) return error;
+    }
+    for (RDFieldDefinition* field : getFields(FieldKind::runningTotal)) {
+        static_cast<RDRunningTotalFieldDefinition*>(field)->finishLoading();
+    }
+    return errors::none;
+}
+
+ErrorNumber RDFieldManager::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDFieldManagerInterface::loadArchive(archive));
+    const WORD version = fields.version(0x0502);
+    CObject* report = nullptr;
+    fields.reference(report);
+    if (fields.error()) return fields.error();
+    setReport(dynamic_cast<ReportInterface*>(report));
+    if (!getReport()) return errors::wrongVersion;
+
+    const auto readList = [&]<class Field>(std::vector<std::unique_ptr<Field>> read) {
+        fields.objects(read);
+        for (auto& field : read) {
+            if (field) add(std::move(field));
+        }
+    };
+    readList(std::vector<std::unique_ptr<RDDatabaseFieldDefinition>>());
+    readList(std::vector<std::unique_ptr<RDFormulaFieldDefinition>>());
+    readList(std::vector<std::unique_ptr<RDSpecialVarFieldDefinition>>());
+    readList(std::vector<std::unique_ptr<RDSummaryFieldDefinition>>());
+    readList(std::vector<std::unique_ptr<RDGroupNameFieldDefinition>>());
+    readList(std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>>());
+    if (version >= 0x0501) {
+        // NOT_BUILT: the fields of OLAP grids come with the grids.
+        DWORD dimensions = 0;
+        DWORD generations = 0;
+        CObject* summary = nullptr;
+        fields.int32(dimensions);
+        if (dimensions > 0) fields.fail(errors::notSupported);
+        fields.int32(generations);
+        if (generations > 0) fields.fail(errors::notSupported);
+        fields.reference(summary);
+        if (summary) fields.fail(errors::notSupported);
+    }
+    if (version >= 0x0502) {
+        const ErrorNumber before = fields.error();
+        fields.int16(savedWord_);
+        if (!before && fields.error()) return setError(oldArchiveFailed, fields.error());
+    }
+    return fields.error();
+}
+
+}  // namespace varnock

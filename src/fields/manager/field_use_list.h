@@ -1,0 +1,26 @@
+// A list that keeps each of its fields in use.
+#pragma once
+
+#include <deque>
+
+#include "fields/definitions/field_reference.h"
+
+namespace varnock {
+
+// A field that stands in it twice has two uses from it.
+class RDFieldUseList {
+public:
+    std::size_t size() const noexcept { return references_.size(); }
+    // None once the field was deleted.
+    RDFieldDefinition* getAt(std::size_t index) const noexcept { return references_[index].get(); }
+    void setAt(RDFieldDefinition& field, std::size_t index) { references_[index].set(&field); }
+    void add(RDFieldDefinition& field) { references_.emplace_back(&field); }
+    void copyFrom(const RDFieldUseList& other) { references_ = other.references_; }
+    void clear() { references_.clear(); }
+
+private:
+    // References stay where they are made.
+    std::deque<FieldReference> references_;
+};
+
+}  // namespace varnock
