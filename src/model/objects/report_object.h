@@ -16,9 +16,9 @@
 namespace varnock {
 
 class FieldCollector;
-class QVFontColourPropertiesType;
 class RDConnection;
 class RDFieldFormat;
+class RDFontColour;
 class RDFormulaFieldDefinition;
 class RDGuideline;
 class RDObjectLinkFormulas;
@@ -95,7 +95,7 @@ class RDReportObject : public CZNamedObjectWithProxy {
     const RDAdornmentType& getBorderFormat() const;
     virtual ErrorNumber setObjectFormat(const RDReportObjectFormat& source);
     virtual ErrorNumber setBorderFormat(const RDAdornmentType& source);
-    virtual QVFontColourPropertiesType* getFontColour() const { return nullptr; }
+    virtual RDFontColour* getFontColour() const { return nullptr; }
     virtual RDFieldFormat* getFieldFormat() const { return nullptr; }
     virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; }
     void setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId);
