@@ -138,8 +138,8 @@ void FLFormulaVariableSet::removeValue(const FLFormulaVariable& variable) {
     setFor(variable).dropValues([&](const auto& holder) { return holder.variable == &variable; });
 }
 
-void FLFormulaVariableSet::update(CZObject*, DWORD hint1, WordParam) {
-    if (hint1 == hint::deleted) dropValues([](const auto&) { return true; });
+void FLFormulaVariableSet::update(CZObject* sender, DWORD hint1, WordParam) {
+    if (hint1 == hint::deleted) dropValues([sender](const auto& holder) { return holder.variable == sender; });
 }
 
 bool FLFormulaVariableSet::isEqual(const CZObject& other) const {

@@ -86,7 +86,7 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
     // Rises whenever a holder is replaced or goes, so that others may keep what they found until then.
     DWORD version() const noexcept { return version_; }
 
-    // The end of a variable that has a value here empties the set.
+    // A variable's value ends with it; those of others go on, for they may count through a whole run.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     bool isEqual(const CZObject& other) const override;
 
