@@ -95,7 +95,9 @@ enum class ConditionId : LONG {
     subreportTabText = 86,
     cssClassText = 87,
     chartColour = 88,
-    displayString = 89
+    displayString = 89,
+    // Stored with the options of areas; neither hosts nor records know a number for it.
+    areaNumber = 0x7FFF
 };
 
 // The kinds of records that hold formulas; each takes only its own.

@@ -1,0 +1,136 @@
+// How an area or a section is printed: shown or not, with page breaks, kept together, underlaid, coloured.
+#pragma once
+
+#include "fields/formats/conditioned_format.h"
+#include "fields/report/report_interface.h"
+#include "platform/base/results.h"
+
+namespace varnock {
+
+// In the order in which hosts know the options of areas and sections.
+enum class SectionOption : BYTE {
+    visible,
+    showArea,
+    newPageBefore,
+    newPageAfter,
+    keepTogether,
+    suppressIfBlank,
+    resetPageNumberAfter,
+    printAtBottomOfPage,
+    underlaySection,
+    backColor,
+    numericSetting,
+    cssClass,
+    guidelineSetting,
+    settingA,
+    settingD
+};
+
+class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
+    VARNOCK_RUNTIME_CLASS(RDSectionOptionsInstance)
+
+    static constexpr LONG noBackColor = -1;
+    static constexpr WORD noCssClass = 0xFFFF;
+    // Bits of `overriddenMask`.
+    static constexpr DWORD visibleOverridden = 0x001;
+    static constexpr DWORD newPageBeforeOverridden = 0x002;
+    static constexpr DWORD newPageAfterOverridden = 0x004;
+    static constexpr DWORD keepTogetherOverridden = 0x008;
+    static constexpr DWORD suppressIfBlankOverridden = 0x010;
+    static constexpr DWORD resetPageNumberAfterOverridden = 0x020;
+    static constexpr DWORD printAtBottomOfPageOverridden = 0x040;
+    static constexpr DWORD underlaySectionOverridden = 0x080;
+    static constexpr DWORD backColorOverridden = 0x100;
+    static constexpr DWORD numericSettingOverridden = 0x200;
+    static constexpr DWORD cssClassOverridden = 0x400;
+    static constexpr DWORD settingDOverridden = 0x800;
+
+    static const FormatDescription& description();
+
+    RDSectionOptionsInstance() = default;
+    // With the fixed behaviour of that area: the report header starts a page, the footers of page and report end one.
+    RDSectionOptionsInstance(AreaPairKind areaKind, bool isHeader, bool isSection);
+
+    // Which options the area or section can have at all.
+    bool isAvailable(SectionOption option) const noexcept;
+
+    AreaPairKind areaKind = AreaPairKind::none;
+    bool isHeader = false;
+    bool isSection = false;
+    bool visible = true;
+    bool showArea = true;  // in drill-down views
+    bool newPageBefore = false;
+    bool newPageAfter = false;
+    bool keepTogether = false;
+    bool suppressIfBlank = false;
+    bool resetPageNumberAfter = false;
+    bool printAtBottomOfPage = false;
+    bool underlaySection = false;
+    LONG backColor = noBackColor;
+    CString cssClass;
+    // Unused guidelines go, and moving one takes along only what is attached to it.
+    bool guidelineSetting = true;
+    // The page footer is as high as its highest section, not as all of them.
+    bool settingA = false;
+    // The formatter takes the objects from left to right instead of in the order in which they are drawn.
+    bool settingD = false;
+    // Nearly nothing can be set for the area or section itself, or for the area around the section. Not stored.
+    bool restrictFlag = false;
+    bool areaRestrictFlag = false;
+    // Kept with the report.
+    LONG numericSetting = 0;
+    bool settingB = false;
+    bool settingC = false;
+    // What the formulas made of the design.
+    DWORD overriddenMask = 0;
+
+    void fields(RecordFields& record);
+    void archiveFields(ArchiveFields& archive);
+    // The formatted pages of a report know its style classes by their place in a list; noCssClass for none.
+    ErrorNumber writeFormattedRecord(TslvStream& stream, WORD cssClassIndex) const;
+};
+
+class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
+    VARNOCK_RUNTIME_CLASS(RDSectionOptions)
+
+    RDSectionOptions() = default;
+    RDSectionOptions(AreaPairKind areaKind, bool isHeader, bool isSection, bool areaRestrictFlag);
+
+    // Only those with a number of section options; the other two have operations of their own.
+    void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) override;
+    RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const override;
+    void setNumericSettingFormula(RDFormulaFieldDefinition* formula) {
+        conditions_.set(ConditionId::areaNumber, formula);
+    }
+    RDFormulaFieldDefinition* numericSettingFormula() const { return conditions_.get(ConditionId::areaNumber); }
+    void setCssClassFormula(RDFormulaFieldDefinition* formula) {
+        conditions_.set(ConditionId::cssClassText, formula);
+    }
+    RDFormulaFieldDefinition* cssClassFormula() const { return conditions_.get(ConditionId::cssClassText); }
+    // Whether a formula with code decides the option.
+    bool isConditionActive(ConditionId id) const { return conditions_.isActive(id); }
+
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+protected:
+    ErrorNumber evaluateInto(DSRecordCursor* records, const EvaluationContext& context,
+                             RDSectionOptionsInstance& result) const override;
+};
+
+// The formulas of areas and sections, as hosts number and name them.
+enum class QVSectionAreaFormatConditionFormulaType : LONG {
+    suppress = 0,
+    printAtBottomOfPage = 1,
+    newPageAfter = 2,
+    newPageBefore = 3,
+    keepTogether = 4,
+    suppressIfBlank = 5,
+    resetPageNumberAfter = 6,
+    underlaySection = 7,
+    backColor = 8,
+    showArea = 9
+};
+// Without regard to case; E_INVALIDARG for other names.
+HRESULT parseConditionFormulaType(TextView name, QVSectionAreaFormatConditionFormulaType& type);
+
+}  // namespace varnock

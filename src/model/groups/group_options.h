@@ -1,0 +1,158 @@
+// How records are broken into groups, and in which order the groups come: for the groups of a report as well as
+// for the rows and columns of cross-tabs and the groups of charts.
+#pragma once
+
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "fields/definitions/field_definition.h"
+#include "fields/definitions/group_name_field.h"
+#include "model/groups/value_ranges.h"
+
+namespace varnock {
+
+class FieldCollector;
+class RDFieldManagerBase;
+class RDFormulaFieldDefinition;
+class RDGroupAreaPair;
+class ReportInterface;
+
+enum class QVSortDirection : LONG { ascending = 0, descending = 1, recordOrder = 2, specifiedOrder = 3 };
+
+// 0 where the condition doesn't fit the type and direction.
+LONG soundGroupCondition(ValueType type, LONG condition, QVSortDirection direction);
+
+class RDGroupOptions : public CZObject {
+    VARNOCK_RUNTIME_CLASS(RDGroupOptions)
+
+    RDGroupOptions() : RDGroupOptions(nullptr, 0, QVSortDirection::ascending) {}
+    RDGroupOptions(RDFieldDefinition* conditionField, LONG condition, QVSortDirection direction);
+    // A copy is not attached. Attached options keep their own fields and owner unless the source has some.
+    RDGroupOptions(const RDGroupOptions& other);
+    RDGroupOptions& operator=(const RDGroupOptions& other);
+    ~RDGroupOptions() override;
+
+    // --- Attached options keep two fields of their report up to date: the name of the group and the formula that
+    // puts groups in the specified order.
+    void attach(ReportInterface* report, WORD groupNumber, GroupKind ownerKind, bool attached);
+    void setAttached(bool attached);
+    bool isAttached() const noexcept { return attached_; }
+    // For the groups of a report, whose pair gives report and number.
+    void setOwnerGroup(RDGroupAreaPair* group);
+    RDGroupAreaPair* ownerGroup() const noexcept { return ownerGroup_; }
+    GroupKind ownerKind() const noexcept { return ownerKind_; }
+    WORD groupNumber() const noexcept { return groupNumber_; }
+    RDFieldDefinition* groupNameField() const noexcept { return groupNameField_.get(); }
+    RDFormulaFieldDefinition* orderFormula() const noexcept;
+
+    // --- The groups.
+    RDFieldDefinition* conditionField() const noexcept { return conditionField_.get(); }
+    void setConditionField(RDFieldDefinition* field);
+    LONG condition() const noexcept { return condition_; }
+    void setCondition(LONG condition);
+    QVSortDirection sortDirection() const noexcept { return sortDirection_; }
+    // Other directions than the specified order end the specified groups.
+    void setSortDirection(QVSortDirection direction);
+    const RDValueRangeList* specifiedGroups() const noexcept { return specifiedGroups_.get(); }
+    void setSpecifiedGroups(const RDValueRangeList* groups);
+    // Names of the group of all other records; empty ones give "Others".
+    const CString& specifiedOthersName() const noexcept { return specifiedOthersName_; }
+    void setSpecifiedOthersName(const CString& name);
+    const CString& topNOthersName() const noexcept { return topNOthersName_; }
+    void setTopNOthersName(const CString& name);
+    // 0 for no limit.
+    WORD topN() const noexcept { return topN_; }
+    bool discardOtherGroups() const noexcept { return discardOtherGroups_; }
+    WORD topNExtra() const noexcept { return topNExtra_; }
+    double topNValue() const noexcept { return topNValue_; }
+    void setTopOrBottomN(WORD topN, bool discardOtherGroups, WORD topNExtra);
+    bool hasLimit() const noexcept { return topN_ != 0 || topNValue_ != 0; }
+
+    // A formula that names the groups.
+    RDFormulaFieldDefinition* groupNameFormula() const noexcept;
+    void setGroupNameFormula(RDFormulaFieldDefinition* formula);
+    bool useGroupNameFormula() const noexcept { return useGroupNameFormula_; }
+    // Only with a formula that has text.
+    void setUseGroupNameFormula(bool use);
+
+    // --- Groups within groups: each record names its parent record.
+    bool enableHierarchicalGroupSorting = false;
+    RDFieldDefinition* parentIdField() const noexcept { return parentIdField_.get(); }
+    void setParentIdField(RDFieldDefinition* field) { replaceFieldReference(parentIdField_, field); }
+    RDFieldDefinition* instanceIdField() const noexcept { return instanceIdField_.get(); }
+    void setInstanceIdField(RDFieldDefinition* field) { replaceFieldReference(instanceIdField_, field); }
+
+    // --- Questions.
+    bool isSpecifiedOrderKeepingOthers() const noexcept;
+    bool isSpecifiedOrderDiscardingOthers() const noexcept;
+    OthersMode othersMode() const noexcept;
+    // How the groups are ordered when records are processed, 0 to 5.
+    LONG getGroupOrderKind() const;
+    bool hasSpecialGroupOrder() const;
+    // A specified order needs groups.
+    ErrorNumber checkSpecifiedOrder() const;
+    void collectFields(FieldCollector& collector, bool withNameFormula) const;
+    using SortPairs = std::vector<std::pair<LONG, LONG>>;
+    const SortPairs& sortPairs() const noexcept { return sortPairs_; }
+    bool isSortPairListEqual(const SortPairs& other) const { return sortPairs_ == other; }
+
+    // --- Names in the formulas of the specified groups.
+    void rewriteSpecifiedGroupFormulas(const CString& oldName, const CString& newName, FieldKind kind);
+    void rewriteSpecifiedGroupFormulas(const CString& oldColumn, const CString& newColumn);
+    // The groups were made for another field: their formulas get this one's name.
+    void renameConditionFieldInSpecifiedGroups();
+    // True for the records that are in one of the specified groups. The caller owns it; none after an error, which
+    // the report's document has then.
+    std::unique_ptr<RDFormulaFieldDefinition> makeSpecifiedGroupsFilter() const;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    ErrorNumber saveRecord(TslvStream& stream) const;
+    ErrorNumber load(TslvStream& stream, ReportInterface& report, RDGroupAreaPair* owner = nullptr);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    using Slot = FieldReference;
+
+    void copySettings(const RDGroupOptions& other);
+    // The options depend on each field once, however many slots hold it.
+    void replaceFieldReference(Slot& slot, RDFieldDefinition* field);
+    int countSlots(const RDFieldDefinition& field) const;
+    // Whoever shows a field of the group learns that the group is gone.
+    void clearDerivedField(Slot& slot);
+    bool derivesFields();
+    void deriveGroupNameField();
+    void updateOrderFormula();
+    void setOrderText();
+    CString orderFormulaName() const;
+    CString orderFormulaText() const;
+    template <class Rewrite>
+    void rewriteRanges(Rewrite&& rewrite);
+    void fields(RecordFields& record, ReportInterface* report, RDGroupAreaPair* owner, bool& hasGroups);
+
+    bool attached_ = false;
+    GroupKind ownerKind_ = GroupKind::report;
+    WORD groupNumber_ = 0xFFFF;
+    Slot conditionField_;
+    LONG condition_;
+    QVSortDirection sortDirection_;
+    std::unique_ptr<RDValueRangeList> specifiedGroups_;
+    CString specifiedOthersName_;
+    WORD topN_ = 0;
+    bool discardOtherGroups_ = false;
+    CString topNOthersName_;
+    WORD topNExtra_ = 0;
+    double topNValue_ = 0;
+    Slot groupNameField_;
+    Slot orderFormula_;
+    Slot groupNameFormula_;
+    bool useGroupNameFormula_ = false;
+    WORD extraSettings_[4] = {};  // kept with the report
+    ReportInterface* report_ = nullptr;
+    RDGroupAreaPair* ownerGroup_ = nullptr;
+    Slot parentIdField_;
+    Slot instanceIdField_;
+    SortPairs sortPairs_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,36 @@
+// Which instance of a group: its number on each level from the outermost group on.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <span>
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+class GroupPath {
+public:
+    static constexpr WORD deepest = 25;
+
+    GroupPath() = default;
+    // Levels beyond the deepest are cut off.
+    explicit GroupPath(std::span<const LONG> numbers)
+        : count_(static_cast<WORD>(std::min<std::size_t>(numbers.size(), deepest))) {
+        std::copy_n(numbers.begin(), count_, numbers_.begin());
+    }
+
+    WORD count() const noexcept { return count_; }
+    LONG operator[](WORD level) const noexcept { return numbers_[level]; }
+    std::span<const LONG> numbers() const noexcept { return {numbers_.data(), count_}; }
+
+    friend bool operator==(const GroupPath& a, const GroupPath& b) noexcept {
+        return std::ranges::equal(a.numbers(), b.numbers());
+    }
+
+private:
+    WORD count_ = 0;
+    std::array<LONG, deepest> numbers_{};
+};
+
+}  // namespace varnock

@@ -1,0 +1,44 @@
+// Groups that a report's author made by hand: each has a name and a formula that selects its records.
+#pragma once
+
+#include <vector>
+
+#include "foundation/objects/object_root.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class ArchiveFields;
+class RecordFields;
+
+class RDValueRange : public CZObject {
+    VARNOCK_RUNTIME_CLASS(RDValueRange)
+
+    RDValueRange() = default;
+    RDValueRange(CString rangeName, CString formulaText)
+        : name(std::move(rangeName)), formula(std::move(formulaText)) {}
+
+    bool isEqual(const CZObject& other) const override;
+    void fields(RecordFields& record);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+    CString name;
+    CString formula;
+};
+
+// What becomes of the records that are in none of the groups.
+enum class OthersMode : LONG { keepOwnGroups = 0, oneGroup = 1, discard = 2 };
+
+class RDValueRangeList : public CZObject {
+    VARNOCK_RUNTIME_CLASS(RDValueRangeList)
+
+    bool isEqual(const CZObject& other) const override;
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+    std::vector<RDValueRange> ranges;
+    OthersMode othersMode = OthersMode::keepOwnGroups;
+};
+
+}  // namespace varnock
