@@ -1,0 +1,248 @@
+#include "fields/manager/field_manager.h"
+
+#include "fields/definitions/database_field.h"
+#include "fields/definitions/parameter_field.h"
+#include "fields/definitions/running_total_field.h"
+#include "fields/definitions/sql_expression_field.h"
+#include "fields/manager/saved_data_fields.h"
+#include "foundation/files/memory_files.h"
+#include "foundation/records/record_stream.h"
+#include "support/formula_fixture.h"
+
+namespace varnock {
+namespace {
+
+// Notes what the document hears.
+class ListeningReport : public MemoryReport {
+public:
+    std::vector<DWORD> hints;
+    void announceChange(DWORD hint, CZChangeData*) override { hints.push_back(hint); }
+};
+
+TEST(FieldUses, AreAnnouncedOnce) {
+    ListeningReport report;
+    report.database.addColumn(u"Orders", u"Amount", ValueType::number);
+    RDFieldDefinition* amount = nullptr;
+    ASSERT_EQ(report.getFieldManager()->findFieldByFormulaName(u"Orders.Amount", amount), errors::none);
+    {
+        const FieldReference held(amount, FieldClaim::hold);
+        const FieldReference first(amount);
+        const FieldReference second(first);
+        EXPECT_EQ(amount->useCount(), 2u);
+        EXPECT_EQ(amount->holdCount(), 1u);
+    }
+    EXPECT_EQ(report.hints, (std::vector<DWORD>{hint::fieldUseStarted, hint::fieldUseEnded}));
+    amount->releaseUse();
+    EXPECT_EQ(amount->useCount(), 0u);
+
+    // A reference outlives its field.
+    FieldReference last(amount);
+    report.getFieldManager()->deleteField(*amount);
+    EXPECT_FALSE(last);
+}
+
+class FieldManager : public FormulaTest {
+protected:
+    FieldManager() {
+        addColumn(u"Orders", u"Amount", ValueType::number);
+        addColumn(u"Orders", u"Unused", ValueType::number);
+        addColumn(u"Orders", u"Region", ValueType::string);
+        addColumn(u"OrdersOld", u"Amount", ValueType::number);
+    }
+    RDFieldDefinition* find(const CString& name) {
+        RDFieldDefinition* field = nullptr;
+        EXPECT_EQ(fields().findFieldByFormulaName(name, field), errors::none);
+        return field;
+    }
+    RDFieldDefinition* addParameter(const CString& name) {
+        ParameterSettings settings;
+        settings.name = name;
+        settings.valueType = ValueType::number;
+        RDPromptingVarFieldDefinition* parameter = nullptr;
+        EXPECT_EQ(fields().createParameterField(settings, parameter), errors::none);
+        return parameter;
+    }
+    RDFieldDefinition* addRunningTotal(const CString& name) {
+        RunningTotalSettings settings;
+        settings.name = name;
+        settings.field = find(u"Orders.Amount");
+        RDFieldDefinition* total = nullptr;
+        EXPECT_EQ(fields().getOrCreateRunningTotalField(settings, total), errors::none);
+        return total;
+    }
+};
+
+TEST_F(FieldManager, FindsFieldsByTheirNamesInFormulas) {
+    RDFormulaFieldDefinition& formula = addFormula(u"Total", u"1");
+    RDCustomFunctionFieldDefinition& function = addFunction(u"Twice", u"function (numberVar x) x * 2");
+    RDFieldDefinition* parameter = addParameter(u"Rate");
+    RDFieldDefinition* total = addRunningTotal(u"Sum");
+    RDSQLExpressionFieldDefinition* expression = nullptr;
+    ASSERT_EQ(fields().getOrCreateSQLExpressionField(u"Upper", expression), errors::none);
+    // Formulas of format options have names too, but nobody refers to them.
+    RDFormulaFieldDefinition* condition = nullptr;
+    ASSERT_EQ(fields().createFormulaField(u"", condition, FormulaKind::condition, 1, 69), errors::none);
+
+    for (const bool indexed : {false, true}) {
+        if (indexed) fields().buildFormulaNameIndex();
+        EXPECT_EQ(find(u"@total"), &formula);
+        EXPECT_EQ(find(u"@Font_Color"), nullptr);
+        EXPECT_EQ(find(u"@Tota"), nullptr);
+    }
+    EXPECT_EQ(find(u"!TWICE"), &function);
+    EXPECT_EQ(find(u"?rate"), parameter);
+    EXPECT_EQ(find(u"%upper"), expression);
+    EXPECT_EQ(find(u"#Sum"), total);
+    EXPECT_EQ(find(u"#sum"), nullptr);
+    EXPECT_EQ(find(u"Orders.Amount"), find(u"Orders.Amount"));
+    EXPECT_EQ(find(u"Orders.Amount"), find(u"ORDERS.amount"));
+    RDFieldDefinition* unknown = total;
+    EXPECT_EQ(fields().findFieldByFormulaName(u"Orders.Nothing", unknown), ErrorNumber(28961));
+    EXPECT_EQ(unknown, nullptr);
+}
+
+TEST_F(FieldManager, RenamesFieldsInFormulaTexts) {
+    const struct {
+        FieldKind kind;
+        const char16_t* oldName;
+        const char16_t* newName;
+        const char16_t* before;
+        const char16_t* after;
+    } cases[] = {
+        {FieldKind::formula, u"Total", u"Sum", u"{@Total} + {@total} + {@Totals}", u"{@Sum} + {@Sum} + {@Totals}"},
+        {FieldKind::parameter, u"Rate", u"Rates", u"{?RATE} * {?Rate} // {?Rate}", u"{?Rates} * {?Rates} // {?Rates}"},
+        {FieldKind::runningTotal, u"T", u"U", u"{#T} + {#t}", u"{#U} + {#t}"},
+        {FieldKind::sqlExpression, u"X", u"XX", u"{%x}{%X}", u"{%XX}{%XX}"},
+        {FieldKind::customFunction, u"F", u"G", u"F (1) + {@F}", u"F (1) + {@F}"},
+        {FieldKind::database, u"Orders", u"Sales", u"{Orders.Amount} - {OrdersOld.Amount}",
+         u"{Sales.Amount} - {OrdersOld.Amount}"},
+        // A column of any table.
+        {FieldKind::none, u"Amount", u"Value", u"{Orders.amount} + {Old.Amount} + {@Orders.Amount} + {Orders.Amounts}",
+         u"{Orders.Value} + {Old.Value} + {@Orders.Amount} + {Orders.Amounts}"},
+    };
+    RDFieldDefinition* amount = find(u"Orders.Amount");
+    for (const auto& expected : cases) {
+        RDFormulaFieldDefinition* formula = nullptr;
+        ASSERT_EQ(fields().createFormulaField(u"Renamed", formula), errors::none);
+        formula->setFormulaText(expected.before, QVFormulaSyntax::basic);
+        if (expected.kind == FieldKind::none) {
+            fields().renameColumnInFormulas(expected.oldName, expected.newName);
+        } else {
+            fields().renameInFormulas(expected.oldName, expected.newName, expected.kind);
+        }
+        EXPECT_EQ(formula->text(), expected.after);
+        EXPECT_EQ(formula->syntax(), QVFormulaSyntax::basic);
+    }
+    EXPECT_EQ(static_cast<RDDatabaseFieldDefinition*>(amount)->tableName(), u"Sales");
+}
+
+TEST_F(FieldManager, ShowsAnotherColumnInTheSameField) {
+    RDFieldDefinition* amount = find(u"Orders.Amount");
+    RDFormulaFieldDefinition& formula = addFormula(u"Next", u"{Orders.Amount} + {Orders.Amount}");
+    DatabaseColumnPtr region;
+    ASSERT_EQ(report.database.findColumn(u"Orders.Region", region), errors::none);
+    const DatabaseColumnPtr old = static_cast<RDDatabaseFieldDefinition*>(amount)->getColumn();
+    EXPECT_EQ(fields().remapDatabaseField(*old, region), errors::none);
+    EXPECT_EQ(formula.text(), u"{Orders.Region} + {Orders.Region}");
+    EXPECT_EQ(formula.valueType(), ValueType::string);
+    EXPECT_TRUE(formula.hasCode());
+}
+
+TEST_F(FieldManager, LoadsWhatItSaved) {
+    addFunction(u"Twice", u"function (numberVar x) x * 2");
+    addParameter(u"Rate");
+    addFormula(u"Total", u"Twice ({Orders.Amount}) * {?Rate} + PageNumber");
+    SummarySettings percentage;
+    percentage.areaPair = report.getReportAreaPair();
+    percentage.field = find(u"Orders.Amount");
+    percentage.isPercentage = true;
+    RDFieldDefinition* summary = nullptr;
+    ASSERT_EQ(fields().getOrCreateSummaryField(percentage, summary), errors::none);
+    // In the list between two columns that are needed, and not in the file.
+    find(u"Orders.Unused");
+    const std::vector<RDFieldDefinition*> shown{summary, find(u"@Total"), find(u"Orders.Region"), addRunningTotal(u"Sum"),
+                                                find(u"?Rate"), find(u"!Twice")};
+
+    const auto save = [](const RDFieldManager& manager) {
+        TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+        EXPECT_EQ(manager.save(stream), errors::none);
+        std::unique_ptr<CZFileBase> file;
+        EXPECT_EQ(stream.detachFile(file), errors::none);
+        return static_cast<CZMemoryFile&>(*file).detach();
+    };
+    RDFieldUseList uses;
+    for (RDFieldDefinition* field : shown) uses.add(*field);
+    const std::vector<BYTE> saved = save(fields());
+    std::vector<StoredFieldReference> references;
+    for (const RDFieldDefinition* field : shown) references.emplace_back(field);
+
+    MemoryReport other;
+    for (const char16_t* name : {u"Amount", u"Unused", u"Region"}) {
+        other.database.addColumn(u"Orders", name, name == TextView(u"Region") ? ValueType::string : ValueType::number);
+    }
+    RDFieldManager& loaded = *other.getFieldManager();
+    const auto load = [](std::vector<BYTE> bytes, RDFieldManager& manager) {
+        auto file = std::make_unique<CZMemoryFile>();
+        file->attach(std::move(bytes), 1024);
+        TslvStream stream(std::move(file), TslvStream::reportVersion);
+        return manager.load(stream);
+    };
+    other.loading = true;
+    ASSERT_EQ(load(saved, loaded), errors::none);
+    EXPECT_EQ(loaded.getFields(FieldKind::database).size(), 2u);
+    std::vector<RDFieldDefinition*> found;
+    for (const StoredFieldReference& reference : references) {
+        RDFieldDefinition* field = nullptr;
+        ASSERT_EQ(reference.resolve(loaded, field), errors::none);
+        ASSERT_NE(field, nullptr);
+        found.push_back(field);
+    }
+    other.loading = false;
+    ASSERT_EQ(loaded.finishLoadingFields(), errors::none);
+    RDFieldUseList loadedUses;
+    for (std::size_t i = 0; i < found.size(); ++i) {
+        EXPECT_EQ(found[i]->getName(), references[i].name);
+        EXPECT_EQ(found[i]->valueType(), shown[i]->valueType());
+        loadedUses.add(*found[i]);
+    }
+    EXPECT_EQ(save(loaded), saved);
+
+    // Whatever is missing at the end, the answer is an error.
+    for (std::size_t length = 0; length < saved.size(); ++length) {
+        MemoryReport damaged;
+        damaged.loading = true;
+        damaged.database.addColumn(u"Orders", u"Amount", ValueType::number);
+        EXPECT_NE(load({saved.begin(), saved.begin() + LONG(length)}, *damaged.getFieldManager()), errors::none);
+    }
+}
+
+TEST_F(FieldManager, ListsTheFieldsThatSavedRecordsNeed) {
+    RDFieldDefinition* amount = find(u"Orders.Amount");
+    RDFieldDefinition* region = find(u"Orders.Region");
+    RDFormulaFieldDefinition& second = addFormula(u"Second", u"{Orders.Region} + '!'");
+    RDFormulaFieldDefinition& first = addFormula(u"First", u"{Orders.Amount} * 2");
+    RDFormulaFieldDefinition* selection = nullptr;
+    ASSERT_EQ(fields().createFormulaField(u"", selection, FormulaKind::recordSelection), errors::none);
+    selection->setFormulaText(u"{Orders.Amount} > 5", QVFormulaSyntax::varnock);
+    const FieldReference used(selection);
+
+    DSFieldManagerInterface saved(&report);
+    using List = DSFieldManagerInterface::FieldList;
+    saved.addField(selection, true);
+    EXPECT_EQ(saved.getFields(FieldKind::formula), List());
+    EXPECT_EQ(saved.getFields(FieldKind::database), List{amount});
+    saved.addField(&first, true);
+    saved.addField(&second, true);
+    saved.addField(&first, true);
+    EXPECT_EQ(saved.getFields(FieldKind::formula), (List{&first, &second}));
+    saved.resortLikeReport();
+    EXPECT_EQ(saved.getFields(FieldKind::formula), (List{&second, &first}));
+    EXPECT_EQ(saved.getFields(FieldKind::database), (List{amount, region}));
+    saved.removeField(&second, true);
+    EXPECT_EQ(saved.getFields(FieldKind::database), List{amount});
+    fields().deleteField(*amount);
+    EXPECT_EQ(saved.getFields(FieldKind::database), List());
+}
+
+}  // namespace
+}  // namespace varnock
