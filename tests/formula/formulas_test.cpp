@@ -1,0 +1,175 @@
+// Whole formulas of both syntaxes: what they give, and what is said of wrong ones.
+#include "platform/text/code_page.h"
+#include "support/formula_fixture.h"
+
+namespace varnock {
+namespace {
+
+struct Case {
+    const char* formula;
+    const char* value;  // as formula text
+};
+
+class Formulas : public FormulaTest {
+protected:
+    Formulas() {
+        addColumn(u"Orders", u"Amount", ValueType::number);
+        addColumn(u"Orders", u"Name", ValueType::string);
+        records.rows = {{number(5), text(u"Ann")}, {number(7), text(u"Bob")}};
+    }
+
+    void expect(std::span<const Case> cases, QVFormulaSyntax syntax = QVFormulaSyntax::varnock) {
+        for (const Case& tested : cases) {
+            SCOPED_TRACE(tested.formula);
+            EXPECT_EQ(narrow(toFormulaText(valueOf(fromUtf8(tested.formula), syntax))), tested.value);
+        }
+    }
+};
+
+TEST_F(Formulas, CalculateByPrecedence) {
+    const Case cases[] = {
+        {"1 + 2 * 3", "7"},
+        {"2 ^ 3 ^ 2", "64"},
+        {"-2 ^ 2", "-4"},
+        {"7.6 \\ 2", "4"},
+        {"-7 mod 3", "-1"},
+        {"10 % 50", "20"},
+        {"true and false or true", "true"},
+        {"5 > 3 = true", "true"},
+        {"1 = 1 eqv 2 = 3", "false"},
+        {"\"a\" & 1", "\"a1.00\""},
+        {"'it''s'", "\"it's\""},
+        {"$10 / $4", "2.5"},
+        {"Date(2020, 2, 29) + 1", "#2020-03-01#"},
+        {"DateTime(2020,1,2,3,4,5) - DateTime(2020,1,1,3,4,5)", "1"},
+    };
+    expect(cases);
+}
+
+TEST_F(Formulas, ReadFieldsOfNeighbouringRecords) {
+    const Case cases[] = {
+        {"{Orders.Amount} * 2 + 1", "11"},        {"{Orders.Name} like \"A*\"", "true"},
+        {"Next({Orders.Amount})", "7"},           {"PreviousIsNull({Orders.Amount})", "true"},
+        {"NextIsNull({Orders.Amount})", "false"}, {"OnFirstRecord and not OnLastRecord", "true"},
+    };
+    expect(cases);
+    EXPECT_TRUE(valueOf(u"Previous({Orders.Amount})").isNone());
+}
+
+TEST_F(Formulas, BranchAndLoop) {
+    const Case cases[] = {
+        {"if {Orders.Amount} > 3 then \"big\" else \"small\"", "\"big\""},
+        {"if false then 5", "0"},
+        {"select 3 case 1: \"one\" case 2, 3: \"two\" default: \"x\"", "\"two\""},
+        {"local numberVar i; local numberVar s; for i := 1 to 10 do s := s + i; s", "55"},
+        {"numberVar x; for x := 10 to 1 step -3 do if x = 4 then exit for; x", "4"},
+        {"numberVar i := 0; do (i := i + 1) while i < 7; i", "7"},
+    };
+    expect(cases);
+
+    const Case basic[] = {
+        {"dim x as number\nx = 5\nformula = x * 2", "10"},
+        {"if 1 > 2 then\nformula = 1\nelse\nformula = 2\nend if", "2"},
+        {"select case 3\ncase 1\nformula = \"a\"\ncase 2 to 4\nformula = \"b\"\nend select", "\"b\""},
+        {"dim i\ni = 0\ndo while i < 5\ni = i + 1\nloop\nformula = i", "5"},
+        {"dim a() as number\nredim a(2)\na(2) = 4\nformula = a(2) + ubound(a)", "6"},
+        {"rem a remark\nformula = 1 _\n + 2 ' another", "3"},
+    };
+    expect(basic, QVFormulaSyntax::basic);
+}
+
+TEST_F(Formulas, HoldArraysAndRanges) {
+    const Case cases[] = {
+        {"[1, 2, 3][2]", "2"},
+        {"\"abc\"[1 to 2]", "\"ab\""},
+        {"3 in 1 to_ 3", "false"},
+        {"5 in [1 to 3, 4 to 6]", "true"},
+        {"numberVar range r := 1 to 5; 3 in r", "true"},
+        {"stringVar array a := [\"x\", \"y\"]; redim preserve a[3]; a[3] := \"z\"; Join(a, \"\")", "\"xyz\""},
+        {"Sum([1, 2, 3]) + Maximum([3, 9, 2])", "15"},
+        {"StdDev([1, 2, 3, 4])", "1.2909944487"},
+    };
+    expect(cases);
+}
+
+TEST_F(Formulas, TellWhatIsWrong) {
+    struct Wrong {
+        const char16_t* formula;
+        ErrorNumber error;
+    };
+    const Wrong cases[] = {
+        {u"1 +", ErrorNumber{29133}},
+        {u"\"abc", ErrorNumber{29122}},
+        {u"(1", ErrorNumber{29131}},
+        {u"{Orders.None}", ErrorNumber{29134}},
+        {u"unknown", ErrorNumber{29138}},
+        {u"numberVar x; x := \"a\"", ErrorNumber{29185}},
+        {u"1 to 5", ErrorNumber{29219}},
+        {u"1 / 0", ErrorNumber{29314}},
+        {u"[1, 2, 3][4]", ErrorNumber{29321}},
+        {u"while true do 1", ErrorNumber{29352}},
+        {u"10 ^ 400", ErrorNumber{29313}},
+        {u"Mid(\"abc\", 0)", ErrorNumber{29343}},
+        {u"ReplicateString(\"abcdefgh\", 100000000)", ErrorNumber{29328}},
+        {u"CDate(\"foo\")", ErrorNumber{29338}},
+    };
+    for (const Wrong& wrong : cases) {
+        SCOPED_TRACE(narrow(wrong.formula));
+        EXPECT_EQ(errorOf(wrong.formula), wrong.error);
+    }
+}
+
+TEST_F(Formulas, OfAnyShapeEndWithAValueOrAnError) {
+    const std::size_t depth = 100000;
+    const auto repeated = [](TextView part, std::size_t times) {
+        std::u16string text;
+        for (std::size_t i = 0; i < times; ++i) text += part;
+        return text;
+    };
+    const std::u16string deep[] = {
+        repeated(u"(", depth),
+        repeated(u"-", depth) + u"1",
+        repeated(u"not ", depth),
+        repeated(u"1+", depth) + u"1",
+        repeated(u"if true then ", depth),
+        repeated(u"Abs(", depth),
+        repeated(u"[", depth),
+        repeated(u"1;", depth),
+        repeated(u"2^", depth) + u"1",
+        repeated(u"\"a\" & ", depth) + u"\"a\"",
+    };
+    for (const std::u16string& formula : deep) {
+        for (const auto syntax : {QVFormulaSyntax::varnock, QVFormulaSyntax::basic}) {
+            FLValue value;
+            (void)errorOf(CString(TextView(formula)), syntax);
+        }
+    }
+
+    const TextView whole =
+        u"local numberVar array a := [1, 2]; stringVar s; for i := 1 to 3 do (redim a[i]; s := s & "
+        u"ToText(a[1], 2));"
+        u"if {Orders.Amount} in [1 to 5] then s[1 to 2] else Mid(s, 1, Date(2020, 1, 2) - #1/1/2020#)";
+    const TextView basic =
+        u"dim a(3) as number\nfor i = 1 to 3\na(i) = i * {Orders.Amount}\nnext i\nselect case a(1)\ncase is "
+        u"> 2, 1\n"
+        u"formula = \"a\" & _\n a(2)\nend select";
+    std::uint32_t random = 7;
+    const auto next = [&random](std::size_t below) {
+        random = random * 1664525 + 1013904223;
+        return (random >> 8) % below;
+    };
+    for (int round = 0; round < 3000; ++round) {
+        const bool first = round % 2 == 0;
+        std::u16string text(first ? whole : basic);
+        for (std::size_t changes = next(4) + 1; changes > 0; --changes) {
+            const std::size_t from = next(text.size());
+            const std::size_t length = next(12);
+            const std::u16string piece = text.substr(next(text.size()), next(12));
+            text.replace(from, length, piece);
+        }
+        (void)errorOf(CString(TextView(text)), first ? QVFormulaSyntax::varnock : QVFormulaSyntax::basic);
+    }
+}
+
+}  // namespace
+}  // namespace varnock
