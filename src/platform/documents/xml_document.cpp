@@ -1,0 +1,65 @@
+#include "platform/documents/xml_document.h"
+
+#include <libxml/parser.h>
+#include <libxml/tree.h>
+
+#include <climits>
+#include <memory>
+
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace {
+
+CString textOf(const xmlChar* text) {
+    return text ? fromUtf8(reinterpret_cast<const char*>(text)) : CString();
+}
+
+bool isText(const xmlNode& node) {
+    return node.type == XML_TEXT_NODE || node.type == XML_CDATA_SECTION_NODE;
+}
+
+// The parser keeps the depth in bounds.
+XmlElement elementFrom(const xmlNode& node) {
+    XmlElement element;
+    element.name = textOf(node.name);
+    for (const xmlAttr* attribute = node.properties; attribute; attribute = attribute->next) {
+        CString value;
+        for (const xmlNode* part = attribute->children; part; part = part->next)
+            value += textOf(part->content);
+        element.attributes.emplace_back(textOf(attribute->name), value);
+    }
+    for (const xmlNode* child = node.children; child && isText(*child); child = child->next) {
+        element.text += textOf(child->content);
+    }
+    for (const xmlNode* child = node.children; child; child = child->next) {
+        if (child->type == XML_ELEMENT_NODE) element.children.push_back(elementFrom(*child));
+    }
+    return element;
+}
+
+}  // namespace
+
+std::optional<XmlElement> parseXml(TextView text, CString& reason) {
+    constexpr int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+    const std::string bytes = toUtf8(text);
+    reason = u"The document is too large.";
+    if (bytes.size() > INT_MAX) return {};
+    xmlResetLastError();
+    const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(
+        xmlReadMemory(bytes.data(), static_cast<int>(bytes.size()), nullptr, "UTF-8", options), &xmlFreeDoc);
+    const xmlNode* root = document ? xmlDocGetRootElement(document.get()) : nullptr;
+    if (!root) {
+        const auto* error = xmlGetLastError();
+        reason = error && error->message ? fromUtf8(error->message) : CString(u"There is no document.");
+        reason.trimRight();
+        return {};
+    }
+    reason = u"Document types are not supported.";
+    if (document->intSubset || document->extSubset) return {};
+    reason.clear();
+    return elementFrom(*root);
+}
+
+}  // namespace varnock
