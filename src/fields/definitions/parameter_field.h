@@ -8,6 +8,7 @@
 namespace varnock {
 
 class DatabaseParameter;
+class ParameterObject;
 class RecordFields;
 
 class RDPromptingVarFieldDefinition : public RDFieldDefinition {
@@ -71,6 +72,11 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
+
+    // With the data-access component's object for the same parameter
+    // (fields/definitions/parameter_exchange.h).
+    ErrorNumber exportToParameterObject(ParameterObject& object) const;
+    ErrorNumber importFromParameterObject(ParameterObject& object);
 
 private:
     template <class T>

@@ -1,0 +1,40 @@
+// Parameters as the data-access component keeps them. The component's adapter implements ParameterObject.
+#pragma once
+
+#include "fields/definitions/parameter_settings.h"
+#include "foundation/errors/error_number.h"
+
+namespace varnock {
+
+enum class ParameterShape : DWORD { range = 0, discrete = 1, discreteAndRange = 2 };
+
+struct ParameterProperties {
+    CString name;
+    ValueType valueType = ValueType::string;
+    CString shortName;
+    CString browseFieldName;
+    std::vector<ParameterValue> values;
+    bool allowMultipleValues = false;
+    ParameterType parameterType = ParameterType::report;
+    bool allowNull = true;
+    // For dates and times only: the day, the seconds, or the day with the time as its fraction; -1 for no
+    // limit.
+    double minimum = -1;
+    double maximum = -1;
+    CString editMask;
+    PicklistSortMethod picklistSortMethod = PicklistSortMethod::none;
+    bool sortOnDescription = false;
+    ParameterShape shape = ParameterShape::discrete;
+};
+
+class ParameterObject {
+public:
+    // notSupported when its values aren't what a parameter can have.
+    virtual ErrorNumber read(ParameterProperties& properties) = 0;
+    virtual ErrorNumber write(const ParameterProperties& properties) = 0;
+
+protected:
+    ~ParameterObject() = default;
+};
+
+}  // namespace varnock
