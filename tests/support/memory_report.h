@@ -4,6 +4,7 @@
 #include "fields/definitions/formula_definition.h"
 #include "fields/manager/field_manager.h"
 #include "fields/report/field_database.h"
+#include "fields/report/report_alert.h"
 #include "formula/environment/business_calendar.h"
 #include "formula/environment/report_formula_interface.h"
 #include "foundation/errors/error_chain.h"
@@ -13,8 +14,13 @@ namespace varnock {
 
 class MemoryColumn final : public DatabaseColumn {
 public:
-    MemoryColumn(CString table, CString name, ValueType type, std::size_t position)
-        : position(position), table_(std::move(table)), name_(std::move(name)), type_(type) {}
+    MemoryColumn(CString table, CString name, ValueType type, std::size_t position,
+                 const CString& description)
+        : position(position),
+          table_(std::move(table)),
+          name_(std::move(name)),
+          type_(type),
+          description_(description) {}
 
     void addRef() override { ++count_; }
     void release() override {
@@ -23,7 +29,7 @@ public:
     CString tableName() const override { return table_; }
     CString columnName() const override { return name_; }
     CString qualifiedName() const override { return table_ + u"." + name_; }
-    CString description() const override { return {}; }
+    CString description() const override { return description_; }
     ValueType valueType() const override { return type_; }
     DWORD valueLength() const override { return storedLength(type_) ? storedLength(type_) : DWORD{510}; }
     bool isKnownBeforeReading() const override { return false; }
@@ -38,13 +44,22 @@ private:
     CString table_;
     CString name_;
     ValueType type_;
+    const CString& description_;
     int count_ = 0;
 };
 
 class MemoryDatabase : public FieldDatabase {
 public:
+    // Of all columns.
+    CString description;
+    ColumnDisplay display = ColumnDisplay::name;
+    // What the database says of SQL expressions, and those that it was asked about.
+    ErrorNumber expressionError;
+    ValueType expressionType = ValueType::string;
+    std::vector<CString> checkedExpressions;
+
     void addColumn(const CString& table, const CString& name, ValueType type) {
-        columns_.push_back(new MemoryColumn(table, name, type, columns_.size()));
+        columns_.push_back(new MemoryColumn(table, name, type, columns_.size(), description));
     }
 
     ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column) override {
@@ -63,7 +78,7 @@ public:
         columns = columns_;
         return errors::none;
     }
-    ColumnDisplay getColumnDisplay() const override { return ColumnDisplay::name; }
+    ColumnDisplay getColumnDisplay() const override { return display; }
     bool usesColumnNumbers() const override { return true; }
     ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number) const override {
         number = static_cast<DWORD>(static_cast<const MemoryColumn&>(column).position);
@@ -80,11 +95,12 @@ public:
     ErrorNumber loadColumn(CArchive&, ValueType, DWORD, DatabaseColumnPtr&) override {
         return errors::notSupported;
     }
-    ErrorNumber checkSQLExpression(const CString&, const std::vector<RDFieldDefinition*>&, ValueType& type,
-                                   DWORD& length) override {
-        type = ValueType::string;
-        length = 510;
-        return errors::none;
+    ErrorNumber checkSQLExpression(const CString& expression, const std::vector<RDFieldDefinition*>&,
+                                   ValueType& type, DWORD& length) override {
+        checkedExpressions.push_back(expression);
+        type = expressionType;
+        length = storedLength(type) ? storedLength(type) : 510;
+        return expressionError;
     }
     ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>&) override {
         return errors::none;
@@ -114,6 +130,30 @@ private:
     LONG condition_;
 };
 
+// A cross-tab; its groups need no fields.
+class MemoryGrid : public ReportGrid {
+public:
+    explicit MemoryGrid(BYTE number) : number_(number) {}
+
+    std::vector<RDFieldDefinition*> rows;
+    std::vector<RDFieldDefinition*> columns;
+
+    BYTE gridNumber() const override { return number_; }
+    LONG rowGroupCount() const override { return static_cast<LONG>(rows.size()); }
+    LONG columnGroupCount() const override { return static_cast<LONG>(columns.size()); }
+    RDFieldDefinition* rowGroupField(LONG index) const override {
+        return rows.at(static_cast<std::size_t>(index));
+    }
+    RDFieldDefinition* columnGroupField(LONG index) const override {
+        return columns.at(static_cast<std::size_t>(index));
+    }
+    const void* currentRowGroupValue(LONG) const override { return nullptr; }
+    const void* currentColumnGroupValue(LONG) const override { return nullptr; }
+
+private:
+    BYTE number_;
+};
+
 class MemoryReport : public ReportInterface {
 public:
     explicit MemoryReport(MemoryReport* mainReport = nullptr)
@@ -139,6 +179,7 @@ public:
     std::vector<CountedPtr<ReportAlert>> alerts;
     std::unique_ptr<BusinessCalendar> calendar;
     ErrorNumber setUpError;
+    MemoryGrid* grid = nullptr;
 
     CZDoc* getDocument() const override { return nullptr; }
     FieldDatabase* getDatabase() const override { return const_cast<MemoryDatabase*>(&database); }
@@ -161,7 +202,9 @@ public:
     ReportAreaPair* getAreaPairForLevel(LONG level) const override {
         return level > 0 ? getGroupAreaPair(level - 1) : &whole_;
     }
-    ReportGrid* findGrid(BYTE) const override { return nullptr; }
+    ReportGrid* findGrid(BYTE number) const override {
+        return grid && grid->gridNumber() == number ? grid : nullptr;
+    }
     bool anyGridDemandsGroupOrder() const override { return false; }
     RDFormulaFieldDefinition* getSpecialFormula(SpecialFormula) const override { return nullptr; }
     ReportAlert* findAlertByName(const CString& name) const override {

@@ -1,0 +1,220 @@
+#include "fields/definitions/parameter_field.h"
+
+#include "fields/definitions/parameter_exchange.h"
+#include "support/field_records.h"
+#include "support/memory_report.h"
+
+namespace varnock {
+namespace {
+
+ParameterValue textValue(const char16_t* value, const char16_t* description = u"") {
+    return {ValueCopy(ValueType::string, value), description};
+}
+
+ParameterValue numberValue(double plain, const char16_t* description = u"") {
+    const double engineNumber = plain * 100;
+    return {ValueCopy(ValueType::number, &engineNumber), description};
+}
+
+std::vector<CString> textsOf(const RDPromptingVarFieldDefinition& parameter) {
+    std::vector<CString> texts;
+    for (const ParameterValue& value : parameter.defaultValues()) {
+        texts.emplace_back(static_cast<const char16_t*>(value.value.get()));
+    }
+    return texts;
+}
+
+class HintRecorder : public CZObject {
+public:
+    std::vector<DWORD> hints;
+    void update(CZObject*, DWORD hint1, WordParam) override { hints.push_back(hint1); }
+};
+
+TEST(Parameter, AnotherTypeTakesAwayWhatDoesNotFit) {
+    ParameterSettings settings;
+    settings.valueType = ValueType::number;
+    settings.browseFieldName = u"Orders.Amount";
+    settings.allowMultipleValues = settings.rangeValues = settings.discreteAndRangeValues = true;
+    settings.discreteValues = false;
+    settings.defaultValues = {numberValue(5)};
+    RDPromptingVarFieldDefinition parameter(nullptr, settings);
+    HintRecorder user;
+    parameter.addDependant(&user);
+
+    parameter.setValueType(ValueType::boolean);
+    EXPECT_TRUE(parameter.defaultValues().empty());
+    EXPECT_TRUE(parameter.options().browseFieldName.empty());
+    EXPECT_EQ(parameter.valueLength(), 2u);
+    EXPECT_FALSE(parameter.allowsMultipleValues());
+    EXPECT_TRUE(parameter.allowsDiscreteValues());
+    EXPECT_FALSE(parameter.allowsRangeValues());
+    EXPECT_EQ(user.hints, (std::vector<DWORD>{hint::parameterOptionsChanged, hint::parameterOptionsChanged,
+                                              hint::valueTypeChanged, hint::fieldNameOrTypeChanged}));
+
+    parameter.setPlaceInGroup(true);
+    parameter.setGroupNumber(3);
+    parameter.setExclusiveGroup(false);
+    parameter.setValueType(ValueType::string);
+    EXPECT_FALSE(parameter.options().placeInGroup);
+    EXPECT_EQ(parameter.options().groupNumber, 0);
+    EXPECT_TRUE(parameter.options().exclusiveGroup);
+    EXPECT_EQ(parameter.valueLength(), longestStringLength);
+}
+
+TEST(Parameter, PasswordMasksAllowOneSecretValue) {
+    const struct {
+        ValueType type;
+        const char16_t* mask;
+        bool isTaken;
+        bool isSecret;
+    } cases[]{
+        {ValueType::string, u"PASSWORD", true, true},   {ValueType::string, u"*", true, true},
+        {ValueType::string, u"00-00", true, false},     {ValueType::string, u"", true, false},
+        {ValueType::number, u"Password", false, false}, {ValueType::number, u"", true, false},
+    };
+    for (const auto& expected : cases) {
+        ParameterSettings settings;
+        settings.valueType = expected.type;
+        settings.allowMultipleValues = true;
+        RDPromptingVarFieldDefinition parameter(nullptr, settings);
+        EXPECT_EQ(parameter.setEditMask(expected.mask), expected.isTaken);
+        EXPECT_EQ(parameter.isSecret(), expected.isSecret);
+        EXPECT_EQ(parameter.allowsMultipleValues(), !expected.isSecret);
+    }
+}
+
+TEST(Parameter, SortsWhatItOffers) {
+    using enum PicklistSortMethod;
+    const struct {
+        PicklistSortMethod method;
+        bool byDescription;
+        std::vector<CString> texts;
+    } cases[]{
+        {alphanumericAscending, false, {u"10", u"9", u"east"}},
+        {alphanumericDescending, false, {u"east", u"9", u"10"}},
+        {numericAscending, false, {u"9", u"10", u"east"}},
+        {numericDescending, false, {u"east", u"10", u"9"}},
+        {alphanumericAscending, true, {u"east", u"10", u"9"}},
+    };
+    for (const auto& expected : cases) {
+        ParameterSettings settings;
+        settings.defaultValues = {textValue(u"9", u"old"), textValue(u"10", u"b"), textValue(u"east", u"a"),
+                                  textValue(u"9", u"c")};
+        RDPromptingVarFieldDefinition parameter(nullptr, settings);
+        parameter.setPicklistSort(expected.method, expected.byDescription, true);
+        EXPECT_EQ(textsOf(parameter), expected.texts);
+    }
+}
+
+ParameterSettings rangesOfNumbers() {
+    ParameterSettings settings;
+    settings.name = u"Limits";
+    settings.valueType = ValueType::number;
+    settings.promptText = u"Between?";
+    settings.rangeLimitEnabled = true;
+    settings.minimum = 100;
+    settings.maximum = 9900;
+    settings.minimumDateTime = {2453006, 3600};
+    settings.allowMultipleValues = settings.rangeValues = settings.discreteAndRangeValues = true;
+    settings.discreteValues = false;
+    settings.disallowEditing = true;
+    settings.picklistSortMethod = PicklistSortMethod::numericDescending;
+    settings.defaultValues = {numberValue(5, u"five"), {}, numberValue(7, u"seven")};
+    return settings;
+}
+
+TEST(Parameter, ComesBackFromItsRecord) {
+    const RDPromptingVarFieldDefinition saved(nullptr, rangesOfNumbers());
+    RDPromptingVarFieldDefinition loaded;
+    ASSERT_EQ(loadFrom(recordOf(saved), loaded), errors::none);
+
+    const ParameterOptions& options = loaded.options();
+    EXPECT_EQ(loaded.getName(), u"?Limits");
+    EXPECT_EQ(loaded.parameterNumber(), saved.parameterNumber());
+    EXPECT_EQ(options.promptText, u"Between?");
+    EXPECT_EQ(options.maximum, 9900);
+    EXPECT_EQ(options.minimumDateTime.seconds, 3600u);
+    EXPECT_TRUE(loaded.allowsMultipleValues() && loaded.allowsRangeValues() &&
+                options.discreteAndRangeValues);
+    EXPECT_TRUE(options.disallowEditing);
+    EXPECT_EQ(options.picklistSortMethod, PicklistSortMethod::numericDescending);
+    // The missing value is gone, and each description stayed with its own.
+    ASSERT_EQ(loaded.defaultValues().size(), 2u);
+    EXPECT_EQ(*static_cast<const double*>(loaded.defaultValues()[1].value.get()), 700);
+    EXPECT_EQ(loaded.defaultValues()[1].description, u"seven");
+
+    RDPromptingVarFieldDefinition next;
+    EXPECT_GT(next.parameterNumber(), saved.parameterNumber());
+}
+
+TEST(Parameter, RecordsOfOlderVersionsEndEarlier) {
+    const CutRecord record(recordOf(RDPromptingVarFieldDefinition(nullptr, rangesOfNumbers())));
+    std::size_t sound = 0;
+    for (std::size_t length = 0; length < record.bodyLength(); ++length) {
+        RDPromptingVarFieldDefinition loaded;
+        if (loadFrom(record.cutTo(length), loaded)) continue;
+        ++sound;
+        // What every version wrote is there, and what is missing has its default.
+        EXPECT_EQ(loaded.options().maximum, 9900);
+        EXPECT_TRUE(loaded.options().allowNull);
+        if (sound > 1) continue;
+        EXPECT_EQ(loaded.options().minimumDateTime.day, ParameterMoment::noLimit);
+        EXPECT_FALSE(loaded.allowsMultipleValues());
+        EXPECT_TRUE(loaded.allowsDiscreteValues());
+        EXPECT_EQ(loaded.sourceParameterName(), u"Limits");
+    }
+    EXPECT_GT(sound, 20u);
+}
+
+TEST(Parameter, OfQueriesBecomeThoseOfProcedures) {
+    ParameterSettings settings;
+    settings.parameterType = ParameterType::query;
+    settings.allowNull = false;
+    settings.editMask = u"Password";
+    RDPromptingVarFieldDefinition loaded;
+    ASSERT_EQ(loadFrom(recordOf(RDPromptingVarFieldDefinition(nullptr, settings)), loaded), errors::none);
+    EXPECT_EQ(loaded.options().parameterType, ParameterType::storedProcedure);
+    EXPECT_FALSE(loaded.options().allowNull);
+    EXPECT_TRUE(loaded.options().editMask.empty());
+}
+
+class HeldProperties : public ParameterObject {
+public:
+    ParameterProperties properties;
+    ErrorNumber failure;
+    ErrorNumber read(ParameterProperties& out) override {
+        out = properties;
+        return failure;
+    }
+    ErrorNumber write(const ParameterProperties& in) override {
+        properties = in;
+        return failure;
+    }
+};
+
+TEST(Parameter, IsExchangedWithTheDataAccessComponent) {
+    ParameterSettings settings;
+    settings.name = u"Since";
+    settings.valueType = ValueType::dateTime;
+    settings.maximumDateTime = {2453006, 3601};
+    settings.parameterType = ParameterType::storedProcedure;
+    const RDPromptingVarFieldDefinition exported(nullptr, settings);
+    HeldProperties object;
+    ASSERT_EQ(exported.exportToParameterObject(object), errors::none);
+    EXPECT_EQ(object.properties.minimum, -1);
+    EXPECT_EQ(object.properties.shape, ParameterShape::discrete);
+
+    RDPromptingVarFieldDefinition imported;
+    ASSERT_EQ(imported.importFromParameterObject(object), errors::none);
+    EXPECT_EQ(imported.storedName(), u"Since");
+    EXPECT_EQ(imported.valueLength(), 8u);
+    EXPECT_EQ(imported.options().maximumDateTime.day, 2453006u);
+    EXPECT_EQ(imported.options().maximumDateTime.seconds, 3601u);
+    EXPECT_EQ(imported.options().minimumDateTime.day, ParameterMoment::noLimit);
+
+    object.failure = errors::accessDenied;
+    EXPECT_EQ(imported.importFromParameterObject(object), errors::oleFailed);
+}
+
+}  // namespace
+}  // namespace varnock

@@ -1,0 +1,58 @@
+// Fields on their way through a record, whole or cut off as older versions wrote it.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "fields/definitions/field_definition.h"
+#include "foundation/files/memory_files.h"
+#include "foundation/records/record_stream.h"
+#include "support/text.h"
+
+namespace varnock {
+
+using RecordBytes = std::vector<BYTE>;
+
+inline RecordBytes recordOf(const RDFieldDefinition& field) {
+    TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+    EXPECT_EQ(field.save(stream), errors::none);
+    std::unique_ptr<CZFileBase> file;
+    EXPECT_EQ(stream.detachFile(file), errors::none);
+    return static_cast<CZMemoryFile&>(*file).detach();
+}
+
+inline ErrorNumber loadFrom(RecordBytes record, RDFieldDefinition& field) {
+    auto file = std::make_unique<CZMemoryFile>();
+    file->attach(std::move(record), 1024);
+    TslvStream stream(std::move(file), TslvStream::reportVersion);
+    return field.load(stream);
+}
+
+// A record as long as given, with a length field of four bytes that says so.
+class CutRecord {
+public:
+    explicit CutRecord(RecordBytes record) : record_(std::move(record)) {
+        while (lengthAt(body_) != record_.size() - body_) ++body_;
+    }
+    std::size_t bodyLength() const { return record_.size() - body_; }
+    RecordBytes cutTo(std::size_t length) const {
+        RecordBytes record(record_.begin(), record_.begin() + static_cast<std::ptrdiff_t>(body_ + length));
+        for (std::size_t i = 1; i <= 4; ++i) {
+            record[body_ - i] = static_cast<BYTE>(length >> (8 * (i - 1))) ^ TslvStream::initialMask;
+        }
+        return record;
+    }
+
+private:
+    std::size_t lengthAt(std::size_t end) const {
+        std::size_t length = 0;
+        for (std::size_t i = end - 4; i < end; ++i) {
+            length = length << 8 | static_cast<BYTE>(record_.at(i) ^ TslvStream::initialMask);
+        }
+        return length;
+    }
+
+    RecordBytes record_;
+    std::size_t body_ = 5;
+};
+
+}  // namespace varnock
