@@ -138,7 +138,7 @@ TEST_F(FormulaFields, CompileWhatTheyShareOnce) {
 }
 
 TEST_F(FormulaFields, RefuseToNestWithoutEnd) {
-    constexpr std::size_t count = 6000;
+    constexpr std::size_t count = 2000;
     fields().buildFormulaNameIndex();
     std::vector<RDFormulaFieldDefinition*> chain;
     CString name(std::size_t{4}, u'A');
@@ -158,7 +158,7 @@ TEST_F(FormulaFields, RefuseToNestWithoutEnd) {
     // From the first on, none has to compile another one.
     std::vector<std::unique_ptr<FieldReference>> used;
     for (RDFormulaFieldDefinition* formula : chain) used.push_back(std::make_unique<FieldReference>(formula));
-    EXPECT_TRUE(chain[500]->hasCode());
+    EXPECT_TRUE(chain[150]->hasCode());
     EXPECT_FALSE(chain.back()->hasCode());
 }
 

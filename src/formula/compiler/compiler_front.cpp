@@ -88,11 +88,11 @@ bool FLFormulaCompilerFront::isCompiling(const RDFormulaFieldDefinitionBase& for
 }
 
 ErrorNumber FLFormulaCompilerFront::begin(const RDFormulaFieldDefinitionBase& formula) {
-    // The stack is what the formulas of a hostile file could use up.
+    // Long texts need more of the stack.
     constexpr std::uintptr_t mostStack = 2 << 20;
     const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
     if (compiling_.empty()) stackStart_ = here;
-    if (stackStart_ - here > mostStack) return formulaErrors::tooComplex;
+    if (stackStart_ - here > mostStack || compiling_.size() == mostNestedFormulas) return formulaErrors::tooComplex;
     compiling_.push_back(&formula);
     return errors::none;
 }

@@ -16,6 +16,10 @@ class FLFormulaInterface;
 class FLFormulaCompilerFront : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaCompilerFront)
 
+    // How many formulas may stand on each other. What nests without end would use up the stack, here or when its
+    // last use goes.
+    static constexpr std::size_t mostNestedFormulas = 200;
+
     explicit FLFormulaCompilerFront(FLFormulaInterface& environment);
     ~FLFormulaCompilerFront() override;
 

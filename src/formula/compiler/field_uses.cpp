@@ -12,7 +12,6 @@ using namespace compilerErrors;
 namespace {
 
 constexpr LONG totalPageCount = 9;
-constexpr DWORD mostNestedFormulas = 1000;
 
 }  // namespace
 
@@ -72,8 +71,7 @@ bool FLFormulaCompiler::compileReferenced(RDFormulaFieldDefinitionBase& formula,
         }
     }
     if (formula_ && formula.dependsOnAnyOf({formula_})) return fail(refersToItself, &at);
-    // What nests without end would use up the stack when its last use goes.
-    if (formula.nesting() >= mostNestedFormulas) return fail(formulaErrors::tooComplex, &at);
+    if (formula.nesting() + 1 >= FLFormulaCompilerFront::mostNestedFormulas) return fail(formulaErrors::tooComplex, &at);
     return true;
 }
 
