@@ -20,6 +20,9 @@ endfunction()
 function(varnock_folder name)
   cmake_parse_arguments(FOLDER "" "" "USES" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/${name}/*.cpp)
+  if(NOT sources)
+    return()  # only headers so far
+  endif()
 
   if(name IN_LIST VARNOCK_SHARED_FOLDERS)
     # Runtime, loadable modules and hosts must share one handle table and one error state.
