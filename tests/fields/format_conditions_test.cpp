@@ -251,6 +251,11 @@ TEST_F(FormatConditionsTest, AreCopiedComparedAndClearedWithTheirFormat) {
     EXPECT_TRUE(copy.clearOptionIfDifferent(0x20000, format));
     EXPECT_FALSE(copy.getConditionFormula(ConditionId::negativeType));
     EXPECT_EQ(copy.optionMask(), 0x3FFDFFFFu);
+    // A formula that is deleted first takes its condition with it.
+    RDNumericFieldFormat last = format;
+    fields().deleteField(*last.getConditionFormula(ConditionId::negativeType));
+    EXPECT_FALSE(RDNumericFieldFormat(last).getConditionFormula(ConditionId::negativeType));
+    EXPECT_EQ(evaluate(last), &last);
     // Options of other records are none of its business.
     copy.setConditionFormula(format.getConditionFormula(ConditionId::negativeType), ConditionId::hourType);
     EXPECT_FALSE(copy.getConditionFormula(ConditionId::hourType));
@@ -306,6 +311,52 @@ TEST_F(FontColourTest, FormulasDecidePartsOfTheFont) {
     }
 }
 
+TEST_F(FontColourTest, IsStoredWithItsFontAndFormulas) {
+    decide(format, ConditionId::fontName, u"DefaultAttribute");
+    TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+    ASSERT_EQ(format.save(stream), errors::none);
+    ASSERT_EQ(stream.rewind(), errors::none);
+    RDFontColour loaded;
+    ASSERT_EQ(loaded.load(stream, fields(), fonts), errors::none);
+    EXPECT_TRUE(loaded.isSame(format));
+    EXPECT_EQ(loaded.getConditionFormula(ConditionId::fontName),
+              format.getConditionFormula(ConditionId::fontName));
+}
+
+TEST_F(FontColourTest, OldArchivesTellTheWeightInTwoWays) {
+    struct Case {
+        WORD version;
+        LONG mask;
+        LONG effects;
+        WORD weight;
+    };
+    for (const Case& c :
+         {Case{0x0500, 0x1, 0x3, 700}, Case{0x0500, 0x1, 0x2, 400}, Case{0x0501, 0x1, 0x2, 600}}) {
+        CZMemoryFile file;
+        CArchive out(file.getFile(), CArchive::Mode::store);
+        out.writeValue(WORD{0x0500});
+        out.writeValue(c.version);
+        out.writeString(u"Times New Roman");
+        out.writeString(u"");
+        out.writeValue(BYTE{1});
+        out.writeValue(BYTE{0x12});
+        for (const LONG value : {0, 240, c.mask, c.effects}) out.writeValue(value);
+        if (c.version > 0x0500) out.writeValue(LONG{600});
+        out.writeValue(LONG{0xFF});
+        out.writeValue(WORD{0x0500});
+        out.WriteObject(nullptr);
+        out.close();
+        ASSERT_EQ(file.seekToBegin(), errors::none);
+        CArchive in(file.getFile(), CArchive::Mode::load);
+        RDFontColour loaded;
+        ASSERT_EQ(loaded.loadArchive(in, fonts), errors::none);
+        ASSERT_TRUE(loaded.font);
+        EXPECT_EQ(loaded.font->getFaceName(), u"Times New Roman");
+        EXPECT_EQ(loaded.font->style(), (FontStyle{240, 1, 0, 0, c.weight}));
+        EXPECT_EQ(loaded.colour, 0xFFu);
+    }
+}
+
 class PlainValue final : public DSFieldDataValue {
 public:
     double engineNumber = 0;
@@ -332,6 +383,7 @@ TEST_F(FontColourTest, HighlightingRulesDecideByTheValue) {
     };
     addRule(HighlightingOperator::notBetween, -100, 100, 0xFF, HighlightingFontStyle::bold);
     addRule(HighlightingOperator::less, 0, 0, defaultColourFlag, HighlightingFontStyle::italic);
+    addRule(HighlightingOperator::equal, 7, 0, noColourFlag, HighlightingFontStyle::unchanged);
     addColumn(u"Orders", u"Amount", ValueType::number);
     RDFieldDefinition* amount = nullptr;
     ASSERT_EQ(fields().findFieldByFormulaName(u"Orders.Amount", amount), errors::none);
@@ -343,8 +395,10 @@ TEST_F(FontColourTest, HighlightingRulesDecideByTheValue) {
         FontStyle style;
         DWORD changes;
     };
-    const Case cases[]{
-        {200, 0xFF, {210, 0, 0, 0, 700}, 3}, {-5, 0x123456, {210, 1}, 2}, {5, 0x123456, {210}, 0}};
+    const Case cases[]{{200, 0xFF, {210, 0, 0, 0, 700}, 3},
+                       {-5, 0x123456, {210, 1}, 2},
+                       {5, 0x123456, {210}, 0},
+                       {7, 0xFFFFFFFF, {210}, 1}};
     for (const Case& c : cases) {
         PlainValue value;
         value.engineNumber = c.value * 100;

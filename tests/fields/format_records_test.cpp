@@ -14,7 +14,7 @@ TslvStream memoryStream() {
     return TslvStream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
 }
 
-// One letter a field: s 16 bits, l 32 bits, p packed, t text.
+// One letter a field: b 8 bits, s 16 bits, l 32 bits, p packed into 15 bits, P into 31, t text.
 std::string readFields(TslvStream& stream, const char* fields) {
     std::string result;
     for (; *fields; ++fields) {
@@ -22,6 +22,9 @@ std::string readFields(TslvStream& stream, const char* fields) {
         CString text;
         ErrorNumber error;
         switch (*fields) {
+            case 'b':
+                error = stream.readInt8(number);
+                break;
             case 's':
                 error = stream.readInt16(number);
                 break;
@@ -30,6 +33,9 @@ std::string readFields(TslvStream& stream, const char* fields) {
                 break;
             case 'p':
                 error = stream.readPackedInt15(number);
+                break;
+            case 'P':
+                error = stream.readPackedInt31(number);
                 break;
             default:
                 error = stream.readString(text);
@@ -41,10 +47,10 @@ std::string readFields(TslvStream& stream, const char* fields) {
     return result;
 }
 
-void openRecord(TslvStream& stream, WORD tag) {
+void openRecord(TslvStream& stream, WORD tag, WORD expectedVersion = TslvStream::reportVersion) {
     WORD version = TslvStream::reportVersion;
     ASSERT_EQ(stream.openRecord(tag, version, TslvStream::defaultStopTag), errors::none);
-    EXPECT_EQ(version, TslvStream::reportVersion);
+    EXPECT_EQ(version, expectedVersion);
 }
 
 // No option has its default.
@@ -170,6 +176,45 @@ TEST(FieldFormat, KeepsTheLayoutOfItsRecords) {
         EXPECT_EQ(stream.closeRecord(), errors::none);
     }
     EXPECT_EQ(loadMark(stream, 235), errors::none);
+}
+
+TEST(FieldFormat, GoesIntoFormattedPages) {
+    struct Case {
+        WORD record;
+        const char* fields;
+        const char* values;
+    };
+    const char* const number = "105 3 4 10 2 3 th de cu ze";
+    const Case parts[]{{18, "b", "0"},
+                       {19, "bppppptttt", number},
+                       {19, "bppppptttt", number},
+                       {25, "p", "4"},
+                       {22, "pppppppptttttpp", "1 1 3 2 1 2 0 7 p f s x l 1 4"},
+                       {23, "ppppptttt", "1 0 2 1 2 a p h m"},
+                       {24, "pt", "3 d"}};
+    RDFieldFormat format;
+    setAllOptions(format);
+    for (const bool withParts : {false, true}) {
+        TslvStream stream = memoryStream();
+        ASSERT_EQ(format.writePageRecord(stream, withParts), errors::none);
+        ASSERT_EQ(stream.rewind(), errors::none);
+        const auto expectRecord = [&](const Case& c) {
+            SCOPED_TRACE(c.record);
+            WORD tag = 0;
+            ASSERT_EQ(stream.peekNextTag(tag), errors::none);
+            ASSERT_EQ(tag, c.record);
+            openRecord(stream, c.record, 0x0550);
+            EXPECT_EQ(readFields(stream, c.fields), c.values);
+            EXPECT_EQ(stream.remainingInRecord(), 0u);
+            EXPECT_EQ(stream.closeRecord(), errors::none);
+        };
+        expectRecord({16, "", ""});
+        if (withParts) {
+            for (const Case& c : parts) expectRecord(c);
+        }
+        expectRecord({21, "PPPl", "0 3 4 -2"});
+        expectRecord({17, "", ""});
+    }
 }
 
 TEST(FieldFormat, LoadsCopiesAndComparesEveryOption) {

@@ -43,6 +43,14 @@ ErrorNumber evaluateOption(const FormatOption& option, const ConditionSlot& slot
 
 }  // namespace
 
+// Formulas that were deleted leave an empty slot.
+template <class Visit>
+void FormatConditions::forEachFormula(Visit&& visit) const {
+    for (const Condition& condition : conditions_) {
+        if (condition.slot.formula()) visit(condition.option->condition, *condition.slot.formula());
+    }
+}
+
 FormatConditions::FormatConditions(const FormatConditions& other) : description_(other.description_) {
     *this = other;
 }
@@ -50,9 +58,8 @@ FormatConditions::FormatConditions(const FormatConditions& other) : description_
 FormatConditions& FormatConditions::operator=(const FormatConditions& other) {
     if (this == &other) return *this;
     conditions_.clear();
-    for (const Condition& condition : other.conditions_) {
-        set(condition.option->condition, condition.slot.formula()->cloneFormulaField());
-    }
+    other.forEachFormula(
+        [&](ConditionId id, RDFormulaFieldDefinition& formula) { set(id, formula.cloneFormulaField()); });
     return *this;
 }
 
@@ -97,27 +104,24 @@ bool FormatConditions::isAnyActive() const {
 
 ErrorNumber FormatConditions::compile(RDFieldDefinition* formattedField) {
     ErrorNumber result;
-    for (const Condition& condition : conditions_) {
-        if (ErrorNumber error = condition.slot.formula()->setFormattedFieldAndCompile(formattedField)) {
-            result = error;
-        }
-    }
+    forEachFormula([&](ConditionId, RDFormulaFieldDefinition& formula) {
+        if (ErrorNumber error = formula.setFormattedFieldAndCompile(formattedField)) result = error;
+    });
     return result;
 }
 
 ErrorNumber FormatConditions::bind(RDReportObject* formattedObject, RDFieldDefinition* formattedField) {
     ErrorNumber result;
-    for (const Condition& condition : conditions_) {
-        if (ErrorNumber error =
-                condition.slot.formula()->setFormattedObjectAndCompile(formattedObject, formattedField)) {
+    forEachFormula([&](ConditionId, RDFormulaFieldDefinition& formula) {
+        if (ErrorNumber error = formula.setFormattedObjectAndCompile(formattedObject, formattedField)) {
             result = error;
         }
-    }
+    });
     return result;
 }
 
 void FormatConditions::collectFields(FieldCollector& collector) const {
-    for (const Condition& condition : conditions_) condition.slot.formula()->collectFields(collector);
+    forEachFormula([&](ConditionId, RDFormulaFieldDefinition& formula) { formula.collectFields(collector); });
 }
 
 ErrorNumber FormatConditions::evaluate(DSRecordCursor* records, const EvaluationContext& context,

@@ -63,6 +63,8 @@ private:
         const FormatOption* option;
         ConditionSlot slot;
     };
+    template <class Visit>
+    void forEachFormula(Visit&& visit) const;
     const ConditionSlot* findSlot(ConditionId id) const;
     // Gives a formula from a file its name and its place; others than condition formulas are left alone.
     void adopt(ConditionId id, RDFieldDefinition* field);
