@@ -49,23 +49,22 @@ CString timeArguments(LONG seconds, int hourWidth) {
 bool formatNumberAsLiteral(ValueType type, const void* value, LiteralForm form, CString& text) {
     const RDFieldFormatInstance& defaults = *getDefaultFieldFormats().getFormat(type);
     const bool isCurrency = type == ValueType::currency;
-    const CountedPtr<RDNumericFieldFormatInstance> format(
-        new RDNumericFieldFormatInstance(isCurrency ? *defaults.currency() : *defaults.number()));
-    format->negativeType = NegativeType::leadingMinus;
-    format->displayReverseSign = false;
-    format->thousandsSeparators = false;
-    format->decimalSymbol = u".";
-    format->zeroValueString = RDNumericFieldFormatInstance::zeroLikeAnyNumber;
-    format->currencySymbol = u"$";
-    format->useOneSymbolPerPage = false;
-    format->currencyPosition = CurrencyPosition::leadingInsideNegative;
-    if (!isCurrency || form == LiteralForm::basic) format->currencySymbolType = CurrencySymbolType::noSymbol;
+    RDNumericFieldFormatInstance format(isCurrency ? *defaults.currency() : *defaults.number());
+    format.negativeType = NegativeType::leadingMinus;
+    format.displayReverseSign = false;
+    format.thousandsSeparators = false;
+    format.decimalSymbol = u".";
+    format.zeroValueString = RDNumericFieldFormatInstance::zeroLikeAnyNumber;
+    format.currencySymbol = u"$";
+    format.useOneSymbolPerPage = false;
+    format.currencyPosition = CurrencyPosition::leadingInsideNegative;
+    if (!isCurrency || form == LiteralForm::basic) format.currencySymbolType = CurrencySymbolType::noSymbol;
 
     FormattedParts parts;
     const auto whole = [&](std::int64_t integer, bool isSigned) {
-        format->setDecimalPlaces(0);
-        format->setRoundingType(RoundingType::toUnit);
-        writeInteger(parts, integer, isSigned, *format);
+        format.setDecimalPlaces(0);
+        format.setRoundingType(RoundingType::toUnit);
+        writeInteger(parts, integer, isSigned, format);
     };
     switch (type) {
         case ValueType::int8s: whole(read<std::int8_t>(value), true); break;
@@ -75,8 +74,8 @@ bool formatNumberAsLiteral(ValueType type, const void* value, LiteralForm form, 
         case ValueType::int32s: whole(read<std::int32_t>(value), true); break;
         case ValueType::int32u: whole(read<std::uint32_t>(value), false); break;
         default:
-            fitDecimalsToValue(*format, read<double>(value));
-            if (writeNumber(parts, read<double>(value), *format)) return false;
+            fitDecimalsToValue(format, read<double>(value));
+            if (writeNumber(parts, read<double>(value), format)) return false;
     }
     text = parts.joined();
     if (isCurrency && form == LiteralForm::basic) text = u"CCur (" + text + u")";

@@ -1,6 +1,7 @@
 #include "fields/values/value_formatter.h"
 
 #include <cstring>
+#include <optional>
 #include <string>
 
 #include "fields/definitions/summary_field.h"
@@ -149,11 +150,10 @@ bool formatValueToText(ValueType type, const void* value, CString& text, DWORD f
     const RDFieldFormatInstance* format = getDefaultFieldFormats().getFormat(type);
     if (!format || isMemoType(type)) return false;
     const RDNumericFieldFormatInstance* number = numberFormatOf(type, *format);
-    CountedPtr<RDNumericFieldFormatInstance> fitted;
+    std::optional<RDNumericFieldFormatInstance> fitted;
     if ((flags & valueTextFlag::allDecimals) && (type == ValueType::number || type == ValueType::currency)) {
-        fitted = new RDNumericFieldFormatInstance(*number);
+        number = &fitted.emplace(*number);
         fitDecimalsToValue(*fitted, read<double>(value));
-        number = fitted.get();
     }
     FormattedParts parts;
     if (writeValue(parts, type, value, *format, number, {})) return false;
@@ -235,11 +235,10 @@ ErrorNumber ValueFormatter::formatForFieldObject(const FormattedFieldObject& obj
     }
     const ValueType type = object.field ? object.field->valueType() : object.value->valueType();
     const RDNumericFieldFormatInstance* number = numberFormatOf(type, *object.format);
-    CountedPtr<RDNumericFieldFormatInstance> whole;
+    std::optional<RDNumericFieldFormatInstance> whole;
     if (number && type == ValueType::number && isCountPercentage(object.field)) {
-        whole = new RDNumericFieldFormatInstance(*number);
+        number = &whole.emplace(*number);
         whole->setDecimalPlaces(0);
-        number = whole.get();
     }
     if (ErrorNumber error = formatWith(type, value, *object.format, number, box)) return error;
     if (object.displayString) {

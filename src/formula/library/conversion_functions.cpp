@@ -31,27 +31,26 @@ bool hasText(const FLFunctionCall& call, LONG index) {
 // ToText (number, [picture,] decimals, thousands separator, decimal separator)
 bool numberToText(FLFunctionCall& call) {
     const FLValue& number = call.argument(0);
-    const CountedPtr<RDNumericFieldFormatInstance> format(
-        new RDNumericFieldFormatInstance(numberFormat(number.kind())));
-    CString thousands = format->thousandSymbol;
-    CString decimals = format->decimalSymbol;
+    RDNumericFieldFormatInstance format(numberFormat(number.kind()));
+    CString thousands = format.thousandSymbol;
+    CString decimals = format.decimalSymbol;
     LONG next = 1;
     CString picture;
     const bool hasPicture = hasText(call, 1);
     if (hasPicture) {
         // The picture wants plain digits.
         picture = call.text(next++);
-        format->thousandSymbol.clear();
-        format->decimalSymbol = u".";
-        format->zeroValueString = RDNumericFieldFormatInstance::zeroLikeAnyNumber;
+        format.thousandSymbol.clear();
+        format.decimalSymbol = u".";
+        format.zeroValueString = RDNumericFieldFormatInstance::zeroLikeAnyNumber;
     }
     if (call.has(next)) {
         LONG places = 0;
         if (!call.argument(next).isNumeric() || !call.whole(next, places) || places < 0 || places > mostDecimals) {
             return call.fail(evaluationErrors::decimalPlaces);
         }
-        format->setRoundingType(RoundingType::toTenBillionth);
-        format->setDecimalPlaces(static_cast<WORD>(places));
+        format.setRoundingType(RoundingType::toTenBillionth);
+        format.setDecimalPlaces(static_cast<WORD>(places));
         ++next;
     }
     for (CString* separator : {&thousands, &decimals}) {
@@ -61,13 +60,13 @@ bool numberToText(FLFunctionCall& call) {
     }
     if (call.has(next)) return call.fail(evaluationErrors::badCode);
     if (!hasPicture) {
-        format->thousandSymbol = thousands;
-        format->decimalSymbol = decimals;
+        format.thousandSymbol = thousands;
+        format.decimalSymbol = decimals;
     }
     FormattedParts parts;
     // Centred, signs and symbols stay apart from the digits.
     const NumberPlacement placement{.alignment = QVAlignment::centred, .showCurrencySymbol = true};
-    if (ErrorNumber error = writeNumber(parts, number.engineNumber(), *format, placement)) return call.fail(error);
+    if (ErrorNumber error = writeNumber(parts, number.engineNumber(), format, placement)) return call.fail(error);
     if (hasPicture && !applyNumberPicture(picture, thousands, decimals, parts.text)) {
         return call.fail(evaluationErrors::numberFormat);
     }
