@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "fields/definitions/field_definition.h"
 #include "fields/manager/field_manager_base.h"
 #include "fields/values/highlighting_rules.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/files/memory_files.h"
 #include "foundation/objects/dependants.h"
+#include "foundation/records/record_fields.h"
 #include "support/text.h"
 
 namespace varnock {

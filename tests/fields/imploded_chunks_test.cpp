@@ -4,6 +4,7 @@
 
 #include "foundation/buffers/imploder.h"
 #include "foundation/files/memory_files.h"
+#include "support/temp_folder.h"
 #include "support/text.h"
 
 namespace varnock {
@@ -32,16 +33,20 @@ void addChunk(Bytes& file, const Bytes& data) {
     addChunk(file, tag, data.size(), data);
 }
 
-ChunkFilePtr chunks(const Bytes& bytes) {
-    CountedBuffer buffer;
-    EXPECT_TRUE(allocCountedBuffer(buffer, static_cast<DWORD>(bytes.size())));
-    std::ranges::copy(bytes, buffer.data());
-    ChunkFilePtr file;
-    EXPECT_EQ(makeMemoryChunkReader(std::move(buffer), file), errors::none);
-    return file;
-}
+class ImplodedChunks : public testing::Test {
+protected:
+    ChunkFilePtr chunks(const Bytes& bytes) {
+        ChunkFilePtr file;
+        EXPECT_EQ(createChunkFile(folder_.write("chunks", std::string(bytes.begin(), bytes.end())), CFile::modeRead, file),
+                  errors::none);
+        return file;
+    }
 
-TEST(ImplodedChunks, GiveTheirDataBack) {
+private:
+    TempFolder folder_;
+};
+
+TEST_F(ImplodedChunks, GiveTheirDataBack) {
     const Bytes large(200000, 7);
     const Bytes small{1, 2, 3};
     Bytes file;
@@ -64,7 +69,7 @@ TEST(ImplodedChunks, GiveTheirDataBack) {
     EXPECT_FALSE(decompressImplodedData(*chunks(file), tag, output));
 }
 
-TEST(ImplodedChunks, StayWithinTheGivenRoom) {
+TEST_F(ImplodedChunks, StayWithinTheGivenRoom) {
     const Bytes data(1000, 7);
     Bytes file;
     addChunk(file, imploded(data));

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "fields/formats/field_format.h"
 #include "fields/formats/font_colour_format.h"
 #include "fields/values/data_value.h"
 #include "fields/values/display_numbers.h"

@@ -3,11 +3,11 @@
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/manager/field_references.h"
+#include "fields/values/engine_number.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/dependants.h"
 #include "foundation/records/record_fields.h"
 #include "foundation/text/message_texts.h"
-#include "foundation/text/number_text.h"
 
 namespace varnock {
 
@@ -215,7 +215,7 @@ ErrorNumber FieldValueHighlightingItem::loadTextForm(TslvStream& stream, ValueTy
                                                                                                : ValueType::int32s;
         const auto read = [type](const CString& text) {
             bool isValid = false;
-            const double number = parseNumberWithDot(text, isValid) * 100;
+            const double number = parseEngineNumber(text, isValid);
             return std::make_unique<HighlightingValue>(
                 type, type == ValueType::currency ? FLValue::currency(number) : FLValue::number(number));
         };

@@ -35,7 +35,7 @@ public:
     Drawing(const ValueFormatter& value, CZDrawContext& context, const RECT& box, WORD rotation, bool draws)
         : value_(value), context_(context), frame_{box, rotation}, draws_(draws) {
         box_ = isTurned() ? frame_.unrotateRect(box) : box;
-        bounds_ = box_;
+        bounds_ = clip_ = box_;
         top_ = box_.top;
     }
 
@@ -73,6 +73,10 @@ public:
             text = fill;
             width = std::max<LONG>(room, 0);
         }
+        // Only what doesn't fit is cut: slanted letters stand a little over their own width.
+        isClipped_ = !fill.empty() || room < width;
+        clip_.left = left;
+        clip_.right = right;
         LONG start = left;
         if (value_.alignment_ == QVAlignment::centred) {
             start += std::max<LONG>((right - left - leading - width - trailing) / 2, 0);
@@ -102,7 +106,7 @@ public:
 private:
     void drawText(LONG x, TextView text, DWORD alignment, std::span<const LONG> advances = {}) {
         if (!draws_ || text.empty()) return;
-        context_.drawText({x, top_}, isClipped_ ? textOption::clipped : 0, box_, text, advances,
+        context_.drawText({x, top_}, isClipped_ ? textOption::clipped : 0, clip_, text, advances,
                           alignment, isTurned() ? &frame_ : nullptr);
     }
     void drawAt(LONG left, TextView text) { drawText(left, text, textAlign::left); }
@@ -111,7 +115,6 @@ private:
     // The text with the floating symbols beside it. What would begin outside the room is left out.
     void placeGroup(LONG left, LONG right, LONG start, LONG leading, LONG width, TextView text) {
         const FormattedParts& parts = value_.parts_;
-        isClipped_ = start < left || start + leading + width > right;
         const LONG textStart = start + leading;
         const LONG textEnd = textStart + width;
         if (value_.alignment_ == QVAlignment::right) {
@@ -123,7 +126,6 @@ private:
             if (textStart < right) drawAt(textStart, text);
             if (textEnd < right) drawAt(textEnd, parts.trailingFloating.shown);
         }
-        isClipped_ = false;
     }
 
     void drawLine(const FormattedTextLine& line, TextView text, LONG indent) {
@@ -165,6 +167,7 @@ private:
     bool isClipped_ = false;
     RECT box_;
     RECT bounds_;
+    RECT clip_;
     LONG top_ = 0;
 };
 

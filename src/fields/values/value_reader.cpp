@@ -5,6 +5,7 @@
 
 #include "fields/definitions/field_definition.h"
 #include "fields/formats/default_formats.h"
+#include "fields/values/engine_number.h"
 #include "fields/values/formula_literals.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/text/message_texts.h"
@@ -21,7 +22,6 @@ namespace {
 CString withCommonBlanks(TextView text) {
     CString result(text);
     result.replace(u"\u00A0", u" ");
-    result.replace(u"\u202F", u" ");
     return result;
 }
 
@@ -222,14 +222,11 @@ ValueCopy readNumber(ValueType type, TextView source) {
     LONG badIndex = -1;
     const CString text = normalizeNumberText(source, type == ValueType::currency, &badIndex);
     bool isValid = false;
-    const double value = parseNumberWithDot(text, isValid);
-    if (badIndex >= 0 || !isValid || !std::isfinite(value)) return {};
-    if (type >= ValueType::number) {
-        const double engineNumber = value * 100;
-        return ValueCopy(type, &engineNumber);
-    }
+    const double engineNumber = parseEngineNumber(text, isValid);
+    if (badIndex >= 0 || !isValid || !std::isfinite(engineNumber)) return {};
+    if (type >= ValueType::number) return ValueCopy(type, &engineNumber);
     const IntegerBounds& bounds = integerBounds[static_cast<std::size_t>(type)];
-    const double whole = std::trunc(value);
+    const double whole = std::trunc(engineNumber / 100);
     if (whole < bounds.least || whole > bounds.greatest) return {};
     // The lowest bytes come first.
     const auto integer = static_cast<std::int64_t>(whole);

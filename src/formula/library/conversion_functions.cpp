@@ -4,12 +4,12 @@
 
 #include "fields/formats/default_formats.h"
 #include "fields/values/display_numbers.h"
+#include "fields/values/engine_number.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/library/function_table.h"
 #include "formula/library/text_conversion.h"
 #include "formula/library/value_pictures.h"
 #include "formula/ufl/manager_module.h"
-#include "foundation/text/number_text.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -145,26 +145,23 @@ bool toWords(FLFunctionCall& call) {
     return call.textResult(std::move(words));
 }
 
-// Collects the digits of a number; engine numbers have the point two places further on.
+// Collects the digits of a number.
 class DigitCollector {
 public:
-    void add(char16_t digit) {
-        digits_ += digit;
-        if (hasPoint_) ++decimals_;
+    void add(char16_t digit) { text_ += digit; }
+    void startDecimals() {
+        text_ += u'.';
+        hasPoint_ = true;
     }
-    void startDecimals() noexcept { hasPoint_ = true; }
     bool hasPoint() const noexcept { return hasPoint_; }
-    bool empty() const noexcept { return digits_.empty(); }
-    double engineNumber() {
-        for (; decimals_ < 2; ++decimals_) digits_ += u'0';
-        digits_.insert(digits_.size() - (decimals_ - 2), 1, u'.');
+    bool empty() const noexcept { return text_.size() == (hasPoint_ ? 1 : 0); }
+    double engineNumber() const {
         bool isValid = false;
-        return parseNumberWithDot(digits_, isValid);
+        return parseEngineNumber(text_, isValid);
     }
 
 private:
-    std::u16string digits_;
-    std::size_t decimals_ = 0;
+    std::u16string text_;
     bool hasPoint_ = false;
 };
 
