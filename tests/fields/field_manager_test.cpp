@@ -1,6 +1,7 @@
 #include "fields/manager/field_manager.h"
 
 #include "fields/definitions/database_field.h"
+#include "fields/definitions/field_collector.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/running_total_field.h"
 #include "fields/definitions/sql_expression_field.h"
@@ -207,12 +208,31 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
     }
     EXPECT_EQ(save(loaded), saved);
 
-    // Whatever is missing at the end, the answer is an error.
-    for (std::size_t length = 0; length < saved.size(); ++length) {
+    // What is missing at the end is an error; what is changed may be none, but never does any harm.
+    for (std::size_t i = 0; i < 2 * saved.size(); ++i) {
         MemoryReport damaged;
         damaged.loading = true;
         damaged.database.addColumn(u"Orders", u"Amount", ValueType::number);
-        EXPECT_NE(load({saved.begin(), saved.begin() + LONG(length)}, *damaged.getFieldManager()), errors::none);
+        RDFieldManager& manager = *damaged.getFieldManager();
+        std::vector<BYTE> bytes = saved;
+        if (i < saved.size()) {
+            bytes.resize(i);
+        } else {
+            bytes[i - saved.size()] ^= static_cast<BYTE>(i % 7 + 1);
+        }
+        const ErrorNumber error = load(std::move(bytes), manager);
+        EXPECT_TRUE(error || i >= saved.size()) << i;
+        if (error || manager.finishLoadingFields()) continue;
+        damaged.loading = false;
+        RDFieldUseList all;
+        for (LONG kind = 0; kind < 12; ++kind) {
+            for (RDFieldDefinition* field : manager.getFields(FieldKind{kind})) all.add(*field);
+        }
+        FieldCollector collector;
+        for (std::size_t k = 0; k < all.size(); ++k) {
+            if (all.getAt(k)) all.getAt(k)->collectFields(collector);
+        }
+        save(manager);
     }
 }
 
