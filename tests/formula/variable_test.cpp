@@ -193,5 +193,33 @@ TEST_F(Variables, RangesOfOldFilesAreClosed) {
     EXPECT_EQ(values.getValue(variable).value, range(number(1), number(2), rangeFlag::closed));
 }
 
+TEST_F(Variables, AreReadFromTheOldestFiles) {
+    FLFormulaVariable& variable = add(u"x", FLType::stringRange);
+    CMemFile file;
+    {
+        CArchive archive(file, CArchive::Mode::store);
+        const auto words = [&](std::initializer_list<WORD> values) {
+            for (const WORD value : values) archive.writeValue(value);
+        };
+        // A set, its version and mode; a missing value and one that is there; a library's state.
+        words({0, 1, 0x0501, 0, 2, 1, 0, 1, 0x0500, 0, 9, 0});
+        archive.writeString(u"a");
+        archive.writeString(u"b");
+        words({1, 0, 1, 0x0500});
+        archive.writeString(u"Alpha");
+        archive.writeValue(DWORD{2});
+        words({0x0201});
+        archive.close();
+    }
+    file.seek(0, CFile::Origin::begin);
+    CArchive archive(file, CArchive::Mode::load);
+    CountedPtr<FLFormulaVariableSet> set;
+    ASSERT_EQ(FLFormulaVariableSet::createFromArchive(archive, environment().variableManager(), set),
+              errors::none);
+    EXPECT_EQ(set->getValue(variable).value, range(text(u"a"), text(u"b"), rangeFlag::closed));
+    ASSERT_EQ(set->libraryStates().size(), 1u);
+    EXPECT_EQ(set->libraryStates()[0]->state, (std::vector<BYTE>{1, 2}));
+}
+
 }  // namespace
 }  // namespace varnock

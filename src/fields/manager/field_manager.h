@@ -68,6 +68,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     void renameInFormulas(const CString& oldName, const CString& newName, FieldKind kind);
     void renameColumnInFormulas(const CString& oldName, const CString& newName);
     bool renameAlertInFormulas(const CString& newName, ReportAlert& alert);
+    // Takes the current texts of the functions that came from a repository.
+    ErrorNumber refreshCustomFunctions();
     // The report's database changed: the fields of the old column show the new one from now on.
     ErrorNumber remapDatabaseField(const DatabaseColumn& oldColumn, const DatabaseColumnPtr& newColumn);
 

@@ -4,6 +4,7 @@
 #include "fields/definitions/formula_definition.h"
 #include "fields/manager/field_manager.h"
 #include "formula/environment/formula_interface.h"
+#include "formula/functions/function_repository.h"
 #include "formula/parser/alert_renamer.h"
 
 namespace varnock {
@@ -114,6 +115,13 @@ bool RDFieldManager::renameAlertInFormulas(const CString& newName, ReportAlert& 
     }
     rewriter.run();
     return true;
+}
+
+ErrorNumber RDFieldManager::refreshCustomFunctions() {
+    bool changed = false;
+    const ErrorNumber error = refreshFromRepository(*this, changed);
+    if (changed && getReport()) getReport()->setModified();
+    return error;
 }
 
 ErrorNumber RDFieldManager::remapDatabaseField(const DatabaseColumn& oldColumn, const DatabaseColumnPtr& newColumn) {

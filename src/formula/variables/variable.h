@@ -77,9 +77,10 @@ class FLFormulaVariableManager : public CZObject {
     FLFormulaInterface* owner() const noexcept { return owner_; }
     void setOwner(FLFormulaInterface* owner) noexcept { owner_ = owner; }
 
-    // Names are the same in any case. Shared variables live in the main report's manager; a local one is found
-    // only with its own formula.
-    FLFormulaVariable* find(const CString& name, FLScope scope, const RDFormulaFieldDefinitionBase* owner) const;
+    // Names are the same in any case. Shared variables live in the main report's manager; a local one is
+    // found only with its own formula.
+    FLFormulaVariable* find(const CString& name, FLScope scope,
+                            const RDFormulaFieldDefinitionBase* owner) const;
     FLFormulaVariable* create(const CString& name, FLType::Code type, FLScope scope,
                               const RDFormulaFieldDefinitionBase* owner);
     void remove(FLFormulaVariable& variable);

@@ -178,16 +178,23 @@ ErrorNumber FLLibraryState::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// Shared variables belong to the main report, and so do their values.
-bool FLFormulaVariableSet::isStored(const FLFormulaVariableValue& holder) const {
-    if (!holder.variable || holder.variable->scope() == FLScope::local) return false;
-    return holder.variable->scope() != FLScope::shared || !parent_ || !parent_();
+// In the order of the report's variables. Shared ones belong to the main report, and so do their values.
+std::vector<const FLFormulaVariableValue*> FLFormulaVariableSet::storedValues() const {
+    const bool isMainReport = !parent_ || !parent_();
+    std::vector<const FLFormulaVariableValue*> stored;
+    for (const auto& [variable, holder] : values_) {
+        const FLScope scope = variable->scope();
+        if (scope == FLScope::global || (scope == FLScope::shared && isMainReport))
+            stored.push_back(holder.get());
+    }
+    std::ranges::sort(stored, {}, [](const auto* holder) { return holder->variable->getIndex(true); });
+    return stored;
 }
 
 ErrorNumber FLFormulaVariableSet::save(TslvStream& stream) const {
     return saveFields(stream, [this](RecordFields& record) {
-        const auto isOne = [this](const auto& holder) { return isStored(*holder); };
-        auto holders = static_cast<WORD>(std::ranges::count_if(values_, isOne));
+        const std::vector<const FLFormulaVariableValue*> stored = storedValues();
+        auto holders = static_cast<WORD>(stored.size());
         auto states = static_cast<WORD>(libraryStates_.size());
         Mode mode = mode_;
         bool valuesAreValid = true;
@@ -197,8 +204,7 @@ ErrorNumber FLFormulaVariableSet::save(TslvStream& stream) const {
             inner.int16(states);
             inner.int16(valuesAreValid);
         });
-        for (const auto& holder : values_) {
-            if (!isStored(*holder)) continue;
+        for (const FLFormulaVariableValue* holder : stored) {
             record.record(valueRecord, [&](RecordFields& inner) { saveValue(inner, *holder); });
         }
         for (const auto& state : libraryStates_) record.object(*state);

@@ -18,22 +18,18 @@ bool FLFormulaVariableValue::isEqual(const CZObject& other) const {
 FLFormulaVariableSet::~FLFormulaVariableSet() = default;
 
 void FLFormulaVariableSet::adopt(const CountedPtr<FLFormulaVariableValue>& holder) {
-    values_.push_back(holder);
-    if (holder->variable) holder->variable->addDependant(this);
+    values_.emplace(holder->variable, holder);
+    holder->variable->addDependant(this);
 }
 
 template <class Condition>
 void FLFormulaVariableSet::dropValues(Condition&& condition) {
-    // The values go last: by then the set is whole again.
-    std::vector<CountedPtr<FLFormulaVariableValue>> dropped;
-    const auto kept = std::stable_partition(values_.begin(), values_.end(),
-                                            [&](const auto& holder) { return !condition(*holder); });
-    dropped.assign(std::make_move_iterator(kept), std::make_move_iterator(values_.end()));
-    values_.erase(kept, values_.end());
-    for (const auto& holder : dropped) {
-        if (holder->variable) holder->variable->removeDependant(this);
-    }
-    if (!dropped.empty()) ++version_;
+    const std::size_t dropped = std::erase_if(values_, [&](const auto& entry) {
+        if (!condition(*entry.second)) return false;
+        entry.second->variable->removeDependant(this);
+        return true;
+    });
+    if (dropped > 0) ++version_;
 }
 
 void FLFormulaVariableSet::clear() {
@@ -61,14 +57,14 @@ CountedPtr<FLFormulaVariableSet> FLFormulaVariableSet::create(
                 return true;
         }
     };
-    for (const auto& holder : source.values_) {
-        if (holder->variable && isTaken(*holder->variable)) set->adopt(holder);
+    for (const auto& [variable, holder] : source.values_) {
+        if (isTaken(*variable)) set->adopt(holder);
     }
     if (!variables && mode == Mode::whilePrinting) {
         const FLFormulaVariableSet* parent = source.parent_ ? source.parent_() : nullptr;
         if (parent) {
-            for (const auto& holder : parent->values_) {
-                if (holder->variable && holder->variable->scope() == FLScope::shared) set->adopt(holder);
+            for (const auto& [variable, holder] : parent->values_) {
+                if (variable->scope() == FLScope::shared) set->adopt(holder);
             }
         }
     }
@@ -86,13 +82,12 @@ ErrorNumber FLFormulaVariableSet::copyFrom(const FLFormulaVariableSet* source) {
         if (source->mode_ != Mode::sharedOnly) {
             const bool printedOnly = source->mode_ == Mode::whilePrinting;
             dropValues([&](const FLFormulaVariableValue& holder) {
-                return !printedOnly || !holder.variable ||
+                return !printedOnly ||
                        holder.variable->useCount(FLFormulaVariable::UseClass::whilePrinting) > 0;
             });
         }
-        for (const auto& holder : source->values_) {
-            if (holder->variable) getOwnValue(*holder->variable).value = holder->value;
-        }
+        for (const auto& [variable, holder] : source->values_)
+            getOwnValue(*holder->variable).value = holder->value;
         if (source->mode_ != Mode::sharedOnly) libraryStates_ = source->libraryStates_;
     });
 }
@@ -110,9 +105,8 @@ FLFormulaVariableSet& FLFormulaVariableSet::setFor(const FLFormulaVariable& vari
 
 FLFormulaVariableValue* FLFormulaVariableSet::findValue(const FLFormulaVariable& variable) const {
     const auto& values = setFor(variable).values_;
-    const auto found =
-        std::ranges::find_if(values, [&](const auto& holder) { return holder->variable == &variable; });
-    return found == values.end() ? nullptr : found->get();
+    const auto found = values.find(&variable);
+    return found == values.end() ? nullptr : found->second.get();
 }
 
 FLFormulaVariableValue& FLFormulaVariableSet::getValue(FLFormulaVariable& variable) {
@@ -125,11 +119,10 @@ FLFormulaVariableValue& FLFormulaVariableSet::getValue(FLFormulaVariable& variab
 FLFormulaVariableValue& FLFormulaVariableSet::getOwnValue(FLFormulaVariable& variable) {
     FLFormulaVariableValue& holder = getValue(variable);
     if (!holder.isShared()) return holder;
-    FLFormulaVariableSet& set = setFor(variable);
-    const auto place = std::ranges::find(set.values_, &holder, [](const auto& one) { return one.get(); });
     CountedPtr<FLFormulaVariableValue> copy(new FLFormulaVariableValue(&variable));
     copy->value = holder.value;
-    *place = copy;
+    FLFormulaVariableSet& set = setFor(variable);
+    set.values_[&variable] = copy;
     ++set.version_;
     return *copy;
 }
@@ -139,15 +132,16 @@ void FLFormulaVariableSet::removeValue(const FLFormulaVariable& variable) {
 }
 
 void FLFormulaVariableSet::update(CZObject* sender, DWORD hint1, WordParam) {
-    if (hint1 == hint::deleted) dropValues([sender](const auto& holder) { return holder.variable == sender; });
+    if (hint1 == hint::deleted)
+        dropValues([sender](const auto& holder) { return holder.variable == sender; });
 }
 
 bool FLFormulaVariableSet::isEqual(const CZObject& other) const {
     const auto* set = objectCast<const FLFormulaVariableSet>(&other);
     return set && values_.size() == set->values_.size() &&
-           std::ranges::all_of(values_, [&](const auto& holder) {
-               return std::ranges::any_of(set->values_,
-                                          [&](const auto& one) { return holder->isEqual(*one); });
+           std::ranges::all_of(values_, [&](const auto& entry) {
+               const auto found = set->values_.find(entry.first);
+               return found != set->values_.end() && entry.second->isEqual(*found->second);
            });
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <unordered_map>
 
 #include "formula/variables/variable.h"
 
@@ -106,11 +107,12 @@ private:
     template <class Condition>
     void dropValues(Condition&& condition);
     void clear();
-    bool isStored(const FLFormulaVariableValue& holder) const;
+    std::vector<const FLFormulaVariableValue*> storedValues() const;
 
     Mode mode_;
     ParentSource parent_;
-    std::vector<CountedPtr<FLFormulaVariableValue>> values_;
+    // Every evaluation looks its variables up here.
+    std::unordered_map<const FLFormulaVariable*, CountedPtr<FLFormulaVariableValue>> values_;
     std::vector<CountedPtr<FLLibraryState>> libraryStates_;
     DWORD count_ = 0;
     DWORD version_ = 1;
