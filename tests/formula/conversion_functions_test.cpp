@@ -1,0 +1,57 @@
+#include "formula/errors/evaluation_errors.h"
+#include "support/formula_fixture.h"
+
+namespace varnock {
+namespace {
+
+class Conversions : public FormulaTest {};
+
+TEST_F(Conversions, WriteValuesAsText) {
+    const std::pair<const char16_t*, const char16_t*> cases[] = {
+        {u"ToText (1234.567)", u"1,234.57"},
+        {u"CStr (-1234.567, 1)", u"-1,234.6"},
+        {u"ToText (1234.567, 0, \"\")", u"1235"},
+        {u"ToText (1234.567, 2, \".\", \",\")", u"1.234,57"},
+        {u"ToText (1234.5, \"#,##0.00\")", u"1,234.50"},
+        {u"ToText (1234.5, \"#,##0.00\", 2, \"'\", \"-\")", u"1'234-50"},
+        {u"ToText ($-5)", u"($5.00)"},
+        {u"ToText (True)", u"True"},
+        {u"ToText (\"abc\")", u"abc"},
+        {u"ToText (CDate (2005, 3, 7), \"dd.MM.yyyy\")", u"07.03.2005"},
+        {u"ToText (CTime (21, 5, 0), \"h:mm tt\")", u" 9:05 PM"},
+        {u"ToText (CTime (21, 5, 0), \"h:mm tt\", \"early\", \"late\")", u" 9:05 late"},
+        {u"ToText (CDateTime (2005, 3, 7, 9, 5, 0), \"d/M H:mm\")", u" 7/3  9:05"},
+        {u"\"No. \" & 12.5", u"No. 12.50"}};
+    for (const auto& [formula, expected] : cases) EXPECT_EQ(valueOf(formula), text(expected)) << narrow(formula);
+}
+
+TEST_F(Conversions, ReadNumbers) {
+    const std::pair<const char16_t*, double> cases[] = {
+        {u"ToNumber (\"1,234.50\")", 1234.5}, {u"CDbl (\"(12)\")", -12},    {u"ToNumber (\"12-\")", -12},
+        {u"ToNumber (\"$ 5\")", 5},           {u"ToNumber (\"-$5\")", -5}, {u"ToNumber (\"1,,2\")", 12},
+        {u"ToNumber (\".5\")", 0.5},          {u"ToNumber (True)", 1},     {u"ToNumber ($3)", 3},
+        {u"Val (\"12abc\")", 12},             {u"Val (\"1 2 3\")", 123},   {u"Val (\"1-2\")", -12},
+        {u"Val (\"-1-2\")", -1},              {u"Val (\"abc\")", 0},       {u"Val (\"1.2.3\")", 1.2}};
+    for (const auto& [formula, expected] : cases) EXPECT_EQ(valueOf(formula), number(expected)) << narrow(formula);
+    EXPECT_EQ(valueOf(u"CCur (\"0.29\")"), FLValue::currency(29));
+    EXPECT_EQ(valueOf(u"CBool (0.001)"), truth(true));
+    for (const char16_t* wrong : {u"1.2.3", u"", u"abc", u"."}) {
+        EXPECT_EQ(valueOf(u"IsNumeric (\"" + CString(wrong) + u"\")"), truth(false));
+        EXPECT_EQ(errorOf(u"ToNumber (\"" + CString(wrong) + u"\")"), evaluationErrors::notNumeric);
+    }
+    EXPECT_EQ(valueOf(u"NumericText (\"12-\")"), truth(true));
+}
+
+TEST_F(Conversions, SayWhatIsWrong) {
+    const std::pair<const char16_t*, ErrorNumber> cases[] = {
+        {u"ToText (1, 11)", evaluationErrors::decimalPlaces},
+        {u"ToText (1, 1.5)", evaluationErrors::decimalPlaces},
+        {u"ToText (1, \"abc\")", evaluationErrors::numberFormat},
+        {u"ToText (CDate (2005, 3, 7), \"yyy\")", evaluationErrors::dateFormat},
+        {u"ToText (CTime (1, 2, 3), \"hhh\")", evaluationErrors::timeFormat},
+        {u"ToText (CDateTime (2005, 3, 7, 9, 5, 0), \"\")", evaluationErrors::dateTimeFormat}};
+    for (const auto& [formula, error] : cases) EXPECT_EQ(errorOf(formula), error) << narrow(formula);
+}
+
+}  // namespace
+}  // namespace varnock
