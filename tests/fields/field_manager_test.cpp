@@ -110,15 +110,18 @@ TEST_F(FieldManager, RenamesFieldsInFormulaTexts) {
         const char16_t* before;
         const char16_t* after;
     } cases[] = {
-        {FieldKind::formula, u"Total", u"Sum", u"{@Total} + {@total} + {@Totals}", u"{@Sum} + {@Sum} + {@Totals}"},
-        {FieldKind::parameter, u"Rate", u"Rates", u"{?RATE} * {?Rate} // {?Rate}", u"{?Rates} * {?Rates} // {?Rates}"},
+        {FieldKind::formula, u"Total", u"Sum", u"{@Total} + {@total} + {@Totals}",
+         u"{@Sum} + {@Sum} + {@Totals}"},
+        {FieldKind::parameter, u"Rate", u"Rates", u"{?RATE} * {?Rate} // {?Rate}",
+         u"{?Rates} * {?Rates} // {?Rates}"},
         {FieldKind::runningTotal, u"T", u"U", u"{#T} + {#t}", u"{#U} + {#t}"},
         {FieldKind::sqlExpression, u"X", u"XX", u"{%x}{%X}", u"{%XX}{%XX}"},
         {FieldKind::customFunction, u"F", u"G", u"F (1) + {@F}", u"F (1) + {@F}"},
         {FieldKind::database, u"Orders", u"Sales", u"{Orders.Amount} - {OrdersOld.Amount}",
          u"{Sales.Amount} - {OrdersOld.Amount}"},
         // A column of any table.
-        {FieldKind::none, u"Amount", u"Value", u"{Orders.amount} + {Old.Amount} + {@Orders.Amount} + {Orders.Amounts}",
+        {FieldKind::none, u"Amount", u"Value",
+         u"{Orders.amount} + {Old.Amount} + {@Orders.Amount} + {Orders.Amounts}",
          u"{Orders.Value} + {Old.Value} + {@Orders.Amount} + {Orders.Amounts}"},
     };
     RDFieldDefinition* amount = find(u"Orders.Amount");
@@ -161,8 +164,9 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
     ASSERT_EQ(fields().getOrCreateSummaryField(percentage, summary), errors::none);
     // In the list between two columns that are needed, and not in the file.
     find(u"Orders.Unused");
-    const std::vector<RDFieldDefinition*> shown{summary, find(u"@Total"), find(u"Orders.Region"), addRunningTotal(u"Sum"),
-                                                find(u"?Rate"), find(u"!Twice")};
+    const std::vector<RDFieldDefinition*> shown{
+        summary,        find(u"@Total"), find(u"Orders.Region"), addRunningTotal(u"Sum"),
+        find(u"?Rate"), find(u"!Twice")};
 
     const auto save = [](const RDFieldManager& manager) {
         TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
@@ -179,7 +183,8 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
 
     MemoryReport other;
     for (const char16_t* name : {u"Amount", u"Unused", u"Region"}) {
-        other.database.addColumn(u"Orders", name, name == TextView(u"Region") ? ValueType::string : ValueType::number);
+        other.database.addColumn(u"Orders", name,
+                                 name == TextView(u"Region") ? ValueType::string : ValueType::number);
     }
     RDFieldManager& loaded = *other.getFieldManager();
     const auto load = [](std::vector<BYTE> bytes, RDFieldManager& manager) {

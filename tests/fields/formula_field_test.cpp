@@ -106,16 +106,19 @@ TEST_F(FormulaFields, AnswerOnlyWhatFitsTheOption) {
         const char16_t* text;
         LONG value;
         ErrorNumber error;
-    } cases[] = {{u"1", 1, {}}, {u"3", 3, {}}, {u"4", 0, badResult}, {u"0", 0, badResult}, {u"1.5", 0, badResult}};
+    } cases[] = {
+        {u"1", 1, {}}, {u"3", 3, {}}, {u"4", 0, badResult}, {u"0", 0, badResult}, {u"1.5", 0, badResult}};
     for (const auto& expected : cases) {
         LONG value = 7;
         RDFormulaFieldDefinition& formula = addFormula(expected.text, expected.text);
-        EXPECT_EQ(formula.evaluateToLongEx(&records, {}, 3, 1, value), expected.error) << narrow(expected.text);
+        EXPECT_EQ(formula.evaluateToLongEx(&records, {}, 3, 1, value), expected.error)
+            << narrow(expected.text);
         EXPECT_EQ(value, expected.value) << narrow(expected.text);
     }
 }
 
-// Each of these would take a lifetime, or the whole stack, if formulas compiled what they use again and again.
+// Each of these would take a lifetime, or the whole stack, if formulas compiled what they use again and
+// again.
 TEST_F(FormulaFields, CompileWhatTheyShareOnce) {
     const auto add = [this](const CString& name, const CString& formulaText) {
         RDFormulaFieldDefinition* formula = nullptr;
@@ -128,7 +131,8 @@ TEST_F(FormulaFields, CompileWhatTheyShareOnce) {
         RDFormulaFieldDefinition* last = add(prefix, first);
         for (int i = 0; i < 60; ++i) {
             const CString previous = u"{@" + last->storedName() + u"}";
-            const CString before = u"{@" + (i > 0 ? prefix + CString(std::size_t(i - 1), u'x') : prefix) + u"}";
+            const CString before =
+                u"{@" + (i > 0 ? prefix + CString(std::size_t(i - 1), u'x') : prefix) + u"}";
             last = add(prefix + CString(std::size_t(i + 1), u'x'), previous + u" - " + before);
         }
         const FieldReference used(last);
@@ -144,7 +148,8 @@ TEST_F(FormulaFields, RefuseToNestWithoutEnd) {
     CString name(std::size_t{4}, u'A');
     for (std::size_t i = 0; i <= count; ++i) {
         const CString formulaText = chain.empty() ? CString(u"1") : u"{@" + name + u"}";
-        for (LONG digit = 3, left = LONG(i); digit >= 0; --digit, left /= 26) name.setAt(digit, char16_t(u'A' + left % 26));
+        for (LONG digit = 3, left = LONG(i); digit >= 0; --digit, left /= 26)
+            name.setAt(digit, char16_t(u'A' + left % 26));
         RDFormulaFieldDefinition* formula = nullptr;
         ASSERT_EQ(fields().createFormulaField(name, formula), errors::none);
         formula->setFormulaText(formulaText, QVFormulaSyntax::varnock);

@@ -117,7 +117,8 @@ CString RDFieldDefinition::getDatabaseDisplayName(bool) const {
 }
 
 bool RDFieldDefinition::dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const {
-    return std::ranges::any_of(fields, [this](const RDFieldDefinition* field) { return field && isEqual(*field); });
+    return std::ranges::any_of(fields,
+                               [this](const RDFieldDefinition* field) { return field && isEqual(*field); });
 }
 
 void RDFieldDefinition::collectFields(FieldCollector& collector) {

@@ -15,12 +15,14 @@ constexpr DWORD alertChanged = 1079;
 
 // These formulas belong to the objects that use them, and end with their last use.
 bool endsWithLastUse(FormulaKind kind) {
-    return kind == FormulaKind::groupOrder || kind == FormulaKind::condition || kind == FormulaKind::groupName ||
-           kind == FormulaKind::alertCondition || kind == FormulaKind::alertMessage;
+    return kind == FormulaKind::groupOrder || kind == FormulaKind::condition ||
+           kind == FormulaKind::groupName || kind == FormulaKind::alertCondition ||
+           kind == FormulaKind::alertMessage;
 }
 
 bool endsWithLastHold(FormulaKind kind) {
-    return kind == FormulaKind::groupOrder || kind == FormulaKind::condition || kind == FormulaKind::groupName;
+    return kind == FormulaKind::groupOrder || kind == FormulaKind::condition ||
+           kind == FormulaKind::groupName;
 }
 
 CString nameOf(const CString& given, FormulaKind kind, LONG conditionId) {
@@ -31,10 +33,11 @@ CString nameOf(const CString& given, FormulaKind kind, LONG conditionId) {
 
 }  // namespace
 
-RDFormulaFieldDefinition::RDFormulaFieldDefinition(RDFieldManagerBase* owner) : RDFormulaFieldDefinitionBase(owner) {}
+RDFormulaFieldDefinition::RDFormulaFieldDefinition(RDFieldManagerBase* owner)
+    : RDFormulaFieldDefinitionBase(owner) {}
 
-RDFormulaFieldDefinition::RDFormulaFieldDefinition(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
-                                                   LONG attributeCode, LONG conditionId,
+RDFormulaFieldDefinition::RDFormulaFieldDefinition(RDFieldManagerBase* owner, const CString& name,
+                                                   FormulaKind kind, LONG attributeCode, LONG conditionId,
                                                    RDFieldDefinition* formattedField,
                                                    RDReportObject* formattedObject)
     : RDFormulaFieldDefinitionBase(owner, nameOf(name, kind, conditionId), kind, attributeCode) {
@@ -104,7 +107,8 @@ void RDFormulaFieldDefinition::unhold() {
 }
 
 void RDFormulaFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {
-    const bool isAlert = std::ranges::any_of(alerts_, [sender](const auto& alert) { return alert.get() == sender; });
+    const bool isAlert =
+        std::ranges::any_of(alerts_, [sender](const auto& alert) { return alert.get() == sender; });
     if (hint1 == alertChanged && isAlert) {
         compile().ignore();
     } else {

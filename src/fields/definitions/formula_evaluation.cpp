@@ -38,7 +38,8 @@ private:
 
 }  // namespace
 
-ErrorNumber RDFormulaFieldDefinitionBase::evaluate(DSRecordCursor* records, const EvaluationContext& context) {
+ErrorNumber RDFormulaFieldDefinitionBase::evaluate(DSRecordCursor* records,
+                                                   const EvaluationContext& context) {
     result_ = {};
     FLFormulaInterface* engine = getFormulaEngine();
     if (!hasCode_ || !engine) return setError(noCode);
@@ -49,7 +50,8 @@ ErrorNumber RDFormulaFieldDefinitionBase::evaluate(DSRecordCursor* records, cons
 }
 
 ErrorNumber RDFormulaFieldDefinitionBase::evaluateOrDefault(DSRecordCursor* records,
-                                                            const EvaluationContext& context, FLValue& value) {
+                                                            const EvaluationContext& context,
+                                                            FLValue& value) {
     if (ErrorNumber error = evaluate(records, context)) return error;
     value = result_;
     if (!value.isNone() || !context.valueSource) return errors::none;
@@ -68,7 +70,8 @@ ErrorNumber RDFormulaFieldDefinitionBase::evaluateToDouble(DSRecordCursor* recor
 }
 
 ErrorNumber RDFormulaFieldDefinitionBase::evaluateToInt16(DSRecordCursor* records,
-                                                          const EvaluationContext& context, std::int16_t& out) {
+                                                          const EvaluationContext& context,
+                                                          std::int16_t& out) {
     out = 0;
     FLValue value;
     const ErrorNumber error = evaluateOrDefault(records, context, value);
@@ -93,8 +96,9 @@ ErrorNumber RDFormulaFieldDefinitionBase::evaluateToString(DSRecordCursor* recor
     return error;
 }
 
-ErrorNumber RDFormulaFieldDefinitionBase::evaluateWhole(DSRecordCursor* records, const EvaluationContext& context,
-                                                        double minimum, double maximum, double& out) {
+ErrorNumber RDFormulaFieldDefinitionBase::evaluateWhole(DSRecordCursor* records,
+                                                        const EvaluationContext& context, double minimum,
+                                                        double maximum, double& out) {
     out = 0;
     FLValue value;
     if (ErrorNumber error = evaluateOrDefault(records, context, value)) return error;
@@ -111,7 +115,8 @@ ErrorNumber RDFormulaFieldDefinitionBase::evaluateToLongEx(DSRecordCursor* recor
                                                            const EvaluationContext& context, LONG count,
                                                            LONG minimum, LONG& out) {
     double number;
-    const ErrorNumber error = evaluateWhole(records, context, minimum, static_cast<double>(minimum) + count - 1, number);
+    const ErrorNumber error =
+        evaluateWhole(records, context, minimum, static_cast<double>(minimum) + count - 1, number);
     out = static_cast<LONG>(number);
     return error;
 }

@@ -29,7 +29,8 @@ bool anyUsedField(const RDFormulaFieldDefinitionBase& formula, Test&& test) {
             const RDFieldDefinition* field = user.getUsedField(i);
             if (!field || !met.insert(field).second) continue;
             if (test(*field)) return true;
-            if (field->isFormulaBased()) open.push_back(static_cast<const RDFormulaFieldDefinitionBase*>(field));
+            if (field->isFormulaBased())
+                open.push_back(static_cast<const RDFormulaFieldDefinitionBase*>(field));
         }
     }
     return false;
@@ -128,7 +129,8 @@ ErrorNumber RDFormulaFieldDefinitionBase::runCompiler() {
     FLFormulaInterface* engine = getFormulaEngine();
     if (!engine) return errors::notImplemented;
     const ReportInterface* report = owner()->isLive() ? owner()->getReport() : nullptr;
-    while (report && report->getMainReport() && report->getMainReport() != report) report = report->getMainReport();
+    while (report && report->getMainReport() && report->getMainReport() != report)
+        report = report->getMainReport();
     engine->setTodayAndNow(report ? report->getPrintDate() : -1, report ? report->getPrintTime() : -1);
 
     FLFormulaCompilerFront& compiler = engine->compiler();
@@ -290,7 +292,8 @@ void RDFormulaFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
     const auto* field = objectCast<RDFieldDefinition>(sender);
     if (!field) return;
     const bool isGone = hint1 == hint::deleted;
-    const bool isSearch = formulaKind_ == FormulaKind::recordSearch || formulaKind_ == FormulaKind::groupSearch;
+    const bool isSearch =
+        formulaKind_ == FormulaKind::recordSearch || formulaKind_ == FormulaKind::groupSearch;
     if (isSearch && (isGone || hint1 == hint::fieldRemoved)) {
         setFormulaText({}, QVFormulaSyntax::varnock);
         compile().ignore();
@@ -337,16 +340,19 @@ CString RDFormulaFieldDefinitionBase::getShortName() const {
 }
 
 bool RDFormulaFieldDefinitionBase::isUsedAtMostOnce() const {
-    return anyUsedField(*this,
-                        [](const RDFieldDefinition& field) { return !field.isFormulaBased() && field.isUsedAtMostOnce(); });
+    return anyUsedField(*this, [](const RDFieldDefinition& field) {
+        return !field.isFormulaBased() && field.isUsedAtMostOnce();
+    });
 }
 
 bool RDFormulaFieldDefinitionBase::isSecret() const {
-    return anyUsedField(*this, [](const RDFieldDefinition& field) { return !field.isFormulaBased() && field.isSecret(); });
+    return anyUsedField(
+        *this, [](const RDFieldDefinition& field) { return !field.isFormulaBased() && field.isSecret(); });
 }
 
 bool RDFormulaFieldDefinitionBase::dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const {
-    return RDFieldDefinition::dependsOnAnyOf(fields) || anyUsedField(*this, [&](const RDFieldDefinition& field) {
+    return RDFieldDefinition::dependsOnAnyOf(fields) ||
+           anyUsedField(*this, [&](const RDFieldDefinition& field) {
                return field.isFormulaBased() ? field.RDFieldDefinition::dependsOnAnyOf(fields)
                                              : field.dependsOnAnyOf(fields);
            });

@@ -121,8 +121,9 @@ ErrorNumber RDFormulaFieldDefinition::writeDescription(TslvStream& stream) const
                       [this](TslvStream& inner) { return RDFieldDefinition::writeDescription(inner); });
         FormulaKind kind = formulaKind_;
         LONG attributeCode = attributeCode_;
-        auto flags = static_cast<BYTE>((useCount() > 0 ? 1 : 0) | (isEvaluatedWhileReading() ? 2 : 0) |
-                                       (isEvaluatedWhilePrinting() ? 4 : 0) | (isEvaluatedBeforeReading() ? 8 : 0));
+        auto flags =
+            static_cast<BYTE>((useCount() > 0 ? 1 : 0) | (isEvaluatedWhileReading() ? 2 : 0) |
+                              (isEvaluatedWhilePrinting() ? 4 : 0) | (isEvaluatedBeforeReading() ? 8 : 0));
         record.packed15(kind);
         record.packed15(attributeCode);
         record.int8(flags);

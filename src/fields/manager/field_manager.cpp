@@ -11,8 +11,8 @@
 #include "fields/definitions/special_variable_field.h"
 #include "fields/definitions/sql_expression_field.h"
 #include "fields/definitions/summary_field.h"
-#include "foundation/errors/error_chain.h"
 #include "formula/variables/variable.h"
+#include "foundation/errors/error_chain.h"
 
 namespace varnock {
 
@@ -32,9 +32,10 @@ constexpr ErrorNumber runningTotalFailed{28973};
 
 // The order in which fields go when their report ends: users before what they use.
 constexpr FieldKind deletionOrder[] = {
-    FieldKind::runningTotal, FieldKind::parameter,      FieldKind::summary,       FieldKind::specialVariable,
-    FieldKind::groupName,    FieldKind::database,       FieldKind::formula,       FieldKind::customFunction,
-    FieldKind::olapGeneration, FieldKind::olapDimension, FieldKind::sqlExpression, FieldKind::olapGridSummary};
+    FieldKind::runningTotal,    FieldKind::parameter,      FieldKind::summary,
+    FieldKind::specialVariable, FieldKind::groupName,      FieldKind::database,
+    FieldKind::formula,         FieldKind::customFunction, FieldKind::olapGeneration,
+    FieldKind::olapDimension,   FieldKind::sqlExpression,  FieldKind::olapGridSummary};
 
 // Runs what makes a field; a failure leaves none and is the cause of the given error.
 template <class Field, class Make>
@@ -146,8 +147,8 @@ ErrorNumber RDFieldManager::createDatabaseField(const DatabaseColumnPtr& column,
 }
 
 // What the database answered for a column becomes its field.
-ErrorNumber RDFieldManager::takeColumn(ErrorNumber found, const CString& text, const DatabaseColumnPtr& column,
-                                       RDFieldDefinition*& field) {
+ErrorNumber RDFieldManager::takeColumn(ErrorNumber found, const CString& text,
+                                       const DatabaseColumnPtr& column, RDFieldDefinition*& field) {
     if (!found) return createDatabaseField(column, true, field);
     if (found == FieldDatabase::columnNotFound) return setError(unknownColumn, errors::none, text);
     return setError(databaseFieldFailed, found);
@@ -180,7 +181,8 @@ ErrorNumber RDFieldManager::getDatabaseFieldByName(const CString& column, const 
 
 ErrorNumber RDFieldManager::createFormulaField(const CString& name, RDFormulaFieldDefinition*& field,
                                                FormulaKind kind, LONG attributeCode, LONG conditionId,
-                                               RDFieldDefinition* formattedField, RDReportObject* formattedObject) {
+                                               RDFieldDefinition* formattedField,
+                                               RDReportObject* formattedObject) {
     return makeField(formulaFailed, field, [&] {
         if (kind == FormulaKind::ordinary) field = findFormulaFieldByName(name);
         if (field) return;
@@ -189,7 +191,8 @@ ErrorNumber RDFieldManager::createFormulaField(const CString& name, RDFormulaFie
     });
 }
 
-ErrorNumber RDFieldManager::createCustomFunction(const CString& name, RDCustomFunctionFieldDefinition*& field) {
+ErrorNumber RDFieldManager::createCustomFunction(const CString& name,
+                                                 RDCustomFunctionFieldDefinition*& field) {
     return makeField(formulaFailed, field, [&] {
         field = findCustomFunctionByName(name);
         if (!field) field = &add(std::make_unique<RDCustomFunctionFieldDefinition>(this, name));
@@ -223,14 +226,18 @@ ErrorNumber RDFieldManager::getOrCreateSpecialVarField(LONG kind, RDFieldDefinit
     });
 }
 
-ErrorNumber RDFieldManager::getOrCreateGroupNameField(LONG groupKind, WORD groupNumber, RDFieldDefinition*& field) {
+ErrorNumber RDFieldManager::getOrCreateGroupNameField(LONG groupKind, WORD groupNumber,
+                                                      RDFieldDefinition*& field) {
     return makeField(groupNameFailed, field, [&] {
         field = findGroupNameField(groupKind, groupNumber);
-        if (!field) field = &add(std::make_unique<RDGroupNameFieldDefinition>(this, GroupKind{groupKind}, groupNumber));
+        if (!field)
+            field =
+                &add(std::make_unique<RDGroupNameFieldDefinition>(this, GroupKind{groupKind}, groupNumber));
     });
 }
 
-ErrorNumber RDFieldManager::getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) {
+ErrorNumber RDFieldManager::getOrCreateSummaryField(const SummarySettings& settings,
+                                                    RDFieldDefinition*& field) {
     return makeField(summaryFailed, field, [&]() -> ErrorNumber {
         field = findMatchingSummaryField(settings);
         if (field) return errors::none;
@@ -296,9 +303,10 @@ void RDFieldManager::purgeUnusedFields() {
 }
 
 LONG RDFieldManager::getSummaryCountOutsideCrossTabs() const {
-    return static_cast<LONG>(std::ranges::count_if(getFields(FieldKind::summary), [](const RDFieldDefinition* field) {
-        return !static_cast<const RDSummaryFieldDefinition*>(field)->crossTab();
-    }));
+    return static_cast<LONG>(
+        std::ranges::count_if(getFields(FieldKind::summary), [](const RDFieldDefinition* field) {
+            return !static_cast<const RDSummaryFieldDefinition*>(field)->crossTab();
+        }));
 }
 
 RDFieldDefinition* RDFieldManager::getSummaryOutsideCrossTabs(LONG index) const {

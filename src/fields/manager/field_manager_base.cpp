@@ -40,7 +40,8 @@ void RDFieldManagerBase::deleteFormulaField(RDFormulaFieldDefinitionBase& field)
     deleteField(field);
 }
 
-ErrorNumber RDFieldManagerBase::resolveReferences(RDFieldDefinition& owner, PendingFieldReferences references) {
+ErrorNumber RDFieldManagerBase::resolveReferences(RDFieldDefinition& owner,
+                                                  PendingFieldReferences references) {
     return owner.resolveFieldReferences(references);
 }
 

@@ -37,7 +37,8 @@ bool isClaimed(const RDFieldDefinition& field) {
 
 bool countsAsFormula(const RDFieldDefinition& field, bool ordinaryOnly, bool withGroupNames) {
     const FormulaKind kind = formulaKindOf(field);
-    return !ordinaryOnly || kind == FormulaKind::ordinary || (withGroupNames && kind == FormulaKind::groupName);
+    return !ordinaryOnly || kind == FormulaKind::ordinary ||
+           (withGroupNames && kind == FormulaKind::groupName);
 }
 
 bool countsAsParameter(const RDFieldDefinition& field, bool usedOnly, bool withStoredProcedures) {
@@ -102,8 +103,9 @@ WORD RDFieldManagerInterface::getFieldIndex(const RDFieldDefinition& field) cons
     for (const RDFieldDefinition* other : getFields(kind)) {
         // Columns that nobody needs aren't saved.
         const bool isSaved = kind != FieldKind::database || isClaimed(*other);
-        if (other == &field) return isSaved && index < StoredFieldReference::noIndex ? static_cast<WORD>(index)
-                                                                                    : StoredFieldReference::noIndex;
+        if (other == &field)
+            return isSaved && index < StoredFieldReference::noIndex ? static_cast<WORD>(index)
+                                                                    : StoredFieldReference::noIndex;
         index += isSaved;
     }
     return StoredFieldReference::noIndex;
@@ -116,9 +118,10 @@ RDFieldDefinition* RDFieldManagerInterface::getFieldByKindAndIndex(FieldKind kin
 }
 
 LONG RDFieldManagerInterface::getFormulaFieldCount(bool ordinaryOnly, bool withGroupNames) const {
-    return static_cast<LONG>(std::ranges::count_if(getFields(FieldKind::formula), [&](const RDFieldDefinition* field) {
-        return countsAsFormula(*field, ordinaryOnly, withGroupNames);
-    }));
+    return static_cast<LONG>(
+        std::ranges::count_if(getFields(FieldKind::formula), [&](const RDFieldDefinition* field) {
+            return countsAsFormula(*field, ordinaryOnly, withGroupNames);
+        }));
 }
 
 RDFormulaFieldDefinition* RDFieldManagerInterface::getFormulaField(WORD index, bool ordinaryOnly,
@@ -128,9 +131,10 @@ RDFormulaFieldDefinition* RDFieldManagerInterface::getFormulaField(WORD index, b
         if (!report_ || !isSpecialFormula(kind)) return nullptr;
         return report_->getSpecialFormula(static_cast<SpecialFormula>(kind));
     }
-    return static_cast<RDFormulaFieldDefinition*>(findNth(
-        getFields(FieldKind::formula), index,
-        [&](const RDFieldDefinition& field) { return countsAsFormula(field, ordinaryOnly, withGroupNames); }));
+    return static_cast<RDFormulaFieldDefinition*>(
+        findNth(getFields(FieldKind::formula), index, [&](const RDFieldDefinition& field) {
+            return countsAsFormula(field, ordinaryOnly, withGroupNames);
+        }));
 }
 
 LONG RDFieldManagerInterface::getParameterFieldCount(bool usedOnly, bool withStoredProcedures) const {
@@ -142,9 +146,10 @@ LONG RDFieldManagerInterface::getParameterFieldCount(bool usedOnly, bool withSto
 
 RDPromptingVarFieldDefinition* RDFieldManagerInterface::getParameterField(WORD index, bool usedOnly,
                                                                           bool withStoredProcedures) const {
-    return static_cast<RDPromptingVarFieldDefinition*>(findNth(
-        getFields(FieldKind::parameter), index,
-        [&](const RDFieldDefinition& field) { return countsAsParameter(field, usedOnly, withStoredProcedures); }));
+    return static_cast<RDPromptingVarFieldDefinition*>(
+        findNth(getFields(FieldKind::parameter), index, [&](const RDFieldDefinition& field) {
+            return countsAsParameter(field, usedOnly, withStoredProcedures);
+        }));
 }
 
 RDPromptingVarFieldDefinition* RDFieldManagerInterface::getParameterFieldByNumber(WORD number) const {
@@ -178,7 +183,8 @@ RDFormulaFieldDefinition* RDFieldManagerInterface::findFormulaFieldByName(const 
         }));
 }
 
-RDCustomFunctionFieldDefinition* RDFieldManagerInterface::findCustomFunctionByName(const CString& name) const {
+RDCustomFunctionFieldDefinition* RDFieldManagerInterface::findCustomFunctionByName(
+    const CString& name) const {
     return static_cast<RDCustomFunctionFieldDefinition*>(findFieldByName(FieldKind::customFunction, name));
 }
 
@@ -238,7 +244,8 @@ void RDFieldManagerInterface::buildFormulaNameIndex() {
 
 void RDFieldManagerInterface::indexFormula(RDFieldDefinition& field) {
     if (formulaKindOf(field) == FormulaKind::condition) return;
-    formulaNameIndex_.insert(findPlace(formulaNameIndex_, field.storedName(), false), static_cast<RDFormulaFieldDefinition*>(&field));
+    formulaNameIndex_.insert(findPlace(formulaNameIndex_, field.storedName(), false),
+                             static_cast<RDFormulaFieldDefinition*>(&field));
 }
 
 void RDFieldManagerInterface::setNameCaching(bool on) {

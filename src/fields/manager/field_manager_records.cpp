@@ -55,8 +55,8 @@ bool isSaved(const RDFieldDefinition& field) {
 void RDFieldManager::fields(RecordFields& record) {
     std::array<WORD, std::size(savedKinds)> counts{};
     for (std::size_t i = 0; i < counts.size() && !record.loading(); ++i) {
-        const auto count = std::ranges::count_if(getFields(savedKinds[i].kind),
-                                                 [](const RDFieldDefinition* field) { return isSaved(*field); });
+        const auto count = std::ranges::count_if(
+            getFields(savedKinds[i].kind), [](const RDFieldDefinition* field) { return isSaved(*field); });
         counts[i] = static_cast<WORD>(count);
         if (counts[i] != count) return record.fail(errors::notSupported);
     }
@@ -115,7 +115,8 @@ ErrorNumber RDFieldManager::resolveReferences(RDFieldDefinition& owner, PendingF
 
 ErrorNumber RDFieldManager::finishLoadingFields() {
     for (RDFieldDefinition* field : getFields(FieldKind::summary)) {
-        if (ErrorNumber error = static_cast<RDSummaryFieldDefinition*>(field)->resolveLocation()) return error;
+        if (ErrorNumber error = static_cast<RDSummaryFieldDefinition*>(field)->resolveLocation())
+            return error;
     }
     for (RDFieldDefinition* field : getFields(FieldKind::runningTotal)) {
         static_cast<RDRunningTotalFieldDefinition*>(field)->finishLoading();

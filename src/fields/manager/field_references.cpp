@@ -30,7 +30,8 @@ ErrorNumber StoredFieldReference::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-ErrorNumber StoredFieldReference::resolve(const RDFieldManagerBase& manager, RDFieldDefinition*& field) const {
+ErrorNumber StoredFieldReference::resolve(const RDFieldManagerBase& manager,
+                                          RDFieldDefinition*& field) const {
     field = index == noIndex ? nullptr : manager.getFieldByKindAndIndex(kind, index);
     return field || index == noIndex ? errors::none : errors::wrongVersion;
 }

@@ -26,15 +26,18 @@ constexpr ReferenceForm referenceForms[] = {
 
 // Replaces the pattern where the text before it passes the test.
 template <class Test>
-bool replaceWhere(CString& text, const CString& pattern, const CString& replacement, bool matchCase, Test&& test) {
+bool replaceWhere(CString& text, const CString& pattern, const CString& replacement, bool matchCase,
+                  Test&& test) {
     CString result;
     LONG copied = 0;
     LONG from = 0;
     for (;;) {
         const LONG found = matchCase ? text.find(pattern, from) : text.findNoCase(pattern, from);
         if (found < 0) break;
-        if (test(text.view().substr(static_cast<std::size_t>(from), static_cast<std::size_t>(found - from)))) {
-            result += text.view().substr(static_cast<std::size_t>(copied), static_cast<std::size_t>(found - copied));
+        if (test(
+                text.view().substr(static_cast<std::size_t>(from), static_cast<std::size_t>(found - from)))) {
+            result += text.view().substr(static_cast<std::size_t>(copied),
+                                         static_cast<std::size_t>(found - copied));
             result += replacement;
             copied = found + pattern.length();
         }
@@ -72,8 +75,8 @@ bool replaceColumnInText(CString& text, const CString& oldName, const CString& n
 
 std::vector<RDFormulaFieldDefinition*> RDFieldManager::formulasWithText() const {
     std::vector<RDFormulaFieldDefinition*> formulas;
-    for (const SpecialFormula which :
-         {SpecialFormula::recordSelection, SpecialFormula::groupSelection, SpecialFormula::additionalSelection}) {
+    for (const SpecialFormula which : {SpecialFormula::recordSelection, SpecialFormula::groupSelection,
+                                       SpecialFormula::additionalSelection}) {
         RDFormulaFieldDefinition* formula = getReport() ? getReport()->getSpecialFormula(which) : nullptr;
         if (formula && !owned_.contains(formula)) formulas.push_back(formula);
     }
@@ -86,7 +89,8 @@ std::vector<RDFormulaFieldDefinition*> RDFieldManager::formulasWithText() const 
 void RDFieldManager::renameInFormulas(const CString& oldName, const CString& newName, FieldKind kind) {
     for (RDFormulaFieldDefinition* formula : formulasWithText()) {
         CString text = formula->text();
-        if (replaceFieldReferences(text, oldName, newName, kind)) formula->setFormulaText(text, formula->syntax());
+        if (replaceFieldReferences(text, oldName, newName, kind))
+            formula->setFormulaText(text, formula->syntax());
     }
     if (kind == FieldKind::database) {
         for (RDFieldDefinition* field : getFields(kind)) {
@@ -124,7 +128,8 @@ ErrorNumber RDFieldManager::refreshCustomFunctions() {
     return error;
 }
 
-ErrorNumber RDFieldManager::remapDatabaseField(const DatabaseColumn& oldColumn, const DatabaseColumnPtr& newColumn) {
+ErrorNumber RDFieldManager::remapDatabaseField(const DatabaseColumn& oldColumn,
+                                               const DatabaseColumnPtr& newColumn) {
     const FieldList& fields = getFields(FieldKind::database);
     const auto found = std::ranges::find_if(fields, [&](RDFieldDefinition* field) {
         const DatabaseColumn* shown = static_cast<RDDatabaseFieldDefinition*>(field)->getColumn();

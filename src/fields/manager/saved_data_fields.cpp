@@ -33,7 +33,8 @@ Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
                     return Place::none;
             }
         case FieldKind::summary:
-            return static_cast<const RDSummaryFieldDefinition&>(field).valueGrid() ? Place::none : Place::listed;
+            return static_cast<const RDSummaryFieldDefinition&>(field).valueGrid() ? Place::none
+                                                                                   : Place::listed;
         case FieldKind::database:
         case FieldKind::groupName:
         case FieldKind::runningTotal:
@@ -80,7 +81,8 @@ void DSFieldManagerInterface::leave(RDFieldDefinition& field) {
 void DSFieldManagerInterface::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 != hint::deleted || known_.erase(static_cast<RDFieldDefinition*>(sender)) == 0) return;
     // A field that ends doesn't know its kind any more.
-    for (std::size_t kind = 0; kind < kindCount; ++kind) std::erase(list(static_cast<FieldKind>(kind)), sender);
+    for (std::size_t kind = 0; kind < kindCount; ++kind)
+        std::erase(list(static_cast<FieldKind>(kind)), sender);
 }
 
 void DSFieldManagerInterface::addField(RDFieldDefinition* field, bool withUsedFields) {
@@ -114,7 +116,8 @@ void DSFieldManagerInterface::copySpecialVarsAndParameters() {
     }
 }
 
-bool DSFieldManagerInterface::removeFieldsOfReportObjects(const std::vector<RDFieldDefinition*>& shownFields) {
+bool DSFieldManagerInterface::removeFieldsOfReportObjects(
+    const std::vector<RDFieldDefinition*>& shownFields) {
     if (getReport() && getReport()->anyGridDemandsGroupOrder()) return false;
     for (RDFieldDefinition* field : shownFields) removeField(field, false);
     return true;
@@ -125,7 +128,8 @@ void DSFieldManagerInterface::resortLikeReport() {
     if (!all) return;
     for (std::size_t i = 0; i < kindCount; ++i) {
         const auto kind = static_cast<FieldKind>(i);
-        const std::unordered_set<const RDFieldDefinition*> own(getFields(kind).begin(), getFields(kind).end());
+        const std::unordered_set<const RDFieldDefinition*> own(getFields(kind).begin(),
+                                                               getFields(kind).end());
         FieldList sorted;
         std::ranges::copy_if(all->getFields(kind), std::back_inserter(sorted),
                              [&](const RDFieldDefinition* field) { return own.contains(field); });

@@ -23,7 +23,8 @@ DWORD lengthOfType(ValueType type) {
 
 }  // namespace
 
-bool FLFormulaCompiler::fail(ErrorNumber error, const FLParseNode* at, const CString& text, ErrorNumber cause) {
+bool FLFormulaCompiler::fail(ErrorNumber error, const FLParseNode* at, const CString& text,
+                             ErrorNumber cause) {
     if (!firstError_ && error) {
         firstError_ = setFormulaError(error, formula_, at ? at->start : 0, at ? at->end : 0, cause, text);
     }
@@ -158,8 +159,9 @@ bool FLFormulaCompiler::setResultType(const FLParseNode& tree) {
         return treeType_ == FLType::noValue ? fail(functionNotAssigned, &tree, formula_->storedName())
                                             : fail(badTree, &tree);
     }
-    static constexpr ValueType types[] = {ValueType::number, ValueType::currency, ValueType::boolean, ValueType::date,
-                                          ValueType::time,   ValueType::dateTime, ValueType::string};
+    static constexpr ValueType types[] = {ValueType::number, ValueType::currency, ValueType::boolean,
+                                          ValueType::date,   ValueType::time,     ValueType::dateTime,
+                                          ValueType::string};
     if (FLType::isScalar(treeType_)) {
         resultType_ = types[treeType_ - FLType::number];
         resultLength_ = lengthOfType(resultType_);
@@ -194,7 +196,8 @@ bool FLFormulaCompiler::storeSignature(Node& tree) {
 void FLFormulaCompiler::storeFacts(std::shared_ptr<const FLCode> code) {
     const FormulaKind kind = formula_->formulaKind();
     if (kind == FormulaKind::groupName && !facts_.needsPrintTime) facts_.usesRecordData = true;
-    if (kind == FormulaKind::alertCondition || kind == FormulaKind::alertMessage) facts_.needsPrintTime = true;
+    if (kind == FormulaKind::alertCondition || kind == FormulaKind::alertMessage)
+        facts_.needsPrintTime = true;
 
     formula_->setCompiled(true);
     formula_->setUsedFields(usedFields_);

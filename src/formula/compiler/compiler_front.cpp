@@ -14,7 +14,8 @@ VARNOCK_CLASS_RECORD(FLFormulaCompilerFront, CZObject)
 // group or a special variable.
 class FLFormulaCompilerFront::FieldText : public FLFormulaCompiler {
 public:
-    explicit FieldText(FLFormulaInterface& environment) : FLFormulaCompiler(environment), parser_(environment) {}
+    explicit FieldText(FLFormulaInterface& environment)
+        : FLFormulaCompiler(environment), parser_(environment) {}
 
     ErrorNumber resolve(const CString& text, RDFieldDefinition*& field) {
         firstError_ = errors::none;
@@ -92,7 +93,8 @@ ErrorNumber FLFormulaCompilerFront::begin(const RDFormulaFieldDefinitionBase& fo
     constexpr std::uintptr_t mostStack = 2 << 20;
     const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
     if (compiling_.empty()) stackStart_ = here;
-    if (stackStart_ - here > mostStack || compiling_.size() == mostNestedFormulas) return formulaErrors::tooComplex;
+    if (stackStart_ - here > mostStack || compiling_.size() == mostNestedFormulas)
+        return formulaErrors::tooComplex;
     compiling_.push_back(&formula);
     return errors::none;
 }
@@ -129,7 +131,8 @@ ErrorNumber FLFormulaCompilerFront::compile(RDFormulaFieldDefinitionBase& formul
     return FLFormulaCompiler(environment_).compile(formula);
 }
 
-ErrorNumber FLFormulaCompilerFront::compileWithResultType(RDFormulaFieldDefinitionBase& formula, ValueType type) {
+ErrorNumber FLFormulaCompilerFront::compileWithResultType(RDFormulaFieldDefinitionBase& formula,
+                                                          ValueType type) {
     return FLFormulaCompiler(environment_).compileWithResultType(formula, type);
 }
 
