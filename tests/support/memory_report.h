@@ -2,6 +2,7 @@
 #pragma once
 
 #include "fields/definitions/formula_definition.h"
+#include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
 #include "fields/report/field_database.h"
 #include "fields/report/report_alert.h"
@@ -48,6 +49,33 @@ private:
     int count_ = 0;
 };
 
+class MemoryParameter final : public DatabaseParameter {
+public:
+    MemoryParameter(CString name, ValueType type, ValueCopy defaultValue = {})
+        : name_(std::move(name)), type_(type), defaultValue_(std::move(defaultValue)) {}
+
+    CString name() const override { return name_; }
+    CString promptText() const override { return {}; }
+    ValueType valueType() const override { return type_; }
+    bool allowsNull() const override { return false; }
+    bool allowsMultipleValues() const override { return false; }
+    bool allowsDiscreteValues() const override { return true; }
+    bool allowsRangeValues() const override { return false; }
+    bool isPlacedInGroup() const override { return false; }
+    WORD groupNumber() const override { return 0; }
+    bool isExclusiveGroup() const override { return true; }
+    ErrorNumber getDefaultValue(ValueCopy& value) const override {
+        value = defaultValue_;
+        return errors::none;
+    }
+    CString serverType() const override { return {}; }
+
+private:
+    CString name_;
+    ValueType type_;
+    ValueCopy defaultValue_;
+};
+
 class MemoryDatabase : public FieldDatabase {
 public:
     // Of all columns.
@@ -57,6 +85,9 @@ public:
     ErrorNumber expressionError;
     ValueType expressionType = ValueType::string;
     std::vector<CString> checkedExpressions;
+    // Of stored procedures, and fields that the database made for some itself.
+    std::vector<MemoryParameter> parameters;
+    std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> parameterFields;
 
     void addColumn(const CString& table, const CString& name, ValueType type) {
         columns_.push_back(new MemoryColumn(table, name, type, columns_.size(), description));
@@ -102,8 +133,13 @@ public:
         length = storedLength(type) ? storedLength(type) : 510;
         return expressionError;
     }
-    ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>&) override {
+    ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>& declared) override {
+        for (const MemoryParameter& one : parameters)
+            declared.push_back(std::make_unique<MemoryParameter>(one));
         return errors::none;
+    }
+    std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields() override {
+        return std::exchange(parameterFields, {});
     }
 
 private:
@@ -180,6 +216,8 @@ public:
     std::unique_ptr<BusinessCalendar> calendar;
     ErrorNumber setUpError;
     MemoryGrid* grid = nullptr;
+    // The hints that the document heard.
+    std::vector<DWORD> changes;
 
     CZDoc* getDocument() const override { return nullptr; }
     FieldDatabase* getDatabase() const override { return const_cast<MemoryDatabase*>(&database); }
@@ -220,7 +258,7 @@ public:
     void renameFieldReferences(const CString&, const CString&, FieldKind) override {}
     void renameColumnReferences(const CString&, const CString&, bool) override {}
     void setDocumentError(ErrorNumber) override {}
-    void announceChange(DWORD, CZChangeData*) override {}
+    void announceChange(DWORD hint, CZChangeData*) override { changes.push_back(hint); }
     void setModified() override {}
 
 private:

@@ -73,6 +73,13 @@ class RDFieldManager : public RDFieldManagerInterface {
     // The report's database changed: the fields of the old column show the new one from now on.
     ErrorNumber remapDatabaseField(const DatabaseColumn& oldColumn, const DatabaseColumnPtr& newColumn);
 
+    // --- Parameters of stored procedures and queries follow what the database declares now.
+    ErrorNumber refreshParameters(bool withBrowseFields);
+    ErrorNumber refreshDatabaseParameters();
+    // The columns whose values parameters offer: looked up or made, and forgotten where there is none.
+    void refreshBrowseFields();
+    void useBrowseFields(bool inUse);
+
     // --- Records.
     void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
@@ -93,6 +100,10 @@ private:
     void takeIn(std::unique_ptr<RDFieldDefinition> field);
     ErrorNumber takeColumn(ErrorNumber found, const CString& text, const DatabaseColumnPtr& column,
                            RDFieldDefinition*& field);
+    bool takeHandedOverParameters();
+    void addDatabaseParameter(const DatabaseParameter& declared);
+    void endDatabaseParameter(RDPromptingVarFieldDefinition& parameter);
+    RDPromptingVarFieldDefinition* findParameterBySourceName(const CString& name) const;
     template <class End>
     void endUnclaimedFields(FieldKind kind, End&& end);
     // Every formula that may name other fields, selections among them.

@@ -13,6 +13,7 @@ namespace varnock {
 
 class CArchive;
 class RDFieldDefinition;
+class RDPromptingVarFieldDefinition;
 class TslvStream;
 
 // One column of a table.
@@ -88,6 +89,8 @@ public:
 
     // Input parameters of stored procedures and queries, in the database's order.
     virtual ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>& parameters) = 0;
+    // Parameter fields that the database made itself, from settings stored with it. They pass to the caller.
+    virtual std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields() = 0;
 
 protected:
     ~FieldDatabase() = default;

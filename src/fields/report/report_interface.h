@@ -109,6 +109,8 @@ public:
     // The document's change notification; `change` carries what changed, or nothing.
     virtual void announceChange(DWORD hint, CZChangeData* change) = 0;
     virtual void setModified() = 0;
+    // The parameters changed: the values that were given for them follow.
+    virtual ErrorNumber syncParameterValues() { return errors::none; }
 
 protected:
     ~ReportInterface() = default;

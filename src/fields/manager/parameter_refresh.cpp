@@ -1,0 +1,136 @@
+#include <algorithm>
+
+#include "fields/definitions/parameter_field.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/text/number_text.h"
+#include "foundation/text/text_compare.h"
+
+namespace varnock {
+
+namespace {
+
+// To the document.
+constexpr DWORD parametersAdded = 1015;
+constexpr DWORD parameterRemoved = 1016;
+
+DWORD getServerTypeCode(const DatabaseParameter& parameter) {
+    return compareStringsNoCase(parameter.serverType(), u"PeopleSoft ODBC") == 0 ? 1 : 0;
+}
+
+bool isDatabaseParameter(const RDPromptingVarFieldDefinition& parameter) {
+    return parameter.options().parameterType != ParameterType::report;
+}
+
+RDPromptingVarFieldDefinition& asParameter(RDFieldDefinition* field) {
+    return static_cast<RDPromptingVarFieldDefinition&>(*field);
+}
+
+}  // namespace
+
+ErrorNumber RDFieldManager::refreshParameters(bool withBrowseFields) {
+    if (withBrowseFields) refreshBrowseFields();
+    return refreshDatabaseParameters();
+}
+
+RDPromptingVarFieldDefinition* RDFieldManager::findParameterBySourceName(const CString& name) const {
+    for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
+        RDPromptingVarFieldDefinition& parameter = asParameter(field);
+        if (isDatabaseParameter(parameter) && parameter.sourceParameterName() == name) return &parameter;
+    }
+    return nullptr;
+}
+
+void RDFieldManager::endDatabaseParameter(RDPromptingVarFieldDefinition& parameter) {
+    deleteField(parameter);
+    getReport()->announceChange(parameterRemoved, nullptr);
+    getReport()->setModified();
+}
+
+bool RDFieldManager::takeHandedOverParameters() {
+    auto parameters = getDatabase()->takeParameterFields();
+    for (auto& parameter : parameters) {
+        if (auto* known = findParameterBySourceName(parameter->sourceParameterName()))
+            endDatabaseParameter(*known);
+        add(std::move(parameter)).addUse();
+    }
+    return !parameters.empty();
+}
+
+void RDFieldManager::addDatabaseParameter(const DatabaseParameter& declared) {
+    auto parameter = std::make_unique<RDPromptingVarFieldDefinition>(this, declared);
+    ValueCopy value;
+    if (!declared.getDefaultValue(value) && value) parameter->addDefaultValue(value.get(), {});
+    parameter->setServerTypeCode(getServerTypeCode(declared));
+    // Formulas must be able to tell it from the report's own parameters.
+    CString number;
+    formatUShort(number, parameter->parameterNumber());
+    while (findParameterFieldByName(parameter->storedName()))
+        parameter->setName(parameter->storedName() + number);
+    add(std::move(parameter)).addUse();
+}
+
+// The database keeps a use on each of its parameters.
+ErrorNumber RDFieldManager::refreshDatabaseParameters() {
+    if (!getReport() || !getDatabase()) return errors::none;
+    std::vector<std::unique_ptr<DatabaseParameter>> declared;
+    if (ErrorNumber error = getDatabase()->getParameters(declared)) return error;
+    const auto declaredAs = [&](const CString& name) {
+        return std::ranges::find_if(declared, [&](const auto& one) { return one->name() == name; });
+    };
+
+    const FieldList known = getFields(FieldKind::parameter);
+    for (RDFieldDefinition* field : known) {
+        RDPromptingVarFieldDefinition& parameter = asParameter(field);
+        if (!isDatabaseParameter(parameter)) continue;
+        const auto now = declaredAs(parameter.sourceParameterName());
+        if (now == declared.end()) {
+            endDatabaseParameter(parameter);
+            continue;
+        }
+        if (parameter.useCount() == 0) parameter.addUse();
+        parameter.setAllowNull((*now)->allowsNull());
+        parameter.setValueType((*now)->valueType());
+    }
+    bool hasNew = takeHandedOverParameters();
+    for (const auto& parameter : declared) {
+        if (findParameterBySourceName(parameter->name())) continue;
+        addDatabaseParameter(*parameter);
+        hasNew = true;
+    }
+    // Users are asked for the report's own parameters first, then in the database's order.
+    std::ranges::stable_sort(list(FieldKind::parameter), {}, [&](RDFieldDefinition* field) {
+        const RDPromptingVarFieldDefinition& parameter = asParameter(field);
+        return isDatabaseParameter(parameter) ? declaredAs(parameter.sourceParameterName()) - declared.begin()
+                                              : -1;
+    });
+    if (hasNew) {
+        getReport()->announceChange(parametersAdded, nullptr);
+        getReport()->setModified();
+    }
+    return getReport()->syncParameterValues();
+}
+
+void RDFieldManager::refreshBrowseFields() {
+    for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
+        RDPromptingVarFieldDefinition& parameter = asParameter(field);
+        const CString& name = parameter.options().browseFieldName;
+        if (name.empty() || findDatabaseFieldByName(name)) continue;
+        RDFieldDefinition* column = nullptr;
+        if (findOrCreateDatabaseFieldByName(name, column)) {
+            parameter.setBrowseFieldName({});
+        } else {
+            // The document hears of the new column.
+            const FieldReference announced(column);
+        }
+    }
+}
+
+void RDFieldManager::useBrowseFields(bool inUse) {
+    for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
+        const CString& name = asParameter(field).options().browseFieldName;
+        RDFieldDefinition* column = name.empty() ? nullptr : findDatabaseFieldByName(name);
+        if (column) inUse ? column->addUse() : column->releaseUse();
+    }
+}
+
+}  // namespace varnock
