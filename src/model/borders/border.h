@@ -1,0 +1,180 @@
+// The border of a report object: the lines on its four sides, its shadow and its background. Lines and boxes keep
+// their own line here, too.
+#pragma once
+
+#include <array>
+
+#include "fields/formats/conditioned_format.h"
+#include "platform/base/results.h"
+
+namespace varnock {
+
+class CZDrawContext;
+class HighlightingItem;
+class IOutsideBorder;
+class RDFieldManager;
+
+enum class QVLineStyle : LONG {
+    none = 0,
+    single = 1,
+    twofold = 2,
+    dashed = 3,
+    dotted = 4,
+    // From records alone. The first takes part in measuring but is never drawn; beside the second, the shadow isn't
+    // set off.
+    unseen = 5,
+    open = 6
+};
+
+enum class LinePlacement : LONG {
+    outside = 0,  // of the object's rectangle
+    inside = 1,
+    // Outside, but each side has the room of the opposite side's line.
+    crossed = 2
+};
+
+enum class FillStyle : LONG {
+    none = 0,
+    solid = 1,
+    horizontal = 2,
+    vertical = 3,
+    cross = 4,
+    backwardDiagonal = 5,
+    forwardDiagonal = 6,
+    diagonalCross = 7
+};
+
+class RDAdornmentOptions : public FormatRecord<class RDAdornmentTypeInstance> {
+public:
+    static constexpr COLORREF noBackColor = 0xFFFFFFFF;
+
+    QVLineStyle leftLineStyle = QVLineStyle::none;
+    QVLineStyle rightLineStyle = QVLineStyle::none;
+    QVLineStyle topLineStyle = QVLineStyle::none;
+    QVLineStyle bottomLineStyle = QVLineStyle::none;
+    bool tightHorizontal = false;  // around the text instead of the object
+    bool tightVertical = false;    // only kept
+    bool dropShadow = false;
+    COLORREF borderColor = 0;
+    COLORREF backColor = noBackColor;
+    LONG lineWidth = 20;
+    FillStyle fillStyle = FillStyle::solid;
+    bool gapToContent = true;
+    LinePlacement linePlacement = LinePlacement::outside;
+    // Of the ellipse that rounds the corners.
+    LONG cornerWidth = 0;
+    LONG cornerHeight = 0;
+};
+
+// What the formatter draws. All lengths are twips.
+class RDAdornmentTypeInstance : public RDAdornmentOptions {
+    VARNOCK_RUNTIME_CLASS(RDAdornmentTypeInstance)
+
+    // Bits of `changedOptions`.
+    static constexpr DWORD leftChanged = 0x001;
+    static constexpr DWORD rightChanged = 0x002;
+    static constexpr DWORD topChanged = 0x004;
+    static constexpr DWORD bottomChanged = 0x008;
+    static constexpr DWORD tightHorizontalChanged = 0x010;
+    static constexpr DWORD dropShadowChanged = 0x040;
+    static constexpr DWORD borderColorChanged = 0x080;
+    static constexpr DWORD backColorChanged = 0x100;
+    static constexpr DWORD lineWidthChanged = 0x200;
+    static constexpr DWORD fillStyleChanged = 0x400;
+
+    static const FormatDescription& description();
+
+    RDAdornmentTypeInstance() = default;
+    // Copies with round corners have no shadow.
+    RDAdornmentTypeInstance(const RDAdornmentTypeInstance& other);
+    RDAdornmentTypeInstance& operator=(const RDAdornmentTypeInstance& other);
+
+    // What the formulas made of the object's own border.
+    DWORD changedOptions = 0;
+
+    void setAllLineStyles(QVLineStyle style);
+    // The values, whichever of them the records define.
+    bool hasSameValues(const RDAdornmentTypeInstance& other) const;
+    // Takes over what the other record defines.
+    void mergeSetOptions(const RDAdornmentTypeInstance& other);
+    bool isRounded() const;
+
+    // --- Widths that follow from that of one line.
+    LONG singleLineWidth() const;
+    LONG lineGap() const;
+    LONG doubleLineWidth() const { return lineGap() + 2 * singleLineWidth(); }
+
+    // --- Geometry (border_geometry.cpp) and drawing (border_drawing.cpp).
+    // What the object covers with its lines and shadow.
+    RECT getAdornedRect(const RECT& object) const;
+    // With the room that is free between the content and the lines.
+    RECT applyContentGap(const RECT& object) const;
+    // In the device's units.
+    struct DeviceRects {
+        RECT content;
+        RECT innerEdge;  // of double lines
+        RECT outerEdge;
+        SIZE shadowOffset;
+    };
+    DeviceRects computeDeviceRects(const RECT& object, const CZDrawContext& context) const;
+    // Other colours are drawn when both are given.
+    struct Colours {
+        COLORREF border;
+        COLORREF back;
+    };
+    void draw(const RECT& object, CZDrawContext& context, const Colours* otherColours = nullptr) const;
+
+    // --- Exchange with the border object of an outside component (border_exchange.cpp). The first call that fails
+    // ends it.
+    HRESULT readFromComponent(IOutsideBorder* component);
+    HRESULT writeToComponent(IOutsideBorder* component) const;
+
+    void fields(RecordFields& record);
+    void archiveFields(ArchiveFields& archive);
+    void pageFields(RecordFields& record);
+
+private:
+    DWORD auxValue_ = 0;  // belongs to the record; copies don't have it
+};
+
+class RDAdornmentType : public ConditionedFormat<RDAdornmentTypeInstance> {
+    VARNOCK_RUNTIME_CLASS(RDAdornmentType)
+
+    // What holds for the current record, as for all formats: formulas decide, and highlighting rules have the last
+    // word.
+    ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
+                         CountedPtr<const RDAdornmentTypeInstance>& out) const;
+
+    // The formulas for line width and fill style aren't reached by their ids.
+    void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) override;
+    RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const override;
+    void setLineWidthFormula(RDFormulaFieldDefinition* formula) { conditions_.set(ConditionId::lineWidth, formula); }
+    void setFillStyleFormula(RDFormulaFieldDefinition* formula) { conditions_.set(ConditionId::fillStyle, formula); }
+    // Whether the height that the border takes may change from record to record.
+    bool hasActiveSizeFormulas() const;
+    void collectFields(FieldCollector& collector) const;
+
+    // Turns the object's highlighting rules into formulas, in place of the ones from earlier rules.
+    ErrorNumber buildHighlightingFormulas(RDFieldManager& manager,
+                                          const std::vector<std::unique_ptr<HighlightingItem>>& rules,
+                                          RDFieldDefinition* formattedField);
+    void discardHighlightingCode();
+
+    // With the formulas. New ones belong to the manager.
+    HRESULT readFromComponent(IOutsideBorder* component, RDFieldManager* manager);
+    HRESULT writeToComponent(IOutsideBorder* component) const;
+
+private:
+    // Of one object's highlighting rules: they are not stored, and copies of the border start without.
+    struct Highlighting {
+        Highlighting() = default;
+        Highlighting(const Highlighting&) {}
+        Highlighting& operator=(const Highlighting&) { return *this; }
+
+        enum Place : std::size_t { left, right, top, bottom, backColor, count };
+        std::array<ConditionSlot, count> formulas;
+    };
+    Highlighting highlighting_;
+};
+
+}  // namespace varnock
