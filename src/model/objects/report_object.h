@@ -16,6 +16,7 @@
 namespace varnock {
 
 class FieldCollector;
+class IOutsideReportObject;
 class RDConnection;
 class RDFieldFormat;
 class RDFontColour;
@@ -98,8 +99,8 @@ class RDReportObject : public CZNamedObjectWithProxy {
     virtual RDFontColour* getFontColour() const { return nullptr; }
     virtual RDFieldFormat* getFieldFormat() const { return nullptr; }
     virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; }
-    void setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId);
-    RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
+    virtual void setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId);
+    virtual RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
     bool hasHyperlink() const;
     virtual bool canChangeHeight() const;
     bool hasActiveConditionFormulas() const;
@@ -145,8 +146,8 @@ class RDReportObject : public CZNamedObjectWithProxy {
     virtual ErrorNumber afterLoad() { return errors::none; }
     // Frees what the object keeps in the report file, before it is deleted.
     virtual void releaseResources() {}
-    void releaseTemporaryState();
-    bool hasTemporaryState() const noexcept;
+    virtual void releaseTemporaryState();
+    virtual bool hasTemporaryState() const noexcept;
 
     // --- Guidelines. A connection belongs to its guideline.
     const std::vector<RDConnection*>& connections() const noexcept { return connections_; }
@@ -176,6 +177,15 @@ class RDReportObject : public CZNamedObjectWithProxy {
     virtual ErrorNumber loadBody(TslvStream& stream, RDSection& section) = 0;
     ErrorNumber loadArchive(CArchive& archive) override;
 
+    // The object's record in formatted pages. The common part is written here, the rest by the kinds, around it.
+    virtual ErrorNumber writeGeometry(TslvStream& stream) const;
+
+    // --- Exchange with the object of an outside component: size, border and format, and what the kinds add.
+    virtual HRESULT exportToExchange(IOutsideReportObject* target);
+    // `direct`: formats are set at once, without the report's bookkeeping.
+    virtual HRESULT importFromExchange(IOutsideReportObject* source, bool direct);
+    // The class of the outside object; E_FAIL for kinds that have none.
+    virtual HRESULT getExchangeClassId(CLSID& out) const;
     // Under which an exchange description of the object is looked up.
     CString exchangeKey;
     LONG exchangeValueA = 0;
@@ -183,7 +193,7 @@ class RDReportObject : public CZNamedObjectWithProxy {
     CString exchangeText;
 
 protected:
-    // The common record 158, for the inside of the kind's own.
+    // Writes or reads the whole common record 158, inside the kind's own.
     void commonFields(RecordFields& record);
     ErrorNumber saveFormats(TslvStream& stream) const;
     ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
