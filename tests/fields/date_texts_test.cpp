@@ -13,7 +13,7 @@ const LONG monday = makeDayNumber(2005, 3, 7);
 
 CString textOf(LONG day, const RDDateFieldFormatInstance& format) {
     CString text;
-    EXPECT_EQ(writeDate(text, day, format), errors::none);
+    EXPECT_EQ(formatDate(text, day, format), errors::none);
     return text;
 }
 
@@ -40,9 +40,9 @@ TEST(DateTexts, FollowTheirFormat) {
     EXPECT_EQ(textOf(monday, format), u"March 7, 2005 \uFF08Monday\uFF09");
 
     CString text = u"before";
-    EXPECT_EQ(writeDate(text, noDay, format), errors::none);
+    EXPECT_EQ(formatDate(text, noDay, format), errors::none);
     format.monthType = static_cast<MonthType>(7);
-    EXPECT_EQ(writeDate(text, monday, format).value(), 30018);
+    EXPECT_EQ(formatDate(text, monday, format).value(), 30018);
     EXPECT_EQ(text, u"before");
 }
 
@@ -75,7 +75,7 @@ TEST(TimeTexts, FollowTheirFormat) {
     for (const Case& one : cases) {
         format.timeBase = one.base;
         CString text;
-        writeTime(text, makeTimeSeconds(one.hour, one.minute, 0), format);
+        formatTime(text, makeTimeSeconds(one.hour, one.minute, 0), format);
         EXPECT_EQ(text, one.text);
     }
 }
@@ -86,7 +86,7 @@ TEST(DateTimeTexts, LeaveOutWhatIsMissing) {
     format.dateTime().separator = u" at ";
     const auto text = [&](LONG day, LONG seconds) {
         CString written;
-        EXPECT_EQ(writeDateTime(written, day, seconds, format), errors::none);
+        EXPECT_EQ(formatDateTime(written, day, seconds, format), errors::none);
         return written;
     };
     EXPECT_EQ(text(monday, 3600), u"05-03-07 at 01:00:00");

@@ -34,7 +34,9 @@ TEST(FormulaLiterals, AreReadByFormulas) {
 }
 
 TEST(ValueReader, ReadsWhatUsersType) {
-    const auto day = [](LONG year, LONG month, LONG dayOfMonth) { return makeDayNumber(year, month, dayOfMonth); };
+    const auto day = [](LONG year, LONG month, LONG dayOfMonth) {
+        return makeDayNumber(year, month, dayOfMonth);
+    };
     struct Case {
         ValueType type;
         const char16_t* text;
@@ -86,7 +88,8 @@ TEST(ValueReader, ReadsWhatUsersType) {
             std::memcpy(&whole, value.get(), storedLength(one.type));
             const int unused = 64 - 8 * static_cast<int>(storedLength(one.type));
             const bool isUnsigned = one.type == int8u || one.type == int32u;
-            read = static_cast<double>(isUnsigned ? whole : static_cast<std::int64_t>(whole << unused) >> unused);
+            read = static_cast<double>(isUnsigned ? whole
+                                                  : static_cast<std::int64_t>(whole << unused) >> unused);
         }
         EXPECT_EQ(read, one.expected) << narrow(one.text);
     }

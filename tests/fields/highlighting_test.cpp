@@ -65,8 +65,9 @@ TEST(HighlightingRules, ComeBackFromTheirRecords) {
     ChartHighlightingItem chart;
     chart.colour = 7;
     chart.setFirstValue(number(1));
-    for (const HighlightingItem* rule : {static_cast<HighlightingItem*>(&between), static_cast<HighlightingItem*>(&named),
-                                         static_cast<HighlightingItem*>(&cell)}) {
+    for (const HighlightingItem* rule :
+         {static_cast<HighlightingItem*>(&between), static_cast<HighlightingItem*>(&named),
+          static_cast<HighlightingItem*>(&cell)}) {
         ASSERT_EQ(rule->save(stream), errors::none);
     }
     ASSERT_EQ(chart.save(stream), errors::none);
@@ -104,8 +105,8 @@ TEST(HighlightingRules, ColourTheValuesOfAChart) {
         const char* matches;  // 9.99, 10, 15, 20 and 20.01
     };
     using enum HighlightingOperator;
-    const Case cases[] = {{equal, "01000"},       {notEqual, "10111"}, {less, "10000"},
-                          {lessOrEqual, "11000"}, {greater, "00111"},  {greaterOrEqual, "01111"},
+    const Case cases[] = {{equal, "01000"},       {notEqual, "10111"},  {less, "10000"},
+                          {lessOrEqual, "11000"}, {greater, "00111"},   {greaterOrEqual, "01111"},
                           {between, "01110"},     {notBetween, "10001"}};
     for (const Case& one : cases) {
         rule.comparison = one.comparison;

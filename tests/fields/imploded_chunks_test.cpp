@@ -37,7 +37,8 @@ class ImplodedChunks : public testing::Test {
 protected:
     ChunkFilePtr chunks(const Bytes& bytes) {
         ChunkFilePtr file;
-        EXPECT_EQ(createChunkFile(folder_.write("chunks", std::string(bytes.begin(), bytes.end())), CFile::modeRead, file),
+        EXPECT_EQ(createChunkFile(folder_.write("chunks", std::string(bytes.begin(), bytes.end())),
+                                  CFile::modeRead, file),
                   errors::none);
         return file;
     }

@@ -28,7 +28,10 @@ protected:
         TextLayout layout;
         DWORD start = 0;
         layoutLines(layout, text,
-                    {.width = widthOf(widest), .canGrow = true, .pageRoom = 20000, .lineHeight = lineHeight(),
+                    {.width = widthOf(widest),
+                     .canGrow = true,
+                     .pageRoom = 100000000,
+                     .lineHeight = lineHeight(),
                      .maximumLines = maximumLines},
                     context_, start);
         CString result;
@@ -58,6 +61,9 @@ TEST_F(LineLayout, BreaksWhereAReaderWould) {
                           {u"\U0001F600\U0001F600", u"", u"\U0001F600|\U0001F600|"}};
     for (const Case& one : cases) EXPECT_EQ(lines(one.text, one.widest), one.lines) << narrow(one.text);
     EXPECT_EQ(lines(u"a\nb\nc", u"xxx", 2), u"a|b|");
+    // Words without end take no longer than others.
+    const CString endless(300000, u'x');
+    EXPECT_EQ(lines(endless, CString(100, u'x'), 0).length(), 300000 / 100 + 300000);
 }
 
 // Whatever stands on no page, or on two, shows in the text that the pages have together.
@@ -79,13 +85,15 @@ TEST_F(LineLayout, LaysOutLongTextsOverManyPages) {
         box.canGrow = true;
         box.pageRoom = 14400;
         box.size = {widthOf(CString(80, u'x')), 200};
-        ASSERT_EQ(formatter.formatStoredValue(ValueType::persistentMemo, memo.c_str(), format, box), errors::none);
+        ASSERT_EQ(formatter.formatStoredValue(ValueType::persistentMemo, memo.c_str(), format, box),
+                  errors::none);
         ASSERT_FALSE(formatter.lines().empty());
         EXPECT_LE(box.size.cy, box.pageRoom);
         EXPECT_EQ(box.size.cy, static_cast<LONG>(formatter.lines().size()) * lineHeight());
         for (const FormattedTextLine& line : formatter.lines()) {
             EXPECT_LE(line.text.length(), 80);
-            EXPECT_EQ(line.text.view(), TextView(memo).substr(line.offset, static_cast<std::size_t>(line.text.length())));
+            EXPECT_EQ(line.text.view(),
+                      TextView(memo).substr(line.offset, static_cast<std::size_t>(line.text.length())));
             together += line.text;
             together += line.isParagraphEnd ? u'\n' : u' ';
         }

@@ -93,7 +93,8 @@ TEST(ValueFormatter, PutsSignsAndSymbolsWhereTheyBelong) {
                           {leadingOutsideNegative, bracketed, u"($5.00)"},
                           {trailingOutsideNegative, bracketed, u"(5.00$)"},
                           {trailingInsideNegative, notNegative, u"5.00$"}};
-    for (const CurrencySymbolType type : {CurrencySymbolType::fixedSymbol, CurrencySymbolType::floatingSymbol}) {
+    for (const CurrencySymbolType type :
+         {CurrencySymbolType::fixedSymbol, CurrencySymbolType::floatingSymbol}) {
         for (const Case& one : cases) {
             RDFieldFormat format;
             format.currency().currencySymbolType = type;
@@ -161,7 +162,8 @@ protected:
 
     std::unique_ptr<Printer> printer_ = createDefaultPrinter();
     FontManager fonts_{printer_.get()};
-    RDFontColourInstance fontColour_{fonts_.getFont(u"Arial", fontFamily::swiss, fontPitch::variable, {200}), 0};
+    RDFontColourInstance fontColour_{fonts_.getFont(u"Arial", fontFamily::swiss, fontPitch::variable, {200}),
+                                     0};
     RDFieldFormat format_;
     ValueFormatter formatter_;
 };

@@ -42,11 +42,10 @@ TEST_F(ValueLocales, WriteValuesThatTheyReadAgain) {
         const char16_t* date;
         const char16_t* time;
     };
-    const Case cases[] = {
-        {"en-US", u"-1,234,567.89", u"($1,234,567.89)", u"3/7/2005", u" 9:05:30PM"},
-        {"de-DE", u"-1.234.567,89", u"-1.234.567,89 \u20AC", u"07.03.2005", u"21:05:30"},
-        {"ja-JP", u"-1,234,567.89", u"-\uFFE51,234,568", u"2005/03/07", u"21:05:30"},
-        {"fr-FR", u"-1 234 567,89", u"-1 234 567,89 \u20AC", u"07/03/2005", u"21:05:30"}};
+    const Case cases[] = {{"en-US", u"-1,234,567.89", u"($1,234,567.89)", u"3/7/2005", u" 9:05:30PM"},
+                          {"de-DE", u"-1.234.567,89", u"-1.234.567,89 \u20AC", u"07.03.2005", u"21:05:30"},
+                          {"ja-JP", u"-1,234,567.89", u"-\uFFE51,234,568", u"2005/03/07", u"21:05:30"},
+                          {"fr-FR", u"-1 234 567,89", u"-1 234 567,89 \u20AC", u"07/03/2005", u"21:05:30"}};
     const LONG day = makeDayNumber(2005, 3, 7);
     const LONG seconds = makeTimeSeconds(21, 5, 30);
     const LONG moment[] = {day, seconds};
@@ -70,8 +69,8 @@ TEST_F(ValueLocales, WriteValuesThatTheyReadAgain) {
 }
 
 TEST_F(ValueLocales, KnowEveryPatternOfNegativeAmounts) {
-    const TextView patterns[] = {u"($5.25)", u"-$5.25", u"$-5.25", u"$5.25-", u"(5.25$)", u"-5.25$",
-                                 u"5.25-$",  u"5.25$-", u"-5.25$", u"-$5.25", u"5.25$-",  u"$5.25-",
+    const TextView patterns[] = {u"($5.25)", u"-$5.25", u"$-5.25",  u"$5.25-", u"(5.25$)", u"-5.25$",
+                                 u"5.25-$",  u"5.25$-", u"-5.25$",  u"-$5.25", u"5.25$-",  u"$5.25-",
                                  u"$-5.25",  u"5.25-$", u"($5.25)", u"(5.25$)"};
     int number = 0;
     for (const TextView pattern : patterns) {

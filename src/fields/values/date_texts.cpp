@@ -61,18 +61,27 @@ private:
 // The locale of a calendar's names and pictures.
 LCID localeOf(DateCalendarType type) {
     switch (type) {
-        case DateCalendarType::gregorian: return getDefaultFieldFormats().locale();
+        case DateCalendarType::gregorian:
+            return getDefaultFieldFormats().locale();
         case DateCalendarType::gregorianUS:
-        case DateCalendarType::gregorianXlitEnglish: return 0x0409;
-        case DateCalendarType::japanese: return 0x0011;
-        case DateCalendarType::taiwanese: return 0x0404;
-        case DateCalendarType::korean: return 0x0412;
+        case DateCalendarType::gregorianXlitEnglish:
+            return 0x0409;
+        case DateCalendarType::japanese:
+            return 0x0011;
+        case DateCalendarType::taiwanese:
+            return 0x0404;
+        case DateCalendarType::korean:
+            return 0x0412;
         case DateCalendarType::hijri:
-        case DateCalendarType::gregorianArabic: return 0x0401;
-        case DateCalendarType::thai: return 0x001E;
-        case DateCalendarType::hebrew: return 0x000D;
+        case DateCalendarType::gregorianArabic:
+            return 0x0401;
+        case DateCalendarType::thai:
+            return 0x001E;
+        case DateCalendarType::hebrew:
+            return 0x000D;
         case DateCalendarType::gregorianMEFrench:
-        case DateCalendarType::gregorianXlitFrench: return 0x040C;
+        case DateCalendarType::gregorianXlitFrench:
+            return 0x040C;
     }
     return 0;
 }
@@ -84,7 +93,10 @@ bool isWrittenByLocale(DateCalendarType type) {
 // What a format says of the elements; one date may be written with other choices than its format's.
 struct ElementTypes {
     explicit ElementTypes(const RDDateFieldFormatInstance& format)
-        : year(format.yearType), month(format.monthType), day(format.dayType), weekday(format.leadingDayType) {}
+        : year(format.yearType),
+          month(format.monthType),
+          day(format.dayType),
+          weekday(format.leadingDayType) {}
     YearType year;
     MonthType month;
     DayType day;
@@ -96,9 +108,7 @@ public:
     DateElements(LONG day, const RDDateFieldFormatInstance& format, const ElementTypes& types)
         : format_(format), types_(types), dayNumber_(day) {
         splitDayNumber(day, year_, month_, day_);
-        calendar_ = isCalendarAvailable(static_cast<DWORD>(format.calendarType)) ? format.calendarType
-                                                                                  : DateCalendarType::gregorian;
-        locale_ = localeOf(calendar_);
+        if (isCalendarAvailable(static_cast<DWORD>(format.calendarType))) calendar_ = format.calendarType;
     }
 
     // False for options that make no sense, and for names that the locale lacks.
@@ -117,8 +127,8 @@ private:
         const TextView picture = pictures[option];
         if (before.empty() && picture.empty()) return true;
         const DateFields date{.year = year_, .month = month_, .day = day_};
-        if (before.empty()) return element.setPicture(locale_, date, picture);
-        return element.setPicture(locale_, date, CString(before) + picture);
+        if (before.empty()) return element.setPicture(localeOf(calendar_), date, picture);
+        return element.setPicture(localeOf(calendar_), date, CString(before) + picture);
     }
 
     bool writeYear() {
@@ -139,23 +149,35 @@ private:
             return true;
         }
         switch (types_.year) {
-            case YearType::shortYear: year.setNumber(std::abs(year_) % 100, 2); return true;
-            case YearType::longYear: year.setNumber(year_); return true;
-            case YearType::noYear: return true;
+            case YearType::shortYear:
+                year.setNumber(std::abs(year_) % 100, 2);
+                return true;
+            case YearType::longYear:
+                year.setNumber(year_);
+                return true;
+            case YearType::noYear:
+                return true;
         }
         return false;
     }
 
     bool writeMonth() {
-        if (byLocale(month, static_cast<LONG>(types_.month), {u"M", u"MM", u"MMM", u"MMMM", u""})) return true;
+        if (byLocale(month, static_cast<LONG>(types_.month), {u"M", u"MM", u"MMM", u"MMMM", u""}))
+            return true;
         const DWORD index = static_cast<DWORD>(month_ - 1);
         switch (types_.month) {
-            case MonthType::numeric: month.setNumber(month_); return true;
-            case MonthType::leadingZeroNumeric: month.setNumber(month_, 2); return true;
+            case MonthType::numeric:
+                month.setNumber(month_);
+                return true;
+            case MonthType::leadingZeroNumeric:
+                month.setNumber(month_, 2);
+                return true;
             case MonthType::shortMonth:
-                return month.setName(localeItem(locale_, locale_item::shortMonthNames + index));
-            case MonthType::longMonth: return month.setName(localeItem(locale_, locale_item::monthNames + index));
-            case MonthType::noMonth: return true;
+                return month.setName(localeItem(localeOf(calendar_), locale_item::shortMonthNames + index));
+            case MonthType::longMonth:
+                return month.setName(localeItem(localeOf(calendar_), locale_item::monthNames + index));
+            case MonthType::noMonth:
+                return true;
         }
         return false;
     }
@@ -163,9 +185,14 @@ private:
     bool writeDay() {
         if (byLocale(day, static_cast<LONG>(types_.day), {u"d", u"dd", u""})) return true;
         switch (types_.day) {
-            case DayType::numeric: day.setNumber(day_); return true;
-            case DayType::leadingZeroNumeric: day.setNumber(day_, 2); return true;
-            case DayType::noDay: return true;
+            case DayType::numeric:
+                day.setNumber(day_);
+                return true;
+            case DayType::leadingZeroNumeric:
+                day.setNumber(day_, 2);
+                return true;
+            case DayType::noDay:
+                return true;
         }
         return false;
     }
@@ -175,10 +202,12 @@ private:
         const DWORD fromMonday = static_cast<DWORD>((weekdayOf(dayNumber_) + 5) % 7);
         switch (types_.weekday) {
             case LeadingDayType::shortDay:
-                return weekday.setName(localeItem(locale_, locale_item::shortDayNames + fromMonday));
+                return weekday.setName(
+                    localeItem(localeOf(calendar_), locale_item::shortDayNames + fromMonday));
             case LeadingDayType::longDay:
-                return weekday.setName(localeItem(locale_, locale_item::dayNames + fromMonday));
-            case LeadingDayType::noDay: return true;
+                return weekday.setName(localeItem(localeOf(calendar_), locale_item::dayNames + fromMonday));
+            case LeadingDayType::noDay:
+                return true;
         }
         return false;
     }
@@ -189,8 +218,7 @@ private:
     LONG year_ = 0;
     LONG month_ = 0;
     LONG day_ = 0;
-    DateCalendarType calendar_;
-    LCID locale_;
+    DateCalendarType calendar_ = DateCalendarType::gregorian;
 };
 
 struct Enclosure {
@@ -199,11 +227,16 @@ struct Enclosure {
 };
 Enclosure enclosureOf(LeadingDayEnclosure type) {
     switch (type) {
-        case LeadingDayEnclosure::parentheses: return {u"(", u")"};
-        case LeadingDayEnclosure::fullwidthParentheses: return {u"\uFF08", u"\uFF09"};
-        case LeadingDayEnclosure::brackets: return {u"[", u"]"};
-        case LeadingDayEnclosure::fullwidthBrackets: return {u"\uFF3B", u"\uFF3D"};
-        case LeadingDayEnclosure::none: break;
+        case LeadingDayEnclosure::parentheses:
+            return {u"(", u")"};
+        case LeadingDayEnclosure::fullwidthParentheses:
+            return {u"\uFF08", u"\uFF09"};
+        case LeadingDayEnclosure::brackets:
+            return {u"[", u"]"};
+        case LeadingDayEnclosure::fullwidthBrackets:
+            return {u"\uFF3B", u"\uFF3D"};
+        case LeadingDayEnclosure::none:
+            break;
     }
     return {};
 }
@@ -226,10 +259,17 @@ Sequence inOrder(DateOrder order, TextView year, TextView month, TextView day,
                  const RDDateFieldFormatInstance& format) {
     Sequence result;
     switch (order) {
-        case DateOrder::yearMonthDay: result = {year, format.firstSeparator, month, format.secondSeparator, day}; break;
-        case DateOrder::dayMonthYear: result = {day, format.firstSeparator, month, format.secondSeparator, year}; break;
-        case DateOrder::monthDayYear: result = {month, format.firstSeparator, day, format.secondSeparator, year}; break;
-        default: return result;
+        case DateOrder::yearMonthDay:
+            result = {year, format.firstSeparator, month, format.secondSeparator, day};
+            break;
+        case DateOrder::dayMonthYear:
+            result = {day, format.firstSeparator, month, format.secondSeparator, year};
+            break;
+        case DateOrder::monthDayYear:
+            result = {month, format.firstSeparator, day, format.secondSeparator, year};
+            break;
+        default:
+            return result;
     }
     result.dropNeedlessSeparators();
     return result;
@@ -240,21 +280,21 @@ ErrorNumber writeDateWith(CString& text, LONG day, const RDDateFieldFormatInstan
     if (day == noDay) return errors::none;
     DateElements elements(day, format, types);
     if (!elements.write()) return setError(badDateOption);
-    const Sequence date = inOrder(format.dateOrder, elements.year.text(), elements.month.text(),
-                                  elements.day.text(), format);
+    const Sequence date =
+        inOrder(format.dateOrder, elements.year.text(), elements.month.text(), elements.day.text(), format);
 
     const bool hasWeekday = types.weekday != LeadingDayType::noDay;
     const Enclosure enclosure = hasWeekday ? enclosureOf(format.leadingDayEnclosure) : Enclosure();
     const TextView separator = hasWeekday ? format.leadingDaySeparator.view() : TextView();
     const TextView weekday = elements.weekday.text();
     if (hasWeekday && format.leadingDayPosition == LeadingDayPosition::leading) {
-        assignJoined(text, {enclosure.before, weekday, enclosure.after, separator, format.prefixSeparator, date.first,
-                            date.firstSeparator, date.second, date.secondSeparator, date.third,
+        assignJoined(text, {enclosure.before, weekday, enclosure.after, separator, format.prefixSeparator,
+                            date.first, date.firstSeparator, date.second, date.secondSeparator, date.third,
                             format.suffixSeparator});
     } else {
         assignJoined(text, {format.prefixSeparator, date.first, date.firstSeparator, date.second,
-                            date.secondSeparator, date.third, format.suffixSeparator, separator, enclosure.before,
-                            weekday, enclosure.after});
+                            date.secondSeparator, date.third, format.suffixSeparator, separator,
+                            enclosure.before, weekday, enclosure.after});
     }
     return errors::none;
 }
@@ -266,11 +306,11 @@ void setTimeElement(Element& element, TimeElementType type, LONG value) {
 
 }  // namespace
 
-ErrorNumber writeDate(CString& text, LONG day, const RDDateFieldFormatInstance& format) {
+ErrorNumber formatDate(CString& text, LONG day, const RDDateFieldFormatInstance& format) {
     return writeDateWith(text, day, format, ElementTypes(format));
 }
 
-void writeTime(CString& text, LONG seconds, const RDTimeFieldFormatInstance& format) {
+void formatTime(CString& text, LONG seconds, const RDTimeFieldFormatInstance& format) {
     if (seconds == noTime) return;
     normalizeSeconds(seconds);
     LONG hour = 0;
@@ -283,39 +323,44 @@ void writeTime(CString& text, LONG seconds, const RDTimeFieldFormatInstance& for
     setTimeElement(elements[0], format.hourType, isTwelveHours ? (hour + 11) % 12 + 1 : hour);
     setTimeElement(elements[1], format.minuteType, minute);
     setTimeElement(elements[2], format.secondType, second);
-    Sequence time{elements[0].text(), format.hourMinuteSeparator, elements[1].text(), format.minuteSecondSeparator,
-                  elements[2].text()};
+    Sequence time{elements[0].text(), format.hourMinuteSeparator, elements[1].text(),
+                  format.minuteSecondSeparator, elements[2].text()};
     time.dropNeedlessSeparators();
 
-    const TextView marker = isTwelveHours ? (isAfternoon(seconds) ? format.pmString : format.amString).view()
-                                          : TextView();
+    const TextView marker =
+        isTwelveHours ? (isAfternoon(seconds) ? format.pmString : format.amString).view() : TextView();
     const bool isBefore = format.amPmType == AmPmType::before;
     assignJoined(text, {isBefore ? marker : TextView(), time.first, time.firstSeparator, time.second,
                         time.secondSeparator, time.third, isBefore ? TextView() : marker});
 }
 
-ErrorNumber writeDateTime(CString& text, LONG day, LONG seconds, const RDFieldFormatInstance& format) {
+ErrorNumber formatDateTime(CString& text, LONG day, LONG seconds, const RDFieldFormatInstance& format) {
     if (day == noDay && seconds == noTime) return errors::none;
     const DateTimeOrder order = format.dateTime()->order;
     CString date;
     CString time;
     if (order != DateTimeOrder::timeOnly) {
-        if (ErrorNumber error = writeDate(date, day, *format.date())) return error;
+        if (ErrorNumber error = formatDate(date, day, *format.date())) return error;
     }
-    if (order != DateTimeOrder::dateOnly) writeTime(time, seconds, *format.time());
+    if (order != DateTimeOrder::dateOnly) formatTime(time, seconds, *format.time());
     const TextView separator =
         date.empty() || time.empty() ? TextView() : format.dateTime()->separator.view();
     switch (order) {
         case DateTimeOrder::dateThenTime:
         case DateTimeOrder::dateOnly:
-        case DateTimeOrder::timeOnly: assignJoined(text, {date, separator, time}); break;
-        case DateTimeOrder::timeThenDate: assignJoined(text, {time, separator, date}); break;
-        default: text.clear();
+        case DateTimeOrder::timeOnly:
+            assignJoined(text, {date, separator, time});
+            break;
+        case DateTimeOrder::timeThenDate:
+            assignJoined(text, {time, separator, date});
+            break;
+        default:
+            text.clear();
     }
     return errors::none;
 }
 
-ErrorNumber writeNumericShortDate(CString& text, LONG day) {
+ErrorNumber formatNumericShortDate(CString& text, LONG day) {
     const RDDateFieldFormatInstance& format = getDefaultFieldFormats().systemFormat().date();
     ElementTypes types(format);
     types.year = YearType::longYear;
@@ -327,7 +372,8 @@ ErrorNumber writeNumericShortDate(CString& text, LONG day) {
 bool groupValueByPeriod(const void* value, ValueType type, LONG period, bool wantsLast, LONG (&grouped)[2],
                         RDFieldFormat* format) {
     LONG words[2] = {noDay, noTime};
-    if (!value || (type != ValueType::date && type != ValueType::time && type != ValueType::dateTime)) return false;
+    if (!value || (type != ValueType::date && type != ValueType::time && type != ValueType::dateTime))
+        return false;
     std::memcpy(words, value, storedLength(type));
     LONG first = 0;
     LONG last = 0;

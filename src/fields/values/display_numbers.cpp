@@ -77,12 +77,15 @@ void addSign(FormattedParts& parts, const Format& format, bool isNegative) {
         }
     };
     switch (format.negativeType) {
-        case NegativeType::leadingMinus: return before(u'-');
-        case NegativeType::trailingMinus: return after(u'-');
+        case NegativeType::leadingMinus:
+            return before(u'-');
+        case NegativeType::trailingMinus:
+            return after(u'-');
         case NegativeType::bracketed:
             before(u'(');
             return after(u')');
-        case NegativeType::notNegative: return;
+        case NegativeType::notNegative:
+            return;
     }
 }
 
@@ -105,9 +108,9 @@ void compose(FormattedParts& parts, const Format& format, const NumberPlacement&
     const TextView leading = takesLeading ? TextView(parts.leadingFloating.shown) : TextView();
     const TextView trailing = takesTrailing ? TextView(parts.trailingFloating.shown) : TextView();
 
-    const std::size_t length = leading.size() + whole.size() + groups * separator.size() + pieces.point.size() +
-                               pieces.fraction.size() + pieces.furtherZeros.size() + pieces.exponent.size() +
-                               trailing.size();
+    const std::size_t length = leading.size() + whole.size() + groups * separator.size() +
+                               pieces.point.size() + pieces.fraction.size() + pieces.furtherZeros.size() +
+                               pieces.exponent.size() + trailing.size();
     char16_t* next = parts.text.writable(static_cast<LONG>(length));
     next = copyTo(next, leading);
     if (isGrouped) {

@@ -17,8 +17,8 @@ struct NumberPlacement {
 };
 
 // `engineNumber` is the value times 100.
-ErrorNumber writeNumber(FormattedParts& parts, double engineNumber, const RDNumericFieldFormatInstance& format,
-                        const NumberPlacement& placement = {});
+ErrorNumber writeNumber(FormattedParts& parts, double engineNumber,
+                        const RDNumericFieldFormatInstance& format, const NumberPlacement& placement = {});
 // Unsigned numbers are never rounded.
 void writeInteger(FormattedParts& parts, std::int64_t value, bool isSigned,
                   const RDNumericFieldFormatInstance& format, const NumberPlacement& placement = {});

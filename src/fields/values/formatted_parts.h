@@ -1,5 +1,5 @@
-// A displayed value in up to five parts, so that numbers line up in columns and currency symbols can stand at the
-// edges of the box.
+// A displayed value in up to five parts, so that numbers line up in columns and currency symbols can stand at
+// the edges of the box.
 #pragma once
 
 #include <initializer_list>
@@ -9,8 +9,8 @@
 
 namespace varnock {
 
-// Signs and symbols beside a number. The full form has everything that a value of the format can show there: it
-// tells the width. The shown form has what this value shows.
+// Signs and symbols beside a number. The full form has everything that a value of the format can show there:
+// it tells the width. The shown form has what this value shows.
 struct SymbolPart {
     std::u16string full;
     std::u16string shown;

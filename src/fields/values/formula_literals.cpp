@@ -67,12 +67,24 @@ bool formatNumberAsLiteral(ValueType type, const void* value, LiteralForm form, 
         writeInteger(parts, integer, isSigned, format);
     };
     switch (type) {
-        case ValueType::int8s: whole(read<std::int8_t>(value), true); break;
-        case ValueType::int8u: whole(read<std::uint8_t>(value), false); break;
-        case ValueType::int16s: whole(read<std::int16_t>(value), true); break;
-        case ValueType::int16u: whole(read<std::uint16_t>(value), false); break;
-        case ValueType::int32s: whole(read<std::int32_t>(value), true); break;
-        case ValueType::int32u: whole(read<std::uint32_t>(value), false); break;
+        case ValueType::int8s:
+            whole(read<std::int8_t>(value), true);
+            break;
+        case ValueType::int8u:
+            whole(read<std::uint8_t>(value), false);
+            break;
+        case ValueType::int16s:
+            whole(read<std::int16_t>(value), true);
+            break;
+        case ValueType::int16u:
+            whole(read<std::uint16_t>(value), false);
+            break;
+        case ValueType::int32s:
+            whole(read<std::int32_t>(value), true);
+            break;
+        case ValueType::int32u:
+            whole(read<std::uint32_t>(value), false);
+            break;
         default:
             fitDecimalsToValue(format, read<double>(value));
             if (writeNumber(parts, read<double>(value), format)) return false;

@@ -8,6 +8,7 @@
 #include "foundation/objects/dependants.h"
 #include "foundation/records/record_fields.h"
 #include "foundation/text/message_texts.h"
+#include "platform/ui/item_boxes.h"
 
 namespace varnock {
 
@@ -26,12 +27,14 @@ constexpr RecordKind gridCellRecord{.tag = 341, .width = LengthWidth::four};
 constexpr RecordKind otherFieldRecord{.tag = 342, .width = LengthWidth::four};
 
 // A missing value is written as the default of the other one's type: the record has always two.
-void valueFields(RecordFields& record, std::unique_ptr<HighlightingValue>& value, const HighlightingValue* other) {
-    record.custom([&](TslvStream& stream) { return HighlightingValue::load(stream, value); },
-                  [&](TslvStream& stream) {
-                      if (value) return value->save(stream);
-                      return HighlightingValue(other ? other->getValueType() : ValueType::number).save(stream);
-                  });
+void valueFields(RecordFields& record, std::unique_ptr<HighlightingValue>& value,
+                 const HighlightingValue* other) {
+    record.custom(
+        [&](TslvStream& stream) { return HighlightingValue::load(stream, value); },
+        [&](TslvStream& stream) {
+            if (value) return value->save(stream);
+            return HighlightingValue(other ? other->getValueType() : ValueType::number).save(stream);
+        });
 }
 
 // Loading finds the field; empty references leave none.
@@ -59,14 +62,22 @@ bool holds(HighlightingOperator comparison, const HighlightingValue& value, cons
     const auto isEqual = [&value](const HighlightingValue* limit) { return value.isEqual(*limit); };
     const auto isBetween = [&] { return !isLess(first) && (isLess(second) || isEqual(second)); };
     switch (comparison) {
-        case HighlightingOperator::equal: return isEqual(first);
-        case HighlightingOperator::notEqual: return !isEqual(first);
-        case HighlightingOperator::less: return isLess(first);
-        case HighlightingOperator::lessOrEqual: return isLess(first) || isEqual(first);
-        case HighlightingOperator::greater: return !isLess(first) && !isEqual(first);
-        case HighlightingOperator::greaterOrEqual: return !isLess(first);
-        case HighlightingOperator::between: return second && isBetween();
-        case HighlightingOperator::notBetween: return second && !isBetween();
+        case HighlightingOperator::equal:
+            return isEqual(first);
+        case HighlightingOperator::notEqual:
+            return !isEqual(first);
+        case HighlightingOperator::less:
+            return isLess(first);
+        case HighlightingOperator::lessOrEqual:
+            return isLess(first) || isEqual(first);
+        case HighlightingOperator::greater:
+            return !isLess(first) && !isEqual(first);
+        case HighlightingOperator::greaterOrEqual:
+            return !isLess(first);
+        case HighlightingOperator::between:
+            return second && isBetween();
+        case HighlightingOperator::notBetween:
+            return second && !isBetween();
     }
     return false;
 }
@@ -141,7 +152,8 @@ ErrorNumber HighlightingItem::create(TslvStream& stream, const RDFieldManagerBas
         } else {
             if (tag == TslvStream::defaultStopTag) return setError(errors::recordNotFound);
             WORD version = 0;
-            if ((error = stream.readRecordHeader(tag, version)) || (error = stream.closeRecord())) return error;
+            if ((error = stream.readRecordHeader(tag, version)) || (error = stream.closeRecord()))
+                return error;
             continue;
         }
         if (tag != ruleRecord.tag) error = rule->loadRule(stream, manager);
@@ -211,8 +223,8 @@ ErrorNumber FieldValueHighlightingItem::loadTextForm(TslvStream& stream, ValueTy
         record.int32(backgroundColour);
         record.whileBytesRemain();
         record.packed15(fontStyle);
-        const ValueType type = ownType == ValueType::currency || ownType == ValueType::number ? ownType
-                                                                                               : ValueType::int32s;
+        const ValueType type =
+            ownType == ValueType::currency || ownType == ValueType::number ? ownType : ValueType::int32s;
         const auto read = [type](const CString& text) {
             bool isValid = false;
             const double number = parseEngineNumber(text, isValid);
@@ -234,6 +246,11 @@ CString GridCellHighlightingItem::getTestedText() const {
     CString name = cellName;
     name.replace(u"\"", u"\"\"");
     return u"GridRowColumnValue (\"" + name + u"\")";
+}
+
+HighlightingChoice GridCellHighlightingItem::findInComboBox(const ItemBox& box) const {
+    const LONG index = box.findStringExact(getDisplayName());
+    return {.itemData = index < 0 ? 0 : box.itemData(index)};
 }
 
 ErrorNumber GridCellHighlightingItem::saveRule(TslvStream& stream) const {
@@ -309,7 +326,8 @@ CString ChartHighlightingItem::getDisplayName() const {
     return field_ ? field_->getName() : CString();
 }
 
-COLORREF ChartHighlightingItem::evaluate(const RDFieldDefinition* field, const void* value, ValueType type) const {
+COLORREF ChartHighlightingItem::evaluate(const RDFieldDefinition* field, const void* value,
+                                         ValueType type) const {
     const auto* own = objectCast<const RDSummaryFieldDefinition>(field_.get());
     const auto* other = objectCast<const RDSummaryFieldDefinition>(field);
     const bool isSame = own && other ? own->isSameSummary(*other) : field && field == field_.get();
@@ -336,8 +354,8 @@ bool ChartHighlightingItem::isFreeOfPrintTimeFields() const {
 
 bool ChartHighlightingItem::isEqual(const CZObject& other) const {
     const auto* rule = objectCast<const ChartHighlightingItem>(&other);
-    return rule && field_.get() == rule->field_.get() && comparison == rule->comparison && colour == rule->colour &&
-           isSameValue(firstValue_.get(), rule->firstValue_.get()) &&
+    return rule && field_.get() == rule->field_.get() && comparison == rule->comparison &&
+           colour == rule->colour && isSameValue(firstValue_.get(), rule->firstValue_.get()) &&
            isSameValue(secondValue_.get(), rule->secondValue_.get());
 }
 

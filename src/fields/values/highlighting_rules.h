@@ -7,6 +7,7 @@
 
 namespace varnock {
 
+class ItemBox;
 class RDFieldManagerBase;
 class RecordFields;
 
@@ -26,12 +27,18 @@ enum class HighlightingFontStyle : DWORD { unchanged, regular, italic, bold, bol
 // What the owner of a rule has to do when the tested field changed.
 enum class HighlightingReaction : LONG { none = 0, dropRule = 1, rebuild = 2 };
 
+// What a list of tested values has for a rule: a field, or what the owner of the list keeps with the item.
+struct HighlightingChoice {
+    RDFieldDefinition* field = nullptr;
+    WordParam itemData = 0;
+};
+
 class HighlightingItem : public CZObject {
     VARNOCK_RUNTIME_CLASS(HighlightingItem)
 
     HighlightingOperator comparison = HighlightingOperator::equal;
-    DWORD borderStyle = 0;                     // 0 leaves the border alone
-    COLORREF fontColour = 0x02000000;          // bits as in highlighting_formulas.h
+    DWORD borderStyle = 0;             // 0 leaves the border alone
+    COLORREF fontColour = 0x02000000;  // bits as in highlighting_formulas.h
     COLORREF backgroundColour = 0x02000000;
     HighlightingFontStyle fontStyle = HighlightingFontStyle::unchanged;
 
@@ -47,6 +54,7 @@ class HighlightingItem : public CZObject {
     // What the rule looks at, in formula text.
     virtual CString getTestedText() const = 0;
     virtual CString getDisplayName() const = 0;
+    virtual HighlightingChoice findInComboBox(const ItemBox&) const { return {}; }
     virtual RDFieldDefinition* getTestedField() const { return nullptr; }
     virtual bool hasNumericValues() const { return false; }
     virtual bool isFieldValueRule() const { return false; }
@@ -103,6 +111,7 @@ class GridCellHighlightingItem : public HighlightingItem {
     std::unique_ptr<HighlightingItem> clone() const override;
     CString getTestedText() const override;
     CString getDisplayName() const override { return cellName; }
+    HighlightingChoice findInComboBox(const ItemBox& box) const override;
     bool isGridCellRule() const override { return true; }
     ErrorNumber saveRule(TslvStream& stream) const override;
     ErrorNumber loadRule(TslvStream& stream, const RDFieldManagerBase& manager) override;
@@ -116,6 +125,7 @@ class OtherFieldHighlightingItem : public HighlightingItem {
     std::unique_ptr<HighlightingItem> clone() const override;
     CString getTestedText() const override;
     CString getDisplayName() const override;
+    HighlightingChoice findInComboBox(const ItemBox&) const override { return {.field = field_.get()}; }
     RDFieldDefinition* getTestedField() const override { return field_.get(); }
     bool isOtherFieldRule() const override { return true; }
     HighlightingReaction onFieldChange(const CZObject* sender, DWORD hint,
@@ -146,6 +156,7 @@ class ChartHighlightingItem : public HighlightingItem {
     std::unique_ptr<HighlightingItem> clone() const override;
     CString getTestedText() const override;
     CString getDisplayName() const override;
+    HighlightingChoice findInComboBox(const ItemBox&) const override { return {.field = field_.get()}; }
     bool isChartRule() const override { return true; }
     bool isEqual(const CZObject& other) const override;
     ErrorNumber saveRule(TslvStream& stream) const override;

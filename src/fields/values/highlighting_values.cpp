@@ -7,8 +7,8 @@
 #include "fields/values/value_formatter.h"
 #include "formula/evaluator/comparison.h"
 #include "formula/evaluator/stored_values.h"
-#include "foundation/errors/error_chain.h"
 #include "foundation/dates/day_numbers.h"
+#include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"
 
 namespace varnock {
@@ -24,9 +24,9 @@ struct StoredForm {
     WORD tag;
     ValueType type;
 };
-constexpr StoredForm storedForms[] = {{344, ValueType::string},   {345, ValueType::currency}, {346, ValueType::number},
-                                      {347, ValueType::date},     {348, ValueType::dateTime}, {349, ValueType::time},
-                                      {350, ValueType::boolean}};
+constexpr StoredForm storedForms[] = {
+    {344, ValueType::string},   {345, ValueType::currency}, {346, ValueType::number}, {347, ValueType::date},
+    {348, ValueType::dateTime}, {349, ValueType::time},     {350, ValueType::boolean}};
 
 // All numbers are kept in one way, whether they are shown as whole ones or not.
 ValueType kindOf(ValueType type) {
@@ -46,13 +46,20 @@ LONG wholePart(double engineNumber) {
 
 FLValue defaultOf(ValueType type) {
     switch (type) {
-        case ValueType::currency: return FLValue::currency(0);
-        case ValueType::boolean: return FLValue::boolean(false);
-        case ValueType::date: return FLValue::date(noDay);
-        case ValueType::time: return FLValue::time(0);
-        case ValueType::dateTime: return FLValue::dateTime(noDay, 0);
-        case ValueType::string: return FLValue::string({});
-        default: return FLValue::number(0);
+        case ValueType::currency:
+            return FLValue::currency(0);
+        case ValueType::boolean:
+            return FLValue::boolean(false);
+        case ValueType::date:
+            return FLValue::date(noDay);
+        case ValueType::time:
+            return FLValue::time(0);
+        case ValueType::dateTime:
+            return FLValue::dateTime(noDay, 0);
+        case ValueType::string:
+            return FLValue::string({});
+        default:
+            return FLValue::number(0);
     }
 }
 
@@ -65,13 +72,19 @@ auto withStored(ValueType type, const FLValue& value, Use&& use) {
     const bool isMoment = type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
     const LONG moment[] = {isMoment ? value.day() : noDay, isMoment ? value.seconds() : noTime};
     switch (type) {
-        case ValueType::string: return use(type, value.text().c_str());
-        case ValueType::int32s: return use(type, &whole);
-        case ValueType::boolean: return use(type, &truth);
+        case ValueType::string:
+            return use(type, value.text().c_str());
+        case ValueType::int32s:
+            return use(type, &whole);
+        case ValueType::boolean:
+            return use(type, &truth);
         case ValueType::date:
-        case ValueType::dateTime: return use(type, moment);
-        case ValueType::time: return use(type, moment + 1);
-        default: return use(type, &number);
+        case ValueType::dateTime:
+            return use(type, moment);
+        case ValueType::time:
+            return use(type, moment + 1);
+        default:
+            return use(type, &number);
     }
 }
 
@@ -148,14 +161,16 @@ bool HighlightingValue::isEqual(const CZObject& other) const {
 bool HighlightingValue::isLessThan(const CZSortableObject& other) const {
     const auto* value = objectCast<const HighlightingValue>(&other);
     bool result = false;
-    return value && compareValues(value_, FLComparison::less, value->value_, result, isCaseSensitive_) && result;
+    return value && compareValues(value_, FLComparison::less, value->value_, result, isCaseSensitive_) &&
+           result;
 }
 
 ErrorNumber HighlightingValue::save(TslvStream& stream) const {
     const auto form = std::ranges::find(storedForms, kindOf(type_), &StoredForm::type);
     if (form == std::end(storedForms)) return setError(errors::notSupported);
     const RecordKind kind{.tag = form->tag, .width = LengthWidth::four};
-    return saveRecord(stream, kind, [this](RecordFields& record) { const_cast<HighlightingValue*>(this)->fields(record); });
+    return saveRecord(stream, kind,
+                      [this](RecordFields& record) { const_cast<HighlightingValue*>(this)->fields(record); });
 }
 
 ErrorNumber HighlightingValue::load(TslvStream& stream, std::unique_ptr<HighlightingValue>& out) {
@@ -168,7 +183,8 @@ ErrorNumber HighlightingValue::load(TslvStream& stream, std::unique_ptr<Highligh
         if (form != std::end(storedForms)) {
             auto value = std::make_unique<HighlightingValue>(form->type);
             const RecordKind kind{.tag = tag, .width = LengthWidth::four};
-            if (ErrorNumber error = loadRecord(stream, kind, [&](RecordFields& record) { value->fields(record); })) {
+            if (ErrorNumber error =
+                    loadRecord(stream, kind, [&](RecordFields& record) { value->fields(record); })) {
                 return error;
             }
             out = std::move(value);
@@ -192,7 +208,8 @@ void HighlightingValue::fields(RecordFields& record) {
                                             : FLValue::dateTime(day, seconds);
     };
     switch (type_) {
-        case ValueType::string: return record.string(value_.text());
+        case ValueType::string:
+            return record.string(value_.text());
         case ValueType::boolean: {
             WORD truth = value_.truth() ? 1 : 0;
             record.int16(truth);
@@ -201,7 +218,8 @@ void HighlightingValue::fields(RecordFields& record) {
         }
         case ValueType::date:
         case ValueType::time:
-        case ValueType::dateTime: return moments();
+        case ValueType::dateTime:
+            return moments();
         default: {
             WORD isWhole = type_ == ValueType::int32s ? 1 : 0;
             double number = value_.engineNumber();
@@ -218,7 +236,8 @@ void HighlightingValue::fields(RecordFields& record) {
     }
 }
 
-std::unique_ptr<HighlightingValue> createHighlightingValue(ValueType type, const void* value, bool isCaseSensitive) {
+std::unique_ptr<HighlightingValue> createHighlightingValue(ValueType type, const void* value,
+                                                           bool isCaseSensitive) {
     if (type > ValueType::string && type != ValueType::dateTime) return nullptr;
     if (!value) return std::make_unique<HighlightingValue>(type);
     FLValue read;

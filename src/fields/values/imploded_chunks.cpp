@@ -135,7 +135,8 @@ bool decompressImplodedChunk(CZChunkFile& file, WORD tag, std::span<BYTE> output
     MemoryOutput room(output.first(std::min<std::size_t>(output.size(), std::numeric_limits<WORD>::max())));
     Exploder exploder(room);
     WORD compressed = 0;
-    if (!readImplodedChunk(file, tag, exploder.input(), compressed) || !exploder.explode(compressed)) return false;
+    if (!readImplodedChunk(file, tag, exploder.input(), compressed) || !exploder.explode(compressed))
+        return false;
     length = static_cast<WORD>(room.used());
     return true;
 }

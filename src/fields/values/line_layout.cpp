@@ -26,7 +26,8 @@ CString withBlanksForTabs(TextView text) {
 
 class LineBreaker {
 public:
-    LineBreaker(TextLayout& layout, TextView text, const TextBox& box, CZDrawContext& context, DWORD& startOffset)
+    LineBreaker(TextLayout& layout, TextView text, const TextBox& box, CZDrawContext& context,
+                DWORD& startOffset)
         : layout_(layout), text_(text), box_(box), context_(context), startOffset_(startOffset) {}
 
     void run() {
@@ -34,13 +35,17 @@ public:
         // A page that begins within a paragraph goes on with its further lines.
         x_ = position_ == 0 ? box_.firstLineIndent : box_.leftIndent;
         TextToken token;
-        while (nextTextToken(text_, position_, token)) {
+        while (nextTextToken(text_.substr(0, position_ + longestToken), position_, token)) {
             if (!take(token)) return;
         }
         if (position_ > lineStart_) addLine(position_, false);
     }
 
 private:
+    // No line holds so much. Without a limit, words without end would be measured anew for each of their
+    // lines.
+    static constexpr std::size_t longestToken = 1024;
+
     bool isEmpty() const noexcept { return position_ == lineStart_; }
 
     // False when the layout ends.
@@ -69,9 +74,10 @@ private:
         const bool holdsSomething = x_ != box_.leftIndent || !isEmpty();
         const bool mayGoOn = box_.canGrow || layout_.height + box_.lineHeight < box_.height;
         if (holdsSomething && mayGoOn) return addLine(position_, false);
-        position_ = token.kind == TextToken::Kind::blanks
-                        ? end
-                        : token.start + charsThatFit(characters, context_, box_.width - box_.rightIndent - x_);
+        position_ =
+            token.kind == TextToken::Kind::blanks
+                ? end
+                : token.start + charsThatFit(characters, context_, box_.width - box_.rightIndent - x_);
         return addLine(position_, false);
     }
 
@@ -91,7 +97,8 @@ private:
         const bool isLast = isParagraphEnd || characters.empty() || end == text_.size();
         const LONG pageHeight = layout_.height + box_.lineHeight;
         // A line that the page has no room for begins the next one, unless the page holds nothing else.
-        if (pageHeight > box_.pageRoom && !layout_.lines.empty() && (box_.canGrow || box_.height > box_.pageRoom)) {
+        if (pageHeight > box_.pageRoom && !layout_.lines.empty() &&
+            (box_.canGrow || box_.height > box_.pageRoom)) {
             layout_.continues = true;
             return false;
         }
@@ -147,20 +154,15 @@ bool nextTextToken(TextView text, std::size_t position, TextToken& token) {
 }
 
 std::size_t charsThatFit(TextView word, CZDrawContext& context, LONG width) {
-    // Words that are worth splitting are seldom longer, and their beginning is all that counts.
-    constexpr std::size_t step = 256;
-    std::size_t fitting = 0;
-    for (std::size_t length = std::min(step, word.size());; length = std::min(length * 2, word.size())) {
-        std::vector<LONG> ends(length);
-        SIZE size;
-        if (!context.getCharacterPositions(word.substr(0, length), ends, size)) break;
-        fitting = static_cast<std::size_t>(
-            std::ranges::find_if(ends, [width](LONG end) { return end > width; }) - ends.begin());
-        if (fitting < length || length == word.size()) break;
-    }
+    std::vector<LONG> ends(word.size());
+    SIZE size;
+    if (!context.getCharacterPositions(word, ends, size)) return 1;
+    auto fitting = static_cast<std::size_t>(
+        std::ranges::find_if(ends, [width](LONG end) { return end > width; }) - ends.begin());
     fitting = std::max<std::size_t>(std::min(fitting, word.size() - 1), 1);
     // Both halves of a character stay together.
-    if (fitting < word.size() && isLowSurrogate(word[fitting])) return fitting > 1 ? fitting - 1 : fitting + 1;
+    if (fitting < word.size() && isLowSurrogate(word[fitting]))
+        return fitting > 1 ? fitting - 1 : fitting + 1;
     return fitting;
 }
 

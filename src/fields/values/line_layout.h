@@ -44,7 +44,8 @@ struct TextLayout {
 };
 
 // The context has the font selected. Moves the start offset behind what was laid out.
-void layoutLines(TextLayout& layout, TextView text, const TextBox& box, CZDrawContext& context, DWORD& startOffset);
+void layoutLines(TextLayout& layout, TextView text, const TextBox& box, CZDrawContext& context,
+                 DWORD& startOffset);
 
 struct TextToken {
     enum class Kind : BYTE { word, blanks, newline };

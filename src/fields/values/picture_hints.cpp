@@ -16,7 +16,8 @@ constexpr Letters nothing{u"", 0};
 
 class Hint {
 public:
-    Hint(bool quoteSeparators, bool localizedLetters) : quotes_(quoteSeparators), localized_(localizedLetters) {}
+    Hint(bool quoteSeparators, bool localizedLetters)
+        : quotes_(quoteSeparators), localized_(localizedLetters) {}
 
     CString letters(const Letters& letters) const {
         CString text;
@@ -45,9 +46,12 @@ private:
 
 Letters pick(TimeElementType type, Letters twoDigits, Letters blankForZero) {
     switch (type) {
-        case TimeElementType::twoDigits: return twoDigits;
-        case TimeElementType::blankForZero: return blankForZero;
-        case TimeElementType::none: break;
+        case TimeElementType::twoDigits:
+            return twoDigits;
+        case TimeElementType::blankForZero:
+            return blankForZero;
+        case TimeElementType::none:
+            break;
     }
     return nothing;
 }
@@ -57,20 +61,23 @@ Letters pick(TimeElementType type, Letters twoDigits, Letters blankForZero) {
 CString buildDatePictureHint(bool quoteSeparators, bool localizedLetters) {
     const RDDateFieldFormatInstance& format = getDefaultFieldFormats().systemFormat().date();
     const Letters year = format.yearType == YearType::noYear ? nothing : Letters{u"yyyy", 17584};
-    const Letters month = format.monthType == MonthType::numeric ? Letters{u"M", 17586}
+    const Letters month = format.monthType == MonthType::numeric   ? Letters{u"M", 17586}
                           : format.monthType == MonthType::noMonth ? nothing
                                                                    : Letters{u"MM", 17585};
     const Letters day = format.dayType == DayType::numeric ? Letters{u"d", 17588}
                         : format.dayType == DayType::noDay ? nothing
                                                            : Letters{u"dd", 17587};
     const Hint hint(quoteSeparators, localizedLetters);
-    const auto join = [&](const Letters (&elements)[3]) {
+    const auto join = [&](const Letters(&elements)[3]) {
         return hint.finish(hint.join(elements, format.firstSeparator, format.secondSeparator));
     };
     switch (format.dateOrder) {
-        case DateOrder::yearMonthDay: return join({year, month, day});
-        case DateOrder::dayMonthYear: return join({day, month, year});
-        case DateOrder::monthDayYear: return join({month, day, year});
+        case DateOrder::yearMonthDay:
+            return join({year, month, day});
+        case DateOrder::dayMonthYear:
+            return join({day, month, year});
+        case DateOrder::monthDayYear:
+            return join({month, day, year});
     }
     return {};
 }
@@ -84,7 +91,8 @@ CString buildTimePictureHint(bool quoteSeparators, bool localizedLetters, bool o
     const Letters minute = pick(format.minuteType, {u"mm", 17595}, {u"mm", 17596});
     const Letters second = pick(format.secondType, {u"ss", 17597}, {u"s", 17598});
     const Hint hint(quoteSeparators, localizedLetters);
-    CString text = hint.join({hour, minute, second}, format.hourMinuteSeparator, format.minuteSecondSeparator);
+    CString text =
+        hint.join({hour, minute, second}, format.hourMinuteSeparator, format.minuteSecondSeparator);
     if (isTwelveHours) {
         const CString marker = hint.letters({u"tt", 17599});
         text = format.amPmType == AmPmType::before ? marker + u" " + text : text + u" " + marker;

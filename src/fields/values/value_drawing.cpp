@@ -87,7 +87,8 @@ public:
         }
         placeGroup(left, right, start, leading, width, text);
         if (parts.leadingFixed.full.empty()) bounds_.left = std::max(start, left);
-        if (parts.trailingFixed.full.empty()) bounds_.right = std::min(start + leading + width + trailing, right);
+        if (parts.trailingFixed.full.empty())
+            bounds_.right = std::min(start + leading + width + trailing, right);
     }
 
     void drawLines() {
@@ -106,8 +107,8 @@ public:
 private:
     void drawText(LONG x, TextView text, DWORD alignment, std::span<const LONG> advances = {}) {
         if (!draws_ || text.empty()) return;
-        context_.drawText({x, top_}, isClipped_ ? textOption::clipped : 0, clip_, text, advances,
-                          alignment, isTurned() ? &frame_ : nullptr);
+        context_.drawText({x, top_}, isClipped_ ? textOption::clipped : 0, clip_, text, advances, alignment,
+                          isTurned() ? &frame_ : nullptr);
     }
     void drawAt(LONG left, TextView text) { drawText(left, text, textAlign::left); }
     void drawUpTo(LONG right, TextView text) { drawText(right, text, textAlign::right); }
@@ -130,12 +131,15 @@ private:
 
     void drawLine(const FormattedTextLine& line, TextView text, LONG indent) {
         switch (value_.alignment_) {
-            case QVAlignment::left: return drawAt(box_.left + indent, text);
-            case QVAlignment::right: return drawUpTo(box_.right - value_.rightIndent_, text);
+            case QVAlignment::left:
+                return drawAt(box_.left + indent, text);
+            case QVAlignment::right:
+                return drawUpTo(box_.right - value_.rightIndent_, text);
             case QVAlignment::justified:
                 if (line.isParagraphEnd || !drawJustified(text, indent)) drawAt(box_.left + indent, text);
                 return;
-            default: return drawText(box_.left + box_.width() / 2, text, textAlign::centre);
+            default:
+                return drawText(box_.left + box_.width() / 2, text, textAlign::centre);
         }
     }
 

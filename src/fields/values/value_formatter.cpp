@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "fields/definitions/summary_field.h"
 #include "fields/definitions/special_variable_field.h"
+#include "fields/definitions/summary_field.h"
 #include "fields/formats/default_formats.h"
 #include "fields/formats/font_colour_format.h"
 #include "fields/values/data_value.h"
@@ -46,20 +46,27 @@ ErrorNumber writeBoolean(CString& text, bool value, const RDBooleanFieldFormatIn
 }
 
 // Everything but texts and memos. The format of numbers may be another one than that of the field.
-ErrorNumber writeValue(FormattedParts& parts, ValueType type, const void* value, const RDFieldFormatInstance& format,
-                       const RDNumericFieldFormatInstance* number, const NumberPlacement& placement) {
+ErrorNumber writeValue(FormattedParts& parts, ValueType type, const void* value,
+                       const RDFieldFormatInstance& format, const RDNumericFieldFormatInstance* number,
+                       const NumberPlacement& placement) {
     const auto writeWhole = [&](std::int64_t whole, bool isSigned) {
         if (!number) return notFormatted;
         writeInteger(parts, whole, isSigned, *number, placement);
         return errors::none;
     };
     switch (type) {
-        case ValueType::int8s: return writeWhole(read<std::int8_t>(value), true);
-        case ValueType::int8u: return writeWhole(read<std::uint8_t>(value), false);
-        case ValueType::int16s: return writeWhole(read<std::int16_t>(value), true);
-        case ValueType::int16u: return writeWhole(read<std::uint16_t>(value), false);
-        case ValueType::int32s: return writeWhole(read<std::int32_t>(value), true);
-        case ValueType::int32u: return writeWhole(read<std::uint32_t>(value), false);
+        case ValueType::int8s:
+            return writeWhole(read<std::int8_t>(value), true);
+        case ValueType::int8u:
+            return writeWhole(read<std::uint8_t>(value), false);
+        case ValueType::int16s:
+            return writeWhole(read<std::int16_t>(value), true);
+        case ValueType::int16u:
+            return writeWhole(read<std::uint16_t>(value), false);
+        case ValueType::int32s:
+            return writeWhole(read<std::int32_t>(value), true);
+        case ValueType::int32u:
+            return writeWhole(read<std::uint32_t>(value), false);
         case ValueType::number:
         case ValueType::currency:
             return number ? writeNumber(parts, read<double>(value), *number, placement) : notFormatted;
@@ -67,16 +74,17 @@ ErrorNumber writeValue(FormattedParts& parts, ValueType type, const void* value,
             return format.boolean() ? writeBoolean(parts.text, read<WORD>(value) != 0, *format.boolean())
                                     : notFormatted;
         case ValueType::date:
-            return format.date() ? writeDate(parts.text, read<LONG>(value), *format.date()) : notFormatted;
+            return format.date() ? formatDate(parts.text, read<LONG>(value), *format.date()) : notFormatted;
         case ValueType::time:
             if (!format.time()) return notFormatted;
-            writeTime(parts.text, read<LONG>(value), *format.time());
+            formatTime(parts.text, read<LONG>(value), *format.time());
             return errors::none;
         case ValueType::dateTime:
             return format.date() && format.time() && format.dateTime()
-                       ? writeDateTime(parts.text, read<LONG>(value), read<LONG>(value, 1), format)
+                       ? formatDateTime(parts.text, read<LONG>(value), read<LONG>(value, 1), format)
                        : notFormatted;
-        default: return notFormatted;
+        default:
+            return notFormatted;
     }
 }
 
@@ -99,7 +107,8 @@ bool isUnknownPageCount(const FormattedFieldObject& object, const void* value) {
 bool isCountPercentage(const RDFieldDefinition* field) {
     const auto* summary = objectCast<const RDSummaryFieldDefinition>(field);
     return summary && summary->crossTabPercentageKind() != 0 &&
-           (summary->operation() == SummaryOperation::count || summary->operation() == SummaryOperation::distinctCount);
+           (summary->operation() == SummaryOperation::count ||
+            summary->operation() == SummaryOperation::distinctCount);
 }
 
 CString missingTimeText(const RDTimeFieldFormatInstance& format) {
@@ -111,8 +120,8 @@ CString dateText(LONG day, ValueType type, DWORD flags) {
     if (day == noDay) return u"0/0/0";
     CString text;
     const ErrorNumber error = flags & valueTextFlag::defaultDateForm
-                                  ? writeDate(text, day, getDefaultFieldFormats().getFormat(type)->date())
-                                  : writeNumericShortDate(text, day);
+                                  ? formatDate(text, day, getDefaultFieldFormats().getFormat(type)->date())
+                                  : formatNumericShortDate(text, day);
     return error ? CString() : text;
 }
 
@@ -120,7 +129,7 @@ CString timeText(LONG seconds, ValueType type) {
     const RDTimeFieldFormatInstance& format = getDefaultFieldFormats().getFormat(type)->time();
     if (seconds == noTime) return missingTimeText(format);
     CString text;
-    writeTime(text, seconds, format);
+    formatTime(text, seconds, format);
     return text;
 }
 
@@ -167,15 +176,15 @@ bool formatValueToText(ValueType type, const void* value, CString& text, DWORD f
 ValueFormatter::ValueFormatter() = default;
 ValueFormatter::~ValueFormatter() = default;
 
-ErrorNumber ValueFormatter::formatValue(ValueType type, DSFieldDataValue& value, const RDFieldFormatInstance& format,
-                                        ValueBox& box) {
+ErrorNumber ValueFormatter::formatValue(ValueType type, DSFieldDataValue& value,
+                                        const RDFieldFormatInstance& format, ValueBox& box) {
     const void* stored = nullptr;
     if (ErrorNumber error = value.getValue(stored)) return setError(notFormatted, error);
     return formatStoredValue(type, stored, format, box);
 }
 
-ErrorNumber ValueFormatter::formatStoredValue(ValueType type, const void* value, const RDFieldFormatInstance& format,
-                                              ValueBox& box) {
+ErrorNumber ValueFormatter::formatStoredValue(ValueType type, const void* value,
+                                              const RDFieldFormatInstance& format, ValueBox& box) {
     return formatWith(type, value, format, numberFormatOf(type, format), box);
 }
 
@@ -196,7 +205,8 @@ ErrorNumber ValueFormatter::formatWith(ValueType type, const void* value, const 
     // A date or time that is missing leaves the text as it was.
     if (!value || !isNumericType(type)) parts_.text.truncate(0);
     if (value) {
-        if (ErrorNumber error = writeValue(parts_, type, value, format, number, {alignment_, box.showCurrencySymbol})) {
+        if (ErrorNumber error =
+                writeValue(parts_, type, value, format, number, {alignment_, box.showCurrencySymbol})) {
             return error == notFormatted ? setError(notFormatted) : setError(notFormatted, error);
         }
         if (isNumericType(type)) allowClipping_ = number->allowFieldClipping;
@@ -215,7 +225,8 @@ ErrorNumber ValueFormatter::formatSimple(ValueType type, DSFieldDataValue& value
 }
 
 ErrorNumber ValueFormatter::formatForFieldElement(CZDrawContext* context, const RDFieldDefinition& field,
-                                                  DSFieldDataValue& value, const RDFieldFormatInstance& format,
+                                                  DSFieldDataValue& value,
+                                                  const RDFieldFormatInstance& format,
                                                   bool showCurrencySymbol) {
     ValueBox box;
     box.context = context;
@@ -265,28 +276,39 @@ ErrorNumber ValueFormatter::formatSampleValue(ValueType type, DWORD valueLength,
     const DWORD characters = valueLength / sizeof(char16_t);
     switch (type) {
         case ValueType::int8s:
-        case ValueType::int8u: return sample(ValueType::int8s, std::int8_t{-55});
+        case ValueType::int8u:
+            return sample(ValueType::int8s, std::int8_t{-55});
         case ValueType::int16s:
-        case ValueType::int16u: return sample(ValueType::int16s, std::int16_t{-5555});
+        case ValueType::int16u:
+            return sample(ValueType::int16s, std::int16_t{-5555});
         case ValueType::int32s:
-        case ValueType::int32u: return sample(ValueType::int32s, LONG{-5555555});
+        case ValueType::int32u:
+            return sample(ValueType::int32s, LONG{-5555555});
         case ValueType::number:
-        case ValueType::currency: return sample(type, sampleNumber);
-        case ValueType::boolean: return sample(type, WORD{1});
-        case ValueType::date: return sample(type, day);
-        case ValueType::time: return sample(type, seconds);
+        case ValueType::currency:
+            return sample(type, sampleNumber);
+        case ValueType::boolean:
+            return sample(type, WORD{1});
+        case ValueType::date:
+            return sample(type, day);
+        case ValueType::time:
+            return sample(type, seconds);
         case ValueType::dateTime: {
             const LONG moment[] = {day, seconds};
             return sample(type, moment);
         }
-        case ValueType::string: return text(characters > 0 ? std::min(characters - 1, longestSample) : 0);
+        case ValueType::string:
+            return text(characters > 0 ? std::min(characters - 1, longestSample) : 0);
         case ValueType::transientMemo:
-        case ValueType::persistentMemo: return text(memoSample);
-        default: return text(std::min(characters, longestSample));
+        case ValueType::persistentMemo:
+            return text(memoSample);
+        default:
+            return text(std::min(characters, longestSample));
     }
 }
 
-ErrorNumber ValueFormatter::layoutStringLines(TextView text, const RDFieldFormatInstance& format, ValueBox& box) {
+ErrorNumber ValueFormatter::layoutStringLines(TextView text, const RDFieldFormatInstance& format,
+                                              ValueBox& box) {
     LogicalFont* const font = fontColour_ ? fontColour_->font.get() : nullptr;
     const RDStringFieldFormatInstance* const options = format.string();
     const bool hasBox = box.size.cx != 0 && (box.size.cy != 0 || box.canGrow);
@@ -321,7 +343,9 @@ ErrorNumber ValueFormatter::layoutStringLines(TextView text, const RDFieldFormat
                         .linesBefore = continuation.linesBefore};
     layoutLines(layout_, text, lines, *box.context, continuation.startOffset);
     const bool isTaller = layout_.height > box.size.cy;
-    if (box.canGrow ? isTaller || layout_.continues : layout_.continues && !isTaller) box.size.cy = layout_.height;
+    if (isTaller ? box.canGrow : layout_.continues) box.size.cy = layout_.height;
+    // The next text begins at its own beginning.
+    if (!layout_.continues) continuation = {};
     return errors::none;
 }
 
@@ -364,7 +388,8 @@ bool ValueFormatter::findText(TextView wanted, LONG& position, bool matchCase, b
     CString text = getFormattedText();
     text.replace(u"\u00A0", u" ");
     for (LONG from = std::max<LONG>(position, 0); from < text.length();) {
-        const LONG found = findWholeWord(text.view().substr(static_cast<std::size_t>(from)), wanted, matchCase, wholeWord);
+        const LONG found =
+            findWholeWord(text.view().substr(static_cast<std::size_t>(from)), wanted, matchCase, wholeWord);
         if (found < 0) return false;
         // What stands before the place where the search began counts as well.
         if (found > 0 || from == 0 || !wholeWord || !isAlphaChar(text[from - 1])) {

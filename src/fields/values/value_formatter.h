@@ -16,12 +16,12 @@ class RDFontColourInstance;
 class RDNumericFieldFormatInstance;
 
 namespace valueTextFlag {
-inline constexpr DWORD allDecimals = 1;     // numbers and currency show as many decimals as they need
+inline constexpr DWORD allDecimals = 1;      // numbers and currency show as many decimals as they need
 inline constexpr DWORD defaultDateForm = 2;  // not the short numeric form
 }  // namespace valueTextFlag
 
-// Under the default format of the type. `value` has the type's stored layout and may be missing. False, and no
-// change, when there is no text.
+// Under the default format of the type. `value` has the type's stored layout and may be missing. False, and
+// no change, when there is no text.
 bool formatValueToText(ValueType type, const void* value, CString& text, DWORD flags = 0);
 
 // Where a value is to stand. Lengths are in twips.
@@ -78,7 +78,8 @@ public:
     // The position moves to the match.
     bool findText(TextView text, LONG& position, bool matchCase, bool wholeWord) const;
 
-    // For a text that goes on, formatting the same value again with this continuation lays out the next page.
+    // While the text goes on, formatting the same value again lays out the next page. The start is kept here;
+    // lines and height before are the caller's to count.
     bool textContinues() const noexcept { return layout_.continues; }
     TextContinuation continuation;
 

@@ -55,8 +55,8 @@ const RDDateFieldFormatInstance& shortDateFormat() {
     return getDefaultFieldFormats().systemFormat().date();
 }
 
-// Three numbers in the order of the user's short date, or, for a literal, of year, month and day. -1 for the date
-// 0, 0, 0; none for what is no date.
+// Three numbers in the order of the user's short date, or, for a literal, of year, month and day. -1 for the
+// date 0, 0, 0; none for what is no date.
 std::optional<LONG> readDate(TextView text, bool isLiteral) {
     const RDDateFieldFormatInstance& format = shortDateFormat();
     const TextView usual = isLiteral ? u"," : u"/";
@@ -103,7 +103,8 @@ std::optional<LONG> readTime(TextView source, bool isLiteral, ValueType type) {
     const bool isMorning = !isAfternoon && takeWord(text, format.amString);
 
     const TextView usual = isLiteral ? u"," : u":";
-    const std::optional<Cut> first = cutAt(text, isLiteral ? usual : format.hourMinuteSeparator.view(), usual);
+    const std::optional<Cut> first =
+        cutAt(text, isLiteral ? usual : format.hourMinuteSeparator.view(), usual);
     if (!first) return std::nullopt;
     const std::optional<Cut> second =
         cutAt(first->after, isLiteral ? usual : format.minuteSecondSeparator.view(), usual);
@@ -141,7 +142,8 @@ struct DateAndTime {
 std::optional<DateAndTime> splitDateAndTime(TextView text) {
     const RDDateFieldFormatInstance& format = shortDateFormat();
     const std::optional<Cut> first = cutAt(text, format.firstSeparator, u"/");
-    const std::optional<Cut> second = first ? cutAt(first->after, format.secondSeparator, u"/") : std::nullopt;
+    const std::optional<Cut> second =
+        first ? cutAt(first->after, format.secondSeparator, u"/") : std::nullopt;
     if (!second) return std::nullopt;
     const std::size_t lastNumber = text.size() - second->after.size() + countLeadingSpaces(second->after);
     const std::size_t blank = text.find(u' ', lastNumber);
@@ -212,7 +214,8 @@ struct IntegerBounds {
 };
 template <class T>
 constexpr IntegerBounds boundsOf() {
-    return {static_cast<double>(std::numeric_limits<T>::min()), static_cast<double>(std::numeric_limits<T>::max())};
+    return {static_cast<double>(std::numeric_limits<T>::min()),
+            static_cast<double>(std::numeric_limits<T>::max())};
 }
 constexpr IntegerBounds integerBounds[] = {boundsOf<std::int8_t>(),  boundsOf<std::uint8_t>(),
                                            boundsOf<std::int16_t>(), boundsOf<std::uint16_t>(),
@@ -249,10 +252,13 @@ ValueCopy readBoolean(TextView text) {
 ValueCopy parseValueFromText(ValueType type, DWORD length, TextView text, bool* ok) {
     ValueCopy value;
     switch (type) {
-        case ValueType::boolean: value = readBoolean(text); break;
+        case ValueType::boolean:
+            value = readBoolean(text);
+            break;
         case ValueType::date:
         case ValueType::time:
-        case ValueType::dateTime: return parseFormulaLiteralValue(type, text, ok);
+        case ValueType::dateTime:
+            return parseFormulaLiteralValue(type, text, ok);
         case ValueType::string: {
             const CString copy = length > 0 ? text.substr(0, length) : text;
             value = ValueCopy(type, copy.c_str());
@@ -279,7 +285,8 @@ ValueCopy parseValueForField(const RDFieldDefinition* field, TextView text, bool
 
 ValueCopy parseFormulaLiteralValue(ValueType type, TextView text, bool* ok) {
     text = trimmed(text);
-    const std::optional<Moment> moment = beginsAsLiteral(type, text) ? readLiteral(type, text) : readDisplayed(type, text);
+    const std::optional<Moment> moment =
+        beginsAsLiteral(type, text) ? readLiteral(type, text) : readDisplayed(type, text);
     if (ok) *ok = moment.has_value();
     if (!moment) return {};
     const LONG words[] = {moment->day, moment->seconds};
@@ -338,7 +345,8 @@ CString normalizeNumberText(TextView source, bool isCurrency, LONG* badIndex) {
 
 void getBooleanWords(CString& trueWord, CString& falseWord) {
     constexpr LONG firstWord = 20576;
-    const LONG type = static_cast<LONG>(getDefaultFieldFormats().getFormat(ValueType::boolean)->boolean().outputType);
+    const LONG type =
+        static_cast<LONG>(getDefaultFieldFormats().getFormat(ValueType::boolean)->boolean().outputType);
     if (!loadMessageText(firstWord + 1 + 2 * type, trueWord)) trueWord = u"TRUE";
     if (!loadMessageText(firstWord + 2 * type, falseWord)) falseWord = u"FALSE";
 }

@@ -46,7 +46,8 @@ bool numberToText(FLFunctionCall& call) {
     }
     if (call.has(next)) {
         LONG places = 0;
-        if (!call.argument(next).isNumeric() || !call.whole(next, places) || places < 0 || places > mostDecimals) {
+        if (!call.argument(next).isNumeric() || !call.whole(next, places) || places < 0 ||
+            places > mostDecimals) {
             return call.fail(evaluationErrors::decimalPlaces);
         }
         format.setRoundingType(RoundingType::toTenBillionth);
@@ -66,7 +67,8 @@ bool numberToText(FLFunctionCall& call) {
     FormattedParts parts;
     // Centred, signs and symbols stay apart from the digits.
     const NumberPlacement placement{.alignment = QVAlignment::centred, .showCurrencySymbol = true};
-    if (ErrorNumber error = writeNumber(parts, number.engineNumber(), format, placement)) return call.fail(error);
+    if (ErrorNumber error = writeNumber(parts, number.engineNumber(), format, placement))
+        return call.fail(error);
     if (hasPicture && !applyNumberPicture(picture, thousands, decimals, parts.text)) {
         return call.fail(evaluationErrors::numberFormat);
     }
@@ -97,9 +99,11 @@ bool timeToText(FLFunctionCall& call) {
     const CString& pm = call.has(3) ? call.text(3) : format.pmString;
     CString text;
     const bool isWritten =
-        !picture.empty() && (hasDate ? formatDateTimePicture(moment.day(), moment.seconds(), picture, am, pm, text)
-                                     : formatTimePicture(moment.seconds(), picture, am, pm, text));
-    if (!isWritten) return call.fail(hasDate ? evaluationErrors::dateTimeFormat : evaluationErrors::timeFormat);
+        !picture.empty() &&
+        (hasDate ? formatDateTimePicture(moment.day(), moment.seconds(), picture, am, pm, text)
+                 : formatTimePicture(moment.seconds(), picture, am, pm, text));
+    if (!isWritten)
+        return call.fail(hasDate ? evaluationErrors::dateTimeFormat : evaluationErrors::timeFormat);
     return call.textResult(std::move(text));
 }
 
@@ -112,21 +116,29 @@ bool toText(FLFunctionCall& call) {
     switch (call.argument(0).kind()) {
         case FLValueKind::number:
         case FLValueKind::currency:
-        case FLValueKind::integer: return numberToText(call);
-        case FLValueKind::date: return dateToText(call);
+        case FLValueKind::integer:
+            return numberToText(call);
+        case FLValueKind::date:
+            return dateToText(call);
         case FLValueKind::time:
-        case FLValueKind::dateTime: return timeToText(call);
-        default: return call.fail(evaluationErrors::badCode);
+        case FLValueKind::dateTime:
+            return timeToText(call);
+        default:
+            return call.fail(evaluationErrors::badCode);
     }
 }
 
 bool toWords(FLFunctionCall& call) {
     constexpr LONG mostForms = 2;
     switch (const LONG status = callFXManagerGetQVToWordsDLLLoadStatus(); status) {
-        case 0: break;
-        case libraryErrors::numberWordsMissing.value(): return call.fail(evaluationErrors::numberWordsMissing);
-        case libraryErrors::moduleDamaged.value(): return call.fail(evaluationErrors::numberWordsDamaged);
-        default: return call.fail(status);
+        case 0:
+            break;
+        case libraryErrors::numberWordsMissing.value():
+            return call.fail(evaluationErrors::numberWordsMissing);
+        case libraryErrors::moduleDamaged.value():
+            return call.fail(evaluationErrors::numberWordsDamaged);
+        default:
+            return call.fail(status);
     }
     const FLValue& number = call.argument(0);
     LONG decimals = numberFormat(number.kind()).decimalPlaces();
@@ -176,7 +188,8 @@ bool takeSuffix(TextView& text, TextView suffix) {
     return true;
 }
 bool takeCurrencySymbol(TextView& text, TextView symbol) {
-    return takePrefix(text, symbol) || takeSuffix(text, symbol) || takePrefix(text, u"$") || takeSuffix(text, u"$");
+    return takePrefix(text, symbol) || takeSuffix(text, symbol) || takePrefix(text, u"$") ||
+           takeSuffix(text, u"$");
 }
 bool takeSign(TextView& text) {
     if (takePrefix(text, u"-") || takeSuffix(text, u"-")) return true;

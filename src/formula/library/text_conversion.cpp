@@ -24,7 +24,8 @@ ErrorNumber numberText(double engineNumber, const RDNumericFieldFormatInstance& 
 ErrorNumber booleanText(bool value, CString& text) {
     constexpr LONG firstWord = 20576;
     const auto type = static_cast<LONG>(defaultFormat(ValueType::boolean).boolean().outputType);
-    return loadMessageText(firstWord + 2 * type + (value ? 1 : 0), text) ? errors::none : evaluationErrors::badCode;
+    return loadMessageText(firstWord + 2 * type + (value ? 1 : 0), text) ? errors::none
+                                                                         : evaluationErrors::badCode;
 }
 
 }  // namespace
@@ -37,15 +38,20 @@ ErrorNumber valueToDisplayText(const FLValue& value, CString& text) {
             return numberText(value.engineNumber(), defaultFormat(ValueType::number).number(), text);
         case FLValueKind::currency:
             return numberText(value.engineNumber(), defaultFormat(ValueType::currency).currency(), text);
-        case FLValueKind::boolean: return booleanText(value.truth(), text);
-        case FLValueKind::date: return writeDate(text, value.day(), defaultFormat(ValueType::date).date());
+        case FLValueKind::boolean:
+            return booleanText(value.truth(), text);
+        case FLValueKind::date:
+            return formatDate(text, value.day(), defaultFormat(ValueType::date).date());
         case FLValueKind::time:
-            writeTime(text, value.seconds(), defaultFormat(ValueType::time).time());
+            formatTime(text, value.seconds(), defaultFormat(ValueType::time).time());
             return errors::none;
         case FLValueKind::dateTime:
-            return writeDateTime(text, value.day(), value.seconds(), defaultFormat(ValueType::dateTime));
-        case FLValueKind::string: text = value.text(); return errors::none;
-        default: return evaluationErrors::badCode;
+            return formatDateTime(text, value.day(), value.seconds(), defaultFormat(ValueType::dateTime));
+        case FLValueKind::string:
+            text = value.text();
+            return errors::none;
+        default:
+            return evaluationErrors::badCode;
     }
 }
 

@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "platform/text/collation.h"
 #include "platform/ui/window.h"
 
 namespace varnock {
@@ -16,18 +17,35 @@ public:
     virtual LONG insertString(LONG index, TextView text) {
         if (index < 0 || index > count()) return -1;
         items_.emplace(items_.begin() + index, text);
+        data_.insert(data_.begin() + index, 0);
         return index;
     }
     LONG addString(TextView text) { return insertString(count(), text); }
     virtual bool deleteString(LONG index) {
         if (index < 0 || index >= count()) return false;
         items_.erase(items_.begin() + index);
+        data_.erase(data_.begin() + index);
         return true;
     }
-    virtual void resetContent() { items_.clear(); }
+    virtual void resetContent() {
+        items_.clear();
+        data_.clear();
+    }
+
+    // The first item with just this text, in any case; -1 when there is none.
+    LONG findStringExact(TextView text) const {
+        for (LONG index = 0; index < count(); ++index) {
+            if (compareStringLocale(ignoreCase, item(index), text) == stringsAreEqual) return index;
+        }
+        return -1;
+    }
+    // What the owner keeps with an item.
+    WordParam itemData(LONG index) const { return data_.at(static_cast<std::size_t>(index)); }
+    void setItemData(LONG index, WordParam data) { data_.at(static_cast<std::size_t>(index)) = data; }
 
 private:
     std::vector<CString> items_;
+    std::vector<WordParam> data_;
 };
 
 class ListBox : public ItemBox {
