@@ -173,7 +173,7 @@ class RDReportObject : public CZNamedObjectWithProxy {
     // --- Records. Each kind writes its own record with the common one inside, then the formats.
     static ErrorNumber readObject(TslvStream& stream, RDSection& section, std::unique_ptr<RDReportObject>& object);
     ErrorNumber save(TslvStream& stream) const override;
-    // The record's header has been read.
+    // What `save` wrote, from the beginning of its first record.
     virtual ErrorNumber loadBody(TslvStream& stream, RDSection& section) = 0;
     ErrorNumber loadArchive(CArchive& archive) override;
 
