@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "fields/definitions/special_variable_field.h"
 #include "fields/formats/field_format.h"
 #include "fields/formats/font_colour_format.h"
+#include "fields/formats/object_format.h"
 #include "fields/values/data_value.h"
 #include "fields/values/display_numbers.h"
 #include "foundation/drawing/draw_context.h"
@@ -191,28 +193,34 @@ TEST_F(ValueDrawing, FillsABoxThatIsTooNarrow) {
     EXPECT_NEAR(ink.right, 144, 4);
 }
 
+class MemoryValue : public DSFieldDataValue {
+public:
+    MemoryValue(ValueType type, const void* value) : type_(type), value_(value) {}
+    ValueType valueType() const override { return type_; }
+    ErrorNumber getValue(const void*& out) override {
+        out = value_;
+        return errors::none;
+    }
+    void addRef() override {}
+    void release() override {}
+
+private:
+    ValueType type_;
+    const void* value_;
+};
+
 TEST_F(ValueDrawing, TurnsText) {
-    const char16_t text[] = u"Turned";
-    FormattedFieldObject object;
-    RDFieldFormat format;
+    MemoryValue value(ValueType::string, u"Turned");
+    RDReportObjectFormatInstance objectFormat;
     ValueBox box;
+    box.fontColour = &fontColour_;
     for (const WORD rotation : {WORD{90}, WORD{270}}) {
+        objectFormat.rotation = rotation;
+        ASSERT_EQ(formatter_.formatForFieldObject(
+                      {.value = &value, .format = &format_, .objectFormat = &objectFormat}, box),
+                  errors::none);
         const BitmapPtr paper = whitePaper(600, 600);
         CZDrawContext screen{createBitmapContext(paper)};
-        struct Text : DSFieldDataValue {
-            ValueType valueType() const override { return ValueType::string; }
-            ErrorNumber getValue(const void*& out) override {
-                out = text;
-                return errors::none;
-            }
-            void addRef() override {}
-            void release() override {}
-            const char16_t* text = nullptr;
-        } value;
-        value.text = text;
-        object = {.value = &value, .format = &format, .rotation = rotation};
-        box.fontColour = &fontColour_;
-        ASSERT_EQ(formatter_.formatForFieldObject(object, box), errors::none);
         const RECT place{1440, 1440, 1800, 4320};
         RECT bounds;
         formatter_.draw(screen, place, bounds);
@@ -226,6 +234,36 @@ TEST_F(ValueDrawing, TurnsText) {
         ASSERT_TRUE(formatter_.getTextBounds(place, fitted, true, true, screen, rotation));
         EXPECT_NEAR(screen.toDeviceRect(fitted).height(), ink.height(), 6);
     }
+}
+
+TEST_F(ValueDrawing, ShowsWhatTheObjectFormatAllows) {
+    const LONG pages = -1;
+    MemoryValue value(ValueType::int32s, &pages);
+    RDSpecialVarFieldDefinition pageCount(nullptr, SpecialVariable::totalPageCount);
+    RDReportObjectFormatInstance objectFormat;
+    objectFormat.displayString = u"shown";
+    ValueBox box;
+    box.fontColour = &fontColour_;
+    FormattedFieldObject object{.value = &value, .format = &format_, .objectFormat = &objectFormat};
+    const auto hasInk = [&] {
+        EXPECT_EQ(formatter_.formatForFieldObject(object, box), errors::none);
+        const BitmapPtr paper = whitePaper(600, 600);
+        CZDrawContext screen{createBitmapContext(paper)};
+        RECT bounds;
+        formatter_.draw(screen, {0, 0, 2880, 1440}, bounds);
+        return inkBox(*paper) != RECT();
+    };
+    EXPECT_TRUE(hasInk());
+    EXPECT_EQ(formatter_.getFormattedText(), u"-1.00");
+    object.showsDisplayString = true;
+    EXPECT_TRUE(hasInk());
+    EXPECT_EQ(formatter_.getFormattedText(), u"shown");
+    objectFormat.visible = false;
+    EXPECT_FALSE(hasInk());
+    objectFormat.visible = true;
+    // Nobody knows yet how many pages there will be.
+    object.field = &pageCount;
+    EXPECT_FALSE(hasInk());
 }
 
 }  // namespace

@@ -21,6 +21,7 @@ TEST_F(Conversions, WriteValuesAsText) {
         {u"ToText (CTime (21, 5, 0), \"h:mm tt\")", u" 9:05 PM"},
         {u"ToText (CTime (21, 5, 0), \"h:mm tt\", \"early\", \"late\")", u" 9:05 late"},
         {u"ToText (CDateTime (2005, 3, 7, 9, 5, 0), \"d/M H:mm\")", u" 7/3  9:05"},
+        {u"ToWords (12.5, 2, 1)", u"twelve point five zero"},
         {u"\"No. \" & 12.5", u"No. 12.50"}};
     for (const auto& [formula, expected] : cases)
         EXPECT_EQ(valueOf(formula), text(expected)) << narrow(formula);
@@ -57,6 +58,8 @@ TEST_F(Conversions, SayWhatIsWrong) {
     const std::pair<const char16_t*, ErrorNumber> cases[] = {
         {u"ToText (1, 11)", evaluationErrors::decimalPlaces},
         {u"ToText (1, 1.5)", evaluationErrors::decimalPlaces},
+        {u"ToWords (1, 11)", evaluationErrors::decimalPlaces},
+        {u"ToWords (1, 2, 3)", evaluationErrors::formType},
         {u"ToText (1, \"abc\")", evaluationErrors::numberFormat},
         {u"ToText (CDate (2005, 3, 7), \"yyy\")", evaluationErrors::dateFormat},
         {u"ToText (CTime (1, 2, 3), \"hhh\")", evaluationErrors::timeFormat},

@@ -8,6 +8,7 @@
 #include "fields/definitions/summary_field.h"
 #include "fields/formats/default_formats.h"
 #include "fields/formats/font_colour_format.h"
+#include "fields/formats/object_format.h"
 #include "fields/values/data_value.h"
 #include "fields/values/date_texts.h"
 #include "fields/values/display_numbers.h"
@@ -235,15 +236,16 @@ ErrorNumber ValueFormatter::formatForFieldElement(CZDrawContext* context, const 
 }
 
 ErrorNumber ValueFormatter::formatForFieldObject(const FormattedFieldObject& object, ValueBox& box) {
-    rotation_ = object.rotation;
+    const RDReportObjectFormatInstance& objectFormat = *object.objectFormat;
+    isDrawable_ = false;
+    if (!objectFormat.visible || !object.value) return errors::none;
     const void* value = nullptr;
-    if (object.isVisible && object.value) {
-        if (ErrorNumber error = object.value->getValue(value)) return setError(notFormatted, error);
-    }
-    if (!object.isVisible || !object.value || isUnknownPageCount(object, value)) {
-        isDrawable_ = false;
-        return errors::none;
-    }
+    if (ErrorNumber error = object.value->getValue(value)) return setError(notFormatted, error);
+    if (isUnknownPageCount(object, value)) return errors::none;
+
+    rotation_ = objectFormat.rotation;
+    box.alignment = objectFormat.horAlignment;
+    box.canGrow = objectFormat.canGrow;
     const ValueType type = object.field ? object.field->valueType() : object.value->valueType();
     const RDNumericFieldFormatInstance* number = numberFormatOf(type, *object.format);
     std::optional<RDNumericFieldFormatInstance> whole;
@@ -252,10 +254,10 @@ ErrorNumber ValueFormatter::formatForFieldObject(const FormattedFieldObject& obj
         whole->setDecimalPlaces(0);
     }
     if (ErrorNumber error = formatWith(type, value, *object.format, number, box)) return error;
-    if (object.displayString) {
+    if (object.showsDisplayString) {
         parts_.clearSymbols();
         layout_.lines.clear();
-        parts_.text = *object.displayString;
+        parts_.text = objectFormat.displayString;
     }
     return errors::none;
 }

@@ -14,6 +14,7 @@ class RDFieldDefinition;
 class RDFieldFormatInstance;
 class RDFontColourInstance;
 class RDNumericFieldFormatInstance;
+class RDReportObjectFormatInstance;
 
 namespace valueTextFlag {
 inline constexpr DWORD allDecimals = 1;      // numbers and currency show as many decimals as they need
@@ -39,11 +40,11 @@ struct ValueBox {
 struct FormattedFieldObject {
     const RDFieldDefinition* field = nullptr;
     DSFieldDataValue* value = nullptr;
-    const RDFieldFormatInstance* format = nullptr;  // evaluated for the record
-    bool isVisible = true;
-    WORD rotation = 0;
-    // What a formula shows in place of the value.
-    const CString* displayString = nullptr;
+    // Both as they are for the current record.
+    const RDFieldFormatInstance* format = nullptr;
+    const RDReportObjectFormatInstance* objectFormat = nullptr;
+    // A formula has decided the display string, which then stands in place of the value.
+    bool showsDisplayString = false;
 };
 
 // One formatter serves one value after another; it keeps its memory.
@@ -64,6 +65,7 @@ public:
     ErrorNumber formatForFieldElement(CZDrawContext* context, const RDFieldDefinition& field,
                                       DSFieldDataValue& value, const RDFieldFormatInstance& format,
                                       bool showCurrencySymbol);
+    // The object's format decides over alignment and growth.
     ErrorNumber formatForFieldObject(const FormattedFieldObject& object, ValueBox& box);
     // A value of the usual length, to see how wide new fields of the type must be.
     ErrorNumber formatSampleValue(ValueType type, DWORD valueLength, ValueBox& box);
