@@ -284,7 +284,7 @@ ErrorNumber RDSummaryFieldDefinition::loadArchive(CArchive& archive) {
     fields.skip16();
     if (fields.error()) return fields.error();
     setPlace(areaPair_, dynamic_cast<ReportAreaPair*>(areaPair));
-    setPlace(crossTab_, dynamic_cast<ReportGrid*>(crossTab));
+    if (auto* holder = dynamic_cast<ReportGridHolder*>(crossTab)) setPlace(crossTab_, &holder->reportGrid());
     setSummarizedField(summarized);
     return errors::none;
 }

@@ -46,6 +46,15 @@ public:
     virtual const void* currentColumnGroupValue(LONG index) const = 0;
 };
 
+// The report object that shows a grid; old files name it in place of the grid.
+class ReportGridHolder {
+public:
+    virtual ReportGrid& reportGrid() = 0;
+
+protected:
+    ~ReportGridHolder() = default;
+};
+
 // The groups and values behind a chart or map.
 class ReportValueGrid : public CZObjectWithDependencies {
 public:
