@@ -76,7 +76,9 @@ private:
     ValueCopy defaultValue_;
 };
 
-class MemoryDatabase : public FieldDatabase {
+// Over what fields see of a database, or over all that a report needs of it.
+template <class Base>
+class MemoryTables : public Base {
 public:
     // Of all columns.
     CString description;
@@ -100,7 +102,7 @@ public:
             return errors::none;
         }
         column.reset();
-        return columnNotFound;
+        return FieldDatabase::columnNotFound;
     }
     ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column) override {
         return findColumn(table + u"." + name, column);
@@ -116,7 +118,7 @@ public:
         return errors::none;
     }
     ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column) override {
-        if (number >= columns_.size()) return columnNotFound;
+        if (number >= columns_.size()) return FieldDatabase::columnNotFound;
         column = columns_[number];
         return errors::none;
     }
@@ -145,6 +147,7 @@ public:
 private:
     std::vector<DatabaseColumnPtr> columns_;
 };
+using MemoryDatabase = MemoryTables<FieldDatabase>;
 
 // Groups are numbered from 1, the report itself is 0.
 class MemoryAreaPair : public ReportAreaPair {

@@ -9,7 +9,7 @@ namespace varnock {
 class CZChangeData;
 class CZDoc;
 class FieldDatabase;
-class FontCache;
+class FontManager;
 class RDFieldDefinition;
 class RDFieldManager;
 class RDFormulaFieldDefinition;
@@ -19,6 +19,9 @@ class DSFieldDataValue;
 class RDFormulaFieldDefinitionBase;
 class RDReportObject;
 struct BusinessCalendar;
+
+// The fonts of a report, as its printer draws them.
+using FontCache = FontManager;
 
 enum class AreaPairKind : LONG { none = 0, page = 1, report = 2, group = 3, details = 4 };
 

@@ -5,19 +5,29 @@
 #include <memory>
 #include <vector>
 
+#include "fields/definitions/formula_definition.h"
+
 #include "fields/manager/field_manager.h"
 #include "foundation/drawing/font_cache.h"
 #include "foundation/printing/printer.h"
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
+#include "model/report/database_settings.h"
+#include "model/report/report_database.h"
 #include "model/report/report_document.h"
 
 namespace varnock {
 
-class RDGraphicObject;
+class RDAnalysisObject;
+class RDBurstingField;
+class RDGridObject;
 class RDHorizontalRulerDefinition;
 class RDObjectLinkFormulas;
+class RDPromptingVarLinkObject;
 class RDReportAlert;
+class RDSQLExpressionFieldDefinition;
+class RDTextObject;
+class ReportParameters;
 class RDSortField;
 class RDSubreportObject;
 class RDVerticalGuideline;
@@ -57,11 +67,28 @@ enum class ReportChange : DWORD {
 struct DetailColumnLayout {
     CString text1;
     CString text2;
-    LONG columnWidth = 0;
-    LONG values[4] = {};
+    LONG values[5] = {0, 0, 0, 0, 1};
     bool groupsFormatted = false;
 
     void fields(RecordFields& record);  // record 108
+    ErrorNumber loadArchive(CArchive& archive);
+};
+
+// A formula outside the lists of the field manager, in use as long as it lives.
+class OwnFormula {
+public:
+    void set(std::unique_ptr<RDFormulaFieldDefinition> formula) {
+        use_.set(nullptr);
+        formula_ = std::move(formula);
+        use_.set(formula_.get());
+    }
+    RDFormulaFieldDefinition* get() const noexcept { return formula_.get(); }
+    RDFormulaFieldDefinition* operator->() const noexcept { return formula_.get(); }
+    explicit operator bool() const noexcept { return formula_ != nullptr; }
+
+private:
+    std::unique_ptr<RDFormulaFieldDefinition> formula_;
+    FieldReference use_;
 };
 
 class RDReportDefinition : public CZObject, public ReportInterface {
@@ -74,26 +101,30 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ~RDReportDefinition() override;
     // A new report: page areas only where asked, since subreports have none. Without a printer the default one is
     // taken and the structure change ends here; otherwise the caller ends it.
-    ErrorNumber initialize(std::unique_ptr<FieldDatabase> database, std::unique_ptr<Printer> printer,
+    ErrorNumber initialize(std::unique_ptr<ReportDatabase> database, std::unique_ptr<Printer> printer,
                            bool withPageArea, bool loadDefaults);
 
     // --- Many changes at once: nothing is announced meanwhile, and the end compiles all formulas.
     void beginChangingReportStructure() noexcept { structureChanging_ = true; }
     ErrorNumber endChangingReportStructure(bool keepPrinter);
     bool isChangingStructure() const noexcept { return structureChanging_; }
+    // Tells the document's views, whatever goes on.
     void broadcastChange(ReportChange change, CZChangeData* record = nullptr);
+    // The usual end of an operation: broadcasts, and marks the document modified.
+    void reportChanged(ReportChange change, CZChangeData* record = nullptr);
 
     // --- For fields and formulas.
     CZDoc* getDocument() const override { return document_; }
     ReportDocument* document() const noexcept { return document_; }
     FieldDatabase* getDatabase() const override { return database_.get(); }
+    ReportDatabase* database() const noexcept { return database_.get(); }
     RDFieldManager* getFieldManager() const override { return fieldManager_.get(); }
     FLFormulaInterface* getFormulaInterface() const override;
     FontCache* getFontCache() const override;
     RDReportDefinition* getMainReport() const override;
     bool isLoading() const override { return structureChanging_; }
-    StringComparison getStringComparisonMode() const override { return settings.comparison; }
-    bool getCaseInsensitiveSQLData() const override { return !settings.caseSensitiveSQLData; }
+    StringComparison getStringComparisonMode() const override { return comparison_; }
+    bool getCaseInsensitiveSQLData() const override { return !databaseSettings.caseSensitiveSQLData; }
     LONG getPrintDate() const override;
     LONG getPrintTime() const override;
     ReportGrid* findGrid(BYTE number) const override;
@@ -106,7 +137,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void renameFieldReferences(const CString& oldName, const CString& newName, FieldKind kind) override;
     void renameColumnReferences(const CString& oldName, const CString& newName, bool enabled) override;
     void setDocumentError(ErrorNumber error) override;
-    void announceChange(DWORD hint, CZObject* change) override;
+    void announceChange(DWORD hint, CZChangeData* change) override;
     void setModified() override;
 
     // --- Areas, groups and sections (section_order.cpp).
@@ -118,16 +149,23 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     RDPageAreaPair* getPageAreaPair() const;
     RDReportAreaPair* getReportAreaPair() const override;
     RDDetailArea* getDetailArea() const;
+    // 0 the report, then the groups; everything above is the details.
     RDAreaPair* getAreaPairForLevel(LONG level) const override;
-    RDGroupAreaPair* findGroupAreaPair(const RDGroupOptions& options, bool ignoreDirection, bool byFieldOnly) const;
+    // -1 when it isn't there.
+    LONG findAreaPair(const RDAreaPair& pair) const;
     LONG findSection(const RDSection& section) const;
+    RDGroupAreaPair* findGroupAreaPair(const RDGroupOptions& options, bool ignoreDirection, bool byFieldOnly) const;
     RDSection* getSection(AreaPairKind kind, WORD index, WORD groupNumber, bool header) const;
+    bool anyHierarchicalGroup() const;
     bool isPlainGrouping() const;
+    // In front of the details.
     void addAreaPair(std::unique_ptr<RDAreaPair> pair, bool notify);
     void deleteGroup(RDGroupAreaPair& group);
     void reorderGroups(const std::vector<RDGroupAreaPair*>& order);
+    // At its own index in its area.
     void addSection(std::unique_ptr<RDSection> section);
-    void deleteSection(RDSection& section);
+    // Its objects go too. Without them, the caller gets the section.
+    std::unique_ptr<RDSection> deleteSection(RDSection& section, bool deleteObjects = true);
     void toggleSectionSuppress(RDSection& section);
     void toggleAreaHideForDrillDown(RDArea& area);
 
@@ -135,8 +173,10 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void insertObject(std::unique_ptr<RDReportObject> object, RDSection& section, const RECT& rect,
                       WORD index = ObjectPosition::none);
     ErrorNumber placeObjectAt(RDReportObject& object, RDSection& section, LONG x, LONG y, WORD index, WORD flags);
+    // `fromStructure`: it goes because something else goes or is made anew.
     void deleteObject(RDReportObject& object, bool fromStructure);
     ErrorNumber setObjectRect(RDReportObject& object, const RECT& rect, WORD flags = 0);
+    // The section grows where it must. What doesn't fit into the column of a label is cut or stays where it is.
     ErrorNumber setObjectRectInSection(RDReportObject& object, RDSection& section, const RECT& rect, WORD flags);
     void setSectionHeight(RDSection& section, LONG height, bool allowShrink);
     ErrorNumber applyFieldFormat(RDFieldObject& object, const RDFieldFormat& format);
@@ -145,11 +185,33 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool getObjectPosition(const RDReportObject& object, ObjectPosition& position) const;
     RDReportObject* getObjectAtPosition(const ObjectPosition& position) const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
+    void collectLines(std::vector<RDReportObject*>& lines) const;
+    void collectBoxes(std::vector<RDReportObject*>& boxes) const;
+    void deleteObjectsUsingField(RDFieldDefinition& field);
+    void deleteGridsUsingField(RDFieldDefinition& field);
+    // What the objects demand of their sections.
+    struct SectionDemands {
+        bool hasChart = false;
+        bool hasMap = false;
+        bool hasInterpretedText = false;
+    };
+    SectionDemands collectSectionDefaults() const;
+    bool hasFlaggedObject() const;
     template <class Visit>
     void forEachObject(Visit&& visit) const {
         for (RDSection* section : sections_) {
             for (const auto& object : section->objects()) visit(*object);
         }
+    }
+    // The same, until a visitor answers an error.
+    template <class Visit>
+    ErrorNumber walkObjects(Visit&& visit) const {
+        for (RDSection* section : sections_) {
+            for (const auto& object : section->objects()) {
+                if (ErrorNumber error = visit(*object)) return error;
+            }
+        }
+        return errors::none;
     }
     RDHorizontalRulerDefinition* horizontalRuler() const noexcept { return horizontalRuler_.get(); }
 
@@ -159,7 +221,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool registerObjectName(const CString& name);
     void assignDefaultNames();
     void clearNames();
-    ErrorNumber registerTags();
+    void registerTags();
     RDXmlTag& tag() noexcept { return tag_; }
 
     // --- Formulas and selection (report_formulas.cpp, selection_formula.cpp, evaluation_rules.cpp).
@@ -168,81 +230,143 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void recompileObjectFormulas();
     void setFormulaText(RDFormulaFieldDefinition& formula, const CString& text, QVFormulaSyntax syntax);
     void setFormulaTextIfChanged(RDFormulaFieldDefinition& formula, const CString& text, QVFormulaSyntax syntax);
-    void setSQLExpressionText(RDFieldDefinition& field, const CString& text);
-    // The record selection, joined with an additional one.
-    ErrorNumber buildSelectionFormula(FieldReference& formula);
+    void setSQLExpressionText(RDSQLExpressionFieldDefinition& field, const CString& text);
+    // The record selection, joined with an additional one where there is one; `joined` keeps what had to be made.
+    // When both don't compile together, the answer is the error, and the formula has the record selection's text.
+    ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, OwnFormula& joined) const;
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
+    bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;
+    void renameInGroups(const CString& oldName, const CString& newName, FieldKind kind);
+    void renameSpecifiedGroup(const CString& oldColumn, const CString& newColumn, bool updateTexts);
+    ErrorNumber prepareSavedDataLoad();
 
-    // --- Sort fields, alerts, grids, subreports (sort_field_lists.cpp, alert_list.cpp, registries.cpp).
-    const std::vector<std::unique_ptr<RDSortField>>& recordSortFields() const noexcept { return recordSortFields_; }
-    const std::vector<std::unique_ptr<RDSortField>>& groupSortFields() const noexcept { return groupSortFields_; }
-    // At the end of the list, or in the place of another one.
-    bool setRecordSortField(WORD index, std::unique_ptr<RDSortField> field);
-    bool setGroupSortField(WORD index, std::unique_ptr<RDSortField> field);
+    // --- Sort fields, alerts, grids, subreports (sort_field_lists.cpp, alert_list.cpp, grid_registry.cpp,
+    // subreport_registry.cpp).
+    using SortFields = std::vector<std::unique_ptr<RDSortField>>;
+    const SortFields& recordSortFields() const noexcept { return recordSortFields_; }
+    const SortFields& groupSortFields() const noexcept { return groupSortFields_; }
+    // None past the end.
+    RDSortField* getRecordSortField(WORD index) const;
+    RDSortField* getGroupSortField(WORD index) const;
+    // At the end of the list, or in the place of another one. Refused, the field stays the caller's.
+    bool setRecordSortField(WORD index, std::unique_ptr<RDSortField>&& field);
+    bool setGroupSortField(WORD index, std::unique_ptr<RDSortField>&& field);
     bool removeRecordSortField(WORD index);
+    // `fixGroups`: a group that loses its only one has no top or bottom groups any more.
     bool removeGroupSortField(WORD index, bool fixGroups);
+    void setGroupSortFields(const std::vector<RDSortField*>& fields);
+    RDBurstingField* getBurstingField(WORD index) const;
+    void addBurstingField(std::unique_ptr<RDBurstingField> field);
+
     const std::vector<CountedPtr<RDReportAlert>>& alerts() const noexcept { return alerts_; }
-    bool addAlert(RDReportAlert& alert);
-    bool removeAlert(RDReportAlert& alert);
+    bool addAlert(RDReportAlert* alert);
+    bool removeAlert(RDReportAlert* alert);
+    LONG getAlertCount(bool withSubreports) const;
+    // The index loses the alerts that were passed; none at the end.
+    RDReportAlert* getAlertAt(WORD& index, bool withSubreports) const;
+    // The innermost groups' first.
     void sortAlerts();
+    bool usesTotalPageCountOrAlerts() const;
+
+    const std::vector<RDGridObject*>& crossTabs() const noexcept { return crossTabs_; }
+    const std::vector<RDGridObject*>& olapGrids() const noexcept { return olapGrids_; }
+    const std::vector<RDAnalysisObject*>& analysisObjects() const noexcept { return analysisObjects_; }
+    // Gives the grid a number that no other of its kind has; notSupported when all are taken.
+    ErrorNumber assignGridId(RDGridObject& grid);
+    void registerGridObject(RDGridObject& grid);
+    void removeGridObject(RDGridObject& grid);
+    RDGridObject* findGridById(BYTE id) const;
+    RDGridObject* findCrossTabById(BYTE id) const;
+    RDGridObject* findOlapGridById(BYTE id) const;
+    void addAnalysisObject(RDAnalysisObject& object);
+    void removeAnalysisObject(RDAnalysisObject& object);
+    bool anyCrossTabInvalid() const;
+
     const std::vector<RDSubreportObject*>& subreports() const noexcept { return subreports_; }
     void registerSubreportObject(RDSubreportObject& object);
     void unregisterSubreportObject(RDSubreportObject& object);
-    bool usesTotalPageCountOrAlerts() const;
+    RDSubreportObject* findSubreportObjectByDocument(const CZDoc* document) const;
+    bool isSubreportDocument(const CZDoc* document) const { return findSubreportObjectByDocument(document); }
+    RDPromptingVarLinkObject* getSubreportLinks(const CZDoc* document) const;
+    void setSubreportLink(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition* mainField,
+                          RDFieldDefinition* subreportField, RDSubreportObject& subreport, LONG index);
+    bool checkSubreportLinks() const;
+    void removeIncompleteSubreportLinks();
+    void refreshSubreportLinks();
+    void deleteAllSubreports();
+    // Objects with an exchange key, from their loading to their end.
+    const std::vector<RDReportObject*>& loadedObjects() const noexcept { return loadedObjects_; }
+    void registerLoadedObject(RDReportObject& object) { loadedObjects_.push_back(&object); }
+    void unregisterLoadedObject(RDReportObject& object) { std::erase(loadedObjects_, &object); }
 
     // --- Printer and page (page_geometry.cpp). Subreports use the main report's.
     Printer* getPrinter() const;
+    // `discardPrevious` off: the report is saved with the printer that it had before.
     void setPrinter(std::unique_ptr<Printer> printer, bool discardPrevious, bool notify);
     void reloadPrinter();
     void updateAllSections();
     void refreshLayout();
-    void alignObjectsOnGuidelines();
     void setMargins(const RECT& margins);
+    // False when the printer doesn't tell.
     bool getMargins(RECT& margins) const;
+    bool getPrinterMargins(RECT& margins) const;
     const RECT& storedMargins() const noexcept { return margins_; }
     SIZE getPrintablePageSize() const;
 
-    // --- Settings. Those with an operation are announced when they change.
-    struct Settings {
-        StringComparison comparison = StringComparison::exact;
-        bool caseSensitiveSQLData = false;
-        bool useIndexForSpeed = true;
-        WORD convertDateTimeType = 2;
-        bool convertNullFieldToDefault = false;
-        bool convertOtherNullsToDefault = false;
-        bool morePrintEngineErrorMessages = true;
-        bool enableAsyncQuery = false;
-        bool enableSelectDistinctRecords = false;
-        bool verifyOnEveryPrint = true;
-        bool verifyStoredProceduresOnFirstRefresh = false;
-        bool groupingOnServer = false;
-        bool suppressPrintingIfNoRecords = false;
-        bool showAllHeadersOnDrillDown = false;
-        bool alwaysSortLocally = false;
-        bool keepImageColourDepth = false;
-        bool use70TextCompatibility = false;
-        bool scaleMarginsToPrinter = false;
-        bool descriptiveNaming = false;
-        LONG multiplyFontSize = 100;
-        LONG reportFormatStyle = 0;
-        LONG sourceKind = 0;
-        WORD pagesAcross = 1;
-        // Kept with the report; nothing here knows their meaning.
-        WORD words[4] = {1, 1, 0, 0};
-        LONG number = 0;
-        CString text;
+    // --- Checks and conversions (report_check.cpp, page_area_conversion.cpp).
+    // What would make a run of the report senseless.
+    ErrorNumber checkReport() const;
+    ErrorNumber alignObjectsOnGuidelines();
+    // For a report that becomes a subreport.
+    ErrorNumber convertPageAreaToReportArea();
+    // A heading that shows the object's old name gets the new one.
+    bool renameObject(RDReportObject& object, const CString& newName);
+
+    // --- Upkeep of database and parameters (parameter_resync.cpp, table_location.cpp, olap_upgrade.cpp).
+    ErrorNumber resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters, bool refresh, bool detail);
+    void discardDatabaseState();
+    ErrorNumber setTableLocation(WORD index, const CString& location, const CString& connectText,
+                                 const CString& subLocation);
+    struct TableLocation {
+        CString location;
+        CString subLocation;
+        CString connectText;
     };
-    Settings settings;
+    bool getTableLocation(WORD index, TableLocation& result) const;
+    ErrorNumber upgradeOldOlapReport();
+
+    // --- Settings. Those with an operation are announced when they change.
+    ReportDatabaseSettings databaseSettings;
     DetailColumnLayout detailColumnLayout;
     ReportKind reportKind = ReportKind::columnar;
+    LONG reportFormatStyle = 0;
+    LONG sourceKind = 0;
+    bool alwaysSortLocally = false;
+    bool keepImageColourDepth = false;
+    bool use70TextCompatibility = false;
+    LONG multiplyFontSize = 100;
+    bool scaleMarginsToPrinter = false;
+    bool descriptiveNaming = false;
+    // Up to 9; the width of a page then covers so many.
+    WORD pagesAcross = 1;
+    // After older files, until the database was verified.
+    bool databaseNeedsVerify = false;
+    bool groupingOnServer() const noexcept { return performGroupingOnServer_; }
     void setGroupingOnServer(bool on, bool notify);
-    void setStringComparison(StringComparison mode);
+    void setCaseInsensitiveCompare(StringComparison mode);
+    using StringCompare = int (*)(TextView, TextView);
+    StringCompare getStringCompare() const;
+    bool suppressPrintingIfNoRecords() const noexcept { return suppressPrintingIfNoRecords_; }
     void setSuppressPrintingIfNoRecords(bool on);
+    bool showAllHeadersOnDrillDown() const noexcept { return showAllHeadersOnDrillDown_; }
     void setShowAllHeadersOnDrillDown(bool on);
+    // A main report's holds for its subreports too, which can't set it.
+    void setMorePrintEngineErrorMessages(bool on);
 
     // --- Records (report_records.cpp) and the oldest form (report_archive.cpp).
     ErrorNumber save(TslvStream& stream) const override;
+    // Into a new definition; after an error it is of no use.
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
 
@@ -250,28 +374,74 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 
 private:
-    void insertSectionInOrder(RDSection& section, WORD rank);
+    struct StoredParts;
+    void fields(RecordFields& record, StoredParts& parts);
+    ErrorNumber loadParts(TslvStream& stream, const StoredParts& parts);
+    ErrorNumber loadFormula(TslvStream& stream, OwnFormula& formula, FormulaKind kind);
+    // What everything else relies on: one report pair, details at the end, groups numbered in their order.
+    bool hasSoundAreas() const;
+    // Reports of older programs.
+    void takeOlderSettings();
+
+    std::unique_ptr<RDFormulaFieldDefinition> makeFormula(FormulaKind kind) const;
+    template <class Pair>
+    void makeAreaPair();
+    // index: the place in the list, or `none` for the place that report order gives.
+    void insertSection(RDSection& section, WORD index, WORD rank);
     void rebuildSectionList();
+    template <class Visit>
+    void forEachTag(Visit&& visit);
+    bool removeFromList(RDSection& section);
+    void announceSetting(ReportChange change);
+    ErrorNumber finishLoad();
+    void registerSectionNames();
+    template <class Visit>
+    void forEachGroupOptions(Visit&& visit);
+    template <class Visit>
+    void forEachSubreport(Visit&& visit) const;
+    RECT convertMargins(Printer& from, Printer& to) const;
+    ErrorNumber rereadOlapCubes();
+    bool setSortField(SortFields& fields, WORD index, std::unique_ptr<RDSortField>&& field);
+    bool removeSortField(SortFields& fields, WORD index);
 
     ReportDocument* document_;
     bool structureChanging_ = true;
+    bool refreshingStructure_ = false;
+    bool legacyOlapChecked_ = false;
+    StringComparison comparison_ = StringComparison::exact;
+    bool performGroupingOnServer_ = false;
+    bool suppressPrintingIfNoRecords_ = false;
+    bool showAllHeadersOnDrillDown_ = false;
+    // Kept with the report; nothing knows their meaning.
+    WORD settingA_ = 1;
+    WORD settingB_ = 1;
+    WORD settingC_ = 0;
+    WORD settingD_ = 0;
+    LONG settingE_ = 0;
+    CString settingF_;
+
     std::unique_ptr<Printer> printer_;
     std::unique_ptr<Printer> previousPrinter_;
     std::unique_ptr<FontCache> fontCache_;
-    std::unique_ptr<FieldDatabase> database_;
+    std::unique_ptr<ReportDatabase> database_;
     std::unique_ptr<RDFieldManager> fieldManager_;
     RECT margins_{marginNotSet, marginNotSet, marginNotSet, marginNotSet};
     std::unique_ptr<RDHorizontalRulerDefinition> horizontalRuler_;
     std::vector<std::unique_ptr<RDAreaPair>> areaPairs_;
     std::vector<RDSection*> sections_;
+    std::vector<RDGridObject*> crossTabs_;
+    std::vector<RDGridObject*> olapGrids_;
+    std::vector<RDAnalysisObject*> analysisObjects_;
     std::vector<RDSubreportObject*> subreports_;
-    FieldReference recordSelection_;
-    FieldReference groupSelection_;
-    FieldReference additionalSelection_;
-    FieldReference recordSearch_;
-    FieldReference groupSearch_;
-    std::vector<std::unique_ptr<RDSortField>> recordSortFields_;
-    std::vector<std::unique_ptr<RDSortField>> groupSortFields_;
+    std::vector<RDReportObject*> loadedObjects_;
+    OwnFormula recordSelection_;
+    OwnFormula groupSelection_;
+    OwnFormula additionalSelection_;
+    OwnFormula recordSearch_;
+    OwnFormula groupSearch_;
+    SortFields recordSortFields_;
+    SortFields groupSortFields_;
+    std::vector<std::unique_ptr<RDBurstingField>> burstingFields_;
     std::vector<CountedPtr<RDReportAlert>> alerts_;
     std::vector<CString> objectNames_;  // sorted
     RDXmlTag tag_;

@@ -15,7 +15,7 @@ enum class MessageBoxButton : int { none = 0, ok, cancel, abort, retry, ignore, 
 namespace messageBoxStyle {
 inline constexpr DWORD ok = 0, okCancel = 1, abortRetryIgnore = 2, yesNoCancel = 3, yesNo = 4,
                        retryCancel = 5;
-inline constexpr DWORD exclamation = 0x30;
+inline constexpr DWORD question = 0x20, exclamation = 0x30;
 inline constexpr DWORD secondButton = 0x100, thirdButton = 0x200;
 inline constexpr DWORD taskModal = 0x2000;
 }  // namespace messageBoxStyle

@@ -1,0 +1,37 @@
+// How a report treats its database: the part of its settings that record processing reads.
+#pragma once
+
+#include "foundation/errors/error_number.h"
+#include "platform/base/types.h"
+
+namespace varnock {
+
+class RecordFields;
+class TslvStream;
+
+struct ReportDatabaseSettings {
+    bool useIndexForSpeed = true;
+    LONG convertDateTimeType = 2;  // to text, to a date, or as it is
+    bool convertNullFieldToDefault = false;
+    bool morePrintEngineErrorMessages = true;
+    bool caseSensitiveSQLData = false;
+    bool enableAsyncQuery = false;
+    bool enableSelectDistinctRecords = false;
+    bool browseDistinctValues = true;
+    bool verifyOnEveryPrint = true;
+    bool convertOtherNullsToDefault = false;
+    bool verifyStoredProceduresOnFirstRefresh = false;
+    // Taken from an older description of the database.
+    bool converted = false;
+    // Kept with the report.
+    WORD reserved[4] = {0, 0, 1, 0};
+
+    // What the user's database options say.
+    void loadDefaults();
+    void fields(RecordFields& record);
+    ErrorNumber save(TslvStream& stream) const;
+    // Older reports have none; the settings then stay.
+    ErrorNumber load(TslvStream& stream);
+};
+
+}  // namespace varnock

@@ -1,0 +1,106 @@
+// Which fields a formula may use beside others: the value of each must stay the same as long as those do.
+#include <set>
+
+#include "fields/definitions/group_name_field.h"
+#include "fields/definitions/summary_field.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+bool belongsToGroup(const RDFieldDefinition& field) {
+    return field.getKind() == FieldKind::summary || field.getKind() == FieldKind::groupName;
+}
+
+bool isKnownBefore(const RDFieldDefinition& field) {
+    return field.isEvaluatedBeforeReading() || field.getKind() == FieldKind::customFunction;
+}
+
+std::vector<RDFieldDefinition*> usedFields(const RDFormulaFieldDefinitionBase& formula) {
+    std::vector<RDFieldDefinition*> fields;
+    for (std::size_t i = 0; i < formula.getUsedFieldCount(); ++i) {
+        if (RDFieldDefinition* field = formula.getUsedField(i)) fields.push_back(field);
+    }
+    return fields;
+}
+
+using FieldList = std::vector<RDFieldDefinition*>;
+
+// One question to the rules. All that it leads to must hold, so nothing is looked at twice, however formulas use
+// each other.
+class EvaluationQuestion {
+public:
+    explicit EvaluationQuestion(const RDReportDefinition& report) : report_(report) {}
+
+    // `user` tells whose fields the others are.
+    bool holds(const RDFieldDefinition& field, const FieldList& others, const void* user) {
+        if (!asked_.emplace(&field, user).second || isKnownBefore(field)) return true;
+        if (field.getKind() == FieldKind::specialVariable) return false;
+        if (field.isFormulaBased()) {
+            return holdsForFormula(static_cast<const RDFormulaFieldDefinitionBase&>(field), others, user);
+        }
+        if (field.isEvaluatedWhileReading()) {
+            return std::ranges::all_of(others, [&](const RDFieldDefinition* other) {
+                return other->isEvaluatedWhileReading() || report_.isAtGroupLevel(*other, field);
+            });
+        }
+        return belongsToGroup(field) && std::ranges::all_of(others, [&](const RDFieldDefinition* other) {
+            if (belongsToGroup(*other) || report_.isAtGroupLevel(field, *other)) return true;
+            if (!other->isFormulaBased() || !other->isEvaluatedWhileReading()) return false;
+            const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*other);
+            return holds(field, usedFields(formula), &formula);
+        });
+    }
+
+private:
+    bool holdsForFormula(const RDFormulaFieldDefinitionBase& formula, const FieldList& others, const void* user) {
+        if (!formula.isEvaluatedWhileReading() || !formula.isConstantFormula()) return false;
+        bool anyLater = false;
+        bool allPass = true;
+        for (const RDFieldDefinition* other : others) {
+            if (other->isEvaluatedWhileReading()) continue;
+            anyLater = true;
+            allPass = allPass && report_.isAtGroupLevel(*other, formula);
+        }
+        if (anyLater && allPass) return true;
+        return std::ranges::all_of(usedFields(formula),
+                                   [&](const RDFieldDefinition* used) { return holds(*used, others, user); });
+    }
+
+    const RDReportDefinition& report_;
+    std::set<std::pair<const void*, const void*>> asked_;
+};
+
+}  // namespace
+
+bool RDReportDefinition::isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const {
+    if (isKnownBefore(a) || b.isEvaluatedBeforeReading()) return true;
+    if (!belongsToGroup(a) || !b.isEvaluatedWhileReading()) return false;
+    LONG level = a.getKind() == FieldKind::summary
+                     ? static_cast<const RDSummaryFieldDefinition&>(a).getGroupLevel()
+                     : static_cast<const RDGroupNameFieldDefinition&>(a).getGroupNumber() + 1;
+    for (level = std::min(level, getGroupCount()); level >= 1; --level) {
+        if (getAreaPairForLevel(level)->groupField() == &b) return true;
+    }
+    return false;
+}
+
+bool RDReportDefinition::isEvaluableWith(const RDFieldDefinition& field, const FieldList& used) const {
+    return EvaluationQuestion(*this).holds(field, used, nullptr);
+}
+
+bool RDReportDefinition::isEvaluableWithLinked(const RDFieldDefinition& field,
+                                               const RDFormulaFieldDefinition& formula) const {
+    const RDFieldDefinition* linked = formula.getLinkedField();
+    if (!linked) return true;
+    if (!linked->isFormulaBased()) return isEvaluableWith(field, {});
+    return isEvaluableWith(field, usedFields(static_cast<const RDFormulaFieldDefinitionBase&>(*linked)));
+}
+
+bool RDReportDefinition::checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const {
+    return !formula.isFormulaBased() ||
+           isEvaluableWith(field, usedFields(static_cast<const RDFormulaFieldDefinitionBase&>(formula)));
+}
+
+}  // namespace varnock

@@ -1,0 +1,62 @@
+// Reports over cubes whose levels had other names in older versions: their cubes must be read again, once.
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/message_box.h"
+#include "foundation/text/text_compare.h"
+#include "model/grids/grid_object.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG olapSource = 16;
+constexpr WORD presentNames = 8;
+constexpr LONG askToReadCubes = 16730;
+constexpr ErrorNumber dimensionsMissing{29464};
+constexpr ErrorNumber sliceRemoved{29478};
+
+bool isPresentName(const CString& name) {
+    return name.findNoCase(u", level ") >= 0 && (!endsWith(name, u")") || name.find(u" (long)") >= 0);
+}
+
+}  // namespace
+
+ErrorNumber RDReportDefinition::upgradeOldOlapReport() {
+    if (legacyOlapChecked_) return errors::none;
+    const bool isOld = sourceKind == olapSource && document_ && document_->version.major < presentNames &&
+                       !std::ranges::all_of(fieldManager_->getFields(FieldKind::database),
+                                            [](const RDFieldDefinition* field) { return isPresentName(field->getName()); });
+    ErrorNumber error;
+    if (isOld) {
+        CString question;
+        loadMessageText(askToReadCubes, question);
+        const MessageBoxButton answer = messageBox(nullptr, question, u"Varnock Reports",
+                                                   messageBoxStyle::okCancel | messageBoxStyle::question);
+        if (answer == MessageBoxButton::cancel) return errors::userCancelled;
+        if (ErrorNumber failure = rereadOlapCubes()) return failure;
+        error = resyncParameterSets(false, false, nullptr, false, false);
+    }
+    legacyOlapChecked_ = true;
+    return error;
+}
+
+ErrorNumber RDReportDefinition::rereadOlapCubes() {
+    bool anyMissing = false;
+    bool anyRemoved = false;
+    for (RDGridObject* grid : olapGrids_) {
+        const ErrorNumber error = grid->readCubeDefinition();
+        if (!error) continue;
+        // The other grids are read all the same.
+        bool known = false;
+        for (CZErrorInfoPtr info = ensureCurrentError(error); info; info = info->cause()) {
+            anyMissing = anyMissing || info->hasCode(dimensionsMissing);
+            anyRemoved = anyRemoved || info->hasCode(sliceRemoved);
+            known = known || info->hasCode(dimensionsMissing) || info->hasCode(sliceRemoved);
+        }
+        if (!known) return error;
+    }
+    if (!anyMissing) return anyRemoved ? setError(sliceRemoved) : errors::none;
+    return anyRemoved ? setError(sliceRemoved, dimensionsMissing) : setError(dimensionsMissing);
+}
+
+}  // namespace varnock

@@ -1,0 +1,118 @@
+#include "model/report/report_alert.h"
+
+#include "fields/definitions/field_collector.h"
+#include "fields/definitions/group_name_field.h"
+#include "fields/definitions/summary_field.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/records/record_fields.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDReportAlert, CZObjectWithProxy)
+
+namespace {
+
+constexpr RecordKind alertRecord{.tag = 336, .version = 0x0701, .stopTag = 2};
+constexpr DWORD nameChanged = 1079;
+constexpr DWORD alertChanged = 1080;
+
+// The innermost group whose totals or name the formula uses.
+LONG groupLevelOf(RDFormulaFieldDefinition* formula) {
+    LONG level = 0;
+    if (!formula) return level;
+    FieldCollector used;
+    formula->collectFields(used);
+    for (const RDFieldDefinition* field : used.fields()) {
+        if (field->getKind() == FieldKind::summary) {
+            level = std::max(level, static_cast<const RDSummaryFieldDefinition*>(field)->getGroupLevel());
+        } else if (field->getKind() == FieldKind::groupName) {
+            level = std::max<LONG>(level, static_cast<const RDGroupNameFieldDefinition*>(field)->getGroupNumber() + 1);
+        }
+    }
+    return level;
+}
+
+}  // namespace
+
+OwnerDocument* RDReportAlert::getDocument() const {
+    return owner_ ? owner_->getDocument() : nullptr;
+}
+
+void RDReportAlert::setName(const CString& name) {
+    if (name_ == name) return;
+    name_ = name;
+    notifyDependants(nameChanged);
+}
+
+bool RDReportAlert::isDetailLevel() const {
+    return owner_ && level_ == owner_->getGroupCount() + 1;
+}
+
+void RDReportAlert::computeLevel() {
+    LONG level = std::max(groupLevelOf(conditionFormula()), groupLevelOf(messageFormula()));
+    if (level == 0 && conditionFormula() && owner_) level = owner_->getGroupCount() + 1;
+    setLevel(static_cast<WORD>(level));
+}
+
+void RDReportAlert::collectFields(FieldCollector& collector) const {
+    for (RDFormulaFieldDefinition* formula : {conditionFormula(), messageFormula()}) {
+        if (formula) formula->collectFields(collector);
+    }
+}
+
+void RDReportAlert::update(CZObject* sender, DWORD hint1, WordParam) {
+    if (hint1 == hint::groupNumberChanged || hint1 == hint::groupOptionsChanged) {
+        computeLevel();
+        if (auto* formula = objectCast<RDFormulaFieldDefinition>(sender)) formula->discardCompiledCode();
+    } else if (sender != condition_.get() ||
+               (hint1 != hint::textChanged && hint1 != hint::parameterOptionsChanged)) {
+        return;
+    }
+    if (!owner_) return;
+    owner_->sortAlerts();
+    if (ReportDocument* document = owner_->document()) document->rootReport().notifyChange(nullptr, alertChanged, nullptr);
+}
+
+void RDReportAlert::formulaIndex(RecordFields& record, FieldReference& formula, bool present) {
+    if (!present) return;
+    const RDFieldManager& fields = *owner_->getFieldManager();
+    WORD index = formula ? fields.getFieldIndex(*formula.get()) : StoredFieldReference::noIndex;
+    record.int16(index);
+    if (record.loading()) formula.set(fields.getFieldByKindAndIndex(FieldKind::formula, index));
+}
+
+void RDReportAlert::fields(RecordFields& record) {
+    record.string(name_);
+    record.string(defaultMessage_);
+    record.string(alertMessage_);
+    record.int16(isEnabled_);
+    record.spare16();
+    bool hasCondition = static_cast<bool>(condition_);
+    bool hasMessage = static_cast<bool>(message_);
+    record.int16(hasCondition);
+    record.int16(hasMessage);
+    formulaIndex(record, condition_, hasCondition);
+    formulaIndex(record, message_, hasMessage);
+    record.whileBytesRemain();
+    record.int16(level_);
+    record.spare32();
+    record.spare32();
+}
+
+ErrorNumber RDReportAlert::save(TslvStream& stream) const {
+    return owner_ ? saveRecord(stream, alertRecord, *this) : setError(errors::notSupported);
+}
+
+ErrorNumber RDReportAlert::createFromStream(TslvStream& stream, CountedPtr<RDReportAlert>& alert,
+                                            RDReportDefinition& owner) {
+    alert.reset();
+    return guarded([&]() -> ErrorNumber {
+        CountedPtr<RDReportAlert> made(new RDReportAlert(&owner));
+        if (ErrorNumber error = loadRecord(stream, alertRecord, *made)) return error;
+        alert = std::move(made);
+        return errors::none;
+    });
+}
+
+}  // namespace varnock

@@ -1,0 +1,79 @@
+// A condition that the report watches while it reads records, and what it says when the condition holds.
+#pragma once
+
+#include "fields/definitions/formula_definition.h"
+#include "fields/report/report_alert.h"
+
+namespace varnock {
+
+class FieldCollector;
+class RDReportDefinition;
+
+class RDReportAlert : public ReportAlert {
+    VARNOCK_RUNTIME_CLASS(RDReportAlert)
+
+    // The size of the longest message, as the type checker of formulas counts it.
+    static constexpr DWORD getAlertMessageMaxSize() { return 0x1FFFE; }
+
+    explicit RDReportAlert(RDReportDefinition* owner = nullptr) : owner_(owner) {}
+
+    // Whoever lists a fired alert keeps it alive, also when the report doesn't have it any more.
+    void addRef() override { ++count_; }
+    void release() override {
+        if (--count_ == 0) delete this;
+    }
+    // The report is gone.
+    void forgetOwner() noexcept { owner_ = nullptr; }
+    OwnerDocument* getDocument() const override;
+
+    CString alertName() const override { return name_; }
+    bool isEnabled() const override { return isEnabled_; }
+    RDFormulaFieldDefinition* conditionFormula() const override {
+        return static_cast<RDFormulaFieldDefinition*>(condition_.get());
+    }
+    RDFormulaFieldDefinition* messageFormula() const override {
+        return static_cast<RDFormulaFieldDefinition*>(message_.get());
+    }
+    CString defaultMessage() const override { return defaultMessage_; }
+
+    void setConditionFormula(RDFormulaFieldDefinition* formula) { condition_.set(formula); }
+    void setMessageFormula(RDFormulaFieldDefinition* formula) { message_.set(formula); }
+    // Tells the formulas that use the alert.
+    void setName(const CString& name);
+    void setDefaultMessage(const CString& text) { defaultMessage_ = text; }
+    void setEnabled(bool enabled) noexcept { isEnabled_ = enabled; }
+    // What it said when it last fired.
+    const CString& alertMessage() const noexcept { return alertMessage_; }
+    void setAlertMessage(const CString& text) { alertMessage_ = text; }
+    void clearAlertMessage() { alertMessage_.clear(); }
+
+    // The group level at which it is evaluated; one above the last group for every record.
+    WORD level() const noexcept { return level_; }
+    void setLevel(WORD level) noexcept { level_ = level; }
+    bool isDetailLevel() const;
+    bool isGroupLevel() const { return !isDetailLevel(); }
+    void computeLevel();
+
+    void collectFields(FieldCollector& collector) const;
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    void fields(RecordFields& record);
+    ErrorNumber save(TslvStream& stream) const override;
+    static ErrorNumber createFromStream(TslvStream& stream, CountedPtr<RDReportAlert>& alert,
+                                        RDReportDefinition& owner);
+
+private:
+    ~RDReportAlert() override = default;
+    void formulaIndex(RecordFields& record, FieldReference& formula, bool present);
+
+    RDReportDefinition* owner_;
+    FieldReference condition_{FieldClaim::use, this};
+    FieldReference message_{FieldClaim::use, this};
+    CString name_;
+    CString alertMessage_;
+    CString defaultMessage_;
+    bool isEnabled_ = false;
+    WORD level_ = 0;
+    DWORD count_ = 0;
+};
+
+}  // namespace varnock

@@ -1,0 +1,63 @@
+// The database of a report, as the report needs it; the database definition implements it.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "fields/report/field_database.h"
+
+namespace varnock {
+
+class ReportParameterValues;
+class TslvStream;
+
+// The module that reads a table.
+class TableDriver {
+public:
+    virtual ~TableDriver() = default;
+
+    virtual CString moduleName() const = 0;
+    // Whether properties such as "Data File" say where the data is.
+    virtual bool takesConnectionProperties() const = 0;
+    virtual ErrorNumber getProperty(TextView name, CString& value) = 0;
+    virtual ErrorNumber setProperty(TextView name, const CString& value) = 0;
+    // Without the password.
+    virtual ErrorNumber getConnectText(CString& text) = 0;
+    virtual ErrorNumber setConnectText(const CString& text) = 0;
+    virtual ErrorNumber getDriverText(CString& text) = 0;
+};
+
+class ReportTable {
+public:
+    virtual CString location() const = 0;
+    virtual CString subLocation() const = 0;
+    virtual ErrorNumber getDriver(std::unique_ptr<TableDriver>& driver) = 0;
+    virtual CString dataFile() const = 0;
+    virtual ErrorNumber setDataFile(const CString& path) = 0;
+
+protected:
+    ~ReportTable() = default;
+};
+
+class ReportDatabase : public FieldDatabase {
+public:
+    virtual ~ReportDatabase() = default;
+
+    virtual ErrorNumber save(TslvStream& stream) const = 0;
+    virtual ErrorNumber load(TslvStream& stream) = 0;
+    // When the whole report is there.
+    virtual ErrorNumber finishLoading() { return errors::none; }
+
+    virtual WORD getTableCount() const = 0;
+    // None past the end.
+    virtual ReportTable* getTable(WORD index) const = 0;
+    // `dataFile` is a property of the connection, never a part of its text; empty for none.
+    virtual ErrorNumber setTableLocation(ReportTable& table, const CString& location, const CString& connectText,
+                                         const CString& dataFile) = 0;
+    // The next use connects again.
+    virtual void discardConnectionState() = 0;
+    // Brings the tables in line with the data source; userCancelled when the user doesn't want that.
+    virtual ErrorNumber verify(bool force, const ReportParameterValues* values, bool detail, bool& changed) = 0;
+};
+
+}  // namespace varnock

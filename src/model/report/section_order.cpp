@@ -1,0 +1,264 @@
+// The areas, groups and sections of a report, and their order.
+#include <algorithm>
+
+#include "model/changes/change_records.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+template <class Pair>
+Pair* findPair(const std::vector<std::unique_ptr<RDAreaPair>>& pairs, AreaPairKind kind) {
+    for (const auto& pair : pairs) {
+        if (pair->areaPairKind() == kind) return static_cast<Pair*>(pair.get());
+    }
+    return nullptr;
+}
+
+// A group's new number, after it got it. The old one is told.
+void tellNewNumber(RDGroupAreaPair& group, WORD oldNumber) {
+    DWORD old = oldNumber;
+    group.notifyDependants(hint::groupNumberChanged, reinterpret_cast<WordParam>(&old));
+}
+
+}  // namespace
+
+// --- Look-ups
+
+LONG RDReportDefinition::getGroupCount() const {
+    return static_cast<LONG>(std::ranges::count(areaPairs_, AreaPairKind::group, &RDAreaPair::areaPairKind));
+}
+
+RDGroupAreaPair* RDReportDefinition::getGroupAreaPair(LONG group) const {
+    for (const auto& pair : areaPairs_) {
+        if (pair->areaPairKind() == AreaPairKind::group && group-- == 0) return static_cast<RDGroupAreaPair*>(pair.get());
+    }
+    return nullptr;
+}
+
+RDPageAreaPair* RDReportDefinition::getPageAreaPair() const {
+    return findPair<RDPageAreaPair>(areaPairs_, AreaPairKind::page);
+}
+
+RDReportAreaPair* RDReportDefinition::getReportAreaPair() const {
+    return findPair<RDReportAreaPair>(areaPairs_, AreaPairKind::report);
+}
+
+RDDetailArea* RDReportDefinition::getDetailArea() const {
+    for (auto pair = areaPairs_.rbegin(); pair != areaPairs_.rend(); ++pair) {
+        if ((*pair)->areaPairKind() == AreaPairKind::details) return static_cast<RDDetailArea*>(pair->get());
+    }
+    return nullptr;
+}
+
+RDAreaPair* RDReportDefinition::getAreaPairForLevel(LONG level) const {
+    if (level <= 0) return getReportAreaPair();
+    if (RDGroupAreaPair* group = getGroupAreaPair(level - 1)) return group;
+    return getDetailArea();
+}
+
+LONG RDReportDefinition::findAreaPair(const RDAreaPair& pair) const {
+    const auto found = std::ranges::find(areaPairs_, &pair, &std::unique_ptr<RDAreaPair>::get);
+    return found == areaPairs_.end() ? -1 : static_cast<LONG>(found - areaPairs_.begin());
+}
+
+LONG RDReportDefinition::findSection(const RDSection& section) const {
+    const auto found = std::ranges::find(sections_, &section);
+    return found == sections_.end() ? -1 : static_cast<LONG>(found - sections_.begin());
+}
+
+RDGroupAreaPair* RDReportDefinition::findGroupAreaPair(const RDGroupOptions& options, bool ignoreDirection,
+                                                       bool byFieldOnly) const {
+    for (LONG i = 0; RDGroupAreaPair* group = getGroupAreaPair(i); ++i) {
+        if (group->matchesGroupOptions(options, ignoreDirection, byFieldOnly)) return group;
+    }
+    return nullptr;
+}
+
+RDSection* RDReportDefinition::getSection(AreaPairKind kind, WORD index, WORD groupNumber, bool header) const {
+    RDAreaPair* pair = nullptr;
+    switch (kind) {
+        case AreaPairKind::page:
+            pair = getPageAreaPair();
+            break;
+        case AreaPairKind::report:
+            pair = getReportAreaPair();
+            break;
+        case AreaPairKind::group:
+            pair = getGroupAreaPair(groupNumber);
+            break;
+        case AreaPairKind::details:
+            pair = getDetailArea();
+            break;
+        case AreaPairKind::none:
+            break;
+    }
+    if (!pair) return nullptr;
+    const auto& sections = pair->area(header).sections();
+    return index < sections.size() ? sections[index].get() : nullptr;
+}
+
+bool RDReportDefinition::anyHierarchicalGroup() const {
+    return std::ranges::any_of(areaPairs_, [](const auto& pair) { return pair->isHierarchical(); });
+}
+
+bool RDReportDefinition::isPlainGrouping() const {
+    return groupSortFields_.empty() && !anyHierarchicalGroup();
+}
+
+// --- Changes
+
+void RDReportDefinition::insertSection(RDSection& section, WORD index, WORD rank) {
+    const auto place = [&]() -> std::size_t {
+        if (index != ObjectPosition::none) return std::min<std::size_t>(index, sections_.size());
+        const bool isHeader = section.code().isHeader;
+        const auto isBeside = [&](const RDSection* other) {
+            return other->getAreaPair() == section.getAreaPair() && other->code().isHeader == isHeader;
+        };
+        // Beside the others of its area.
+        std::size_t last = 0;
+        for (std::size_t i = 0; i < sections_.size(); ++i) {
+            if (!isBeside(sections_[i])) continue;
+            if (rank-- == 0) return i;
+            last = i + 1;
+        }
+        if (last > 0) return last;
+        // The first of its area: headers go inwards, footers outwards.
+        const auto after = [&](const RDAreaPair& pair) {
+            const auto end = std::find_if(sections_.rbegin(), sections_.rend(), [&](const RDSection* other) {
+                return other->getAreaPair() == &pair && other->code().isHeader;
+            });
+            return static_cast<std::size_t>(sections_.rend() - end);
+        };
+        const LONG position = findAreaPair(*section.getAreaPair());
+        const RDAreaPair* previous = position > 0 ? areaPairs_[static_cast<std::size_t>(position) - 1].get() : nullptr;
+        if (isHeader) return previous && previous->isGroupPair() ? after(*previous) : after(*areaPairs_.front());
+        if (!previous) return sections_.size();
+        const auto footer = std::ranges::find_if(sections_, [&](const RDSection* other) {
+            return other->getAreaPair() == previous && !other->code().isHeader;
+        });
+        return static_cast<std::size_t>(footer - sections_.begin());
+    };
+    sections_.insert(sections_.begin() + static_cast<std::ptrdiff_t>(place()), &section);
+    if (document_) document_->rootReport().sectionAdded(section);
+}
+
+bool RDReportDefinition::removeFromList(RDSection& section) {
+    if (document_) document_->rootReport().sectionRemoved(section);
+    return std::erase(sections_, &section) > 0;
+}
+
+void RDReportDefinition::rebuildSectionList() {
+    sections_.clear();
+    const auto append = [this](RDAreaPair* pair, bool header) {
+        if (!pair) return;
+        for (const auto& section : pair->area(header).sections()) sections_.push_back(section.get());
+    };
+    RDAreaPair* const report = getReportAreaPair();
+    RDAreaPair* const page = getPageAreaPair();
+    const LONG groups = getGroupCount();
+    append(report, true);
+    append(page, true);
+    for (LONG i = 0; i < groups; ++i) append(getGroupAreaPair(i), true);
+    append(getDetailArea(), true);
+    for (LONG i = groups; i-- > 0;) append(getGroupAreaPair(i), false);
+    append(report, false);
+    append(page, false);
+}
+
+void RDReportDefinition::addAreaPair(std::unique_ptr<RDAreaPair> pair, bool notify) {
+    RDAreaPair& added = *pair;
+    areaPairs_.insert(areaPairs_.end() - (areaPairs_.empty() ? 0 : 1), std::move(pair));
+    for (const bool header : {true, false}) {
+        const auto& sections = added.area(header).sections();
+        if (!sections.empty()) insertSection(*sections.front(), ObjectPosition::none, 0);
+    }
+    if (notify) reportChanged(ReportChange::areas);
+}
+
+void RDReportDefinition::deleteGroup(RDGroupAreaPair& group) {
+    RDGroupChangeData record(group);
+    broadcastChange(ReportChange::groupDeleted, &record);
+    for (const bool header : {true, false}) {
+        for (const auto& section : group.area(header).sections()) removeFromList(*section);
+    }
+    const WORD number = group.code().groupNumber;
+    const auto place = areaPairs_.begin() + findAreaPair(group);
+    const std::unique_ptr<RDAreaPair> last = std::move(*place);
+    areaPairs_.erase(place);
+    last->notifyDependants(hint::deleted);
+
+    for (WORD i = number; RDGroupAreaPair* next = getGroupAreaPair(i); ++i) {
+        const WORD old = next->code().groupNumber;
+        next->setGroupNumber(i);
+        tellNewNumber(*next, old);
+    }
+    reportChanged(ReportChange::areas);
+}
+
+void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& order) {
+    // Groups that the caller left out stay behind the others.
+    const auto rank = [&](const std::unique_ptr<RDAreaPair>& pair) -> std::size_t {
+        switch (pair->areaPairKind()) {
+            case AreaPairKind::page:
+                return 0;
+            case AreaPairKind::report:
+                return 1;
+            case AreaPairKind::group:
+                return 2 + static_cast<std::size_t>(std::ranges::find(order, pair.get()) - order.begin());
+            default:
+                return 3 + order.size();
+        }
+    };
+    std::ranges::stable_sort(areaPairs_, {}, rank);
+    std::vector<std::pair<RDGroupAreaPair*, WORD>> renumbered;
+    for (WORD i = 0; RDGroupAreaPair* group = getGroupAreaPair(i); ++i) {
+        const WORD old = group->code().groupNumber;
+        if (old == i) continue;
+        group->setGroupNumber(i);
+        renumbered.emplace_back(group, old);
+    }
+    rebuildSectionList();
+    for (const auto& [group, old] : renumbered) tellNewNumber(*group, old);
+    reportChanged(ReportChange::areas);
+}
+
+void RDReportDefinition::addSection(std::unique_ptr<RDSection> section) {
+    RDSection& added = *section;
+    const WORD index = added.code().sectionIndex;
+    added.area()->insertSection(std::move(section));
+    insertSection(added, ObjectPosition::none, index);
+    reportChanged(ReportChange::sectionOptions);
+}
+
+std::unique_ptr<RDSection> RDReportDefinition::deleteSection(RDSection& section, bool deleteObjects) {
+    while (deleteObjects && !section.objects().empty()) deleteObject(*section.objects().back(), true);
+    RDSectionChangeData record(section, deleteObjects);
+    broadcastChange(ReportChange::sectionDeleted, &record);
+    removeFromList(section);
+    std::unique_ptr<RDSection> removed = section.area()->removeSection(section);
+    if (deleteObjects) removed.reset();
+    setModified();
+    return removed;
+}
+
+void RDReportDefinition::toggleSectionSuppress(RDSection& section) {
+    RDSectionOptions options(section.getOptions());
+    options.visible = !options.visible;
+    if (ErrorNumber error = section.setOptions(options)) return setDocumentError(error);
+    RDSectionChangeData record(section, true);
+    broadcastChange(ReportChange::sectionSuppressed, &record);
+    reportChanged(ReportChange::sectionOptions, &record);
+}
+
+void RDReportDefinition::toggleAreaHideForDrillDown(RDArea& area) {
+    RDSectionOptions& options = area.options();
+    const bool canHide = options.isAvailable(SectionOption::showArea);
+    if (canHide) options.showArea = !options.showArea;
+    RDAreaChangeData record(area);
+    broadcastChange(ReportChange::drillDown, &record);
+    if (canHide) reportChanged(ReportChange::areas, &record);
+}
+
+}  // namespace varnock

@@ -1,0 +1,29 @@
+// The end of many changes at once: everything that was put off until the report is whole again.
+#include "foundation/system/diagnostics_log.h"
+#include "model/grids/grid_object.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+ErrorNumber RDReportDefinition::endChangingReportStructure(bool keepPrinter) {
+    DiagnosticsEvent event(u"End changing report structure");
+    structureChanging_ = false;
+    event.logString(u"Compiling all formulas", {});
+    ErrorNumber error = compileAllFormulas();
+    if (!error) error = prepareSQLExpressionFields();
+    recompileObjectFormulas();
+    if (keepPrinter) return error;
+
+    refreshingStructure_ = true;
+    if (!getMainReport() && printer_ && !printer_->hasDC()) {
+        const DEVMODEW* settings = printer_->settings() ? &*printer_->settings() : nullptr;
+        setPrinter(printer_->isRealPrinter() ? createPrinterFromSettings(settings) : createUnPrinter(settings), false,
+                   true);
+    }
+    refreshingStructure_ = false;
+    alignObjectsOnGuidelines().ignore();
+    for (RDGridObject* grid : olapGrids_) grid->refresh().ignore();
+    return error;
+}
+
+}  // namespace varnock
