@@ -150,11 +150,32 @@ TEST_F(RecordStream, FindsARecordAmongOthers) {
     EXPECT_EQ(stream.openRecord(5, found), errors::endOfFile);
 }
 
-TEST_F(RecordStream, RefusesWhatItCannotHold) {
-    const Bytes body(300);
+TEST_F(RecordStream, WidensTheLengthOfLongRecords) {
+    stream.setModes({.masked = true});
+    const CString text(300, u'x');
+    ASSERT_EQ(stream.beginRecord(4, version, LengthWidth::two), errors::none);
     ASSERT_EQ(stream.beginRecord(5, version, LengthWidth::one), errors::none);
-    ASSERT_EQ(stream.writeRaw(body.data(), 300), errors::none);
-    EXPECT_EQ(stream.endRecord(), errors::notSupported);
+    ASSERT_EQ(stream.writeString(text), errors::none);
+    ASSERT_EQ(stream.endRecord(), errors::none);
+    ASSERT_EQ(stream.writeInt8(7), errors::none);
+    ASSERT_EQ(stream.endRecord(), errors::none);
+
+    ASSERT_EQ(stream.rewind(), errors::none);
+    WORD found = version;
+    ASSERT_EQ(stream.openRecord(4, found), errors::none);
+    ASSERT_EQ(stream.openRecord(5, found), errors::none);
+    EXPECT_EQ(stream.remainingInRecord(), 301u);
+    CString read;
+    EXPECT_EQ(stream.readString(read), errors::none);
+    EXPECT_EQ(read, text);
+    ASSERT_EQ(stream.closeRecord(), errors::none);
+    BYTE last = 0;
+    EXPECT_EQ(stream.readInt8(last), errors::none);
+    EXPECT_EQ(last, 7);
+    EXPECT_EQ(stream.remainingInRecord(), 0u);
+}
+
+TEST_F(RecordStream, RefusesWhatItCannotHold) {
     ASSERT_EQ(stream.beginRecord(5, version, LengthWidth::none), errors::none);
     ASSERT_EQ(stream.writeInt8(1), errors::none);
     EXPECT_EQ(stream.endRecord(), errors::notSupported);

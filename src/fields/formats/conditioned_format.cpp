@@ -181,7 +181,7 @@ void FormatConditions::adopt(ConditionId id, RDFieldDefinition* field) {
     auto* formula = objectCast<RDFormulaFieldDefinition>(field);
     if (!formula) return;
     if (formula->formulaKind() != FormulaKind::condition && !description_->takesAnyFormula) return;
-    formula->setName(describeCondition(id).name);
+    if (const CString name = describeCondition(id).name; !name.empty()) formula->setName(name);
     set(id, formula);
 }
 

@@ -206,6 +206,20 @@ constexpr FormatOption formatOption(DWORD bit, ConditionId condition = Condition
     return option;
 }
 
+// For a flag whose formula says the opposite of what is stored.
+template <auto Member>
+constexpr FormatOption invertedOption(DWORD bit, ConditionId condition) {
+    using Record = typename decltype(detail::optionMember(Member))::RecordType;
+    FormatOption option = formatOption<Member>(bit, condition);
+    option.number = [](const RDFormatOptionsBase& record) -> LONG {
+        return !(static_cast<const Record&>(record).*Member);
+    };
+    option.setNumber = [](RDFormatOptionsBase& record, LONG number) {
+        static_cast<Record&>(record).*Member = number == 0;
+    };
+    return option;
+}
+
 constexpr FormatOption withConditionBit(FormatOption option, DWORD bit) {
     option.conditionBit = bit;
     return option;

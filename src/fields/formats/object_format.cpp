@@ -12,20 +12,6 @@ namespace {
 constexpr WORD withToolTip = 0x0501;  // in archives
 constexpr LONG largestAlignment = 8;  // that a formula may answer
 
-// For a flag whose formula says the opposite of what is stored.
-template <auto Member>
-constexpr FormatOption invertedOption(DWORD bit, ConditionId condition) {
-    using Self = RDReportObjectFormatInstance;
-    FormatOption option = formatOption<Member>(bit, condition);
-    option.number = [](const RDFormatOptionsBase& record) -> LONG {
-        return !(static_cast<const Self&>(record).*Member);
-    };
-    option.setNumber = [](RDFormatOptionsBase& record, LONG number) {
-        static_cast<Self&>(record).*Member = number == 0;
-    };
-    return option;
-}
-
 void dropUnknownAlignment(QVAlignment& alignment) {
     if (alignment < QVAlignment::standard || alignment > QVAlignment::justified) {
         alignment = QVAlignment::standard;

@@ -2,6 +2,7 @@
 
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/side_archives.h"
+#include "foundation/records/record_fields.h"
 #include "platform/documents/elements.h"
 #include "platform/text/characters.h"
 #include "platform/text/collation.h"
@@ -117,6 +118,13 @@ ErrorNumber CZNamedObjectWithProxy::loadArchive(CArchive& archive) {
         name_ = std::move(name);
         if (!name_.empty()) attachOwner(ownerDocument(archive));
     });
+}
+
+void CZNamedObjectWithProxy::nameFields(RecordFields& record) {
+    if (record.loading()) clearName();
+    record.string(name_);
+    record.int32(index_);
+    if (record.loading() && !name_.empty()) attachOwner(nullptr);
 }
 
 }  // namespace varnock

@@ -5,6 +5,8 @@
 
 namespace varnock {
 
+class RecordFields;
+
 class CZNamedObjectWithProxy : public CZObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(CZNamedObjectWithProxy)
 
@@ -45,6 +47,8 @@ class CZNamedObjectWithProxy : public CZObjectWithProxy {
     void setIndex(LONG index) noexcept { index_ = index; }
 
     ErrorNumber loadArchive(CArchive& archive) override;
+    // Name and number, for the records of the derived classes. Loading needs the document.
+    void nameFields(RecordFields& record);
 
 private:
     CString name_;

@@ -210,6 +210,7 @@ private:
     static constexpr WORD bodyIsMasked = 0x0800;
     static constexpr WORD tagFollows = 0x0400;
     static constexpr WORD largestShortTag = 0x03FF;
+    static constexpr BYTE widestLength = 0xC0;  // in the header word's first byte
 
     enum class Section { none, writing, reading };
 
@@ -277,6 +278,8 @@ private:
     ErrorNumber readHeader(WORD& tag, WORD& version);
     ErrorNumber readHeaderWords(WORD& tag, WORD& version, Record& record);
     Record leaveRecord() noexcept;
+    // A record that came out longer than its length field can say gets the widest one.
+    ErrorNumber widenLength(const Record& record, DWORD length);
     // Back before the record that was just opened.
     ErrorNumber leaveHeader();
     // Makes sure that the innermost record holds the next bytes.

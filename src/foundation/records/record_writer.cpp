@@ -6,6 +6,7 @@ namespace varnock {
 
 ErrorNumber TslvStream::beginRecord(WORD tag, WORD version, LengthWidth width) {
     if (!modes_.shortLengths && width != LengthWidth::none) width = LengthWidth::four;
+    const DWORD position = getPosition();
     const bool extended = tag > largestShortTag;
     const bool versioned = modes_.alwaysVersion || version != formatVersion_;
     WORD header = static_cast<WORD>(std::bit_width(static_cast<BYTE>(width)) << 14);
@@ -23,7 +24,7 @@ ErrorNumber TslvStream::beginRecord(WORD tag, WORD version, LengthWidth width) {
     if (error) return error;
 
     const BYTE mask = modes_.masked ? static_cast<BYTE>(tag) : 0;
-    writing_.push_back({.header = 0,
+    writing_.push_back({.header = position,
                         .start = getPosition(),
                         .end = 0,
                         .width = width,
@@ -43,7 +44,7 @@ ErrorNumber TslvStream::endRecord() {
     const DWORD end = getPosition();
     const DWORD length = end - record.start;
     const DWORD width = static_cast<DWORD>(record.width);
-    if (width < 4 && length >> (8 * width)) return errors::notSupported;
+    if (width < 4 && length >> (8 * width)) return width ? widenLength(record, length) : errors::notSupported;
     if (!width) return errors::none;
 
     DWORD position;
@@ -53,6 +54,28 @@ ErrorNumber TslvStream::endRecord() {
                                                            : writeInt32(length);
     if (!error) error = seek(end, CZFileBase::Origin::begin, position);
     return error;
+}
+
+ErrorNumber TslvStream::widenLength(const Record& record, DWORD length) {
+    std::vector<BYTE> body(length);
+    const auto readAt = [this](DWORD place, void* bytes, DWORD count) {
+        DWORD done = 0;
+        ErrorNumber error = seek(place, CZFileBase::Origin::begin, done);
+        if (!error) error = output_->read(bytes, count, done);
+        return error || done == count ? error : errors::notSupported;
+    };
+    BYTE header = 0;
+    if (ErrorNumber error = readAt(record.header, &header, 1)) return error;
+    if (ErrorNumber error = readAt(record.start, body.data(), length)) return error;
+    DWORD position;
+    ErrorNumber error = seek(record.header, CZFileBase::Origin::begin, position);
+    if (!error) error = write(static_cast<BYTE>((header ^ mask_) | widestLength));
+    if (!error) {
+        const auto start = record.start - static_cast<DWORD>(record.width);
+        error = seek(start, CZFileBase::Origin::begin, position);
+    }
+    if (!error) error = write(length);
+    return error ? error : output_->write(body.data(), length);
 }
 
 ErrorNumber TslvStream::writePackedInt31Pair(LONG first, LONG second) {

@@ -39,6 +39,13 @@ using MessageArguments = std::initializer_list<MessageArgument>;
 // False and an empty text when the number has none.
 bool loadMessageText(LONG id, CString& text);
 
+// Empty when the number has none.
+inline CString messageText(LONG id) {
+    CString text;
+    loadMessageText(id, text);
+    return text;
+}
+
 // Fills the placeholders of a format: "%1s" a text, "%2d" a 16-bit and "%3l" a 32-bit number, "%4c" a
 // character, "%%" a percent sign. An argument that was not given inserts nothing. False and an empty text
 // when the format is malformed.

@@ -26,12 +26,14 @@ class RDArea : public CZNamedObjectWithProxy {
 
     const AreaCode& code() const noexcept { return code_; }
     RDAreaPair* areaPair() const noexcept { return pair_; }
-    void setAreaPair(RDAreaPair* pair) noexcept { pair_ = pair; }
+    // The area and its sections take over what the pair is.
+    void setPlace(RDAreaPair& pair, bool isHeader);
     RDReportDefinition* getReportDefinition() const;
     OwnerDocument* getDocument() const override;
     RDSectionOptions& options() noexcept { return *options_; }
     const RDSectionOptions& options() const noexcept { return *options_; }
     RDXmlTag& tag() noexcept { return tag_; }
+    // Sections and objects that take a usual name then stand in formatted output.
     bool tagsSectionsAndObjects() const noexcept { return tagOutputSetting_; }
 
     // The section at position i has the index i.
@@ -42,7 +44,6 @@ class RDArea : public CZNamedObjectWithProxy {
     void insertSection(std::unique_ptr<RDSection> section);
     // When one section stays, its page control options move into the area's.
     std::unique_ptr<RDSection> removeSection(RDSection& section);
-    void setGroupNumber(WORD number);
 
     void collectFields(FieldCollector& collector, bool includeSections) const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
@@ -61,14 +62,26 @@ class RDArea : public CZNamedObjectWithProxy {
     CString getNamePrefix() const override;
     WORD getNameKind() const override { return 0; }
 
-    ErrorNumber setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId);
-    RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
+    void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) {
+        options_->setConditionFormula(formula, id);
+    }
+    RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const { return options_->getConditionFormula(id); }
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
+    // One of the sections that may be printed at all.
+    bool hasVisibleSection() const;
+    LONG highestSection() const;
+    bool isAsHighAsHighestSection() const noexcept {
+        return code_.kind == AreaPairKind::page && !code_.isHeader && options_->settingA;
+    }
+    void takePageControl(RDSection& section);
+    void numberSections(std::size_t first);
+    void fields(RecordFields& record, WORD& sectionCount);
+
     AreaCode code_;
     CountedPtr<RDSectionOptions> options_;
     RDAreaPair* pair_ = nullptr;

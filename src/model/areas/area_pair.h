@@ -9,8 +9,9 @@ namespace varnock {
 class RDAreaPair : public ReportAreaPair {
     VARNOCK_RUNTIME_CLASS(RDAreaPair)
 
-    RDAreaPair() = default;
-    RDAreaPair(const AreaKindCode& code, RDReportDefinition* report);
+    explicit RDAreaPair(AreaPairKind kind = AreaPairKind::none);
+    // With one section on each side.
+    RDAreaPair(const AreaKindCode& code, RDReportDefinition& report);
     ~RDAreaPair() override;
 
     const AreaKindCode& code() const noexcept { return code_; }
@@ -31,19 +32,22 @@ class RDAreaPair : public ReportAreaPair {
     // -1 page and details, 0 report, then the groups from 1.
     virtual LONG getLevel() const { return -1; }
     // A new section for the side, not yet in its area.
-    virtual std::unique_ptr<RDSection> createSection(bool isHeader, WORD index) = 0;
+    std::unique_ptr<RDSection> createSection(bool isHeader, WORD index);
     virtual CString getDisplayName() const = 0;
     virtual CString getLongName() const { return getDisplayName(); }
     virtual bool isGroupPair() const { return false; }
     virtual bool isInColumnLayout() const { return false; }
     virtual bool isHierarchical() const { return false; }
-    virtual void collectFields(FieldCollector& collector, bool includeSections) const;
+    virtual void collectFields(FieldCollector& collector, bool includeSections, bool withNameFormula = true) const;
 
     bool isHiddenOrSuppressed() const;
     bool isNeverHidden() const;
     bool isHiddenWithDrillDown() const;
     bool getRestrictFlag() const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
+    void appendSection(std::unique_ptr<RDSection> section);
+    void insertSection(std::unique_ptr<RDSection> section);
+    std::unique_ptr<RDSection> removeSection(RDSection& section);
     void registerTagName();
 
     // Any kind of pair, as `save` wrote it.
@@ -58,13 +62,15 @@ protected:
     virtual void ownFields(RecordFields&) {}
     virtual ErrorNumber saveRest(TslvStream&) const { return errors::none; }
     virtual ErrorNumber loadRest(TslvStream&) { return errors::none; }
-    // The first section of each side.
-    void makeFirstSections();
+    virtual void ownArchiveFields(ArchiveFields& archive);
+    void placeAreas();
 
     AreaKindCode code_;
     RDReportDefinition* report_ = nullptr;
 
 private:
+    ErrorNumber load(TslvStream& stream);
+
     std::unique_ptr<RDArea> header_;
     std::unique_ptr<RDArea> footer_;
     RDXmlTag tag_;
@@ -73,10 +79,9 @@ private:
 class RDReportAreaPair : public RDAreaPair {
     VARNOCK_RUNTIME_CLASS(RDReportAreaPair)
 
-    RDReportAreaPair() = default;
-    explicit RDReportAreaPair(RDReportDefinition& report);
+    RDReportAreaPair() : RDAreaPair(AreaPairKind::report) {}
+    explicit RDReportAreaPair(RDReportDefinition& report) : RDAreaPair({AreaPairKind::report}, report) {}
     LONG getLevel() const override { return 0; }
-    std::unique_ptr<RDSection> createSection(bool isHeader, WORD index) override;
     CString getDisplayName() const override;
 
 protected:
@@ -86,9 +91,8 @@ protected:
 class RDPageAreaPair : public RDAreaPair {
     VARNOCK_RUNTIME_CLASS(RDPageAreaPair)
 
-    RDPageAreaPair() = default;
-    explicit RDPageAreaPair(RDReportDefinition& report);
-    std::unique_ptr<RDSection> createSection(bool isHeader, WORD index) override;
+    RDPageAreaPair() : RDAreaPair(AreaPairKind::page) {}
+    explicit RDPageAreaPair(RDReportDefinition& report) : RDAreaPair({AreaPairKind::page}, report) {}
     CString getDisplayName() const override;
 
 protected:
@@ -98,9 +102,8 @@ protected:
 class RDDetailArea : public RDAreaPair {
     VARNOCK_RUNTIME_CLASS(RDDetailArea)
 
-    RDDetailArea() = default;
-    explicit RDDetailArea(RDReportDefinition& report);
-    std::unique_ptr<RDSection> createSection(bool isHeader, WORD index) override;
+    RDDetailArea() : RDAreaPair(AreaPairKind::details) {}
+    explicit RDDetailArea(RDReportDefinition& report) : RDAreaPair({AreaPairKind::details}, report) {}
     CString getDisplayName() const override;
     bool isInColumnLayout() const override;
 
@@ -109,13 +112,15 @@ class RDDetailArea : public RDAreaPair {
 protected:
     WORD recordTag() const override { return 134; }
     void ownFields(RecordFields& record) override;
+    void ownArchiveFields(ArchiveFields& archive) override;
 };
 
 class RDGroupAreaPair : public RDAreaPair {
     VARNOCK_RUNTIME_CLASS(RDGroupAreaPair)
 
-    RDGroupAreaPair() = default;
-    RDGroupAreaPair(WORD groupNumber, RDReportDefinition& report);
+    RDGroupAreaPair() : RDAreaPair(AreaPairKind::group) {}
+    RDGroupAreaPair(WORD groupNumber, RDReportDefinition& report)
+        : RDAreaPair({AreaPairKind::group, groupNumber}, report) {}
 
     RDGroupOptions& groupOptions() noexcept { return groupOptions_; }
     const RDGroupOptions& groupOptions() const noexcept { return groupOptions_; }
@@ -127,17 +132,21 @@ class RDGroupAreaPair : public RDAreaPair {
     RDFieldDefinition* groupField() const override;
     LONG groupCondition() const override;
     LONG getLevel() const override { return code_.groupNumber + 1; }
-    std::unique_ptr<RDSection> createSection(bool isHeader, WORD index) override;
     CString getDisplayName() const override;
     CString getLongName() const override;
     CString getShortName() const;
-    // Appends the group's field and direction to a name.
+    // The name with the group's field and direction.
     enum class GroupDescription { plain, byField, byQualifiedField };
     void describeGroup(CString& text, GroupDescription form) const;
+    CString getGroupTitle(GroupDescription form) const;
+    // The formula that orders the group, where the group has a special order or hasn't, as asked.
+    bool collectOrderFormula(std::vector<RDFormulaFieldDefinition*>& formulas, bool special) const;
+    // Those that belong to the group, or those that its sections show.
+    void collectSummaryFields(std::vector<RDFieldDefinition*>& fields, bool fromSections) const;
     bool isGroupPair() const override { return true; }
     bool isInColumnLayout() const override;
     bool isHierarchical() const override;
-    void collectFields(FieldCollector& collector, bool includeSections) const override;
+    void collectFields(FieldCollector& collector, bool includeSections, bool withNameFormula) const override;
 
     bool repeatGroupHeader = false;
     bool keepGroupTogether = false;
@@ -148,6 +157,7 @@ protected:
     void ownFields(RecordFields& record) override;
     ErrorNumber saveRest(TslvStream& stream) const override;
     ErrorNumber loadRest(TslvStream& stream) override;
+    void ownArchiveFields(ArchiveFields& archive) override;
 
 private:
     RDGroupOptions groupOptions_;

@@ -2,17 +2,21 @@
 #pragma once
 
 #include "fields/report/report_interface.h"
+#include "foundation/records/record_fields.h"
 
 namespace varnock {
 
-class RecordFields;
 class ArchiveFields;
+
+inline constexpr RecordKind areaKindCodeRecord{.tag = 155, .width = LengthWidth::one};
+inline constexpr RecordKind areaCodeRecord{.tag = 156, .width = LengthWidth::one};
+inline constexpr RecordKind sectionCodeRecord{.tag = 157, .width = LengthWidth::one};
 
 struct AreaKindCode {
     AreaPairKind kind = AreaPairKind::none;
     WORD groupNumber = 0;  // from 0; 0 outside groups
 
-    void fields(RecordFields& record);  // record 155
+    void fields(RecordFields& record);
     void readArchive(ArchiveFields& fields);
     friend bool operator==(const AreaKindCode&, const AreaKindCode&) = default;
 };
@@ -20,7 +24,7 @@ struct AreaKindCode {
 struct AreaCode : AreaKindCode {
     bool isHeader = true;  // details are on the header side
 
-    void fields(RecordFields& record);  // record 156
+    void fields(RecordFields& record);
     void readArchive(ArchiveFields& fields);
     friend bool operator==(const AreaCode&, const AreaCode&) = default;
 };
@@ -28,7 +32,7 @@ struct AreaCode : AreaKindCode {
 struct SectionCode : AreaCode {
     WORD sectionIndex = 0;  // in the area
 
-    void fields(RecordFields& record);  // record 157
+    void fields(RecordFields& record);
     void readArchive(ArchiveFields& fields);
     friend bool operator==(const SectionCode&, const SectionCode&) = default;
 };
@@ -38,7 +42,7 @@ struct ObjectPosition {
     static constexpr WORD none = 0xFFFF;
 
     WORD section = none;
-    std::int16_t object = -1;
+    WORD object = none;
     WORD sub[4] = {none, none, none, none};
     WORD flag = 0;
 

@@ -1,7 +1,7 @@
 // One horizontal band of a report with the objects that are printed in it.
 #pragma once
 
-#include "model/areas/area.h"
+#include "model/areas/area_pair.h"
 #include "model/objects/report_object.h"
 
 namespace varnock {
@@ -9,6 +9,7 @@ namespace varnock {
 class RDDrawingObject;
 class RDHorizontalGuideline;
 class RDVerticalRulerDefinition;
+struct SectionKind;
 
 class RDSection : public CZNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDSection)
@@ -22,10 +23,9 @@ class RDSection : public CZNamedObjectWithProxy {
     ~RDSection() override;
 
     const SectionCode& code() const noexcept { return code_; }
-    void setIndexInArea(WORD index) noexcept { code_.sectionIndex = index; }
-    void setGroupNumber(WORD number) noexcept { code_.groupNumber = number; }
     RDArea* area() const noexcept { return area_; }
-    void setArea(RDArea* area) noexcept { area_ = area; }
+    // The section takes over what the area is.
+    void setPlace(RDArea& area, WORD index);
     RDAreaPair* getAreaPair() const;
     RDReportDefinition* getReportDefinition() const;
     OwnerDocument* getDocument() const override;
@@ -89,8 +89,8 @@ class RDSection : public CZNamedObjectWithProxy {
     void fitHeightToContent(bool keepGuidelines, std::vector<WORD>* removedIndexes, std::vector<LONG>* removedPositions);
 
     // --- Names. An only section of its area has no letters.
-    CString getDescribedName(const CString& suffix = {}) const;
-    CString getLongName(const CString& suffix = {}) const;
+    CString getDescribedName(const CString* suffix = nullptr) const;
+    CString getLongName(const CString* suffix = nullptr) const;
     CString getPlainLongName() const;
     CString getShortName() const;
     void registerTagName();
@@ -98,11 +98,14 @@ class RDSection : public CZNamedObjectWithProxy {
     CString getNamePrefix() const override;
     WORD getNameKind() const override { return 0; }
 
-    ErrorNumber setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId);
-    RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
+    void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id);
+    RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const {
+        return getOptions().getConditionFormula(id);
+    }
 
-    // --- What the kinds answer.
-    virtual std::unique_ptr<RDSection> createSibling(WORD index) const;
+    // --- Its kind and place.
+    // A new section of the same area, not yet in it.
+    std::unique_ptr<RDSection> createSibling(WORD index) const;
     bool isReportOrGroupSection() const noexcept {
         return code_.kind == AreaPairKind::report || code_.kind == AreaPairKind::group;
     }
@@ -116,6 +119,20 @@ class RDSection : public CZNamedObjectWithProxy {
 
 private:
     void clearTemporaries();
+    ErrorNumber load(TslvStream& stream, const SectionKind& kind);
+    void fields(RecordFields& record, bool& hasRuler, WORD& objectCount);
+    CString describe(LONG SectionKind::*message, const CString* suffix,
+                     std::optional<RDGroupAreaPair::GroupDescription> form) const;
+    // Of an object, as far as the section must hold it.
+    LONG bottomOf(const RDReportObject& object) const;
+    LONG contentBottom() const;
+    RDVerticalRulerDefinition& makeRuler();
+    // The next line of text below the position; none when the ruler is full.
+    RDHorizontalGuideline* addGuidelineBelow(LONG y);
+    // Lines of text in the room between two guidelines.
+    void fillGap(const RDHorizontalGuideline& above, const RDHorizontalGuideline& below);
+    void buildObjectsByLeft() const;
+    void placeByLeft(RDReportObject& object) const;
 
     SectionCode code_;
     RDArea* area_ = nullptr;

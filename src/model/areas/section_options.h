@@ -110,8 +110,6 @@ class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
     // Whether a formula with code decides the option.
     bool isConditionActive(ConditionId id) const { return conditions_.isActive(id); }
 
-    ErrorNumber loadArchive(CArchive& archive) override;
-
 protected:
     ErrorNumber evaluateInto(DSRecordCursor* records, const EvaluationContext& context,
                              RDSectionOptionsInstance& result) const override;

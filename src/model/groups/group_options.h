@@ -110,30 +110,31 @@ class RDGroupOptions : public CZObject {
     ErrorNumber saveRecord(TslvStream& stream) const;
     ErrorNumber load(TslvStream& stream, ReportInterface& report, RDGroupAreaPair* owner = nullptr);
     ErrorNumber loadArchive(CArchive& archive) override;
+    // NOT_BUILT: the options of groups in the saved data of the oldest files; notSupported.
+    ErrorNumber serializeArchive(CArchive& archive);
 
 private:
-    using Slot = FieldReference;
-
     void copySettings(const RDGroupOptions& other);
-    // The options depend on each field once, however many slots hold it.
-    void replaceFieldReference(Slot& slot, RDFieldDefinition* field);
+    // The options depend on each field once, however many references they have to it.
+    void replaceFieldReference(FieldReference& slot, RDFieldDefinition* field);
     int countSlots(const RDFieldDefinition& field) const;
-    // Whoever shows a field of the group learns that the group is gone.
-    void clearDerivedField(Slot& slot);
-    bool derivesFields();
+    void clearDerivedFields();
+    void depend(RDGroupAreaPair* group);
+
+    bool derivesFields() const noexcept { return attached_ && report_ && (ownerKind_ != GroupKind::report || ownerGroup_); }
     void deriveGroupNameField();
     void updateOrderFormula();
-    void setOrderText();
-    CString orderFormulaName() const;
+    RDFormulaFieldDefinition* findOrMakeOrderFormula(const CString& name);
     CString orderFormulaText() const;
     template <class Rewrite>
     void rewriteRanges(Rewrite&& rewrite);
-    void fields(RecordFields& record, ReportInterface* report, RDGroupAreaPair* owner, bool& hasGroups);
+
+    void fields(RecordFields& record, const RDFieldManagerBase* manager, RDGroupAreaPair* owner, bool& hasGroups);
 
     bool attached_ = false;
     GroupKind ownerKind_ = GroupKind::report;
     WORD groupNumber_ = 0xFFFF;
-    Slot conditionField_;
+    FieldReference conditionField_;
     LONG condition_;
     QVSortDirection sortDirection_;
     std::unique_ptr<RDValueRangeList> specifiedGroups_;
@@ -143,15 +144,15 @@ private:
     CString topNOthersName_;
     WORD topNExtra_ = 0;
     double topNValue_ = 0;
-    Slot groupNameField_;
-    Slot orderFormula_;
-    Slot groupNameFormula_;
+    FieldReference groupNameField_;
+    FieldReference orderFormula_;
+    FieldReference groupNameFormula_;
     bool useGroupNameFormula_ = false;
     WORD extraSettings_[4] = {};  // kept with the report
     ReportInterface* report_ = nullptr;
     RDGroupAreaPair* ownerGroup_ = nullptr;
-    Slot parentIdField_;
-    Slot instanceIdField_;
+    FieldReference parentIdField_;
+    FieldReference instanceIdField_;
     SortPairs sortPairs_;
 };
 

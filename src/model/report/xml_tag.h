@@ -1,6 +1,7 @@
 // The name that a part of a report has in formatted output, with attributes of the report's author.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "foundation/objects/object_root.h"
@@ -10,6 +11,7 @@ namespace varnock {
 
 class RDReportDefinition;
 class RDReportObject;
+class RecordFields;
 
 struct RDXmlAttribute {
     CString name;
@@ -27,10 +29,16 @@ class RDXmlTag : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDXmlTag)
 
     const CString& name() const noexcept { return name_; }
+    // Names that the system makes are not stored; one from the file goes back there.
     void setName(CString name) { name_ = std::move(name); }
     const std::vector<RDXmlAttribute>& attributes() const noexcept { return attributes_; }
+    // Enters the tag's name among those of the report. Without one it takes the usual one or, where the report
+    // wants them, one that describes the part: true then.
+    bool registerName(RDReportDefinition& report, TextView usualName, const std::function<CString()>& describe);
     // Takes the place of one with the same name.
     void addAttribute(RDXmlAttribute attribute);
+    // -1 when there is none.
+    LONG findAttribute(const CString& name) const;
     void resolveAttributes(const RDReportDefinition& report);
     void clear();
 
@@ -40,7 +48,11 @@ class RDXmlTag : public CZObject {
     bool output = false;
 
 private:
+    void fields(RecordFields& record, WORD& count);
+    void keepLastOfEachName();
+
     CString name_;
+    bool hasStoredName_ = false;
     std::vector<RDXmlAttribute> attributes_;
 };
 
