@@ -1,0 +1,96 @@
+// Whether an area can be printed at all, and the room that the page formatter keeps for it.
+#include <algorithm>
+#include <limits>
+
+#include "model/areas/area.h"
+#include "model/areas/section.h"
+
+namespace varnock {
+
+namespace {
+
+bool mayBeVisible(const RDSectionOptions& options) {
+    return options.visible || options.isConditionActive(ConditionId::sectionVisibility);
+}
+
+// Sections lie below one another. One that underlays shares its place with those behind it, and with others that
+// underlay right after it.
+class StackedHeight {
+public:
+    void add(LONG height, bool underlays) {
+        if (!underlays) {
+            run_ += height;
+            return;
+        }
+        if (run_ != 0) {
+            total_ += std::max(block_, run_);
+            block_ = run_ = 0;
+        }
+        block_ = std::max<std::int64_t>(block_, height);
+    }
+    LONG total() const {
+        const std::int64_t all = total_ + std::max(block_, run_);
+        return static_cast<LONG>(std::min<std::int64_t>(all, std::numeric_limits<LONG>::max()));
+    }
+
+private:
+    std::int64_t total_ = 0;
+    std::int64_t run_ = 0;
+    std::int64_t block_ = 0;
+};
+
+}  // namespace
+
+bool RDArea::hasVisibleSection() const {
+    return std::ranges::any_of(sections_, [](const auto& section) { return mayBeVisible(section->getOptions()); });
+}
+
+bool RDArea::isHiddenOrSuppressed() const {
+    const bool isHidden = !options_->showArea && !options_->isConditionActive(ConditionId::showArea);
+    return isHidden || !mayBeVisible(*options_) || !hasVisibleSection();
+}
+
+bool RDArea::isNeverHidden() const {
+    return options_->showArea && !options_->isConditionActive(ConditionId::showArea);
+}
+
+bool RDArea::isHiddenWithDrillDown() const {
+    const bool isHidden = !options_->showArea && !options_->isConditionActive(ConditionId::showArea);
+    return isHidden && mayBeVisible(*options_) && hasVisibleSection();
+}
+
+LONG RDArea::highestSection() const {
+    LONG highest = 0;
+    for (const auto& section : sections_) {
+        if (mayBeVisible(section->getOptions())) highest = std::max(highest, section->getHeight());
+    }
+    return highest;
+}
+
+LONG RDArea::getMaxHeight() const {
+    if (!mayBeVisible(*options_)) return 0;
+    if (isAsHighAsHighestSection()) return highestSection();
+    StackedHeight height;
+    for (const auto& section : sections_) {
+        const RDSectionOptions& options = section->getOptions();
+        if (!mayBeVisible(options)) continue;
+        height.add(section->getHeight(),
+                   options.underlaySection && !options.isConditionActive(ConditionId::underlaySection));
+    }
+    return height.total();
+}
+
+LONG RDArea::getMinHeight() const {
+    if (!options_->visible || options_->isConditionActive(ConditionId::sectionVisibility)) return 0;
+    if (isAsHighAsHighestSection()) return highestSection();
+    StackedHeight height;
+    for (const auto& section : sections_) {
+        const RDSectionOptions& options = section->getOptions();
+        if (!options.visible || options.getConditionFormula(ConditionId::sectionVisibility)) continue;
+        height.add(section->getHeight(),
+                   options.underlaySection || options.getConditionFormula(ConditionId::underlaySection));
+    }
+    return height.total();
+}
+
+}  // namespace varnock

@@ -1,0 +1,307 @@
+#include "model/groups/group_options.h"
+
+#include "fields/definitions/field_collector.h"
+#include "fields/definitions/formula_definition.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/message_texts.h"
+#include "formula/environment/condition_names.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDGroupOptions, CZObject)
+
+namespace {
+
+constexpr ErrorNumber noSpecifiedGroups{29849};
+constexpr LONG othersMessage = 16882;
+
+const CString& defaultOthersName() {
+    static const CString name = messageText(othersMessage);
+    return name;
+}
+
+CString othersName(const CString& name) {
+    return name.empty() ? defaultOthersName() : name;
+}
+
+RDFormulaFieldDefinition* asFormula(const FieldReference& slot) {
+    return static_cast<RDFormulaFieldDefinition*>(slot.get());
+}
+
+}  // namespace
+
+LONG soundGroupCondition(ValueType type, LONG condition, QVSortDirection direction) {
+    if (getGroupConditionWord(type, condition).empty()) return 0;
+    const bool needsRecordOrder = type == ValueType::boolean && condition != 0;
+    return needsRecordOrder && direction != QVSortDirection::recordOrder ? 0 : condition;
+}
+
+RDGroupOptions::RDGroupOptions(RDFieldDefinition* conditionField, LONG condition, QVSortDirection direction)
+    : condition_(condition),
+      sortDirection_(direction),
+      specifiedOthersName_(defaultOthersName()),
+      topNOthersName_(defaultOthersName()) {
+    replaceFieldReference(conditionField_, conditionField);
+}
+
+RDGroupOptions::RDGroupOptions(const RDGroupOptions& other) : RDGroupOptions() {
+    copySettings(other);
+}
+
+RDGroupOptions& RDGroupOptions::operator=(const RDGroupOptions& other) {
+    if (this != &other) copySettings(other);
+    return *this;
+}
+
+void RDGroupOptions::copySettings(const RDGroupOptions& other) {
+    ownerKind_ = other.ownerKind_;
+    groupNumber_ = other.groupNumber_;
+    replaceFieldReference(conditionField_, other.conditionField());
+    condition_ = other.condition_;
+    sortDirection_ = other.sortDirection_;
+    specifiedGroups_.reset();
+    if (other.specifiedGroups_) specifiedGroups_ = std::make_unique<RDValueRangeList>(*other.specifiedGroups_);
+    specifiedOthersName_ = other.specifiedOthersName_;
+    topN_ = other.topN_;
+    discardOtherGroups_ = other.discardOtherGroups_;
+    topNOthersName_ = other.topNOthersName_;
+    topNExtra_ = other.topNExtra_;
+    topNValue_ = other.topNValue_;
+    if (!attached_ || other.groupNameField_) replaceFieldReference(groupNameField_, other.groupNameField());
+    if (!attached_ || other.orderFormula_) replaceFieldReference(orderFormula_, other.orderFormula());
+    replaceFieldReference(groupNameFormula_, other.groupNameFormula());
+    useGroupNameFormula_ = other.useGroupNameFormula_;
+    std::ranges::copy(other.extraSettings_, extraSettings_);
+    report_ = other.report_;
+    if (!attached_ || other.ownerGroup_) depend(other.ownerGroup_);
+    enableHierarchicalGroupSorting = other.enableHierarchicalGroupSorting;
+    replaceFieldReference(parentIdField_, other.parentIdField());
+    replaceFieldReference(instanceIdField_, other.instanceIdField());
+    sortPairs_ = other.sortPairs_;
+}
+
+RDGroupOptions::~RDGroupOptions() {
+    // Every field is given back while this object can still hear of its end.
+    useGroupNameFormula_ = false;
+    clearDerivedFields();
+    depend(nullptr);
+    for (FieldReference* slot : {&conditionField_, &parentIdField_, &instanceIdField_}) {
+        replaceFieldReference(*slot, nullptr);
+    }
+}
+
+// --- References
+
+int RDGroupOptions::countSlots(const RDFieldDefinition& field) const {
+    int count = 0;
+    for (const FieldReference* slot : {&conditionField_, &groupNameField_, &orderFormula_, &groupNameFormula_,
+                                       &parentIdField_, &instanceIdField_}) {
+        if (slot->get() == &field) ++count;
+    }
+    return count;
+}
+
+void RDGroupOptions::replaceFieldReference(FieldReference& slot, RDFieldDefinition* field) {
+    RDFieldDefinition* old = slot.get();
+    if (old == field) return;
+    if (field && countSlots(*field) == 0) field->addDependant(this);
+    // First, since the end of the last use may delete the field.
+    if (old && countSlots(*old) == 1) old->removeDependant(this);
+    slot.set(field);
+}
+
+void RDGroupOptions::clearDerivedFields() {
+    for (FieldReference* slot : {&groupNameField_, &orderFormula_, &groupNameFormula_}) {
+        // Whoever shows the group's name learns that the group is gone.
+        if (slot->get() && attached_) slot->get()->notifyDependants(hint::deleted);
+        replaceFieldReference(*slot, nullptr);
+    }
+}
+
+void RDGroupOptions::depend(RDGroupAreaPair* group) {
+    if (group == ownerGroup_) return;
+    if (ownerGroup_) ownerGroup_->removeDependant(this);
+    ownerGroup_ = group;
+    if (group) group->addDependant(this);
+}
+
+RDFormulaFieldDefinition* RDGroupOptions::orderFormula() const noexcept {
+    return asFormula(orderFormula_);
+}
+
+RDFormulaFieldDefinition* RDGroupOptions::groupNameFormula() const noexcept {
+    return asFormula(groupNameFormula_);
+}
+
+// --- Places
+
+void RDGroupOptions::attach(ReportInterface* report, WORD groupNumber, GroupKind ownerKind, bool attached) {
+    report_ = report;
+    groupNumber_ = groupNumber;
+    ownerKind_ = ownerKind;
+    setAttached(attached);
+}
+
+void RDGroupOptions::setAttached(bool attached) {
+    attached_ = attached;
+    deriveGroupNameField();
+    updateOrderFormula();
+}
+
+void RDGroupOptions::setOwnerGroup(RDGroupAreaPair* group) {
+    depend(group);
+    ownerKind_ = GroupKind::report;
+    if (group) {
+        report_ = group->reportDefinition();
+        groupNumber_ = group->code().groupNumber;
+    }
+    if (!group && !report_) {
+        clearDerivedFields();
+    } else {
+        setAttached(attached_);
+    }
+}
+
+// --- Settings
+
+void RDGroupOptions::setConditionField(RDFieldDefinition* field) {
+    if (field != conditionField()) {
+        const bool typeChanges = field && conditionField_ && field->valueType() != conditionField_->valueType();
+        const ValueType oldType = conditionField_ ? conditionField_->valueType() : ValueType::none;
+        replaceFieldReference(conditionField_, field);
+        enableHierarchicalGroupSorting = false;
+        if (attached_ && groupNameField_) {
+            if (typeChanges) {
+                groupNameField_->notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(oldType));
+            }
+            if (groupNameField_) groupNameField_->notifyDependants(hint::fieldNameOrTypeChanged);
+        }
+    }
+    updateOrderFormula();
+}
+
+void RDGroupOptions::setCondition(LONG condition) {
+    condition_ = condition;
+    updateOrderFormula();
+}
+
+void RDGroupOptions::setSortDirection(QVSortDirection direction) {
+    sortDirection_ = direction;
+    if (direction == QVSortDirection::specifiedOrder) {
+        updateOrderFormula();
+    } else {
+        setSpecifiedGroups(nullptr);
+    }
+}
+
+void RDGroupOptions::setSpecifiedGroups(const RDValueRangeList* groups) {
+    auto copy = groups && !groups->ranges.empty() ? std::make_unique<RDValueRangeList>(*groups) : nullptr;
+    specifiedGroups_ = std::move(copy);
+    if (!specifiedGroups_) specifiedOthersName_ = defaultOthersName();
+    updateOrderFormula();
+}
+
+void RDGroupOptions::setSpecifiedOthersName(const CString& name) {
+    specifiedOthersName_ = othersName(name);
+}
+
+void RDGroupOptions::setTopNOthersName(const CString& name) {
+    topNOthersName_ = othersName(name);
+}
+
+void RDGroupOptions::setTopOrBottomN(WORD topN, bool discardOtherGroups, WORD topNExtra) {
+    topN_ = topN;
+    discardOtherGroups_ = discardOtherGroups;
+    topNExtra_ = topNExtra;
+    topNValue_ = 0;
+    if (topN == 0) topNOthersName_ = defaultOthersName();
+}
+
+void RDGroupOptions::setGroupNameFormula(RDFormulaFieldDefinition* formula) {
+    replaceFieldReference(groupNameFormula_, formula);
+    if (!formula) useGroupNameFormula_ = false;
+    deriveGroupNameField();
+}
+
+void RDGroupOptions::setUseGroupNameFormula(bool use) {
+    useGroupNameFormula_ = use && groupNameFormula() && !groupNameFormula()->text().empty();
+}
+
+// --- Questions
+
+OthersMode RDGroupOptions::othersMode() const noexcept {
+    return specifiedGroups_ ? specifiedGroups_->othersMode : OthersMode::discard;
+}
+
+bool RDGroupOptions::isSpecifiedOrderKeepingOthers() const noexcept {
+    return sortDirection_ == QVSortDirection::specifiedOrder && specifiedGroups_ &&
+           othersMode() == OthersMode::oneGroup;
+}
+
+bool RDGroupOptions::isSpecifiedOrderDiscardingOthers() const noexcept {
+    return sortDirection_ == QVSortDirection::specifiedOrder && specifiedGroups_ &&
+           othersMode() == OthersMode::discard;
+}
+
+LONG RDGroupOptions::getGroupOrderKind() const {
+    const bool isSpecified = sortDirection_ == QVSortDirection::specifiedOrder;
+    const bool keepsOthers = hasLimit() && !discardOtherGroups_;
+    const bool isText = conditionField_ && conditionField_->valueType() == ValueType::string;
+    if (isSpecified && othersMode() != OthersMode::discard) return 3;
+    if (isSpecified || keepsOthers) return useGroupNameFormula_ ? 5 : 4;
+    if (useGroupNameFormula_) return 1;
+    return isText ? 0 : 2;
+}
+
+bool RDGroupOptions::hasSpecialGroupOrder() const {
+    if (orderFormula_ && report_ && report_->anyGridDemandsGroupOrder()) return true;
+    return sortDirection_ == QVSortDirection::specifiedOrder || (hasLimit() && !discardOtherGroups_);
+}
+
+ErrorNumber RDGroupOptions::checkSpecifiedOrder() const {
+    if (sortDirection_ != QVSortDirection::specifiedOrder || specifiedGroups_) return errors::none;
+    return setError(noSpecifiedGroups, errors::none, groupNameField_ ? groupNameField_->getName() : CString());
+}
+
+void RDGroupOptions::collectFields(FieldCollector& collector, bool withNameFormula) const {
+    for (const FieldReference* slot : {&orderFormula_, &groupNameFormula_, &groupNameField_, &conditionField_,
+                                       &parentIdField_, &instanceIdField_}) {
+        if (slot == &groupNameFormula_ && !withNameFormula) continue;
+        if (*slot) (*slot)->collectFields(collector);
+    }
+}
+
+void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
+    if (sender == ownerGroup_) {
+        if (hint1 == hint::deleted) {
+            ownerGroup_ = nullptr;
+            replaceFieldReference(conditionField_, nullptr);
+        } else if (hint1 == hint::groupOptionsChanged && groupNameField_) {
+            groupNameField_->notifyDependants(hint1);
+        }
+        return;
+    }
+    if (hint1 == hint::valueTypeChanged && sender == conditionField()) {
+        condition_ = 0;
+        if (attached_ && groupNameField_) groupNameField_->notifyDependants(hint1, hint2);
+    }
+    if (hint1 != hint::deleted) return;
+    if (sender == conditionField()) {
+        replaceFieldReference(conditionField_, nullptr);
+        condition_ = 0;
+        useGroupNameFormula_ = false;
+        clearDerivedFields();
+    }
+    for (FieldReference* slot : {&parentIdField_, &instanceIdField_}) {
+        if (sender == slot->get()) replaceFieldReference(*slot, nullptr);
+    }
+    // Attached options announce the end of these fields themselves.
+    if (attached_) return;
+    for (FieldReference* slot : {&groupNameField_, &orderFormula_, &groupNameFormula_}) {
+        if (sender == slot->get()) replaceFieldReference(*slot, nullptr);
+    }
+}
+
+}  // namespace varnock

@@ -1,0 +1,141 @@
+// The fields that attached group options keep for their report, and the formulas of specified groups.
+#include "fields/definitions/formula_definition.h"
+#include "fields/manager/field_manager.h"
+#include "fields/manager/field_renaming.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/number_text.h"
+#include "model/groups/group_options.h"
+
+namespace varnock {
+
+namespace {
+
+CString numberText(LONG number) {
+    CString text;
+    formatLong(text, number);
+    return text;
+}
+
+CString orderFormulaName(GroupKind kind, WORD groupNumber) {
+    const char16_t* owner = kind == GroupKind::report       ? u"Group #"
+                            : kind == GroupKind::gridColumn ? u"Column #"
+                            : kind == GroupKind::gridRow    ? u"Row #"
+                                                            : u"Detail Value Grid #";
+    return owner + numberText(groupNumber + 1) + u" Order";
+}
+
+}  // namespace
+
+void RDGroupOptions::deriveGroupNameField() {
+    RDFieldManager* manager = derivesFields() ? report_->getFieldManager() : nullptr;
+    if (!manager) return;
+    if (!groupNameField_) {
+        RDFieldDefinition* field = nullptr;
+        if (ErrorNumber error =
+                manager->getOrCreateGroupNameField(static_cast<LONG>(ownerKind_), groupNumber_, field)) {
+            return report_->setDocumentError(error);
+        }
+        replaceFieldReference(groupNameField_, field);
+    }
+    auto& name = static_cast<RDGroupNameFieldDefinition&>(*groupNameField_.get());
+    name.setGroupKind(ownerKind_);
+    name.setGroupNumber(groupNumber_);
+    name.setConditionFormula(groupNameFormula());
+}
+
+// A formula of the user's may have the same name; it is left alone.
+RDFormulaFieldDefinition* RDGroupOptions::findOrMakeOrderFormula(const CString& name) {
+    RDFieldManager& manager = *report_->getFieldManager();
+    for (RDFieldDefinition* field : manager.getFields(FieldKind::formula)) {
+        auto* formula = static_cast<RDFormulaFieldDefinition*>(field);
+        if (formula->formulaKind() == FormulaKind::groupOrder && formula->storedName() == name) return formula;
+    }
+    RDFormulaFieldDefinition* made = nullptr;
+    if (ErrorNumber error = manager.createFormulaField(name, made, FormulaKind::groupOrder)) {
+        report_->setDocumentError(error);
+    }
+    return made;
+}
+
+void RDGroupOptions::updateOrderFormula() {
+    if (!derivesFields() || !report_->getFieldManager()) return;
+    const CString name = orderFormulaName(ownerKind_, groupNumber_);
+    if (!orderFormula_) replaceFieldReference(orderFormula_, findOrMakeOrderFormula(name));
+    RDFormulaFieldDefinition* formula = orderFormula();
+    if (!formula) return;
+    if (formula->storedName() != name) formula->setName(name);
+    const CString text = orderFormulaText();
+    if (formula->text() == text) return;
+    formula->setFormulaText(text, QVFormulaSyntax::varnock);
+    if (ErrorNumber error = formula->compile()) report_->setDocumentError(error);
+    formula->notifyDependants(hint::usedFormulaChanged);
+}
+
+// Specified groups come first, in their order, then the records that are in none of them.
+CString RDGroupOptions::orderFormulaText() const {
+    const CString others = numberText(static_cast<LONG>(othersMode()));
+    if (!conditionField_) return others;
+    CString text = u"if IsNull (" + conditionField_->getFormulaForm() + u")\r\nthen " + others + u"\r\nelse ";
+    LONG rank = specifiedGroups_ ? -static_cast<LONG>(specifiedGroups_->ranges.size()) - 1 : 0;
+    if (specifiedGroups_) {
+        for (const RDValueRange& range : specifiedGroups_->ranges) {
+            text += u"if " + range.formula + u"\r\nthen " + numberText(rank++) + u"\r\nelse ";
+        }
+    }
+    return text + others;
+}
+
+std::unique_ptr<RDFormulaFieldDefinition> RDGroupOptions::makeSpecifiedGroupsFilter() const {
+    CString text;
+    if (specifiedGroups_) {
+        for (const RDValueRange& range : specifiedGroups_->ranges) {
+            text += u"if " + range.formula + u"\r\nthen TRUE\r\nelse ";
+        }
+    }
+    text += u"FALSE";
+    std::unique_ptr<RDFormulaFieldDefinition> filter;
+    if (!report_) return filter;
+    const ErrorNumber error = guarded([&] {
+        filter = std::make_unique<RDFormulaFieldDefinition>(report_->getFieldManager(), CString(),
+                                                            FormulaKind::groupSelection);
+        filter->setFormulaText(text, QVFormulaSyntax::varnock);
+        return filter->compile();
+    });
+    if (error) {
+        filter.reset();
+        report_->setDocumentError(error);
+    }
+    return filter;
+}
+
+template <class Rewrite>
+void RDGroupOptions::rewriteRanges(Rewrite&& rewrite) {
+    if (!specifiedGroups_) return;
+    bool changed = false;
+    for (RDValueRange& range : specifiedGroups_->ranges) {
+        CString text = range.formula;
+        if (!rewrite(text) || text.empty()) continue;
+        range.formula = text;
+        changed = true;
+    }
+    if (changed) updateOrderFormula();
+}
+
+void RDGroupOptions::rewriteSpecifiedGroupFormulas(const CString& oldName, const CString& newName, FieldKind kind) {
+    rewriteRanges([&](CString& text) { return replaceFieldReferences(text, oldName, newName, kind); });
+}
+
+void RDGroupOptions::rewriteSpecifiedGroupFormulas(const CString& oldColumn, const CString& newColumn) {
+    rewriteRanges([&](CString& text) { return replaceColumnInText(text, oldColumn, newColumn); });
+}
+
+void RDGroupOptions::renameConditionFieldInSpecifiedGroups() {
+    if (!specifiedGroups_ || !conditionField_ || conditionField_->getKind() != FieldKind::database) return;
+    const CString& text = specifiedGroups_->ranges.front().formula;
+    const LONG point = text.find(u'.');
+    const LONG end = point < 0 ? -1 : text.find(u'}', point);
+    if (end < 0) return;
+    rewriteSpecifiedGroupFormulas(text.mid(point + 1, end - point - 1), conditionField_->storedName());
+}
+
+}  // namespace varnock

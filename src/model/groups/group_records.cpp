@@ -1,0 +1,166 @@
+#include "fields/definitions/formula_definition.h"
+#include "fields/manager/field_manager.h"
+#include "fields/manager/field_references.h"
+#include "foundation/objects/archive_fields.h"
+#include "foundation/records/record_fields.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr RecordKind optionsRecord{.tag = 229};
+constexpr WORD endOfOptions = 230;
+// In place of the value that older writers sorted limited groups by.
+constexpr std::int16_t noSortValue = -1;
+constexpr WORD sideArchiveWithWord = 1292;
+constexpr WORD sideArchiveWithSettings = 1282;
+
+void dropUnknownDirection(QVSortDirection& direction) {
+    if (direction < QVSortDirection::ascending || direction > QVSortDirection::specifiedOrder) {
+        direction = QVSortDirection::ascending;
+    }
+}
+
+}  // namespace
+
+ErrorNumber RDGroupOptions::saveRecord(TslvStream& stream) const {
+    return saveFields(stream, [this](RecordFields& record) {
+        bool hasGroups = specifiedGroups_ != nullptr;
+        record.record(optionsRecord, [&](RecordFields& inner) {
+            const_cast<RDGroupOptions*>(this)->fields(inner, nullptr, nullptr, hasGroups);
+        });
+        if (hasGroups) record.object(*specifiedGroups_);
+        record.mark(endOfOptions);
+    });
+}
+
+ErrorNumber RDGroupOptions::load(TslvStream& stream, ReportInterface& report, RDGroupAreaPair* owner) {
+    report_ = &report;
+    return loadFields(stream, [&](RecordFields& record) {
+        bool hasGroups = false;
+        record.record(optionsRecord, [&](RecordFields& inner) {
+            fields(inner, report.getFieldManager(), owner, hasGroups);
+        });
+        if (hasGroups) {
+            auto groups = std::make_unique<RDValueRangeList>();
+            record.object(*groups);
+            if (!groups->ranges.empty()) specifiedGroups_ = std::move(groups);
+        }
+        record.mark(endOfOptions);
+    });
+}
+
+void RDGroupOptions::fields(RecordFields& record, const RDFieldManagerBase* manager, RDGroupAreaPair* owner,
+                            bool& hasGroups) {
+    // What a damaged file names in place of a field of the right kind is left out.
+    const auto reference = [&]<class Field>(FieldReference& slot, Field*) {
+        if (!record.more()) return;
+        StoredFieldReference stored(slot.get());
+        stored.fields(record);
+        if (!record.loading() || record.error()) return;
+        RDFieldDefinition* field = nullptr;
+        if (ErrorNumber error = stored.resolve(*manager, field)) return record.fail(error);
+        replaceFieldReference(slot, objectCast<Field>(field));
+    };
+    constexpr RDFieldDefinition* anyField = nullptr;
+    constexpr RDFormulaFieldDefinition* formulaField = nullptr;
+    constexpr RDGroupNameFieldDefinition* nameField = nullptr;
+
+    reference(conditionField_, anyField);
+    record.packed15(condition_);
+    record.packed15(sortDirection_);
+    QVSortDirection again = sortDirection_;
+    record.packed15(again);
+    if (record.loading()) {
+        dropUnknownDirection(sortDirection_);
+        const ValueType type = conditionField_ ? conditionField_->valueType() : ValueType::none;
+        condition_ = soundGroupCondition(type, condition_, sortDirection_);
+    }
+    CString others = specifiedOthersName_;
+    record.string(others);
+    if (record.loading()) setSpecifiedOthersName(others);
+    record.int16(topN_);
+    record.int16(discardOtherGroups_);
+    record.string(topNOthersName_);
+    reference(groupNameField_, nameField);
+    reference(orderFormula_, formulaField);
+    std::int16_t sortValue = noSortValue;
+    record.int16(sortValue);
+    record.int16(extraSettings_[0]);
+    record.int16(extraSettings_[1]);
+    record.int16(hasGroups);
+    if (record.loading() && owner && !record.error()) setOwnerGroup(owner);
+
+    record.whileBytesRemain();
+    record.int16(extraSettings_[2]);
+    record.int16(extraSettings_[3]);
+    reference(groupNameFormula_, formulaField);
+    record.int16(enableHierarchicalGroupSorting);
+    reference(parentIdField_, anyField);
+    reference(instanceIdField_, anyField);
+    record.packed15(useGroupNameFormula_);
+    record.float64(topNValue_);
+    record.list16(sortPairs_, [&record](std::pair<LONG, LONG>& pair) {
+        record.int32(pair.first);
+        record.int32(pair.second);
+    });
+    record.int16(topNExtra_);
+    if (!record.loading()) return;
+
+    if (!instanceIdField_ || !parentIdField_ || parentIdField() == instanceIdField()) {
+        enableHierarchicalGroupSorting = false;
+    }
+    setUseGroupNameFormula(useGroupNameFormula_);
+    const bool isLimited = static_cast<std::int16_t>(topN_) > 0 || topNValue_ > 0;
+    if (sortPairs_.empty() && isLimited && sortValue >= 0) {
+        sortPairs_.emplace_back(static_cast<LONG>(sortDirection_), sortValue);
+    }
+}
+
+ErrorNumber RDGroupOptions::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, CZObject::loadArchive(archive));
+    const auto reference = [&]<class Field>(FieldReference& slot, Field*) {
+        if (fields.error()) return;
+        RDFieldDefinition* field = nullptr;
+        fields.reference(field);
+        if (!fields.error()) replaceFieldReference(slot, objectCast<Field>(field));
+    };
+    constexpr RDFormulaFieldDefinition* formulaField = nullptr;
+    constexpr RDGroupNameFieldDefinition* nameField = nullptr;
+    constexpr RDFieldDefinition* anyField = nullptr;
+
+    fields.version();
+    reference(conditionField_, anyField);
+    fields.int16(condition_);
+    fields.int16(sortDirection_);
+    fields.skip16();
+    dropUnknownDirection(sortDirection_);
+    const ValueType type = conditionField_ ? conditionField_->valueType() : ValueType::none;
+    condition_ = soundGroupCondition(type, condition_, sortDirection_);
+    RDGroupAreaPair* owner = nullptr;
+    fields.reference(owner);
+    fields.object(specifiedGroups_);
+    if (specifiedGroups_ && specifiedGroups_->ranges.empty()) specifiedGroups_.reset();
+    CString others;
+    fields.string(others);
+    setSpecifiedOthersName(others);
+    fields.int16(topN_);
+    fields.int16(discardOtherGroups_);
+    fields.string(topNOthersName_);
+    reference(groupNameField_, nameField);
+    reference(orderFormula_, formulaField);
+    fields.side(sideArchiveWithWord, [](ArchiveFields& more) { more.skip16(); });
+    fields.side(sideArchiveWithSettings, [this](ArchiveFields& more) {
+        more.int16(extraSettings_[0]);
+        more.int16(extraSettings_[1]);
+    });
+    if (!fields.error()) setOwnerGroup(owner);
+    return fields.error();
+}
+
+ErrorNumber RDGroupOptions::serializeArchive(CArchive&) {
+    return errors::notSupported;
+}
+
+}  // namespace varnock
