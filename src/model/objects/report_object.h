@@ -197,6 +197,10 @@ protected:
     void commonFields(RecordFields& record);
     ErrorNumber saveFormats(TslvStream& stream) const;
     ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
+    // For writeGeometry: the kind's record, with these texts behind the common part.
+    ErrorNumber writePageRecord(TslvStream& stream, std::initializer_list<TextView> texts) const;
+    // Also while the section is formatted.
+    void setStoredSize(const SIZE& size) noexcept { size_ = size; }
     bool isInFormatEvent() const;
 
 private:

@@ -1,0 +1,124 @@
+// The records that older report files were saved with: a file of records of one length behind a header, and a
+// file of the texts and pictures to which the records point.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "fields/definitions/field_reference.h"
+#include "fields/value_types.h"
+#include "foundation/files/disk_file.h"
+#include "platform/memory/global_blocks.h"
+
+namespace varnock {
+
+class RDFieldManager;
+
+// Where a record stands in the record file, when the records are read in another order.
+struct SavedRecordPlace {
+    static constexpr DWORD recordsPerBlock = 1000;
+
+    WORD block = 0;
+    WORD number = 0;
+
+    DWORD index() const noexcept { return block * recordsPerBlock + number; }
+};
+
+// The order of the records, for as many as there are.
+class SavedRecordOrder {
+public:
+    virtual ~SavedRecordOrder() = default;
+    // False when the order has no such record.
+    virtual bool findPlace(DWORD record, SavedRecordPlace& place) const = 0;
+};
+
+// A field that the records were saved with.
+struct SavedFieldItem {
+    FieldReference field{FieldClaim::observe};
+    WORD kind = 0;
+    LONG value = 0;
+    EvaluationTime evaluationTime = EvaluationTime::unknown;
+};
+
+// A memo's text or a picture; neither when the record has none.
+struct SavedMemoValue {
+    CString text;
+    GlobalBlockPtr blob;
+    DWORD size = 0;  // in bytes, the closing zero of a text among them
+};
+
+class SavedRecordFile : public CZObject {
+public:
+    SavedRecordFile(WORD headerSize, WORD recordSize)
+        : recordDataSize_(recordSize), headerSize_(headerSize), recordSize_(recordSize) {}
+    // Removes both files from the disk: they are copies, made for reading.
+    ~SavedRecordFile() override;
+
+    // --- What the header of the saved data says.
+    DWORD recordCount = 0;
+    WORD recordFormulaCount = 0;
+    WORD recordFormulaSize = 0;  // with the presence bits
+    LONG savedValueA = -1;
+    LONG savedValueB = -1;
+    bool readerFlag = false;
+    void setFiles(std::unique_ptr<CZFile> recordFile, std::unique_ptr<CZFile> memoFile);
+    // Formulas that were evaluated before the records have their values in the header. `widths`: of their
+    // values.
+    using FieldWidths = std::unordered_map<const RDFieldDefinition*, WORD>;
+    ErrorNumber computeHeaderLayout(const RDFieldManager& fields, const FieldWidths& widths);
+    WORD headerSize() const noexcept { return headerSize_; }
+    WORD headerCopySize() const noexcept { return headerCopySize_; }
+    WORD headerFormulaCount() const noexcept { return headerFormulaCount_; }
+    WORD recordSize() const noexcept { return recordSize_; }
+    WORD recordDataSize() const noexcept { return recordDataSize_; }
+
+    // --- Reading, record by record. `ok` is false when the header couldn't be read.
+    ErrorNumber readHeader(std::vector<BYTE>& header, bool& ok);
+    void setRecordOrder(std::unique_ptr<SavedRecordOrder> order) { recordOrder_ = std::move(order); }
+    void rewind();
+    // `got` is false after the last record. The formulas are their presence bits and then their values;
+    // records whose formulas were dropped leave them as they are.
+    ErrorNumber readRecord(std::vector<BYTE>& data, std::vector<BYTE>* formulas, bool& got,
+                           bool useRecordOrder);
+    // `record` is the data of a record, `offset` and `fieldNumber` say where the field stands in it.
+    ErrorNumber readMemoValue(const RDFieldDefinition& field, std::span<const BYTE> record, DWORD offset,
+                              WORD fieldNumber, SavedMemoValue& value);
+
+    // --- Fields that the records were saved with. Each is there once.
+    void addDatabaseFieldItem(RDFieldDefinition& field, WORD kind, LONG value);
+    void addFormulaFieldItem(RDFieldDefinition& field, WORD kind, LONG value);
+    // On: records are read without their formulas from now on.
+    void dropFormulaFieldItems(bool drop);
+    std::optional<SavedFieldItem> takeFormulaFieldItem(const RDFieldDefinition& field);
+    std::vector<SavedFieldItem> takeDatabaseFieldItems() { return std::exchange(databaseFieldItems_, {}); }
+    std::size_t countWhileReadingRecords() const;
+    std::size_t countBeforeReadingRecords() const;
+
+private:
+    bool hasSoundSizes(bool withFormulas) const;
+    ErrorNumber fillWindow(bool useRecordOrder);
+    // Where a record stands in the file, and how many of the next ones follow it there.
+    ErrorNumber findRun(DWORD record, DWORD last, DWORD& place, DWORD& length) const;
+
+    WORD recordDataSize_;
+    WORD headerSize_;
+    WORD recordSize_;
+    WORD headerCopySize_ = 0;
+    WORD headerFormulaCount_ = 0;
+    std::vector<SavedFieldItem> databaseFieldItems_;
+    std::vector<SavedFieldItem> formulaFieldItems_;
+    bool formulasDropped_ = false;
+    std::unique_ptr<CZFile> recordFile_;
+    std::unique_ptr<CZFile> memoFile_;
+    std::unique_ptr<SavedRecordOrder> recordOrder_;
+    DWORD currentRecord_ = 0;
+    // Whole records, read together.
+    std::vector<BYTE> window_;
+    DWORD windowFirst_ = 0;
+    DWORD windowCount_ = 0;
+};
+
+}  // namespace varnock

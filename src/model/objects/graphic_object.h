@@ -1,0 +1,50 @@
+// Report objects that show a picture, or a part of one.
+#pragma once
+
+#include "model/objects/picture_crop.h"
+#include "model/objects/report_object.h"
+
+namespace varnock {
+
+class IOutsidePicture;
+
+class RDGraphicObject : public RDReportObject {
+    VARNOCK_RUNTIME_CLASS(RDGraphicObject)
+
+    RDGraphicObject() = default;
+    explicit RDGraphicObject(RDSection* section);
+
+    const PictureCrop& crop() const noexcept { return crop_; }
+    // The object takes the size that follows.
+    void setCropAndScale(const PictureCrop& crop);
+    // The whole picture goes on filling the object.
+    void setSize(const SIZE& size) override;
+    // For pictures that don't know their size.
+    virtual void setNaturalSize(const SIZE&) {}
+    // For readers of older files.
+    void setPictureGeometry(const SIZE& natural, const RECT& crop, const RECT& rect);
+
+    ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber writeGeometry(TslvStream& stream) const override;
+
+    HRESULT exportToExchange(IOutsideReportObject* target) override;
+    HRESULT importFromExchange(IOutsideReportObject* source, bool direct) override;
+
+protected:
+    // Record 174, inside the kind's own.
+    void graphicFields(RecordFields& record);
+    // The formats of all objects, then the crop.
+    ErrorNumber saveFormats(TslvStream& stream) const;
+    ErrorNumber loadFormats(TslvStream& stream, RDSection& section);
+
+    PictureCrop crop_;
+
+private:
+    HRESULT exportCrop(IOutsidePicture* picture) const;
+    HRESULT importCrop(IOutsidePicture* picture);
+
+    // Kept with the object.
+    LONG graphicReserved_ = 0;
+};
+
+}  // namespace varnock

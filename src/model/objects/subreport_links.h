@@ -1,0 +1,106 @@
+// How a subreport gets values from its main report: each link passes a main report's field to one of the
+// subreport's parameters, which may be matched against a field of the subreport.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "fields/definitions/field_reference.h"
+#include "fields/value_types.h"
+#include "foundation/containers/association_item.h"
+#include "foundation/objects/archive_fields.h"
+
+namespace varnock {
+
+class RDFieldManager;
+class RDPromptingVarFieldDefinition;
+class RecordFields;
+class ReportDocument;
+
+class RDPromptingVarLinkItem : public CZAssociationItem {
+    VARNOCK_RUNTIME_CLASS(RDPromptingVarLinkItem)
+
+    RDPromptingVarLinkItem() = default;
+    RDPromptingVarLinkItem(RDPromptingVarFieldDefinition* parameter, RDFieldDefinition* mainField,
+                           RDFieldDefinition* subreportField);
+
+    RDFieldDefinition* mainField() const noexcept { return mainField_.get(); }
+    // None until the subreport is at hand.
+    RDPromptingVarFieldDefinition* parameterField() const noexcept;
+    RDFieldDefinition* subreportField() const noexcept { return subreportField_.get(); }
+    void setField(RDFieldDefinition* subreportField);
+    WORD getParameterNumber() const;
+    bool isComplete() const noexcept { return mainField_ && parameterField_; }
+    // Complete, or waiting for its subreport.
+    bool isWorthKeeping() const noexcept { return mainField_ && (parameterField_ || isPending_); }
+
+    // By the number of the parameter.
+    bool matchesParameterNumber(WORD number) const {
+        return parameterField() && getParameterNumber() == number;
+    }
+    bool matchesKey(WordParam key) const override { return matchesParameterNumber(static_cast<WORD>(key)); }
+
+    // A link that loses one of its fields lets go of all.
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    void resolve(const RDFieldManager& subreportFields);
+
+    void fields(RecordFields& record, const RDFieldManager* mainFields);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    static constexpr WORD noIndex = 0xFFFF;
+
+    RDFieldDefinition* findFieldByParameterName(const RDFieldManager& subreportFields) const;
+
+    FieldReference mainField_{FieldClaim::use, this};
+    FieldReference parameterField_{FieldClaim::use, this};
+    FieldReference subreportField_{FieldClaim::use, this};
+    // As stored; the subreport's fields are looked up by these.
+    WORD parameterNumber_ = 0;
+    FieldKind subreportFieldKind_ = FieldKind::none;
+    WORD subreportFieldIndex_ = noIndex;
+    bool isPending_ = false;
+};
+
+class RDPromptingVarLinkObject : public CZObject {
+    VARNOCK_RUNTIME_CLASS(RDPromptingVarLinkObject)
+
+    const std::vector<std::unique_ptr<RDPromptingVarLinkItem>>& links() const noexcept { return links_; }
+    RDPromptingVarLinkItem* findLink(WORD parameterNumber) const;
+    // At the end unless the index is that of a link.
+    void addLink(RDPromptingVarFieldDefinition* parameter, RDFieldDefinition* mainField,
+                 RDFieldDefinition* subreportField, LONG index = -1);
+    void removeLink(const RDPromptingVarLinkItem& link);
+    // The one link of a parameter: made, given another subreport field, or without a main field removed.
+    void setLink(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition* mainField,
+                 RDFieldDefinition* subreportField, LONG index);
+    void removeIncompleteLinks();
+    // False after changes until `removeIncompleteLinks` has run.
+    bool allLinksComplete() const;
+    // Finds the subreport's fields, which the file of the main report only names.
+    void resolveLinks(const ReportDocument& subreport);
+    void resolveLinks(const RDFieldManager& subreportFields);
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+protected:
+    // The record that holds the number of links.
+    static void countField(RecordFields& record, WORD& count);
+
+    std::vector<std::unique_ptr<RDPromptingVarLinkItem>> links_;
+
+private:
+    bool linksConfirmed_ = true;
+};
+
+class RDSubreportPromptingVarLinkObject : public RDPromptingVarLinkObject {
+    VARNOCK_RUNTIME_CLASS(RDSubreportPromptingVarLinkObject)
+
+    ErrorNumber save(TslvStream& stream) const override;
+    // The main fields are looked up among the given ones.
+    ErrorNumber load(TslvStream& stream, const RDFieldManager& mainFields);
+    ErrorNumber loadArchive(CArchive& archive) override;
+};
+
+}  // namespace varnock

@@ -1,0 +1,284 @@
+#include "model/objects/subreport_object.h"
+
+#include <algorithm>
+
+#include "fields/definitions/field_collector.h"
+#include "foundation/text/message_texts.h"
+#include "model/areas/area.h"
+#include "model/areas/section.h"
+#include "model/areas/section_options.h"
+#include "model/changes/change_records.h"
+#include "model/report/report_definition.h"
+#include "model/report/report_document.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDSubreportObject, RDReportObject)
+
+namespace {
+
+constexpr RecordKind bodyRecord{.tag = static_cast<WORD>(ReportObjectRecord::subreport),
+                                .width = LengthWidth::one};
+constexpr WORD endRecord = 164;
+constexpr LONG subreportText = 21464;
+constexpr LONG onDemandSubreportText = 18026;
+constexpr WORD oldestArchive = 1280;
+constexpr WORD newestArchive = 1537;
+
+constexpr ReportObjectKind subreportKind{.record = ReportObjectRecord::subreport,
+                                         .nameKind = 5,
+                                         .kindCode = 2,
+                                         .pageRecordTag = 42,
+                                         .namePrefix = u"Subreport",
+                                         .kindWord = 25222,
+                                         .outputName = u"FormattedSubreport"};
+
+bool hasText(const RDFormulaFieldDefinition* formula) {
+    return formula && !formula->text().empty();
+}
+
+}  // namespace
+
+// The formulas that belong to the object itself. They decide no option of a record.
+const FormatDescription& RDSubreportObject::conditionDescription() {
+    static constexpr FormatOption options[] = {{.condition = ConditionId::onDemandSubreport},
+                                               {.condition = ConditionId::subreportTabText}};
+    static constexpr ConditionId stored[] = {ConditionId::onDemandSubreport, ConditionId::subreportTabText};
+    static constexpr FormatDescription description{.options = options,
+                                                   .valuesRecord = {},
+                                                   .record = {},
+                                                   .storedConditions = stored,
+                                                   .oldestConditions = 2,
+                                                   .pageRecord = {}};
+    return description;
+}
+
+RDSubreportObject::RDSubreportObject(RDSection* section, LogicalFont* font, COLORREF colour,
+                                     DWORD subreportNumber)
+    : RDReportObject(section),
+      fontColour_(std::make_unique<RDFontColour>(font, colour)),
+      subreportNumber_(subreportNumber) {
+    RDReportObjectFormat format = getObjectFormat();
+    format.canGrow = true;
+    format.horAlignment = QVAlignment::left;
+    setObjectFormat(format).ignore();
+    if (!section) return;
+    if (RDReportDefinition* report = getReportDefinition()) report->registerSubreportObject(*this);
+    getName();
+}
+
+RDSubreportObject::~RDSubreportObject() {
+    RDReportDefinition* report = getReportDefinition();
+    if (!report) return;
+    report->unregisterSubreportObject(*this);
+    if (ReportDocument* document = getSubreportDocument()) report->document()->removeSubdocument(document);
+}
+
+const ReportObjectKind& RDSubreportObject::kind() const {
+    return subreportKind;
+}
+
+void RDSubreportObject::setFontColour(const RDFontColour& source) {
+    fontColour_ = std::make_unique<RDFontColour>(source);
+}
+
+// --- The subreport
+
+ReportDocument* RDSubreportObject::getSubreportDocument() const {
+    const RDReportDefinition* report = getReportDefinition();
+    const ReportDocument* document = report ? report->document() : nullptr;
+    return document ? static_cast<ReportDocument*>(document->findSubdocument(subreportNumber_)) : nullptr;
+}
+
+RDReportDefinition* RDSubreportObject::getSubreportDefinition() const {
+    const ReportDocument* document = getSubreportDocument();
+    return document ? document->reportDefinition() : nullptr;
+}
+
+void RDSubreportObject::releaseResources() {
+    ReportDocument* document = getSubreportDocument();
+    if (!document) return;
+    links_.reset();
+    const bool allClosed = document->closeAllViews();
+    CZDoc& root = *document->getRootDocument();
+    RDReportChangeData2 record(*document);
+    constexpr DWORD subreportDeleted = 1042;
+    root.notifyChange(nullptr, subreportDeleted, &record);
+    if (allClosed) document->parentDocument()->deleteSubdocument(document);
+}
+
+void RDSubreportObject::adaptToPrinter() {
+    if (RDReportDefinition* report = getSubreportDefinition()) report->updateAllSections();
+}
+
+void RDSubreportObject::refreshLayout() {
+    if (RDReportDefinition* report = getSubreportDefinition()) report->refreshLayout();
+}
+
+// --- Links
+
+RDSubreportPromptingVarLinkObject& RDSubreportObject::ensureLinks() {
+    if (!links_) links_ = std::make_unique<RDSubreportPromptingVarLinkObject>();
+    return *links_;
+}
+
+bool RDSubreportObject::hasLinkedMainField() const {
+    return links_ && std::ranges::any_of(links_->links(), [](const auto& link) { return link->mainField(); });
+}
+
+bool RDSubreportObject::hasNonParameterMainField() const {
+    return links_ && std::ranges::any_of(links_->links(), [](const auto& link) {
+               return link->mainField() && link->mainField()->getKind() != FieldKind::parameter;
+           });
+}
+
+bool RDSubreportObject::checkSectionAndLinks(const RecordSource* source) const {
+    const RDSection* section = getSection();
+    if (section && !section->isAreaAndSectionVisible()) return true;
+    if (!getObjectFormat().visible || onDemand_) return true;
+    return source && source->hasSavedRecords(true) && !source->isDataComplete() && hasNonParameterMainField();
+}
+
+// --- Formulas and fields
+
+void RDSubreportObject::setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId) {
+    if (describeCondition(static_cast<ConditionId>(conditionId)).record ==
+        FormatRecordKind::subreportObject) {
+        conditions_.set(static_cast<ConditionId>(conditionId), formula);
+    } else {
+        RDReportObject::setConditionFormula(formula, conditionId);
+    }
+}
+
+RDFormulaFieldDefinition* RDSubreportObject::getConditionFormula(LONG conditionId) const {
+    const auto id = static_cast<ConditionId>(conditionId);
+    return describeCondition(id).record == FormatRecordKind::subreportObject
+               ? conditions_.get(id)
+               : RDReportObject::getConditionFormula(conditionId);
+}
+
+void RDSubreportObject::collectFields(FieldCollector& collector) const {
+    RDReportObject::collectFields(collector);
+    if (fontColour_) fontColour_->collectFields(collector);
+    if (links_) {
+        for (const auto& link : links_->links()) {
+            if (link->mainField()) link->mainField()->collectFields(collector);
+        }
+    }
+    conditions_.collectFields(collector);
+}
+
+bool RDSubreportObject::fieldTestB() const {
+    const RDReportDefinition* report = getSubreportDefinition();
+    return report && std::ranges::any_of(report->sections(), [](const RDSection* section) {
+               return section->anyObjectAnswers(&RDReportObject::fieldTestC);
+           });
+}
+
+// Then it looks different from place to place, whatever its links say.
+bool RDSubreportObject::dependsOnVisibilityOrFormulas() const {
+    const RDReportDefinition* report = getSubreportDefinition();
+    const RDSection* section = getSection();
+    if (report &&
+        (!report->olapGrids().empty() || report->getFieldManager()->collectSharedVariables(nullptr))) {
+        return true;
+    }
+    return (section && section->hasVisibilityFormula()) ||
+           hasText(getObjectFormat().getConditionFormula(ConditionId::objectVisibility));
+}
+
+bool RDSubreportObject::isDataDependent() const {
+    return hasLinkedMainField() || dependsOnVisibilityOrFormulas();
+}
+
+bool RDSubreportObject::isPageDependent() const {
+    if (RDReportObject::isPageDependent() || dependsOnVisibilityOrFormulas()) return true;
+    return links_ && std::ranges::any_of(links_->links(), [](const auto& link) {
+               const RDFieldDefinition* field = link->mainField();
+               if (!field || !field->isEvaluatedWhilePrinting()) return false;
+               const FieldKind kind = field->getKind();
+               if (kind == FieldKind::summary || kind == FieldKind::groupName) return false;
+               return kind != FieldKind::formula ||
+                      !static_cast<const RDFormulaFieldDefinition*>(field)->isConstantFormula();
+           });
+}
+
+CString RDSubreportObject::getToolTipText() const {
+    CString text = RDReportObject::getToolTipText();
+    if (!text.empty()) return text;
+    loadMessageText(onDemand_ ? onDemandSubreportText : subreportText, text);
+    text += u':';
+    if (const ReportDocument* document = getSubreportDocument()) text += document->reportName;
+    return text;
+}
+
+// --- Records
+
+void RDSubreportObject::fields(RecordFields& record, const RDFieldManager* manager, bool& hasLinks) {
+    commonFields(record);
+    record.int32(subreportNumber_);
+    record.int16(hasLinks);
+    record.int16(onDemand_);
+    conditions_.fields(record, manager);
+    record.whileBytesRemain();
+    record.int16(subreportOption_);
+}
+
+ErrorNumber RDSubreportObject::save(TslvStream& stream) const {
+    bool hasLinks = links_ != nullptr;
+    if (ErrorNumber error = saveRecord(stream, bodyRecord, [&](RecordFields& record) {
+            const_cast<RDSubreportObject*>(this)->fields(record, nullptr, hasLinks);
+        })) {
+        return error;
+    }
+    if (ErrorNumber error = saveFormats(stream)) return error;
+    if (ErrorNumber error = fontColour_ ? fontColour_->save(stream) : setError(errors::notSupported))
+        return error;
+    if (links_) {
+        if (ErrorNumber error = links_->save(stream)) return error;
+    }
+    return saveMark(stream, endRecord);
+}
+
+ErrorNumber RDSubreportObject::loadBody(TslvStream& stream, RDSection& section) {
+    RDReportDefinition* report = section.getReportDefinition();
+    if (!report || !report->getFieldManager() || !report->getFontCache())
+        return setError(errors::notSupported);
+    const RDFieldManager& manager = *report->getFieldManager();
+    bool hasLinks = false;
+    if (ErrorNumber error = loadRecord(stream, bodyRecord,
+                                       [&](RecordFields& record) { fields(record, &manager, hasLinks); })) {
+        return error;
+    }
+    if (ErrorNumber error = loadFormats(stream, section)) return error;
+    fontColour_ = std::make_unique<RDFontColour>();
+    if (ErrorNumber error = fontColour_->load(stream, manager, *report->getFontCache())) return error;
+    if (hasLinks) {
+        if (ErrorNumber error = ensureLinks().load(stream, manager)) return error;
+    }
+    if (ErrorNumber error = loadMark(stream, endRecord)) return error;
+    report->registerSubreportObject(*this);
+    return errors::none;
+}
+
+ErrorNumber RDSubreportObject::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDReportObject::loadArchive(archive));
+    const WORD version = fields.version(newestArchive, oldestArchive);
+    fields.int32(subreportNumber_);
+    fields.object(fontColour_);
+    fields.object(links_);
+    if (version > oldestArchive) {
+        fields.int16(onDemand_);
+        conditions_.archiveFields(fields, ConditionId::subreportTabText);
+    }
+    if (fields.error()) return fields.error();
+    if (RDReportDefinition* report = getReportDefinition()) report->registerSubreportObject(*this);
+    return errors::none;
+}
+
+ErrorNumber RDSubreportObject::writeGeometry(TslvStream& stream) const {
+    const ReportDocument* document = getSubreportDocument();
+    return writePageRecord(stream, {document ? document->reportName.view() : TextView(), TextView()});
+}
+
+}  // namespace varnock
