@@ -43,7 +43,7 @@ TEST_F(ArchivedFields, OfTheSmallKinds) {
                        out.writeValue(WORD{7});
                    }),
               errors::none);
-    EXPECT_EQ(variable.specialVarType(), SpecialVariable::pageNumber);
+    EXPECT_EQ(variable.specialVarType(), QVSpecialVarType::pageNumber);
 
     RDGroupNameFieldDefinition group;
     ASSERT_EQ(load(group, ValueType::string,
@@ -65,7 +65,7 @@ TEST_F(ArchivedFields, OfTheSmallKinds) {
         };
     };
     ASSERT_EQ(load(summary, ValueType::int32s, writeSummary(firstVersion)), errors::none);
-    EXPECT_EQ(summary.operation(), SummaryOperation::count);
+    EXPECT_EQ(summary.operation(), QVSummaryType::count);
     EXPECT_EQ(load(summary, ValueType::int32s, writeSummary(firstVersion + 1)), errors::wrongVersion);
 }
 

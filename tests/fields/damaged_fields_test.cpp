@@ -53,7 +53,7 @@ TEST(DamagedFields, AreRefusedOrSound) {
     report.addGroup(*amount);
 
     loadDamaged<RDDatabaseFieldDefinition>(*amount, fields);
-    loadDamaged<RDSpecialVarFieldDefinition>(RDSpecialVarFieldDefinition(&fields, SpecialVariable::pageNofM),
+    loadDamaged<RDSpecialVarFieldDefinition>(RDSpecialVarFieldDefinition(&fields, QVSpecialVarType::pageNofM),
                                              fields);
     loadDamaged<RDGroupNameFieldDefinition>(RDGroupNameFieldDefinition(&fields, GroupKind::report, 0),
                                             fields);
@@ -72,7 +72,7 @@ TEST(DamagedFields, AreRefusedOrSound) {
     total.name = u"Total";
     total.field = amount;
     total.evaluateCondition = new RDRunningTotalCondition;
-    total.evaluateCondition->setKind(RunningTotalConditionKind::changeOfField);
+    total.evaluateCondition->setKind(QVRunningTotalCondition::changeOfField);
     total.evaluateCondition->setField(amount);
     loadDamaged<RDRunningTotalFieldDefinition>(RDRunningTotalFieldDefinition(&fields, total), fields);
 

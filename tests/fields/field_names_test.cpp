@@ -39,9 +39,9 @@ TEST_F(FieldNames, FollowTheKind) {
     sum.field = &amount;
     RDRunningTotalFieldDefinition total(&fields, sum);
     RDSQLExpressionFieldDefinition expression(&fields, u"Net");
-    RDSpecialVarFieldDefinition pages(&fields, SpecialVariable::totalPageCount);
-    RDSpecialVarFieldDefinition made(&fields, SpecialVariable::fileCreationDate);
-    RDSpecialVarFieldDefinition pageNofM(&fields, SpecialVariable::pageNofM);
+    RDSpecialVarFieldDefinition pages(&fields, QVSpecialVarType::totalPageCount);
+    RDSpecialVarFieldDefinition made(&fields, QVSpecialVarType::fileCreationDate);
+    RDSpecialVarFieldDefinition pageNofM(&fields, QVSpecialVarType::pageNofM);
 
     struct Case {
         const RDFieldDefinition& field;
@@ -182,24 +182,24 @@ TEST_F(FieldNames, UnclaimedGroupNamesEnd) {
 }
 
 TEST_F(FieldNames, PageNofMKeepsPageNumberAndCountInUse) {
-    const auto claims = [&](SpecialVariable variable) {
+    const auto claims = [&](QVSpecialVarType variable) {
         RDFieldDefinition* field = nullptr;
         EXPECT_EQ(fields.getOrCreateSpecialVarField(LONG(variable), field), errors::none);
         return std::pair(field->useCount(), field->holdCount());
     };
     using Claims = std::pair<DWORD, DWORD>;
     RDFieldDefinition* pages = nullptr;
-    ASSERT_EQ(fields.getOrCreateSpecialVarField(LONG(SpecialVariable::pageNofM), pages), errors::none);
+    ASSERT_EQ(fields.getOrCreateSpecialVarField(LONG(QVSpecialVarType::pageNofM), pages), errors::none);
     FieldReference held(pages, FieldClaim::hold);
     {
         const FieldReference used(pages);
         const FieldReference again(pages);
-        EXPECT_EQ(claims(SpecialVariable::pageNumber), Claims(1, 1));
-        EXPECT_EQ(claims(SpecialVariable::totalPageCount), Claims(1, 1));
+        EXPECT_EQ(claims(QVSpecialVarType::pageNumber), Claims(1, 1));
+        EXPECT_EQ(claims(QVSpecialVarType::totalPageCount), Claims(1, 1));
     }
-    EXPECT_EQ(claims(SpecialVariable::pageNumber), Claims(0, 1));
+    EXPECT_EQ(claims(QVSpecialVarType::pageNumber), Claims(0, 1));
     held.set(nullptr);
-    EXPECT_EQ(claims(SpecialVariable::totalPageCount), Claims(0, 0));
+    EXPECT_EQ(claims(QVSpecialVarType::totalPageCount), Claims(0, 0));
 }
 
 }  // namespace

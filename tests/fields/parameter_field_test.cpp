@@ -84,9 +84,9 @@ TEST(Parameter, PasswordMasksAllowOneSecretValue) {
 }
 
 TEST(Parameter, SortsWhatItOffers) {
-    using enum PicklistSortMethod;
+    using enum QVParameterPicklistSortMethod;
     const struct {
-        PicklistSortMethod method;
+        QVParameterPicklistSortMethod method;
         bool byDescription;
         std::vector<CString> texts;
     } cases[]{
@@ -118,7 +118,7 @@ ParameterSettings rangesOfNumbers() {
     settings.allowMultipleValues = settings.rangeValues = settings.discreteAndRangeValues = true;
     settings.discreteValues = false;
     settings.disallowEditing = true;
-    settings.picklistSortMethod = PicklistSortMethod::numericDescending;
+    settings.picklistSortMethod = QVParameterPicklistSortMethod::numericDescending;
     settings.defaultValues = {numberValue(5, u"five"), {}, numberValue(7, u"seven")};
     return settings;
 }
@@ -137,7 +137,7 @@ TEST(Parameter, ComesBackFromItsRecord) {
     EXPECT_TRUE(loaded.allowsMultipleValues() && loaded.allowsRangeValues() &&
                 options.discreteAndRangeValues);
     EXPECT_TRUE(options.disallowEditing);
-    EXPECT_EQ(options.picklistSortMethod, PicklistSortMethod::numericDescending);
+    EXPECT_EQ(options.picklistSortMethod, QVParameterPicklistSortMethod::numericDescending);
     // The missing value is gone, and each description stayed with its own.
     ASSERT_EQ(loaded.defaultValues().size(), 2u);
     EXPECT_EQ(*static_cast<const double*>(loaded.defaultValues()[1].value.get()), 700);
@@ -168,12 +168,12 @@ TEST(Parameter, RecordsOfOlderVersionsEndEarlier) {
 
 TEST(Parameter, OfQueriesBecomeThoseOfProcedures) {
     ParameterSettings settings;
-    settings.parameterType = ParameterType::query;
+    settings.parameterType = QVParameterFieldType::query;
     settings.allowNull = false;
     settings.editMask = u"Password";
     RDPromptingVarFieldDefinition loaded;
     ASSERT_EQ(loadFrom(recordOf(RDPromptingVarFieldDefinition(nullptr, settings)), loaded), errors::none);
-    EXPECT_EQ(loaded.options().parameterType, ParameterType::storedProcedure);
+    EXPECT_EQ(loaded.options().parameterType, QVParameterFieldType::storedProcedure);
     EXPECT_FALSE(loaded.options().allowNull);
     EXPECT_TRUE(loaded.options().editMask.empty());
 }
@@ -197,12 +197,12 @@ TEST(Parameter, IsExchangedWithTheDataAccessComponent) {
     settings.name = u"Since";
     settings.valueType = ValueType::dateTime;
     settings.maximumDateTime = {2453006, 3601};
-    settings.parameterType = ParameterType::storedProcedure;
+    settings.parameterType = QVParameterFieldType::storedProcedure;
     const RDPromptingVarFieldDefinition exported(nullptr, settings);
     HeldProperties object;
     ASSERT_EQ(exported.exportToParameterObject(object), errors::none);
     EXPECT_EQ(object.properties.minimum, -1);
-    EXPECT_EQ(object.properties.shape, ParameterShape::discrete);
+    EXPECT_EQ(object.properties.shape, QVDiscreteOrRangeKind::discrete);
 
     RDPromptingVarFieldDefinition imported;
     ASSERT_EQ(imported.importFromParameterObject(object), errors::none);

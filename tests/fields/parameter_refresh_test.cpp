@@ -81,7 +81,7 @@ TEST_F(ParameterRefresh, TakesOverTheFieldsOfTheDatabase) {
     ParameterSettings settings;
     settings.name = u"@from";
     settings.promptText = u"Since when?";
-    settings.parameterType = ParameterType::storedProcedure;
+    settings.parameterType = QVParameterFieldType::storedProcedure;
     report.database.parameterFields.push_back(
         std::make_unique<RDPromptingVarFieldDefinition>(&fields, settings));
     EXPECT_EQ(refresh(), (Hints{parameterRemoved, parametersAdded}));

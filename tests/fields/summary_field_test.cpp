@@ -7,7 +7,7 @@
 namespace varnock {
 namespace {
 
-using enum SummaryOperation;
+using enum QVSummaryType;
 
 class Summaries : public testing::Test {
 protected:
@@ -24,7 +24,7 @@ protected:
         return field;
     }
     // Over the report where no level is given.
-    SummarySettings settings(SummaryOperation operation, const CString& name, LONG level = 0) {
+    SummarySettings settings(QVSummaryType operation, const CString& name, LONG level = 0) {
         SummarySettings summary;
         summary.operation = LONG(operation);
         summary.field = column(name);
@@ -40,7 +40,7 @@ protected:
 
 TEST_F(Summaries, HaveTheTypeOfTheirOperation) {
     const struct {
-        SummaryOperation operation;
+        QVSummaryType operation;
         const char16_t* field;
         bool isPercentage;
         ValueType type;
@@ -79,7 +79,7 @@ TEST_F(Summaries, AreWrittenAsCallsAndShownInWords) {
     report.addGroup(*column(u"Date"), monthly);
     constexpr LONG noPercentage = -1;
     const struct {
-        SummaryOperation operation;
+        QVSummaryType operation;
         LONG level;
         LONG percentageOfLevel;
         const char16_t* formulaForm;
@@ -194,10 +194,10 @@ TEST_F(Summaries, RunningTotalsComeBackWithTheirConditions) {
     wanted.field = column(u"Amount");
     wanted.isPercentage = true;
     wanted.resetCondition = new RDRunningTotalCondition;
-    wanted.resetCondition->setKind(RunningTotalConditionKind::changeOfGroup);
+    wanted.resetCondition->setKind(QVRunningTotalCondition::changeOfGroup);
     wanted.resetCondition->setGroup(report.getGroupAreaPair(0));
     wanted.evaluateCondition = new RDRunningTotalCondition;
-    wanted.evaluateCondition->setKind(RunningTotalConditionKind::changeOfField);
+    wanted.evaluateCondition->setKind(QVRunningTotalCondition::changeOfField);
     wanted.evaluateCondition->setField(column(u"City"));
     const RDRunningTotalFieldDefinition saved(&fields, wanted);
 
@@ -220,12 +220,12 @@ TEST_F(Summaries, ConditionsEndWithWhatTheyWatch) {
     CountedPtr<RDRunningTotalCondition> condition(new RDRunningTotalCondition);
     RDFormulaFieldDefinition* formula = nullptr;
     ASSERT_EQ(fields.createFormulaField(u"When", formula), errors::none);
-    EXPECT_TRUE(condition->setKind(RunningTotalConditionKind::formula));
+    EXPECT_TRUE(condition->setKind(QVRunningTotalCondition::formula));
     condition->setFormula(formula);
-    EXPECT_FALSE(condition->setKind(RunningTotalConditionKind::formula));
+    EXPECT_FALSE(condition->setKind(QVRunningTotalCondition::formula));
     EXPECT_EQ(condition->formula(), formula);
     fields.deleteField(*formula);
-    EXPECT_EQ(condition->kind(), RunningTotalConditionKind::none);
+    EXPECT_EQ(condition->kind(), QVRunningTotalCondition::none);
     EXPECT_EQ(condition->formula(), nullptr);
 }
 

@@ -239,7 +239,7 @@ TEST_F(ValueDrawing, TurnsText) {
 TEST_F(ValueDrawing, ShowsWhatTheObjectFormatAllows) {
     const LONG pages = -1;
     MemoryValue value(ValueType::int32s, &pages);
-    RDSpecialVarFieldDefinition pageCount(nullptr, SpecialVariable::totalPageCount);
+    RDSpecialVarFieldDefinition pageCount(nullptr, QVSpecialVarType::totalPageCount);
     RDReportObjectFormatInstance objectFormat;
     objectFormat.displayString = u"shown";
     ValueBox box;

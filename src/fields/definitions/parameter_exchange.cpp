@@ -68,9 +68,9 @@ ErrorNumber RDPromptingVarFieldDefinition::exportToParameterObject(ParameterObje
     properties.editMask = options_.editMask;
     properties.picklistSortMethod = options_.picklistSortMethod;
     properties.sortOnDescription = options_.sortOnDescription;
-    properties.shape = options_.discreteAndRangeValues ? ParameterShape::discreteAndRange
-                       : options_.discreteValues       ? ParameterShape::discrete
-                                                       : ParameterShape::range;
+    properties.shape = options_.discreteAndRangeValues ? QVDiscreteOrRangeKind::discreteAndRange
+                       : options_.discreteValues       ? QVDiscreteOrRangeKind::discrete
+                                                       : QVDiscreteOrRangeKind::range;
     return componentError(object.write(properties));
 }
 
@@ -83,9 +83,9 @@ ErrorNumber RDPromptingVarFieldDefinition::importFromParameterObject(ParameterOb
     options_.browseFieldName = properties.browseFieldName;
     defaultValues_ = std::move(properties.values);
     setAllowMultipleValues(properties.allowMultipleValues);
-    options_.parameterType = properties.parameterType == ParameterType::report
-                                 ? ParameterType::report
-                                 : ParameterType::storedProcedure;
+    options_.parameterType = properties.parameterType == QVParameterFieldType::report
+                                 ? QVParameterFieldType::report
+                                 : QVParameterFieldType::storedProcedure;
     options_.allowNull = properties.allowNull;
     withLimits(valueType(), options_, [&](auto& minimum, auto& maximum) {
         fromNumber(properties.minimum, minimum);
@@ -93,9 +93,9 @@ ErrorNumber RDPromptingVarFieldDefinition::importFromParameterObject(ParameterOb
     });
     options_.editMask = properties.editMask;
     setPicklistSort(properties.picklistSortMethod, properties.sortOnDescription, false);
-    setDiscreteOrRangeKind(properties.shape != ParameterShape::range,
-                           properties.shape != ParameterShape::discrete,
-                           properties.shape == ParameterShape::discreteAndRange);
+    setDiscreteOrRangeKind(properties.shape != QVDiscreteOrRangeKind::range,
+                           properties.shape != QVDiscreteOrRangeKind::discrete,
+                           properties.shape == QVDiscreteOrRangeKind::discreteAndRange);
     return errors::none;
 }
 

@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-enum class ParameterShape : DWORD { range = 0, discrete = 1, discreteAndRange = 2 };
+enum class QVDiscreteOrRangeKind : DWORD { range = 0, discrete = 1, discreteAndRange = 2 };
 
 struct ParameterProperties {
     CString name;
@@ -15,16 +15,16 @@ struct ParameterProperties {
     CString browseFieldName;
     std::vector<ParameterValue> values;
     bool allowMultipleValues = false;
-    ParameterType parameterType = ParameterType::report;
+    QVParameterFieldType parameterType = QVParameterFieldType::report;
     bool allowNull = true;
     // For dates and times only: the day, the seconds, or the day with the time as its fraction; -1 for no
     // limit.
     double minimum = -1;
     double maximum = -1;
     CString editMask;
-    PicklistSortMethod picklistSortMethod = PicklistSortMethod::none;
+    QVParameterPicklistSortMethod picklistSortMethod = QVParameterPicklistSortMethod::none;
     bool sortOnDescription = false;
-    ParameterShape shape = ParameterShape::discrete;
+    QVDiscreteOrRangeKind shape = QVDiscreteOrRangeKind::discrete;
 };
 
 class ParameterObject {

@@ -47,7 +47,7 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase*
     RDFieldDefinition::setName(parameter.name());
     sourceParameterName_ = parameter.name();
     options_.promptText = parameter.promptText();
-    options_.parameterType = ParameterType::storedProcedure;
+    options_.parameterType = QVParameterFieldType::storedProcedure;
     options_.allowNull = parameter.allowsNull();
     options_.allowMultipleValues = parameter.allowsMultipleValues();
     options_.rangeValues = parameter.allowsRangeValues();
@@ -153,7 +153,7 @@ bool RDPromptingVarFieldDefinition::setEditMask(const CString& mask) {
     return true;
 }
 
-void RDPromptingVarFieldDefinition::setPicklistSort(PicklistSortMethod method, bool onDescription,
+void RDPromptingVarFieldDefinition::setPicklistSort(QVParameterPicklistSortMethod method, bool onDescription,
                                                     bool refresh) {
     const bool isChanged =
         method != options_.picklistSortMethod || onDescription != options_.sortOnDescription;

@@ -51,7 +51,7 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     // False for other than string parameters. Password masks allow one discrete value only.
     bool setEditMask(const CString& mask);
     // `refresh` brings the default values in the new order.
-    void setPicklistSort(PicklistSortMethod method, bool onDescription, bool refresh);
+    void setPicklistSort(QVParameterPicklistSortMethod method, bool onDescription, bool refresh);
 
     const std::vector<ParameterValue>& defaultValues() const noexcept { return defaultValues_; }
     // `value` has the stored layout of the parameter's type.

@@ -51,11 +51,11 @@ std::vector<Entry> distinctEntries(std::vector<ParameterValue>& values, ValueTyp
 
 void sortPicklist(std::vector<ParameterValue>& values, ValueType type, const PicklistOrder& order) {
     std::vector<Entry> entries = distinctEntries(values, type, order.byDescription);
-    const bool isDescending = order.method == PicklistSortMethod::alphanumericDescending ||
-                              order.method == PicklistSortMethod::numericDescending;
+    const bool isDescending = order.method == QVParameterPicklistSortMethod::alphanumericDescending ||
+                              order.method == QVParameterPicklistSortMethod::numericDescending;
     switch (order.method) {
-        case PicklistSortMethod::alphanumericAscending:
-        case PicklistSortMethod::alphanumericDescending:
+        case QVParameterPicklistSortMethod::alphanumericAscending:
+        case QVParameterPicklistSortMethod::alphanumericDescending:
             // The latest of equal entries comes first.
             std::ranges::reverse(entries);
             std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
@@ -64,8 +64,8 @@ void sortPicklist(std::vector<ParameterValue>& values, ValueType type, const Pic
                 return isDescending ? result > 0 : result < 0;
             });
             break;
-        case PicklistSortMethod::numericAscending:
-        case PicklistSortMethod::numericDescending:
+        case QVParameterPicklistSortMethod::numericAscending:
+        case QVParameterPicklistSortMethod::numericDescending:
             if (type != ValueType::string && type != ValueType::number && type != ValueType::currency) break;
             for (Entry& entry : entries) entry.number = sortNumber(entry, type, order.byDescription);
             std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {

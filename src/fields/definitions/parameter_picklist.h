@@ -6,7 +6,7 @@
 namespace varnock {
 
 struct PicklistOrder {
-    PicklistSortMethod method = PicklistSortMethod::none;
+    QVParameterPicklistSortMethod method = QVParameterPicklistSortMethod::none;
     bool byDescription = false;
     bool ignoreCase = false;
 };

@@ -94,10 +94,10 @@ void RDPromptingVarFieldDefinition::ownFields(RecordFields& record, PendingField
 void RDPromptingVarFieldDefinition::putReadOptionsInOrder() {
     std::erase_if(defaultValues_, [](const ParameterValue& value) { return !value.value; });
     if (valueType() == ValueType::boolean) options_.minimum = options_.maximum = 0;
-    if (options_.parameterType == ParameterType::query)
-        options_.parameterType = ParameterType::storedProcedure;
+    if (options_.parameterType == QVParameterFieldType::query)
+        options_.parameterType = QVParameterFieldType::storedProcedure;
     const bool isPassword = isPasswordMask(options_.editMask);
-    if (options_.parameterType == ParameterType::report) {
+    if (options_.parameterType == QVParameterFieldType::report) {
         options_.allowNull = true;
         if (isPassword && options_.editMask != u"*") options_.editMask = u"Password";
     } else if (isPassword) {

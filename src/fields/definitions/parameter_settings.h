@@ -9,9 +9,9 @@
 namespace varnock {
 
 // Parameters of queries are kept as those of stored procedures.
-enum class ParameterType : DWORD { report = 0, query = 1, storedProcedure = 2 };
+enum class QVParameterFieldType : DWORD { report = 0, query = 1, storedProcedure = 2 };
 
-enum class PicklistSortMethod : DWORD {
+enum class QVParameterPicklistSortMethod : DWORD {
     none = 0,
     alphanumericAscending,
     alphanumericDescending,
@@ -46,7 +46,7 @@ struct ParameterOptions {
     ParameterMoment maximumDateTime;
     CString editMask;
 
-    ParameterType parameterType = ParameterType::report;
+    QVParameterFieldType parameterType = QVParameterFieldType::report;
     DWORD serverTypeCode = 0;
     bool allowNull = true;
     WORD reservedFlag = 0;
@@ -66,7 +66,7 @@ struct ParameterOptions {
 
     bool showDescriptionOnly = false;
     bool sortOnDescription = false;
-    PicklistSortMethod picklistSortMethod = PicklistSortMethod::none;
+    QVParameterPicklistSortMethod picklistSortMethod = QVParameterPicklistSortMethod::none;
 };
 
 // "Password" in any letter case, also in the user's language, or "*".

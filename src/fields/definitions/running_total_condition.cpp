@@ -7,7 +7,7 @@ namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDRunningTotalCondition, CZObjectWithDependencies)
 
-using Kind = RunningTotalConditionKind;
+using Kind = QVRunningTotalCondition;
 
 bool RDRunningTotalCondition::setKind(Kind kind) {
     if (kind == kind_ || kind > Kind::formula) return false;

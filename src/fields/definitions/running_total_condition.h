@@ -13,7 +13,7 @@ class RecordFields;
 class ReportAreaPair;
 class ReportInterface;
 
-enum class RunningTotalConditionKind : DWORD { none = 0, changeOfField, changeOfGroup, formula };
+enum class QVRunningTotalCondition : DWORD { none = 0, changeOfField, changeOfGroup, formula };
 
 // Falls back to no condition when what it watches is deleted. Running totals may share one.
 class RDRunningTotalCondition : public CZObjectWithDependencies {
@@ -21,9 +21,9 @@ class RDRunningTotalCondition : public CZObjectWithDependencies {
 
     RDRunningTotalCondition() = default;
 
-    RunningTotalConditionKind kind() const noexcept { return kind_; }
+    QVRunningTotalCondition kind() const noexcept { return kind_; }
     // Drops what the new kind doesn't need; false when nothing changes.
-    bool setKind(RunningTotalConditionKind kind);
+    bool setKind(QVRunningTotalCondition kind);
     RDFieldDefinition* field() const noexcept { return field_.get(); }
     bool setField(RDFieldDefinition* field);
     RDFormulaFieldDefinition* formula() const noexcept;
@@ -50,7 +50,7 @@ class RDRunningTotalCondition : public CZObjectWithDependencies {
 private:
     ~RDRunningTotalCondition() override = default;
 
-    RunningTotalConditionKind kind_ = RunningTotalConditionKind::none;
+    QVRunningTotalCondition kind_ = QVRunningTotalCondition::none;
     FieldReference field_{FieldClaim::use, this};
     WORD groupLevel_ = 0;
     ReportAreaPair* group_ = nullptr;

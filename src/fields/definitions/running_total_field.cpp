@@ -40,7 +40,7 @@ void RDRunningTotalFieldDefinition::setSummarizedField(RDFieldDefinition* field)
     notifyDependants(hint::fieldNameOrTypeChanged);
 }
 
-void RDRunningTotalFieldDefinition::setOperation(SummaryOperation operation, bool recompute) {
+void RDRunningTotalFieldDefinition::setOperation(QVSummaryType operation, bool recompute) {
     const bool isChanged = operation != operation_;
     RDSummaryFieldDefinitionBase::setOperation(operation, recompute);
     if (isChanged) notifyDependants(hint::fieldNameOrTypeChanged);

@@ -9,7 +9,7 @@ namespace varnock {
 struct RunningTotalSettings {
     CString name;
     RDFieldDefinition* field = nullptr;
-    SummaryOperation operation = SummaryOperation::sum;
+    QVSummaryType operation = QVSummaryType::sum;
     RDFieldDefinition* secondField = nullptr;
     WORD operationParameter = 0;
     CountedPtr<RDRunningTotalCondition> resetCondition;
@@ -37,7 +37,7 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     }
 
     void setSummarizedField(RDFieldDefinition* field) override;
-    void setOperation(SummaryOperation operation, bool recompute) override;
+    void setOperation(QVSummaryType operation, bool recompute) override;
 
     void setName(const CString& name) override;
     CString computeName() const override;

@@ -35,19 +35,19 @@ constexpr Variable variables[]{
     {u"FileCreationDate", ValueType::date, before},  {u"PageNofM", ValueType::string, printing}};
 
 // None for a type that only damaged files have.
-const Variable* find(SpecialVariable type) {
+const Variable* find(QVSpecialVarType type) {
     const auto index = static_cast<std::size_t>(type);
     return index < std::size(variables) ? &variables[index] : nullptr;
 }
 
-bool isEvaluated(SpecialVariable type, EvaluationTime time) {
+bool isEvaluated(QVSpecialVarType type, EvaluationTime time) {
     const Variable* variable = find(type);
     return variable && variable->time == time;
 }
 
 }  // namespace
 
-RDSpecialVarFieldDefinition::RDSpecialVarFieldDefinition(RDFieldManagerBase* owner, SpecialVariable type)
+RDSpecialVarFieldDefinition::RDSpecialVarFieldDefinition(RDFieldManagerBase* owner, QVSpecialVarType type)
     : RDFieldDefinition(owner), type_(type) {
     const Variable* variable = find(type);
     if (!variable || variable->valueType == ValueType::string) return;
@@ -68,7 +68,7 @@ bool RDSpecialVarFieldDefinition::isEqual(const CZObject& other) const {
     return variable && variable->type_ == type_;
 }
 
-void RDSpecialVarFieldDefinition::claim(FieldReference& reference, SpecialVariable needed) {
+void RDSpecialVarFieldDefinition::claim(FieldReference& reference, QVSpecialVarType needed) {
     if (!owner()) return;
     RDFieldDefinition* field = nullptr;
     if (ErrorNumber error = owner()->getOrCreateSpecialVarField(static_cast<LONG>(needed), field)) {
@@ -81,8 +81,8 @@ void RDSpecialVarFieldDefinition::claim(FieldReference& reference, SpecialVariab
 void RDSpecialVarFieldDefinition::addUse() {
     RDFieldDefinition::addUse();
     if (useCount() != 1 || !needsPageFields()) return;
-    claim(usedPageNumber_, SpecialVariable::pageNumber);
-    claim(usedPageCount_, SpecialVariable::totalPageCount);
+    claim(usedPageNumber_, QVSpecialVarType::pageNumber);
+    claim(usedPageCount_, QVSpecialVarType::totalPageCount);
 }
 
 void RDSpecialVarFieldDefinition::releaseUse() {
@@ -95,8 +95,8 @@ void RDSpecialVarFieldDefinition::releaseUse() {
 void RDSpecialVarFieldDefinition::hold() {
     RDFieldDefinition::hold();
     if (holdCount() != 1 || !needsPageFields()) return;
-    claim(heldPageNumber_, SpecialVariable::pageNumber);
-    claim(heldPageCount_, SpecialVariable::totalPageCount);
+    claim(heldPageNumber_, QVSpecialVarType::pageNumber);
+    claim(heldPageCount_, QVSpecialVarType::totalPageCount);
 }
 
 void RDSpecialVarFieldDefinition::unhold() {
@@ -139,7 +139,7 @@ ErrorNumber RDSpecialVarFieldDefinition::loadArchive(CArchive& archive) {
 
 ErrorNumber RDSpecialVarFieldDefinition::writeDescription(TslvStream& stream) const {
     return saveDescription(stream, 605, *this, [this](RecordFields& record) {
-        SpecialVariable type = type_;
+        QVSpecialVarType type = type_;
         bool inUse = useCount() > 0;
         record.packed15(type);
         record.int8(inUse);

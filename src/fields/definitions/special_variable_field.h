@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-enum class SpecialVariable : LONG {
+enum class QVSpecialVarType : LONG {
     printDate = 0,
     printTime,
     modificationDate,
@@ -30,10 +30,10 @@ class RDSpecialVarFieldDefinition : public RDFieldDefinition {
     VARNOCK_RUNTIME_CLASS(RDSpecialVarFieldDefinition)
 
     explicit RDSpecialVarFieldDefinition(RDFieldManagerBase* owner = nullptr) : RDFieldDefinition(owner) {}
-    RDSpecialVarFieldDefinition(RDFieldManagerBase* owner, SpecialVariable type);
+    RDSpecialVarFieldDefinition(RDFieldManagerBase* owner, QVSpecialVarType type);
 
     FieldKind getKind() const override { return FieldKind::specialVariable; }
-    SpecialVariable specialVarType() const noexcept { return type_; }
+    QVSpecialVarType specialVarType() const noexcept { return type_; }
     LONG getSpecialVarType() const override { return static_cast<LONG>(type_); }
     bool isEvaluatedBeforeReading() const override;
     bool isEvaluatedWhilePrinting() const override;
@@ -57,10 +57,10 @@ class RDSpecialVarFieldDefinition : public RDFieldDefinition {
     ErrorNumber writeDescription(TslvStream& stream) const override;
 
 private:
-    bool needsPageFields() const noexcept { return type_ == SpecialVariable::pageNofM; }
-    void claim(FieldReference& reference, SpecialVariable needed);
+    bool needsPageFields() const noexcept { return type_ == QVSpecialVarType::pageNofM; }
+    void claim(FieldReference& reference, QVSpecialVarType needed);
 
-    SpecialVariable type_ = SpecialVariable::printDate;
+    QVSpecialVarType type_ = QVSpecialVarType::printDate;
     FieldReference usedPageNumber_;
     FieldReference usedPageCount_;
     FieldReference heldPageNumber_{FieldClaim::hold};

@@ -21,9 +21,9 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     // For correlation, covariance and weighted averages.
     RDFieldDefinition* getSecondaryField() const noexcept { return secondaryField_.get(); }
     void setSecondaryField(RDFieldDefinition* field) { secondaryField_.set(field); }
-    SummaryOperation operation() const noexcept { return operation_; }
+    QVSummaryType operation() const noexcept { return operation_; }
     // `recompute` brings the value type in line.
-    virtual void setOperation(SummaryOperation operation, bool recompute);
+    virtual void setOperation(QVSummaryType operation, bool recompute);
     WORD operationParameter() const noexcept { return operationParameter_; }
     void setOperationParameter(WORD parameter) noexcept { operationParameter_ = parameter; }
 
@@ -60,7 +60,7 @@ protected:
     void summaryRecord(RecordFields& record, PendingFieldReferences& references, bool withPercentage);
 
     FieldReference summarizedField_{FieldClaim::use, this};
-    SummaryOperation operation_ = SummaryOperation::sum;
+    QVSummaryType operation_ = QVSummaryType::sum;
     FieldReference secondaryField_{FieldClaim::use, this};
     WORD operationParameter_ = 0;
     WORD percentageOfLevel_ = 0;

@@ -11,7 +11,7 @@ VARNOCK_CLASS_RECORD(RDSummaryFieldDefinitionBase, RDFieldDefinition)
 RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManagerBase* owner,
                                                            const SummarySettings& settings)
     : RDFieldDefinition(owner),
-      operation_(static_cast<SummaryOperation>(settings.operation)),
+      operation_(static_cast<QVSummaryType>(settings.operation)),
       operationParameter_(static_cast<WORD>(settings.operationParameter)),
       percentageOfLevel_(static_cast<WORD>(settings.percentageOfLevel)),
       crossTabPercentageKind_(static_cast<DWORD>(settings.gridPercentageKind)),
@@ -21,7 +21,7 @@ RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManagerBase* o
     summarizedField_.set(settings.field);
 }
 
-void RDSummaryFieldDefinitionBase::setOperation(SummaryOperation operation, bool recompute) {
+void RDSummaryFieldDefinitionBase::setOperation(QVSummaryType operation, bool recompute) {
     operation_ = operation;
     if (recompute) updateValueType();
 }
@@ -32,8 +32,7 @@ ErrorNumber RDSummaryFieldDefinitionBase::computeValueType() {
         const bool wasUnsigned = valueType() == ValueType::int32u;
         shape = summaryResult(operation_, {summarizedField_->valueType(), summarizedField_->valueLength()},
                               isPercentage_);
-        const bool counts =
-            operation_ == SummaryOperation::count || operation_ == SummaryOperation::distinctCount;
+        const bool counts = operation_ == QVSummaryType::count || operation_ == QVSummaryType::distinctCount;
         if (counts && wasUnsigned && shape.type == ValueType::int32s) shape.type = ValueType::int32u;
     }
     storeValueType(shape.type);
@@ -62,8 +61,7 @@ bool RDSummaryFieldDefinitionBase::isTemplateField() const {
 
 bool RDSummaryFieldDefinitionBase::dependsOnStringComparison() const {
     if (!summarizedField_ || summarizedField_->valueType() != ValueType::string) return false;
-    const bool counts =
-        operation_ == SummaryOperation::count || operation_ == SummaryOperation::distinctCount;
+    const bool counts = operation_ == QVSummaryType::count || operation_ == QVSummaryType::distinctCount;
     return !counts && !needsNumbers(operation_) && !summaryFunction(operation_).empty();
 }
 
@@ -100,7 +98,7 @@ void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
     } else if (hint1 == hint::valueTypeChanged || hint1 == hint::stateChanged) {
         const ValueType type = changed->valueType();
         if (isMemoType(type) || (needsNumbers(operation_) && !isNumericType(type))) {
-            operation_ = SummaryOperation::count;
+            operation_ = QVSummaryType::count;
             operationParameter_ = 0;
             secondaryField_.set(nullptr);
         }

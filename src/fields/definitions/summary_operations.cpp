@@ -49,39 +49,39 @@ constexpr Operation operations[]{
 };
 
 // None for an operation that only damaged files have.
-const Operation* find(SummaryOperation operation) {
+const Operation* find(QVSummaryType operation) {
     const auto index = static_cast<std::size_t>(operation);
     return index < std::size(operations) ? &operations[index] : nullptr;
 }
 
 }  // namespace
 
-bool takesSecondField(SummaryOperation operation) {
+bool takesSecondField(QVSummaryType operation) {
     const Operation* known = find(operation);
     return known && known->needs == Needs::secondField;
 }
 
-bool takesParameter(SummaryOperation operation) {
+bool takesParameter(QVSummaryType operation) {
     const Operation* known = find(operation);
     return known && known->needs == Needs::parameter;
 }
 
-bool needsNumbers(SummaryOperation operation) {
+bool needsNumbers(QVSummaryType operation) {
     const Operation* known = find(operation);
     return known && (known->result == Result::number || known->result == Result::amount);
 }
 
-TextView summaryFunction(SummaryOperation operation) {
+TextView summaryFunction(QVSummaryType operation) {
     const Operation* known = find(operation);
     return known ? known->function : TextView();
 }
 
-TextView percentageFunction(SummaryOperation operation) {
+TextView percentageFunction(QVSummaryType operation) {
     const Operation* known = find(operation);
     return known ? known->percentage : TextView();
 }
 
-ValueShape summaryResult(SummaryOperation operation, ValueShape summarized, bool isPercentage) {
+ValueShape summaryResult(QVSummaryType operation, ValueShape summarized, bool isPercentage) {
     constexpr ValueShape number{ValueType::number, storedLength(ValueType::number)};
     const Operation* known = find(operation);
     if (!known) return summarized;
@@ -99,7 +99,7 @@ ValueShape summaryResult(SummaryOperation operation, ValueShape summarized, bool
     }
 }
 
-CString summaryDisplayText(SummaryOperation operation, TextView name, TextView secondName, WORD parameter,
+CString summaryDisplayText(QVSummaryType operation, TextView name, TextView secondName, WORD parameter,
                            bool isPercentage) {
     const Operation* known = find(operation);
     if (!known) return {};

@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-enum class SummaryOperation : LONG {
+enum class QVSummaryType : LONG {
     sum = 0,
     average,
     sampleVariance,
@@ -28,24 +28,24 @@ enum class SummaryOperation : LONG {
     nthMostFrequent
 };
 
-bool takesSecondField(SummaryOperation operation);
+bool takesSecondField(QVSummaryType operation);
 // The N of the n-th largest and its like, and the P of percentiles.
-bool takesParameter(SummaryOperation operation);
-bool needsNumbers(SummaryOperation operation);
+bool takesParameter(QVSummaryType operation);
+bool needsNumbers(QVSummaryType operation);
 
 // "Sum (" and "PercentOfSum (", as formulas begin the call; empty where there is none.
-TextView summaryFunction(SummaryOperation operation);
-TextView percentageFunction(SummaryOperation operation);
+TextView summaryFunction(QVSummaryType operation);
+TextView percentageFunction(QVSummaryType operation);
 
 struct ValueShape {
     ValueType type;
     DWORD length;
 };
 // What summing up values of that shape yields.
-ValueShape summaryResult(SummaryOperation operation, ValueShape summarized, bool isPercentage);
+ValueShape summaryResult(QVSummaryType operation, ValueShape summarized, bool isPercentage);
 
 // "Sum of Orders.Amount"; empty for unknown operations.
-CString summaryDisplayText(SummaryOperation operation, TextView name, TextView secondName, WORD parameter,
+CString summaryDisplayText(QVSummaryType operation, TextView name, TextView secondName, WORD parameter,
                            bool isPercentage);
 
 }  // namespace varnock

@@ -66,7 +66,7 @@ RDFieldManager::~RDFieldManager() {
     for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
         // The database claims its parameters.
         const auto& parameter = static_cast<const RDPromptingVarFieldDefinition&>(*field);
-        if (parameter.options().parameterType != ParameterType::report) field->releaseUse();
+        if (parameter.options().parameterType != QVParameterFieldType::report) field->releaseUse();
     }
     for (const FieldKind kind : deletionOrder) {
         endUnclaimedFields(kind, [this](RDFieldDefinition& field) { deleteField(field); });
@@ -222,7 +222,7 @@ ErrorNumber RDFieldManager::getOrCreateSQLExpressionField(const CString& name,
 ErrorNumber RDFieldManager::getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field) {
     return makeField(specialVariableFailed, field, [&] {
         field = findSpecialVarField(kind);
-        if (!field) field = &add(std::make_unique<RDSpecialVarFieldDefinition>(this, SpecialVariable{kind}));
+        if (!field) field = &add(std::make_unique<RDSpecialVarFieldDefinition>(this, QVSpecialVarType{kind}));
     });
 }
 

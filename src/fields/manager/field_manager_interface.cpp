@@ -43,7 +43,7 @@ bool countsAsFormula(const RDFieldDefinition& field, bool ordinaryOnly, bool wit
 
 bool countsAsParameter(const RDFieldDefinition& field, bool usedOnly, bool withStoredProcedures) {
     return !usedOnly || field.useCount() > 0 ||
-           (withStoredProcedures && optionsOf(field).parameterType == ParameterType::storedProcedure);
+           (withStoredProcedures && optionsOf(field).parameterType == QVParameterFieldType::storedProcedure);
 }
 
 // The element at that place among those that pass the test.

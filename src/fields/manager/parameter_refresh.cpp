@@ -18,7 +18,7 @@ DWORD getServerTypeCode(const DatabaseParameter& parameter) {
 }
 
 bool isDatabaseParameter(const RDPromptingVarFieldDefinition& parameter) {
-    return parameter.options().parameterType != ParameterType::report;
+    return parameter.options().parameterType != QVParameterFieldType::report;
 }
 
 RDPromptingVarFieldDefinition& asParameter(RDFieldDefinition* field) {

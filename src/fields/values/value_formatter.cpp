@@ -100,7 +100,7 @@ QVAlignment usualAlignment(ValueType type) {
 // The total page count is -1 until the last page is known.
 bool isUnknownPageCount(const FormattedFieldObject& object, const void* value) {
     return object.field && value &&
-           object.field->getSpecialVarType() == static_cast<LONG>(SpecialVariable::totalPageCount) &&
+           object.field->getSpecialVarType() == static_cast<LONG>(QVSpecialVarType::totalPageCount) &&
            storedLength(object.value->valueType()) == sizeof(LONG) && read<LONG>(value) == -1;
 }
 
@@ -108,8 +108,8 @@ bool isUnknownPageCount(const FormattedFieldObject& object, const void* value) {
 bool isCountPercentage(const RDFieldDefinition* field) {
     const auto* summary = objectCast<const RDSummaryFieldDefinition>(field);
     return summary && summary->crossTabPercentageKind() != 0 &&
-           (summary->operation() == SummaryOperation::count ||
-            summary->operation() == SummaryOperation::distinctCount);
+           (summary->operation() == QVSummaryType::count ||
+            summary->operation() == QVSummaryType::distinctCount);
 }
 
 CString missingTimeText(const RDTimeFieldFormatInstance& format) {
