@@ -28,6 +28,9 @@ enum class QVSummaryType : LONG {
     nthMostFrequent
 };
 
+// The former name, until all callers use the new one.
+using SummaryOperation = QVSummaryType;
+
 bool takesSecondField(QVSummaryType operation);
 // The N of the n-th largest and its like, and the P of percentiles.
 bool takesParameter(QVSummaryType operation);

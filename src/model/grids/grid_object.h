@@ -9,15 +9,13 @@ namespace varnock {
 class RDGroupOptions;
 
 // A table of totals. Its elements are report objects that the grid places itself.
-class RDGridObject : public RDReportObject {
+class RDGridObject : public RDReportObject, public ReportGridHolder {
     VARNOCK_RUNTIME_CLASS(RDGridObject)
 
     using RDReportObject::RDReportObject;
 
     bool isGridObject() const override { return true; }
     virtual bool isOlapGrid() const = 0;
-    // For summaries and group names in the grid.
-    virtual ReportGrid& reportGrid() = 0;
     // Unique among the report's grids of the same kind.
     BYTE gridId() const noexcept { return gridId_; }
     void setGridId(BYTE id) noexcept { gridId_ = id; }
