@@ -1,0 +1,120 @@
+// A formula run for every record of a report, beside the same function in Lua. Memory that is allocated per
+// record shows as a counter.
+#include <benchmark/benchmark.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <lua.hpp>
+#include <new>
+
+#include "fields/definitions/formula_field.h"
+#include "formula/environment/record_source.h"
+#include "formula/variables/variable_set.h"
+#include "platform/text/code_page.h"
+#include "support/memory_report.h"
+
+namespace {
+std::atomic<std::uint64_t> allocations;
+}
+
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    allocations.fetch_add(1, std::memory_order_relaxed);
+    if (void* memory = std::malloc(size ? size : 1)) return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+    std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
+    std::free(memory);
+}
+
+namespace varnock {
+namespace {
+
+struct Calculation {
+    const char* formula;
+    const char* lua;
+};
+constexpr Calculation calculations[] = {
+    {"if {Orders.Amount} > 500 then {Orders.Amount} * 0.9 + 5 else {Orders.Amount}",
+     "return function(amount, name) if amount > 500 then return amount * 0.9 + 5 else return amount end end"},
+    {"UpperCase({Orders.Name}) & \", \" & Left({Orders.Name}, 3)",
+     "return function(amount, name) return string.upper(name) .. ', ' .. string.sub(name, 1, 3) end"},
+    {"local numberVar s := 0; local numberVar i; for i := 1 to 100 do s := s + i * {Orders.Amount}; s",
+     "return function(amount, name) local s = 0 for i = 1, 100 do s = s + i * amount end return s end"},
+};
+
+// One record whose amount changes; stands for what record processing keeps in memory.
+class OneRecord final : public DSRecordCursor {
+public:
+    OneRecord() : variables_(new FLFormulaVariableSet) {}
+
+    double amount = 0;
+
+    void addRef() override {}
+    void release() override {}
+    ErrorNumber getValue(RecordPlace, const RDFieldDefinition& field, const void*& value) override {
+        value = field.valueType() == ValueType::number ? static_cast<const void*>(&amount) : name_;
+        return errors::none;
+    }
+    ErrorNumber getValues(RecordPlace, const RDFieldDefinition&, std::vector<const void*>&,
+                          std::vector<BYTE>&) override {
+        return errors::notSupported;
+    }
+    bool hasPreviousRecord() const override { return false; }
+    bool hasNextRecord() const override { return false; }
+    bool isInRepeatedGroupHeader() const override { return false; }
+    WORD getDrillDownGroupLevel() const override { return 0; }
+    DWORD getDataSourceHandle() const override { return 1; }
+    FLFormulaVariableSet* getVariableSet() const override { return variables_.get(); }
+
+private:
+    static constexpr char16_t name_[] = u"Johannsen and Daughters";
+    CountedPtr<FLFormulaVariableSet> variables_;
+};
+
+void runFormula(benchmark::State& state) {
+    MemoryReport report;
+    if (report.setUpError) return state.SkipWithError("set-up");
+    report.database.addColumn(u"Orders", u"Amount", ValueType::number);
+    report.database.addColumn(u"Orders", u"Name", ValueType::string);
+    RDFormulaFieldDefinition* formula = nullptr;
+    if (report.getFieldManager()->createFormulaField(u"Measured", formula)) return state.SkipWithError("create");
+    const FieldReference used(formula);
+    formula->setFormulaText(fromUtf8(calculations[state.range(0)].formula), QVFormulaSyntax::varnock);
+    if (formula->compile()) return state.SkipWithError("compile");
+
+    OneRecord record;
+    if (formula->evaluate(&record)) return state.SkipWithError("evaluate");
+    const std::uint64_t before = allocations;
+    for (auto _ : state) {
+        record.amount = record.amount >= 100000 ? 0 : record.amount + 100;
+        if (formula->evaluate(&record)) return state.SkipWithError("evaluate");
+        benchmark::DoNotOptimize(formula->result());
+    }
+    state.counters["allocations"] =
+        benchmark::Counter(static_cast<double>(allocations - before), benchmark::Counter::kAvgIterations);
+}
+BENCHMARK(runFormula)->DenseRange(0, std::size(calculations) - 1);
+
+void runLua(benchmark::State& state) {
+    lua_State* lua = luaL_newstate();
+    luaL_openlibs(lua);
+    if (luaL_dostring(lua, calculations[state.range(0)].lua) != LUA_OK) return state.SkipWithError("compile");
+    double amount = 0;
+    for (auto _ : state) {
+        amount = amount >= 1000 ? 0 : amount + 1;
+        lua_pushvalue(lua, -1);
+        lua_pushnumber(lua, amount);
+        lua_pushstring(lua, "Johannsen and Daughters");
+        lua_call(lua, 2, 1);
+        benchmark::DoNotOptimize(lua_type(lua, -1));
+        lua_pop(lua, 1);
+    }
+    lua_close(lua);
+}
+BENCHMARK(runLua)->DenseRange(0, std::size(calculations) - 1);
+
+}  // namespace
+}  // namespace varnock
