@@ -127,14 +127,20 @@ private:
         kind_ = FLValueKind::none;
     }
     void takeFrom(FLValue& other) noexcept {
-        std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof(FLValue));
+        copyParts(other);
         other.kind_ = FLValueKind::none;
+    }
+    // Part by part, as they were written: reading a value whole just after its parts were stored is slow.
+    void copyParts(const FLValue& other) noexcept {
+        std::memcpy(static_cast<void*>(&number_), static_cast<const void*>(&other.number_), sizeof number_);
+        source_ = other.source_;
+        kind_ = other.kind_;
     }
     void copyFrom(const FLValue& other) {
         if (other.ownsMemory()) {
             share(other);
         } else {
-            std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof(FLValue));
+            copyParts(other);
         }
     }
     void release() noexcept;

@@ -59,6 +59,19 @@ void FLEvaluator::Run::pop(std::size_t count) noexcept {
     }
 }
 
+template <typename Operation>
+inline bool FLEvaluator::Run::calculate(Operation operation) {
+    FLValue& left = top_[-2];
+    const FLValue& right = top_[-1];
+    if (!left.isNumeric() || !right.isNumeric()) return raiseError(evaluationErrors::badCode, {});
+    const double result = operation(left.engineNumber(), right.engineNumber());
+    if (!std::isfinite(result)) return raiseError(evaluationErrors::numericOverflow, {});
+    --top_;
+    left.setNumeric(FLValueKind::number, result);
+    settle(left);
+    return true;
+}
+
 bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
     const FLInstruction* const first = program.instructions.data();
     const FLInstruction* const behind = first + program.instructions.size();
@@ -109,22 +122,14 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
                 pop(one.small);
                 break;
             case FLOpcode::AddNumbers:
-            case FLOpcode::SubtractNumbers:
-            case FLOpcode::MultiplyNumbers: {
-                FLValue& left = top_[-2];
-                const FLValue& right = top_[-1];
-                if (!left.isNumeric() || !right.isNumeric()) return raiseError(evaluationErrors::badCode, {});
-                const double a = left.engineNumber();
-                const double b = right.engineNumber();
-                const double result = one.code == FLOpcode::AddNumbers        ? a + b
-                                      : one.code == FLOpcode::SubtractNumbers ? a - b
-                                                                              : a * b / 100.0;
-                if (!std::isfinite(result)) return raiseError(evaluationErrors::numericOverflow, {});
-                --top_;
-                left.setNumeric(FLValueKind::number, result);
-                settle(left);
+                if (!calculate([](double a, double b) { return a + b; })) return false;
                 break;
-            }
+            case FLOpcode::SubtractNumbers:
+                if (!calculate([](double a, double b) { return a - b; })) return false;
+                break;
+            case FLOpcode::MultiplyNumbers:
+                if (!calculate([](double a, double b) { return a * b / 100.0; })) return false;
+                break;
             case FLOpcode::EqualNumbers:
             case FLOpcode::LessNumbers:
             case FLOpcode::GreaterNumbers:

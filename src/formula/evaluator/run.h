@@ -52,6 +52,8 @@ private:
     bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
 
     // Numbers, comparisons and conversions.
+    template <typename Operation>
+    bool calculate(Operation operation);
     bool compute(FLArithmetic operation, FLValueKind kind);
     bool compare(FLComparison code);
     bool convert(FLOpcode code);
