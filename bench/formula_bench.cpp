@@ -37,12 +37,17 @@ struct Calculation {
     const char* lua;
 };
 constexpr Calculation calculations[] = {
-    {"if {Orders.Amount} > 500 then {Orders.Amount} * 0.9 + 5 else {Orders.Amount}",
-     "return function(amount, name) if amount > 500 then return amount * 0.9 + 5 else return amount end end"},
+    {"if {Orders.Amount} > 500 and {Orders.Amount} - {Orders.Rate} * 2 < 900 then "
+     "({Orders.Amount} + 5) * (1 - {Orders.Rate}) else {Orders.Amount}",
+     "return function(amount, name, rate) if amount > 500 and amount - rate * 2 < 900 then "
+     "return (amount + 5) * (1 - rate) else return amount end end"},
     {"UpperCase({Orders.Name}) & \", \" & Left({Orders.Name}, 3)",
      "return function(amount, name) return string.upper(name) .. ', ' .. string.sub(name, 1, 3) end"},
-    {"local numberVar s := 0; local numberVar i; for i := 1 to 100 do s := s + i * {Orders.Amount}; s",
-     "return function(amount, name) local s = 0 for i = 1, 100 do s = s + i * amount end return s end"},
+    {"local numberVar s := 0; local numberVar i; for i := 1 to 1000 do s := s + i; s",
+     "return function(amount, name) local s = 0 for i = 1, 1000 do s = s + i end return s end"},
+    {"local stringVar s := ''; local numberVar i; for i := 1 to 100 do s := s & 'ab'; InStr(s, 'ba', 50)",
+     "return function(amount, name) local s = '' for i = 1, 100 do s = s .. 'ab' end "
+     "return string.find(s, 'ba', 50, true) end"},
 };
 
 // One record whose amount changes; stands for what record processing keeps in memory.
@@ -78,6 +83,7 @@ void runFormula(benchmark::State& state) {
     MemoryReport report;
     if (report.setUpError) return state.SkipWithError("set-up");
     report.database.addColumn(u"Orders", u"Amount", ValueType::number);
+    report.database.addColumn(u"Orders", u"Rate", ValueType::number);
     report.database.addColumn(u"Orders", u"Name", ValueType::string);
     RDFormulaFieldDefinition* formula = nullptr;
     if (report.getFieldManager()->createFormulaField(u"Measured", formula)) return state.SkipWithError("create");
@@ -108,7 +114,8 @@ void runLua(benchmark::State& state) {
         lua_pushvalue(lua, -1);
         lua_pushnumber(lua, amount);
         lua_pushstring(lua, "Johannsen and Daughters");
-        lua_call(lua, 2, 1);
+        lua_pushnumber(lua, amount);
+        lua_call(lua, 3, 1);
         benchmark::DoNotOptimize(lua_type(lua, -1));
         lua_pop(lua, 1);
     }

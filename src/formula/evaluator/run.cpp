@@ -83,10 +83,10 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
                 break;
             case FLOpcode::PushNumber:
             case FLOpcode::PushCurrency:
-                if (top_ == limit_) return raiseError(evaluationErrors::tooComplex, {});
-                top_->setNumeric(one.code == FLOpcode::PushNumber ? FLValueKind::number : FLValueKind::currency,
-                                 one.number);
-                settle(*top_++);
+                if (!pushNumber(one.code == FLOpcode::PushNumber ? FLValueKind::number : FLValueKind::currency,
+                                one.number)) {
+                    return false;
+                }
                 break;
             case FLOpcode::PushBoolean:
                 if (!push(FLValue::boolean(one.small != 0))) return false;
@@ -106,11 +106,28 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
                 if (!push(program.constants[one.operand])) return false;
                 break;
             case FLOpcode::PushVariable:
-                if (!pushVariable(one.operand)) return false;
+                if (const FLFormulaVariableValue* known = knownNumber(one.operand)) {
+                    if (!pushNumber(FLValueKind::number, known->value.engineNumber())) return false;
+                } else if (!pushVariable(one.operand)) {
+                    return false;
+                }
                 break;
-            case FLOpcode::StoreVariable:
-                if (!storeVariable(one.operand)) return false;
+            case FLOpcode::StoreVariable: {
+                FLFormulaVariableValue* known = knownNumber(one.operand);
+                if (known && !known->isShared() && top_[-1].kind() == FLValueKind::number) {
+                    settle(top_[-1]);
+                    known->value.setNumeric(FLValueKind::number, top_[-1].engineNumber());
+                    known->value.setSource(source_);
+                    // Most assignments are statements whose value nobody wants.
+                    if (next != behind && next->code == FLOpcode::Pop) {
+                        --top_;
+                        ++next;
+                    }
+                } else if (!storeVariable(one.operand)) {
+                    return false;
+                }
                 break;
+            }
             case FLOpcode::PushFieldValue:
                 if (!pushField(RecordPlace::current, one.operand)) return false;
                 if (stopped_) return true;
@@ -169,9 +186,18 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
                 if (top_[-1].engineNumber() >= 0 ? counter > last : counter < last) next = first + one.operand;
                 break;
             }
-            case FLOpcode::ForStep:
-                if (!stepCounter(one.operand)) return false;
+            case FLOpcode::ForStep: {
+                FLFormulaVariableValue* known = knownNumber(one.operand);
+                if (known && !known->isShared()) {
+                    const double counter = known->value.engineNumber() + top_[-1].engineNumber();
+                    known->value.setNumeric(FLValueKind::number, counter);
+                    top_[-3].setNumeric(FLValueKind::number, counter);
+                    if (next != behind && next->code == FLOpcode::LoopJump) next = first + next->operand;
+                } else if (!stepCounter(one.operand)) {
+                    return false;
+                }
                 break;
+            }
             case FLOpcode::SetLoopLimit:
                 loopLimit_ = one.operand;
                 if (!push(FLValue::boolean(true))) return false;

@@ -48,6 +48,12 @@ private:
     // The stack.
     bool push(FLValue value);
     void pop(std::size_t count = 1) noexcept;
+    bool pushNumber(FLValueKind kind, double engineNumber) {
+        if (top_ == limit_) return push({});
+        top_->setNumeric(kind, engineNumber);
+        settle(*top_++);
+        return true;
+    }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
     bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
 
@@ -67,6 +73,12 @@ private:
     void resetLocalVariables(const RDFormulaFieldDefinitionBase& formula);
     FLFormulaVariable& variableAt(DWORD reference) const;
     FLFormulaVariableValue* holderOf(DWORD reference, bool forWriting);
+    // The same for a variable that holds a number and was asked for before; none otherwise.
+    FLFormulaVariableValue* knownNumber(DWORD reference) const noexcept {
+        if (!variables_ || slotsVersion_ != variables_->version()) return nullptr;
+        FLFormulaVariableValue* holder = slots_[frame_.firstSlot + reference];
+        return holder && holder->value.kind() == FLValueKind::number ? holder : nullptr;
+    }
     bool pushVariable(DWORD reference);
     bool storeVariable(DWORD reference);
     bool storeElement(DWORD reference);
