@@ -1,7 +1,7 @@
 #include "fields/definitions/custom_function_field.h"
 
-#include "fields/manager/field_manager_base.h"
 #include "support/field_records.h"
+#include "support/memory_report.h"
 
 namespace varnock {
 namespace {
@@ -67,6 +67,23 @@ TEST(CustomFunction, DescriptionsFollowTheirArguments) {
         EXPECT_EQ(descriptions(), expected.descriptions);
     }
     EXPECT_EQ(function.info().argumentDescriptions[1].defaultValues, (Texts{u"5", u"10"}));
+}
+
+TEST(CustomFunction, TakesThePlaceOfItsNamesakeInTheReport) {
+    MemoryReport report;
+    RDFieldManager& fields = *report.getFieldManager();
+    RDCustomFunctionFieldDefinition* old = nullptr;
+    ASSERT_EQ(fields.createCustomFunction(u"Half", old), errors::none);
+    old->setFormulaText(u"Function (numberVar x) x / 3", QVFormulaSyntax::varnock);
+    RDCustomFunctionFieldDefinition fromOutside(&fields, u"HALF");
+    fromOutside.setFormulaText(u"Function (numberVar x) x / 2", QVFormulaSyntax::varnock);
+    fromOutside.setArgumentDescriptions({{u"the whole", {}}});
+    EXPECT_EQ(fromOutside.cloneCustomFunction(), old);
+    EXPECT_EQ(old->text(), u"Function (numberVar x) x / 2");
+    EXPECT_EQ(old->storedName(), u"Half");
+    ASSERT_EQ(old->argumentInfo().size(), 1u);
+    EXPECT_EQ(old->argumentInfo()[0].name, u"x");
+    EXPECT_EQ(old->argumentInfo()[0].description, u"the whole");
 }
 
 TEST(CustomFunction, ComesBackFromItsRecord) {

@@ -79,7 +79,9 @@ TEST_F(FieldNames, FollowTheKind) {
         EXPECT_EQ(expected.field.getShortName(), expected.shortName);
         EXPECT_EQ(expected.field.getEvaluationTime(), expected.time);
     }
-    EXPECT_EQ(total.getNameAndDescription(), u"#RTotal0: Sum of Orders.Amount");
+    CString description;
+    total.getNameAndValueType(description);
+    EXPECT_EQ(description, u"#RTotal0: Sum of Orders.Amount");
     EXPECT_EQ(pages.valueType(), ValueType::int32u);
     EXPECT_EQ(made.valueLength(), 4u);
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "fields/definitions/field_parts.h"
-#include "fields/manager/field_manager_base.h"
+#include "fields/manager/field_manager.h"
 #include "foundation/text/text_compare.h"
 
 namespace varnock {
@@ -132,6 +132,14 @@ void RDCustomFunctionFieldDefinition::copyFrom(const RDCustomFunctionFieldDefini
     syncArgumentInfo();
     argumentInfo_ = other.argumentInfo_;
     signature_ = other.signature_ ? std::make_unique<FLFunctionSignature>(*other.signature_) : nullptr;
+}
+
+RDCustomFunctionFieldDefinition* RDCustomFunctionFieldDefinition::cloneCustomFunction() const {
+    auto* manager = objectCast<RDFieldManager>(owner());
+    RDCustomFunctionFieldDefinition* clone = nullptr;
+    if (!manager || manager->createCustomFunction(storedName(), clone)) return nullptr;
+    clone->copyFrom(*this);
+    return clone;
 }
 
 void RDCustomFunctionFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {

@@ -38,6 +38,9 @@ class RDCustomFunctionFieldDefinition : public RDFormulaFieldDefinitionBase {
     void copyArgumentInfo(const std::vector<FLFunctionArgumentInfo>& other) { argumentInfo_ = other; }
     // By name, whatever its letter case, and type; -1 when there is none.
     LONG findArgumentInfo(const FLFunctionArgument& argument) const;
+    // The function of that name that the owner has or makes, with the content of this one; none when it
+    // fails.
+    RDCustomFunctionFieldDefinition* cloneCustomFunction() const;
     // Text, info and signature of another function; it keeps its own name.
     void copyFrom(const RDCustomFunctionFieldDefinition& other);
 

@@ -60,12 +60,14 @@ CString RDRunningTotalFieldDefinition::getShortName() const {
     return shortNameWithoutPrefix(*this, u'#');
 }
 
-CString RDRunningTotalFieldDefinition::getNameAndDescription() const {
+ValueType RDRunningTotalFieldDefinition::getNameAndValueType(CString& text) const {
+    text.clear();
     const CString summarized = summarizedField_ ? summarizedField_->getName() : CString();
-    if (summarized.empty()) return {};
+    if (summarized.empty()) return valueType();
     const CString second = secondaryField_ ? secondaryField_->getName() : CString();
-    return getName() + u": " +
+    text = getName() + u": " +
            summaryDisplayText(operation_, summarized, second, operationParameter_, isPercentage_);
+    return valueType();
 }
 
 std::vector<RDFieldDefinition*> RDRunningTotalFieldDefinition::conditionFields() const {

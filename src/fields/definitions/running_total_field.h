@@ -44,7 +44,7 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     CString getBraceName() const override { return getName(); }
     CString getShortName() const override;
     // "#RTotal0: Sum of Orders.Amount"; empty without a summarized field.
-    CString getNameAndDescription() const;
+    ValueType getNameAndValueType(CString& text) const;
 
     bool dependsOnStringComparison() const override;
 
