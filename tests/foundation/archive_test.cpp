@@ -149,6 +149,22 @@ TEST_F(Archive, RefusesWhatIsNoSoundGraph) {
     EXPECT_EQ(loadNode(deep).value(), archiveError(Cause::generic)) << "nested without end";
 }
 
+TEST_F(Archive, EndsAListAtItsFirstError) {
+    const Bytes endlessCount = word(0xFFFF) + word(0xFFFF);
+    const Bytes bytes = endlessCount + newClass("ArchivedStranger") + word(9) + none + none;
+    std::vector<std::unique_ptr<ArchivedStranger>> owned;
+    ArchiveFields owners(load(bytes));
+    owners.objects(owned);
+    EXPECT_EQ(owners.error().value(), archiveError(Cause::badIndex));
+    EXPECT_EQ(owned.size(), 1u);
+
+    CZTypedPtrArray<ArchivedStranger> used;
+    ArchiveFields users(load(bytes));
+    users.references(used);
+    EXPECT_EQ(users.error().value(), archiveError(Cause::badIndex));
+    EXPECT_EQ(used.size(), 1);
+}
+
 TEST_F(Archive, SurvivesDamagedFiles) {
     for (std::size_t length = 0; length < graph.size(); ++length) {
         EXPECT_TRUE(loadNode(Bytes(graph.begin(), graph.begin() + length))) << "cut at " << length;

@@ -165,7 +165,7 @@ private:
     void list(Element&& element) {
         DWORD count = 0;
         int32(count);
-        for (; count > 0 && !error_; --count) read(element);
+        for (; count > 0 && !error_; --count) fail(guarded(element));
     }
 
     CArchive& archive_;
