@@ -68,10 +68,12 @@ TEST(DayNumbers, ConvertToDateValues) {
     EXPECT_EQ(makeOleDateTime(-1, -1), 1.0);
     EXPECT_EQ(makeOleDateTime(makeDayNumber(2000, 1, 1), 43200), 36526.5);
     EXPECT_EQ(makeOleDateTime(makeDayNumber(1899, 12, 1), 43200), -30.5);
-    LONG day, time;
-    splitDateTimeValue(combineDayAndTime(2451544, 43200), day, time);
-    EXPECT_EQ(day, 2451544);
-    EXPECT_EQ(time, 43200);
+    for (LONG second = 0; second < secondsPerDay; ++second) {
+        LONG day, time;
+        splitDateTimeValue(combineDayAndTime(2451544, second), day, time);
+        ASSERT_EQ(day, 2451544);
+        ASSERT_EQ(time, second);
+    }
 }
 
 TEST(DayNumbers, FollowTheLocalClock) {

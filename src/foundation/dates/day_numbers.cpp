@@ -93,8 +93,11 @@ void getLocalTimeOfDay(LONG& hour, LONG& minute, LONG& second) {
 }
 
 void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept {
+    // Few seconds are exact fractions of a day; a value just below one stands for it.
+    constexpr double inexact = 0.001;
+    const double seconds = (value - std::trunc(value)) * secondsPerDay;
     day = toLong(value);
-    time = toLong((value - std::trunc(value)) * secondsPerDay);
+    time = std::clamp(toLong(seconds + std::copysign(inexact, seconds)), 1 - secondsPerDay, secondsPerDay - 1);
 }
 
 void normalizeDateTime(LONG& day, LONG& time) noexcept {

@@ -147,11 +147,12 @@ public:
 private:
     template <class Operation>
     void run(Operation&& operation) {
-        if (!error_) error_ = operation();
+        // The operation may move fields itself, and their errors count too.
+        if (!error_) fail(operation());
     }
     template <class Operation>
     void read(Operation&& operation) {
-        if (!error_) error_ = guarded(operation);
+        run([&] { return guarded(operation); });
     }
     template <class Stored, class T>
     void number(T& value) {
@@ -165,7 +166,7 @@ private:
     void list(Element&& element) {
         DWORD count = 0;
         int32(count);
-        for (; count > 0 && !error_; --count) fail(guarded(element));
+        for (; count > 0 && !error_; --count) read(element);
     }
 
     CArchive& archive_;
