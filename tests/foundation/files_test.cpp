@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include "foundation/buffers/file_owner.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
 #include "foundation/files/file_replace.h"
@@ -119,6 +120,13 @@ TEST_F(Files, HavePathsOfSeveralParts) {
     ASSERT_TRUE(getFullPathIn(folder.text(), u"..\\x\\a.rpt", path));
     EXPECT_EQ(nativePath(path), std::filesystem::path(folder.path()).parent_path().parent_path() / "x/a.rpt");
     EXPECT_FALSE(getFullPathIn(folder.text("missing"), u"a.rpt", path));
+}
+
+TEST(ObjectOwnerPtr, GivesTheFileItselfWhereNoCopyCanBeHad) {
+    CZMemoryFile file;
+    clearCurrentError();
+    EXPECT_EQ(&*CZObjectOwnerPtr(file, true), &file);
+    EXPECT_FALSE(getCurrentError());
 }
 
 }  // namespace varnock

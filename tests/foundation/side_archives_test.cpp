@@ -76,4 +76,16 @@ TEST(SideArchives, LieBesideTheirArchive) {
     EXPECT_EQ(sideArchive(plain, 1282), nullptr);
 }
 
+TEST(SideArchives, LeaveNoErrorBehindWhenTheyAreMissing) {
+    Document document;
+    CZOleStreamFile contents;
+    ASSERT_EQ(contents.createStream(*document.storage, u"Contents", newStream), errors::none);
+    CZObjectArchive in(contents, CArchive::Mode::load, &document);
+    ArchiveFields fields(in);
+    clearCurrentError();
+    fields.side(1282, [](ArchiveFields& more) { more.skip16(); });
+    EXPECT_EQ(fields.error(), errors::none);
+    EXPECT_FALSE(getCurrentError());
+}
+
 }  // namespace varnock

@@ -1,6 +1,7 @@
 // A file for one reader: a copy of its own where that is wanted and possible, else the given one.
 #pragma once
 
+#include "foundation/errors/error_chain.h"
 #include "foundation/files/file_base.h"
 
 namespace varnock {
@@ -8,7 +9,13 @@ namespace varnock {
 class CZObjectOwnerPtr {
 public:
     CZObjectOwnerPtr(CZFileBase& file, bool wantOwnCopy) : file_(&file) {
-        if (wantOwnCopy && !file.duplicate(copy_, 0)) file_ = copy_.get();
+        if (!wantOwnCopy) return;
+        const CZErrorInfoPtr before = getCurrentError();
+        if (!file.duplicate(copy_, 0)) {
+            file_ = copy_.get();
+        } else {
+            setCurrentError(before).ignore();
+        }
     }
 
     CZFileBase& operator*() const noexcept { return *file_; }

@@ -137,8 +137,13 @@ public:
     template <class Read>
     void side(WORD id, Read&& read) {
         if (error_) return;
+        const CZErrorInfoPtr before = getCurrentError();
         CArchive* beside = sideArchive(archive_, id);
-        if (!beside) return;
+        // That there is none is an answer.
+        if (!beside) {
+            setCurrentError(before).ignore();
+            return;
+        }
         ArchiveFields more(*beside);
         read(more);
         fail(more.error());
