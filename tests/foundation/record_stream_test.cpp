@@ -175,6 +175,31 @@ TEST_F(RecordStream, WidensTheLengthOfLongRecords) {
     EXPECT_EQ(stream.remainingInRecord(), 0u);
 }
 
+TEST_F(RecordStream, LooksForARecordOnlyInTheOneAroundIt) {
+    for (const LengthWidth width : {LengthWidth::one, LengthWidth::two, LengthWidth::four}) {
+        SCOPED_TRACE(static_cast<int>(width));
+        startReading();
+        ASSERT_EQ(stream.beginRecord(5, version, width), errors::none);
+        ASSERT_EQ(stream.writeInt32(1), errors::none);
+        emptyRecord(6);
+        ASSERT_EQ(stream.endRecord(), errors::none);
+        emptyRecord(7);
+
+        startReading();
+        WORD found = version;
+        bool present = true;
+        LONG value;
+        ASSERT_EQ(stream.openRecord(5, found), errors::none);
+        ASSERT_EQ(stream.readInt32(value), errors::none);
+        EXPECT_EQ(stream.findRecord(7, present), errors::none);
+        EXPECT_FALSE(present);
+        EXPECT_EQ(stream.openRecord(7, found), errors::recordNotFound);
+        ASSERT_EQ(stream.closeRecord(), errors::none);
+        EXPECT_EQ(stream.openRecord(7, found), errors::none);
+        ASSERT_EQ(stream.closeRecord(), errors::none);
+    }
+}
+
 TEST_F(RecordStream, RefusesWhatItCannotHold) {
     ASSERT_EQ(stream.beginRecord(5, version, LengthWidth::none), errors::none);
     ASSERT_EQ(stream.writeInt8(1), errors::none);

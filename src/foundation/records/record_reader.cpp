@@ -75,8 +75,10 @@ ErrorNumber TslvStream::leaveHeader() {
 }
 
 bool TslvStream::atRecordEnd() const noexcept {
-    // Short length fields may have wrapped, so their records may go on.
-    return !reading_.empty() && reading_.back().width == LengthWidth::four && getPosition() >= recordEnd_;
+    if (reading_.empty()) return false;
+    // Behind the end that a short length field tells, its record may go on, since the field may have wrapped.
+    return reading_.back().width == LengthWidth::four ? getPosition() >= recordEnd_
+                                                      : getPosition() == recordEnd_;
 }
 
 // Opens the first record that has one of the two tags.
