@@ -339,6 +339,42 @@ ErrorNumber loadTree(Tree& tree, std::unique_ptr<CZFileBase> file, TestDocument&
     return loadRecord(stream, treeRecord, tree);
 }
 
+// Also where the longer length field moves more than the stream buffers.
+TEST(RecordFields, TakeTextsOfAnyLength) {
+    struct Inner {
+        CString name;
+        void fields(RecordFields& record) { record.string(name); }
+    };
+    struct Outer {
+        Inner inner;
+        LONG number = 0;
+        LengthWidth width;
+        void fields(RecordFields& record) {
+            record.record({.tag = 1030, .width = width}, inner);
+            record.int32(number);
+        }
+    };
+    for (const TslvStream::Modes& modes : {TslvStream::Modes{}, {.countedStrings = true, .masked = true}}) {
+        for (const LengthWidth width : {LengthWidth::one, LengthWidth::two}) {
+            for (const std::size_t length : {300, 70000, 200000}) {
+                SCOPED_TRACE(length);
+                TslvStream stream(std::make_unique<CZMemoryFile>(), version);
+                stream.setModes(modes);
+                const RecordKind kind{.tag = 5, .width = width};
+                const Outer saved{{CString(length, u'x')}, 7, width};
+                ASSERT_EQ(saveRecord(stream, kind, saved), errors::none);
+                ASSERT_EQ(saveMark(stream, 6), errors::none);
+                ASSERT_EQ(stream.rewind(), errors::none);
+                Outer loaded{{}, 0, width};
+                ASSERT_EQ(loadRecord(stream, kind, loaded), errors::none);
+                EXPECT_EQ(loaded.inner.name, saved.inner.name);
+                EXPECT_EQ(loaded.number, 7);
+                EXPECT_EQ(loadMark(stream, 6), errors::none);
+            }
+        }
+    }
+}
+
 TEST(RecordFields, ComeBackThroughASection) {
     for (const bool enciphered : {false, true}) {
         TestDocument writer;
