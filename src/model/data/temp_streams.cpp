@@ -1,6 +1,5 @@
 #include "model/data/temp_streams.h"
 
-#include "foundation/buffers/file_buffer.h"
 #include "foundation/files/disk_file.h"
 #include "foundation/files/file_replace.h"
 #include "foundation/files/stream_file.h"

@@ -4,12 +4,11 @@
 #include <memory>
 #include <unordered_map>
 
+#include "foundation/buffers/file_buffer.h"
 #include "foundation/files/file_base.h"
 #include "platform/storage/storage.h"
 
 namespace varnock {
-
-class CZFileBuffer;
 
 class TempStreamFactory : public CZObject {
 public:
