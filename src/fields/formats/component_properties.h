@@ -36,6 +36,9 @@ public:
         LONG passed = static_cast<LONG>(number);
         if (moveValue(get, put, passed)) number = static_cast<Number>(passed);
     }
+    void move(HRESULT (Interface::*get)(COLORREF*), HRESULT (Interface::*put)(COLORREF), COLORREF& colour) {
+        moveValue(get, put, colour);
+    }
     void move(HRESULT (Interface::*get)(double*), HRESULT (Interface::*put)(double), double& number) {
         moveValue(get, put, number);
     }

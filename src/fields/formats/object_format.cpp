@@ -4,8 +4,8 @@
 
 namespace varnock {
 
-VARNOCK_CLASS_RECORD(RDReportObjectFormatInstance, RDFormatOptionsBase)
-VARNOCK_CLASS_RECORD(RDReportObjectFormat, RDReportObjectFormatInstance)
+VARNOCK_STORED_CLASS_RECORD(RDReportObjectFormatInstance, RDFormatOptionsBase)
+VARNOCK_STORED_CLASS_RECORD(RDReportObjectFormat, RDReportObjectFormatInstance)
 
 namespace {
 

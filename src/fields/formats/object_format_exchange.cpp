@@ -1,10 +1,7 @@
 // The format of a report object, exchanged with an outside component.
 #include "fields/formats/component_properties.h"
-#include "fields/formats/format_component_interfaces.h"
 #include "fields/formats/object_format.h"
-#include "fields/manager/field_manager.h"
-#include "foundation/automation/com_errors.h"
-#include "platform/com/class_registry.h"
+#include "fields/formats/outside_formulas.h"
 
 namespace varnock {
 
@@ -45,48 +42,10 @@ HRESULT moveOptions(Component& component, ExchangeDirection direction, RDReportO
 }
 
 // The component's collection of formulas has a place for each of these.
-struct FormulaPlace {
-    LONG index;
-    ConditionId condition;
-};
-constexpr FormulaPlace formulaPlaces[] = {
+constexpr OutsideFormulaPlace formulaPlaces[] = {
     {2, ConditionId::splitAdornment},     {0, ConditionId::objectVisibility}, {3, ConditionId::horAlignment},
     {1, ConditionId::keepObjectTogether}, {4, ConditionId::expand},           {5, ConditionId::toolTipText},
     {8, ConditionId::hyperlinkText},      {6, ConditionId::cssClassText}};
-
-// The component counts its syntaxes from 1.
-constexpr LONG basicSyntax = 2;
-constexpr LONG ownSyntax = 1;
-
-HRESULT readFormula(IOutsideFormula& from, ConditionId condition, RDFieldManager& manager,
-                    RDReportObjectFormat& format) {
-    Bstr text;
-    if (const HRESULT result = from.get_Text(text.out()); failed(result) || text.view().empty())
-        return result;
-    LONG syntax = ownSyntax;
-    if (const HRESULT result = from.get_Syntax(&syntax); failed(result)) return result;
-    RDFormulaFieldDefinition* formula = nullptr;
-    if (ErrorNumber error = manager.createFormulaField(u"???", formula, FormulaKind::condition,
-                                                       describeCondition(condition).attributeCode,
-                                                       static_cast<LONG>(condition))) {
-        return setComErrorFromEngineError(Component::iid, error);
-    }
-    formula->setFormulaText(text.string(),
-                            syntax == basicSyntax ? QVFormulaSyntax::basic : QVFormulaSyntax::varnock);
-    format.setConditionFormula(formula, condition);
-    return S_OK;
-}
-
-HRESULT writeFormula(const RDFormulaFieldDefinition& formula, LONG index, IOutsideFormulas& formulas) {
-    CountedPtr<IOutsideFormula> outside;
-    if (const HRESULT result = createInstance(describeOutsideFormula.id, outside); failed(result)) {
-        return result;
-    }
-    if (const HRESULT result = outside->put_Text(Bstr(formula.text()).get()); failed(result)) return result;
-    const LONG syntax = formula.syntax() == QVFormulaSyntax::basic ? basicSyntax : ownSyntax;
-    if (const HRESULT result = outside->put_Syntax(syntax); failed(result)) return result;
-    return formulas.put_Formula(index, outside.get());
-}
 
 }  // namespace
 
@@ -116,38 +75,14 @@ HRESULT RDReportObjectFormat::readFromComponent(IOutsideObjectFormat* component,
     if (const HRESULT result = RDReportObjectFormatInstance::readFromComponent(component); failed(result)) {
         return result;
     }
-    if (!manager) return E_POINTER;
-    CountedPtr<IOutsideFormulas> formulas;
-    if (const HRESULT result = component->get_ConditionFormulas(formulas.out());
-        failed(result) || !formulas) {
-        return result;
-    }
-    for (const FormulaPlace& place : formulaPlaces) {
-        CountedPtr<IOutsideFormula> formula;
-        HRESULT result = formulas->get_Formula(place.index, formula.out());
-        if (succeeded(result) && formula) result = readFormula(*formula, place.condition, *manager, *this);
-        if (failed(result)) return result;
-    }
-    return S_OK;
+    return manager ? readOutsideFormulas(*component, formulaPlaces, *manager, *this) : E_POINTER;
 }
 
 HRESULT RDReportObjectFormat::writeToComponent(IOutsideObjectFormat* component) const {
     if (const HRESULT result = RDReportObjectFormatInstance::writeToComponent(component); failed(result)) {
         return result;
     }
-    CountedPtr<IOutsideFormulas> formulas;
-    for (const FormulaPlace& place : formulaPlaces) {
-        const RDFormulaFieldDefinition* formula = getConditionFormula(place.condition);
-        if (!formula || formula->text().empty()) continue;
-        HRESULT result = formulas ? S_OK : component->get_ConditionFormulas(formulas.out());
-        if (succeeded(result) && !formulas) {
-            result = createInstance(describeOutsideFormulas.id, formulas);
-            if (succeeded(result)) result = component->put_ConditionFormulas(formulas.get());
-        }
-        if (succeeded(result)) result = writeFormula(*formula, place.index, *formulas);
-        if (failed(result)) return result;
-    }
-    return S_OK;
+    return writeOutsideFormulas(*component, formulaPlaces, *this);
 }
 
 }  // namespace varnock

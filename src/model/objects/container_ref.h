@@ -18,9 +18,12 @@ class RDContainerRef : public CZObject {
     virtual POINT getPosition() const { return {}; }
     virtual void setPosition(const POINT&) {}
     virtual void setOwner(RDSection*) {}
+    // The object that this one is placed by, if any.
+    virtual const RDReportObject* getAnchor() const { return nullptr; }
     virtual bool isGridObjectRef() const { return false; }
     virtual bool isGridSectionHeadingRef() const { return false; }
 
+    // Any kind, as `save` wrote it.
     static ErrorNumber read(TslvStream& stream, std::unique_ptr<RDContainerRef>& reference);
     ErrorNumber loadArchive(CArchive& archive) override;
 };
@@ -38,10 +41,71 @@ class RDSectionContainerRef : public RDContainerRef {
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber loadArchive(CArchive& archive) override;
 
-private:
+protected:
     friend class RDContainerRef;
     RDSection* section_;
     POINT position_;
+};
+
+// Placed by another object, whose moves it follows. When that object goes, the section's corner takes its place.
+class RDAnchoredContainerRef : public RDContainerRef {
+    VARNOCK_RUNTIME_CLASS(RDAnchoredContainerRef)
+
+    explicit RDAnchoredContainerRef(RDReportObject* anchor = nullptr, POINT offset = {});
+    const RDReportObject* getAnchor() const override { return anchor_; }
+    POINT getPosition() const override;
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+
+protected:
+    friend class RDContainerRef;
+    void setAnchor(RDReportObject* anchor);
+
+    RDReportObject* anchor_ = nullptr;
+    POINT offset_;
+};
+
+// An element of a cross-tab or OLAP grid.
+class RDGridObjectContainerRef : public RDAnchoredContainerRef {
+    VARNOCK_RUNTIME_CLASS(RDGridObjectContainerRef)
+
+    explicit RDGridObjectContainerRef(RDReportObject* grid = nullptr, POINT offset = {});
+    RDSection* getSection() const override { return section_; }
+    void setPosition(const POINT& offset) override { offset_ = offset; }
+    void setOwner(RDSection* section) override { section_ = section; }
+    bool isGridObjectRef() const override { return true; }
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    RDSection* section_;
+};
+
+// Something in the heading of a grid's section, which knows its grid.
+class RDGridSectionHeadingContainerRef : public RDGridObjectContainerRef {
+    VARNOCK_RUNTIME_CLASS(RDGridSectionHeadingContainerRef)
+
+    explicit RDGridSectionHeadingContainerRef(RDReportObject* heading = nullptr, POINT offset = {});
+    bool isGridObjectRef() const override { return false; }
+    bool isGridSectionHeadingRef() const override { return true; }
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+};
+
+// --- Only in the oldest files. Records have no form for them.
+
+class RDTextContainerRef : public RDAnchoredContainerRef {
+    VARNOCK_RUNTIME_CLASS(RDTextContainerRef)
+
+    RDSection* getSection() const override;
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+};
+
+class RDReportContainerRef : public RDSectionContainerRef {
+    VARNOCK_RUNTIME_CLASS(RDReportContainerRef)
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber loadArchive(CArchive& archive) override;
 };
 
 }  // namespace varnock

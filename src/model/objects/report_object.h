@@ -53,6 +53,12 @@ struct ReportObjectKind {
     const char16_t* outputName;
 };
 
+// Files say lengths in 32 bits. Beyond any paper they are cut, so that places and sizes can be added up.
+inline constexpr LONG longestLength = 1 << 28;  // twips
+constexpr LONG boundedLength(LONG stored) {
+    return stored < 0 ? 0 : stored > longestLength ? longestLength : stored;
+}
+
 class RDReportObject : public CZNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDReportObject)
 
@@ -67,6 +73,8 @@ class RDReportObject : public CZNamedObjectWithProxy {
     RDSection* getSection() const { return container_ ? container_->getSection() : nullptr; }
     void setContainerOwner(RDSection* section);
     const RDContainerRef* containerRef() const noexcept { return container_.get(); }
+    // For the elements of grids.
+    void setContainerRef(std::unique_ptr<RDContainerRef> container) { container_ = std::move(container); }
     RDReportDefinition* getReportDefinition() const;
     OwnerDocument* getDocument() const override;
 
@@ -80,8 +88,8 @@ class RDReportObject : public CZNamedObjectWithProxy {
     virtual void setSize(const SIZE& size);
     LONG getWidth() const { return getSize().cx; }
     LONG getHeight() const { return getSize().cy; }
-    void setWidth(LONG width) { setSize({width, getHeight()}); }
-    void setHeight(LONG height) { setSize({getWidth(), height}); }
+    void setWidth(LONG width) { setSize({width, sizeToChange().cy}); }
+    void setHeight(LONG height) { setSize({sizeToChange().cx, height}); }
     RECT getRect() const;
     virtual void setRect(const RECT& rect);
     // With border and shadow.
@@ -96,6 +104,8 @@ class RDReportObject : public CZNamedObjectWithProxy {
     const RDAdornmentType& getBorderFormat() const;
     virtual ErrorNumber setObjectFormat(const RDReportObjectFormat& source);
     virtual ErrorNumber setBorderFormat(const RDAdornmentType& source);
+    // The object then moves so far that the border has room in the section.
+    ErrorNumber applyBorder(const RDAdornmentType& source);
     virtual RDFontColour* getFontColour() const { return nullptr; }
     virtual RDFieldFormat* getFieldFormat() const { return nullptr; }
     virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; }
@@ -117,7 +127,7 @@ class RDReportObject : public CZNamedObjectWithProxy {
     virtual bool isGridObject() const { return false; }
     virtual bool isAnalysisObject() const { return false; }
     // An element of a cross-tab or OLAP grid, which places it.
-    virtual bool isInGrid() const { return false; }
+    virtual bool isInGrid() const { return container_ && container_->isGridObjectRef(); }
     virtual RDReportObject* getOwningGrid() const { return nullptr; }
     bool isLineObject() const { return kind().record == ReportObjectRecord::line; }
     bool isBoxObject() const { return kind().record == ReportObjectRecord::box; }
@@ -162,7 +172,10 @@ class RDReportObject : public CZNamedObjectWithProxy {
     RDXmlTag& tag() noexcept { return tag_; }
     const RDXmlTag& tag() const noexcept { return tag_; }
     void assignDefaultTagName();
+    // From the shown field or the kind, unlike those of all other objects.
     CString makeDescriptiveName() const;
+    // Whether names of field objects begin with "Field" instead of the field's own name. Settled at the first call.
+    static bool useBase80Naming();
     virtual CString getFormattedKindName() const { return kind().outputName; }
     virtual CString getToolTipText() const;
     RDObjectLinkFormulas* linkFormulas() const noexcept { return linkFormulas_.get(); }
@@ -186,6 +199,8 @@ class RDReportObject : public CZNamedObjectWithProxy {
     virtual HRESULT importFromExchange(IOutsideReportObject* source, bool direct);
     // The class of the outside object; E_FAIL for kinds that have none.
     virtual HRESULT getExchangeClassId(CLSID& out) const;
+    // The whole object as a text of the outside component.
+    ErrorNumber writeExchangeDescription(CString& text);
     // Under which an exchange description of the object is looked up.
     CString exchangeKey;
     LONG exchangeValueA = 0;
@@ -202,14 +217,23 @@ protected:
     // Also while the section is formatted.
     void setStoredSize(const SIZE& size) noexcept { size_ = size; }
     bool isInFormatEvent() const;
+    // For single options of lines and boxes.
+    RDAdornmentType& borderToChange();
 
 private:
+    // What setters change: after a format event, the stored values again.
+    POINT positionToChange() const;
+    SIZE sizeToChange() const { return isInFormatEvent() ? getSize() : size_; }
+    static void convertHyperlinkType(RDReportObject& object);
+    RDFormatOptionsBase* findConditionRecord(ConditionId id) const;
+    HRESULT importFormats(IOutsideReportObject& source, bool direct);
+
     std::unique_ptr<RDContainerRef> container_;
     std::vector<RDConnection*> connections_;
     SIZE size_{};
     RECT auxRect_{};
-    CountedPtr<RDReportObjectFormat> format_;
-    CountedPtr<RDAdornmentType> border_;
+    std::unique_ptr<RDReportObjectFormat> format_;
+    std::unique_ptr<RDAdornmentType> border_;
     std::optional<POINT> temporaryPosition_;
     std::optional<SIZE> temporarySize_;
     CountedPtr<RDReportObjectFormat> temporaryFormat_;

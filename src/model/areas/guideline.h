@@ -1,0 +1,154 @@
+// Lines of the layout that report objects stand on or beside.
+//
+// A horizontal guideline lies in one section and belongs to the section's vertical ruler; a vertical one runs through
+// the whole report and belongs to its horizontal ruler.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "foundation/objects/object_root.h"
+#include "platform/base/types.h"
+
+namespace varnock {
+
+class LogicalFont;
+class RDGuideline;
+class RDHorizontalRulerDefinition;
+class RDReportDefinition;
+class RDReportObject;
+class RDSection;
+class RDVerticalRulerDefinition;
+class RecordFields;
+
+// Which part of the object lies on the guideline.
+enum class HorizontalAnchor : LONG { left = 0, right = 1, centre = 2 };
+enum class VerticalAnchor : LONG { top = 0, bottom = 1, middle = 2, baseline = 3 };
+
+// An object's attachment to a guideline. It belongs to the guideline, and ends with either.
+class RDConnection : public CZObject {
+    VARNOCK_RUNTIME_CLASS(RDConnection)
+
+    RDConnection() = default;
+    RDConnection(RDReportObject& object, HorizontalAnchor horizontal, VerticalAnchor vertical);
+    ~RDConnection() override;
+    RDConnection(const RDConnection&) = delete;
+    RDConnection& operator=(const RDConnection&) = delete;
+
+    RDReportObject* object() const noexcept { return object_; }
+    void setObject(RDReportObject* object);
+    RDGuideline* guideline() const noexcept { return guideline_; }
+    HorizontalAnchor horizontalAnchor() const noexcept { return horizontalAnchor_; }
+    VerticalAnchor verticalAnchor() const noexcept { return verticalAnchor_; }
+    // The guideline deletes the connection; one that has none loses its object.
+    void disconnect();
+
+    void fields(RecordFields& record);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    friend class RDGuideline;
+
+    RDReportObject* object_ = nullptr;
+    RDGuideline* guideline_ = nullptr;
+    HorizontalAnchor horizontalAnchor_ = HorizontalAnchor::centre;
+    VerticalAnchor verticalAnchor_ = VerticalAnchor::middle;
+    LONG offsets_[2] = {};  // kept with the report
+};
+
+class RDGuidelineConnection : public RDConnection {
+    VARNOCK_RUNTIME_CLASS(RDGuidelineConnection)
+
+    using RDConnection::RDConnection;
+    ErrorNumber loadArchive(CArchive& archive) override;
+};
+
+class RDGuideline : public CZObject {
+    VARNOCK_RUNTIME_CLASS(RDGuideline)
+
+    virtual bool isHorizontal() const = 0;
+    virtual RDReportDefinition* getReportDefinition() const = 0;
+    virtual RDSection* getSection() const { return nullptr; }
+    // In twips, from the top of the section or from the left margin.
+    LONG position() const noexcept { return position_; }
+    // Moves nothing else.
+    void setPosition(LONG position) noexcept { position_ = position; }
+
+    const std::vector<std::unique_ptr<RDGuidelineConnection>>& connections() const noexcept { return connections_; }
+    void connect(RDReportObject& object, HorizontalAnchor horizontal, VerticalAnchor vertical);
+    void disconnect(RDConnection& connection);
+
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+protected:
+    // Record 268, inside the kind's own, and the connections behind it.
+    void baseFields(RecordFields& record, WORD& connectionCount);
+    void connectionFields(RecordFields& record, WORD connectionCount);
+
+private:
+    LONG position_ = 0;
+    std::vector<std::unique_ptr<RDGuidelineConnection>> connections_;
+};
+
+class RDVerticalGuideline : public RDGuideline {
+    VARNOCK_RUNTIME_CLASS(RDVerticalGuideline)
+
+    explicit RDVerticalGuideline(RDHorizontalRulerDefinition* ruler = nullptr) : ruler_(ruler) {}
+
+    bool isHorizontal() const override { return false; }
+    RDReportDefinition* getReportDefinition() const override;
+    void setRuler(RDHorizontalRulerDefinition* ruler) noexcept { ruler_ = ruler; }
+
+    void fields(RecordFields& record);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    RDHorizontalRulerDefinition* ruler_;
+};
+
+// Texts stand on it with their baselines. Its extents are the room that they need above and below.
+class RDHorizontalGuideline : public RDGuideline {
+    VARNOCK_RUNTIME_CLASS(RDHorizontalGuideline)
+
+    explicit RDHorizontalGuideline(RDVerticalRulerDefinition* ruler = nullptr) : ruler_(ruler) {}
+
+    bool isHorizontal() const override { return true; }
+    RDReportDefinition* getReportDefinition() const override;
+    RDSection* getSection() const override;
+    void setRuler(RDVerticalRulerDefinition* ruler) noexcept { ruler_ = ruler; }
+
+    // Set by hand; 0 for what the objects need.
+    LONG fixedExtentAbove = 0;
+    LONG fixedExtentBelow = 0;
+    LONG getExtentAbove() const;
+    LONG getExtentBelow() const;
+    // Of a line in the report's default font.
+    LONG getDefaultAscent() const;
+    LONG getDefaultDescent() const;
+    LONG getLineHeight() const;
+
+    // The distance from the guideline above, or the top of the section; and what it should be.
+    LONG getSpacing() const;
+    LONG getLineSpacing() const;
+    // Everything below moves along. An object whose baseline just changed stands where its old one was.
+    void setSpacing(LONG spacing, const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
+    // Without numbers, as far as the objects on this guideline and on the one above need. True when it moved.
+    bool resizeToRequiredHeight(std::optional<LONG> above = {}, std::optional<LONG> below = {},
+                                const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
+    // Puts a text or field with its baseline on the guideline; true when it is attached now.
+    bool adjustForObject(RDReportObject& object, bool allowGrow);
+    // After changes of the attached objects: the guideline goes down to the lowest baseline, and the others follow.
+    ErrorNumber alignAttachedObjects();
+
+    void fields(RecordFields& record);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    const RDHorizontalGuideline* findPrevious() const;
+    LogicalFont* getDefaultFont() const;
+
+    RDVerticalRulerDefinition* ruler_;
+};
+
+}  // namespace varnock

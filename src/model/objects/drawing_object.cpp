@@ -1,0 +1,210 @@
+#include "model/objects/drawing_object.h"
+
+#include <algorithm>
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/objects/archive_fields.h"
+#include "foundation/text/message_texts.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDDrawingObject, RDReportObject)
+VARNOCK_STORED_CLASS_RECORD(RDLineObject, RDDrawingObject)
+VARNOCK_STORED_CLASS_RECORD(RDBoxObject, RDDrawingObject)
+
+namespace {
+
+constexpr RecordKind drawingRecord{.tag = 169, .width = LengthWidth::one};
+constexpr LONG drawingToolTip = 21463;
+
+}  // namespace
+
+RDDrawingObject::RDDrawingObject(RDSection* section, const DrawingShape& shape, LinePlacement placement, bool flag)
+    : RDReportObject(section), extendToBottomOfSection(shape.extendToBottomOfSection), flag_(flag), end_(shape.end) {
+    setEndSection(shape.endSection);
+    setPosition(shape.start);
+    setSize({shape.end.x - shape.start.x, 0});
+    RDAdornmentType& border = borderToChange();
+    border.gapToContent = false;
+    border.linePlacement = placement;
+    border.lineWidth = shape.lineWidth;
+    border.borderColor = shape.lineColour;
+}
+
+RDDrawingObject::~RDDrawingObject() {
+    setEndSection(nullptr);
+}
+
+void RDDrawingObject::setEndSection(RDSection* section) {
+    if (section == endSection_) return;
+    if (endSection_) endSection_->removeEndingDrawingObject(*this);
+    endSection_ = section;
+    if (endSection_) endSection_->addEndingDrawingObject(*this);
+}
+
+CString RDDrawingObject::getToolTipText() const {
+    const CString own = RDReportObject::getToolTipText();
+    return own.empty() ? messageText(drawingToolTip) : own;
+}
+
+// --- After loading
+
+void RDDrawingObject::orderSides() {
+    const POINT start = getPosition();
+    if (end_.x >= start.x) return;
+    setLeft(end_.x);
+    end_.x = start.x;
+}
+
+void RDDrawingObject::orderHeights() {
+    const POINT start = getPosition();
+    if (endSection_ != getSection() || end_.y >= start.y) return;
+    setTop(end_.y);
+    end_.y = start.y;
+}
+
+void RDDrawingObject::clampToSections() {
+    const RDSection* section = getSection();
+    if (!section || !endSection_) return;
+    const LONG top = getPosition().y;
+    const LONG height = section->getHeight();
+    if (endSection_ == section && top >= height) return;
+    if (top > height) setTop(height);
+    end_.y = std::min(end_.y, endSection_->getHeight());
+}
+
+ErrorNumber RDDrawingObject::afterLoad() {
+    if (endSection_) return errors::none;
+    const RDReportDefinition* report = getReportDefinition();
+    if (!report) return errors::none;
+    const bool isKnown = endSectionIndex_ > 0 && static_cast<std::size_t>(endSectionIndex_) < report->sections().size();
+    setEndSection(isKnown ? report->sections()[static_cast<std::size_t>(endSectionIndex_)] : getSection());
+    normalise();
+    const bool isHorizontalLine = isLineObject() && flag_;
+    if (!isHorizontalLine) clampToSections();
+    return errors::none;
+}
+
+// --- Records
+
+void RDDrawingObject::fields(RecordFields& record) {
+    record.record(drawingRecord, [this](RecordFields& inner) {
+        commonFields(inner);
+        inner.int16(endSectionIndex_);
+        inner.packedPair(end_.x, end_.y);
+        inner.int16(extendToBottomOfSection);
+        if (inner.loading()) end_ = {boundedLength(end_.x), boundedLength(end_.y)};
+    });
+    record.int16(flag_);
+}
+
+ErrorNumber RDDrawingObject::save(TslvStream& stream) const {
+    const auto tag = static_cast<WORD>(kind().record);
+    auto& self = const_cast<RDDrawingObject&>(*this);
+    const RDReportDefinition* report = getReportDefinition();
+    self.endSectionIndex_ =
+        report && endSection_ ? static_cast<std::int16_t>(report->findSection(*endSection_)) : std::int16_t{-1};
+    if (ErrorNumber error = saveRecord(stream, {.tag = tag, .width = LengthWidth::one},
+                                       [&](RecordFields& record) { self.fields(record); })) {
+        return error;
+    }
+    if (ErrorNumber error = saveFormats(stream)) return error;
+    return saveMark(stream, tag + 1);
+}
+
+ErrorNumber RDDrawingObject::loadBody(TslvStream& stream, RDSection& section) {
+    const auto tag = static_cast<WORD>(kind().record);
+    if (ErrorNumber error = loadRecord(stream, {.tag = tag}, [this](RecordFields& record) { fields(record); })) {
+        return error;
+    }
+    if (ErrorNumber error = loadFormats(stream, section)) return error;
+    return loadMark(stream, tag + 1);
+}
+
+ErrorNumber RDDrawingObject::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDReportObject::loadArchive(archive));
+    fields.version();
+    RDSection* endSection = nullptr;
+    fields.reference(endSection);
+    fields.pair(end_.x, end_.y);
+    end_ = {boundedLength(end_.x), boundedLength(end_.y)};
+    fields.int16(extendToBottomOfSection);
+    fields.version();
+    fields.int16(flag_);
+    if (fields.error()) return fields.error();
+    setEndSection(endSection ? endSection : getSection());
+    normalise();
+    return errors::none;
+}
+
+ErrorNumber RDDrawingObject::writeGeometry(TslvStream& stream) const {
+    const RecordKind pageRecord{.tag = kind().pageRecordTag, .version = formatPageVersion};
+    return saveRecord(stream, pageRecord, [this](RecordFields& record) {
+        record.fail(RDReportObject::writeGeometry(record.stream()));
+        bool flag = flag_;
+        // Without a name the object takes one now.
+        CString name = const_cast<RDDrawingObject*>(this)->getName();
+        record.int8(flag);
+        record.string(name);
+    });
+}
+
+// --- Lines
+
+const ReportObjectKind& RDLineObject::kind() const {
+    static constexpr ReportObjectKind line{ReportObjectRecord::line, 3, 7, 43, u"Line", 25230, u"UnknownObject"};
+    return line;
+}
+
+RDLineObject::RDLineObject(RDSection* section, const DrawingShape& shape)
+    : RDDrawingObject(section, shape, LinePlacement::crossed,
+                      shape.endSection == section && shape.start.y == shape.end.y) {
+    RDLineObject::setLineStyle(shape.lineStyle);
+    if (section) getName();
+}
+
+QVLineStyle RDLineObject::getLineStyle() const {
+    const RDAdornmentType& border = getBorderFormat();
+    return isHorizontal() ? border.topLineStyle : border.leftLineStyle;
+}
+
+void RDLineObject::setLineStyle(QVLineStyle style) {
+    RDAdornmentType& border = borderToChange();
+    (isHorizontal() ? border.topLineStyle : border.leftLineStyle) = style;
+}
+
+void RDLineObject::normalise() {
+    if (isHorizontal()) {
+        setEndSection(getSection());
+        setEndPoint({endPoint().x, getPosition().y});
+        orderSides();
+    } else {
+        setEndPoint({getPosition().x, endPoint().y});
+        orderHeights();
+    }
+}
+
+// --- Boxes
+
+const ReportObjectKind& RDBoxObject::kind() const {
+    static constexpr ReportObjectKind box{ReportObjectRecord::box, 4, 6, 44, u"Box", 25231, u"UnknownObject"};
+    return box;
+}
+
+RDBoxObject::RDBoxObject(RDSection* section, const DrawingShape& shape, bool dropShadow, COLORREF fillColour)
+    : RDDrawingObject(section, shape, LinePlacement::inside, true) {
+    RDAdornmentType& border = borderToChange();
+    border.setAllLineStyles(shape.lineStyle);
+    border.dropShadow = dropShadow;
+    border.fillStyle = FillStyle::solid;
+    border.backColor = fillColour;
+    if (section) getName();
+}
+
+void RDBoxObject::normalise() {
+    orderSides();
+    orderHeights();
+}
+
+}  // namespace varnock

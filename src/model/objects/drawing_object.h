@@ -1,0 +1,102 @@
+// Lines and boxes. They begin in their own section and may end in a later one. How their line looks stands in their
+// border.
+#pragma once
+
+#include "model/objects/report_object.h"
+
+namespace varnock {
+
+// Where a new line or box begins and ends, and its line.
+struct DrawingShape {
+    POINT start;
+    RDSection* endSection = nullptr;
+    POINT end;  // in the end section
+    QVLineStyle lineStyle = QVLineStyle::single;
+    LONG lineWidth = 20;
+    COLORREF lineColour = 0;
+    bool extendToBottomOfSection = false;
+};
+
+class RDDrawingObject : public RDReportObject {
+    VARNOCK_RUNTIME_CLASS(RDDrawingObject)
+
+    ~RDDrawingObject() override;
+
+    RDSection* endSection() const noexcept { return endSection_; }
+    void setEndSection(RDSection* section);
+    POINT endPoint() const noexcept { return end_; }
+    void setEndPoint(POINT end) noexcept { end_ = end; }
+
+    virtual QVLineStyle getLineStyle() const = 0;
+    virtual void setLineStyle(QVLineStyle style) = 0;
+    LONG getLineWidth() const { return getBorderFormat().lineWidth; }
+    void setLineWidth(LONG width) { borderToChange().lineWidth = width; }
+    void setLineColour(COLORREF colour) { borderToChange().borderColor = colour; }
+
+    bool isDrawingObject() const override { return true; }
+    bool fieldTestA() const override { return false; }
+    CString getToolTipText() const override;
+
+    // The end section is known only when all sections are there.
+    ErrorNumber afterLoad() override;
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber writeGeometry(TslvStream& stream) const override;
+
+    // When printed, as far as the section grows.
+    bool extendToBottomOfSection = false;
+
+protected:
+    explicit RDDrawingObject(bool flag) : flag_(flag) {}
+    RDDrawingObject(RDSection* section, const DrawingShape& shape, LinePlacement placement, bool flag);
+
+    // Makes the end lie right of the start and below it.
+    virtual void normalise() = 0;
+    void orderSides();
+    void orderHeights();
+    // Both ends lie in their sections.
+    void clampToSections();
+
+    // Whether a line is horizontal; for boxes, only kept.
+    bool flag_;
+
+private:
+    void fields(RecordFields& record);
+
+    RDSection* endSection_ = nullptr;
+    POINT end_;
+    std::int16_t endSectionIndex_ = -1;  // until the end section is known
+};
+
+class RDLineObject : public RDDrawingObject {
+    VARNOCK_RUNTIME_CLASS(RDLineObject)
+
+    RDLineObject() : RDDrawingObject(false) {}
+    RDLineObject(RDSection* section, const DrawingShape& shape);
+
+    const ReportObjectKind& kind() const override;
+    bool isHorizontal() const noexcept { return flag_; }
+    QVLineStyle getLineStyle() const override;
+    void setLineStyle(QVLineStyle style) override;
+
+protected:
+    void normalise() override;
+};
+
+class RDBoxObject : public RDDrawingObject {
+    VARNOCK_RUNTIME_CLASS(RDBoxObject)
+
+    RDBoxObject() : RDDrawingObject(true) {}
+    RDBoxObject(RDSection* section, const DrawingShape& shape, bool dropShadow = false,
+                COLORREF fillColour = RDAdornmentOptions::noBackColor);
+
+    const ReportObjectKind& kind() const override;
+    QVLineStyle getLineStyle() const override { return getBorderFormat().leftLineStyle; }
+    void setLineStyle(QVLineStyle style) override { borderToChange().setAllLineStyles(style); }
+
+protected:
+    void normalise() override;
+};
+
+}  // namespace varnock

@@ -1,0 +1,48 @@
+// Up to three links of an object or of the whole report, each a plain text or a formula.
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "fields/definitions/formula_definition.h"
+
+namespace varnock {
+
+class RDReportObject;
+
+class RDObjectLinkFormulas {
+public:
+    static constexpr std::size_t count = 3;
+
+    // Without an object, as for those of the report, the texts stay texts.
+    explicit RDObjectLinkFormulas(RDReportObject* object = nullptr) : object_(object) {}
+
+    const CString& text(std::size_t index) const noexcept { return links_[index].text; }
+    // None for a plain text, and for one that doesn't compile.
+    RDFormulaFieldDefinition* formula(std::size_t index) const noexcept {
+        return static_cast<RDFormulaFieldDefinition*>(links_[index].formula.get());
+    }
+    void setText(std::size_t index, const CString& text);
+    // Without the second text, the others aren't stored or shown.
+    bool isPresent() const noexcept { return !links_[1].text.empty(); }
+
+    void recompile();
+    void collectFields(FieldCollector& collector) const;
+
+    // A record inside another one. What can't be read is left out.
+    static void moveRecord(RecordFields& record, std::unique_ptr<RDObjectLinkFormulas>& links,
+                           RDReportObject* object = nullptr);
+
+private:
+    struct Link {
+        CString text;
+        FieldReference formula;
+    };
+    bool compile(RDFormulaFieldDefinition& formula, const CString& text) const;
+    void makeFormula(Link& link) const;
+
+    RDReportObject* object_;
+    std::array<Link, count> links_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,34 @@
+// The names of report objects in formatted output.
+#include "foundation/text/message_texts.h"
+#include "model/report/report_definition.h"
+#include "platform/settings/registry.h"
+
+namespace varnock {
+
+CString RDReportObject::makeDescriptiveName() const {
+    const RDReportDefinition& report = *getReportDefinition();
+    if (const RDFieldDefinition* field = isFieldObject() ? getFieldDefinition() : nullptr) {
+        // Nothing may be left of a field's name.
+        const CString name = report.makeUniqueObjectName(field->getName(), true);
+        if (!name.empty()) return name;
+    }
+    return report.makeUniqueObjectName(messageText(kind().kindWord), false);
+}
+
+void RDReportObject::assignDefaultTagName() {
+    RDReportDefinition* report = getReportDefinition();
+    if (!report) return;
+    const CString name = report->descriptiveNaming ? makeDescriptiveName() : getFormattedKindName();
+    tag_.setName(name);
+    report->registerObjectName(name);
+    const RDSection& section = *getSection();
+    const bool isPicture = isDrawingObject() || isOleObject() || isAnalysisObject();
+    if (isPicture || section.tagsObjects() || section.area()->tagsSectionsAndObjects()) tag_.output = true;
+}
+
+bool RDReportObject::useBase80Naming() {
+    static const bool isUsed = registry::number(registry::productKey, u"Use80BaseNamingConvention").value_or(0) != 0;
+    return isUsed;
+}
+
+}  // namespace varnock

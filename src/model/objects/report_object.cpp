@@ -1,0 +1,345 @@
+#include "model/objects/report_object.h"
+
+#include <algorithm>
+
+#include "fields/definitions/field_collector.h"
+#include "fields/formats/field_format.h"
+#include "fields/formats/font_colour_format.h"
+#include "foundation/errors/error_chain.h"
+#include "model/areas/guideline.h"
+#include "model/objects/link_formulas.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDReportObject, CZNamedObjectWithProxy)
+
+RDReportObject::RDReportObject()
+    : format_(std::make_unique<RDReportObjectFormat>()), border_(std::make_unique<RDAdornmentType>()) {}
+
+RDReportObject::RDReportObject(RDSection* section, const RDReportObjectFormat* format, const RDAdornmentType* border)
+    : container_(std::make_unique<RDSectionContainerRef>(section)),
+      format_(format ? std::make_unique<RDReportObjectFormat>(*format) : std::make_unique<RDReportObjectFormat>()),
+      border_(border ? std::make_unique<RDAdornmentType>(*border) : std::make_unique<RDAdornmentType>()) {}
+
+RDReportObject::~RDReportObject() {
+    notifyDependants(hint::deleted);
+    while (!connections_.empty()) connections_.back()->disconnect();
+}
+
+const ReportObjectKind& RDReportObject::kind() const {
+    static constexpr ReportObjectKind plain{ReportObjectRecord::none, 0, 1, 0, u"", 25220, u"UnknownObject"};
+    return plain;
+}
+
+// --- Where it is
+
+void RDReportObject::setContainerOwner(RDSection* section) {
+    if (container_) container_->setOwner(section);
+}
+
+RDReportDefinition* RDReportObject::getReportDefinition() const {
+    const RDSection* section = getSection();
+    return section ? section->getReportDefinition() : nullptr;
+}
+
+OwnerDocument* RDReportObject::getDocument() const {
+    const RDSection* section = getSection();
+    return section ? section->getDocument() : nullptr;
+}
+
+bool RDReportObject::isInFormatEvent() const {
+    const RDSection* section = getSection();
+    return section && section->state() == RDSection::State::formatting;
+}
+
+bool RDReportObject::isPageDependent() const {
+    const RDSection* section = getSection();
+    return section && section->code().kind == AreaPairKind::page;
+}
+
+bool RDReportObject::isInRestrictedSection() const {
+    const RDSection* section = getSection();
+    return section && (section->getOptions().restrictFlag || section->getOptions().areaRestrictFlag);
+}
+
+// --- Place and size
+
+POINT RDReportObject::getPosition() const {
+    if (temporaryPosition_) return *temporaryPosition_;
+    return container_ ? container_->getPosition() : POINT{};
+}
+
+void RDReportObject::setPosition(const POINT& position) {
+    if (isInFormatEvent()) {
+        temporaryPosition_ = position;
+    } else if (container_) {
+        container_->setPosition(position);
+    }
+}
+
+POINT RDReportObject::positionToChange() const {
+    return isInFormatEvent() || !container_ ? getPosition() : container_->getPosition();
+}
+
+void RDReportObject::setLeft(LONG x) {
+    setPosition({x, positionToChange().y});
+}
+
+void RDReportObject::setTop(LONG y) {
+    setPosition({positionToChange().x, y});
+}
+
+SIZE RDReportObject::getSize() const {
+    return temporarySize_ ? *temporarySize_ : size_;
+}
+
+void RDReportObject::setSize(const SIZE& size) {
+    if (isInFormatEvent()) {
+        temporarySize_ = size;
+    } else {
+        size_ = size;
+    }
+}
+
+RECT RDReportObject::getRect() const {
+    const POINT position = getPosition();
+    const SIZE size = getSize();
+    return {position.x, position.y, position.x + size.cx, position.y + size.cy};
+}
+
+void RDReportObject::setRect(const RECT& rect) {
+    setPosition({rect.left, rect.top});
+    setSize({rect.width(), rect.height()});
+}
+
+RECT RDReportObject::getBorderRect() const {
+    return border_->getAdornedRect(getRect());
+}
+
+bool RDReportObject::getBaseline(LONG& offset) const {
+    offset = 0;
+    return false;
+}
+
+bool RDReportObject::getNaturalSize(SIZE& size) const {
+    size = {};
+    return false;
+}
+
+// --- Formats
+
+const RDReportObjectFormat& RDReportObject::getObjectFormat() const {
+    return temporaryFormat_ ? *temporaryFormat_ : *format_;
+}
+
+const RDAdornmentType& RDReportObject::getBorderFormat() const {
+    return temporaryBorder_ ? *temporaryBorder_ : *border_;
+}
+
+namespace {
+
+// The stored format, or during a format event the one that shadows it, takes the source's values.
+template <class Format>
+ErrorNumber takeFormat(const Format& source, Format& stored, CountedPtr<Format>& temporary, RDReportObject& object,
+                       bool isTemporary) {
+    return guarded([&] {
+        if (isTemporary && !temporary) {
+            temporary = makeCounted<Format>(source);
+        } else {
+            (isTemporary ? *temporary : stored) = source;
+        }
+        // A formula that doesn't compile keeps its text and decides nothing.
+        (isTemporary ? *temporary : stored).bindConditions(&object, object.getFieldDefinition()).ignore();
+    });
+}
+
+}  // namespace
+
+ErrorNumber RDReportObject::setObjectFormat(const RDReportObjectFormat& source) {
+    return takeFormat(source, *format_, temporaryFormat_, *this, isInFormatEvent());
+}
+
+ErrorNumber RDReportObject::setBorderFormat(const RDAdornmentType& source) {
+    return takeFormat(source, *border_, temporaryBorder_, *this, isInFormatEvent());
+}
+
+RDAdornmentType& RDReportObject::borderToChange() {
+    if (!isInFormatEvent()) return *border_;
+    if (!temporaryBorder_) temporaryBorder_ = makeCounted<RDAdornmentType>(*border_);
+    return *temporaryBorder_;
+}
+
+ErrorNumber RDReportObject::applyBorder(const RDAdornmentType& source) {
+    if (ErrorNumber error = setBorderFormat(source)) return error;
+    RECT rect = getRect();
+    const RECT covered = source.getAdornedRect(rect);
+    const RDSection* section = getSection();
+    const bool hangsOnGuideline = section && !section->getOptions().guidelineSetting && getBaselineGuideline();
+    const LONG right = std::max<LONG>(-covered.left, 0);
+    const LONG down = hangsOnGuideline ? 0 : std::max<LONG>(-covered.top, 0);
+    rect = {rect.left + right, rect.top + down, rect.right + right, rect.bottom + down};
+    setRect(rect);
+    return errors::none;
+}
+
+RDFormatOptionsBase* RDReportObject::findConditionRecord(ConditionId id) const {
+    RDFieldFormat* field = getFieldFormat();
+    switch (describeCondition(id).record) {
+        case FormatRecordKind::borderOptions:
+            return const_cast<RDAdornmentType*>(&getBorderFormat());
+        case FormatRecordKind::reportObject:
+            return const_cast<RDReportObjectFormat*>(&getObjectFormat());
+        case FormatRecordKind::fontColour:
+            return getFontColour();
+        case FormatRecordKind::commonField:
+            return field ? &field->common() : nullptr;
+        case FormatRecordKind::string:
+            return field ? &field->string() : nullptr;
+        case FormatRecordKind::number:
+            return field ? &field->number() : nullptr;
+        case FormatRecordKind::boolean:
+            return field ? &field->boolean() : nullptr;
+        case FormatRecordKind::date:
+            return field ? &field->date() : nullptr;
+        case FormatRecordKind::time:
+            return field ? &field->time() : nullptr;
+        case FormatRecordKind::dateTime:
+            return field ? &field->dateTime() : nullptr;
+        default:
+            return nullptr;
+    }
+}
+
+void RDReportObject::setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId) {
+    const auto id = static_cast<ConditionId>(conditionId);
+    if (RDFormatOptionsBase* record = findConditionRecord(id)) record->setConditionFormula(formula, id);
+}
+
+RDFormulaFieldDefinition* RDReportObject::getConditionFormula(LONG conditionId) const {
+    const auto id = static_cast<ConditionId>(conditionId);
+    const RDFormatOptionsBase* record = findConditionRecord(id);
+    return record ? record->getConditionFormula(id) : nullptr;
+}
+
+bool RDReportObject::hasHyperlink() const {
+    const RDReportObjectFormat& format = getObjectFormat();
+    return !format.hyperlinkText.empty() || format.getConditionFormula(ConditionId::hyperlinkText);
+}
+
+bool RDReportObject::canChangeHeight() const {
+    return !isDrawingObject() && (getObjectFormat().canGrow || isGridObject() || isSubreportObject());
+}
+
+bool RDReportObject::hasActiveConditionFormulas() const {
+    const auto isActive = [](const RDFormatOptionsBase& record, ConditionId id) {
+        const RDFormulaFieldDefinition* formula = record.getConditionFormula(id);
+        return formula && formula->code();
+    };
+    const RDReportObjectFormat& format = getObjectFormat();
+    if (isActive(format, ConditionId::keepObjectTogether) || isActive(format, ConditionId::expand) ||
+        getBorderFormat().hasActiveSizeFormulas()) {
+        return true;
+    }
+    const RDFontColour* fontColour = isTextObject() ? nullptr : getFontColour();
+    return fontColour &&
+           (isActive(*fontColour, ConditionId::fontSize) || isActive(*fontColour, ConditionId::fontName));
+}
+
+CString RDReportObject::getToolTipText() const {
+    return format_->toolTipText;
+}
+
+// --- Fields
+
+void RDReportObject::collectFields(FieldCollector& collector) const {
+    format_->collectConditionFields(collector);
+    border_->collectFields(collector);
+    if (linkFormulas_) linkFormulas_->collectFields(collector);
+}
+
+bool RDReportObject::usesFields() const {
+    FieldCollector collector(FieldCollector::Choice::all, true);
+    collectFields(collector);
+    return !collector.fields().empty();
+}
+
+void RDReportObject::recompileLinkFormulas() {
+    if (linkFormulas_) linkFormulas_->recompile();
+}
+
+void RDReportObject::setLinkFormulas(std::unique_ptr<RDObjectLinkFormulas> formulas) {
+    linkFormulas_ = std::move(formulas);
+}
+
+// --- While the section is formatted
+
+void RDReportObject::releaseTemporaryState() {
+    temporaryPosition_.reset();
+    temporarySize_.reset();
+    temporaryFormat_.reset();
+    temporaryBorder_.reset();
+}
+
+bool RDReportObject::hasTemporaryState() const noexcept {
+    return temporaryPosition_ || temporarySize_ || temporaryFormat_ || temporaryBorder_;
+}
+
+// --- Guidelines
+
+void RDReportObject::removeConnection(RDConnection& connection) {
+    std::erase(connections_, &connection);
+}
+
+bool RDReportObject::connectToGuidelineIfAligned(RDGuideline& guideline) {
+    const RECT rect = getRect();
+    const LONG position = guideline.position();
+    const auto middle = [](LONG a, LONG b) { return static_cast<LONG>((std::int64_t{a} + b) / 2); };
+    auto horizontal = HorizontalAnchor::centre;
+    auto vertical = VerticalAnchor::middle;
+    if (guideline.isHorizontal()) {
+        LONG baseline = 0;
+        if (getBaseline(baseline) && position == rect.top + baseline) {
+            vertical = VerticalAnchor::baseline;
+        } else if (position == rect.top) {
+            vertical = VerticalAnchor::top;
+        } else if (position == rect.bottom) {
+            vertical = VerticalAnchor::bottom;
+        } else if (position != middle(rect.top, rect.bottom)) {
+            return false;
+        }
+    } else if (position == rect.left) {
+        horizontal = HorizontalAnchor::left;
+    } else if (position == rect.right) {
+        horizontal = HorizontalAnchor::right;
+    } else if (position != middle(rect.left, rect.right)) {
+        return false;
+    }
+    guideline.connect(*this, horizontal, vertical);
+    return true;
+}
+
+bool RDReportObject::disconnectFrom(RDGuideline& guideline) {
+    const auto found = std::ranges::find(connections_, &guideline, &RDConnection::guideline);
+    if (found == connections_.end()) return false;
+    (*found)->disconnect();
+    return true;
+}
+
+RDGuideline* RDReportObject::getBaselineGuideline() const {
+    for (const RDConnection* connection : connections_) {
+        if (connection->guideline() && connection->verticalAnchor() == VerticalAnchor::baseline) {
+            return connection->guideline();
+        }
+    }
+    return nullptr;
+}
+
+void RDReportObject::disconnectGuidelines(bool horizontal) {
+    for (std::size_t left = connections_.size(); left > 0; --left) {
+        RDConnection& connection = *connections_[left - 1];
+        if (connection.guideline() && connection.guideline()->isHorizontal() == horizontal) connection.disconnect();
+    }
+}
+
+}  // namespace varnock
