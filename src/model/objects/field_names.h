@@ -10,7 +10,5 @@ class RDFieldDefinition;
 // The letters and digits of the field's name, from the first letter on; "Field" where none are left, and
 // under the naming convention of version 8.0.
 CString getFieldNamePrefix(const RDFieldDefinition* field);
-// A setting of the machine; what it is when first asked for holds as long as the process.
-bool useBase80Naming();
 
 }  // namespace varnock
