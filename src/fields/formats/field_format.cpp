@@ -5,7 +5,7 @@
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDFieldFormatInstance, RDFormatOptionsBase)
-VARNOCK_CLASS_RECORD(RDFieldFormat, RDFieldFormatInstance)
+VARNOCK_STORED_CLASS_RECORD(RDFieldFormat, RDFieldFormatInstance)
 
 namespace {
 

@@ -10,7 +10,7 @@
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDFontColourInstance, RDFormatOptionsBase)
-VARNOCK_CLASS_RECORD(RDFontColour, RDFontColourInstance)
+VARNOCK_STORED_CLASS_RECORD(RDFontColour, RDFontColourInstance)
 
 namespace {
 
@@ -107,7 +107,7 @@ void RDFontColourInstance::pageFields(RecordFields& record) {
     record.int32(changes);
 }
 
-// The font needs the report's fonts: see RDFontColour::loadArchive.
+// The font needs the report's fonts: see RDFontColour::takeArchivedFont.
 void RDFontColourInstance::archiveFields(ArchiveFields& archive) {
     archive.fail(errors::notSupported);
 }
@@ -193,7 +193,7 @@ ErrorNumber RDFontColour::load(TslvStream& stream, const RDFieldManagerBase& man
     return loadMark(stream, endTag);
 }
 
-ErrorNumber RDFontColour::loadArchive(CArchive& archive, FontManager& fonts) {
+ErrorNumber RDFontColour::loadArchive(CArchive& archive) {
     constexpr WORD withWeight = 0x0501;
     ArchiveFields fields(archive, RDFormatOptionsBase::loadArchive(archive));
     const WORD version = fields.version(withWeight);
@@ -219,8 +219,13 @@ ErrorNumber RDFontColour::loadArchive(CArchive& archive, FontManager& fonts) {
     if (fields.error()) return fields.error();
     // What the file leaves open is off.
     stored.mask |= fontGroup::all;
-    font = fonts.getFontForDescription(stored);
+    archivedFont_ = std::make_shared<const FontDescription>(std::move(stored));
     return errors::none;
+}
+
+void RDFontColour::takeArchivedFont(FontManager& fonts) {
+    if (archivedFont_) font = fonts.getFontForDescription(*archivedFont_);
+    archivedFont_.reset();
 }
 
 }  // namespace varnock

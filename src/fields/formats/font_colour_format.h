@@ -12,6 +12,7 @@ namespace varnock {
 class HighlightingItem;
 class IOutsideFontColour;
 class RDFieldManager;
+struct FontDescription;
 
 class RDFontColourInstance : public FormatRecord<RDFontColourInstance> {
     VARNOCK_RUNTIME_CLASS(RDFontColourInstance)
@@ -62,10 +63,17 @@ class RDFontColour : public ConditionedFormat<RDFontColourInstance> {
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& manager, FontManager& fonts);
-    using ConditionedFormat::loadArchive;
-    ErrorNumber loadArchive(CArchive& archive, FontManager& fonts);
+    // An archive describes the font; it comes when the report's fonts are at hand.
+    ErrorNumber loadArchive(CArchive& archive) override;
+    void takeArchivedFont(FontManager& fonts);
+    ErrorNumber loadArchive(CArchive& archive, FontManager& fonts) {
+        const ErrorNumber error = loadArchive(archive);
+        if (!error) takeArchivedFont(fonts);
+        return error;
+    }
 
 private:
+    std::shared_ptr<const FontDescription> archivedFont_;
     // Of the highlighting rules; they are not stored.
     ConditionSlot highlightingColour_;
     ConditionSlot highlightingStyle_;

@@ -71,7 +71,7 @@ class RDReportObject : public CZNamedObjectWithProxy {
 
     virtual const ReportObjectKind& kind() const;
     RDSection* getSection() const { return container_ ? container_->getSection() : nullptr; }
-    void setContainerOwner(RDSection* section);
+    virtual void setContainerOwner(RDSection* section);
     const RDContainerRef* containerRef() const noexcept { return container_.get(); }
     // For the elements of grids.
     void setContainerRef(std::unique_ptr<RDContainerRef> container) { container_ = std::move(container); }
@@ -208,6 +208,9 @@ class RDReportObject : public CZNamedObjectWithProxy {
     CString exchangeText;
 
 protected:
+    // The stored formats, whatever is in effect.
+    RDReportObjectFormat& ownFormat() noexcept { return *format_; }
+    RDAdornmentType& ownBorder() noexcept { return *border_; }
     // Writes or reads the whole common record 158, inside the kind's own.
     void commonFields(RecordFields& record);
     ErrorNumber saveFormats(TslvStream& stream) const;

@@ -1,0 +1,100 @@
+// How a field object follows its field, and the user's settings.
+#include "fields/formats/default_formats.h"
+#include "foundation/errors/error_chain.h"
+#include "model/changes/change_records.h"
+#include "model/objects/field_object.h"
+#include "model/report/report_definition.h"
+#include "model/text/field_heading.h"
+
+namespace varnock {
+
+namespace {
+
+// Whether values keep their kind of format; what formats have in common is adapted.
+bool adaptFormat(RDFieldFormat& format, ValueType oldType, ValueType newType) {
+    const auto isText = [](ValueType type) { return type == ValueType::string || isMemoType(type); };
+    if (isText(oldType) && isText(newType)) return true;
+    return !getDefaultFieldFormats().convertFormatForValueType(format, oldType, newType);
+}
+
+}  // namespace
+
+void RDFieldObject::changed(ReportChange change) {
+    RDReportDefinition* report = getReportDefinition();
+    if (!report) return;
+    CZTargetChangeData2 record(*this);
+    report->broadcastChange(change, &record);
+}
+
+void RDFieldObject::deleteWithField() {
+    RDReportDefinition* report = getReportDefinition();
+    if (!report) return;
+    if (RDFieldHeadingObject* heading = findFieldHeadingByText(*report, storedName())) {
+        report->deleteObject(*heading, true);
+    }
+    report->deleteObject(*this, true);
+}
+
+void RDFieldObject::update(CZObject* sender, DWORD hint1, WordParam hint2) {
+    const bool isOwnField = field_ && sender == field_.get();
+    if (isOwnField && (hint1 == hint::deleted || hint1 == hint::fieldRemoved)) {
+        detachFromRules();
+        highlighting_.clear();
+        field_.set(nullptr);
+        return deleteWithField();
+    }
+    const bool hasOtherRules = adaptHighlighting(sender, hint1);
+    if (hasOtherRules) {
+        rebuildHighlighting();
+        changed(ReportChange::objectDetails);
+    }
+    if (!isOwnField) return;
+
+    switch (hint1) {
+        case hint::valueTypeChanged:
+            toolTipText_.clear();
+            if (!adaptFormat(*fieldFormat_, static_cast<ValueType>(hint2), valueType())) {
+                getDefaultFieldFormats().applyDefaults(*fieldFormat_, valueType());
+                applyGroupNameDefaults();
+            }
+            compileFormats().ignore();
+            // The rules compare with values of the new type now.
+            if (!hasOtherRules && !highlighting_.empty()) rebuildHighlighting();
+            changed(ReportChange::objectChanged);
+            break;
+        case hint::stateChanged:
+        case hint::parameterOptionsChanged:
+            compileFormats().ignore();
+            changed(ReportChange::objectChanged);
+            break;
+        default:
+            break;
+    }
+}
+
+void RDFieldObject::refreshLayout() {
+    if (!field_ || !fieldFormat_->common().useSystemDefaults) return;
+    getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType());
+    changed(ReportChange::objectChanged);
+}
+
+ErrorNumber RDFieldObject::afterLoad() {
+    if (showsGroupName() && fieldFormat_->common().useSystemDefaults) {
+        getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType());
+        RDNumericFieldFormat& format =
+            valueType() == ValueType::currency ? fieldFormat_->currency() : fieldFormat_->number();
+        if (isNumericType(valueType()) && format.currencySymbolType == CurrencySymbolType::fixedSymbol) {
+            format.currencySymbolType = CurrencySymbolType::floatingSymbol;
+        }
+    }
+    rebuildHighlighting();
+    return errors::none;
+}
+
+ErrorNumber RDFieldObject::afterArchiveLoad() {
+    if (const RDReportDefinition* report = getReportDefinition()) fontColour_->takeArchivedFont(*report->getFontCache());
+    applyGroupNameDefaults();
+    return errors::none;
+}
+
+}  // namespace varnock

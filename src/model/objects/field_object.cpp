@@ -1,0 +1,232 @@
+#include "model/objects/field_object.h"
+
+#include <algorithm>
+
+#include "fields/definitions/field_collector.h"
+#include "fields/formats/default_formats.h"
+#include "fields/values/value_formatter.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/message_texts.h"
+#include "model/objects/field_names.h"
+#include "model/objects/section_summary.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDFieldObject, RDReportObject)
+
+namespace {
+
+// How tool tips name the type of a field's values.
+LONG typeMessage(ValueType type) {
+    switch (type) {
+        case ValueType::currency:
+            return 16702;
+        case ValueType::boolean:
+            return 16701;
+        case ValueType::date:
+            return 16700;
+        case ValueType::time:
+            return 16699;
+        case ValueType::string:
+            return 16704;
+        case ValueType::transientMemo:
+        case ValueType::persistentMemo:
+            return 16698;
+        case ValueType::dateTime:
+            return 17211;
+        default:
+            return isNumericType(type) ? 16703 : 0;
+    }
+}
+
+bool isTextType(ValueType type) {
+    return type == ValueType::string || type == ValueType::persistentMemo;
+}
+
+void floatCurrencySymbol(RDNumericFieldFormat& format) {
+    if (format.currencySymbolType == CurrencySymbolType::fixedSymbol) {
+        format.currencySymbolType = CurrencySymbolType::floatingSymbol;
+    }
+}
+
+}  // namespace
+
+RDFieldObject::RDFieldObject(RDSection* section, RDFieldDefinition* field, LogicalFont* font, COLORREF colour,
+                             const FieldObjectFormats& formats)
+    : RDReportObject(section, formats.object, formats.border),
+      fontColour_(std::make_unique<RDFontColour>(font, colour)) {
+    if (formats.field) *fieldFormat_ = *formats.field;
+    // Formulas of formats that don't fit the field have no effect.
+    setField(field).ignore();
+    if (!formats.field) applyGroupNameDefaults();
+    if (formats.object && isMemoType(valueType())) ownFormat().canGrow = true;
+}
+
+RDFieldObject::~RDFieldObject() = default;
+
+const ReportObjectKind& RDFieldObject::kind() const {
+    static constexpr ReportObjectKind field{ReportObjectRecord::field, 0, 8, 26, u"Field", 25229, u"FormattedField"};
+    return field;
+}
+
+void RDFieldObject::setContainerOwner(RDSection* section) {
+    if (section == getSection()) return;
+    RDReportObject::setContainerOwner(section);
+    RDFieldDefinition* found = nullptr;
+    // Without a summary of the new place, the object goes on showing the old one.
+    if (!section || findSummaryForSection(field_.get(), *section, found) || found == field_.get()) return;
+    setField(found).ignore();
+}
+
+// --- Formats
+
+ErrorNumber RDFieldObject::compileFormats() {
+    ErrorNumber result;
+    const auto compile = [&](auto& format) {
+        if (ErrorNumber error = format.bindConditions(this, field_.get())) result = error;
+    };
+    compile(*fontColour_);
+    compile(*fieldFormat_);
+    compile(ownFormat());
+    compile(ownBorder());
+    return result;
+}
+
+ErrorNumber RDFieldObject::setFieldFormat(const RDFieldFormat& source) {
+    return guarded([&] {
+        if (!isInFormatEvent()) {
+            *fieldFormat_ = source;
+        } else if (temporaryFieldFormat_) {
+            *temporaryFieldFormat_ = source;
+        } else {
+            temporaryFieldFormat_ = makeCounted<RDFieldFormat>(source);
+        }
+        getFieldFormat()->bindConditions(this, field_.get()).ignore();
+    });
+}
+
+ErrorNumber RDFieldObject::setFontColour(const RDFontColour& source) {
+    return guarded([&] {
+        if (!isInFormatEvent()) {
+            *fontColour_ = source;
+            rebuildHighlighting();
+        } else if (temporaryFontColour_) {
+            *temporaryFontColour_ = source;
+        } else {
+            temporaryFontColour_ = makeCounted<RDFontColour>(source);
+        }
+        getFontColour()->bindConditions(this, field_.get()).ignore();
+    });
+}
+
+void RDFieldObject::setColour(COLORREF colour) {
+    if (isInFormatEvent() && !temporaryFontColour_) temporaryFontColour_ = makeCounted<RDFontColour>(*fontColour_);
+    (isInFormatEvent() ? *temporaryFontColour_ : *fontColour_).colour = colour;
+}
+
+void RDFieldObject::applyGroupNameDefaults() {
+    if (!showsGroupName()) return;
+    getDefaultFieldFormats().applyDefaults(*fieldFormat_, valueType());
+    floatCurrencySymbol(fieldFormat_->number());
+    floatCurrencySymbol(fieldFormat_->currency());
+}
+
+void RDFieldObject::releaseTemporaryState() {
+    temporaryFontColour_.reset();
+    temporaryFieldFormat_.reset();
+    RDReportObject::releaseTemporaryState();
+}
+
+bool RDFieldObject::hasTemporaryState() const noexcept {
+    return temporaryFontColour_ || temporaryFieldFormat_ || RDReportObject::hasTemporaryState();
+}
+
+// --- Size
+
+bool RDFieldObject::getNaturalSize(SIZE& size) const {
+    size = {};
+    const RDReportDefinition* report = getReportDefinition();
+    LogicalFont* const font = fontColour_->font.get();
+    Printer* const printer = report ? report->getPrinter() : nullptr;
+    if (!font || !printer) return false;
+    CZDrawContext& context = printer->getDrawContext();
+    if (!context.selectFont(font)) return false;
+
+    const ValueType type = valueType();
+    const auto inBytes = [](DWORD characters) { return static_cast<DWORD>((characters + 1) * sizeof(char16_t)); };
+    const DWORD longest = inBytes(longestSample());
+    ValueBox box;
+    box.fontColour = fontColour_.get();
+    ValueFormatter formatter;
+    const ErrorNumber error = isMemoType(type) ? formatter.formatSampleValue(ValueType::string, longest, box)
+                                               : formatter.formatSampleValue(
+                                                     type, std::min(field_ ? field_->valueLength() : 0, longest), box);
+    if (error) return false;
+    size = {context.getTextExtent(formatter.getFormattedText()).cx, font->height()};
+    return true;
+}
+
+bool RDFieldObject::getBaseline(LONG& offset) const {
+    offset = fontColour_->font ? fontColour_->font->ascent() : 0;
+    return true;
+}
+
+void RDFieldObject::applyMinimumSize(LONG& width, LONG& height) const {
+    if (!isTextType(valueType())) return;
+    const RDStringFieldFormat& format = getFieldFormat()->string();
+    const std::int64_t indents =
+        std::int64_t{format.leftIndent} + format.rightIndent + std::max(format.firstLineIndent, 0);
+    LONG& length = getObjectFormat().rotation != 0 ? height : width;
+    constexpr std::int64_t longest = 0x7FFFFFFF;
+    length = std::max(length, static_cast<LONG>(std::clamp<std::int64_t>(indents, 0, longest)));
+}
+
+// --- Questions
+
+bool RDFieldObject::hasInterpretedText() const {
+    if (!isTextType(valueType())) return false;
+    const RDStringFieldFormat& format = getFieldFormat()->string();
+    const RDFormulaFieldDefinition* formula = format.getConditionFormula(ConditionId::textInterpretation);
+    return format.textFormat != TextFormat::standard || (formula && formula->code());
+}
+
+bool RDFieldObject::mayGrowWithContent() const {
+    return isTextType(valueType());
+}
+
+bool RDFieldObject::isSummaryInHeader(bool isContinued) const {
+    const RDSection* section = getSection();
+    return field_ && field_->getKind() == FieldKind::summary && !isContinued && valueType() != ValueType::string &&
+           section && section->code().isHeader;
+}
+
+void RDFieldObject::collectFields(FieldCollector& collector) const {
+    RDReportObject::collectFields(collector);
+    fontColour_->collectFields(collector);
+    fieldFormat_->collectFields(collector);
+    if (field_) field_->collectFields(collector);
+}
+
+CString RDFieldObject::getNamePrefix() const {
+    return getFieldNamePrefix(field_.get());
+}
+
+CString RDFieldObject::getFormattedKindName() const {
+    const ValueType type = valueType();
+    if (isBlobOrGraphicType(type)) return u"FormattedPicture";
+    return type <= ValueType::dateTime ? RDReportObject::getFormattedKindName() : CString(u"UnknownObject");
+}
+
+CString RDFieldObject::getToolTipText() const {
+    CString text = RDReportObject::getToolTipText();
+    if (!text.empty() || !field_) return text;
+    if (toolTipText_.empty()) {
+        CString word;
+        loadMessageText(typeMessage(valueType()), word);
+        toolTipText_ = field_->getName() + u" (" + word + u")";
+    }
+    return toolTipText_;
+}
+
+}  // namespace varnock

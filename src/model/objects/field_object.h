@@ -1,0 +1,126 @@
+// The value of a field, as a section shows it for each record.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "fields/formats/field_format.h"
+#include "fields/formats/font_colour_format.h"
+#include "fields/values/highlighting_rules.h"
+#include "model/objects/report_object.h"
+
+namespace varnock {
+
+enum class ReportChange : DWORD;
+
+// Where a new field object takes its formats from; the usual ones where there is none.
+struct FieldObjectFormats {
+    const RDReportObjectFormat* object = nullptr;
+    const RDAdornmentType* border = nullptr;
+    const RDFieldFormat* field = nullptr;
+};
+
+class RDFieldObject : public RDReportObject {
+    VARNOCK_RUNTIME_CLASS(RDFieldObject)
+
+    using HighlightingRules = std::vector<std::unique_ptr<HighlightingItem>>;
+
+    // For reading.
+    RDFieldObject() = default;
+    RDFieldObject(RDSection* section, RDFieldDefinition* field, LogicalFont* font, COLORREF colour,
+                  const FieldObjectFormats& formats = {});
+    ~RDFieldObject() override;
+
+    const ReportObjectKind& kind() const override;
+    RDFieldDefinition* getFieldDefinition() const override { return field_.get(); }
+    // Rules that don't fit the new field go. Answers how the formulas of all formats compile for it.
+    ErrorNumber setField(RDFieldDefinition* field);
+    void setContainerOwner(RDSection* section) override;
+
+    // --- Formats, as in effect: what a host sets while the section is formatted shadows the stored ones.
+    RDFontColour* getFontColour() const override {
+        return temporaryFontColour_ ? temporaryFontColour_.get() : fontColour_.get();
+    }
+    RDFieldFormat* getFieldFormat() const override {
+        return temporaryFieldFormat_ ? temporaryFieldFormat_.get() : fieldFormat_.get();
+    }
+    ErrorNumber setFieldFormat(const RDFieldFormat& source);
+    ErrorNumber setFontColour(const RDFontColour& source);
+    void setColour(COLORREF colour);
+
+    // Rules that draw the value in another way, depending on it or on other fields. The first that holds counts.
+    const HighlightingRules& highlighting() const noexcept { return highlighting_; }
+    void setHighlighting(const HighlightingRules& rules);
+
+    // --- Size and place
+    // Of a value of the usual length.
+    bool getNaturalSize(SIZE& size) const override;
+    bool getBaseline(LONG& offset) const override;
+    // The indents of texts must have room.
+    void applyMinimumSize(LONG& width, LONG& height) const override;
+
+    // --- Questions
+    bool isFieldObject() const override { return true; }
+    bool hasInterpretedText() const override;
+    bool mayGrowWithContent() const override;
+    bool fieldTestA() const override { return field_ && field_->isUsedAtMostOnce(); }
+    bool fieldTestB() const override { return field_ && field_->usesNonLocalVariablesWhilePrinting(); }
+    bool fieldTestC() const override { return field_ && field_->usesSharedVariables(); }
+    // A total that is printed before what it sums up.
+    bool isSummaryInHeader(bool isContinued) const;
+    void collectFields(FieldCollector& collector) const override;
+    CString getNamePrefix() const override;
+    CString getFormattedKindName() const override;
+    CString getToolTipText() const override;
+
+    // --- Moments of the report's life
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    void refreshLayout() override;
+    ErrorNumber afterArchiveLoad() override;
+    ErrorNumber afterLoad() override;
+    void releaseTemporaryState() override;
+    bool hasTemporaryState() const noexcept override;
+
+    // --- Records
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber writeGeometry(TslvStream& stream) const override;
+
+protected:
+    static constexpr RecordKind fieldObjectRecord{.tag = 159};
+
+    // The number of characters that a new object has room for.
+    virtual DWORD longestSample() const { return 40; }
+    // Takes the object, which ends here, out of the report.
+    virtual void deleteWithField();
+    void fields(RecordFields& record, WORD& ruleCount, const RDReportDefinition* report = nullptr);
+    ErrorNumber saveAllFormats(TslvStream& stream) const;
+    ErrorNumber loadAllFormats(TslvStream& stream, RDSection& section, WORD ruleCount);
+    void rebuildHighlighting();
+
+private:
+    ValueType valueType() const { return field_ ? field_->valueType() : ValueType::none; }
+    bool showsGroupName() const { return field_ && field_->getKind() == FieldKind::groupName; }
+    bool showsPercentage() const;
+    // All formulas, for this object and its field; answers the last error.
+    ErrorNumber compileFormats();
+    void applyGroupNameDefaults();
+    void changed(ReportChange change);
+    // Rules that a change takes the sense from go; true when the others must be compiled again.
+    bool adaptHighlighting(CZObject* sender, DWORD hint);
+    void attachToRules();
+    void detachFromRules();
+    template <class Visit>
+    void forEachTestedField(Visit&& visit);
+
+    FieldReference field_{FieldClaim::use, this};
+    std::unique_ptr<RDFontColour> fontColour_ = std::make_unique<RDFontColour>();
+    std::unique_ptr<RDFieldFormat> fieldFormat_ = std::make_unique<RDFieldFormat>();
+    HighlightingRules highlighting_;
+    CountedPtr<RDFontColour> temporaryFontColour_;
+    CountedPtr<RDFieldFormat> temporaryFieldFormat_;
+    mutable CString toolTipText_;
+};
+
+}  // namespace varnock

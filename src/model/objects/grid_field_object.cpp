@@ -1,0 +1,89 @@
+#include "model/objects/grid_field_object.h"
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/objects/archive_fields.h"
+#include "model/grids/grid_object.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDFieldObjectInCrossTab, RDFieldObject)
+
+namespace {
+
+constexpr RecordKind cellRecord{.tag = 161};
+constexpr WORD endOfCell = 162;
+
+}  // namespace
+
+const ReportObjectKind& RDFieldObjectInCrossTab::kind() const {
+    static constexpr ReportObjectKind cell{ReportObjectRecord::none, 0, 11, 26, u"Field", 25229, u"FormattedField"};
+    return cell;
+}
+
+RDReportObject* RDFieldObjectInCrossTab::getOwningGrid() const {
+    return grid_;
+}
+
+void RDFieldObjectInCrossTab::setSize(const SIZE& size) {
+    const SIZE old = getSize();
+    if (!grid_ || isInFormatEvent()) return setSizeInCell(size);
+    if (size != old) grid_->resizeElement(*this, size.cx - old.cx, size.cy - old.cy);
+}
+
+void RDFieldObjectInCrossTab::update(CZObject* sender, DWORD hint1, WordParam hint2) {
+    if (grid_ && hint1 == hint::valueTypeChanged && sender == getFieldDefinition()) grid_->elementTypeChanged(*this);
+    RDFieldObject::update(sender, hint1, hint2);
+}
+
+void RDFieldObjectInCrossTab::deleteWithField() {
+    RDReportDefinition* report = grid_ ? grid_->getReportDefinition() : nullptr;
+    if (report) report->deleteObject(*grid_, true);
+}
+
+ErrorNumber RDFieldObjectInCrossTab::save(TslvStream& stream) const {
+    auto ruleCount = static_cast<WORD>(highlighting().size());
+    if (ErrorNumber error = saveRecord(stream, cellRecord, [&](RecordFields& record) {
+            record.record(fieldObjectRecord, [&](RecordFields& inner) {
+                const_cast<RDFieldObjectInCrossTab&>(*this).fields(inner, ruleCount);
+            });
+        })) {
+        return error;
+    }
+    if (ErrorNumber error = saveAllFormats(stream)) return error;
+    return saveMark(stream, endOfCell);
+}
+
+ErrorNumber RDFieldObjectInCrossTab::create(TslvStream& stream, RDGridObject& grid,
+                                            std::unique_ptr<RDFieldObjectInCrossTab>& object) {
+    object.reset();
+    RDSection* section = grid.getSection();
+    if (!section) return setError(errors::notSupported);
+    auto made = std::make_unique<RDFieldObjectInCrossTab>();
+    made->grid_ = &grid;
+    WORD ruleCount = 0;
+    if (ErrorNumber error = loadRecord(stream, cellRecord, [&](RecordFields& record) {
+            record.record(fieldObjectRecord, [&](RecordFields& inner) {
+                made->fields(inner, ruleCount, grid.getReportDefinition());
+            });
+        })) {
+        return error;
+    }
+    if (ErrorNumber error = made->loadAllFormats(stream, *section, ruleCount)) return error;
+    made->rebuildHighlighting();
+    made->ownFormat().canGrow = false;
+    made->clearName();
+    if (ErrorNumber error = loadMark(stream, endOfCell)) return error;
+    object = std::move(made);
+    return errors::none;
+}
+
+ErrorNumber RDFieldObjectInCrossTab::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDFieldObject::loadArchive(archive));
+    fields.version();
+    fields.reference(grid_);
+    if (!fields.error()) ownFormat().canGrow = false;
+    return fields.error();
+}
+
+}  // namespace varnock

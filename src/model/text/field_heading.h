@@ -1,0 +1,33 @@
+// The text over a column that names its field.
+#pragma once
+
+#include "model/text/text_object.h"
+
+namespace varnock {
+
+class RDFieldHeadingObject : public RDTextObject {
+    VARNOCK_RUNTIME_CLASS(RDFieldHeadingObject)
+
+    using RDTextObject::RDTextObject;
+
+    // The name of the field object that it belongs to.
+    const CString& headingText() const noexcept { return headingText_; }
+    void setHeadingText(CString text) { headingText_ = std::move(text); }
+
+    const ReportObjectKind& kind() const override;
+    bool isFieldHeadingObject() const override { return true; }
+    bool mayGrowWithContent() const override { return false; }
+    CString getToolTipText() const override { return u"Field Heading"; }
+
+private:
+    bool isHeading() const override { return true; }
+    ErrorNumber saveRest(TslvStream& stream) const override;
+    ErrorNumber loadRest(TslvStream& stream) override;
+
+    CString headingText_;
+};
+
+// The first in report order that belongs to an object of this name; none for an empty name.
+RDFieldHeadingObject* findFieldHeadingByText(const RDReportDefinition& report, TextView name);
+
+}  // namespace varnock

@@ -1,0 +1,96 @@
+#include "model/text/grid_text_object.h"
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/objects/archive_fields.h"
+#include "model/grids/grid_object.h"
+#include "model/report/report_definition.h"
+#include "model/settings/new_object_defaults.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDTextObjectInCrossTab, RDTextObject)
+
+namespace {
+
+constexpr RecordKind cellRecord{.tag = 167, .width = LengthWidth::four};
+constexpr WORD endOfCell = 168;
+constexpr LONG textObjectFont = 1;
+
+}  // namespace
+
+ErrorNumber RDTextObjectInCrossTab::create(RDSection& section, const CString& text, RDGridObject& grid,
+                                           const RDReportObject* model,
+                                           std::unique_ptr<RDTextObjectInCrossTab>& object) {
+    object.reset();
+    const RDReportDefinition* report = section.getReportDefinition();
+    const RDFontColour* looks = model ? model->getFontColour() : nullptr;
+    LogicalFont* font = looks    ? looks->font.get()
+                        : report ? getDefaultObjectFont(*report->getFontCache(), textObjectFont)
+                                 : nullptr;
+    if (!font) return setError(errors::memoryFull);
+    auto made = std::make_unique<RDTextObjectInCrossTab>(&section, text, font, looks ? looks->colour : 0, grid);
+    if (model) {
+        made->setHorAlignment(model->getObjectFormat().horAlignment);
+        if (ErrorNumber error = made->setBorderFormat(model->getBorderFormat())) return error;
+    }
+    object = std::move(made);
+    return errors::none;
+}
+
+const ReportObjectKind& RDTextObjectInCrossTab::kind() const {
+    static constexpr ReportObjectKind plain{ReportObjectRecord::none, 2, 13, 28, u"", 25221, u"FormattedText"};
+    static constexpr ReportObjectKind withFields{ReportObjectRecord::none, 2, 13, 27, u"", 25221, u"FormattedText"};
+    return isPlainText() ? plain : withFields;
+}
+
+RDReportObject* RDTextObjectInCrossTab::getOwningGrid() const {
+    return grid_;
+}
+
+void RDTextObjectInCrossTab::setSize(const SIZE& size) {
+    const SIZE old = getSize();
+    if (!grid_ || isInFormatEvent()) return setSizeInCell(size);
+    if (size != old) grid_->resizeElement(*this, size.cx - old.cx, size.cy - old.cy);
+}
+
+ErrorNumber RDTextObjectInCrossTab::save(TslvStream& stream) const {
+    auto paragraphCount = static_cast<WORD>(content().paragraphs().size());
+    if (ErrorNumber error = saveRecord(stream, cellRecord, [&](RecordFields& record) {
+            record.record(textObjectRecord, [&](RecordFields& inner) {
+                const_cast<RDTextObjectInCrossTab&>(*this).fields(inner, paragraphCount);
+            });
+        })) {
+        return error;
+    }
+    if (ErrorNumber error = saveContent(stream)) return error;
+    return saveMark(stream, endOfCell);
+}
+
+ErrorNumber RDTextObjectInCrossTab::createFromRecords(TslvStream& stream, RDGridObject& grid,
+                                                      std::unique_ptr<RDTextObjectInCrossTab>& object) {
+    object.reset();
+    RDSection* section = grid.getSection();
+    if (!section) return setError(errors::notSupported);
+    auto made = std::make_unique<RDTextObjectInCrossTab>();
+    made->grid_ = &grid;
+    WORD paragraphCount = 0;
+    if (ErrorNumber error = loadRecord(stream, cellRecord, [&](RecordFields& record) {
+            record.record(textObjectRecord, [&](RecordFields& inner) { made->fields(inner, paragraphCount); });
+        })) {
+        return error;
+    }
+    if (ErrorNumber error = made->loadContent(stream, *section, paragraphCount)) return error;
+    if (ErrorNumber error = loadMark(stream, endOfCell)) return error;
+    made->clearName();
+    object = std::move(made);
+    return errors::none;
+}
+
+ErrorNumber RDTextObjectInCrossTab::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDTextObject::loadArchive(archive));
+    fields.version();
+    fields.reference(grid_);
+    return fields.error();
+}
+
+}  // namespace varnock

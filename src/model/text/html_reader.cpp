@@ -1,0 +1,92 @@
+#include "model/text/html_reader.h"
+
+#include <algorithm>
+
+#include "foundation/errors/error_chain.h"
+#include "model/report/report_definition.h"
+#include "model/text/html_styles.h"
+#include "model/text/text_content.h"
+#include "platform/documents/html_document.h"
+
+namespace varnock {
+
+namespace {
+
+enum class HtmlElement { unknown, block, inlined, skipped };
+
+HtmlElement kindOf(const HtmlNode& node) {
+    static constexpr TextView blocks[] = {u"div", u"tr", u"li", u"p",  u"br", u"h1",
+                                          u"h2",  u"h3", u"h4", u"h5", u"h6", u"center"};
+    static constexpr TextView styles[] = {u"html",  u"body", u"span", u"font", u"big",   u"small",
+                                          u"b",     u"i",    u"s",    u"u",    u"strike"};
+    static constexpr TextView hidden[] = {u"script", u"object"};
+    const auto isIn = [&](const auto& names) { return std::ranges::find(names, node.name.view()) != std::end(names); };
+    if (node.isSelfClosed && node.name != u"br") return HtmlElement::unknown;
+    return isIn(blocks)   ? HtmlElement::block
+           : isIn(styles) ? HtmlElement::inlined
+           : isIn(hidden) ? HtmlElement::skipped
+                          : HtmlElement::unknown;
+}
+
+class HtmlWalk {
+public:
+    HtmlWalk(RDTextContent& target, LogicalFont& baseFont, RDReportDefinition& report)
+        : target_(target), report_(report), baseSize_(baseFont.size()), font_(&baseFont) {
+        baseFont.toFontDescription(style_.font);
+    }
+
+    void walk(const HtmlNode& node) {
+        if (node.isText()) return addText(node.text);
+        const HtmlElement kind = kindOf(node);
+        if (kind == HtmlElement::skipped) return;
+        const HtmlStyle outer = style_;
+        const LogicalFontPtr outerFont = font_;
+        if (kind == HtmlElement::block) paragraph_ = nullptr;
+        if (kind != HtmlElement::unknown) applyStyle(node);
+        for (const HtmlNode& child : node.children) walk(child);
+        if (kind == HtmlElement::block) paragraph_ = nullptr;
+        style_ = outer;
+        font_ = outerFont;
+    }
+
+private:
+    void applyStyle(const HtmlNode& node) {
+        const FontDescription before = style_.font;
+        applyHtmlElement(style_, node, baseSize_);
+        if (before == style_.font) return;
+        // A font that can't be had changes nothing.
+        if (LogicalFont* found = report_.getFontCache()->getFontForDescription(style_.font)) font_ = found;
+    }
+
+    void addText(const CString& text) {
+        if (!paragraph_) {
+            auto made = std::make_unique<RDParagraph>(&report_);
+            made->format.setAlignment(style_.alignment);
+            made->format.rightToLeft = style_.rightToLeft;
+            paragraph_ = &target_.appendParagraph(std::move(made));
+        }
+        paragraph_->addElement(std::make_unique<RDTextElement>(text, font_.get(), style_.colour));
+    }
+
+    RDTextContent& target_;
+    RDReportDefinition& report_;
+    LONG baseSize_;
+    LogicalFontPtr font_;
+    HtmlStyle style_;
+    RDParagraph* paragraph_ = nullptr;
+};
+
+}  // namespace
+
+ErrorNumber interpretHtml(RDTextContent& target, TextView text, LogicalFont& baseFont, RDReportDefinition& report) {
+    return guarded([&]() -> ErrorNumber {
+        const std::optional<HtmlNode> root = parseHtml(text);
+        const HtmlNode* const document = root ? root->child(u"html") : nullptr;
+        const HtmlNode* const body = document ? document->child(u"body") : nullptr;
+        if (!body) return setError(errors::memoryFull);
+        HtmlWalk(target, baseFont, report).walk(*body);
+        return errors::none;
+    });
+}
+
+}  // namespace varnock

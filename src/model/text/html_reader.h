@@ -1,0 +1,16 @@
+// Texts that values hold as HTML.
+#pragma once
+
+#include "foundation/errors/error_number.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class LogicalFont;
+class RDReportDefinition;
+class RDTextContent;
+
+// Adds the text's paragraphs to the content. Without other words, text looks as the base font does.
+ErrorNumber interpretHtml(RDTextContent& target, TextView text, LogicalFont& baseFont, RDReportDefinition& report);
+
+}  // namespace varnock

@@ -1,0 +1,185 @@
+#include "model/text/html_styles.h"
+
+#include <algorithm>
+
+#include "foundation/text/number_text.h"
+#include "platform/documents/html_document.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG twipsPerPoint = 20;
+constexpr LONG smallestSize = 20;
+constexpr LONG largestSize = 32760;
+constexpr DWORD bold = 700;
+
+void setSize(FontDescription& font, std::int64_t twips) {
+    font.size = static_cast<DWORD>(std::clamp<std::int64_t>(twips, smallestSize, largestSize));
+}
+
+void setEffect(FontDescription& font, DWORD effect, bool on) {
+    font.effects = on ? font.effects | effect : font.effects & ~effect;
+}
+
+// The sizes 1 to 7 of HTML; 3 is that of ordinary text.
+LONG htmlSize(LONG number, LONG base) {
+    switch (number) {
+        case 1:
+            return (base * 5 + 4) / 8;
+        case 2:
+            return (base * 5 + 3) / 6;
+        case 4:
+            return (base * 9 + 4) / 8;
+        case 5:
+            return (base * 3 + 1) / 2;
+        case 6:
+            return base * 2;
+        case 7:
+            return base * 3;
+        default:
+            return base;
+    }
+}
+
+// The headings 1 to 6.
+void applyHeading(FontDescription& font, LONG level, LONG base) {
+    font.weight = bold;
+    setSize(font, htmlSize(7 - level, base));
+}
+
+void applyElement(HtmlStyle& style, TextView name, LONG baseSize) {
+    constexpr LONG step = 2 * twipsPerPoint;
+    constexpr DWORD smallestToShrink = 7 * twipsPerPoint;
+    FontDescription& font = style.font;
+    if (name.size() == 2 && name[0] == u'h' && name[1] >= u'1' && name[1] <= u'6') {
+        applyHeading(font, name[1] - u'0', baseSize);
+    } else if (name == u"center") {
+        style.alignment = QVAlignment::centred;
+    } else if (name == u"big") {
+        setSize(font, std::int64_t{font.size} + step);
+    } else if (name == u"small") {
+        if (font.size > smallestToShrink) setSize(font, std::int64_t{font.size} - step);
+    } else if (name == u"b") {
+        font.weight = bold;
+    } else if (name == u"i") {
+        setEffect(font, fontGroup::italic, true);
+    } else if (name == u"u") {
+        setEffect(font, fontGroup::underline, true);
+    } else if (name == u"s" || name == u"strike") {
+        setEffect(font, fontGroup::strikeout, true);
+    }
+}
+
+// --- Values of attributes and of inline styles
+
+void applyAlignment(HtmlStyle& style, TextView value) {
+    style.alignment = isSameHtmlWord(value, u"center")    ? QVAlignment::centred
+                      : isSameHtmlWord(value, u"right")   ? QVAlignment::right
+                      : isSameHtmlWord(value, u"justify") ? QVAlignment::justified
+                                                          : QVAlignment::left;
+}
+
+void applySize(HtmlStyle& style, TextView value, LONG baseSize) {
+    const bool isRelative = value.starts_with(u'+') || value.starts_with(u'-');
+    if (isRelative) {
+        const std::int64_t points = parseInteger(value.substr(1));
+        const std::int64_t change = points * twipsPerPoint;
+        setSize(style.font, std::int64_t{style.font.size} + (value.starts_with(u'-') ? -change : change));
+    } else if (const LONG number = parseInteger(value); number >= 1 && number <= 7) {
+        setSize(style.font, htmlSize(number, baseSize));
+    }
+}
+
+void applyColour(HtmlStyle& style, TextView value) {
+    if (!value.starts_with(u'#')) {
+        style.colour = findHtmlColour(value).value_or(style.colour);
+        return;
+    }
+    DWORD number = 0;
+    for (const char16_t digit : value.substr(1)) {
+        const char16_t letter = static_cast<char16_t>(digit | 0x20);
+        const bool isLetter = letter >= u'a' && letter <= u'f';
+        if (!isAsciiDigit(digit) && !isLetter) break;
+        number = number << 4 | static_cast<DWORD>(isLetter ? letter - u'a' + 10 : digit - u'0');
+    }
+    style.colour = (number >> 16 & 0xFF) | (number & 0xFF00) | (number & 0xFF) << 16;
+}
+
+void applyFace(HtmlStyle& style, TextView value) {
+    value = value.substr(0, value.find(u','));
+    if (value.starts_with(u'"')) {
+        value.remove_prefix(1);
+        if (!value.empty()) value.remove_suffix(1);
+    }
+    if (value.empty()) return;
+    style.font.faceName = value;
+    style.font.pitchAndFamily = 0;
+}
+
+void applyFontSize(HtmlStyle& style, TextView value) {
+    std::size_t length = 0;
+    while (length < value.size() && (isAsciiDigit(value[length]) || value[length] == u'.')) ++length;
+    bool isValid = false;
+    const double points = parseNumberWithDot(value.substr(0, length), isValid);
+    if (isValid) setSize(style.font, static_cast<std::int64_t>(std::min<double>(points, largestSize) * twipsPerPoint));
+}
+
+void applyFontStyle(HtmlStyle& style, TextView value) {
+    const bool isItalic = isSameHtmlWord(value, u"italic") || isSameHtmlWord(value, u"oblique");
+    if (isItalic || isSameHtmlWord(value, u"normal")) setEffect(style.font, fontGroup::italic, isItalic);
+}
+
+void applyFontWeight(HtmlStyle& style, TextView value) {
+    constexpr std::pair<TextView, DWORD> words[] = {
+        {u"normal", 400}, {u"bold", bold}, {u"bolder", 900}, {u"lighter", 200}};
+    for (const auto& [word, weight] : words) {
+        if (isSameHtmlWord(value, word)) style.font.weight = weight;
+    }
+    const LONG weight = parseInteger(value);
+    if (weight >= 100 && weight <= 900) style.font.weight = static_cast<DWORD>(weight);
+}
+
+// "color:red;font-weight:bold", exactly as written: a name with a blank is none of those known here.
+void applyDeclarations(HtmlStyle& style, TextView text) {
+    using Apply = void (*)(HtmlStyle&, TextView);
+    constexpr std::pair<TextView, Apply> properties[] = {{u"color", applyColour},
+                                                         {u"font-family", applyFace},
+                                                         {u"font-size", applyFontSize},
+                                                         {u"font-style", applyFontStyle},
+                                                         {u"font-weight", applyFontWeight}};
+    while (!text.empty()) {
+        const std::size_t length = std::min(text.find(u';'), text.size());
+        const TextView declaration = text.substr(0, length);
+        text.remove_prefix(std::min(length + 1, text.size()));
+        const std::size_t colon = declaration.find(u':');
+        if (colon == 0 || colon == TextView::npos || colon + 1 == declaration.size()) return;
+        for (const auto& [name, apply] : properties) {
+            if (isSameHtmlWord(declaration.substr(0, colon), name)) apply(style, declaration.substr(colon + 1));
+        }
+    }
+}
+
+}  // namespace
+
+void applyHtmlElement(HtmlStyle& style, const HtmlNode& element, LONG baseSize) {
+    applyElement(style, element.name, baseSize);
+    for (const auto& [name, value] : element.attributes) {
+        if (isSameHtmlWord(name, u"align")) {
+            applyAlignment(style, value);
+        } else if (isSameHtmlWord(name, u"dir")) {
+            style.rightToLeft = isSameHtmlWord(value, u"rtl");
+        } else if (isSameHtmlWord(name, u"face")) {
+            applyFace(style, value);
+        } else if (isSameHtmlWord(name, u"size")) {
+            applySize(style, value, baseSize);
+        } else if (isSameHtmlWord(name, u"color")) {
+            applyColour(style, value);
+        } else if (isSameHtmlWord(name, u"style")) {
+            applyDeclarations(style, value);
+        }
+    }
+}
+
+}  // namespace varnock

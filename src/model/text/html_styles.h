@@ -1,0 +1,30 @@
+// The looks that HTML elements and attributes give a text.
+#pragma once
+
+#include <optional>
+
+#include "fields/formats/format_types.h"
+#include "foundation/drawing/font_description.h"
+#include "foundation/errors/error_number.h"
+
+namespace varnock {
+
+struct HtmlNode;
+
+struct HtmlStyle {
+    QVAlignment alignment = QVAlignment::left;
+    bool rightToLeft = false;
+    COLORREF colour = 0;
+    FontDescription font;
+};
+
+// What the element itself says, then its attributes in their order. The base size is that of the text around
+// everything, in twips.
+void applyHtmlElement(HtmlStyle& style, const HtmlNode& element, LONG baseSize);
+// By name, without regard to case; none for others.
+std::optional<COLORREF> findHtmlColour(TextView name);
+
+// Plain letters alone make no difference.
+bool isSameHtmlWord(TextView a, TextView b) noexcept;
+
+}  // namespace varnock

@@ -1,0 +1,89 @@
+#include "model/text/paragraph_elements.h"
+
+#include "fields/definitions/field_collector.h"
+#include "fields/formats/default_formats.h"
+#include "model/objects/section_summary.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDParagraphElement, CZObject)
+VARNOCK_STORED_CLASS_RECORD(RDTextElement, RDParagraphElement)
+VARNOCK_STORED_CLASS_RECORD(RDFieldElement, RDParagraphElement)
+VARNOCK_STORED_CLASS_RECORD(RDTabStop, CZObject)
+
+void RDParagraphElement::collectFields(FieldCollector& collector) const {
+    fontColour_.collectFields(collector);
+}
+
+bool RDTextElement::merge(const RDParagraphElement& next) {
+    if (!next.isText()) return false;
+    const CString& added = next.getText();
+    if (added.empty()) return true;
+    if (text_.empty()) {
+        fontColour() = next.fontColour();
+        characterSpacing = next.characterSpacing;
+        text_ = added;
+        return true;
+    }
+    const bool looksAlike =
+        font() == next.font() && colour() == next.colour() && characterSpacing == next.characterSpacing;
+    if (looksAlike) text_ += added;
+    return looksAlike;
+}
+
+RDFieldElement::RDFieldElement(RDFieldDefinition* field, const RDFontColour& fontColour, const RDFieldFormat& format,
+                               LONG characterSpacing)
+    : RDParagraphElement(fontColour, characterSpacing), format_(format) {
+    field_.set(field);
+}
+
+RDFieldElement::RDFieldElement(RDFieldDefinition* field, LogicalFont* font, COLORREF colour)
+    : RDParagraphElement(RDFontColour(font, colour), 0) {
+    field_.set(field);
+    if (field) getDefaultFieldFormats().applyDefaults(format_, field->valueType());
+}
+
+RDFieldElement::RDFieldElement(const RDFieldElement& other) : RDParagraphElement(other), format_(other.format_) {
+    field_.set(other.field_.get());
+}
+
+void RDFieldElement::setFieldDefinition(RDFieldDefinition* field) {
+    field_.set(field);
+    // Formulas that don't fit the new field have no effect; the report's check tells about them.
+    fontColour().compileConditions(field).ignore();
+    format_.compileConditions(field).ignore();
+}
+
+bool RDFieldElement::applySystemDefaults() {
+    if (!field_ || !format_.common().useSystemDefaults) return false;
+    getDefaultFieldFormats().applySystemDefaults(format_, field_->valueType());
+    return true;
+}
+
+const CString& RDFieldElement::getText() const {
+    static const CString place = u"[]";
+    return place;
+}
+
+bool RDFieldElement::merge(const RDParagraphElement& next) {
+    return next.isText() && next.getText().empty();
+}
+
+ErrorNumber RDFieldElement::setSection(const RDSection& section) {
+    RDFieldDefinition* found = nullptr;
+    if (ErrorNumber error = findSummaryForSection(field_.get(), section, found)) return error;
+    if (found != field_.get()) setFieldDefinition(found);
+    return errors::none;
+}
+
+void RDFieldElement::collectFields(FieldCollector& collector) const {
+    RDParagraphElement::collectFields(collector);
+    format_.collectFields(collector);
+    if (field_) field_->collectFields(collector);
+}
+
+void RDFieldElement::update(CZObject*, DWORD hint1, WordParam hint2) {
+    notifyDependants(hint1, hint2);
+}
+
+}  // namespace varnock

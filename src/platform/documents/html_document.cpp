@@ -1,0 +1,201 @@
+#include "platform/documents/html_document.h"
+
+#include <tidy/tidy.h>
+#include <tidy/tidybuffio.h>
+
+#include <algorithm>
+#include <memory>
+#include <string>
+
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace {
+
+// The parser takes one call a level, and opens text styles that were never closed again in each paragraph. Before it
+// runs, this estimates both, rather too high than too low.
+class NestingCheck {
+public:
+    explicit NestingCheck(std::string_view text) : text_(text) {}
+
+    bool isSound() {
+        while (next()) {
+            if (blocks_.size() + styles_.size() > deepestNesting || reopened_ > mostReopened) return false;
+        }
+        return true;
+    }
+
+private:
+    static constexpr std::size_t deepestNesting = 200;
+    static constexpr std::size_t mostReopened = 50'000;
+    static constexpr std::string_view commentEnd = "-->";
+
+    static bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
+        return std::ranges::find(names, name) != names.end();
+    }
+    static bool hasNoContent(std::string_view name) {
+        return isOneOf(name, {"br", "hr", "img", "input", "meta", "link", "col", "area", "base", "wbr", "param"});
+    }
+    // A new one ends the one before.
+    static bool endsByItself(std::string_view name) {
+        return isOneOf(name, {"p", "li", "dt", "dd", "tr", "td", "th", "thead", "tbody", "tfoot", "option"});
+    }
+    static bool isStyle(std::string_view name) {
+        return isOneOf(name, {"b",     "i",   "u",   "s",    "font", "span", "strike", "big",  "small", "em",
+                              "strong", "a",   "tt",  "code", "sub",  "sup",  "abbr",   "cite", "del",   "ins",
+                              "q",     "dfn", "kbd", "samp", "var",  "bdo",  "label",  "nobr", "blink"});
+    }
+    // Between their tags, nothing else is one.
+    static bool hasRawText(std::string_view name) {
+        return isOneOf(name, {"script", "style", "textarea", "title", "xmp"});
+    }
+
+    // False at the end of the text.
+    bool next() {
+        const std::size_t start = position_;
+        position_ = text_.find('<', position_);
+        if (position_ == text_.npos) return false;
+        const bool isInComment = rawEnd_ == commentEnd;
+        if (isInComment && text_.substr(start, position_ - start).find(commentEnd) != text_.npos) rawEnd_.clear();
+        if (rawEnd_.empty() && text_.substr(position_).starts_with("<!--")) {
+            rawEnd_ = commentEnd;
+            position_ += 4;
+            return true;
+        }
+        ++position_;
+        const bool isEnd = position_ < text_.size() && text_[position_] == '/';
+        if (isEnd) ++position_;
+        const std::string name = readName();
+        if (name.empty()) return true;
+        if (!isEnd) {
+            open(name);
+        } else if (rawEnd_.empty()) {
+            close(name);
+        } else if (rawEnd_ == "</" + name) {
+            rawEnd_.clear();
+        }
+        skipAttributes();
+        return true;
+    }
+
+    std::string readName() {
+        std::string name;
+        constexpr std::size_t longest = 16;
+        for (; position_ < text_.size(); ++position_) {
+            const char c = text_[position_];
+            const bool isLetter = (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
+            if (!isLetter && !(c >= '0' && c <= '9' && !name.empty())) break;
+            if (name.size() < longest) name += static_cast<char>(c | (isLetter ? 0x20 : 0));
+        }
+        return name;
+    }
+
+    void skipAttributes() {
+        char quote = 0;
+        char before = 0;
+        for (; position_ < text_.size(); ++position_) {
+            const char c = text_[position_];
+            if (quote) {
+                if (c == quote) quote = 0;
+            } else if (c == '>') {
+                ++position_;
+                return;
+            } else if ((c == '"' || c == '\'') && before == '=') {
+                quote = c;
+            }
+            if (c > ' ') before = c;
+        }
+    }
+
+    void open(const std::string& name) {
+        if (isStyle(name)) return styles_.push_back(name);
+        reopened_ += styles_.size();
+        if (hasRawText(name) && rawEnd_.empty()) {
+            rawEnd_ = "</" + name;
+        } else if (!hasNoContent(name) && !endsByItself(name)) {
+            blocks_.push_back(name);
+        }
+    }
+
+    void close(const std::string& name) {
+        std::vector<std::string>& elements = isStyle(name) ? styles_ : blocks_;
+        if (&elements == &blocks_) reopened_ += styles_.size();
+        const auto last = std::ranges::find(elements.rbegin(), elements.rend(), name);
+        if (last == elements.rend()) return;
+        if (&elements == &styles_) {
+            elements.erase(std::next(last).base());
+        } else {
+            elements.erase(std::next(last).base(), elements.end());
+        }
+    }
+
+    std::string_view text_;
+    std::size_t position_ = 0;
+    std::vector<std::string> blocks_;
+    std::vector<std::string> styles_;
+    std::size_t reopened_ = 0;
+    // What ends the text in which there are no tags.
+    std::string rawEnd_;
+};
+
+struct DocumentEnd {
+    void operator()(TidyDoc document) const noexcept { tidyRelease(document); }
+};
+using DocumentPtr = std::unique_ptr<const _TidyDoc, DocumentEnd>;
+
+// What the parser thinks of the text interests nobody.
+Bool TIDY_CALL dropReport(TidyDoc, TidyReportLevel, uint, uint, ctmbstr) {
+    return no;
+}
+
+CString textOf(TidyDoc document, TidyNode node) {
+    TidyBuffer buffer;
+    tidyBufInit(&buffer);
+    tidyNodeGetValue(document, node, &buffer);
+    const CString text = fromUtf8({reinterpret_cast<const char*>(buffer.bp), buffer.size});
+    tidyBufFree(&buffer);
+    return text;
+}
+
+void addChildren(HtmlNode& parent, TidyDoc document, TidyNode node) {
+    for (TidyNode child = tidyGetChild(node); child; child = tidyGetNext(child)) {
+        const TidyNodeType type = tidyNodeGetType(child);
+        HtmlNode made;
+        if (type == TidyNode_Text) {
+            made.text = textOf(document, child);
+        } else if (type == TidyNode_Start || type == TidyNode_StartEnd) {
+            const char* name = tidyNodeGetName(child);
+            made.name = fromUtf8(name ? name : "?");
+            made.isSelfClosed = type == TidyNode_StartEnd;
+            for (TidyAttr attribute = tidyAttrFirst(child); attribute; attribute = tidyAttrNext(attribute)) {
+                const char* value = tidyAttrValue(attribute);
+                made.attributes.emplace_back(fromUtf8(tidyAttrName(attribute)), fromUtf8(value ? value : ""));
+            }
+            addChildren(made, document, child);
+        } else {
+            continue;
+        }
+        parent.children.push_back(std::move(made));
+    }
+}
+
+}  // namespace
+
+std::optional<HtmlNode> parseHtml(TextView text) {
+    // Only the part before a zero character is text.
+    const std::string narrow = toUtf8(text.substr(0, text.find(u'\0')));
+    if (!NestingCheck(narrow).isSound()) return std::nullopt;
+    const DocumentPtr document(tidyCreate());
+    const TidyDoc parser = document.get();
+    tidySetReportFilter(parser, dropReport);
+    tidyOptSetBool(parser, TidyQuiet, yes);
+    tidyOptSetBool(parser, TidyDropEmptyElems, no);
+    tidySetInCharEncoding(parser, "utf8");
+    if (tidyParseString(parser, narrow.c_str()) < 0) return std::nullopt;
+    std::optional<HtmlNode> root(std::in_place);
+    addChildren(*root, parser, tidyGetRoot(parser));
+    return root;
+}
+
+}  // namespace varnock
