@@ -1,0 +1,176 @@
+#include "model/areas/section.h"
+
+#include "fields/definitions/field_collector.h"
+#include "model/areas/ruler.h"
+#include "model/objects/drawing_object.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDSection, CZNamedObjectWithProxy)
+template <>
+VARNOCK_STORED_CLASS_RECORD(RDReportHeaderSection, RDSection)
+template <>
+VARNOCK_STORED_CLASS_RECORD(RDReportFooterSection, RDSection)
+template <>
+VARNOCK_STORED_CLASS_RECORD(RDPageHeaderSection, RDSection)
+template <>
+VARNOCK_STORED_CLASS_RECORD(RDPageFooterSection, RDSection)
+template <>
+VARNOCK_STORED_CLASS_RECORD(RDDetailSection, RDSection)
+template <>
+VARNOCK_STORED_CLASS_RECORD(RDGroupHeaderSection, RDSection)
+template <>
+VARNOCK_STORED_CLASS_RECORD(RDGroupFooterSection, RDSection)
+
+namespace {
+
+// In twips.
+constexpr LONG newPageOrReportHeight = 600;
+constexpr LONG newGroupOrDetailHeight = 220;
+
+}  // namespace
+
+RDSection::RDSection() : RDSection(nullptr, {}) {}
+
+RDSection::RDSection(RDArea* area, const SectionCode& code)
+    : code_(code),
+      area_(area),
+      options_(makeCounted<RDSectionOptions>(code.kind, code.isHeader, true, area && area->options().restrictFlag)) {
+    const bool isPageOrReport = code.kind == AreaPairKind::page || code.kind == AreaPairKind::report;
+    height_ = isPageOrReport ? newPageOrReportHeight : newGroupOrDetailHeight;
+    // Hosts find the section by its name from now on.
+    if (area) getName();
+}
+
+RDSection::~RDSection() {
+    notifyDependants(hint::deleted);
+    while (!endingDrawingObjects_.empty()) endingDrawingObjects_.back()->setEndSection(nullptr);
+    ruler_.reset();
+    objectsByLeft_.clear();
+    // Each leaves the list before it goes.
+    while (!objects_.empty()) {
+        const std::unique_ptr<RDReportObject> last = std::move(objects_.back());
+        objects_.pop_back();
+    }
+}
+
+void RDSection::setPlace(RDArea& area, WORD index) {
+    area_ = &area;
+    code_ = {area.code(), index};
+}
+
+std::unique_ptr<RDSection> RDSection::createSibling(WORD index) const {
+    RDAreaPair* pair = getAreaPair();
+    return pair ? pair->createSection(code_.isHeader, index) : nullptr;
+}
+
+RDAreaPair* RDSection::getAreaPair() const {
+    return area_ ? area_->areaPair() : nullptr;
+}
+
+RDReportDefinition* RDSection::getReportDefinition() const {
+    return area_ ? area_->getReportDefinition() : nullptr;
+}
+
+OwnerDocument* RDSection::getDocument() const {
+    return area_ ? area_->getDocument() : nullptr;
+}
+
+LONG RDSection::getLevel() const {
+    if (code_.kind == AreaPairKind::group && area_) return getAreaPair()->getLevel();
+    const RDReportDefinition* report = getReportDefinition();
+    return code_.kind == AreaPairKind::details && report ? report->getGroupCount() + 1 : 0;
+}
+
+bool RDSection::isFreeDetailSection() const {
+    return code_.kind == AreaPairKind::details && !options_->restrictFlag && !options_->areaRestrictFlag;
+}
+
+bool RDSection::isAtLevel(LONG scope, LONG level) const {
+    if (!isReportOrGroupSection() || !area_) return false;
+    const bool isSameLevel = level == getAreaPair()->getLevel();
+    switch (scope) {
+        case 0:
+            return true;
+        case 1:
+            return isSameLevel || code_.groupNumber != getReportDefinition()->getGroupCount() - 1;
+        case 2:
+        case 3:
+            return isSameLevel;
+        default:
+            return false;
+    }
+}
+
+// --- Size
+
+void RDSection::setHeight(LONG height) noexcept {
+    if (state_ == State::formatting) {
+        temporaryHeight_ = height;
+    } else {
+        height_ = height;
+    }
+}
+
+bool RDSection::isInColumnLayout() const {
+    return area_ && area_->isInColumnLayout();
+}
+
+LONG RDSection::getWidth() const {
+    const RDReportDefinition* report = getReportDefinition();
+    if (!report) return 0;
+    const LONG columnWidth = report->detailColumnLayout.values[0];
+    if (columnWidth != 0 && isInColumnLayout()) return columnWidth;
+    RECT margins;
+    const bool hasMargins = report->getMargins(margins);
+    return report->getPrintablePageSize().cx - (hasMargins ? margins.left + margins.right : 0);
+}
+
+// --- Options
+
+ErrorNumber RDSection::setOptions(const RDSectionOptions& source) {
+    return guarded([&] {
+        if (state_ != State::formatting) {
+            *options_ = source;
+        } else if (temporaryOptions_) {
+            *temporaryOptions_ = source;
+        } else {
+            temporaryOptions_ = makeCounted<RDSectionOptions>(source);
+        }
+    });
+}
+
+void RDSection::setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) {
+    (temporaryOptions_ ? temporaryOptions_ : options_)->setConditionFormula(formula, id);
+}
+
+bool RDSection::isAreaAndSectionVisible() const {
+    return options_->visible && (!area_ || area_->options().visible);
+}
+
+bool RDSection::hasVisibilityFormula() const {
+    const auto hasText = [](const RDSectionOptions& options) {
+        const RDFormulaFieldDefinition* formula = options.getConditionFormula(ConditionId::sectionVisibility);
+        return formula && !formula->text().empty();
+    };
+    return (area_ && hasText(area_->options())) || hasText(*options_);
+}
+
+void RDSection::beginFormatEvent() {
+    clearTemporaries();
+    state_ = State::formatting;
+}
+
+void RDSection::resume() {
+    state_ = State::design;
+    clearTemporaries();
+}
+
+void RDSection::clearTemporaries() {
+    temporaryOptions_.reset();
+    temporaryHeight_.reset();
+    for (const auto& object : objects_) object->releaseTemporaryState();
+}
+
+}  // namespace varnock
