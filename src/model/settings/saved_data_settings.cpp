@@ -1,0 +1,26 @@
+#include "model/settings/saved_data_settings.h"
+
+#include "model/settings/setting_readers.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr SettingReader savedData(u"SavedData");
+
+}  // namespace
+
+SavedDataSettings::SavedDataSettings()
+    : savingDataInPresortedOrder(savedData.yesNo(u"SavingDataInPresortedOrder", false)),
+      // Machines have the name in this spelling.
+      use70TextCompatibility(savedData.yesNo(u"Use70TextCompatability", false)),
+      multiplyFontSize(savedData.number(u"MultiplyFontSize", 90)),
+      keepImageColourDepth(savedData.yesNo(u"KeepImageColourDepth", false)),
+      useSavedDataForParameterChanges(savedData.yesNo(u"UseSavedDataForParameterChanges", false)) {}
+
+const SavedDataSettings& getSavedDataSettings() {
+    static const SavedDataSettings settings;
+    return settings;
+}
+
+}  // namespace varnock
