@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "model/settings/setting_readers.h"
+#include "model/settings/settings_holder.h"
 
 namespace varnock {
 
@@ -91,8 +92,7 @@ DatabaseOptionSettings::DatabaseOptionSettings()
             .mostTables = fetchOptions.number(u"NTablesMax", 8000)} {}
 
 const DatabaseOptionSettings& getDatabaseOptions() {
-    static const DatabaseOptionSettings settings;
-    return settings;
+    return getSettingsHolder().databaseOptions;
 }
 
 }  // namespace varnock

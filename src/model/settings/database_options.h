@@ -76,7 +76,6 @@ struct DatabaseOptionSettings {
     DatabaseOptionSettings();
 };
 
-// Read once in the process.
 const DatabaseOptionSettings& getDatabaseOptions();
 
 }  // namespace varnock

@@ -1,11 +1,62 @@
 // What new report objects look like, as the application's settings say.
 #pragma once
 
+#include <array>
+
+#include "fields/formats/object_format.h"
+#include "fields/value_types.h"
 #include "foundation/drawing/font_cache.h"
+#include "model/borders/border.h"
 
 namespace varnock {
 
-// Of the objects that show fields (0), or one of the other kinds that have a font of their own; none for others.
+// The kinds of objects that have a font of their own.
+namespace object_font {
+inline constexpr LONG field = 0;
+inline constexpr LONG text = 1;
+inline constexpr LONG summaryField = 2;
+inline constexpr LONG fieldHeading = 3;
+inline constexpr LONG groupNameField = 4;
+inline constexpr LONG chart = 5;
+inline constexpr LONG count = 6;
+}  // namespace object_font
+
+class NewObjectDefaults {
+public:
+    NewObjectDefaults();
+
+    // Of objects that show a value of the type; none for types that no object shows.
+    const RDReportObjectFormat* getObjectFormat(ValueType type) const noexcept;
+    const RDAdornmentType* getBorderFormat(ValueType type) const noexcept;
+    // Heights are em sizes in twips. None, and black, for other numbers than those of object_font.
+    const LOGFONTW* getFontRecord(LONG objectKind) const noexcept;
+    COLORREF getFontColour(LONG objectKind) const noexcept;
+    // How lists call the format that objects have by themselves.
+    static CString defaultFormatName() { return u"<Default Format>"; }
+
+    bool insertHeadings;
+    bool insertGroupName;
+    bool reimportSubreportsOnFileOpen;
+
+private:
+    struct ValueFormats {
+        RDReportObjectFormat object;
+        RDAdornmentType border;
+    };
+    struct ObjectFont {
+        LOGFONTW record;
+        COLORREF colour = 0;
+    };
+    static constexpr std::size_t valueKinds = 7;
+
+    const ValueFormats* formatsFor(ValueType type) const noexcept;
+
+    std::array<ValueFormats, valueKinds> formats_;
+    std::array<ObjectFont, object_font::count> fonts_;
+};
+
+const NewObjectDefaults& getNewObjectDefaults();
+// None for other numbers than those of object_font, and when the printer has no such font.
 LogicalFont* getDefaultObjectFont(FontManager& fonts, LONG objectKind);
 
 }  // namespace varnock

@@ -1,6 +1,7 @@
 #include "model/settings/saved_data_settings.h"
 
 #include "model/settings/setting_readers.h"
+#include "model/settings/settings_holder.h"
 
 namespace varnock {
 
@@ -19,8 +20,7 @@ SavedDataSettings::SavedDataSettings()
       useSavedDataForParameterChanges(savedData.yesNo(u"UseSavedDataForParameterChanges", false)) {}
 
 const SavedDataSettings& getSavedDataSettings() {
-    static const SavedDataSettings settings;
-    return settings;
+    return getSettingsHolder().savedData;
 }
 
 }  // namespace varnock

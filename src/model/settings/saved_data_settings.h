@@ -15,7 +15,6 @@ struct SavedDataSettings {
     SavedDataSettings();
 };
 
-// Read once in the process.
 const SavedDataSettings& getSavedDataSettings();
 
 }  // namespace varnock
