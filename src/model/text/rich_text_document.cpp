@@ -1,0 +1,481 @@
+#include "model/text/rich_text_document.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+
+#include "foundation/errors/error_chain.h"
+#include "platform/drawing/device_font.h"
+#include "platform/text/characters.h"
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG usualHalfPoints = 24;
+constexpr LONG twipsPerHalfPoint = 10;
+constexpr TextView usualFace = u"Arial";
+
+// Of the characters that fonts of a character set write as bytes; none where the document's own holds.
+CodePage codePageOfCharSet(LONG charSet) {
+    constexpr std::pair<LONG, CodePage> pages[] = {{128, 932},  {129, 949},  {134, 936},  {136, 950},
+                                                   {161, 1253}, {162, 1254}, {163, 1258}, {177, 1255},
+                                                   {178, 1256}, {186, 1257}, {204, 1251}, {222, 874},
+                                                   {238, 1250}};
+    const auto* found = std::ranges::find(pages, charSet, &std::pair<LONG, CodePage>::first);
+    return found != std::end(pages) ? found->second : CodePage{0};
+}
+
+struct FontEntry {
+    CString face;
+    CodePage codePage = 0;
+};
+
+enum class Destination : BYTE { text, fonts, colours, skipped };
+
+struct State {
+    Destination destination = Destination::text;
+    RichTextLooks looks;
+    CodePage fontCodePage = 0;
+    ParagraphFormat paragraph;
+    LONG lineSpacing = 0;
+    bool isSpacingMultiple = false;
+    LONG nextTabAlignment = RDTabStop::left;
+    LONG fallbackLength = 1;  // characters that stand for one of \u
+};
+
+class Reader {
+public:
+    Reader(RichTextDocument& document, TextView text) : document_(document), text_(text) {}
+
+    ErrorNumber read() {
+        resetLooks();
+        while (position_ < text_.size()) {
+            const char16_t c = text_[position_++];
+            if (c == u'{') {
+                if (!openGroup()) return setError(errors::wrongVersion);
+            } else if (c == u'}') {
+                if (outer_.empty()) break;
+                closeGroup();
+                if (outer_.empty()) break;
+            } else if (c == u'\\') {
+                readControl();
+            } else if (c != u'\r' && c != u'\n' && c != u'\0') {
+                addCharacter(c);
+            }
+        }
+        // The last paragraph needs no end of its own.
+        if (!runs_.empty() || hasPendingText()) endParagraph();
+        return errors::none;
+    }
+
+private:
+    using Act = void (Reader::*)(LONG value);
+    struct ControlWord {
+        TextView word;
+        Act act;
+        LONG usualValue = 0;     // where the text has none
+        bool forcesValue = false;  // whatever the text has
+    };
+    static const ControlWord* findWord(TextView word);
+
+    // --- Groups
+
+    bool openGroup() {
+        constexpr std::size_t deepest = 200;
+        flush();
+        outer_.push_back(state_);
+        skip_ = 0;
+        return outer_.size() <= deepest;
+    }
+    void closeGroup() {
+        flush();
+        if (state_.destination == Destination::fonts) endFont();
+        state_ = std::move(outer_.back());
+        outer_.pop_back();
+        skip_ = 0;
+    }
+
+    // --- Characters
+
+    // Line feed, vertical tab, form feed, carriage return.
+    static constexpr bool breaksLine(char16_t c) { return c >= u'\n' && c <= u'\r'; }
+    bool hasPendingText() const { return !pending_.empty() || !bytes_.empty(); }
+
+    void addCharacter(char16_t c) {
+        if (skip_ > 0) {
+            --skip_;
+            return;
+        }
+        switch (state_.destination) {
+            case Destination::text:
+                if (breaksLine(c)) return breakParagraph(0);
+                flushBytes();
+                if (c != u'\0') pending_ += c;
+                break;
+            case Destination::fonts:
+                if (c == u';') {
+                    endFont();
+                } else {
+                    fontName_ += c;
+                }
+                break;
+            case Destination::colours:
+                if (c == u';') {
+                    colours_.push_back(tableColour_);
+                    tableColour_ = 0;
+                }
+                break;
+            case Destination::skipped:
+                break;
+        }
+    }
+
+    // Characters of several bytes come one byte at a time.
+    void addByte(BYTE byte) {
+        if (skip_ > 0) {
+            --skip_;
+        } else if (state_.destination == Destination::text) {
+            if (breaksLine(byte)) return breakParagraph(0);
+            if (byte != 0) bytes_ += static_cast<char>(byte);
+        } else if (state_.destination == Destination::fonts) {
+            const char narrow = static_cast<char>(byte);
+            fontName_ += toWideString({&narrow, 1}, codePage_);
+        }
+    }
+
+    void flushBytes() {
+        if (bytes_.empty()) return;
+        pending_ += toWideString(bytes_, state_.fontCodePage ? state_.fontCodePage : codePage_).view();
+        bytes_.clear();
+    }
+
+    // What was read so far looks as the state says; call it before the looks change.
+    void flush() {
+        flushBytes();
+        if (pending_.empty()) return;
+        if (!runs_.empty() && runs_.back().looks == state_.looks) {
+            runs_.back().text += pending_;
+        } else {
+            runs_.push_back({CString(pending_), state_.looks});
+        }
+        pending_.clear();
+    }
+
+    // --- Control words
+
+    void readControl() {
+        if (position_ == text_.size()) return;
+        const char16_t first = text_[position_];
+        if (!isAsciiLetter(first)) {
+            ++position_;
+            return readSymbol(first);
+        }
+        const std::size_t start = position_;
+        while (position_ < text_.size() && isAsciiLetter(text_[position_])) ++position_;
+        const TextView word = text_.substr(start, position_ - start);
+        LONG value = 0;
+        const bool hasValue = readNumber(value);
+        if (position_ < text_.size() && text_[position_] == u' ') ++position_;
+
+        if (word == u"bin") {
+            position_ += std::min<std::size_t>(text_.size() - position_, static_cast<std::size_t>(std::max(value, 0)));
+            return;
+        }
+        if (skip_ > 0) {
+            --skip_;
+            return;
+        }
+        const ControlWord* known = findWord(word);
+        if (!known || state_.destination == Destination::skipped) return;
+        flush();
+        (this->*known->act)(hasValue && !known->forcesValue ? value : known->usualValue);
+    }
+
+    bool readNumber(LONG& value) {
+        constexpr LONG largest = 0xFFFFFF;
+        std::size_t digit = position_;
+        const bool isNegative = digit < text_.size() && text_[digit] == u'-';
+        if (isNegative) ++digit;
+        if (digit == text_.size() || !isAsciiDigit(text_[digit])) return false;
+        for (; digit < text_.size() && isAsciiDigit(text_[digit]); ++digit) {
+            value = std::min(value * 10 + (text_[digit] - u'0'), largest);
+        }
+        position_ = digit;
+        if (isNegative) value = -value;
+        return true;
+    }
+
+    void readSymbol(char16_t symbol) {
+        constexpr char16_t hardBlank = 0xA0;
+        constexpr char16_t hardHyphen = 0x2011;
+        switch (symbol) {
+            case u'\'':
+                return readByte();
+            case u'*':
+                // Nobody has to understand the group.
+                state_.destination = Destination::skipped;
+                return;
+            case u'~':
+                return addCharacter(hardBlank);
+            case u'_':
+                return addCharacter(hardHyphen);
+            case u'\r':
+            case u'\n':
+                if (state_.destination == Destination::text) breakParagraph(0);
+                return;
+            case u'{':
+            case u'}':
+            case u'\\':
+                return addCharacter(symbol);
+            default:
+                return;
+        }
+    }
+
+    void readByte() {
+        const auto digitValue = [](char16_t c) {
+            const auto letter = static_cast<char16_t>(c | 0x20);
+            return isAsciiDigit(c) ? c - u'0' : letter >= u'a' && letter <= u'f' ? letter - u'a' + 10 : -1;
+        };
+        if (text_.size() - position_ < 2) return;
+        const int high = digitValue(text_[position_]);
+        const int low = digitValue(text_[position_ + 1]);
+        if (high < 0 || low < 0) return;
+        position_ += 2;
+        addByte(static_cast<BYTE>(high * 16 + low));
+    }
+
+    // --- What they do
+
+    void skipGroup(LONG) { state_.destination = Destination::skipped; }
+    void beginFonts(LONG) { state_.destination = Destination::fonts; }
+    void beginColours(LONG) { state_.destination = Destination::colours; }
+    void setCodePage(LONG value) { codePage_ = static_cast<CodePage>(value); }
+    void setDefaultFont(LONG value) {
+        defaultFont_ = value;
+        resetLooks();
+    }
+    void setFallbackLength(LONG value) { state_.fallbackLength = std::max(value, 0); }
+    void addUnicode(LONG value) {
+        addCharacter(static_cast<char16_t>(value));
+        skip_ = state_.fallbackLength;
+    }
+    void addSymbol(LONG value) { addCharacter(static_cast<char16_t>(value)); }
+
+    void setFont(LONG number) {
+        fontNumber_ = number;
+        if (state_.destination != Destination::text) return;
+        const auto found = fonts_.find(number);
+        state_.looks.font.faceName = found != fonts_.end() ? found->second.face : CString(usualFace);
+        state_.fontCodePage = found != fonts_.end() ? found->second.codePage : CodePage{0};
+    }
+    void setCharSet(LONG value) { fontCodePage_ = codePageOfCharSet(value); }
+    void endFont() {
+        fontName_.trim();
+        if (!fontName_.empty()) fonts_[fontNumber_] = {fontName_, fontCodePage_};
+        if (fontNumber_ == defaultFont_ && !outer_.empty()) setFaceOfOpenGroups();
+        fontName_.clear();
+        fontCodePage_ = 0;
+    }
+    // Text before the first choice of a font takes the document's own, which is known only now.
+    void setFaceOfOpenGroups() {
+        const FontEntry& font = fonts_[defaultFont_];
+        for (State& state : outer_) {
+            state.looks.font.faceName = font.face.empty() ? CString(usualFace) : font.face;
+            state.fontCodePage = font.codePage;
+        }
+    }
+    void setRed(LONG value) { tableColour_ = (tableColour_ & 0xFFFF00) | (value & 0xFF); }
+    void setGreen(LONG value) { tableColour_ = (tableColour_ & 0xFF00FF) | (value & 0xFF) << 8; }
+    void setBlue(LONG value) { tableColour_ = (tableColour_ & 0x00FFFF) | (value & 0xFF) << 16; }
+
+    void resetLooks(LONG = 0) {
+        state_.looks = {};
+        FontDescription& font = state_.looks.font;
+        font.mask = fontGroup::all;
+        font.size = usualHalfPoints * twipsPerHalfPoint;
+        font.weight = normalWeight;
+        setFont(defaultFont_);
+        if (font.faceName.empty()) font.faceName = usualFace;
+    }
+    void setHalfPoints(LONG value) {
+        constexpr LONG largest = 3276;
+        state_.looks.font.size = static_cast<DWORD>(std::clamp(value, 2, largest) * twipsPerHalfPoint);
+    }
+    void setBold(LONG on) { state_.looks.font.weight = on ? boldWeight : normalWeight; }
+    void setEffect(DWORD effect, LONG on) {
+        DWORD& effects = state_.looks.font.effects;
+        effects = on ? effects | effect : effects & ~effect;
+    }
+    void setItalic(LONG on) { setEffect(fontGroup::italic, on); }
+    void setUnderline(LONG on) { setEffect(fontGroup::underline, on); }
+    void setStrikeOut(LONG on) { setEffect(fontGroup::strikeout, on); }
+    void setHidden(LONG on) { state_.looks.isHidden = on != 0; }
+    void setColour(LONG index) {
+        const bool exists = index >= 0 && static_cast<std::size_t>(index) < colours_.size();
+        state_.looks.colour = exists ? colours_[static_cast<std::size_t>(index)] : 0;
+    }
+    void setSpacing(LONG twips) { state_.looks.characterSpacing = twips; }
+
+    void resetParagraph(LONG) {
+        state_.paragraph = {};
+        state_.lineSpacing = 0;
+        state_.isSpacingMultiple = false;
+        state_.nextTabAlignment = RDTabStop::left;
+    }
+    void setAlignment(LONG value) { state_.paragraph.setAlignment(static_cast<QVAlignment>(value)); }
+    void setFirstLineIndent(LONG twips) { state_.paragraph.firstLineIndent = twips; }
+    void setLeftIndent(LONG twips) { state_.paragraph.leftIndent = twips; }
+    void setRightIndent(LONG twips) { state_.paragraph.rightIndent = twips; }
+    void setRightToLeft(LONG on) { state_.paragraph.rightToLeft = on != 0; }
+    void setLineSpacing(LONG value) { state_.lineSpacing = value; }
+    void setSpacingMultiple(LONG on) { state_.isSpacingMultiple = on != 0; }
+    void setTabAlignment(LONG value) { state_.nextTabAlignment = value; }
+    void addTabStop(LONG position) {
+        constexpr std::size_t most = 32;
+        if (state_.paragraph.tabStops().size() < most) {
+            state_.paragraph.insertTabStop(RDTabStop(position, std::exchange(state_.nextTabAlignment, RDTabStop::left)));
+        }
+    }
+
+    void breakParagraph(LONG) {
+        if (state_.destination == Destination::text) endParagraph();
+    }
+    void endParagraph() {
+        flush();
+        if (runs_.empty()) runs_.push_back({{}, state_.looks});
+        RichTextParagraph& paragraph = document_.paragraphs.emplace_back();
+        paragraph.format = state_.paragraph;
+        paragraph.runs = std::move(runs_);
+        runs_.clear();
+
+        constexpr std::int64_t oneLine = 240;
+        const std::int64_t spacing = state_.lineSpacing;
+        if (spacing == 0) return;
+        if (state_.isSpacingMultiple) {
+            paragraph.format.lineSpacing =
+                static_cast<LONG>(std::min<std::int64_t>(std::abs(spacing) * ParagraphFormat::oneLine / oneLine,
+                                                         0x7FFFFFFF));
+        } else {
+            paragraph.format.lineSpacing = static_cast<LONG>(std::abs(spacing));
+            paragraph.format.lineSpacingType = LineSpacingType::exact;
+        }
+    }
+
+    RichTextDocument& document_;
+    TextView text_;
+    std::size_t position_ = 0;
+    State state_;
+    std::vector<State> outer_;
+    LONG skip_ = 0;
+
+    std::u16string pending_;
+    std::string bytes_;
+    std::vector<RichTextRun> runs_;
+
+    CodePage codePage_ = ansiCodePage();
+    std::unordered_map<LONG, FontEntry> fonts_;
+    LONG defaultFont_ = 0;
+    LONG fontNumber_ = 0;
+    CString fontName_;
+    CodePage fontCodePage_ = 0;
+    std::vector<COLORREF> colours_;
+    COLORREF tableColour_ = 0;
+};
+
+const Reader::ControlWord* Reader::findWord(TextView word) {
+    using R = Reader;
+    // In the order of the words.
+    static constexpr ControlWord words[] = {
+        {u"annotation", &R::skipGroup},
+        {u"ansicpg", &R::setCodePage, 1252},
+        {u"atnid", &R::skipGroup},
+        {u"b", &R::setBold, 1},
+        {u"blue", &R::setBlue},
+        {u"bullet", &R::addSymbol, 0x2022, true},
+        {u"cell", &R::addSymbol, u'\t', true},
+        {u"cf", &R::setColour},
+        {u"colortbl", &R::beginColours},
+        {u"deff", &R::setDefaultFont},
+        {u"emdash", &R::addSymbol, 0x2014, true},
+        {u"emspace", &R::addSymbol, 0x2003, true},
+        {u"endash", &R::addSymbol, 0x2013, true},
+        {u"enspace", &R::addSymbol, 0x2002, true},
+        {u"expndtw", &R::setSpacing},
+        {u"f", &R::setFont},
+        {u"fcharset", &R::setCharSet},
+        {u"fi", &R::setFirstLineIndent},
+        {u"fldinst", &R::skipGroup},
+        {u"fonttbl", &R::beginFonts},
+        {u"footer", &R::skipGroup},
+        {u"footerf", &R::skipGroup},
+        {u"footerl", &R::skipGroup},
+        {u"footerr", &R::skipGroup},
+        {u"footnote", &R::skipGroup},
+        {u"fs", &R::setHalfPoints, usualHalfPoints},
+        {u"green", &R::setGreen},
+        {u"header", &R::skipGroup},
+        {u"headerf", &R::skipGroup},
+        {u"headerl", &R::skipGroup},
+        {u"headerr", &R::skipGroup},
+        {u"i", &R::setItalic, 1},
+        {u"info", &R::skipGroup},
+        {u"ldblquote", &R::addSymbol, 0x201C, true},
+        {u"li", &R::setLeftIndent},
+        {u"line", &R::breakParagraph},
+        {u"lquote", &R::addSymbol, 0x2018, true},
+        {u"ltrpar", &R::setRightToLeft, 0, true},
+        {u"nonshppict", &R::skipGroup},
+        {u"objdata", &R::skipGroup},
+        {u"page", &R::breakParagraph},
+        {u"par", &R::breakParagraph},
+        {u"pard", &R::resetParagraph},
+        {u"pict", &R::skipGroup},
+        {u"plain", &R::resetLooks},
+        {u"qc", &R::setAlignment, static_cast<LONG>(QVAlignment::centred), true},
+        {u"qj", &R::setAlignment, static_cast<LONG>(QVAlignment::justified), true},
+        {u"ql", &R::setAlignment, static_cast<LONG>(QVAlignment::left), true},
+        {u"qr", &R::setAlignment, static_cast<LONG>(QVAlignment::right), true},
+        {u"rdblquote", &R::addSymbol, 0x201D, true},
+        {u"red", &R::setRed},
+        {u"ri", &R::setRightIndent},
+        {u"row", &R::breakParagraph},
+        {u"rquote", &R::addSymbol, 0x2019, true},
+        {u"rtlpar", &R::setRightToLeft, 1, true},
+        {u"sl", &R::setLineSpacing},
+        {u"slmult", &R::setSpacingMultiple},
+        {u"strike", &R::setStrikeOut, 1},
+        {u"stylesheet", &R::skipGroup},
+        {u"tab", &R::addSymbol, u'\t', true},
+        {u"tqc", &R::setTabAlignment, RDTabStop::centred, true},
+        {u"tqdec", &R::setTabAlignment, RDTabStop::decimal, true},
+        {u"tqr", &R::setTabAlignment, RDTabStop::right, true},
+        {u"tx", &R::addTabStop},
+        {u"u", &R::addUnicode},
+        {u"uc", &R::setFallbackLength, 1},
+        {u"ul", &R::setUnderline, 1},
+        {u"uld", &R::setUnderline, 1},
+        {u"uldash", &R::setUnderline, 1},
+        {u"uldb", &R::setUnderline, 1},
+        {u"ulnone", &R::setUnderline, 0, true},
+        {u"ulw", &R::setUnderline, 1},
+        {u"ulwave", &R::setUnderline, 1},
+        {u"v", &R::setHidden, 1}};
+    static_assert(std::ranges::is_sorted(words, {}, &ControlWord::word));
+    const auto* found = std::ranges::lower_bound(words, word, {}, &ControlWord::word);
+    return found != std::end(words) && found->word == word ? found : nullptr;
+}
+
+}  // namespace
+
+ErrorNumber RichTextDocument::read(TextView text) {
+    paragraphs.clear();
+    text.remove_prefix(countLeadingSpaces(text));
+    if (text.empty()) return errors::none;
+    if (!text.starts_with(u"{\\rtf")) return setError(errors::wrongVersion);
+    return Reader(*this, text).read();
+}
+
+}  // namespace varnock
