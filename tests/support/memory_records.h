@@ -1,69 +1,19 @@
 // Rows in memory that formulas read like the records of a report.
 #pragma once
 
-#include <cstring>
+#include <gtest/gtest.h>
+
 #include <deque>
 #include <map>
 
 #include "fields/definitions/database_field.h"
 #include "formula/environment/record_source.h"
+#include "formula/evaluator/stored_values.h"
 #include "formula/value_parts.h"
 #include "formula/variables/variable_set.h"
 #include "support/memory_report.h"
 
 namespace varnock {
-
-// The layout that records keep values in (fields/value_types.h).
-inline std::vector<BYTE> storedForm(ValueType type, const FLValue& value) {
-    std::vector<BYTE> bytes;
-    const auto add = [&bytes](auto part) {
-        const auto* first = reinterpret_cast<const BYTE*>(&part);
-        bytes.insert(bytes.end(), first, first + sizeof part);
-    };
-    const double plain = value.isNumeric() ? value.engineNumber() / 100 : 0;
-    switch (type) {
-        case ValueType::int8s:
-            add(static_cast<std::int8_t>(plain));
-            break;
-        case ValueType::int8u:
-            add(static_cast<std::uint8_t>(plain));
-            break;
-        case ValueType::int16s:
-            add(static_cast<std::int16_t>(plain));
-            break;
-        case ValueType::int16u:
-            add(static_cast<std::uint16_t>(plain));
-            break;
-        case ValueType::int32s:
-            add(static_cast<std::int32_t>(plain));
-            break;
-        case ValueType::int32u:
-            add(static_cast<std::uint32_t>(plain));
-            break;
-        case ValueType::number:
-        case ValueType::currency:
-            add(value.engineNumber());
-            break;
-        case ValueType::boolean:
-            add(static_cast<WORD>(value.truth()));
-            break;
-        case ValueType::date:
-            add(value.day());
-            break;
-        case ValueType::time:
-            add(value.seconds());
-            break;
-        case ValueType::dateTime:
-            add(value.day());
-            add(value.seconds());
-            break;
-        default:
-            for (const char16_t unit : value.text()) add(unit);
-            add(char16_t{});
-            break;
-    }
-    return bytes;
-}
 
 class MemoryRecords final : public DSRecordCursor {
 public:
@@ -126,7 +76,9 @@ private:
         return errors::none;
     }
     const void* keep(ValueType type, const FLValue& value) {
-        return kept_.emplace_back(storedForm(type, value)).data();
+        std::vector<BYTE>& bytes = kept_.emplace_back();
+        EXPECT_EQ(storeValue(type, value, bytes), errors::none);
+        return bytes.data();
     }
 
     std::size_t current_ = 0;
