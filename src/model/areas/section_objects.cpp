@@ -2,6 +2,8 @@
 #include <algorithm>
 
 #include "model/areas/section.h"
+#include "model/objects/field_object.h"
+#include "model/text/text_object.h"
 
 namespace varnock {
 
@@ -86,6 +88,23 @@ void RDSection::repositionObject(RDReportObject& object) {
 }
 
 // --- Questions to the objects
+
+RDFieldObject* RDSection::findFieldObject(const RDFieldDefinition& field) const {
+    for (const auto& object : objects_) {
+        if (object->isFieldObject() && object->getFieldDefinition() == &field) {
+            return static_cast<RDFieldObject*>(object.get());
+        }
+    }
+    return nullptr;
+}
+
+RDReportObject* RDSection::findTextObjectNamed(const RDFieldDefinition& field) const {
+    const CString name = field.getName();
+    for (const auto& object : objects_) {
+        if (object->isTextObject() && static_cast<const RDTextObject&>(*object).getText() == name) return object.get();
+    }
+    return nullptr;
+}
 
 void RDSection::collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const {
     for (const auto& object : objects_) {
