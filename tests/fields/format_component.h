@@ -218,6 +218,27 @@ class OutsideReportObject final : public OutsideObject<IOutsideObjectFormat> {
     PROPERTY(IOutsideFormulas*, ConditionFormulas)
 };
 
+class OutsideBorderObject final : public OutsideObject<IOutsideBorder> {
+    PROPERTY(LONG, LeftLineStyle)
+    PROPERTY(LONG, RightLineStyle)
+    PROPERTY(LONG, TopLineStyle)
+    PROPERTY(LONG, BottomLineStyle)
+    PROPERTY(VARIANT_BOOL, DropShadow)
+    PROPERTY(COLORREF, BackColour)
+    PROPERTY(COLORREF, BorderColour)
+    PROPERTY(VARIANT_BOOL, TightHorizontal)
+    PROPERTY(IOutsideFormulas*, ConditionFormulas)
+};
+
+class OutsidePlacedObject final : public OutsideObject<IOutsideReportObject> {
+    PROPERTY(LONG, Left)
+    PROPERTY(LONG, Top)
+    PROPERTY(LONG, Width)
+    PROPERTY(LONG, Height)
+    PROPERTY(IOutsideBorder*, Border)
+    PROPERTY(IOutsideObjectFormat*, Format)
+};
+
 #undef PROPERTY
 #undef RESERVED
 
@@ -236,6 +257,8 @@ public:
         add<OutsideFontObject>(describeOutsideFont);
         add<OutsideFormulaObject>(describeOutsideFormula);
         add<OutsideFormulaList>(describeOutsideFormulas);
+        add<OutsideReportObject>(describeOutsideObjectFormat);
+        add<OutsideBorderObject>(describeOutsideBorder);
     }
 
 private:
