@@ -78,7 +78,7 @@ const RDHorizontalGuideline* RDHorizontalGuideline::findPrevious() const {
 LogicalFont* RDHorizontalGuideline::getDefaultFont() const {
     const RDReportDefinition* report = getReportDefinition();
     FontManager* fonts = report ? report->getFontCache() : nullptr;
-    return fonts ? getDefaultObjectFont(*fonts, 0) : nullptr;
+    return fonts ? getDefaultObjectFont(*fonts, object_font::field) : nullptr;
 }
 
 LONG RDHorizontalGuideline::getDefaultAscent() const {
