@@ -1,0 +1,232 @@
+// Where the objects of a report lie, and how large its sections are. Each change is announced once.
+#include "fields/definitions/field_collector.h"
+#include "foundation/errors/error_chain.h"
+#include "model/areas/guideline.h"
+#include "model/areas/ruler.h"
+#include "model/changes/change_records.h"
+#include "model/grids/grid_object.h"
+#include "model/objects/field_object.h"
+#include "model/objects/subreport_object.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+bool isBeingFormatted(const RDReportObject& object) {
+    const RDSection* section = object.getSection();
+    return section && section->state() == RDSection::State::formatting;
+}
+
+bool usesField(const RDReportObject& object, RDFieldDefinition& field) {
+    FieldCollector used;
+    object.collectFields(used);
+    return std::ranges::find(used.fields(), &field) != used.fields().end();
+}
+
+}  // namespace
+
+// --- Coming and going
+
+void RDReportDefinition::insertObject(std::unique_ptr<RDReportObject> object, RDSection& section, const RECT& rect,
+                                      WORD index) {
+    RDReportObject& added = *object;
+    added.setRect(rect);
+    section.insertObjectAt(std::move(object), index);
+    RDObjectInsertChangeData record(section, added, rect, 0);
+    reportChanged(ReportChange::objectPlaced, &record);
+}
+
+ErrorNumber RDReportDefinition::placeObjectAt(RDReportObject& object, RDSection& section, LONG x, LONG y, WORD index,
+                                              WORD flags) {
+    const SIZE size = object.getSize();
+    const RECT rect{x, y, x + size.cx, y + size.cy};
+    const ErrorNumber error = setObjectRectInSection(object, section, rect, flags);
+    if (!error && index != ObjectPosition::none) {
+        if (auto moved = section.removeObject(object)) section.insertObjectAt(std::move(moved), index);
+    }
+    RDObjectInsertChangeData record(section, object, rect, flags);
+    reportChanged(ReportChange::objectPlaced, &record);
+    return error;
+}
+
+void RDReportDefinition::deleteObject(RDReportObject& object, bool fromStructure) {
+    RDSection* section = object.getSection();
+    if (!section) return;
+    object.disconnectGuidelines(true);
+    object.disconnectGuidelines(false);
+    {
+        RDObjectChangeData record(object, fromStructure);
+        broadcastChange(ReportChange::objectDeleted, &record);
+    }
+    section->deleteObject(object);
+    setModified();
+}
+
+void RDReportDefinition::deleteObjectsUsingField(RDFieldDefinition& field) {
+    const std::vector<RDAnalysisObject*> objects = analysisObjects_;
+    for (auto object = objects.rbegin(); object != objects.rend(); ++object) {
+        if (usesField(**object, field)) deleteObject(**object, true);
+    }
+}
+
+void RDReportDefinition::deleteGridsUsingField(RDFieldDefinition& field) {
+    const std::vector<RDGridObject*> grids = crossTabs_;
+    for (auto grid = grids.rbegin(); grid != grids.rend(); ++grid) {
+        if (usesField(**grid, field)) deleteObject(**grid, true);
+    }
+}
+
+// --- Place and size
+
+ErrorNumber RDReportDefinition::setObjectRect(RDReportObject& object, const RECT& rect, WORD flags) {
+    RDSection* section = object.getSection();
+    return section ? setObjectRectInSection(object, *section, rect, flags) : setError(errors::notSupported);
+}
+
+ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, RDSection& section, const RECT& rect,
+                                                       WORD flags) {
+    RDSection* const oldSection = object.getSection();
+    const RECT oldRect = object.getRect();
+    const bool wasFormatDependent = object.isFormatDependent();
+    const bool staysInSection = oldSection == &section;
+    if (staysInSection && oldRect == rect) return errors::none;
+    if (!oldSection) return setError(errors::notSupported);
+
+    if (!object.isDrawingObject()) {
+        const LONG bottom = object.getBorderFormat().getAdornedRect(rect).bottom;
+        if (bottom > section.getHeight()) section.setHeight(bottom);
+    }
+
+    // In columns, an object is cut to the column; what can't be cut and doesn't fit stays where it is.
+    RECT placed = rect;
+    const bool inColumns = reportKind != ReportKind::columnar;
+    const LONG width = inColumns ? section.getWidth() : 0;
+    auto* const grid = object.isInGrid() ? static_cast<RDGridObject*>(object.getOwningGrid()) : nullptr;
+    RDReportObject& changed = grid ? static_cast<RDReportObject&>(*grid) : object;
+    const RECT oldBorder = changed.getBorderRect();
+    if (grid) {
+        const LONG widening = (rect.right - rect.left) - (oldRect.right - oldRect.left);
+        const LONG heightening = (rect.bottom - rect.top) - (oldRect.bottom - oldRect.top);
+        const RECT newBorder = grid->resizeElement(object, widening, heightening);
+        if (inColumns && width < newBorder.right) {
+            grid->resizeElement(object, -widening, -heightening);
+            return errors::none;
+        }
+    } else if (inColumns && width < rect.right) {
+        if (!object.isGridObject()) {
+            placed.right = width;
+            placed.left = std::min(placed.left, width - 2);
+        } else {
+            placed.left -= placed.right - width;
+            placed.right = width;
+            if (placed.left < 0) return errors::none;
+        }
+    }
+
+    if (!staysInSection) {
+        std::unique_ptr<RDReportObject> moved = oldSection->removeObject(object);
+        if (!moved) return setError(errors::notSupported);
+        section.addObject(std::move(moved));
+    }
+    object.setRect(placed);
+    section.repositionObject(object);
+    if (grid) grid->layOutElements();
+
+    if (isBeingFormatted(object)) return errors::none;
+    RDObjectRectChangeData record(changed, *oldSection, oldBorder, grid ? WORD{0} : flags, wasFormatDependent);
+    broadcastChange(ReportChange::objectMoved, &record);
+    if (object.isSubreportObject()) {
+        ReportDocument* document = static_cast<RDSubreportObject&>(object).getSubreportDocument();
+        if (RDReportDefinition* report = document ? document->reportDefinition() : nullptr) {
+            report->reportChanged(ReportChange::subreportMoved);
+        }
+    }
+    setModified();
+    return errors::none;
+}
+
+void RDReportDefinition::setSectionHeight(RDSection& section, LONG height, bool allowShrink) {
+    if (!allowShrink) height = std::max(height, section.getRequiredHeight(true));
+    const LONG oldHeight = section.getHeight();
+    if (height == oldHeight) return;
+    section.setHeight(height);
+    RDSizeChangeData record(section, oldHeight);
+    reportChanged(ReportChange::sectionHeight, &record);
+}
+
+// --- Formats
+
+ErrorNumber RDReportDefinition::applyFieldFormat(RDFieldObject& object, const RDFieldFormat& format) {
+    RDFieldFormatChangeData record(object);
+    if (ErrorNumber error = object.setFieldFormat(format)) return error;
+    if (!isBeingFormatted(object)) reportChanged(ReportChange::fieldFormat, &record);
+    return errors::none;
+}
+
+ErrorNumber RDReportDefinition::applyObjectFormat(RDReportObject& object, const RDReportObjectFormat& format) {
+    RDObjectFormatChangeData record(object, object.isFormatDependent());
+    if (ErrorNumber error = object.setObjectFormat(format)) return error;
+    reportChanged(ReportChange::objectFormat, &record);
+    return errors::none;
+}
+
+RDVerticalGuideline* RDReportDefinition::addVerticalGuideline(LONG position, LONG index) {
+    if (!horizontalRuler_) horizontalRuler_ = std::make_unique<RDHorizontalRulerDefinition>(this);
+    auto* guideline = static_cast<RDVerticalGuideline*>(horizontalRuler_->createGuideline(index));
+    guideline->setPosition(position);
+    reportChanged(ReportChange::guidelines);
+    return guideline;
+}
+
+// --- Finding objects
+
+bool RDReportDefinition::getObjectPosition(const RDReportObject& object, ObjectPosition& position) const {
+    const RDSection* section = object.getSection();
+    const LONG index = section ? findSection(*section) : -1;
+    position.section = static_cast<WORD>(index);
+    position.object = ObjectPosition::none;
+    return index >= 0 && section->locateObject(object, position);
+}
+
+RDReportObject* RDReportDefinition::getObjectAtPosition(const ObjectPosition& position) const {
+    const bool exists = position.section < sections_.size() && position.object != ObjectPosition::none;
+    return exists ? sections_[position.section]->getObjectAt(position) : nullptr;
+}
+
+RDFieldObject* RDReportDefinition::findFieldObject(const RDFieldDefinition& field) const {
+    for (const auto& pair : areaPairs_) {
+        if (RDFieldObject* object = pair->findFieldObject(field)) return object;
+    }
+    return nullptr;
+}
+
+void RDReportDefinition::collectLines(std::vector<RDReportObject*>& lines) const {
+    forEachObject([&](RDReportObject& object) {
+        if (object.isLineObject()) lines.push_back(&object);
+    });
+}
+
+void RDReportDefinition::collectBoxes(std::vector<RDReportObject*>& boxes) const {
+    forEachObject([&](RDReportObject& object) {
+        if (object.isBoxObject()) boxes.push_back(&object);
+    });
+}
+
+RDReportDefinition::SectionDemands RDReportDefinition::collectSectionDefaults() const {
+    SectionDemands demands;
+    forEachObject([&](const RDReportObject& object) {
+        if (object.isAnalysisObject()) {
+            (static_cast<const RDAnalysisObject&>(object).isChart() ? demands.hasChart : demands.hasMap) = true;
+        }
+        if (object.hasInterpretedText()) demands.hasInterpretedText = true;
+    });
+    return demands;
+}
+
+bool RDReportDefinition::hasFlaggedObject() const {
+    return std::ranges::any_of(
+        sections_, [](const RDSection* section) { return section->anyObjectAnswers(&RDReportObject::fieldTestC); });
+}
+
+}  // namespace varnock

@@ -1,0 +1,77 @@
+// Brings a report and its subreports in line with databases that changed under them.
+#include "fields/definitions/parameter_field.h"
+#include "foundation/errors/error_chain.h"
+#include "model/report/report_definition.h"
+#include "model/report/report_parameters.h"
+
+namespace varnock {
+
+namespace {
+
+// Many changes, which end on every way out; the result of the end is for the document.
+class StructureChange {
+public:
+    explicit StructureChange(RDReportDefinition& report) : report_(report) { report.beginChangingReportStructure(); }
+    ~StructureChange() { end(); }
+    StructureChange(const StructureChange&) = delete;
+    StructureChange& operator=(const StructureChange&) = delete;
+
+    void end() {
+        if (std::exchange(ended_, true)) return;
+        const ErrorNumber error = report_.endChangingReportStructure(true);
+        if (error && error != errors::userCancelled) report_.setDocumentError(error);
+    }
+
+private:
+    RDReportDefinition& report_;
+    bool ended_ = false;
+};
+
+}  // namespace
+
+void RDReportDefinition::discardDatabaseState() {
+    if (database_) database_->discardConnectionState();
+}
+
+ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters,
+                                                    bool refresh, bool detail) {
+    if (!document_ || !database_ || database_->getTableCount() == 0) return errors::none;
+    StructureChange change(*this);
+    if (refresh) discardDatabaseState();
+
+    std::unique_ptr<ReportParameters> made;
+    if (!parameters) {
+        if (ErrorNumber error = document_->createParameters(quiet, made)) return error;
+        parameters = made.get();
+    } else if (refresh) {
+        const ErrorNumber error = parameters->update();
+        if (error == errors::userCancelled) return parameters->syncWithParameterFields();
+        if (error) return error;
+    }
+    if (refresh) {
+        if (ErrorNumber error = document_->syncParameters(*parameters)) return error;
+    }
+    std::unique_ptr<ReportParameterValues> values;
+    if (ErrorNumber error = parameters->collectValues(*document_, values)) return error;
+
+    bool changed = false;
+    ErrorNumber error = database_->verify(verify, values.get(), detail, changed);
+    if (!error) databaseNeedsVerify = false;
+    const bool cancelled = error == errors::userCancelled;
+    if (error && !cancelled) setDocumentError(error);
+    change.end();
+    if (!error && changed) {
+        document_->discardAllSavedData();
+        setModified();
+    }
+    if (error && !cancelled) return error;
+    for (CZDoc* child : document_->subdocuments()) {
+        RDReportDefinition* report = static_cast<ReportDocument*>(child)->reportDefinition();
+        if (!report) continue;
+        // What fails in a subreport is for its own document.
+        report->resyncParameterSets(true, quiet, parameters, refresh, false).ignore();
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,129 @@
+// The oldest report files, whose definition is an archive beside the database's own stream.
+#include "foundation/errors/error_chain.h"
+#include "foundation/objects/archive_fields.h"
+#include "foundation/records/record_stream.h"
+#include "model/areas/ruler.h"
+#include "model/grids/grid_object.h"
+#include "model/groups/sort_field.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr TextView databaseStream = u"Database (TLV)";
+constexpr WORD withCrossTabs = 0x0501;
+constexpr WORD withOlapGrids = 0x0502;
+constexpr WORD newestVersion = 0x0503;
+
+ErrorNumber readDatabase(ReportDocument& document, ReportDatabase& database) {
+    if (!document.rootStorage()) return setError(errors::fileNotFound);
+    auto file = std::make_unique<CZOleStreamFile>();
+    if (ErrorNumber error = file->openStream(*document.rootStorage(), databaseStream, stgm::read | stgm::shareExclusive)) {
+        return error;
+    }
+    TslvStream stream(std::move(file), TslvStream::reportVersion);
+    stream.setDocument(&document);
+    return database.load(stream);
+}
+
+}  // namespace
+
+ErrorNumber DetailColumnLayout::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive);
+    const WORD version = fields.version(0x0501, 0);
+    fields.string(text1);
+    fields.string(text2);
+    for (int i = 0; i < 4; ++i) fields.int32(values[i]);
+    fields.int16(values[4]);
+    if (version >= 0x0501) fields.int16(groupsFormatted);
+    return fields.error();
+}
+
+ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, CZObject::loadArchive(archive));
+    const WORD version = fields.version(newestVersion);
+    if (fields.error()) return fields.error();
+    document_ = dynamic_cast<ReportDocument*>(ownerDocument(archive));
+    if (!document_) return setError(errors::notSupported);
+    database_ = document_->createDatabase();
+    if (!database_) return setError(errors::notSupported);
+    if (ErrorNumber error = readDatabase(*document_, *database_)) return error;
+    takeOlderSettings();
+
+    fields.int16(reportKind);
+    if (reportKind < ReportKind::columnar || reportKind > ReportKind::multiColumn) fields.fail(errors::invalidRecord);
+    fields.int16(sourceKind);
+    fields.int16(reportFormatStyle);
+    fields.part(detailColumnLayout);
+    fields.object(printer_);
+    fields.object(fontCache_);
+    if (getMainReport()) {
+        fontCache_.reset();
+        printer_.reset();
+    }
+    fields.skipObject();
+    // NOT_BUILT: connections to cubes come with the OLAP grids.
+    if (version >= withOlapGrids) fields.skipObject();
+
+    fields.object(fieldManager_);
+    if (!fieldManager_) fields.fail(errors::invalidRecord);
+    if (fields.error()) return fields.error();
+    const auto readFormula = [&](OwnFormula& formula, FormulaKind kind) {
+        std::unique_ptr<RDFormulaFieldDefinition> read;
+        fields.object(read);
+        if (fields.error()) return;
+        if (!read) read = makeFormula(kind);
+        formula.set(std::move(read));
+    };
+    readFormula(recordSelection_, FormulaKind::recordSelection);
+    readFormula(groupSelection_, FormulaKind::groupSelection);
+    fields.skipObject();
+    fields.skipObject();
+    recordSearch_.set(makeFormula(FormulaKind::recordSearch));
+    groupSearch_.set(makeFormula(FormulaKind::groupSearch));
+    additionalSelection_.set(makeFormula(FormulaKind::additionalSelection));
+
+    fields.rect(margins_);
+    fields.objects(recordSortFields_);
+    fields.objects(groupSortFields_);
+    for (SortFields* list : {&recordSortFields_, &groupSortFields_}) {
+        std::erase(*list, nullptr);
+        for (const auto& field : *list) field->addDependant(this);
+    }
+    fields.objects(areaPairs_);
+    std::erase(areaPairs_, nullptr);
+    fields.object(horizontalRuler_);
+    if (!fields.error() && !hasSoundAreas()) fields.fail(errors::invalidRecord);
+    // The sections follow from the areas; the list that comes next has no use.
+    CZTypedPtrArray<RDSection> sections;
+    fields.references(sections);
+    std::vector<std::unique_ptr<CZObject>> unused;
+    fields.objects(unused);
+    if (fields.error()) return fields.error();
+    rebuildSectionList();
+    setCaseInsensitiveCompare(databaseSettings.caseSensitiveSQLData ? StringComparison::exact
+                                                                    : StringComparison::ignoreCase);
+    // Grids that were read with their sections are known already.
+    CZTypedPtrArray<RDGridObject> grids;
+    if (version >= withCrossTabs) fields.references(grids);
+    for (RDGridObject* grid : grids) registerGridObject(*grid);
+    if (version >= withOlapGrids) fields.references(grids);
+    for (RDGridObject* grid : grids) registerGridObject(*grid);
+    if (fields.error()) return fields.error();
+
+    if (ErrorNumber error = walkObjects([](RDReportObject& object) {
+            return object.isAnalysisObject() ? object.afterLoad() : errors::none;
+        })) {
+        return error;
+    }
+    databaseNeedsVerify = true;
+    for (RDGridObject* grid : olapGrids_) {
+        if (ErrorNumber error = grid->initGroups()) return error;
+    }
+    if (ErrorNumber error = walkObjects([](RDReportObject& object) { return object.afterArchiveLoad(); })) return error;
+    registerSectionNames();
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,125 @@
+// What would make a run of the report senseless, looked for before its records are read.
+#include "fields/definitions/field_collector.h"
+#include "fields/definitions/running_total_field.h"
+#include "fields/definitions/summary_field.h"
+#include "foundation/errors/error_chain.h"
+#include "model/areas/ruler.h"
+#include "model/grids/grid_object.h"
+#include "model/report/report_definition.h"
+#include "model/text/field_heading.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber pageAreasTooLarge{29826};
+constexpr ErrorNumber groupNotRecurring{29827};
+constexpr ErrorNumber summaryNotRecurring{29830};
+constexpr ErrorNumber summaryNotNumeric{29846};
+constexpr ErrorNumber formulaWithVariables{29847};
+constexpr ErrorNumber totalOfPrintTime{29848};
+constexpr ErrorNumber summaryOutsideGroups{29850};
+
+// A formula without code has no time yet.
+bool hasKnownTime(const RDFieldDefinition& field) {
+    return !field.isFormulaBased() || static_cast<const RDFormulaFieldDefinitionBase&>(field).hasCode();
+}
+
+ErrorNumber fail(ErrorNumber error, const RDFieldDefinition& field) {
+    return setError(error, 0, field.getName());
+}
+
+ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
+    const ReportAreaPair* place = summary.areaPair();
+    const AreaPairKind kind = place ? place->areaPairKind() : AreaPairKind::group;
+    if (kind != AreaPairKind::group && kind != AreaPairKind::report) return fail(summaryOutsideGroups, summary);
+    const RDFieldDefinition* field = summary.getSummarizedField();
+    if (summary.useCount() == 0 || !field) return errors::none;
+    const RDFieldDefinition* second = summary.getSecondaryField();
+    const bool isLate = (hasKnownTime(*field) && field->isEvaluatedWhilePrinting()) ||
+                        (second && second->isFormulaBased() && hasKnownTime(*second) && second->isEvaluatedWhilePrinting());
+    return isLate ? fail(summaryNotRecurring, *field) : errors::none;
+}
+
+ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
+    if (total.useCount() == 0) return errors::none;
+    const auto isConditionField = [&](const RDFieldDefinition* field) {
+        const RDRunningTotalCondition* conditions[] = {total.evaluateCondition(), total.resetCondition()};
+        return std::ranges::any_of(conditions, [&](const RDRunningTotalCondition* condition) {
+            return condition && (condition->field() == field || condition->formula() == field);
+        });
+    };
+    FieldCollector used;
+    total.collectFields(used);
+    for (const RDFieldDefinition* field : used.fields()) {
+        const bool isAllowed = field == &total || isConditionField(field) || !field->isEvaluatedWhilePrinting() ||
+                               field->getKind() == FieldKind::summary || field->getKind() == FieldKind::customFunction;
+        if (!isAllowed) return fail(totalOfPrintTime, *field);
+    }
+    return errors::none;
+}
+
+ErrorNumber checkAnalysis(const RDReportObject& object) {
+    const bool isCrossTab = object.isGridObject() && !static_cast<const RDGridObject&>(object).isOlapGrid();
+    if (!object.isAnalysisObject() && !isCrossTab) return errors::none;
+    if (object.isAnalysisObject()) {
+        for (const RDFieldDefinition* summary : static_cast<const RDAnalysisObject&>(object).drawnSummaries()) {
+            if (!isNumericType(summary->valueType())) return fail(summaryNotNumeric, *summary);
+        }
+    }
+    FieldCollector used;
+    object.collectFields(used);
+    for (const RDFieldDefinition* field : used.fields()) {
+        if (field->usesNonLocalVariablesWhilePrinting()) return fail(formulaWithVariables, *field);
+    }
+    return errors::none;
+}
+
+}  // namespace
+
+ErrorNumber RDReportDefinition::checkReport() const {
+    if (const RDPageAreaPair* page = getPageAreaPair()) {
+        RECT margins{};
+        getMargins(margins);
+        const LONG room = getPrintablePageSize().cy - margins.top - margins.bottom;
+        if (page->headerArea().getMaxHeight() + page->footerArea().getMaxHeight() >= room) {
+            return setError(pageAreasTooLarge);
+        }
+    }
+    for (const RDFieldDefinition* field : fieldManager_->getFields(FieldKind::summary)) {
+        if (ErrorNumber error = checkSummary(static_cast<const RDSummaryFieldDefinition&>(*field))) return error;
+    }
+    for (RDFieldDefinition* field : fieldManager_->getFields(FieldKind::runningTotal)) {
+        if (ErrorNumber error = checkRunningTotal(static_cast<RDRunningTotalFieldDefinition&>(*field))) return error;
+    }
+    for (LONG i = 0; const RDGroupAreaPair* group = getGroupAreaPair(i); ++i) {
+        if (ErrorNumber error = group->groupOptions().checkSpecifiedOrder()) return error;
+        const RDFieldDefinition* field = group->groupField();
+        if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading()) return fail(groupNotRecurring, *field);
+    }
+    return walkObjects([](const RDReportObject& object) { return checkAnalysis(object); });
+}
+
+ErrorNumber RDReportDefinition::alignObjectsOnGuidelines() {
+    if (refreshingStructure_) return errors::none;
+    for (const RDSection* section : sections_) {
+        if (section->getOptions().guidelineSetting || !section->verticalRuler()) continue;
+        if (ErrorNumber error = section->verticalRuler()->alignAttachedObjects()) return error;
+    }
+    return errors::none;
+}
+
+bool RDReportDefinition::renameObject(RDReportObject& object, const CString& newName) {
+    const CString oldName = object.getName();
+    if (!object.setName(newName)) return false;
+    RDFieldHeadingObject* heading = nullptr;
+    forEachObject([&](RDReportObject& other) {
+        if (heading || !other.isFieldHeadingObject()) return;
+        auto& candidate = static_cast<RDFieldHeadingObject&>(other);
+        if (candidate.headingText() == oldName) heading = &candidate;
+    });
+    if (heading) heading->setHeadingText(newName);
+    return true;
+}
+
+}  // namespace varnock

@@ -1,0 +1,234 @@
+#include "model/report/report_definition.h"
+
+#include "fields/definitions/field_use_change.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/text_compare.h"
+#include "model/areas/ruler.h"
+#include "model/changes/change_records.h"
+#include "model/grids/grid_object.h"
+#include "model/groups/sort_field.h"
+#include "model/objects/link_formulas.h"
+#include "model/report/bursting_field.h"
+#include "model/report/report_alert.h"
+#include "model/settings/database_options.h"
+#include "model/settings/saved_data_settings.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDReportDefinition, CZObject)
+VARNOCK_CLASS_RECORD(RDGridObject, RDReportObject)
+VARNOCK_CLASS_RECORD(RDAnalysisObject, RDReportObject)
+
+RDReportDefinition::RDReportDefinition(ReportDocument* document) : document_(document) {
+    if (document_) reportKind = document_->reportKind();
+}
+
+RDReportDefinition::~RDReportDefinition() {
+    // Nothing compiles or announces itself any more.
+    structureChanging_ = true;
+    for (OwnFormula* formula :
+         {&recordSelection_, &groupSelection_, &recordSearch_, &groupSearch_, &additionalSelection_}) {
+        formula->set(nullptr);
+    }
+    recordSortFields_.clear();
+    groupSortFields_.clear();
+    burstingFields_.clear();
+    alerts_.clear();
+    for (const auto& pair : areaPairs_) pair->notifyDependants(hint::deleted);
+    sections_.clear();
+    areaPairs_.clear();
+    horizontalRuler_.reset();
+    linkFormulas_.reset();
+    fieldManager_.reset();
+    database_.reset();
+    fontCache_.reset();
+}
+
+std::unique_ptr<RDFormulaFieldDefinition> RDReportDefinition::makeFormula(FormulaKind kind) const {
+    return std::make_unique<RDFormulaFieldDefinition>(fieldManager_.get(), CString(), kind);
+}
+
+template <class Pair>
+void RDReportDefinition::makeAreaPair() {
+    areaPairs_.push_back(std::make_unique<Pair>(*this));
+}
+
+ErrorNumber RDReportDefinition::initialize(std::unique_ptr<ReportDatabase> database, std::unique_ptr<Printer> printer,
+                                           bool withPageArea, bool loadDefaults) {
+    const bool endsChange = !printer;
+    const ErrorNumber error = guarded([&]() -> ErrorNumber {
+        database_ = std::move(database);
+        if (!getMainReport()) {
+            printer_ = printer ? std::move(printer) : createDefaultPrinter();
+            fontCache_ = std::make_unique<FontCache>(printer_.get());
+        }
+        if (loadDefaults) databaseSettings.loadDefaults();
+        setCaseInsensitiveCompare(databaseSettings.caseSensitiveSQLData ? StringComparison::exact
+                                                                        : StringComparison::ignoreCase);
+        const DatabaseOptionSettings& options = getDatabaseOptions();
+        setGroupingOnServer(options.groupingOnServer, true);
+        suppressPrintingIfNoRecords_ = options.suppressPrintingIfNoRecordsSelected;
+        showAllHeadersOnDrillDown_ = options.showAllHeadersOnDrillDown;
+        alwaysSortLocally = options.alwaysSortLocally;
+        keepImageColourDepth = getSavedDataSettings().keepImageColourDepth;
+
+        fieldManager_ = std::make_unique<RDFieldManager>(this);
+        if (document_) {
+            if (ErrorNumber failure = document_->createFormulaInterface()) return failure;
+        }
+        recordSelection_.set(makeFormula(FormulaKind::recordSelection));
+        groupSelection_.set(makeFormula(FormulaKind::groupSelection));
+        additionalSelection_.set(makeFormula(FormulaKind::additionalSelection));
+        recordSearch_.set(makeFormula(FormulaKind::recordSearch));
+        groupSearch_.set(makeFormula(FormulaKind::groupSearch));
+        if (withPageArea) makeAreaPair<RDPageAreaPair>();
+        makeAreaPair<RDReportAreaPair>();
+        makeAreaPair<RDDetailArea>();
+        rebuildSectionList();
+        return errors::none;
+    });
+    if (error) return error;
+    // What doesn't compile in a new report doesn't keep it from being made.
+    if (endsChange) endChangingReportStructure(false).ignore();
+    return errors::none;
+}
+
+void RDReportDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
+    if (hint1 != hint::deleted) return;
+    // Telling this was the last thing that the sender did.
+    const auto leave = [sender](auto& fields) {
+        return std::erase_if(fields, [sender](const auto& field) { return field.get() == sender; }) > 0;
+    };
+    if (!leave(recordSortFields_) && !leave(groupSortFields_)) leave(burstingFields_);
+}
+
+// --- For fields and formulas
+
+FLFormulaInterface* RDReportDefinition::getFormulaInterface() const {
+    return document_ ? document_->formulaInterface() : nullptr;
+}
+
+RDReportDefinition* RDReportDefinition::getMainReport() const {
+    const ReportDocument* parent = document_ ? document_->parentReport() : nullptr;
+    return parent ? parent->reportDefinition() : nullptr;
+}
+
+FontCache* RDReportDefinition::getFontCache() const {
+    const RDReportDefinition* main = getMainReport();
+    return main ? main->getFontCache() : fontCache_.get();
+}
+
+LONG RDReportDefinition::getPrintDate() const {
+    return document_ ? document_->rootReport().printDate : -1;
+}
+
+LONG RDReportDefinition::getPrintTime() const {
+    return document_ ? document_->rootReport().printTime : -1;
+}
+
+RDFormulaFieldDefinition* RDReportDefinition::getSpecialFormula(SpecialFormula which) const {
+    switch (which) {
+        case SpecialFormula::recordSelection:
+            return recordSelection_.get();
+        case SpecialFormula::groupSelection:
+            return groupSelection_.get();
+        case SpecialFormula::recordSearch:
+            return recordSearch_.get();
+        case SpecialFormula::groupSearch:
+            return groupSearch_.get();
+        case SpecialFormula::additionalSelection:
+            return additionalSelection_.get();
+    }
+    return nullptr;
+}
+
+void RDReportDefinition::removeFieldFromPlaces(RDFieldDefinition& field) {
+    deleteObjectsUsingField(field);
+    deleteGridsUsingField(field);
+}
+
+void RDReportDefinition::renameFieldReferences(const CString& oldName, const CString& newName, FieldKind kind) {
+    renameInGroups(oldName, newName, kind);
+}
+
+void RDReportDefinition::renameColumnReferences(const CString& oldName, const CString& newName, bool enabled) {
+    if (enabled) renameSpecifiedGroup(oldName, newName, true);
+}
+
+// --- Telling others
+
+void RDReportDefinition::setDocumentError(ErrorNumber error) {
+    if (document_) document_->setError(error);
+}
+
+void RDReportDefinition::setModified() {
+    if (document_) document_->setModified(true, false);
+}
+
+void RDReportDefinition::broadcastChange(ReportChange change, CZChangeData* record) {
+    if (document_) document_->notifyChange(nullptr, static_cast<DWORD>(change), record);
+}
+
+void RDReportDefinition::reportChanged(ReportChange change, CZChangeData* record) {
+    broadcastChange(change, record);
+    setModified();
+}
+
+void RDReportDefinition::announceChange(DWORD hint, CZChangeData* change) {
+    if (!document_) return;
+    // Hosts get a record that they can read.
+    if (const auto* start = dynamic_cast<FieldUseStartedChange*>(change)) {
+        RDFieldDefinitionChangeData record(start->field);
+        document_->notifyChange(nullptr, hint, &record);
+    } else if (const auto* end = dynamic_cast<FieldUseEndedChange*>(change)) {
+        RDFieldDefinitionChangeData2 record(end->field);
+        document_->notifyChange(nullptr, hint, &record);
+    } else {
+        document_->notifyChange(nullptr, hint, change);
+    }
+}
+
+// --- Settings
+
+void RDReportDefinition::announceSetting(ReportChange change) {
+    if (!structureChanging_) reportChanged(change);
+}
+
+void RDReportDefinition::setGroupingOnServer(bool on, bool notify) {
+    // The server groups by indexes, and knows no replaced nulls.
+    on = on && databaseSettings.useIndexForSpeed;
+    if (on) databaseSettings.convertNullFieldToDefault = false;
+    if (std::exchange(performGroupingOnServer_, on) != on && notify) announceSetting(ReportChange::groupingOnServer);
+}
+
+void RDReportDefinition::setCaseInsensitiveCompare(StringComparison mode) {
+    if (std::exchange(comparison_, mode) != mode) announceSetting(ReportChange::stringComparison);
+}
+
+RDReportDefinition::StringCompare RDReportDefinition::getStringCompare() const {
+    return comparison_ == StringComparison::ignoreCase ? &compareStringsNoCase : &compareStrings;
+}
+
+void RDReportDefinition::setSuppressPrintingIfNoRecords(bool on) {
+    if (std::exchange(suppressPrintingIfNoRecords_, on) != on) announceSetting(ReportChange::suppressWithoutRecords);
+}
+
+void RDReportDefinition::setShowAllHeadersOnDrillDown(bool on) {
+    if (std::exchange(showAllHeadersOnDrillDown_, on) != on) announceSetting(ReportChange::headersOnDrillDown);
+}
+
+void RDReportDefinition::setMorePrintEngineErrorMessages(bool on) {
+    if (getMainReport()) return;
+    databaseSettings.morePrintEngineErrorMessages = on;
+    if (!document_) return;
+    const auto tell = [on](const auto& self, const CZDoc& document) -> void {
+        for (CZDoc* child : document.subdocuments()) {
+            RDReportDefinition* report = static_cast<ReportDocument*>(child)->reportDefinition();
+            if (report) report->databaseSettings.morePrintEngineErrorMessages = on;
+            self(self, *child);
+        }
+    };
+    tell(tell, *document_);
+}
+
+}  // namespace varnock

@@ -1,0 +1,122 @@
+// All formulas of a report: compiled, changed, and kept in line with the names of fields.
+#include "fields/definitions/sql_expression_field.h"
+#include "foundation/errors/error_chain.h"
+#include "model/changes/change_records.h"
+#include "model/grids/grid_object.h"
+#include "model/objects/link_formulas.h"
+#include "model/report/report_definition.h"
+#include "model/text/text_object.h"
+
+namespace varnock {
+
+// --- Compiling
+
+ErrorNumber RDReportDefinition::compileAllFormulas() {
+    ErrorNumber last;
+    const auto compile = [&last](RDFormulaFieldDefinitionBase& formula) {
+        if (formula.isRecompiling()) return;
+        if (ErrorNumber error = formula.compile()) last = error;
+    };
+    const auto visit = [&](RDFieldDefinition& field) {
+        auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
+        if (formula.useCount() > 0) {
+            compile(formula);
+        } else if (formula.storedName() == u"Record_Selection") {
+            // Left over from a selection that was replaced.
+            formula.setFormulaText({}, QVFormulaSyntax::varnock);
+        }
+        return true;
+    };
+    if (!fieldManager_->forEachCustomFunction(visit)) return setError(errors::notSupported);
+    fieldManager_->buildFormulaNameIndex();
+    fieldManager_->setNameCaching(true);
+    for (const OwnFormula* formula : {&recordSelection_, &groupSelection_, &additionalSelection_}) {
+        if (*formula) compile(*formula->get());
+    }
+    const bool visited = fieldManager_->forEachFormulaField(visit);
+    fieldManager_->setNameCaching(false);
+    fieldManager_->clearFormulaNameIndex();
+    return visited ? last : setError(errors::notSupported);
+}
+
+ErrorNumber RDReportDefinition::prepareSQLExpressionFields() {
+    ErrorNumber last;
+    const bool visited = fieldManager_->forEachField(FieldKind::sqlExpression, [&last](RDFieldDefinition& field) {
+        if (ErrorNumber error = static_cast<RDSQLExpressionFieldDefinition&>(field).prepare()) last = error;
+        return true;
+    });
+    return visited ? last : setError(errors::notSupported);
+}
+
+void RDReportDefinition::recompileObjectFormulas() {
+    if (linkFormulas_) linkFormulas_->recompile();
+    forEachObject([](RDReportObject& object) { object.recompileLinkFormulas(); });
+}
+
+// --- Changing texts
+
+void RDReportDefinition::setFormulaText(RDFormulaFieldDefinition& formula, const CString& text,
+                                        QVFormulaSyntax syntax) {
+    RDFormulaTextChangeData record(formula);
+    formula.setFormulaText(text, syntax);
+    const bool selectsInSubreport = formula.formulaKind() == FormulaKind::groupSelection ||
+                                    formula.formulaKind() == FormulaKind::additionalSelection;
+    if (getMainReport() && selectsInSubreport) document_->markDataSourcesChanged();
+    reportChanged(ReportChange::formulaText, &record);
+}
+
+void RDReportDefinition::setFormulaTextIfChanged(RDFormulaFieldDefinition& formula, const CString& text,
+                                                 QVFormulaSyntax syntax) {
+    if (formula.text() == text && formula.syntax() == syntax) return;
+    RDFormulaTextChangeData record(formula);
+    formula.setFormulaText(text, syntax);
+    reportChanged(ReportChange::formulaEdited, &record);
+}
+
+void RDReportDefinition::setSQLExpressionText(RDSQLExpressionFieldDefinition& field, const CString& text) {
+    RDSQLExpressionChangeData record(field);
+    field.setSQLText(text);
+    reportChanged(ReportChange::sqlExpressionText, &record);
+}
+
+// --- Names in the formulas of groups
+
+template <class Visit>
+void RDReportDefinition::forEachGroupOptions(Visit&& visit) {
+    for (LONG i = 0; RDGroupAreaPair* group = getGroupAreaPair(i); ++i) visit(group->groupOptions());
+    for (RDGridObject* grid : crossTabs_) {
+        for (RDGroupOptions* options : grid->groupOptions()) visit(*options);
+    }
+    for (RDAnalysisObject* object : analysisObjects_) {
+        for (RDGroupOptions* options : object->detailGroupOptions()) visit(*options);
+    }
+}
+
+void RDReportDefinition::renameInGroups(const CString& oldName, const CString& newName, FieldKind kind) {
+    forEachGroupOptions(
+        [&](RDGroupOptions& options) { options.rewriteSpecifiedGroupFormulas(oldName, newName, kind); });
+    for (RDGridObject* grid : olapGrids_) grid->renameMember(oldName, newName);
+}
+
+void RDReportDefinition::renameSpecifiedGroup(const CString& oldColumn, const CString& newColumn, bool updateTexts) {
+    forEachGroupOptions([&](RDGroupOptions& options) { options.rewriteSpecifiedGroupFormulas(oldColumn, newColumn); });
+    if (!updateTexts || oldColumn == newColumn) return;
+    // Headings that say nothing but the column's name.
+    forEachObject([&](RDReportObject& object) {
+        if (!object.isTextObject()) return;
+        auto& text = static_cast<RDTextObject&>(object);
+        if (text.isPlainText() && text.getText() == oldColumn) text.setText(newColumn);
+    });
+}
+
+ErrorNumber RDReportDefinition::prepareSavedDataLoad() {
+    for (RDGridObject* grid : crossTabs_) {
+        if (grid->needsRefresh()) {
+            if (ErrorNumber error = grid->refresh()) return error;
+        }
+        if (ErrorNumber error = grid->initGroups()) return error;
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

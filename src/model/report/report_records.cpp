@@ -1,0 +1,310 @@
+// A report definition in its file.
+#include <algorithm>
+
+#include "formula/environment/condition_names.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/records/record_fields.h"
+#include "model/areas/ruler.h"
+#include "model/grids/grid_object.h"
+#include "model/groups/sort_field.h"
+#include "model/objects/link_formulas.h"
+#include "model/report/bursting_field.h"
+#include "model/report/report_alert.h"
+#include "model/report/report_definition.h"
+#include "model/settings/saved_data_settings.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr RecordKind definitionRecord{.tag = 102, .width = LengthWidth::four};
+constexpr RecordKind columnsRecord{.tag = 108, .width = LengthWidth::one};
+constexpr WORD definitionEnd = 103;
+
+// The first versions of the program that wrote texts in the present way, and verified databases.
+constexpr WORD presentTexts = 8;
+constexpr WORD verifiedDatabases = 9;
+
+template <class List>
+WORD storedCount(const List& list) {
+    return static_cast<WORD>(list.size());
+}
+
+template <class List>
+ErrorNumber saveAll(TslvStream& stream, const List& list) {
+    if (list.size() > 0xFFFF) return setError(errors::notSupported);
+    for (const auto& element : list) {
+        if (ErrorNumber error = element->save(stream)) return error;
+    }
+    return errors::none;
+}
+
+}  // namespace
+
+void DetailColumnLayout::fields(RecordFields& record) {
+    record.string(text1);
+    record.string(text2);
+    for (int i = 0; i < 4; ++i) record.int32(values[i]);
+    record.packed15(values[4]);
+    record.int16(groupsFormatted);
+}
+
+// What follows the first record.
+struct RDReportDefinition::StoredParts {
+    bool olapConnections = false;
+    bool printer = false;
+    bool recordSelection = false;
+    bool groupSelection = false;
+    bool recordSearch = false;
+    bool groupSearch = false;
+    bool ruler = false;
+    bool groupingOnServer = false;
+    WORD recordSortFields = 0;
+    WORD groupSortFields = 0;
+    WORD areaPairs = 0;
+    WORD burstingFields = 0;
+    WORD alerts = 0;
+};
+
+void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
+    record.packed15(reportKind);
+    record.check(reportKind <= ReportKind::multiColumn);
+    record.packed15(sourceKind);
+    record.packed15(reportFormatStyle);
+    record.int32(margins_.left);
+    record.int32(margins_.right);
+    record.int32(margins_.top);
+    record.int32(margins_.bottom);
+    record.int16(parts.olapConnections);
+    record.int16(parts.printer);
+    record.int16(parts.recordSelection);
+    record.int16(parts.groupSelection);
+    record.int16(parts.recordSearch);
+    record.int16(parts.groupSearch);
+    record.int16(parts.ruler);
+    record.int16(parts.groupingOnServer);
+    record.int16(settingA_);
+    record.int16(parts.recordSortFields);
+    record.int16(parts.groupSortFields);
+    record.int16(parts.areaPairs);
+    record.spare16();
+    record.whileBytesRemain();
+    record.int16(suppressPrintingIfNoRecords_);
+    record.int16(showAllHeadersOnDrillDown_);
+    record.int16(parts.burstingFields);
+    record.spare16(1);
+    record.int16(use70TextCompatibility);
+    record.int32(multiplyFontSize);
+    record.int16(alwaysSortLocally);
+    record.int16(parts.alerts);
+    record.int16(settingB_);
+    record.int16(pagesAcross);
+    record.int16(descriptiveNaming);
+    record.int16(settingD_);
+    record.object(tag_);
+    record.packed15(settingE_);
+    record.string(settingF_);
+    record.int16(settingC_);
+    record.int16(scaleMarginsToPrinter);
+    RDObjectLinkFormulas::moveRecord(record, linkFormulas_);
+    record.int16(databaseNeedsVerify);
+    record.int16(keepImageColourDepth);
+}
+
+// --- Saving
+
+ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
+    // NOT_BUILT: connections to cubes come with the OLAP grids.
+    if (!olapGrids_.empty() || !database_) return setError(errors::notSupported);
+    const Printer* printer = previousPrinter_ ? previousPrinter_.get() : printer_.get();
+
+    RDFormulaFieldDefinition* selection = nullptr;
+    OwnFormula joined;
+    // Both selections together may fail to compile; the record selection is then saved by itself.
+    buildSelectionFormula(selection, joined).ignore();
+    if (selection && selection == additionalSelection_.get()) {
+        // A reader knows one selection only.
+        joined.set(makeFormula(FormulaKind::recordSelection));
+        joined->setFormulaText(selection->text(), selection->syntax());
+        joined->compile().ignore();
+        selection = joined.get();
+    }
+
+    StoredParts parts;
+    parts.printer = printer != nullptr;
+    parts.recordSelection = selection != nullptr;
+    parts.groupSelection = static_cast<bool>(groupSelection_);
+    parts.ruler = horizontalRuler_ != nullptr;
+    parts.groupingOnServer = performGroupingOnServer_;
+    parts.recordSortFields = storedCount(recordSortFields_);
+    parts.groupSortFields = storedCount(groupSortFields_);
+    parts.areaPairs = storedCount(areaPairs_);
+    parts.burstingFields = storedCount(burstingFields_);
+    parts.alerts = storedCount(alerts_);
+    // Saving only reads the report.
+    const auto describe = [&](RecordFields& record) { const_cast<RDReportDefinition*>(this)->fields(record, parts); };
+    if (ErrorNumber error = saveRecord(stream, definitionRecord, describe)) return error;
+
+    if (ErrorNumber error = database_->save(stream)) return error;
+    if (printer) {
+        if (ErrorNumber error = printer->save(stream)) return error;
+    }
+    if (ErrorNumber error = fieldManager_->save(stream)) return error;
+    if (ErrorNumber error = saveRecord(stream, columnsRecord, detailColumnLayout)) return error;
+    for (const RDFormulaFieldDefinition* formula : {selection, groupSelection_.get()}) {
+        if (!formula) continue;
+        if (ErrorNumber error = formula->save(stream)) return error;
+    }
+    if (ErrorNumber error = saveAll(stream, recordSortFields_)) return error;
+    if (ErrorNumber error = saveAll(stream, groupSortFields_)) return error;
+    if (ErrorNumber error = saveAll(stream, areaPairs_)) return error;
+    if (horizontalRuler_) {
+        if (ErrorNumber error = horizontalRuler_->save(stream)) return error;
+    }
+    if (ErrorNumber error = saveAll(stream, burstingFields_)) return error;
+    if (ErrorNumber error = saveAll(stream, alerts_)) return error;
+    if (ErrorNumber error = databaseSettings.save(stream)) return error;
+    return saveMark(stream, definitionEnd);
+}
+
+// --- Loading
+
+ErrorNumber RDReportDefinition::load(TslvStream& stream) {
+    if (!document_) return setError(errors::notSupported);
+    return guarded([&]() -> ErrorNumber {
+        StoredParts parts;
+        if (ErrorNumber error =
+                loadRecord(stream, definitionRecord, [&](RecordFields& record) { fields(record, parts); })) {
+            return error;
+        }
+        if (document_->version.major < presentTexts) takeOlderSettings();
+        if (document_->version.major < verifiedDatabases) databaseNeedsVerify = true;
+        database_ = document_->createDatabase();
+        if (!database_) return setError(errors::notSupported);
+        ErrorNumber error = database_->load(stream);
+        if (!error) error = loadParts(stream, parts);
+        const ErrorNumber finished = database_->finishLoading();
+        if (error || finished) return error ? error : finished;
+        registerSectionNames();
+        return errors::none;
+    });
+}
+
+void RDReportDefinition::takeOlderSettings() {
+    const SavedDataSettings& settings = getSavedDataSettings();
+    if (!settings.use70TextCompatibility) return;
+    use70TextCompatibility = true;
+    multiplyFontSize = settings.multiplyFontSize;
+}
+
+ErrorNumber RDReportDefinition::loadFormula(TslvStream& stream, OwnFormula& formula, FormulaKind kind) {
+    auto loaded = std::make_unique<RDFormulaFieldDefinition>(fieldManager_.get());
+    if (ErrorNumber error = loaded->load(stream)) return error;
+    if (loaded->formulaKind() != kind) {
+        auto right = makeFormula(kind);
+        right->setFormulaText(loaded->text(), loaded->syntax());
+        loaded = std::move(right);
+    }
+    if (loaded->storedName().empty()) loaded->setName(getFormulaKindName(kind));
+    formula.set(std::move(loaded));
+    return errors::none;
+}
+
+ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts& parts) {
+    setGroupingOnServer(parts.groupingOnServer, true);
+    if (parts.printer) {
+        if (ErrorNumber error = Printer::read(stream, printer_)) return error;
+    }
+    if (getMainReport()) {
+        printer_.reset();
+    } else {
+        if (!printer_) printer_ = createDefaultPrinter();
+        fontCache_ = std::make_unique<FontCache>(printer_.get());
+    }
+    // NOT_BUILT: connections to cubes come with the OLAP grids.
+    if (parts.olapConnections) return setError(errors::notSupported);
+
+    fieldManager_ = std::make_unique<RDFieldManager>(this);
+    if (ErrorNumber error = fieldManager_->load(stream)) return error;
+    if (ErrorNumber error = loadRecord(stream, columnsRecord, detailColumnLayout)) return error;
+    if (parts.recordSelection) {
+        if (ErrorNumber error = loadFormula(stream, recordSelection_, FormulaKind::recordSelection)) return error;
+    }
+    if (parts.groupSelection) {
+        if (ErrorNumber error = loadFormula(stream, groupSelection_, FormulaKind::groupSelection)) return error;
+    }
+    // Searches of older files have no use any more.
+    for (const bool present : {parts.recordSearch, parts.groupSearch}) {
+        OwnFormula unused;
+        if (!present) continue;
+        if (ErrorNumber error = loadFormula(stream, unused, FormulaKind::recordSearch)) return error;
+    }
+    recordSearch_.set(makeFormula(FormulaKind::recordSearch));
+    groupSearch_.set(makeFormula(FormulaKind::groupSearch));
+    additionalSelection_.set(makeFormula(FormulaKind::additionalSelection));
+    if (!recordSelection_) recordSelection_.set(makeFormula(FormulaKind::recordSelection));
+    if (!groupSelection_) groupSelection_.set(makeFormula(FormulaKind::groupSelection));
+
+    const auto loadSortFields = [&](SortFields& fields, WORD count) -> ErrorNumber {
+        for (; count > 0; --count) {
+            auto field = std::make_unique<RDSortField>();
+            if (ErrorNumber error = field->load(stream, *fieldManager_)) return error;
+            field->addDependant(this);
+            fields.push_back(std::move(field));
+        }
+        return errors::none;
+    };
+    if (ErrorNumber error = loadSortFields(recordSortFields_, parts.recordSortFields)) return error;
+    if (ErrorNumber error = loadSortFields(groupSortFields_, parts.groupSortFields)) return error;
+    for (WORD i = 0; i < parts.areaPairs; ++i) {
+        // Sections and summaries look for their place in the report while they are read.
+        std::unique_ptr<RDAreaPair> pair;
+        if (ErrorNumber error = RDAreaPair::readAreaPair(stream, *this, pair)) return error;
+        areaPairs_.push_back(std::move(pair));
+    }
+    if (!hasSoundAreas()) return setError(errors::invalidRecord);
+    if (ErrorNumber error = finishLoad()) return error;
+
+    if (parts.ruler) {
+        horizontalRuler_ = std::make_unique<RDHorizontalRulerDefinition>(this);
+        if (ErrorNumber error = horizontalRuler_->load(stream)) return error;
+    }
+    for (WORD i = 0; i < parts.burstingFields; ++i) {
+        auto field = std::make_unique<RDBurstingField>();
+        if (ErrorNumber error = field->load(stream, *fieldManager_)) return error;
+        field->addDependant(this);
+        burstingFields_.push_back(std::move(field));
+    }
+    for (WORD i = 0; i < parts.alerts; ++i) {
+        CountedPtr<RDReportAlert> alert;
+        if (ErrorNumber error = RDReportAlert::createFromStream(stream, alert, *this)) return error;
+        alert->addDependant(this);
+        alerts_.push_back(std::move(alert));
+    }
+    if (ErrorNumber error = databaseSettings.load(stream)) return error;
+    setCaseInsensitiveCompare(databaseSettings.caseSensitiveSQLData ? StringComparison::exact
+                                                                    : StringComparison::ignoreCase);
+    return loadMark(stream, definitionEnd);
+}
+
+bool RDReportDefinition::hasSoundAreas() const {
+    const auto count = [this](AreaPairKind kind) {
+        return std::ranges::count(areaPairs_, kind, &RDAreaPair::areaPairKind);
+    };
+    if (count(AreaPairKind::report) != 1 || count(AreaPairKind::details) != 1 || count(AreaPairKind::page) > 1 ||
+        areaPairs_.back()->areaPairKind() != AreaPairKind::details) {
+        return false;
+    }
+    for (LONG i = 0; const RDGroupAreaPair* group = getGroupAreaPair(i); ++i) {
+        if (group->code().groupNumber != i) return false;
+    }
+    return true;
+}
+
+ErrorNumber RDReportDefinition::finishLoad() {
+    rebuildSectionList();
+    if (ErrorNumber error = fieldManager_->finishLoadingFields()) return error;
+    return walkObjects([](RDReportObject& object) { return object.afterLoad(); });
+}
+
+}  // namespace varnock

@@ -1,0 +1,243 @@
+// A report definition as a whole: its groups, formulas and settings, and all of them in its records.
+#include "model/report/report_definition.h"
+
+#include <gmock/gmock.h>
+
+#include "fields/definitions/summary_field.h"
+#include "model/groups/sort_field.h"
+#include "model/report/report_alert.h"
+#include "support/stored_report.h"
+#include "support/temp_folder.h"
+
+namespace varnock {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+// "RH PH D RF PF": the sections in report order.
+std::string order(const RDReportDefinition& report) {
+    std::string text;
+    for (const RDSection* section : report.sections()) {
+        const SectionCode& code = section->code();
+        if (!text.empty()) text += ' ';
+        switch (code.kind) {
+            case AreaPairKind::page:
+                text += 'P';
+                break;
+            case AreaPairKind::report:
+                text += 'R';
+                break;
+            case AreaPairKind::group:
+                text += static_cast<char>('1' + code.groupNumber);
+                break;
+            default:
+                text += 'D';
+                continue;
+        }
+        text += code.isHeader ? 'H' : 'F';
+    }
+    return text;
+}
+
+TEST(ReportDefinition, KeepsItsSectionsInOrder) {
+    const auto document = StoredReport::create();
+    RDReportDefinition& report = document->report();
+    EXPECT_EQ(order(report), "RH PH D RF PF");
+    RDGroupAreaPair& region = document->addGroup(u"Orders.Region");
+    RDGroupAreaPair& city = document->addGroup(u"Orders.City");
+    RDGroupAreaPair& date = document->addGroup(u"Orders.Date");
+    EXPECT_EQ(order(report), "RH PH 1H 2H 3H D 3F 2F 1F RF PF");
+    EXPECT_THAT(document->changes, Contains(DWORD{1027}));
+    report.addSection(city.createSection(false, 0));
+    EXPECT_EQ(order(report), "RH PH 1H 2H 3H D 3F 2F 2F 1F RF PF");
+    EXPECT_EQ(report.sections()[7], city.footerArea().sections()[0].get());
+    report.deleteSection(*city.footerArea().sections()[0]);
+
+    EXPECT_EQ(report.getAreaPairForLevel(0), report.getReportAreaPair());
+    EXPECT_EQ(report.getAreaPairForLevel(2), &city);
+    EXPECT_EQ(report.getAreaPairForLevel(4), report.getDetailArea());
+    EXPECT_EQ(report.getSection(AreaPairKind::group, 0, 5, true), nullptr);
+
+    report.reorderGroups({&date, &region, &city});
+    EXPECT_EQ(report.getGroupAreaPair(0), &date);
+    EXPECT_EQ(region.code().groupNumber, 1);
+    EXPECT_EQ(order(report), "RH PH 1H 2H 3H D 3F 2F 1F RF PF");
+    report.deleteGroup(date);
+    EXPECT_EQ(report.getGroupAreaPair(0), &region);
+    EXPECT_EQ(city.groupOptions().groupNumber(), 1);
+    EXPECT_EQ(order(report), "RH PH 1H 2H D 2F 1F RF PF");
+}
+
+// Everything that a definition holds itself.
+CountedPtr<StoredReport> makeFullReport() {
+    auto document = StoredReport::create();
+    RDReportDefinition& report = document->report();
+    document->addGroup(u"Orders.Region");
+    document->addGroup(u"Orders.City");
+    RDFormulaFieldDefinition& formula = document->addFormula(u"Tax", u"{Orders.Amount} * 0.2");
+    report.setRecordSortField(0, std::make_unique<RDSortField>(&formula, QVSortDirection::descending));
+    RDFieldDefinition* total = nullptr;
+    SummarySettings sum{.areaPair = report.getGroupAreaPair(0), .field = &document->field(u"Orders.Amount")};
+    EXPECT_EQ(document->fieldsOf().getOrCreateSummaryField(sum, total), errors::none);
+    report.setGroupSortField(0, std::make_unique<RDSortField>(total));
+    report.setFormulaText(*report.getSpecialFormula(SpecialFormula::recordSelection), u"{@Tax} > 100",
+                          QVFormulaSyntax::varnock);
+    CountedPtr<RDReportAlert> alert(new RDReportAlert(&report));
+    alert->setName(u"High");
+    alert->setDefaultMessage(u"High tax");
+    alert->setEnabled(true);
+    EXPECT_TRUE(report.addAlert(alert.get()));
+    report.setMargins({720, 500, 720, RDReportDefinition::marginNotSet});
+    report.pagesAcross = 3;
+    report.databaseSettings.enableSelectDistinctRecords = true;
+    report.detailColumnLayout.values[1] = 77;
+    EXPECT_EQ(report.endChangingReportStructure(true), errors::none);
+    return document;
+}
+
+TEST(ReportDefinition, ComesBackFromItsRecords) {
+    const auto document = makeFullReport();
+    const std::vector<BYTE> bytes = document->saved();
+    const auto again = StoredReport::loaded(bytes);
+    const RDReportDefinition& report = again->report();
+    EXPECT_EQ(order(report), "RH PH 1H 2H D 2F 1F RF PF");
+    EXPECT_EQ(report.getGroupAreaPair(1)->groupField(), &again->field(u"Orders.City"));
+    EXPECT_EQ(again->fieldsOf().findFormulaFieldByName(u"Tax")->text(), u"{Orders.Amount} * 0.2");
+    ASSERT_EQ(report.recordSortFields().size(), 1u);
+    EXPECT_EQ(report.recordSortFields()[0]->getField(), &again->field(u"@Tax"));
+    ASSERT_EQ(report.groupSortFields().size(), 1u);
+    const auto* total = objectCast<RDSummaryFieldDefinition>(report.groupSortFields()[0]->getField());
+    ASSERT_TRUE(total);
+    EXPECT_EQ(total->areaPair(), report.getGroupAreaPair(0));
+    const RDFormulaFieldDefinition* selection = report.getSpecialFormula(SpecialFormula::recordSelection);
+    EXPECT_EQ(selection->text(), u"{@Tax} > 100");
+    EXPECT_TRUE(selection->hasCode());
+    ASSERT_EQ(report.alerts().size(), 1u);
+    EXPECT_EQ(report.alerts()[0]->defaultMessage(), u"High tax");
+    EXPECT_EQ(report.storedMargins().bottom, RDReportDefinition::marginNotSet);
+    EXPECT_EQ(report.pagesAcross, 3);
+    EXPECT_TRUE(report.databaseSettings.enableSelectDistinctRecords);
+    EXPECT_EQ(report.detailColumnLayout.values[1], 77);
+    EXPECT_EQ(again->saved(), bytes);
+}
+
+TEST(ReportDefinition, SurvivesDamagedRecords) {
+    const std::vector<BYTE> bytes = makeFullReport()->saved();
+    for (std::size_t i = 0; i < bytes.size(); i += 1 + i / 97) {
+        std::vector<BYTE> damaged = bytes;
+        damaged[i] ^= static_cast<BYTE>(1u << i % 8);
+        ErrorNumber error;
+        StoredReport::loaded(damaged, &error);
+        damaged.resize(i);
+        StoredReport::loaded(damaged, &error);
+        EXPECT_TRUE(error) << "cut at " << i;
+    }
+}
+
+TEST(ReportDocument, SavesItsReportIntoAFile) {
+    const TempFolder folder;
+    const CString path = folder.text("report");
+    {
+        const CountedPtr<StoredReport> document(new StoredReport);
+        ASSERT_TRUE(document->newDocument());
+        document->addGroup(u"Orders.Region");
+        document->addFormula(u"Tax", u"{Orders.Amount} * 0.2");
+        document->reportName = u"Taxes";
+        auto* child = static_cast<StoredReport*>(document->createSubdocument());
+        ASSERT_TRUE(child);
+        EXPECT_EQ(order(child->report()), "RH D RF");
+        ASSERT_TRUE(document->saveDocument(path, 0));
+    }
+    const CountedPtr<StoredReport> document(new StoredReport);
+    ASSERT_EQ(document->openReport(path, AccessMode::edit, false), errors::none);
+    EXPECT_EQ(document->reportName, u"Taxes");
+    EXPECT_FALSE(document->report().isChangingStructure());
+    EXPECT_EQ(order(document->report()), "RH PH 1H D 1F RF PF");
+    EXPECT_TRUE(document->fieldsOf().findFormulaFieldByName(u"Tax"));
+    ASSERT_EQ(document->subdocuments().size(), 1u);
+    const auto& child = static_cast<StoredReport&>(*document->subdocuments()[0]);
+    EXPECT_EQ(child.report().getMainReport(), &document->report());
+    EXPECT_EQ(child.report().getPrinter(), document->report().getPrinter());
+    // And goes on with it.
+    document->reportName = u"More taxes";
+    EXPECT_TRUE(document->saveDocument(path, 0));
+}
+
+TEST(ReportDefinition, JoinsBothSelectionsInItsFile) {
+    const struct {
+        const char16_t* selection;
+        const char16_t* additional;
+        const char16_t* saved;
+    } cases[] = {
+        {u"{Orders.Amount} > 5", u"", u"{Orders.Amount} > 5"},
+        {u"", u"{Orders.Amount} < 9", u"{Orders.Amount} < 9"},
+        {u"{Orders.Amount} > 5", u"{Orders.Amount} < 9", u"({Orders.Amount} > 5) AND ({Orders.Amount} < 9)"},
+        {u"{Orders.Amount} > 5 // more", u"{Orders.Amount} < 9",
+         u"({Orders.Amount} > 5 // more\r\n) AND ({Orders.Amount} < 9)"},
+        // What doesn't compile is kept to be mended.
+        {u"{Orders.Amount} >", u"{Orders.Amount} < 9", u"{Orders.Amount} >"},
+    };
+    for (const auto& one : cases) {
+        const auto document = StoredReport::create();
+        RDReportDefinition& report = document->report();
+        report.getSpecialFormula(SpecialFormula::recordSelection)->setFormulaText(one.selection, QVFormulaSyntax::varnock);
+        RDFormulaFieldDefinition& additional = *report.getSpecialFormula(SpecialFormula::additionalSelection);
+        additional.setFormulaText(one.additional, QVFormulaSyntax::varnock);
+        EXPECT_EQ(additional.compile(), errors::none);
+        const auto again = document->savedAndLoaded();
+        EXPECT_EQ(again->report().getSpecialFormula(SpecialFormula::recordSelection)->text(), one.saved);
+        EXPECT_TRUE(again->report().getSpecialFormula(SpecialFormula::additionalSelection)->text().empty());
+    }
+}
+
+TEST(ReportDefinition, AnnouncesSettingsThatReallyChange) {
+    const auto document = StoredReport::create();
+    RDReportDefinition& report = document->report();
+    report.databaseSettings.useIndexForSpeed = false;
+    report.setGroupingOnServer(true, true);
+    EXPECT_FALSE(report.groupingOnServer());
+    report.databaseSettings.useIndexForSpeed = report.databaseSettings.convertNullFieldToDefault = true;
+    report.setGroupingOnServer(true, true);
+    EXPECT_FALSE(report.databaseSettings.convertNullFieldToDefault);
+    report.setSuppressPrintingIfNoRecords(false);
+    report.beginChangingReportStructure();
+    report.setShowAllHeadersOnDrillDown(true);
+    document->setModified(true, false);
+    EXPECT_FALSE(document->isModified() && document->changes.empty());
+    EXPECT_THAT(document->changes, ElementsAre(1064u));
+}
+
+TEST(ReportDefinition, KeepsMarginsOverAChangeOfPaper) {
+    const auto document = StoredReport::create();
+    RDReportDefinition& report = document->report();
+    constexpr LONG notSet = RDReportDefinition::marginNotSet;
+    report.setMargins({500, notSet, notSet, notSet});
+    RECT margins{};
+    report.getMargins(margins);
+    EXPECT_EQ(margins.left, 500);
+    EXPECT_GT(margins.right, 0);
+    report.setMargins({720, 0, 720, 0});
+    const LONG width = report.getPrinter()->getPaperSize().cx;
+    report.pagesAcross = 3;
+    EXPECT_EQ(report.getPrintablePageSize().cx, 3 * (width - 1440) + 1440);
+    report.pagesAcross = 10;
+    EXPECT_EQ(report.getPrintablePageSize().cx, width);
+
+    // Sides in the proportion of 1 to 3 stay so; a pair without proportion takes the printer's.
+    report.scaleMarginsToPrinter = true;
+    report.setMargins({300, 0, 900, 0});
+    DEVMODEW wider{};
+    if (report.getPrinter()->settings()) wider = *report.getPrinter()->settings();
+    report.setPrinter(createUnPrinter(&wider), false, true);
+    const RECT& stored = report.storedMargins();
+    const LONG total = 1200 + report.getPrinter()->getPaperSize().cx - width;
+    EXPECT_EQ(stored.left, total / 4);
+    EXPECT_EQ(stored.left + stored.right, total);
+    EXPECT_GE(stored.top, 0);
+    EXPECT_THAT(document->changes, Contains(1034u));
+}
+
+}  // namespace
+}  // namespace varnock

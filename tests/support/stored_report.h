@@ -1,0 +1,132 @@
+// A whole report over a database of columns only: in memory, in a record stream, and in a file.
+//
+//     CountedPtr<StoredReport> document = StoredReport::create();
+//     RDGroupAreaPair& group = document->addGroup(u"Orders.Region");
+//     CountedPtr<StoredReport> again = document->savedAndLoaded();
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "foundation/files/memory_files.h"
+#include "foundation/records/record_fields.h"
+#include "model/report/report_definition.h"
+#include "support/memory_report.h"
+#include "support/text.h"
+
+namespace varnock {
+
+class StoredDatabase : public MemoryTables<ReportDatabase> {
+public:
+    StoredDatabase() {
+        addColumn(u"Orders", u"Region", ValueType::string);
+        addColumn(u"Orders", u"City", ValueType::string);
+        addColumn(u"Orders", u"Date", ValueType::date);
+        addColumn(u"Orders", u"Amount", ValueType::number);
+    }
+
+    ErrorNumber save(TslvStream& stream) const override {
+        return saveRecord(stream, kind, [](RecordFields& record) { record.spare16(); });
+    }
+    ErrorNumber load(TslvStream& stream) override {
+        return loadRecord(stream, kind, [](RecordFields& record) { record.spare16(); });
+    }
+    WORD getTableCount() const override { return tables; }
+    ReportTable* getTable(WORD index) const override { return index < tables ? table : nullptr; }
+    ErrorNumber setTableLocation(ReportTable&, const CString& location, const CString& connectText,
+                                 const CString& dataFile) override {
+        lastLocation = location + u"|" + connectText + u"|" + dataFile;
+        return errors::none;
+    }
+    void discardConnectionState() override {}
+    ErrorNumber verify(bool, const ReportParameterValues*, bool, bool& changed) override {
+        changed = false;
+        return verifyResult;
+    }
+
+    ReportTable* table = nullptr;
+    WORD tables = 0;
+    CString lastLocation;
+    ErrorNumber verifyResult;
+
+private:
+    static constexpr RecordKind kind{.tag = 900};
+};
+
+class StoredReport : public ReportDocument {
+public:
+    StoredReport() = default;
+    StoredReport(ReportDocument& parent, DWORD number) : ReportDocument(parent, number) {}
+
+    static CountedPtr<StoredReport> create(ReportKind kind = ReportKind::columnar) {
+        CountedPtr<StoredReport> document(new StoredReport);
+        document->kind = kind;
+        EXPECT_EQ(document->createReportDefinition(), errors::none);
+        document->changes.clear();
+        return document;
+    }
+
+    RDReportDefinition& report() const { return *reportDefinition(); }
+    RDFieldManager& fieldsOf() const { return *report().getFieldManager(); }
+    RDFieldDefinition& field(const CString& name) const {
+        RDFieldDefinition* found = nullptr;
+        EXPECT_EQ(fieldsOf().findFieldByFormulaName(name, found), errors::none) << narrow(name);
+        return *found;
+    }
+    RDFormulaFieldDefinition& addFormula(const CString& name, const CString& text) {
+        RDFormulaFieldDefinition* formula = nullptr;
+        EXPECT_EQ(fieldsOf().createFormulaField(name, formula), errors::none);
+        formula->setFormulaText(text, QVFormulaSyntax::varnock);
+        return *formula;
+    }
+    RDGroupAreaPair& addGroup(const CString& fieldName) {
+        auto pair = std::make_unique<RDGroupAreaPair>(static_cast<WORD>(report().getGroupCount()), report());
+        RDGroupAreaPair& group = *pair;
+        report().addAreaPair(std::move(pair), true);
+        group.setGroupOptions(RDGroupOptions(&field(fieldName), 0, QVSortDirection::ascending));
+        return group;
+    }
+
+    // The definition's records.
+    std::vector<BYTE> saved() const {
+        TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+        EXPECT_EQ(report().save(stream), errors::none);
+        std::unique_ptr<CZFileBase> file;
+        EXPECT_EQ(stream.detachFile(file), errors::none);
+        return static_cast<CZMemoryFile&>(*file).detach();
+    }
+    static CountedPtr<StoredReport> loaded(const std::vector<BYTE>& bytes, ErrorNumber* error = nullptr) {
+        auto file = std::make_unique<CZMemoryFile>();
+        file->attach(bytes, 0);
+        TslvStream stream(std::move(file), TslvStream::reportVersion);
+        CountedPtr<StoredReport> document(new StoredReport);
+        document->setReportDefinition(std::make_unique<RDReportDefinition>(document.get()));
+        const ErrorNumber result = document->report().load(stream);
+        if (error) {
+            *error = result;
+        } else {
+            EXPECT_EQ(result, errors::none);
+        }
+        if (!result) {
+            EXPECT_EQ(document->createFormulaInterface(), errors::none);
+            document->report().endChangingReportStructure(true).ignore();
+            document->changes.clear();
+        }
+        return document;
+    }
+    CountedPtr<StoredReport> savedAndLoaded() const { return loaded(saved()); }
+
+    ReportKind reportKind() const override { return kind; }
+    CZDoc* createSubdocumentObject(DWORD number) override { return new StoredReport(*this, number); }
+    void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override {
+        changes.push_back(hint);
+        ReportDocument::notifyChange(sender, hint, record);
+    }
+
+    ReportKind kind = ReportKind::columnar;
+    std::vector<DWORD> changes;
+
+protected:
+    std::unique_ptr<ReportDatabase> createDatabase() override { return std::make_unique<StoredDatabase>(); }
+};
+
+}  // namespace varnock
