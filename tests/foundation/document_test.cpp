@@ -141,6 +141,25 @@ TEST_F(Document, ReadsWhatOthersHaveOpen) {
     EXPECT_FALSE(second->saveDocument(path, 0));
     EXPECT_THAT(narrow(shown.texts.at(0)), HasSubstr("Unable to write to report, it is read-only"));
     EXPECT_EQ(folder.read("report"), before);
+
+    // Under another name it has a file of its own, which may be saved again and again.
+    const CString own = folder.text("own");
+    ASSERT_TRUE(second->saveDocument(own, 0));
+    second->SetPathName(own);
+    EXPECT_TRUE(second->saveDocument(own, 0));
+    EXPECT_EQ(second->accessMode(), AccessMode::edit);
+}
+
+TEST_F(Document, ReadsOnWhenAnotherReaderKeepsWritersOut) {
+    const CString path = saved("report");
+    const CountedPtr<NoteDocument> document(new NoteDocument);
+    ASSERT_EQ(document->openDocument(path, AccessMode::edit, false), errors::none);
+    document->closeStorage();
+    CountedPtr<IStorage> reader;
+    ASSERT_EQ(StgOpenStorage(path, stgm::transacted | stgm::read | stgm::shareDenyWrite, reader.out()), S_OK);
+    document->reopenStorage();
+    EXPECT_TRUE(document->rootStorage());
+    EXPECT_EQ(document->accessMode(), AccessMode::readOnly);
 }
 
 TEST_F(Document, WaitsForAFileThatIsHeldForAWhile) {
@@ -198,6 +217,10 @@ TEST_F(Document, NumbersItsDataStreams) {
     EXPECT_EQ(document->takeBinaryDataNumber(), 2u);
     EXPECT_TRUE(create(500));
     EXPECT_EQ(document->takeBinaryDataNumber(), 3u);
+
+    const CountedPtr<NoteDocument> damaged = newNote(u"");
+    EXPECT_TRUE(damaged->openBinaryData(0xFFFFFFFF, newStream));
+    EXPECT_EQ(damaged->takeBinaryDataNumber(), 1u);
 }
 
 TEST_F(Document, ASubreportHeldByAHostOutlivesItsRemoval) {
@@ -226,8 +249,14 @@ TEST_F(Document, ASubreportHeldByAHostOutlivesItsRemoval) {
 TEST_F(Document, ChangesReachTheParent) {
     struct View : DocumentView {
         using DocumentView::DocumentView;
-        void onUpdate(CObject*, DWORD hint, CObject*) override { hints.push_back(hint); }
+        void onUpdate(CObject*, DWORD hint, CObject* change) override {
+            hints.push_back(hint);
+            flag = static_cast<CZChangeData*>(change)->flag;
+        }
+        bool close() override { return closed = true; }
         std::vector<DWORD> hints;
+        WORD flag = 1;
+        bool closed = false;
     };
     struct Sink : DocumentErrorSink {
         void takeWarning(ErrorNumber, WORD& flags) override { flags = 4; }
@@ -246,8 +275,10 @@ TEST_F(Document, ChangesReachTheParent) {
     View childView(*child);
     View sender(*child);
     child->notifyChange(&sender, 20, nullptr);
-    report->notifySubdocuments(nullptr, 21, nullptr);
+    CZChangeData plain;
+    report->notifySubdocuments(nullptr, 21, &plain);
     EXPECT_THAT(view.hints, ElementsAre(3));
+    EXPECT_EQ(view.flag, 0);
     EXPECT_THAT(childView.hints, ElementsAre(20, 21));
     EXPECT_THAT(sender.hints, ElementsAre(21));
 
@@ -259,6 +290,10 @@ TEST_F(Document, ChangesReachTheParent) {
     EXPECT_EQ(flags, 5);
     EXPECT_TRUE(child->reportError(errors::diskFull));
     EXPECT_THAT(sink.errors, ElementsAre(errors::diskFull));
+
+    report->removeSubdocument(child);
+    EXPECT_TRUE(childView.closed);
+    EXPECT_FALSE(view.closed);
 }
 
 TEST_F(Document, TheOldestFormIsAnArchive) {
@@ -315,6 +350,11 @@ TEST_F(Document, LivesInAContainersFile) {
         ASSERT_EQ(again->loadFromGivenStorage(storage.get()), errors::none);
         EXPECT_EQ(again->text, text);
     }
+
+    CountedPtr<IStorage> foreign;
+    ASSERT_EQ(container->CreateStorage(u"Three", mode, foreign.out()), S_OK);
+    EXPECT_NE(document->loadFromGivenStorage(foreign.get()), errors::none);
+    EXPECT_EQ(document->rootStorage(), foreign.get()) << "another reader may know its form";
 }
 
 TEST_F(Document, AskedToCloseItAsksAboutEveryChange) {

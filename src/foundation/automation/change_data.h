@@ -19,7 +19,7 @@ class CZChangeData : public CZDualObject {
 class CZSubdocumentChangeData : public CZChangeData {
 public:
     CZSubdocumentChangeData(DWORD hint, CZChangeData& record)
-        : hint(hint), record(record), recordFlag(record.flag) {}
+        : CZChangeData(0), hint(hint), record(record), recordFlag(record.flag) {}
 
     DWORD hint;
     CZChangeData& record;

@@ -41,7 +41,8 @@ std::unordered_set<DWORD> numbersIn(IStorage& storage) {
 }  // namespace
 
 void CZDoc::wrapBinaryDataNumber() noexcept {
-    if (nextBinaryDataNumber_ <= highestBinaryDataNumber) return;
+    // A damaged file may bring 0, the number that means no stream.
+    if (nextBinaryDataNumber_ - 1 < highestBinaryDataNumber) return;
     nextBinaryDataNumber_ = 1;
     numbersWrapped_ = true;
 }

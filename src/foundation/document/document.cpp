@@ -153,6 +153,12 @@ bool CZDoc::afterNew() {
 
 void CZDoc::SetPathName(TextView path, bool addToRecentFiles) {
     COleDocument::SetPathName(path, addToRecentFiles && !parent_);
+    // Saved under another name, a document that could only be read goes on with a file of its own.
+    ElementInfo held;
+    if (rootStorage() && succeeded(rootStorage()->Stat(&held)) && held.mode & stgm::readWrite &&
+        isOwnFile(held.name)) {
+        accessMode_ = AccessMode::edit;
+    }
     for (CZDoc* child : subdocuments_) child->SetPathName(path, false);
 }
 

@@ -52,7 +52,8 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     CZDoc(CZDoc& parent, DWORD number);
     ~CZDoc() override;
 
-    // --- Opening. An empty path means the storage that the document already holds.
+    // --- Opening. An empty path means the storage that the document already holds. After a failure the
+    // document has no path, so that no save can replace the file; it keeps a storage that was given.
     virtual ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy);
     // The same, and the path goes into the user's list of recent files.
     ErrorNumber openReport(TextView path, AccessMode mode, bool useTemporaryCopy);

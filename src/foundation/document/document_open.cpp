@@ -78,8 +78,9 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
             setModified(false, false);
         } catch (...) {
             deleteContents();
-            dropStorage();
+            // A storage that was given stays: its contents may be of another form, for another reader.
             if (!path.empty()) {
+                dropStorage();
                 // A later save must not replace the file that couldn't be read.
                 SetPathName({}, false);
                 reportCurrentException(path, false, messages::failedToOpen);

@@ -137,7 +137,12 @@ void CZDoc::reopenStorage() {
         } else {
             CountedPtr<IStorage> opened;
             const DWORD mode = stgm::transacted | stgm::readWrite | stgm::shareDenyWrite;
-            COleException::throwIfFailed(openStorageWithRetry(path(), mode, opened.out()));
+            if (failed(openStorageWithRetry(path(), mode, opened.out()))) {
+                // Somebody who lets nobody write was quicker; the document needs its storage all the same.
+                const DWORD reading = stgm::transacted | stgm::read | stgm::shareDenyNone;
+                COleException::throwIfFailed(StgOpenStorage(path(), reading, opened.out()));
+                accessMode_ = AccessMode::readOnly;
+            }
             setRootStorage(std::move(opened));
         }
     }

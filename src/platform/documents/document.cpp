@@ -126,6 +126,8 @@ void COleDocument::embedIn(CountedPtr<IStorage> storage) noexcept {
 }
 
 void COleDocument::closeDocument() {
+    closeAllViews();
+    // Those that refuse live on without it.
     while (!views_.empty()) {
         views_.back()->document_ = nullptr;
         views_.pop_back();
