@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "support/note_document.h"
+#include "support/shown_messages.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 
@@ -103,6 +104,24 @@ TEST_F(OleItem, PicturesAreStoredWithTheReport) {
     ASSERT_TRUE(picture.picture().bitmap);
     EXPECT_TRUE(std::ranges::equal(picture.picture().bitmap->bytes(), bitmap->bytes()));
     EXPECT_EQ(CZOleItem(read.get()).itemNumber(), 3u);
+}
+
+TEST_F(OleItem, APictureThatASaveLeftOutCanComeBack) {
+    ASSERT_TRUE(add().createFromDib(GlobalBlock::copyOf(packedBitmap())));
+    ASSERT_TRUE(add().createFromDib(GlobalBlock::copyOf(packedBitmap())));
+    const CString path = folder.text("report");
+    ASSERT_TRUE(document->saveDocument(path, 0));
+    document->SetPathName(path);
+    std::unique_ptr<CZOleItem> away = std::move(document->pictures.front());
+    document->pictures.erase(document->pictures.begin());
+    const ShownMessages shown;
+    ASSERT_TRUE(document->saveDocument(path, 0));
+    EXPECT_TRUE(shown.texts.empty());
+    document->pictures.push_back(std::move(away));
+    ASSERT_TRUE(document->saveDocument(path, 0));
+    const CountedPtr<NoteDocument> read(new NoteDocument);
+    ASSERT_EQ(read->openDocument(path, AccessMode::edit, false), errors::none);
+    EXPECT_TRUE(read->pictures.at(1)->picture().bitmap);
 }
 
 TEST_F(OleItem, ObjectsOfOtherProgramsStayWhole) {
