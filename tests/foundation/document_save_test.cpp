@@ -73,6 +73,21 @@ TEST_F(DocumentSave, ReplacesTheFileAndGoesOn) {
     EXPECT_THAT(shown.texts, SizeIs(0));
 }
 
+TEST_F(DocumentSave, KeepsLinksAndOwners) {
+    const TempFolder elsewhere;
+    std::filesystem::create_symlink(folder.path("report"), elsewhere.path("link"));
+    const uid_t owner = ::geteuid() == 0 ? 65534 : ::geteuid();
+    ASSERT_EQ(::chown(folder.path("report").c_str(), owner, static_cast<gid_t>(-1)), 0);
+    ASSERT_EQ(report->openReport(elsewhere.text("link"), AccessMode::edit, false), errors::none);
+    fill(u"b", 5000);
+    ASSERT_TRUE(report->saveDocument(report->path(), 0));
+    EXPECT_TRUE(std::filesystem::is_symlink(elsewhere.path("link")));
+    EXPECT_EQ(letterInFile(), u"b");
+    struct stat status;
+    ASSERT_EQ(::stat(folder.path("report").c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, owner);
+}
+
 TEST_F(DocumentSave, KeepsTheOldFileWhenTheDiskIsFull) {
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit former;

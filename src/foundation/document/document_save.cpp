@@ -8,6 +8,7 @@
 #include "foundation/system/file_access_check.h"
 #include "foundation/text/message_box.h"
 #include "foundation/text/path_text.h"
+#include "platform/files/native_path.h"
 #include "platform/files/overwrite_file.h"
 
 namespace varnock {
@@ -72,11 +73,11 @@ ErrorNumber CZDoc::saveToPath(TextView path, DWORD flags) {
 }
 
 bool CZDoc::saveInPlace(DWORD flags) {
-    const CString target = path();
     if (isReadOnlyAccess(accessMode_)) {
-        reportLoadSaveFailure(target, COleException(STG_E_LOCKVIOLATION), true, messages::failedToSave);
+        reportLoadSaveFailure(path(), COleException(STG_E_LOCKVIOLATION), true, messages::failedToSave);
         return false;
     }
+    const CString target = textFromNative(behindLinks(nativePath(path())));
     const CString written = writeBeside(target, flags);
     if (written.empty()) return false;
 

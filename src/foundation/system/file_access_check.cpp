@@ -39,7 +39,7 @@ ErrorNumber CZFileAccessCheck::checkInputFile(TextView path) {
     const std::string native = nativePath(path);
     struct stat status;
     if (::stat(native.c_str(), &status) != 0) return setError(errors::fileNotFound);
-    Rights rights{status.st_mode & 0777, status.st_gid, {}};
+    Rights rights{status.st_mode & 0777, status.st_uid, status.st_gid, {}};
     if (!readAccessList(native, rights.list)) return setError(errors::accessDenied);
     rights_ = std::move(rights);
     return errors::none;
@@ -57,7 +57,10 @@ ErrorNumber CZFileAccessCheck::checkOutputFile(TextView path) {
     }
     DWORD mode = rights_->mode;
     bool keepsList = !rights_->list.empty();
-    if (status.st_gid != rights_->group &&
+    // Only root can give a file away, and then must: the old owner would be shut out.
+    const bool belongsToAll = (status.st_uid == rights_->owner && status.st_gid == rights_->group) ||
+                              ::chown(native.c_str(), rights_->owner, rights_->group) == 0;
+    if (!belongsToAll && status.st_gid != rights_->group &&
         ::chown(native.c_str(), static_cast<uid_t>(-1), rights_->group) != 0) {
         // What the old file's group was granted is not for another group.
         mode = (mode & ~070u) | (mode & 07) << 3;

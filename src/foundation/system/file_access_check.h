@@ -20,6 +20,7 @@ public:
 private:
     struct Rights {
         DWORD mode;
+        DWORD owner;
         DWORD group;
         // The access-control list as the file system keeps it; empty without one.
         std::vector<char> list;

@@ -1,6 +1,7 @@
 #include "platform/files/native_path.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "platform/text/code_page.h"
 
@@ -14,6 +15,12 @@ std::string nativePath(TextView path) {
 
 CString textFromNative(std::string_view path) {
     return fromUtf8(path);
+}
+
+std::string behindLinks(const std::string& path) {
+    std::error_code error;
+    const std::filesystem::path real = std::filesystem::canonical(path, error);
+    return error ? path : real.string();
 }
 
 }  // namespace varnock

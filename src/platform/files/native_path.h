@@ -11,5 +11,7 @@ namespace varnock {
 std::string nativePath(TextView path);
 // The system's text for a path that the operating system gave; bytes that are no UTF-8 are replaced.
 CString textFromNative(std::string_view path);
+// The file that the path leads to, so that a link to it stays when the file is replaced.
+std::string behindLinks(const std::string& path);
 
 }  // namespace varnock

@@ -41,13 +41,6 @@ Found openFile(const std::string& path, int flags, const ShareMode* share) {
     return found;
 }
 
-// A link to a file stays when the file is replaced.
-std::string behindLinks(const std::string& path) {
-    std::error_code error;
-    const std::filesystem::path real = std::filesystem::canonical(path, error);
-    return error ? path : real.string();
-}
-
 ShareMode shareOf(DWORD mode) {
     ShareMode share = ShareMode::fromOpenMode(mode);
     share.reads = true;
