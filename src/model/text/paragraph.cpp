@@ -26,6 +26,13 @@ std::optional<RDTabStop> ParagraphFormat::getNextTab(LONG x, LONG limit) const {
     return RDTabStop(static_cast<LONG>(next));
 }
 
+std::unique_ptr<RDParagraph> RDParagraph::clone() const {
+    auto copy = std::make_unique<RDParagraph>(report_);
+    copy->format = format;
+    for (const auto& element : elements_) copy->insert(copy->elements_.size(), element->clone());
+    return copy;
+}
+
 void RDParagraph::insert(std::size_t index, std::unique_ptr<RDParagraphElement> element) {
     element->addDependant(this);
     elements_.insert(elements_.begin() + static_cast<std::ptrdiff_t>(index), std::move(element));

@@ -59,6 +59,8 @@ class RDParagraph : public CZObjectWithDependencies {
     RDReportDefinition* getReportDefinition() const noexcept { return report_; }
     ParagraphFormat format;
 
+    std::unique_ptr<RDParagraph> clone() const;
+
     const std::vector<std::unique_ptr<RDParagraphElement>>& elements() const noexcept { return elements_; }
     // At the end, joined with the last element where both are one run.
     void addElement(std::unique_ptr<RDParagraphElement> element);
