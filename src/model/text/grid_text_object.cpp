@@ -14,7 +14,6 @@ namespace {
 
 constexpr RecordKind cellRecord{.tag = 167, .width = LengthWidth::four};
 constexpr WORD endOfCell = 168;
-constexpr LONG textObjectFont = 1;
 
 }  // namespace
 
@@ -25,7 +24,7 @@ ErrorNumber RDTextObjectInCrossTab::create(RDSection& section, const CString& te
     const RDReportDefinition* report = section.getReportDefinition();
     const RDFontColour* looks = model ? model->getFontColour() : nullptr;
     LogicalFont* font = looks    ? looks->font.get()
-                        : report ? getDefaultObjectFont(*report->getFontCache(), textObjectFont)
+                        : report ? getDefaultObjectFont(*report->getFontCache(), object_font::text)
                                  : nullptr;
     if (!font) return setError(errors::memoryFull);
     auto made = std::make_unique<RDTextObjectInCrossTab>(&section, text, font, looks ? looks->colour : 0, grid);

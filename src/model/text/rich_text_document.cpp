@@ -56,9 +56,9 @@ public:
             if (c == u'{') {
                 if (!openGroup()) return setError(errors::wrongVersion);
             } else if (c == u'}') {
-                if (outer_.empty()) break;
+                // What follows the document isn't its text.
+                if (outer_.size() <= 1) break;
                 closeGroup();
-                if (outer_.empty()) break;
             } else if (c == u'\\') {
                 readControl();
             } else if (c != u'\r' && c != u'\n' && c != u'\0') {
@@ -66,7 +66,8 @@ public:
             }
         }
         // The last paragraph needs no end of its own.
-        if (!runs_.empty() || hasPendingText()) endParagraph();
+        flush();
+        if (!runs_.empty()) endParagraph();
         return errors::none;
     }
 
@@ -101,7 +102,6 @@ private:
 
     // Line feed, vertical tab, form feed, carriage return.
     static constexpr bool breaksLine(char16_t c) { return c >= u'\n' && c <= u'\r'; }
-    bool hasPendingText() const { return !pending_.empty() || !bytes_.empty(); }
 
     void addCharacter(char16_t c) {
         if (skip_ > 0) {

@@ -70,12 +70,15 @@ void RichTextFields::relocate(const RichTextDocument& document) {
     for (auto& [name, field] : fields_) {
         if (!field.range.empty() || !field.field) continue;
         const CString placeholder = u"{" + name + field.field->getName() + u"}";
-        const LONG found = text.find(placeholder);
-        const RichTextRange nameRange{found + 1, found + 1 + name.length()};
-        const bool isHidden = std::ranges::any_of(hidden, [&](const RichTextRange& range) {
-            return range.start <= nameRange.start && nameRange.end <= range.end;
-        });
-        if (found >= 0 && isHidden) field.range = {nameRange.start, found + placeholder.length()};
+        for (LONG found = text.find(placeholder); found >= 0; found = text.find(placeholder, found + 1)) {
+            const RichTextRange nameRange{found + 1, found + 1 + name.length()};
+            const bool isHidden = std::ranges::any_of(hidden, [&](const RichTextRange& range) {
+                return range.start <= nameRange.start && nameRange.end <= range.end;
+            });
+            if (!isHidden) continue;
+            field.range = {nameRange.start, found + placeholder.length()};
+            break;
+        }
     }
 }
 

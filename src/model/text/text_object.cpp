@@ -16,12 +16,10 @@ VARNOCK_STORED_CLASS_RECORD(RDTextObject, RDReportObject)
 
 namespace {
 
-constexpr LONG textObjectFont = 1;
-
 // The font that new texts get; none in programs that can't measure.
 LogicalFont* defaultFont(const RDReportObject& object) {
     const RDReportDefinition* report = object.getReportDefinition();
-    return report && report->getFontCache() ? getDefaultObjectFont(*report->getFontCache(), textObjectFont)
+    return report && report->getFontCache() ? getDefaultObjectFont(*report->getFontCache(), object_font::text)
                                             : nullptr;
 }
 

@@ -1,0 +1,150 @@
+#include "model/text/rich_text_document.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "model/text/rich_text_fields.h"
+#include "support/text.h"
+
+namespace varnock {
+
+namespace {
+
+// "one|two / three": runs and paragraphs.
+std::string outline(TextView text) {
+    RichTextDocument document;
+    if (ErrorNumber error = document.read(text)) return std::to_string(error.value());
+    std::string result;
+    for (const RichTextParagraph& paragraph : document.paragraphs) {
+        if (&paragraph != &document.paragraphs.front()) result += " / ";
+        for (const RichTextRun& run : paragraph.runs) {
+            if (&run != &paragraph.runs.front()) result += "|";
+            result += narrow(run.text);
+        }
+    }
+    return result;
+}
+
+}  // namespace
+
+TEST(RichTextDocumentTest, ReadsTexts) {
+    const std::pair<TextView, std::string> cases[] = {
+        {u"{\\rtf1 a\\par b\\par}", "a / b"},
+        {u"{\\rtf1 a\r\nb\\line c\\par\\par d}", "ab / c /  / d"},
+        {u"{\\rtf1 a{\\b b}{\\b c}\\b d\\plain e}", "a|bcd|e"},
+        {u"{\\rtf1{\\info{\\title T}}{\\*\\unknown x{y}}a{\\pict ffff}b}", "ab"},
+        {u"{\\rtf1 \\{a\\}\\\\ \\tab\\~\\emdash}", "{a}\\ \t\\u00A0\\u2014"},
+        {u"{\\rtf1\\ansicpg1251 \\'c0\\u1025 ?\\uc2\\u-4000 \\'41\\'42x}", "\\u0410\\u0401\\uF060x"},
+        {u"{\\rtf1{\\fonttbl{\\f0\\fcharset128 A;}}\\f0 \\'82\\'a0}", "\\u3042"},
+        {u"{\\rtf1 \x0416\x4E2D}", "\\u0416\\u4E2D"},
+        {u"{\\rtf1 a\\bin3 }}}b}c", "ab"},
+        {u"", ""},
+        {u"plain", "14598"},
+        {u"{\\rtf1 open{\\b", "open"}};
+    for (const auto& [text, expected] : cases) EXPECT_EQ(outline(text), expected) << narrow(text);
+
+    std::u16string deep = u"{\\rtf1 ";
+    deep.append(100'000, u'{');
+    EXPECT_EQ(outline(deep), "14598");
+}
+
+TEST(RichTextDocumentTest, ReadsLooks) {
+    RichTextDocument document;
+    ASSERT_EQ(document.read(u"{\\rtf1\\deff1{\\fonttbl{\\f0 Arial;}{\\f1\\froman Times New Roman;}}"
+                            u"{\\colortbl;\\red255\\green16\\blue1;}"
+                            u"first \\f0\\fs18\\b\\i\\uldb\\strike\\cf1\\expndtw20 second\\b0\\ulnone\\v third}"),
+              errors::none);
+    ASSERT_EQ(document.paragraphs.size(), 1u);
+    const std::vector<RichTextRun>& runs = document.paragraphs[0].runs;
+    ASSERT_EQ(runs.size(), 3u);
+    EXPECT_EQ(runs[0].looks.font.faceName, u"Times New Roman");
+    EXPECT_EQ(runs[0].looks.font.size, 240u);
+    EXPECT_EQ(runs[0].looks.colour, 0u);
+    const RichTextLooks& second = runs[1].looks;
+    EXPECT_EQ(second.font.faceName, u"Arial");
+    EXPECT_EQ(second.font.size, 180u);
+    EXPECT_EQ(second.font.weight, 700u);
+    EXPECT_EQ(second.font.effects, fontGroup::italic | fontGroup::underline | fontGroup::strikeout);
+    EXPECT_EQ(second.colour, 0x0110FFu);
+    EXPECT_EQ(second.characterSpacing, 20);
+    EXPECT_FALSE(second.isHidden);
+    EXPECT_EQ(runs[2].looks.font.weight, 400u);
+    EXPECT_EQ(runs[2].looks.font.effects, fontGroup::italic | fontGroup::strikeout);
+    EXPECT_TRUE(runs[2].looks.isHidden);
+}
+
+TEST(RichTextDocumentTest, ReadsParagraphFormats) {
+    struct Case {
+        TextView words;
+        LONG spacing;
+        LineSpacingType type;
+    };
+    const Case spacings[] = {{u"", 0x10000, LineSpacingType::multiple},
+                             {u"\\sl480\\slmult1", 0x20000, LineSpacingType::multiple},
+                             {u"\\sl360\\slmult1", 0x18000, LineSpacingType::multiple},
+                             {u"\\sl-240\\slmult0", 240, LineSpacingType::exact},
+                             {u"\\sl300", 300, LineSpacingType::exact}};
+    for (const Case& c : spacings) {
+        RichTextDocument document;
+        ASSERT_EQ(document.read(u"{\\rtf1" + std::u16string(c.words) + u" x}"), errors::none);
+        EXPECT_EQ(document.paragraphs[0].format.lineSpacing, c.spacing) << narrow(c.words);
+        EXPECT_EQ(document.paragraphs[0].format.lineSpacingType, c.type);
+    }
+    RichTextDocument document;
+    ASSERT_EQ(document.read(u"{\\rtf1\\qc\\fi-100\\li200\\ri300\\tqr\\tx900\\tx500\\rtlpar a\\line b\\par\\pard\\qj c}"),
+              errors::none);
+    ASSERT_EQ(document.paragraphs.size(), 3u);
+    for (int i = 0; i < 2; ++i) {
+        const ParagraphFormat& format = document.paragraphs[static_cast<std::size_t>(i)].format;
+        EXPECT_EQ(format.alignment(), QVAlignment::centred);
+        EXPECT_EQ(format.firstLineIndent, -100);
+        EXPECT_EQ(format.leftIndent, 200);
+        EXPECT_EQ(format.rightIndent, 300);
+        EXPECT_TRUE(format.rightToLeft);
+        ASSERT_EQ(format.tabStops().size(), 2u);
+        EXPECT_EQ(format.tabStops()[0].position, 500);
+        EXPECT_EQ(format.tabStops()[1].alignment, RDTabStop::right);
+    }
+    EXPECT_EQ(document.paragraphs[2].format.alignment(), QVAlignment::justified);
+    EXPECT_TRUE(document.paragraphs[2].format.tabStops().empty());
+}
+
+class RichTextFieldsTest : public testing::Test {
+protected:
+    class NamedField : public RDFieldDefinition {
+    public:
+        CString computeName() const override { return u"Name"; }
+    };
+
+    // The text "ab{1Name}cd".
+    RichTextFieldsTest() { fields_.add(u"1", field_, {}, {}, {3, 9}); }
+
+    NamedField field_;
+    RichTextFields fields_;
+};
+
+TEST_F(RichTextFieldsTest, PlaceholdersAreOnePiece) {
+    using Range = RichTextRange;
+    EXPECT_EQ(fields_.getDeletedRange(2, true), (Range{2, 9}));
+    EXPECT_EQ(fields_.getDeletedRange(9, false), (Range{2, 9}));
+    EXPECT_FALSE(fields_.getDeletedRange(9, true));
+    EXPECT_FALSE(fields_.getDeletedRange(2, false));
+    EXPECT_EQ(fields_.leavePlaceholder(5, true), 9);
+    EXPECT_EQ(fields_.leavePlaceholder(5, false), 2);
+    EXPECT_EQ(fields_.leavePlaceholder(1, true), 1);
+    const std::pair<Range, Range> selections[] = {
+        {{0, 5}, {0, 9}}, {{5, 11}, {2, 11}}, {{4, 6}, {2, 9}}, {{0, 2}, {0, 2}}, {{9, 10}, {9, 10}}};
+    for (const auto& [selected, expected] : selections) EXPECT_EQ(fields_.widenSelection(selected), expected);
+}
+
+TEST_F(RichTextFieldsTest, PlaceholdersAreFoundAgain) {
+    fields_.add(u"1", field_, {}, {}, {});
+    RichTextDocument document;
+    ASSERT_EQ(document.read(u"{\\rtf1 \\{1Name\\}\\par x\\{{\\v 1}Name\\}}"), errors::none);
+    fields_.relocate(document);
+    ASSERT_TRUE(fields_.lookup(u"1"));
+    EXPECT_EQ(fields_.lookup(u"1")->range, (RichTextRange{10, 16}));
+}
+
+}  // namespace varnock

@@ -1,0 +1,59 @@
+#include "platform/documents/html_document.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "support/text.h"
+
+namespace varnock {
+
+namespace {
+
+// "b(one, i(two))"
+std::string outline(const HtmlNode& node) {
+    if (node.isText()) return narrow(node.text);
+    std::string text = narrow(node.name);
+    for (const auto& [name, value] : node.attributes) text += " " + narrow(name) + "=" + narrow(value);
+    std::string children;
+    for (const HtmlNode& child : node.children) children += (children.empty() ? "" : ", ") + outline(child);
+    return children.empty() ? text : text + "(" + children + ")";
+}
+
+std::string outlineOfBody(TextView text) {
+    const auto root = parseHtml(text);
+    const HtmlNode* document = root ? root->child(u"html") : nullptr;
+    const HtmlNode* body = document ? document->child(u"body") : nullptr;
+    return body ? outline(*body) : "none";
+}
+
+std::u16string repeated(TextView text, int count) {
+    std::u16string result;
+    for (int i = 0; i < count; ++i) result += text;
+    return result;
+}
+
+}  // namespace
+
+TEST(HtmlDocumentTest, MakesTreesOfAnyText) {
+    const std::pair<TextView, std::string> cases[] = {
+        {u"", "body"},
+        {u"a &amp; b\x00E9&lt;", "body(a & b\\u00E9<)"},
+        {u"<P ALIGN=right>x<p>y", "body(p align=right(x), p(y))"},
+        {u"<b>x<i>y</b>z", "body(b(x, i(y)), i(z))"},
+        {u"a<br/>b<!-- <b> -->", "body(a, br, b)"},
+        {TextView(u"a\0<b>b", 6), "body(a)"}};
+    for (const auto& [text, expected] : cases) EXPECT_EQ(outlineOfBody(text), expected) << narrow(text);
+}
+
+TEST(HtmlDocumentTest, RefusesNestingWithoutMeasure) {
+    const TextView endless[] = {u"<div>", u"<b><p>", u"<font size=2>", u"<div></x>", u"<div><!--</div>-->",
+                                u"<div title=\"></div>\">", u"<div><script></div></script>"};
+    for (const TextView text : endless) EXPECT_FALSE(parseHtml(repeated(text, 100'000))) << narrow(text);
+    // Many elements are no fault, nor are those that end by themselves.
+    for (const TextView text : {TextView(u"<b>a</b>"), TextView(u"<p>a"), TextView(u"a<br>"), TextView(u"<ul><li>a</ul>")}) {
+        EXPECT_TRUE(parseHtml(repeated(text, 2'000))) << narrow(text);
+    }
+}
+
+}  // namespace varnock
