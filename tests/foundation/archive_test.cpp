@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "foundation/automation/com_object.h"
+#include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
 #include "platform/files/memory_file.h"
 #include "support/text.h"
@@ -147,6 +149,14 @@ TEST_F(Archive, RefusesWhatIsNoSoundGraph) {
     Bytes deep = start;
     for (int i = 0; i < 100000; ++i) deep = std::move(deep) + sibling;
     EXPECT_EQ(loadNode(deep).value(), archiveError(Cause::generic)) << "nested without end";
+}
+
+TEST_F(Archive, RaisesFailuresThatNobodyRecorded) {
+    struct Failing : CZCOMObject {
+        ErrorNumber serializeArchive(CArchive&) override { return errors::wrongVersion; }
+    };
+    clearCurrentError();
+    EXPECT_THROW(Failing().Serialize(load(none)), CException);
 }
 
 TEST_F(Archive, EndsAListAtItsFirstError) {

@@ -162,6 +162,18 @@ TEST_F(Document, ReadsOnWhenAnotherReaderKeepsWritersOut) {
     EXPECT_EQ(document->accessMode(), AccessMode::readOnly);
 }
 
+TEST_F(Document, TellsOnlyItsOwnErrors) {
+    struct Broken : CZDoc {
+        void loadContents(bool) override { throwErrorCode(errors::invalidRecord); }
+    };
+    setError(errors::diskFull).ignore();
+    EXPECT_EQ(CountedPtr<CZDoc>(new Broken)->openDocument(saved("report"), AccessMode::readOnly, false),
+              errors::invalidRecord);
+    CString text;
+    EXPECT_EQ(getErrorMessageText(getCurrentError(), text), errors::invalidRecord);
+    EXPECT_EQ(narrow(text), "Invalid TLV record.");
+}
+
 TEST_F(Document, WaitsForAFileThatIsHeldForAWhile) {
     const CString path = saved("report");
     CFile holder;

@@ -34,7 +34,7 @@ void CZCOMObject::onFinalRelease() {
 }
 
 void CZCOMObject::Serialize(CArchive& archive) {
-    if (serializeArchive(archive)) throwCurrentError();
+    if (ErrorNumber error = serializeArchive(archive)) throwErrorCode(error);
 }
 
 ErrorNumber CZCOMObject::serializeArchive(CArchive&) {

@@ -64,6 +64,8 @@ void CZDoc::dropStorage() noexcept {
 ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
     accessMode_ = mode;
     linksUpdated_ = false;
+    // What failed before is no reason why this file can't be opened.
+    clearCurrentError();
     return guarded([&] {
         try {
             if (!path.empty()) {

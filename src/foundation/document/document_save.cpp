@@ -37,6 +37,7 @@ void CZDoc::endSave(bool kept) {
 }
 
 bool CZDoc::saveDocument(TextView path, DWORD flags) {
+    clearCurrentError();
     if (summary_) summary_->prepareSave();
     if (isOwnFile(path)) return saveInPlace(flags);
     const ErrorNumber error = saveToPath(path, flags);
