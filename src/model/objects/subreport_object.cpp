@@ -271,8 +271,16 @@ ErrorNumber RDSubreportObject::loadArchive(CArchive& archive) {
         fields.int16(onDemand_);
         conditions_.archiveFields(fields, ConditionId::subreportTabText);
     }
-    if (fields.error()) return fields.error();
-    if (RDReportDefinition* report = getReportDefinition()) report->registerSubreportObject(*this);
+    if (!fields.error() && !fontColour_) fields.fail(errors::invalidRecord);
+    return fields.error();
+}
+
+// The report isn't at hand before.
+ErrorNumber RDSubreportObject::afterArchiveLoad() {
+    if (RDReportDefinition* report = getReportDefinition()) {
+        fontColour_->takeArchivedFont(*report->getFontCache());
+        report->registerSubreportObject(*this);
+    }
     return errors::none;
 }
 

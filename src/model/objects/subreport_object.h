@@ -88,6 +88,7 @@ class RDSubreportObject : public RDReportObject {
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
     ErrorNumber loadArchive(CArchive& archive) override;
+    ErrorNumber afterArchiveLoad() override;
     ErrorNumber writeGeometry(TslvStream& stream) const override;
 
 private:

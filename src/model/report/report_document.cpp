@@ -215,6 +215,7 @@ void ReportDocument::loadContents(bool discardSavedData) {
     if (hasHeader) check(stream.endCompressedRead());
     check(loadSubdocuments(discardSavedData));
     if (isSubreport()) return;
+    definition_->refreshSubreportLinks();
     definition_->setMorePrintEngineErrorMessages(definition_->databaseSettings.morePrintEngineErrorMessages);
 }
 

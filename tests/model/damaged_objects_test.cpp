@@ -1,0 +1,82 @@
+// Objects of damaged files: an error or a sound object, whatever byte is wrong.
+#include "model/objects/blob_field_object.h"
+#include "model/objects/ole_object.h"
+#include "model/objects/subreport_object.h"
+#include "support/fonts.h"
+#include "support/shown_messages.h"
+#include "support/stored_report.h"
+
+namespace varnock {
+namespace {
+
+using Bytes = std::vector<BYTE>;
+
+class DamagedObjects : public testing::Test {
+protected:
+    static void SetUpTestSuite() { pinFonts(); }
+    DamagedObjects() { EXPECT_TRUE(document->newDocument()); }
+
+    RDSection& details() const { return *document->report().getSection(AreaPairKind::details, 0, 0, true); }
+    // As the file holds the object after the report was closed.
+    Bytes stored(std::unique_ptr<RDReportObject> object) const {
+        TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+        EXPECT_EQ(object->save(stream), errors::none);
+        object.reset();
+        std::unique_ptr<CZFileBase> file;
+        EXPECT_EQ(stream.detachFile(file), errors::none);
+        return static_cast<CZMemoryFile&>(*file).detach();
+    }
+    ErrorNumber load(const Bytes& bytes) const {
+        auto file = std::make_unique<CZMemoryFile>();
+        file->attach(bytes, 0);
+        TslvStream stream(std::move(file), TslvStream::reportVersion);
+        stream.setDocument(document.get());
+        std::unique_ptr<RDReportObject> object;
+        const ErrorNumber error = RDReportObject::readObject(stream, details(), object);
+        EXPECT_EQ(object == nullptr, bool(error));
+        // What was read can be worked with.
+        if (object) {
+            object->setSize({720, 720});
+            object->getBorderRect();
+            EXPECT_TRUE(object->getRect().right >= object->getRect().left);
+        }
+        return error;
+    }
+    void expectSoundness(const Bytes& bytes) const {
+        ASSERT_EQ(load(bytes), errors::none);
+        for (std::size_t i = 0; i < bytes.size(); ++i) {
+            load(Bytes(bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(i))).ignore();
+            for (const BYTE change : {0x01, 0x80, 0xFF}) {
+                Bytes altered = bytes;
+                altered[i] ^= change;
+                load(altered).ignore();
+            }
+        }
+    }
+
+    CountedPtr<StoredReport> document{new StoredReport};
+    ShownMessages messages;
+};
+
+TEST_F(DamagedObjects, AreSubreports) {
+    LOGFONTW font;
+    font.lfHeight = 200;
+    auto object = std::make_unique<RDSubreportObject>(
+        &details(), document->report().getFontCache()->getFontForLogFont(font), 0, 1);
+    object->ensureLinks().addLink(nullptr, &document->field(u"Orders.City"), nullptr);
+    expectSoundness(stored(std::move(object)));
+}
+
+TEST_F(DamagedObjects, ArePictureFields) {
+    expectSoundness(
+        stored(std::make_unique<RDBlobFieldObject>(&details(), &document->field(u"Orders.City"))));
+}
+
+TEST_F(DamagedObjects, ArePictures) {
+    auto item = std::make_unique<RDOleItem>(document.get());
+    ASSERT_TRUE(item->createFromDib(Bitmap::create(2, 2)->toPacked()));
+    expectSoundness(stored(std::make_unique<RDOleObject>(&details(), std::move(item))));
+}
+
+}  // namespace
+}  // namespace varnock

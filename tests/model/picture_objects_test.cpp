@@ -1,0 +1,155 @@
+// Pictures in a report: from files and from fields, in memory and in the file.
+#include <gmock/gmock.h>
+
+#include "foundation/drawing/draw_context.h"
+#include "model/objects/blob_field_object.h"
+#include "model/objects/ole_object.h"
+#include "support/fonts.h"
+#include "support/ink.h"
+#include "support/stored_report.h"
+#include "support/temp_folder.h"
+
+namespace varnock {
+namespace {
+
+using testing::Contains;
+using testing::Not;
+
+// As large as an inch, half red and half green.
+GlobalBlockPtr halves() {
+    const BitmapPtr bitmap = Bitmap::create(96, 96);
+    for (LONG y = 0; y < 96; ++y) {
+        for (LONG x = 0; x < 96; ++x) bitmap->row(y)[x] = x < 48 ? 0xFFFF0000 : 0xFF00FF00;
+    }
+    return bitmap->toPacked();
+}
+
+class Pictures : public testing::Test {
+protected:
+    static void SetUpTestSuite() { pinFonts(); }
+    Pictures() { EXPECT_TRUE(document->newDocument()); }
+
+    static RDSection& details(const StoredReport& of) {
+        return *of.report().getSection(AreaPairKind::details, 0, 0, true);
+    }
+    RDOleObject& addPicture() {
+        auto item = std::make_unique<RDOleItem>(document.get());
+        EXPECT_TRUE(item->createFromDib(halves()));
+        auto made = std::make_unique<RDOleObject>(&details(*document), std::move(item));
+        RDOleObject& object = *made;
+        document->report().insertObject(std::move(made), details(*document), {0, 0, 1440, 1440});
+        return object;
+    }
+    RDBlobFieldObject& addPictureField() {
+        auto made =
+            std::make_unique<RDBlobFieldObject>(&details(*document), &document->field(u"Orders.City"));
+        RDBlobFieldObject& object = *made;
+        document->report().insertObject(std::move(made), details(*document), {0, 0, 1440, 1440});
+        return object;
+    }
+
+    CountedPtr<StoredReport> document{new StoredReport};
+};
+
+TEST_F(Pictures, FollowTheirCropAndScale) {
+    RDBlobFieldObject& object = addPictureField();
+    document->changes.clear();
+    PictureCrop crop{.left = 440, .horizontalScale = 500};
+    object.setCropAndScale(crop);
+    EXPECT_EQ(object.getWidth(), 500);
+    EXPECT_EQ(object.getHeight(), 1440);
+    EXPECT_THAT(document->changes, Contains(1003u));
+    document->changes.clear();
+    // As wide as before.
+    crop = {.left = 940, .horizontalScale = 1000};
+    object.setCropAndScale(crop);
+    EXPECT_TRUE(document->changes.empty());
+
+    object.setCropAndScale({});
+    object.setSize({720, 2880});
+    EXPECT_EQ(object.crop().horizontalScale, 500);
+    EXPECT_EQ(object.crop().verticalScale, 2000);
+}
+
+TEST_F(Pictures, ShowThePartThatIsLeft) {
+    RDOleObject& object = addPicture();
+    object.setCropAndScale({.left = 720});
+    EXPECT_EQ(object.getWidth(), 720);
+    const BitmapPtr drawn = whitePaper(96, 96);
+    CZDrawContext context(createBitmapContext(drawn));
+    object.drawOffset(context, 0, 0);
+    EXPECT_EQ(drawn->pixel(10, 10), 0x00FF00u);
+    EXPECT_EQ(drawn->pixel(40, 90), 0x00FF00u);
+    // Beyond the object.
+    EXPECT_EQ(drawn->pixel(60, 10), 0xFFFFFFu);
+}
+
+TEST_F(Pictures, GrowWithTheirItem) {
+    RDOleObject& object = addPicture();
+    document->changes.clear();
+    object.item()->OnChange(ItemChange::changed, 0);
+    EXPECT_THAT(document->changes, Contains(1004u));
+    EXPECT_THAT(document->changes, Not(Contains(1003u)));
+    object.setTop(200);
+    object.item()->createStatic({.extent = {2540, 5080}, .bitmap = halves()});
+    object.item()->OnChange(ItemChange::changed, 0);
+    EXPECT_EQ(object.getHeight(), 2880);
+    EXPECT_GE(details(*document).getHeight(), 3080);
+    EXPECT_EQ(object.crop().verticalScale, PictureCrop::naturalScale);
+    EXPECT_THAT(document->changes, Contains(1003u));
+}
+
+TEST_F(Pictures, ComeBackFromTheFile) {
+    const TempFolder folder;
+    const CString path = folder.text("report");
+    addPicture().setCropAndScale({.left = -100, .bottom = 40});
+    RDBlobFieldObject& field = addPictureField();
+    field.setImageData(halves());
+    const DWORD number = field.blobNumber();
+    ASSERT_TRUE(document->saveDocument(path, 0));
+    document->closeDocument();
+
+    const CountedPtr<StoredReport> opened(new StoredReport);
+    ASSERT_EQ(opened->openReport(path, AccessMode::edit, false), errors::none);
+    const auto& objects = details(*opened).objects();
+    ASSERT_EQ(objects.size(), 2u);
+    ASSERT_TRUE(objects[0]->isOleObject() && objects[1]->isBlobFieldObject());
+    const auto& picture = static_cast<const RDOleObject&>(*objects[0]);
+    EXPECT_EQ(picture.crop().left, -100);
+    EXPECT_EQ(picture.item()->kind(), ItemKind::picture);
+    SIZE size;
+    EXPECT_TRUE(picture.getNaturalSize(size));
+    EXPECT_NEAR(size.cx, 1440, 1);
+    auto& loaded = static_cast<RDBlobFieldObject&>(*objects[1]);
+    EXPECT_EQ(loaded.blobNumber(), number);
+    EXPECT_EQ(loaded.getFieldDefinition(), &opened->field(u"Orders.City"));
+    ASSERT_TRUE(loaded.imageData());
+    const GlobalBlockPtr expected = halves();
+    EXPECT_TRUE(std::ranges::equal(loaded.imageData()->bytes(), expected->bytes()));
+
+    // Their parts of the file go with them.
+    const auto hasStream = [&] {
+        return opened->openBinaryData(number, stgm::read | stgm::shareExclusive, u"BLOB") != nullptr;
+    };
+    EXPECT_TRUE(hasStream());
+    opened->fieldsOf().deleteField(*loaded.getFieldDefinition());
+    EXPECT_EQ(objects.size(), 1u);
+    EXPECT_FALSE(hasStream());
+    opened->report().deleteObject(*objects[0], false);
+    EXPECT_TRUE(opened->items().empty());
+}
+
+TEST_F(Pictures, TakeWhatHostsShowOnlyWhileTheSectionIsFormatted) {
+    RDOleObject& object = addPicture();
+    const CountedPtr<ILockBytes> host = createMemoryLockBytes();
+    EXPECT_EQ(object.setTemporaryLocation(host.get()), E_FAIL);
+    details(*document).beginFormatEvent();
+    EXPECT_EQ(object.setTemporaryLocation(host.get()), S_OK);
+    EXPECT_EQ(object.setTemporaryPicture(host.get()), E_NOINTERFACE);
+    EXPECT_TRUE(object.hasTemporaryState());
+    details(*document).resume();
+    EXPECT_FALSE(object.hasTemporaryState());
+}
+
+}  // namespace
+}  // namespace varnock
