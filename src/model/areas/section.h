@@ -115,6 +115,8 @@ class RDSection : public CZNamedObjectWithProxy {
     // Any kind of section, as `save` wrote it.
     static ErrorNumber readSection(TslvStream& stream, RDArea& area, std::unique_ptr<RDSection>& section);
     ErrorNumber save(TslvStream& stream) const override;
+    // For the formatted pages of a report.
+    ErrorNumber writeNameRecord(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:

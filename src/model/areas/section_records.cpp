@@ -9,6 +9,7 @@ namespace varnock {
 namespace {
 
 constexpr RecordKind sectionRecord{.tag = 140, .width = LengthWidth::four};
+constexpr RecordKind pageNameRecord{.tag = 91, .version = formatPageVersion, .width = LengthWidth::four};
 
 }  // namespace
 
@@ -80,6 +81,11 @@ ErrorNumber RDSection::load(TslvStream& stream, const SectionKind& kind) {
         }
         record.mark(kind.recordTag + 1);
     });
+}
+
+ErrorNumber RDSection::writeNameRecord(TslvStream& stream) {
+    CString name = getName();
+    return saveRecord(stream, pageNameRecord, [&name](RecordFields& record) { record.string(name); });
 }
 
 ErrorNumber RDSection::loadArchive(CArchive& archive) {
