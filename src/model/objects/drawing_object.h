@@ -8,9 +8,9 @@ namespace varnock {
 
 // Where a new line or box begins and ends, and its line.
 struct DrawingShape {
-    POINT start;
+    POINT start{};
     RDSection* endSection = nullptr;
-    POINT end;  // in the end section
+    POINT end{};  // in the end section
     QVLineStyle lineStyle = QVLineStyle::single;
     LONG lineWidth = 20;
     COLORREF lineColour = 0;
