@@ -32,6 +32,8 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     // One element grows by so much, and what is beside it moves; answers the grid's new border rectangle.
     virtual RECT resizeElement(RDReportObject& element, LONG width, LONG height) = 0;
     virtual void layOutElements() = 0;
+    // What the groups that hold the element demand of it; 0 when none does.
+    virtual LONG getRequiredCellHeight(const RDReportObject&) const { return 0; }
     // The field of an element has values of another type now.
     virtual void elementTypeChanged(RDReportObject&) {}
 

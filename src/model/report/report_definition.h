@@ -53,6 +53,7 @@ enum class ReportChange : DWORD {
     subreportLinks = 1033,
     printer = 1034,
     margins = 1035,
+    reportStyle = 1040,
     stringComparison = 1046,
     sectionSuppressed = 1049,
     suppressWithoutRecords = 1051,
@@ -182,6 +183,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ErrorNumber applyFieldFormat(RDFieldObject& object, const RDFieldFormat& format);
     ErrorNumber applyObjectFormat(RDReportObject& object, const RDReportObjectFormat& format);
     RDVerticalGuideline* addVerticalGuideline(LONG position, LONG index);
+    // With all vertical guidelines.
+    void deleteHorizontalRuler();
     bool getObjectPosition(const RDReportObject& object, ObjectPosition& position) const;
     RDReportObject* getObjectAtPosition(const ObjectPosition& position) const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;

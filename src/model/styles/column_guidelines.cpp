@@ -1,0 +1,210 @@
+#include "model/styles/column_guidelines.h"
+
+#include <algorithm>
+
+#include "fields/formats/font_colour_format.h"
+#include "model/areas/ruler.h"
+#include "model/objects/drawing_object.h"
+#include "model/styles/style_placement.h"
+#include "model/text/text_object.h"
+
+namespace varnock {
+
+namespace {
+
+// In twips.
+constexpr LONG gap = 120;
+constexpr LONG gapToLine = 60;
+constexpr LONG smallestOffset = 60;
+constexpr LONG widePage = 17280;
+constexpr LONG widthOfCharacter = 100;
+
+constexpr DWORD mostCharacters = 41;
+
+DWORD characterCount(const RDFieldDefinition& field) {
+    const ValueType type = field.valueType();
+    const bool isLonger = isNumericType(type) || type == ValueType::date || type == ValueType::time ||
+                          type == ValueType::dateTime;
+    return std::min(field.valueLength(), mostCharacters) * (isLonger ? 2 : 1);
+}
+
+LONG measure(const RDReportObject& object) {
+    if (object.isTextObject()) {
+        const auto length = static_cast<std::int64_t>(static_cast<const RDTextObject&>(object).getText().size());
+        return static_cast<LONG>(std::min<std::int64_t>(length * widthOfCharacter, longestLength));
+    }
+    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    const RDFontColour* fontColour = field ? object.getFontColour() : nullptr;
+    if (!fontColour || !fontColour->font) return 0;
+    return fontColour->font->averageWidth() * static_cast<LONG>(std::min(characterCount(*field), mostCharacters));
+}
+
+void moveTo(RDReportObject& object, LONG x) {
+    object.setLeft(x);
+    if (RDSection* section = object.getSection()) section->repositionObject(object);
+}
+
+}  // namespace
+
+bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment footer, ColumnAlignment columns) {
+    collect();
+    const RDSection* details = lastSection(report_.getDetailArea()->headerArea());
+    if (!reference_ || !details) return false;
+    makeColumns();
+    if (widthOfAll() == 0) return false;
+    assignElements();
+    const LONG usableWidth = details->getWidth() - gap;
+    setColumnWidths(usableWidth);
+    placeColumns(usableWidth, columns);
+    if (RDPageAreaPair* page = report_.getPageAreaPair()) {
+        alignSingleObjects(lastSection(page->headerArea()), header);
+        alignSingleObjects(firstSection(page->footerArea()), footer);
+    }
+    applyColumns();
+    attachColumns();
+    return true;
+}
+
+void ColumnGuidelineBuilder::collectGuideline(const RDHorizontalGuideline& guideline) {
+    for (RDReportObject* object : attachedObjects(guideline)) {
+        elements_.push_back({LayoutElement::Kind::object, object, &guideline,
+                             object->getPosition().x + object->getWidth() / 2, measure(*object)});
+    }
+}
+
+void ColumnGuidelineBuilder::collect() {
+    std::size_t most = 0;
+    for (const RDSection* section : report_.sections()) {
+        const SectionCode& code = section->code();
+        const bool isReportHeader = code.kind == AreaPairKind::report && code.isHeader;
+        if (isReportHeader || !section->verticalRuler()) continue;
+        for (const auto& guideline : section->verticalRuler()->guidelines()) {
+            const std::vector<RDReportObject*> objects = attachedObjects(*guideline);
+            if (objects.empty()) continue;
+            if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject()) continue;
+            if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && objects.size() > most) {
+                most = objects.size();
+                reference_ = guideline.get();
+            }
+            collectGuideline(*guideline);
+        }
+    }
+    std::vector<RDReportObject*> drawings;
+    report_.collectLines(drawings);
+    report_.collectBoxes(drawings);
+    for (RDReportObject* drawing : drawings) {
+        const LONG end = static_cast<const RDDrawingObject&>(*drawing).endPoint().x;
+        elements_.push_back({LayoutElement::Kind::start, drawing, nullptr, drawing->getPosition().x});
+        elements_.push_back({LayoutElement::Kind::end, drawing, nullptr, end});
+    }
+    // Of those at the same place, the last one comes first.
+    std::ranges::reverse(elements_);
+    std::ranges::stable_sort(elements_, {}, &LayoutElement::centre);
+}
+
+void ColumnGuidelineBuilder::makeColumns() {
+    for (const LayoutElement& element : elements_) {
+        if (element.guideline == reference_) columns_.push_back({element.centre, element.measuredWidth, 0, {}, {}});
+    }
+}
+
+// To the nearest column that has nothing of the same line. What finds none stays where it is.
+void ColumnGuidelineBuilder::assignElements() {
+    for (const LayoutElement& element : elements_) {
+        Column* nearest = nullptr;
+        std::int64_t smallest = 0;
+        for (Column& column : columns_) {
+            if (element.guideline && column.guidelines.contains(element.guideline)) continue;
+            const std::int64_t distance = std::abs(std::int64_t{column.centre} - element.centre);
+            if (nearest && distance >= smallest) continue;
+            nearest = &column;
+            smallest = distance;
+        }
+        if (!nearest) continue;
+        nearest->members.push_back(&element);
+        if (element.guideline) nearest->guidelines.insert(element.guideline);
+    }
+}
+
+std::int64_t ColumnGuidelineBuilder::widthOfAll() const {
+    std::int64_t width = 0;
+    for (const Column& column : columns_) width += column.width;
+    return width;
+}
+
+void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
+    const auto usable = static_cast<double>(usableWidth);
+    const double gaps = static_cast<double>(columns_.size()) * gap;
+    const auto width = static_cast<double>(widthOfAll());
+    float scale = 1;
+    if (gaps + width > usable) {
+        // Without any room for the columns, they run over the page.
+        if (usable > gaps) scale = static_cast<float>((usable - gaps) / width);
+    } else {
+        constexpr double filled = 0.8;
+        constexpr double most = 1.5;
+        scale = static_cast<float>(std::clamp(filled * usable / (gaps + width), 1.0, most));
+    }
+    for (Column& column : columns_) {
+        column.width = static_cast<LONG>(static_cast<double>(column.width) * static_cast<double>(scale));
+    }
+}
+
+void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alignment) {
+    const std::int64_t free = usableWidth - widthOfAll() - static_cast<std::int64_t>(columns_.size()) * gap;
+    std::int64_t x = alignment == ColumnAlignment::left    ? 0
+                     : alignment == ColumnAlignment::right ? free
+                                                           : free / 2;
+    if (usableWidth > widePage) x = gap;
+    x = std::max<std::int64_t>(x, smallestOffset);
+    for (Column& column : columns_) {
+        column.x = static_cast<LONG>(std::min<std::int64_t>(x, longestLength));
+        x += column.width + gap;
+    }
+}
+
+void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignment alignment) const {
+    if (!section || !section->verticalRuler()) return;
+    const LONG left = columns_.front().x;
+    const LONG width = columns_.back().x + columns_.back().width - left;
+    for (const auto& guideline : section->verticalRuler()->guidelines()) {
+        const std::vector<RDReportObject*> objects = attachedObjects(*guideline);
+        if (objects.size() != 1 || objects.front()->isTextObject()) continue;
+        const LONG free = std::max<LONG>(width - objects.front()->getWidth(), 0);
+        const LONG offset = alignment == ColumnAlignment::centred ? free / 2
+                            : alignment == ColumnAlignment::right ? free
+                                                                  : 0;
+        moveTo(*objects.front(), left + offset);
+    }
+}
+
+void ColumnGuidelineBuilder::applyColumns() const {
+    for (const Column& column : columns_) {
+        for (const LayoutElement* element : column.members) {
+            RDReportObject& object = *element->object;
+            if (element->kind == LayoutElement::Kind::object) {
+                object.setWidth(column.width);
+                moveTo(object, column.x);
+                continue;
+            }
+            auto& drawing = static_cast<RDDrawingObject&>(object);
+            const bool isRight = element->centre >= column.centre;
+            const LONG x = isRight ? column.x + column.width + gapToLine : column.x - gapToLine;
+            const bool isVerticalLine = object.isLineObject() && !static_cast<RDLineObject&>(object).isHorizontal();
+            if (element->kind == LayoutElement::Kind::start || isVerticalLine) moveTo(object, x);
+            if (element->kind == LayoutElement::Kind::end || isVerticalLine) {
+                drawing.setEndPoint({x, drawing.endPoint().y});
+            }
+            object.setWidth(drawing.endPoint().x - object.getPosition().x);
+        }
+    }
+}
+
+void ColumnGuidelineBuilder::attachColumns() const {
+    for (const Column& column : columns_) {
+        RDVerticalGuideline* guideline = report_.addVerticalGuideline(column.x, -1);
+        for (const LayoutElement* element : column.members) element->object->connectToGuidelineIfAligned(*guideline);
+    }
+}
+
+}  // namespace varnock

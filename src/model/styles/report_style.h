@@ -1,0 +1,32 @@
+// The ready-made looks of a report. Taking one lays the report out anew: headings, group names and totals get their
+// fonts, borders and places, and lines and boxes that were there before go.
+#pragma once
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+class RDReportDefinition;
+class RDSection;
+
+enum class QVReportFormatStyle : LONG {
+    standard = 0,
+    leadingBreak = 1,
+    trailingBreak = 2,
+    table = 3,
+    dropTable = 4,
+    executiveLeadingBreak = 5,
+    executiveTrailingBreak = 6,
+    shading = 7,
+    redBlueBorder = 8,
+    maroonTealBox = 9
+};
+
+// Takes the one in `reportFormatStyle`. What can't be made is left out; labels and columns are only put on guidelines.
+void applyReportStyle(RDReportDefinition& report);
+
+// The largest right edge of all objects, with their borders.
+LONG getWidestSectionContent(const RDReportDefinition& report);
+bool sectionHasSummaryField(const RDSection& section);
+
+}  // namespace varnock

@@ -1,0 +1,35 @@
+// What all steps of a style do with guidelines and new objects.
+#pragma once
+
+#include <vector>
+
+#include "model/areas/ruler.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+class RDTextObject;
+
+bool showsSummaryField(const RDReportObject& object);
+// None for an area without sections.
+RDSection* firstSection(const RDArea& area);
+RDSection* lastSection(const RDArea& area);
+
+// The section's guidelines; objects are put on new ones first where there are none.
+RDVerticalRulerDefinition& guidelinesOf(RDSection& section);
+// New ones come above the others, or below them.
+void ensureGuidelines(RDSection& section, bool atEnd, std::size_t count);
+// The objects may be moved to other guidelines meanwhile.
+std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline);
+// The one with the most texts; of equal ones the lower one. None without texts.
+RDHorizontalGuideline* getTextGuideline(const RDSection& section);
+// The highest one with a summary field.
+RDHorizontalGuideline* findSummaryGuideline(const RDSection& section);
+// In the place of the object's former one.
+void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline);
+
+// New objects look as the defaults say and stand on the guideline, from x on. None when something is missing for one.
+RDFieldObject* makeFieldObject(RDFieldDefinition& field, RDSection& section, RDHorizontalGuideline& guideline, LONG x);
+RDTextObject* makeTextObject(const CString& text, RDSection& section, RDHorizontalGuideline& guideline, LONG x);
+
+}  // namespace varnock

@@ -1,0 +1,199 @@
+// Title, print date and page number, and the label in front of the grand totals.
+#include <algorithm>
+#include <array>
+
+#include "fields/definitions/special_variable_field.h"
+#include "foundation/document/summary_info.h"
+#include "foundation/drawing/font_description.h"
+#include "foundation/text/message_texts.h"
+#include "model/objects/field_object.h"
+#include "model/styles/font_resize.h"
+#include "model/styles/style_placement.h"
+#include "model/styles/style_steps.h"
+#include "model/text/text_object.h"
+
+namespace varnock {
+
+namespace {
+
+using namespace style_colour;
+
+constexpr LONG grandTotalLabel = 16946;
+constexpr DWORD titleSize = 320;
+
+struct HeadingLook {
+    QVLineStyle box = QVLineStyle::none;
+    QVLineStyle bottom = QVLineStyle::none;
+    COLORREF lineColour = black;
+    bool dropShadow = false;
+    COLORREF backColour = RDAdornmentOptions::noBackColor;
+    COLORREF textColour = black;
+};
+
+// By style. Unknown ones look like the first.
+constexpr std::array<HeadingLook, 10> titleLooks{
+    {{},
+     {},
+     {},
+     {},
+     {},
+     {.box = QVLineStyle::single, .dropShadow = true},
+     {.box = QVLineStyle::single, .dropShadow = true},
+     {.dropShadow = true, .backColour = silver},
+     {.textColour = navy},
+     {.box = QVLineStyle::single, .lineColour = teal, .dropShadow = true, .textColour = navy}}};
+constexpr std::array<HeadingLook, 10> totalLooks{
+    {{.bottom = QVLineStyle::twofold},
+     {},
+     {},
+     {},
+     {},
+     {.box = QVLineStyle::twofold, .dropShadow = true},
+     {},
+     {.dropShadow = true, .backColour = silver},
+     {.textColour = navy},
+     {.box = QVLineStyle::twofold, .lineColour = maroon, .dropShadow = true, .textColour = navy}}};
+
+const HeadingLook& lookOf(const std::array<HeadingLook, 10>& looks, QVReportFormatStyle style) {
+    const auto index = static_cast<std::size_t>(style);
+    return looks[index < looks.size() ? index : 0];
+}
+
+void applyLook(RDReportObject& object, const HeadingLook& look, const FontDescription& font) {
+    applyFontAndColour(object, font, look.textColour);
+    RDAdornmentType border;
+    border.setAllLineStyles(look.box);
+    if (look.bottom != QVLineStyle::none) border.bottomLineStyle = look.bottom;
+    border.borderColor = look.lineColour;
+    border.backColor = look.backColour;
+    border.dropShadow = look.dropShadow;
+    object.applyBorder(border).ignore();
+}
+
+void setAlignment(const StylePass& pass, RDReportObject& object) {
+    RDReportObjectFormat format(object.getObjectFormat());
+    format.horAlignment = pass.isTable() ? QVAlignment::centred : QVAlignment::standard;
+    object.setObjectFormat(format).ignore();
+}
+
+RDFieldObject* findSpecialField(const RDSection& section, QVSpecialVarType type) {
+    const auto found = std::ranges::find_if(section.objects(), [type](const auto& object) {
+        const RDFieldDefinition* field = object->isFieldObject() ? object->getFieldDefinition() : nullptr;
+        return field && field->getSpecialVarType() == static_cast<LONG>(type);
+    });
+    return found == section.objects().end() ? nullptr : static_cast<RDFieldObject*>(found->get());
+}
+
+// At the left end of the guideline, wherever it was before.
+RDFieldObject* placeSpecialField(const StylePass& pass, RDSection& section, RDHorizontalGuideline& guideline,
+                                 QVSpecialVarType type) {
+    if (RDFieldObject* object = findSpecialField(section, type)) {
+        attachToGuideline(*object, guideline);
+        object->setLeft(0);
+        section.repositionObject(*object);
+        return object;
+    }
+    RDFieldDefinition* field = nullptr;
+    RDFieldManager& fields = *pass.report.getFieldManager();
+    if (fields.getOrCreateSpecialVarField(static_cast<LONG>(type), field)) return nullptr;
+    return makeFieldObject(*field, section, guideline, 0);
+}
+
+CString documentTitle(const RDReportDefinition& report) {
+    const CZSummaryInfo* summary = report.document() ? report.document()->summaryInfo() : nullptr;
+    return summary ? summary->getTitle() : CString();
+}
+
+// As wide as the title itself, since no other value will ever stand there.
+void fitToTitle(RDReportDefinition& report, RDFieldObject& object, const CString& title) {
+    Printer* printer = report.getPrinter();
+    LogicalFont* font = object.getFontColour()->font.get();
+    if (!printer || !font || !printer->getDrawContext().selectFont(font)) return;
+    const SIZE size = printer->getDrawContext().getTextExtent(title + u" ");
+    const POINT position = object.getPosition();
+    report.setObjectRect(object, {position.x, position.y, position.x + size.cx, position.y + size.cy}).ignore();
+}
+
+void styleTitle(const StylePass& pass, RDSection& header, RDHorizontalGuideline& guideline) {
+    const CString title = documentTitle(pass.report);
+    if (title.empty()) {
+        if (RDFieldObject* object = findSpecialField(header, QVSpecialVarType::reportTitle)) {
+            pass.report.deleteObject(*object, true);
+        }
+        return;
+    }
+    RDFieldObject* object = placeSpecialField(pass, header, guideline, QVSpecialVarType::reportTitle);
+    if (!object) return;
+    FontDescription font = headingFont();
+    font.mask |= fontGroup::size;
+    font.size = titleSize;
+    applyLook(*object, lookOf(titleLooks, pass.style), font);
+    setAlignment(pass, *object);
+    fitToTitle(pass.report, *object, title);
+}
+
+void stylePageTexts(const StylePass& pass) {
+    RDPageAreaPair* page = pass.report.getPageAreaPair();
+    if (!page) return;
+    if (RDSection* header = lastSection(page->headerArea())) {
+        ensureGuidelines(*header, false, 4);
+        styleTitle(pass, *header, *header->verticalRuler()->getByRank(0));
+        if (RDFieldObject* date = placeSpecialField(pass, *header, *header->verticalRuler()->getByRank(1),
+                                                    QVSpecialVarType::printDate)) {
+            const bool isRedBlue = pass.style == QVReportFormatStyle::redBlueBorder;
+            date->setColour(isRedBlue ? navy : pass.style == QVReportFormatStyle::maroonTealBox ? maroon : black);
+            setAlignment(pass, *date);
+        }
+    }
+    RDSection* footer = pass.report.document()->isSubreport() ? nullptr : firstSection(page->footerArea());
+    RDHorizontalGuideline* last = footer && footer->verticalRuler() ? footer->verticalRuler()->getLast() : nullptr;
+    if (!last) return;
+    if (RDFieldObject* number = placeSpecialField(pass, *footer, *last, QVSpecialVarType::pageNumber)) {
+        const bool isBlue = pass.isOneOf(QVReportFormatStyle::redBlueBorder, QVReportFormatStyle::maroonTealBox);
+        number->setColour(isBlue ? navy : black);
+    }
+}
+
+void styleTotalLabel(const StylePass& pass) {
+    RDSection* section = firstSection(pass.report.getReportAreaPair()->footerArea());
+    if (!section) return;
+    const CString text = messageText(grandTotalLabel);
+    const auto found = std::ranges::find_if(section->objects(), [&](const auto& object) {
+        return object->isTextObject() && static_cast<const RDTextObject&>(*object).getText() == text;
+    });
+    auto* label = found == section->objects().end() ? nullptr : static_cast<RDTextObject*>(found->get());
+
+    const bool hasLabel = !pass.isTable() && !pass.isOneOf(QVReportFormatStyle::trailingBreak,
+                                                           QVReportFormatStyle::executiveTrailingBreak);
+    if (!hasLabel || !sectionHasSummaryField(*section)) {
+        if (label) pass.report.deleteObject(*label, true);
+        return;
+    }
+    RDHorizontalGuideline* guideline = findSummaryGuideline(*section);
+    if (!guideline) guideline = guidelinesOf(*section).getFirst();
+    if (!guideline) return;
+    if (label) {
+        attachToGuideline(*label, *guideline);
+        label->setLeft(0);
+        section->repositionObject(*label);
+    } else {
+        label = makeTextObject(text, *section, *guideline, 0);
+    }
+    if (label) applyLook(*label, lookOf(totalLooks, pass.style), headingFont());
+}
+
+}  // namespace
+
+FontDescription headingFont() {
+    FontDescription font;
+    font.mask = fontGroup::weight | fontGroup::underline;
+    font.weight = boldWeight;
+    return font;
+}
+
+void styleTitleAndTotals(const StylePass& pass) {
+    stylePageTexts(pass);
+    styleTotalLabel(pass);
+}
+
+}  // namespace varnock
