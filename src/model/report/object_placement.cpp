@@ -179,6 +179,10 @@ RDVerticalGuideline* RDReportDefinition::addVerticalGuideline(LONG position, LON
     return guideline;
 }
 
+void RDReportDefinition::deleteHorizontalRuler() {
+    horizontalRuler_.reset();
+}
+
 // --- Finding objects
 
 bool RDReportDefinition::getObjectPosition(const RDReportObject& object, ObjectPosition& position) const {

@@ -19,24 +19,24 @@ constexpr LONG smallestOffset = 60;
 constexpr LONG widePage = 17280;
 constexpr LONG widthOfCharacter = 100;
 
-constexpr DWORD mostCharacters = 41;
-
-DWORD characterCount(const RDFieldDefinition& field) {
+// Numbers and dates are longer as texts than as stored values.
+LONG characterCount(const RDFieldDefinition& field) {
+    constexpr DWORD most = 41;
     const ValueType type = field.valueType();
     const bool isLonger = isNumericType(type) || type == ValueType::date || type == ValueType::time ||
                           type == ValueType::dateTime;
-    return std::min(field.valueLength(), mostCharacters) * (isLonger ? 2 : 1);
+    return static_cast<LONG>(std::min(std::min(field.valueLength(), most) * (isLonger ? 2 : 1), most));
 }
 
 LONG measure(const RDReportObject& object) {
     if (object.isTextObject()) {
-        const auto length = static_cast<std::int64_t>(static_cast<const RDTextObject&>(object).getText().size());
+        const auto length = static_cast<std::int64_t>(static_cast<const RDTextObject&>(object).getText().length());
         return static_cast<LONG>(std::min<std::int64_t>(length * widthOfCharacter, longestLength));
     }
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
     const RDFontColour* fontColour = field ? object.getFontColour() : nullptr;
     if (!fontColour || !fontColour->font) return 0;
-    return fontColour->font->averageWidth() * static_cast<LONG>(std::min(characterCount(*field), mostCharacters));
+    return fontColour->font->averageWidth() * characterCount(*field);
 }
 
 void moveTo(RDReportObject& object, LONG x) {

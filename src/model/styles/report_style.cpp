@@ -30,7 +30,7 @@ void rebuildColumnGuidelines(const StylePass& pass) {
     report.deleteHorizontalRuler();
     report.broadcastChange(ReportChange::guidelines);
     arrangeAllOnGuidelines(report);
-    const bool inSubreport = report.document()->isSubreport();
+    const bool inSubreport = report.getMainReport() != nullptr;
     ColumnGuidelineBuilder(report).build(pass.isTable() ? ColumnAlignment::centred : ColumnAlignment::left,
                                          ColumnAlignment::right,
                                          inSubreport ? ColumnAlignment::left : ColumnAlignment::usual);

@@ -189,7 +189,7 @@ private:
 
 void removeLinesAndBoxes(RDReportDefinition& report) {
     // A subreport keeps them.
-    if (report.document()->isSubreport()) return;
+    if (report.getMainReport()) return;
     for (const auto collect : {&RDReportDefinition::collectLines, &RDReportDefinition::collectBoxes}) {
         std::vector<RDReportObject*> drawings;
         (report.*collect)(drawings);

@@ -26,7 +26,6 @@ struct StylePass {
 };
 
 namespace style_colour {
-inline constexpr COLORREF black = 0x000000;
 inline constexpr COLORREF red = 0x0000FF;
 inline constexpr COLORREF maroon = 0x000080;
 inline constexpr COLORREF navy = 0x800000;

@@ -145,7 +145,7 @@ void stylePageTexts(const StylePass& pass) {
             setAlignment(pass, *date);
         }
     }
-    RDSection* footer = pass.report.document()->isSubreport() ? nullptr : firstSection(page->footerArea());
+    RDSection* footer = pass.report.getMainReport() ? nullptr : firstSection(page->footerArea());
     RDHorizontalGuideline* last = footer && footer->verticalRuler() ? footer->verticalRuler()->getLast() : nullptr;
     if (!last) return;
     if (RDFieldObject* number = placeSpecialField(pass, *footer, *last, QVSpecialVarType::pageNumber)) {
