@@ -73,14 +73,11 @@ void RDFieldObject::update(CZObject* sender, DWORD hint1, WordParam hint2) {
 }
 
 void RDFieldObject::refreshLayout() {
-    if (!field_ || !fieldFormat_->common().useSystemDefaults) return;
-    getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType());
-    changed(ReportChange::objectChanged);
+    if (applySystemDefaults()) changed(ReportChange::objectChanged);
 }
 
 ErrorNumber RDFieldObject::afterLoad() {
-    if (showsGroupName() && fieldFormat_->common().useSystemDefaults) {
-        getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType());
+    if (showsGroupName() && applySystemDefaults()) {
         RDNumericFieldFormat& format =
             valueType() == ValueType::currency ? fieldFormat_->currency() : fieldFormat_->number();
         if (isNumericType(valueType()) && format.currencySymbolType == CurrencySymbolType::fixedSymbol) {

@@ -59,7 +59,10 @@ RDFieldObject::RDFieldObject(RDSection* section, RDFieldDefinition* field, Logic
     if (formats.field) *fieldFormat_ = *formats.field;
     // Formulas of formats that don't fit the field have no effect.
     setField(field).ignore();
-    if (!formats.field) applyGroupNameDefaults();
+    if (!formats.field) {
+        applySystemDefaults();
+        applyGroupNameDefaults();
+    }
     if (formats.object && isMemoType(valueType())) ownFormat().canGrow = true;
 }
 
@@ -123,6 +126,12 @@ ErrorNumber RDFieldObject::setFontColour(const RDFontColour& source) {
 void RDFieldObject::setColour(COLORREF colour) {
     if (isInFormatEvent() && !temporaryFontColour_) temporaryFontColour_ = makeCounted<RDFontColour>(*fontColour_);
     (isInFormatEvent() ? *temporaryFontColour_ : *fontColour_).colour = colour;
+}
+
+bool RDFieldObject::applySystemDefaults() {
+    if (!field_ || !fieldFormat_->common().useSystemDefaults) return false;
+    getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType());
+    return true;
 }
 
 void RDFieldObject::applyGroupNameDefaults() {

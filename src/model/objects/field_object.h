@@ -105,6 +105,8 @@ private:
     bool showsPercentage() const;
     // All formulas, for this object and its field; answers the last error.
     ErrorNumber compileFormats();
+    // For a format that follows the user's settings; false when it doesn't.
+    bool applySystemDefaults();
     void applyGroupNameDefaults();
     void changed(ReportChange change);
     // Rules that a change takes the sense from go; true when the others must be compiled again.

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "fields/definitions/running_total_field.h"
-#include "fields/formats/default_formats.h"
 #include "fields/formats/format_conditions_by_type.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
@@ -86,9 +85,7 @@ ErrorNumber RDFieldObject::loadAllFormats(TslvStream& stream, RDSection& section
     if (ErrorNumber error = loadFormats(stream, section)) return error;
     if (ErrorNumber error = fontColour_->load(stream, manager, *report->getFontCache())) return error;
     if (ErrorNumber error = fieldFormat_->load(stream, manager)) return error;
-    if (field_ && fieldFormat_->common().useSystemDefaults) {
-        getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType());
-    }
+    applySystemDefaults();
     // Formulas compile when the whole report is there.
     compileFormats().ignore();
     HighlightingRules rules;
@@ -141,9 +138,7 @@ ErrorNumber RDFieldObject::loadArchive(CArchive& archive) {
     }
     if (fields.error()) return fields.error();
     field_.set(field);
-    if (field && fieldFormat_->common().useSystemDefaults) {
-        getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType());
-    }
+    applySystemDefaults();
     compileFormats().ignore();
     return errors::none;
 }

@@ -304,6 +304,8 @@ bool RDReportDefinition::hasSoundAreas() const {
 ErrorNumber RDReportDefinition::finishLoad() {
     rebuildSectionList();
     if (ErrorNumber error = fieldManager_->finishLoadingFields()) return error;
+    // Objects make the formulas of their highlighting rules anew.
+    fieldManager_->purgeUnusedFields();
     return walkObjects([](RDReportObject& object) { return object.afterLoad(); });
 }
 

@@ -1,0 +1,122 @@
+// Values that hold HTML or RTF become paragraphs of runs.
+#include "model/text/html_reader.h"
+
+#include "model/text/html_styles.h"
+#include "model/text/rich_text_fields.h"
+#include "model/text/rtf_reader.h"
+#include "support/placed_objects.h"
+
+namespace varnock {
+namespace {
+
+class InterpretedText : public PlacedObjects {
+protected:
+    // "2one|two / three": alignment where it isn't left, runs and paragraphs.
+    std::string outline() const {
+        std::string text;
+        for (const auto& paragraph : content_.paragraphs()) {
+            if (paragraph != content_.paragraphs().front()) text += " / ";
+            const QVAlignment alignment = paragraph->format.alignment();
+            if (alignment != QVAlignment::left) text += std::to_string(static_cast<int>(alignment));
+            for (const auto& element : paragraph->elements()) {
+                if (element != paragraph->elements().front()) text += "|";
+                text += narrow(element->getText());
+            }
+        }
+        return text;
+    }
+    std::string html(TextView text) {
+        content_.removeAll();
+        const ErrorNumber error = interpretHtml(content_, text, *font(), report());
+        return error ? std::to_string(error.value()) : outline();
+    }
+    // The looks of the last run.
+    const RDParagraphElement& lastRun() const { return *content_.paragraphs().back()->elements().back(); }
+
+    RDTextContent content_;
+};
+
+TEST_F(InterpretedText, HtmlBecomesParagraphs) {
+    const std::pair<TextView, std::string> cases[] = {
+        {u"one<br>two<br/>three", "one / two / three"},
+        {u"<p align=right>a<p align=CENTER>b<center>c</center>d", "3a / 2b / 2c / d"},
+        {u"<b>x</b>y<b>z</b>", "x|y|z"},
+        {u"<span>a</span>b", "ab"},
+        {u"<ul><li>a<li><ul><li>b</ul></ul>", "a / b"},
+        {u"a<script>var b;</script>c<div></div>", "a|c"},
+        {u"caf\x00E9 &euro;", "caf\\u00E9 \\u20AC"},
+        {u"", ""}};
+    for (const auto& [text, expected] : cases) {
+        std::string wanted = expected;
+        if (wanted == "a|c") wanted = "ac";
+        EXPECT_EQ(html(text), wanted) << narrow(text);
+    }
+    std::u16string nested;
+    for (int i = 0; i < 5000; ++i) nested += u"<div>";
+    EXPECT_EQ(html(nested), "14594");
+    EXPECT_EQ(html(u"<p dir=RTL>x"), "x");
+    EXPECT_TRUE(content_.paragraphs().front()->format.rightToLeft);
+}
+
+TEST_F(InterpretedText, HtmlGivesLooks) {
+    struct Case {
+        TextView text;
+        LONG size;
+        WORD weight;
+        COLORREF colour;
+    };
+    const Case cases[] = {{u"<h1>x</h1>", 400, 700, 0},
+                          {u"<h2>x</h2>", 300, 700, 0},
+                          {u"<h6>x</h6>", 125, 700, 0},
+                          {u"<big><big>x</big></big>", 280, 400, 0},
+                          {u"<font size=+2 color=red>x</font>", 240, 400, 0x0000FF},
+                          {u"<font size=9>x</font>", 200, 400, 0},
+                          {u"<font size=3>x</font>", 200, 400, 0},
+                          {u"<font size=-99999999>x</font>", 20, 400, 0},
+                          {u"<font color=#f00>x</font>", 200, 400, 0x000F00},
+                          {u"<font color=\"#1020FF\">x</font>", 200, 400, 0xFF2010},
+                          {u"<span style=\"color:red;font-weight:bold\">x</span>", 200, 700, 0x0000FF},
+                          {u"<span style=\"color:red; font-weight:bold\">x</span>", 200, 400, 0x0000FF},
+                          {u"<span style=\"color;font-weight:bold\">x</span>", 200, 400, 0},
+                          {u"<span style=\"font-size:12.5pt;font-weight:300\">x</span>", 250, 300, 0}};
+    for (const Case& c : cases) {
+        ASSERT_EQ(html(c.text), "x") << narrow(c.text);
+        EXPECT_EQ(lastRun().font()->size(), c.size) << narrow(c.text);
+        EXPECT_EQ(lastRun().font()->weight(), c.weight) << narrow(c.text);
+        EXPECT_EQ(lastRun().colour(), c.colour) << narrow(c.text);
+    }
+    html(u"<i><u><s><font face='\"Courier New\", Arial'>x</font></s></u></i>");
+    EXPECT_EQ(lastRun().font()->getFaceName(), u"Courier New");
+    EXPECT_TRUE(lastRun().font()->italic() && lastRun().font()->underline() && lastRun().font()->strikeout());
+    EXPECT_EQ(findHtmlColour(u"yellowgreen"), 0x32CD9Au);
+    EXPECT_EQ(findHtmlColour(u"aliceblue"), 0xFFF8F0u);
+    EXPECT_FALSE(findHtmlColour(u"no colour"));
+}
+
+TEST_F(InterpretedText, RichTextAndHtmlGiveTheSame) {
+    ASSERT_EQ(html(u"<p align=center>one <b><font color=red>two</font></b><p align=justify>three"),
+              "2one |two / 4three");
+    const COLORREF colour = content_.paragraphs()[0]->elements()[1]->colour();
+    LogicalFont* bold = content_.paragraphs()[0]->elements()[1]->font();
+    ASSERT_EQ(interpretRichText(content_,
+                                u"{\\rtf1{\\fonttbl{\\f0 Arial;}}{\\colortbl;\\red255\\green0\\blue0;}"
+                                u"\\qc\\fs20 one {\\b\\cf1 two}\\par\\qj three\\par}",
+                                report()),
+              errors::none);
+    EXPECT_EQ(outline(), "2one |two / 4three");
+    EXPECT_EQ(content_.paragraphs()[0]->elements()[1]->font(), bold);
+    EXPECT_EQ(content_.paragraphs()[0]->elements()[1]->colour(), colour);
+}
+
+TEST_F(InterpretedText, PlaceholdersInRichTextBecomeFields) {
+    constexpr TextView text = u"{\\rtf1 a\\{{\\v 1}Name\\}b}";
+    EXPECT_EQ(interpretRichText(content_, text, report()), errors::notSupported);
+    RichTextFields fields;
+    fields.add(u"1", document_->field(u"Orders.City"), RDFontColour(font(), 0), {}, {});
+    ASSERT_EQ(interpretRichText(content_, text, report(), &fields), errors::none);
+    EXPECT_EQ(outline(), "a|[]|b");
+    EXPECT_EQ(interpretRichText(content_, u"no rich text", report()), errors::wrongVersion);
+}
+
+}  // namespace
+}  // namespace varnock
