@@ -183,6 +183,11 @@ ErrorNumber RDReportObject::applyBorder(const RDAdornmentType& source) {
     return errors::none;
 }
 
+bool RDReportObject::isCurrencyField() const {
+    const RDFieldDefinition* field = getFieldDefinition();
+    return field && field->valueType() == ValueType::currency;
+}
+
 RDFormatOptionsBase* RDReportObject::findConditionRecord(ConditionId id) const {
     RDFieldFormat* field = getFieldFormat();
     switch (describeCondition(id).record) {
@@ -197,7 +202,9 @@ RDFormatOptionsBase* RDReportObject::findConditionRecord(ConditionId id) const {
         case FormatRecordKind::string:
             return field ? &field->string() : nullptr;
         case FormatRecordKind::number:
-            return field ? &field->number() : nullptr;
+            // Numbers and amounts have a part each; only the one for the field's own values is ever asked.
+            if (!field) return nullptr;
+            return isCurrencyField() ? &field->currency() : &field->number();
         case FormatRecordKind::boolean:
             return field ? &field->boolean() : nullptr;
         case FormatRecordKind::date:

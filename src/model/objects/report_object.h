@@ -228,6 +228,7 @@ private:
     POINT positionToChange() const;
     SIZE sizeToChange() const { return isInFormatEvent() ? getSize() : size_; }
     static void convertHyperlinkType(RDReportObject& object);
+    bool isCurrencyField() const;
     RDFormatOptionsBase* findConditionRecord(ConditionId id) const;
     HRESULT importFormats(IOutsideReportObject& source, bool direct);
 
