@@ -230,7 +230,7 @@ class OutsideBorderObject final : public OutsideObject<IOutsideBorder> {
     PROPERTY(IOutsideFormulas*, ConditionFormulas)
 };
 
-class OutsidePlacedObject final : public OutsideObject<IOutsideReportObject> {
+class OutsidePlacedObject : public OutsideObject<IOutsideReportObject> {
     PROPERTY(LONG, Left)
     PROPERTY(LONG, Top)
     PROPERTY(LONG, Width)
