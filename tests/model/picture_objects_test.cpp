@@ -69,6 +69,14 @@ TEST_F(Pictures, FollowTheirCropAndScale) {
     object.setSize({720, 2880});
     EXPECT_EQ(object.crop().horizontalScale, 500);
     EXPECT_EQ(object.crop().verticalScale, 2000);
+
+    // What a host stretches while the section is formatted comes back.
+    details(*document).beginFormatEvent();
+    object.setSize({1440, 1440});
+    EXPECT_EQ(object.crop().horizontalScale, 1000);
+    details(*document).resume();
+    EXPECT_EQ(object.getWidth(), 720);
+    EXPECT_EQ(object.crop().horizontalScale, 500);
 }
 
 TEST_F(Pictures, ShowThePartThatIsLeft) {

@@ -27,6 +27,7 @@ void RDGraphicObject::setCropAndScale(const PictureCrop& crop) {
     if (!getNaturalSize(natural)) natural = crop_.mapPointFromPicture(oldSize);
 
     crop_ = crop;
+    cropBeforeFormat_.reset();
     const SIZE size = crop_.mapPointToPicture(natural);
     setStoredSize(size);
     RDSection* section = getSection();
@@ -40,10 +41,17 @@ void RDGraphicObject::setCropAndScale(const PictureCrop& crop) {
 void RDGraphicObject::setSize(const SIZE& size) {
     SIZE natural;
     if (getNaturalSize(natural)) {
+        if (isInFormatEvent() && !cropBeforeFormat_) cropBeforeFormat_ = crop_;
         crop_.clampCrop(natural);
         crop_.computeScales(natural, size);
     }
     RDReportObject::setSize(size);
+}
+
+void RDGraphicObject::releaseTemporaryState() {
+    if (cropBeforeFormat_) crop_ = *cropBeforeFormat_;
+    cropBeforeFormat_.reset();
+    RDReportObject::releaseTemporaryState();
 }
 
 void RDGraphicObject::setPictureGeometry(const SIZE& natural, const RECT& crop, const RECT& rect) {
@@ -65,7 +73,7 @@ void RDGraphicObject::graphicFields(RecordFields& outer) {
 
 ErrorNumber RDGraphicObject::saveFormats(TslvStream& stream) const {
     if (ErrorNumber error = RDReportObject::saveFormats(stream)) return error;
-    return saveFields(stream, crop_);
+    return saveFields(stream, cropBeforeFormat_ ? *cropBeforeFormat_ : crop_);
 }
 
 ErrorNumber RDGraphicObject::loadFormats(TslvStream& stream, RDSection& section) {

@@ -19,6 +19,7 @@ class RDGraphicObject : public RDReportObject {
     void setCropAndScale(const PictureCrop& crop);
     // The whole picture goes on filling the object.
     void setSize(const SIZE& size) override;
+    void releaseTemporaryState() override;
     // For pictures that don't know their size.
     virtual void setNaturalSize(const SIZE&) {}
     // For readers of older files.
@@ -43,6 +44,8 @@ private:
     HRESULT exportCrop(IOutsidePicture* picture) const;
     HRESULT importCrop(IOutsidePicture* picture);
 
+    // The stored one, while the section is formatted and a host stretches the picture.
+    std::optional<PictureCrop> cropBeforeFormat_;
     // Kept with the object.
     LONG graphicReserved_ = 0;
 };

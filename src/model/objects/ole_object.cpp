@@ -38,6 +38,7 @@ RDOleObject::RDOleObject(RDSection* section, std::unique_ptr<RDOleItem> item) : 
 
 RDOleObject::~RDOleObject() {
     if (item_) item_->setOwner(nullptr);
+    if (RDReportDefinition* report = getReportDefinition()) report->unregisterLoadedObject(*this);
 }
 
 const ReportObjectKind& RDOleObject::kind() const {
