@@ -112,13 +112,7 @@ ErrorNumber RDReportDefinition::alignObjectsOnGuidelines() {
 bool RDReportDefinition::renameObject(RDReportObject& object, const CString& newName) {
     const CString oldName = object.getName();
     if (!object.setName(newName)) return false;
-    RDFieldHeadingObject* heading = nullptr;
-    forEachObject([&](RDReportObject& other) {
-        if (heading || !other.isFieldHeadingObject()) return;
-        auto& candidate = static_cast<RDFieldHeadingObject&>(other);
-        if (candidate.headingText() == oldName) heading = &candidate;
-    });
-    if (heading) heading->setHeadingText(newName);
+    if (RDFieldHeadingObject* heading = findFieldHeadingByText(*this, oldName)) heading->setHeadingText(newName);
     return true;
 }
 

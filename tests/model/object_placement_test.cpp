@@ -1,0 +1,183 @@
+// Objects in their sections: placed, moved, found again, and in the report's file.
+#include <gmock/gmock.h>
+
+#include "model/areas/guideline.h"
+#include "model/areas/ruler.h"
+#include "model/changes/change_records.h"
+#include "model/objects/drawing_object.h"
+#include "model/objects/field_object.h"
+#include "model/settings/new_object_defaults.h"
+#include "model/text/field_heading.h"
+#include "support/stored_report.h"
+
+namespace varnock {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class PlacedObjects : public testing::Test {
+protected:
+    void create(ReportKind kind = ReportKind::columnar) {
+        document = StoredReport::create(kind);
+        details = report().getDetailArea()->headerArea().sections()[0].get();
+        report().setSectionHeight(*details, 900, true);
+        document->changes.clear();
+    }
+    RDReportDefinition& report() const { return document->report(); }
+    LogicalFont* font() const { return getDefaultObjectFont(*report().getFontCache(), 0); }
+
+    template <class Object>
+    Object& place(std::unique_ptr<Object> object, RDSection& section, const RECT& rect) {
+        Object& placed = *object;
+        report().insertObject(std::move(object), section, rect);
+        document->changes.clear();
+        return placed;
+    }
+    RDTextObject& addText(const CString& text, const RECT& rect) {
+        return place(std::make_unique<RDTextObject>(details, text, font(), 0), *details, rect);
+    }
+    RDFieldObject& addField(const CString& name, const RECT& rect) {
+        return place(std::make_unique<RDFieldObject>(details, &document->field(name), font(), 0), *details, rect);
+    }
+
+    CountedPtr<StoredReport> document;
+    RDSection* details = nullptr;
+};
+
+TEST_F(PlacedObjects, MoveBetweenSectionsThatGrow) {
+    create();
+    RDTextObject& text = addText(u"Total", {100, 100, 700, 300});
+    EXPECT_EQ(report().setObjectRect(text, text.getRect()), errors::none);
+    EXPECT_THAT(document->changes, IsEmpty());
+
+    RDAdornmentType border(text.getBorderFormat());
+    border.setAllLineStyles(QVLineStyle::single);
+    ASSERT_EQ(text.setBorderFormat(border), errors::none);
+    const RECT low{100, 800, 700, 1000};
+    EXPECT_EQ(report().setObjectRect(text, low), errors::none);
+    EXPECT_EQ(details->getHeight(), text.getBorderRect().bottom);
+    EXPECT_GT(details->getHeight(), 1000);
+    EXPECT_THAT(document->changes, ElementsAre(1003u));
+
+    RDSection& header = *report().sections()[0];
+    EXPECT_EQ(report().placeObjectAt(text, header, 50, 60, ObjectPosition::none, 0), errors::none);
+    EXPECT_EQ(text.getSection(), &header);
+    EXPECT_TRUE(details->objects().empty());
+    EXPECT_EQ(text.getRect(), (RECT{50, 60, 650, 260}));
+
+    report().setSectionHeight(header, 100, false);
+    EXPECT_GE(header.getHeight(), 260);
+    report().setSectionHeight(header, 100, true);
+    EXPECT_EQ(header.getHeight(), 100);
+    report().deleteObject(text, false);
+    EXPECT_TRUE(header.objects().empty());
+}
+
+TEST_F(PlacedObjects, AreCutToTheColumnsOfLabels) {
+    create(ReportKind::label);
+    report().detailColumnLayout.values[0] = 2880;
+    ASSERT_EQ(details->getWidth(), 2880);
+    RDTextObject& text = addText(u"Name", {0, 0, 500, 200});
+    const struct {
+        RECT wanted;
+        RECT placed;
+    } cases[] = {{{1000, 0, 3000, 200}, {1000, 0, 2880, 200}}, {{2879, 0, 3000, 200}, {2878, 0, 2880, 200}}};
+    for (const auto& one : cases) {
+        EXPECT_EQ(report().setObjectRect(text, one.wanted), errors::none);
+        EXPECT_EQ(text.getRect(), one.placed);
+    }
+}
+
+TEST_F(PlacedObjects, ComeBackFromTheReportsFile) {
+    create();
+    addText(u"Region:", {0, 0, 900, 240});
+    RDFieldObject& field = addField(u"Orders.Region", {1000, 0, 3000, 240});
+    addField(u"Orders.Amount", {3100, 0, 4500, 240});
+    RDSection& footer = *report().sections()[3];
+    place(std::make_unique<RDLineObject>(details, DrawingShape{.start = {0, 300}, .endSection = details, .end = {4500, 300}}),
+          *details, {0, 300, 4500, 300});
+    RDGuideline* line = report().addVerticalGuideline(1000, -1);
+    EXPECT_TRUE(field.connectToGuidelineIfAligned(*line));
+    RDHorizontalGuideline* base = details->addGuideline(240, false);
+    EXPECT_TRUE(base);
+    report().setSectionHeight(footer, 700, true);
+    report().assignDefaultNames();
+    // Loading gives names to those that have none yet.
+    report().forEachObject([](RDReportObject& object) { object.getName(); });
+
+    const std::vector<BYTE> bytes = document->saved();
+    const auto again = StoredReport::loaded(bytes);
+    RDSection& section = *again->report().sections()[2];
+    ASSERT_EQ(section.objects().size(), 4u);
+    EXPECT_EQ(static_cast<RDTextObject&>(*section.objects()[0]).getText(), u"Region:");
+    EXPECT_EQ(section.objects()[1]->getFieldDefinition(), &again->field(u"Orders.Region"));
+    EXPECT_EQ(section.objects()[1]->getRect(), field.getRect());
+    EXPECT_TRUE(section.objects()[3]->isLineObject());
+    EXPECT_EQ(again->report().findFieldObject(again->field(u"Orders.Amount")), section.objects()[2].get());
+    ASSERT_TRUE(again->report().horizontalRuler());
+    const auto& guidelines = again->report().horizontalRuler()->guidelines();
+    ASSERT_EQ(guidelines.size(), 1u);
+    ASSERT_EQ(guidelines[0]->connections().size(), 1u);
+    EXPECT_EQ(guidelines[0]->connections()[0]->object(), section.objects()[1].get());
+    EXPECT_EQ(again->saved(), bytes);
+}
+
+TEST_F(PlacedObjects, AreFoundByTheirPosition) {
+    create();
+    RDTextObject& first = addText(u"A", {0, 0, 100, 100});
+    RDTextObject& second = addText(u"B", {0, 200, 100, 300});
+    ObjectPosition position;
+    EXPECT_TRUE(report().getObjectPosition(second, position));
+    EXPECT_EQ(position.section, 2);
+    EXPECT_EQ(position.object, 1);
+    EXPECT_EQ(report().getObjectAtPosition(position), &second);
+    position.object = 2;
+    EXPECT_EQ(report().getObjectAtPosition(position), nullptr);
+    EXPECT_EQ(report().getObjectAtPosition({}), nullptr);
+    EXPECT_EQ(report().placeObjectAt(second, *details, 0, 200, 0, 0), errors::none);
+    EXPECT_EQ(details->objects()[1].get(), &first);
+}
+
+TEST_F(PlacedObjects, LeaveThePageWhenTheReportBecomesASubreport) {
+    create();
+    RDSection& header = *report().getPageAreaPair()->headerArea().sections()[0];
+    report().setSectionHeight(header, 777, true);
+    RDTextObject& first = place(std::make_unique<RDTextObject>(&header, u"1", font(), 0), header, {0, 0, 100, 100});
+    RDTextObject& second = place(std::make_unique<RDTextObject>(&header, u"2", font(), 0), header, {50, 50, 100, 100});
+    EXPECT_EQ(report().convertPageAreaToReportArea(), errors::none);
+    EXPECT_EQ(report().getPageAreaPair(), nullptr);
+    EXPECT_EQ(report().sections().size(), 5u);
+    const RDSection& moved = *report().getReportAreaPair()->headerArea().sections()[1];
+    EXPECT_EQ(moved.getHeight(), 777);
+    ASSERT_EQ(moved.objects().size(), 2u);
+    EXPECT_EQ(moved.objects()[0].get(), &first);
+    EXPECT_EQ(moved.objects()[1].get(), &second);
+}
+
+TEST_F(PlacedObjects, HaveNamesOfTheirOwn) {
+    create();
+    RDReportDefinition& names = report();
+    EXPECT_EQ(names.makeUniqueObjectName(u"Text", false), u"Text");
+    EXPECT_TRUE(names.registerObjectName(u"Text"));
+    EXPECT_FALSE(names.registerObjectName(u"Text"));
+    EXPECT_EQ(names.makeUniqueObjectName(u"Text", false), u"Text_1");
+    names.registerObjectName(u"Text_1");
+    names.registerObjectName(u"Text_2");
+    EXPECT_EQ(names.makeUniqueObjectName(u"Text", false), u"Text_3");
+    EXPECT_EQ(names.makeUniqueObjectName(u"Sum of {Orders.Amount}: total", true), u"SumofOrders.Amount");
+
+    auto heading = std::make_unique<RDFieldHeadingObject>(details, u"Region", font(), 0);
+    heading->setHeadingText(u"Region1");
+    RDFieldHeadingObject& placed = place(std::move(heading), *details, {0, 0, 100, 100});
+    RDFieldObject& field = addField(u"Orders.Region", {0, 200, 100, 300});
+    const CString old = field.getName();
+    placed.setHeadingText(old);
+    EXPECT_FALSE(report().renameObject(field, u"not valid"));
+    EXPECT_EQ(placed.headingText(), old);
+    EXPECT_TRUE(report().renameObject(field, u"Land"));
+    EXPECT_EQ(placed.headingText(), u"Land");
+}
+
+}  // namespace
+}  // namespace varnock
