@@ -37,6 +37,18 @@ public:
         lastLocation = location + u"|" + connectText + u"|" + dataFile;
         return errors::none;
     }
+    std::unique_ptr<BlobReader> openBlob(DSFieldDataValue&) override {
+        struct Reader : BlobReader {
+            explicit Reader(std::vector<std::vector<BYTE>>& parts) : parts(parts) {}
+            ErrorNumber readNext(GlobalBlockPtr& part) override {
+                part = next < parts.size() ? GlobalBlock::copyOf(parts[next++]) : nullptr;
+                return errors::none;
+            }
+            std::vector<std::vector<BYTE>>& parts;
+            std::size_t next = 0;
+        };
+        return std::make_unique<Reader>(blobParts);
+    }
     void discardConnectionState() override {}
     ErrorNumber verify(bool, const ReportParameterValues*, bool, bool& changed) override {
         changed = false;
@@ -47,6 +59,7 @@ public:
     WORD tables = 0;
     CString lastLocation;
     ErrorNumber verifyResult;
+    std::vector<std::vector<BYTE>> blobParts;
 
 private:
     static constexpr RecordKind kind{.tag = 900};

@@ -5,9 +5,11 @@
 #include <vector>
 
 #include "fields/report/field_database.h"
+#include "platform/memory/global_blocks.h"
 
 namespace varnock {
 
+class DSFieldDataValue;
 class ReportParameterValues;
 class TslvStream;
 
@@ -39,6 +41,14 @@ protected:
     ~ReportTable() = default;
 };
 
+// A large value comes in parts.
+class BlobReader {
+public:
+    virtual ~BlobReader() = default;
+    // None at the end.
+    virtual ErrorNumber readNext(GlobalBlockPtr& part) = 0;
+};
+
 class ReportDatabase : public FieldDatabase {
 public:
     virtual ~ReportDatabase() = default;
@@ -54,6 +64,8 @@ public:
     // `dataFile` is a property of the connection, never a part of its text; empty for none.
     virtual ErrorNumber setTableLocation(ReportTable& table, const CString& location, const CString& connectText,
                                          const CString& dataFile) = 0;
+    // None when it can't be read.
+    virtual std::unique_ptr<BlobReader> openBlob(DSFieldDataValue& value) = 0;
     // The next use connects again.
     virtual void discardConnectionState() = 0;
     // Brings the tables in line with the data source; userCancelled when the user doesn't want that.

@@ -240,6 +240,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;
+    bool isFieldUsedInFormulas(const RDFieldDefinition& field) const;
     void renameInGroups(const CString& oldName, const CString& newName, FieldKind kind);
     void renameSpecifiedGroup(const CString& oldColumn, const CString& newColumn, bool updateTexts);
     ErrorNumber prepareSavedDataLoad();
@@ -326,7 +327,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // A heading that shows the object's old name gets the new one.
     bool renameObject(RDReportObject& object, const CString& newName);
 
-    // --- Upkeep of database and parameters (parameter_resync.cpp, table_location.cpp, olap_upgrade.cpp).
+    // --- Upkeep of database and parameters (parameter_resync.cpp, table_location.cpp, olap_upgrade.cpp,
+    // blob_picture.cpp).
     ErrorNumber resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters, bool refresh, bool detail);
     void discardDatabaseState();
     ErrorNumber setTableLocation(WORD index, const CString& location, const CString& connectText,
@@ -338,6 +340,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     };
     bool getTableLocation(WORD index, TableLocation& result) const;
     ErrorNumber upgradeOldOlapReport();
+    // The first picture in a large value; none where there is none near its beginning.
+    GlobalBlockPtr findPictureInBlob(DSFieldDataValue& value) const;
 
     // --- Settings. Those with an operation are announced when they change.
     ReportDatabaseSettings databaseSettings;

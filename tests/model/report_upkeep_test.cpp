@@ -1,0 +1,247 @@
+// What a report checks and keeps in line beside its layout: senseless totals, alerts, sort fields, tables.
+#include <gmock/gmock.h>
+
+#include "fields/definitions/summary_field.h"
+#include "fields/values/data_value.h"
+#include "foundation/errors/error_chain.h"
+#include "model/changes/change_records.h"
+#include "model/groups/sort_field.h"
+#include "model/report/report_alert.h"
+#include "support/stored_report.h"
+
+namespace varnock {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+
+class ReportUpkeep : public testing::Test {
+protected:
+    RDReportDefinition& report() const { return document->report(); }
+    RDFieldDefinition& sumOf(const CString& name, ReportAreaPair* pair) {
+        RDFieldDefinition* total = nullptr;
+        const SummarySettings sum{.areaPair = pair, .field = &document->field(name)};
+        EXPECT_EQ(document->fieldsOf().getOrCreateSummaryField(sum, total), errors::none);
+        return *total;
+    }
+
+    CountedPtr<StoredReport> document = StoredReport::create();
+};
+
+TEST_F(ReportUpkeep, FindsWhatMakesARunSenseless) {
+    EXPECT_EQ(report().checkReport(), errors::none);
+    RECT margins{};
+    report().getMargins(margins);
+    const LONG room = report().getPrintablePageSize().cy - margins.top - margins.bottom;
+    RDSection& header = *report().getPageAreaPair()->headerArea().sections()[0];
+    RDSection& footer = *report().getPageAreaPair()->footerArea().sections()[0];
+    report().setSectionHeight(footer, 0, true);
+    report().setSectionHeight(header, room - 1, true);
+    EXPECT_EQ(report().checkReport(), errors::none);
+    report().setSectionHeight(header, room, true);
+    EXPECT_EQ(report().checkReport(), ErrorNumber(29826));
+    report().setSectionHeight(header, 0, true);
+
+    const FieldReference misplaced(&sumOf(u"Orders.Amount", report().getDetailArea()));
+    EXPECT_EQ(report().checkReport(), ErrorNumber(29850));
+    document->fieldsOf().deleteField(*misplaced.get());
+    EXPECT_EQ(report().checkReport(), errors::none);
+
+    // A group needs a field that every record has anew.
+    RDFormulaFieldDefinition& late = document->addFormula(u"Late", u"Sum ({Orders.Amount})");
+    const FieldReference used(&late);
+    EXPECT_EQ(late.compile(), errors::none);
+    document->addGroup(u"@Late");
+    EXPECT_EQ(report().checkReport(), ErrorNumber(29827));
+    EXPECT_EQ(getCurrentError()->detail(), u"@Late");
+}
+
+TEST_F(ReportUpkeep, KeepsSortFieldsAsLongAsTheirFields) {
+    RDFormulaFieldDefinition& formula = document->addFormula(u"Key", u"{Orders.Amount}");
+    EXPECT_TRUE(report().setRecordSortField(0, std::make_unique<RDSortField>(&formula)));
+    auto refused = std::make_unique<RDSortField>(&formula);
+    EXPECT_FALSE(report().setRecordSortField(2, std::move(refused)));
+    EXPECT_TRUE(refused);
+    EXPECT_TRUE(report().setRecordSortField(1, std::move(refused)));
+    document->fieldsOf().deleteField(formula);
+    EXPECT_TRUE(report().recordSortFields().empty());
+
+    RDGroupAreaPair& group = document->addGroup(u"Orders.Region");
+    RDGroupOptions top(group.groupOptions());
+    top.setTopOrBottomN(5, false, 0);
+    group.setGroupOptions(top);
+    for (WORD i = 0; i < 2; ++i) {
+        report().setGroupSortField(i, std::make_unique<RDSortField>(&sumOf(u"Orders.Amount", &group)));
+    }
+    EXPECT_TRUE(report().removeGroupSortField(0, true));
+    EXPECT_EQ(group.groupOptions().topN(), 5);
+    EXPECT_TRUE(report().removeGroupSortField(0, true));
+    EXPECT_EQ(group.groupOptions().topN(), 0);
+    EXPECT_FALSE(report().removeGroupSortField(0, true));
+}
+
+TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {
+    document->addGroup(u"Orders.Region");
+    const auto add = [&](const CString& name, const CString& condition) {
+        CountedPtr<RDReportAlert> alert(new RDReportAlert(&report()));
+        alert->setName(name);
+        if (!condition.empty()) {
+            RDFormulaFieldDefinition* formula = nullptr;
+            EXPECT_EQ(document->fieldsOf().createFormulaField(name, formula, FormulaKind::alertCondition), errors::none);
+            formula->setFormulaText(condition, QVFormulaSyntax::varnock);
+            alert->setConditionFormula(formula);
+            EXPECT_EQ(formula->compile(), errors::none);
+        }
+        alert->computeLevel();
+        EXPECT_TRUE(report().addAlert(alert.get()));
+        return alert;
+    };
+    const auto plain = add(u"Plain", {});
+    const auto group = add(u"Group", u"Sum ({Orders.Amount}, {Orders.Region}) > 5");
+    const auto record = add(u"Record", u"{Orders.Amount} > 5");
+    EXPECT_EQ(plain->level(), 0);
+    EXPECT_EQ(group->level(), 1);
+    EXPECT_EQ(record->level(), 2);
+    EXPECT_TRUE(record->isDetailLevel());
+    report().sortAlerts();
+    EXPECT_THAT(report().alerts(), ElementsAre(record, group, plain));
+    plain->setLevel(2);
+    report().sortAlerts();
+    EXPECT_THAT(report().alerts(), ElementsAre(plain, record, group));
+
+    CountedPtr<RDReportAlert> namesake(new RDReportAlert(&report()));
+    namesake->setName(u"PLAIN");
+    EXPECT_FALSE(report().addAlert(namesake.get()));
+    EXPECT_TRUE(report().removeAlert(plain.get()));
+    EXPECT_FALSE(report().removeAlert(plain.get()));
+    // Whoever lists a fired alert still has it.
+    EXPECT_EQ(plain->alertName(), u"Plain");
+
+    const auto again = document->savedAndLoaded();
+    ASSERT_EQ(again->report().alerts().size(), 2u);
+    EXPECT_EQ(again->report().alerts()[0]->conditionFormula()->text(), u"{Orders.Amount} > 5");
+    EXPECT_EQ(again->report().alerts()[0]->level(), 2);
+}
+
+TEST_F(ReportUpkeep, KnowsWhichFieldsGoTogether) {
+    RDGroupAreaPair& region = document->addGroup(u"Orders.Region");
+    RDFieldDefinition& regionTotal = sumOf(u"Orders.Amount", &region);
+    RDFieldDefinition& regionField = document->field(u"Orders.Region");
+    RDFieldDefinition& amount = document->field(u"Orders.Amount");
+    EXPECT_TRUE(report().isAtGroupLevel(regionTotal, regionField));
+    EXPECT_FALSE(report().isAtGroupLevel(regionTotal, amount));
+    // A group's total stays the same as long as its name does, but not with each record.
+    EXPECT_TRUE(report().isEvaluableWith(regionTotal, {&regionField}));
+    EXPECT_FALSE(report().isEvaluableWith(regionTotal, {&amount}));
+    EXPECT_TRUE(report().isEvaluableWith(amount, {&regionField}));
+    EXPECT_FALSE(report().isEvaluableWith(amount, {&regionTotal}));
+}
+
+class PathTable : public ReportTable {
+public:
+    struct Driver : TableDriver {
+        explicit Driver(PathTable& table) : table(table) {}
+        CString moduleName() const override { return table.module; }
+        bool takesConnectionProperties() const override { return false; }
+        ErrorNumber getProperty(TextView, CString& value) override {
+            value = u"property";
+            return errors::none;
+        }
+        ErrorNumber setProperty(TextView, const CString&) override { return errors::none; }
+        ErrorNumber getConnectText(CString& text) override {
+            text = u"Server=x";
+            return errors::none;
+        }
+        ErrorNumber setConnectText(const CString&) override { return errors::none; }
+        ErrorNumber getDriverText(CString&) override { return errors::notSupported; }
+        PathTable& table;
+    };
+    CString location() const override { return u"old.mdb"; }
+    CString subLocation() const override { return u"Orders"; }
+    ErrorNumber getDriver(std::unique_ptr<TableDriver>& driver) override {
+        driver = std::make_unique<Driver>(*this);
+        return errors::none;
+    }
+    CString dataFile() const override { return file; }
+    ErrorNumber setDataFile(const CString& path) override {
+        file = path;
+        return errors::none;
+    }
+
+    CString module = u"qvdb_DAO.dll";
+    CString file;
+};
+
+TEST_F(ReportUpkeep, MovesTables) {
+    auto& database = static_cast<StoredDatabase&>(*report().database());
+    PathTable table;
+    EXPECT_EQ(report().setTableLocation(0, u"new.mdb", {}, {}), errors::notSupported);
+    database.table = &table;
+    database.tables = 1;
+    // A path never gets into the connect text, whatever it holds.
+    EXPECT_EQ(report().setTableLocation(0, u"a;Server=evil", u"Server=x", {}), errors::none);
+    EXPECT_EQ(database.lastLocation, u"a;Server=evil|Server=x|a;Server=evil");
+    EXPECT_EQ(report().setTableLocation(0, u"new.mdb", u"", u"Customers"), errors::none);
+    EXPECT_EQ(database.lastLocation, u"Customers||new.mdb");
+    RDReportDefinition::TableLocation found;
+    EXPECT_TRUE(report().getTableLocation(0, found));
+    EXPECT_EQ(found.location, u"property");
+    EXPECT_EQ(found.connectText, u"Server=x");
+    table.module = u"QVDB_P7BBTRV.dll";
+    EXPECT_EQ(report().setTableLocation(0, u"data.btr", {}, {}), errors::none);
+    EXPECT_EQ(table.file, u"data.btr");
+
+    // Values for parameters can't be asked for yet; the report is usable all the same.
+    EXPECT_EQ(report().resyncParameterSets(true, true, nullptr, false, false), errors::notSupported);
+    EXPECT_FALSE(report().isChangingStructure());
+}
+
+TEST_F(ReportUpkeep, FindsPicturesInLargeValues) {
+    struct Value : DSFieldDataValue {
+        ValueType valueType() const override { return type; }
+        ErrorNumber getValue(const void*& value) override {
+            value = nullptr;
+            return errors::none;
+        }
+        void addRef() override {}
+        void release() override {}
+        ValueType type = ValueType::blob;
+    } value;
+    // One pixel.
+    const std::vector<BYTE> bitmap = {40, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 24, 0, 0, 0, 0, 0, 4, 0,
+                                      0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0, 0, 1, 2, 3, 0};
+    auto& database = static_cast<StoredDatabase&>(*report().database());
+    database.blobParts = {{1, 2, 3}, bitmap};
+    const GlobalBlockPtr found = report().findPictureInBlob(value);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->size(), bitmap.size());
+    database.blobParts.insert(database.blobParts.begin(), 100, {0});
+    EXPECT_FALSE(report().findPictureInBlob(value));
+    value.type = ValueType::string;
+    EXPECT_FALSE(report().findPictureInBlob(value));
+}
+
+TEST_F(ReportUpkeep, TellsHostsWhatChanged) {
+    RDSection& section = *report().sections()[0];
+    RDSizeChangeData record(section, 77);
+    CountedPtr<ISizeChange> face;
+    void* found = nullptr;
+    ASSERT_EQ(record.externalQueryInterface(ISizeChange::iid, &found), S_OK);
+    face = CountedPtr<ISizeChange>::adopt(static_cast<ISizeChange*>(found));
+    LONG height = 0;
+    std::int16_t reserved = 1;
+    EXPECT_EQ(face->get_OldHeight(&height), S_OK);
+    EXPECT_EQ(face->get_Reserved(&reserved), S_OK);
+    EXPECT_EQ(height, 77);
+    EXPECT_EQ(reserved, 0);
+    EXPECT_EQ(record.InterfaceSupportsErrorInfo(ISizeChange::iid), S_OK);
+    EXPECT_EQ(record.InterfaceSupportsErrorInfo(IUnknown::iid), S_FALSE);
+    EXPECT_EQ(record.getOwnerDocument(), document.get());
+
+    // The first use of a field is announced, too.
+    const FieldReference used(&document->field(u"Orders.Amount"));
+    EXPECT_THAT(document->changes, Contains(1067u));
+}
+
+}  // namespace
+}  // namespace varnock
