@@ -150,6 +150,23 @@ TEST_F(Document, ReadsWhatOthersHaveOpen) {
     EXPECT_EQ(second->accessMode(), AccessMode::edit);
 }
 
+TEST_F(Document, ACopyDoesNotReplaceWhatSomebodyElseEdits) {
+    const CString path = saved("report");
+    const CountedPtr<NoteDocument> copy(new NoteDocument);
+    ASSERT_EQ(copy->openDocument(path, AccessMode::readOnly, true), errors::none);
+    CountedPtr<NoteDocument> editor(new NoteDocument);
+    ASSERT_EQ(editor->openDocument(path, AccessMode::edit, false), errors::none);
+
+    const std::string before = folder.read("report");
+    copy->text = u"changed";
+    EXPECT_FALSE(copy->saveDocument(path, 0));
+    EXPECT_EQ(folder.read("report"), before);
+    EXPECT_THAT(narrow(shown.texts.at(0)), HasSubstr("It has been saved in " + narrow(copy->path())));
+    editor.reset();
+    copy->SetPathName(path);
+    EXPECT_TRUE(copy->saveDocument(path, 0));
+}
+
 TEST_F(Document, ReadsOnWhenAnotherReaderKeepsWritersOut) {
     const CString path = saved("report");
     const CountedPtr<NoteDocument> document(new NoteDocument);

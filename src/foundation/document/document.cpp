@@ -3,6 +3,7 @@
 #include "foundation/automation/named_object.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/document/section_key.h"
+#include "foundation/document/storage_open.h"
 
 namespace varnock {
 
@@ -154,11 +155,7 @@ bool CZDoc::afterNew() {
 void CZDoc::SetPathName(TextView path, bool addToRecentFiles) {
     COleDocument::SetPathName(path, addToRecentFiles && !parent_);
     // Saved under another name, a document that could only be read goes on with a file of its own.
-    ElementInfo held;
-    if (rootStorage() && succeeded(rootStorage()->Stat(&held)) && held.mode & stgm::readWrite &&
-        isOwnFile(held.name)) {
-        accessMode_ = AccessMode::edit;
-    }
+    if (holdsForWriting(rootStorage(), path)) accessMode_ = AccessMode::edit;
     for (CZDoc* child : subdocuments_) child->SetPathName(path, false);
 }
 

@@ -17,6 +17,12 @@ namespace {
 
 constexpr DWORD newStorage = stgm::create | stgm::transacted | stgm::readWrite;
 
+bool isKeptFromWriters(TextView path) {
+    CFile file;
+    return file.open(path, CFile::modeReadWrite | CFile::shareDenyNone) ==
+           CFileException::Cause::sharingViolation;
+}
+
 }  // namespace
 
 bool CZDoc::isOwnFile(TextView ownPath) const {
@@ -129,6 +135,8 @@ CString CZDoc::writeBeside(TextView target, DWORD flags) {
 }
 
 bool CZDoc::putInPlace(TextView written, TextView target, CountedPtr<IStorage> old) {
+    // The document may stand on a copy while somebody else works on the report itself.
+    if (!holdsForWriting(old.get(), target) && isKeptFromWriters(target)) return false;
     CZFileAccessCheck settings;
     const bool known = !settings.checkInputFile(target);
     if (!safeRenameFile(written, target)) {

@@ -6,6 +6,7 @@
 #include "foundation/buffers/file_buffer.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
+#include "foundation/text/path_text.h"
 
 namespace varnock {
 
@@ -58,6 +59,12 @@ HRESULT openTemporaryCopy(TextView path, IStorage** out, CString& copyPath) {
     CZFileBuffer writer(&copy);
     if (reader.copyTo(writer, source.getLength()) || writer.flush() || copy.close()) return E_FAIL;
     return StgOpenStorage(copyPath, stgm::readWrite | stgm::shareExclusive, out);
+}
+
+bool holdsForWriting(IStorage* storage, TextView path) {
+    ElementInfo held;
+    return storage && succeeded(storage->Stat(&held)) && held.mode & stgm::readWrite && !held.name.empty() &&
+           compareFileNames(held.name, path);
 }
 
 }  // namespace varnock

@@ -12,5 +12,7 @@ HRESULT openStorageWithRetry(TextView path, DWORD mode, IStorage** out);
 HRESULT openStorageInMemory(TextView path, DWORD mode, IStorage** out);
 // Opens a copy in the temporary folder, which the caller removes.
 HRESULT openTemporaryCopy(TextView path, IStorage** out, CString& copyPath);
+// Whether the storage keeps other writers from the file; one that only reads it, or a copy, doesn't.
+bool holdsForWriting(IStorage* storage, TextView path);
 
 }  // namespace varnock
