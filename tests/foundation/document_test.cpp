@@ -250,6 +250,9 @@ TEST_F(Document, NumbersItsDataStreams) {
     const CountedPtr<NoteDocument> damaged = newNote(u"");
     EXPECT_TRUE(damaged->openBinaryData(0xFFFFFFFF, newStream));
     EXPECT_EQ(damaged->takeBinaryDataNumber(), 1u);
+    EXPECT_EQ(damaged->createSubdocument()->subdocumentNumber(), 1u);
+    damaged->createSubdocumentObject(0xFFFFFFFF);
+    EXPECT_EQ(damaged->createSubdocument()->subdocumentNumber(), 2u);
 }
 
 TEST_F(Document, ASubreportHeldByAHostOutlivesItsRemoval) {

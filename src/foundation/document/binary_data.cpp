@@ -61,7 +61,7 @@ DWORD CZDoc::takeBinaryDataNumber() {
 
 std::unique_ptr<CZOleStreamFile> CZDoc::openBinaryData(DWORD number, DWORD mode, TextView prefix,
                                                        IStorage* storage) {
-    if (number >= nextBinaryDataNumber_ && !numbersWrapped_) nextBinaryDataNumber_ = number + 1;
+    if (!numbersWrapped_) nextBinaryDataNumber_ = std::max(nextBinaryDataNumber_, number + 1);
     if (!storage) storage = rootStorage();
     if (!storage) return nullptr;
     auto file = std::make_unique<CZOleStreamFile>();

@@ -34,7 +34,7 @@ CZDoc::CZDoc(CZDoc& parent, DWORD number)
     format_.third = parent.format_.third;
     COleDocument::SetPathName(parent.path(), false);
     stampModification();
-    if (number_ >= parent.nextSubdocumentNumber_) parent.nextSubdocumentNumber_ = number_ + 1;
+    parent.nextSubdocumentNumber_ = std::max(parent.nextSubdocumentNumber_, number_ + 1);
     parent.subdocuments_.push_back(this);
     internalAddRef();
 }

@@ -87,7 +87,7 @@ std::unique_ptr<COleClientItem> COleDocument::takeItem(COleClientItem* item) {
 }
 
 void COleDocument::raiseNextItemNumber(DWORD number) noexcept {
-    if (number >= nextItemNumber_) nextItemNumber_ = number + 1;
+    nextItemNumber_ = std::max(nextItemNumber_, number + 1);
 }
 
 void COleDocument::commitItems(bool success) {
