@@ -1,5 +1,6 @@
 #include "formula/code/encoder.h"
 
+#include <algorithm>
 #include <cstring>
 #include <unordered_map>
 
@@ -143,11 +144,10 @@ public:
     }
 
 private:
-    struct WhileLoop {
+    struct Loop {
+        std::size_t depth;  // values on the stack while its body begins
         std::vector<std::size_t> exits;
-        int innerForLoops = 0;
     };
-    using ForLoop = std::vector<std::size_t>;
 
     void fail(ErrorNumber error, const FLParseNode& node) {
         if (!error_) error_ = setFormulaError(error, formula_, node.start, node.end);
@@ -226,6 +226,7 @@ private:
     }
 
     void emit(const FLParseNode* node);
+    void emitNode(const FLParseNode& node);
     void emitConstant(const FLParseNode& node);
     void emitOperator(const FLParseNode& node);
     void emitSequence(const FLParseNode& node);
@@ -246,9 +247,11 @@ private:
     std::vector<BYTE> bytes_;
     std::vector<CZObject*> references_;
     std::unordered_map<const CZObject*, DWORD> referenceIndex_;
-    std::vector<WhileLoop> whileLoops_;
-    std::vector<ForLoop> forLoops_;
+    std::vector<Loop> whileLoops_;
+    std::vector<Loop> forLoops_;
     std::vector<std::size_t> functionExits_;
+    // Values that the running formula or function has on the stack here.
+    std::size_t depth_ = 0;
 };
 
 void Encoder::emitConstant(const FLParseNode& node) {
@@ -292,7 +295,16 @@ void Encoder::emitConstant(const FLParseNode& node) {
 }
 
 void Encoder::emit(const FLParseNode* node) {
-    if (!node) return;
+    for (; node && node->kind == FLNodeKind::list; node = node->right.get()) emit(node->left.get());
+    if (!node || node->kind == FLNodeKind::functionName) return;
+    const std::size_t depth = depth_;
+    emitNode(*node);
+    depth_ = depth + 1;
+}
+
+// Leaves one value, whatever the construct.
+void Encoder::emitNode(const FLParseNode& one) {
+    const FLParseNode* const node = &one;
     if (node->isConstant()) return emitConstant(*node);
     const FLParseNode* left = node->left.get();
     const FLParseNode* right = node->right.get();
@@ -300,8 +312,6 @@ void Encoder::emit(const FLParseNode* node) {
         case FLNodeKind::field:
             write(PushFieldValue, *node);
             return writeReference(node->field.get(), *node);
-        case FLNodeKind::functionName:
-            return;
         case FLNodeKind::loopLimit:
             write(SetLoopLimit, *node);
             return append(static_cast<DWORD>(left->value.integerValue()));
@@ -314,9 +324,6 @@ void Encoder::emit(const FLParseNode* node) {
             while (left->kind == FLNodeKind::sequence) left = left->right.get();
             emit(right);
             return writeVariable(StoreVariable, *node, *left);
-        case FLNodeKind::list:
-            for (; node && node->kind == FLNodeKind::list; node = node->right.get()) emit(node->left.get());
-            return emit(node);
         case FLNodeKind::sequence:
             return emitSequence(*node);
         case FLNodeKind::evaluateAfter:
@@ -456,6 +463,7 @@ void Encoder::emitOperator(const FLParseNode& node) {
 
 void Encoder::emitSequence(const FLParseNode& node) {
     const std::vector<FLParseNode*> statements = sequenceElements(const_cast<FLParseNode*>(&node));
+    const std::size_t depth = depth_;
     for (const FLParseNode* statement : statements) {
         const bool isLast = statement == statements.back();
         // A declaration in the middle has nothing to do at run time.
@@ -463,7 +471,9 @@ void Encoder::emitSequence(const FLParseNode& node) {
                                                  statement->kind == FLNodeKind::declarationValue);
         if (!isLast && isDeclaration) continue;
         emit(statement);
-        if (!isLast && statement) write(Pop, *statement);
+        if (isLast || !statement) continue;
+        write(Pop, *statement);
+        depth_ = depth;
     }
 }
 
@@ -477,7 +487,8 @@ void Encoder::emitCall(const FLParseNode& node) {
     if (name.field) {
         writeReference(name.field.get(), name);
     } else {
-        append(DWORD{0});
+        // The byte is too small for the functions of many libraries.
+        append(static_cast<DWORD>(name.libraryFunction));
     }
 }
 
@@ -495,6 +506,7 @@ void Encoder::emitSubscript(const FLParseNode& node) {
 }
 
 void Encoder::emitShortCircuit(const FLParseNode& node) {
+    const std::size_t depth = depth_;
     emit(node.left.get());
     if (node.kind == FLNodeKind::logicalXor) {
         emit(node.right.get());
@@ -503,6 +515,7 @@ void Encoder::emitShortCircuit(const FLParseNode& node) {
         return land(keep);
     }
     const std::size_t onFalse = jump(JumpIfFalse, node);
+    depth_ = depth;
     const bool isOr = node.kind == FLNodeKind::logicalOr;
     if (isOr) {
         writeBoolean(true, node);
@@ -521,13 +534,16 @@ void Encoder::emitShortCircuit(const FLParseNode& node) {
 
 void Encoder::emitIf(const FLParseNode& node) {
     std::vector<std::size_t> ends;
+    const std::size_t depth = depth_;
     // Chains of "else if" need no recursion.
     const FLParseNode* condition = &node;
     for (;;) {
         const FLParseNode& branches = *condition->right;
         emit(condition->left.get());
         const std::size_t onFalse = jump(JumpIfFalse, *condition);
+        depth_ = depth;
         emit(branches.left.get());
+        depth_ = depth;
         ends.push_back(jump(Jump, *condition));
         land(onFalse);
         const FLParseNode* otherwise = branches.right.get();
@@ -544,14 +560,17 @@ void Encoder::emitBody(const FLParseNode* body, const FLParseNode& loop) {
     if (!body || body->kind == FLNodeKind::declarationValue || body->kind == FLNodeKind::variable) return;
     emit(body);
     write(Pop, loop);
+    --depth_;
 }
 
 void Encoder::emitLoop(const FLParseNode& node) {
     const bool canExit = node.kind == FLNodeKind::preTestedLoop;
+    const std::size_t depth = depth_;
     const std::size_t top = bytes_.size();
     emit(node.left.get());
     const std::size_t done = jump(LoopJumpIfFalse, node);
-    if (canExit) whileLoops_.emplace_back();
+    depth_ = depth;
+    if (canExit) whileLoops_.push_back({depth, {}});
     emitBody(node.right.get(), node);
     jumpBack(Jump, node, top);
     land(done);
@@ -563,7 +582,7 @@ void Encoder::emitLoop(const FLParseNode& node) {
 }
 
 void Encoder::emitPostTestedLoop(const FLParseNode& node) {
-    whileLoops_.emplace_back();
+    whileLoops_.push_back({depth_, {}});
     const std::size_t top = bytes_.size();
     emitBody(node.left.get(), node);
     emit(node.right.get());
@@ -576,46 +595,41 @@ void Encoder::emitPostTestedLoop(const FLParseNode& node) {
 
 void Encoder::emitFor(const FLParseNode& node) {
     const FLParseNode& counter = *node.left->left->left;
-    if (!whileLoops_.empty()) ++whileLoops_.back().innerForLoops;
+    // The counter, the last value and the step stay until the loop ends.
     emit(node.left.get());
     const std::size_t top = bytes_.size();
     const std::size_t done = jump(ForTest, node);
-    forLoops_.emplace_back();
+    forLoops_.push_back({depth_, {}});
     emitBody(node.right.get(), node);
     writeVariable(ForStep, node, counter);
     jumpBack(LoopJump, node, top);
     land(done);
-    land(forLoops_.back());
+    land(forLoops_.back().exits);
     forLoops_.pop_back();
-    if (!whileLoops_.empty()) --whileLoops_.back().innerForLoops;
     write(PopValues, node);
     append(BYTE{3});
     writeBoolean(true, node);
 }
 
 void Encoder::emitExit(const FLParseNode& node) {
-    constexpr int valuesOfForLoop = 3;
-    if (node.kind == FLNodeKind::exitFor) {
-        if (forLoops_.empty()) return fail(exitForOutside, node);
-        forLoops_.back().push_back(jump(LoopJump, node));
-        return;
-    }
+    const bool isFor = node.kind == FLNodeKind::exitFor;
     const bool isFunction = node.kind == FLNodeKind::exitFunction;
-    if (!isFunction && whileLoops_.empty()) {
+    std::vector<Loop>& loops = isFor ? forLoops_ : whileLoops_;
+    if (!isFunction && loops.empty()) {
         const bool isBasic = formula_ && formula_->syntax() == QVFormulaSyntax::basic;
-        return fail(isBasic ? exitDoOutside : exitWhileOutside, node);
+        return fail(isFor ? exitForOutside : isBasic ? exitDoOutside : exitWhileOutside, node);
     }
-    // What the loops left behind keep on the stack goes first.
-    const std::size_t loops =
-        isFunction ? forLoops_.size() : static_cast<std::size_t>(whileLoops_.back().innerForLoops);
-    write(PopValues, node);
-    append(static_cast<BYTE>(loops * valuesOfForLoop));
-    if (isFunction) {
-        writeBoolean(true, node);
-        functionExits_.push_back(jump(LoopJump, node));
-    } else {
-        whileLoops_.back().exits.push_back(jump(LoopJump, node));
+    // What inner loops and half-computed expressions keep on the stack goes first.
+    constexpr std::size_t most = 255;
+    std::size_t surplus = depth_ - (isFunction ? 0 : loops.back().depth);
+    for (bool isFirst = !isFor; isFirst || surplus > 0; isFirst = false) {
+        const std::size_t count = std::min(surplus, most);
+        write(PopValues, node);
+        append(static_cast<BYTE>(count));
+        surplus -= count;
     }
+    if (isFunction) writeBoolean(true, node);
+    (isFunction ? functionExits_ : loops.back().exits).push_back(jump(LoopJump, node));
 }
 
 void Encoder::emitFunction(const FLParseNode& node) {
@@ -634,6 +648,7 @@ void Encoder::emitFunction(const FLParseNode& node) {
         const FLParseNode& variable = isOptional ? *(*parameter)->left : **parameter;
         writeReference(environment_.variableManager().find(variable.text, variable.scope, formula_), variable);
     }
+    depth_ = 0;
     emit(node.right.get());
     land(functionExits_);
     functionExits_.clear();

@@ -30,7 +30,7 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
     FLFunctionCall call(evaluator_, id, arguments, static_cast<LONG>(count));
     bool succeeded = false;
     if (id == libraryFunctionCall) {
-        succeeded = callUserFunction(call, one.small);
+        succeeded = callUserFunction(call, static_cast<WORD>(one.number));
     } else if (const FLFunctionBody body = functionBody(id)) {
         succeeded = body(call);
     } else {
@@ -87,7 +87,7 @@ bool FLEvaluator::Run::enterFunction(const FLInstruction& one) {
     // On the stack: the given arguments, then the defaults of all optional parameters. The parameters come from
     // the last to the first.
     const std::size_t parameters = one.count;
-    const std::size_t optional = one.small;
+    const auto optional = static_cast<std::size_t>(one.number);
     const std::size_t given = givenArguments_;
     if (given > parameters || parameters - given > optional) return raiseError(evaluationErrors::badCode, {});
     const FLCode::Program& program = programOf(*frame_.code);

@@ -99,12 +99,12 @@ private:
                 one.operand = read<WORD>();
                 one.count = read<WORD>();
                 one.small = read<BYTE>();
-                // The custom function, in the place that no other operand needs here.
+                // The custom function or that of a library, in the place that no other operand needs here.
                 one.number = read<DWORD>();
                 break;
             case FLOpcode::EnterFunction: {
                 one.count = read<WORD>();
-                one.small = static_cast<BYTE>(std::min<WORD>(read<WORD>(), 255));
+                one.number = read<WORD>();  // those that may be left out
                 one.operand = static_cast<DWORD>(program_.parameters.size());
                 for (WORD i = 0; i < one.count; ++i) program_.parameters.push_back(readReference());
                 break;
