@@ -44,7 +44,9 @@ std::vector<FLErrorValueItem> FLEvaluator::Run::collectValues() {
     const bool hidesValues = formula_->isSecret();
     const auto shown = [hidesValues](CString text) { return hidesValues ? CString(hiddenText) : std::move(text); };
 
-    for (std::size_t i = 0; i < formula_->getUsedFieldCount(); ++i) {
+    // While a formula is compiled, it still has the fields of its old text.
+    const std::size_t fieldCount = formula_->isCompiled() ? formula_->getUsedFieldCount() : 0;
+    for (std::size_t i = 0; i < fieldCount; ++i) {
         const RDFieldDefinition* field = formula_->getUsedField(i);
         if (!field || field->getKind() == FieldKind::customFunction) continue;
         FLValue value;
@@ -62,7 +64,7 @@ std::vector<FLErrorValueItem> FLEvaluator::Run::collectValues() {
         CString name = formula_->text().mid(source.start, source.end - source.start);
         CString text = textOf(*value);
         const bool isListed = std::ranges::any_of(items, [&](const auto& item) { return item.name == name; });
-        if (name == text || isListed) continue;
+        if (name.empty() || name == text || isListed) continue;
         items.push_back({std::move(name), shown(std::move(text)), Kind::expression});
     }
     return items;
