@@ -1,4 +1,5 @@
 // Whole formulas of both syntaxes: what they give, and what is said of wrong ones.
+#include "formula/errors/formula_error.h"
 #include "platform/text/code_page.h"
 #include "support/formula_fixture.h"
 
@@ -64,6 +65,10 @@ TEST_F(Formulas, BranchAndLoop) {
         {"local numberVar i; local numberVar s; for i := 1 to 10 do s := s + i; s", "55"},
         {"numberVar x; for x := 10 to 1 step -3 do if x = 4 then exit for; x", "4"},
         {"numberVar i := 0; do (i := i + 1) while i < 7; i", "7"},
+        // Leaving a loop in the middle of an expression leaves nothing of it behind.
+        {"1 + (while true do 2 * (exit while; 3); 4)", "5"},
+        {"numberVar i; 1 + (for i := 1 to 5 do 2 * (exit for; 3); i)", "2"},
+        {"numberVar i; 1 + (while true do for i := 1 to (exit while; 5) do 1; 6)", "7"},
     };
     expect(cases);
 
@@ -88,6 +93,7 @@ TEST_F(Formulas, HoldArraysAndRanges) {
         {"stringVar array a := [\"x\", \"y\"]; redim preserve a[3]; a[3] := \"z\"; Join(a, \"\")", "\"xyz\""},
         {"Sum([1, 2, 3]) + Maximum([3, 9, 2])", "15"},
         {"StdDev([1, 2, 3, 4])", "1.2909944487"},
+        {"UBound([true] + false)", "2"},
     };
     expect(cases);
 }
@@ -106,6 +112,8 @@ TEST_F(Formulas, TellWhatIsWrong) {
         {u"numberVar x; x := \"a\"", ErrorNumber{29185}},
         {u"1 to 5", ErrorNumber{29219}},
         {u"1 / 0", ErrorNumber{29314}},
+        {u"Hour(5, 6)", ErrorNumber{29216}},
+        {u"ToNumber([true])", ErrorNumber{29223}},
         {u"[1, 2, 3][4]", ErrorNumber{29321}},
         {u"while true do 1", ErrorNumber{29352}},
         {u"10 ^ 400", ErrorNumber{29313}},
@@ -117,6 +125,26 @@ TEST_F(Formulas, TellWhatIsWrong) {
         SCOPED_TRACE(narrow(wrong.formula));
         EXPECT_EQ(errorOf(wrong.formula), wrong.error);
     }
+}
+
+TEST_F(Formulas, ShowWhatTheyWorkedWithWhenTheyFail) {
+    RDFormulaFieldDefinition& formula = addFormula(u"Ratio", u"7 / ({Orders.Amount} - 5)");
+    const auto itemsOfError = [&] {
+        std::string items;
+        const CZErrorInfoPtr error = getCurrentError();
+        const auto* info = error ? objectCast<FLFormulaErrorInfo>(error.get()) : nullptr;
+        for (const FLErrorValueItem& item : info->valueItems()) {
+            items += narrow(item.name) + "=" + narrow(item.value) + ";";
+        }
+        return items;
+    };
+    EXPECT_EQ(formula.compile(), errors::none);
+    EXPECT_EQ(formula.evaluate(&records), ErrorNumber{29314});
+    EXPECT_EQ(itemsOfError(), "{Orders.Amount}=5;({Orders.Amount} - 5)=0;");
+    // The fields of the old text say nothing about a new one.
+    formula.setFormulaText(u"7 / 0", QVFormulaSyntax::varnock);
+    EXPECT_EQ(formula.compile(), ErrorNumber{29314});
+    EXPECT_EQ(itemsOfError(), "");
 }
 
 TEST_F(Formulas, OfAnyShapeEndWithAValueOrAnError) {

@@ -122,6 +122,7 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
         for (FLFormulaVariable* variable : variables_) variable->freeIfUnused();
     }
     tree.reset();
+    claims_.clear();
     front.announceChanges(formula, oldShape);
     return failure;
 }

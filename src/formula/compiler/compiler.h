@@ -1,6 +1,7 @@
 // Compiles one formula: checks types, finds out what the formula uses and when it can run, and makes its code.
 #pragma once
 
+#include <deque>
 #include <set>
 #include <unordered_map>
 
@@ -114,6 +115,8 @@ protected:
     bool typeFromValueType(ValueType type, DWORD length, FLParseNode& node);
     bool visitReferences(FLParseNode* node);
     bool visitField(FLParseNode& node);
+    // False when the field is known already.
+    bool useField(RDFieldDefinition& field);
     bool takeFormulaFacts(const RDFormulaFieldDefinitionBase& formula, const FLParseNode& at);
     bool checkSummarizedField(const RDFieldDefinition& field, const FLParseNode& at);
     bool checkSummary(Node& call, LONG id);
@@ -145,6 +148,8 @@ private:
     ValueType resultType_ = ValueType::string;
     DWORD resultLength_ = longestStringLength;
     std::vector<RDFieldDefinition*> usedFields_;
+    // Folding takes references out of the tree, but the formula uses their fields all the same.
+    std::deque<FieldReference> claims_;
     std::set<const RDFieldDefinition*> seenFields_;
     std::vector<CountedPtr<ReportAlert>> alerts_;
     std::vector<FLFormulaVariable*> variables_;

@@ -99,9 +99,7 @@ bool FLFormulaCompiler::visitReferences(FLParseNode* node) {
                 facts_.usesAlerts = true;
                 return true;
             case FLNodeKind::functionName:
-                if (node->field && seenFields_.insert(node->field.get()).second) {
-                    usedFields_.push_back(node->field.get());
-                }
+                if (node->field) useField(*node->field.get());
                 return true;
             case FLNodeKind::sequence:
                 for (FLParseNode* statement : sequenceElements(node)) {
@@ -141,14 +139,19 @@ bool FLFormulaCompiler::checkSummarizedField(const RDFieldDefinition& field, con
     return !field.isFormulaBased() || takeFormulaFacts(static_cast<const RDFormulaFieldDefinitionBase&>(field), at);
 }
 
+bool FLFormulaCompiler::useField(RDFieldDefinition& field) {
+    if (!seenFields_.insert(&field).second) return false;
+    usedFields_.push_back(&field);
+    claims_.emplace_back(&field);
+    return true;
+}
+
 bool FLFormulaCompiler::visitField(FLParseNode& node) {
     RDFieldDefinition& field = *node.field.get();
-    if (!seenFields_.insert(&field).second) return true;
-    usedFields_.push_back(&field);
+    if (!useField(field)) return true;
 
     const bool isRecordTime = field.isEvaluatedWhileReading();
-    const bool isFormula = field.isFormulaBased();
-    if (isRecordTime && !allowRecordData()) return fail(isFormula ? formulaTooLate : fieldTooLate, &node);
+    if (isRecordTime && !allowRecordData()) return fail(fieldTooLate, &node);
     if (isMemoType(field.valueType())) facts_.usesMemoFields = true;
     if (isAlertFormula()) {
         if (!environment_.checkFieldUse(field, *formula_)) {

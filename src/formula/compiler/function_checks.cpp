@@ -280,6 +280,7 @@ bool FLFormulaCompiler::checkDateFunction(Node& call, LONG id) {
     if (arguments.empty()) return fail(notEnoughArguments, call.get());
     const FLType::Code first = (*arguments[0])->type;
     const std::size_t count = arguments.size();
+    if (id >= 120 && !checkCount(*call, arguments, 1, 1)) return false;
     if (id >= 142) {
         // Hour, Minute, Second
         call->type = FLType::number;
@@ -287,7 +288,7 @@ bool FLFormulaCompiler::checkDateFunction(Node& call, LONG id) {
             const bool isArray = isOneOf(first, {FLType::timeArray, FLType::dateTimeArray});
             return fail(isArray ? subscriptRequired : timeRequired, arguments[0]->get());
         }
-        return checkCount(*call, arguments, 1, 1);
+        return true;
     }
     if (id >= 120) {
         // IsDate, IsTime, IsDateTime
@@ -296,7 +297,7 @@ bool FLFormulaCompiler::checkDateFunction(Node& call, LONG id) {
             const bool isArray = isOneOf(first, {FLType::numberArray, FLType::stringArray});
             return fail(isArray ? subscriptRequired : stringRequired, arguments[0]->get());
         }
-        return checkCount(*call, arguments, 1, 1);
+        return true;
     }
     constexpr LONG toDateTime = 119;
     call->type = id == 117 ? FLType::date : id == 118 ? FLType::time : FLType::dateTime;
@@ -323,12 +324,12 @@ bool FLFormulaCompiler::checkConversion(Node& call, LONG id) {
     if (!checkCount(*call, arguments, 1, 1)) return false;
     const FLType::Code type = (*arguments[0])->type;
     call->type = id == toCurrency ? FLType::currency : FLType::number;
-    const bool isFit = isOneOf(type, {FLType::number, FLType::currency, FLType::string}) ||
-                       (id != toCurrency && type == FLType::boolean);
-    const bool isArray = type >= FLType::numberArray && isOneOf(FLType::elementOf(type), {FLType::number,
-                                                                                         FLType::currency,
-                                                                                         FLType::string});
-    return isFit || fail(isArray ? subscriptRequired : stringRequired, arguments[0]->get());
+    const auto isFit = [id](FLType::Code one) {
+        return isOneOf(one, {FLType::number, FLType::currency, FLType::string}) ||
+               (id != toCurrency && one == FLType::boolean);
+    };
+    if (isFit(type)) return true;
+    return fail(isFit(FLType::elementOf(type)) ? subscriptRequired : stringRequired, arguments[0]->get());
 }
 
 bool FLFormulaCompiler::checkToText(Node& call) {

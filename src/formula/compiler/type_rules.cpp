@@ -22,6 +22,13 @@ ErrorNumber wantedError(FLType::Code have, FLType::Code wanted) {
     return have == FLType::toArrayType(wanted) ? subscriptRequired : requiredTypeError(wanted);
 }
 
+// What remains of a prefix operator covers its text too.
+void replaceByOperand(FLParseNode::Ptr& node, FLParseNode::Ptr operand) {
+    operand->start = node->start;
+    operand->end = node->end;
+    node = std::move(operand);
+}
+
 // Whole numbers that count days and seconds run faster as integers.
 void preferInteger(FLParseNode& node) {
     node.toIntegerConstant();
@@ -267,9 +274,7 @@ bool FLFormulaCompiler::checkNot(Node& node) {
     node->type = FLType::boolean;
     if (node->left->kind != FLNodeKind::logicalNot) return true;
     // Two in a row cancel each other.
-    Node inner = std::move(node->left->left);
-    inner->start = node->start;
-    node = std::move(inner);
+    replaceByOperand(node, std::move(node->left->left));
     return true;
 }
 
@@ -291,8 +296,7 @@ bool FLFormulaCompiler::checkSign(Node& node) {
     } else {
         return true;
     }
-    replacement->start = node->start;
-    node = std::move(replacement);
+    replaceByOperand(node, std::move(replacement));
     return true;
 }
 
@@ -310,8 +314,7 @@ bool FLFormulaCompiler::checkToCurrency(Node& node) {
     } else if (operand.type != FLType::currency) {
         return true;
     }
-    operand.start = node->start;
-    node = std::move(node->left);
+    replaceByOperand(node, std::move(node->left));
     return true;
 }
 
@@ -326,7 +329,7 @@ bool FLFormulaCompiler::bothToDateTime(FLParseNode& node) {
 }
 
 bool FLFormulaCompiler::checkAdd(FLParseNode& node) {
-    if (areRelated(node.left->type, node.right->type) && FLType::baseOf(node.left->type) != FLType::boolean) {
+    if (areRelated(node.left->type, node.right->type)) {
         const bool anyRange = isRange(*node.left) || isRange(*node.right);
         const bool anyArray = anyRange || FLType::isArray(node.left->type) || FLType::isArray(node.right->type);
         for (Node* side : {&node.left, &node.right}) {

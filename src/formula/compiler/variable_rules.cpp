@@ -57,10 +57,6 @@ bool FLFormulaCompiler::checkElementAssignment(FLParseNode& node) {
     }
     noteVariableUse(variable);
     if (!requireNumber(*node.left->right)) return false;
-    if (variable.type == FLType::noValueArray) {
-        variable.type = FLType::toArrayType(node.right->type);
-        variableTypes_[foldedName(variable.text)] = variable.type;
-    }
     node.type = FLType::elementOf(variable.type);
     return requireType(node.right, node.type);
 }

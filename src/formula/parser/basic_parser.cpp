@@ -358,10 +358,10 @@ bool FLBasicSyntaxParser::parseDeclaration(Node& result) {
                           : is(FLNodeKind::globalScope) ? FLScope::global
                                                    : FLScope::local;
     if (isInCustomFunction() && scope != FLScope::local) return reportError(formulaErrors::onlyLocalVariables);
-    for (LONG itemStart = start;; itemStart = token_.start) {
+    for (;;) {
         nextToken();
         Node item;
-        if (!parseDeclaredItem(item, scope, itemStart)) return false;
+        if (!parseDeclaredItem(item, scope, token_.start)) return false;
         if (!result) {
             result = std::move(item);
         } else {
