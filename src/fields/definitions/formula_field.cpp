@@ -7,6 +7,7 @@
 #include "formula/code/byte_code.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
+#include "formula/experts/custom_function_call.h"
 #include "formula/functions/function_signature.h"
 #include "formula/ufl/function_usage.h"
 #include "formula/variables/variable.h"
@@ -266,6 +267,7 @@ void RDFormulaFieldDefinitionBase::setValueLength(DWORD length) {
 
 void RDFormulaFieldDefinitionBase::setCompiledSignature(std::unique_ptr<FLFunctionSignature>) {}
 void RDFormulaFieldDefinitionBase::setAlerts(std::vector<CountedPtr<ReportAlert>>) {}
+void RDFormulaFieldDefinitionBase::setExpertValue(std::unique_ptr<FormulaExpertCustomFunctionCall>) {}
 
 // --- Uses
 
