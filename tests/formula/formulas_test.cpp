@@ -147,6 +147,27 @@ TEST_F(Formulas, ShowWhatTheyWorkedWithWhenTheyFail) {
     EXPECT_EQ(itemsOfError(), "");
 }
 
+TEST_F(Formulas, FailBecauseOfTheFormulasThatTheyUse) {
+    // Many levels: showing the values of each one must not run all of those below it over and over.
+    const RDFormulaFieldDefinition& first = addFormula(u"F0", u"7 / ({Orders.Amount} - 5)");
+    constexpr int levels = 150;
+    for (int i = 1; i <= levels; ++i) {
+        const std::string below = "{@F" + std::to_string(i - 1) + "}";
+        addFormula(fromUtf8("F" + std::to_string(i)), fromUtf8(below + " + " + below));
+    }
+    EXPECT_EQ(errorOf(u"{@F150}"), ErrorNumber{29314});
+    const CZErrorInfoPtr error = getCurrentError();
+    const CZErrorInfo* cause = error.get();
+    int causes = 0;
+    while (cause->cause()) {
+        cause = cause->cause().get();
+        ++causes;
+    }
+    EXPECT_EQ(causes, levels + 1);
+    const auto* info = objectCast<const FLFormulaErrorInfo>(cause);
+    EXPECT_EQ(info ? info->formula() : nullptr, &first);
+}
+
 TEST_F(Formulas, OfAnyShapeEndWithAValueOrAnError) {
     const std::size_t depth = 100000;
     const auto repeated = [](TextView part, std::size_t times) {

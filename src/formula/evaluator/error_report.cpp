@@ -1,5 +1,6 @@
 // What an error says about the moment that it was raised in.
 #include <algorithm>
+#include <utility>
 
 #include "fields/definitions/formula_field.h"
 #include "formula/evaluator/run.h"
@@ -12,6 +13,17 @@ namespace {
 constexpr TextView nullText = u"<null>";
 constexpr TextView hiddenText = u"***";
 
+class Reporting {
+public:
+    explicit Reporting(bool& flag) noexcept : flag_(flag) { flag_ = true; }
+    ~Reporting() { flag_ = false; }
+    Reporting(const Reporting&) = delete;
+    Reporting& operator=(const Reporting&) = delete;
+
+private:
+    bool& flag_;
+};
+
 CString textOf(const FLValue& value) {
     return value.isNone() ? CString(nullText) : toFormulaText(value);
 }
@@ -23,17 +35,29 @@ bool FLEvaluator::Run::raiseError(ErrorNumber error, const CString& detail) {
 }
 
 bool FLEvaluator::Run::raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source) {
-    if (!error || raising_) return false;
-    raising_ = true;
-    std::vector<FLErrorValueItem> items = collectValues();
-    lastError_ = setFormulaError(error, formula_, source.start, source.end, lastError_, detail);
-    if (const CZErrorInfoPtr info = getCurrentError()) {
-        if (auto* formulaError = objectCast<FLFormulaErrorInfo>(info.get())) {
-            for (FLErrorValueItem& item : items) formulaError->addValueItem(std::move(item));
-        }
+    if (!error) return false;
+    const ErrorNumber earlier = std::exchange(lastError_, error);
+    // Formulas that run again only to show their values fail quietly: their own reports would run others again.
+    if (evaluator_.isReporting_) return false;
+    const CZErrorInfoPtr cause = earlier ? ensureCurrentError(earlier) : CZErrorInfoPtr();
+    std::vector<FLErrorValueItem> items;
+    {
+        const Reporting reporting(evaluator_.isReporting_);
+        items = collectValues();
     }
-    raising_ = false;
+    const CZErrorInfoPtr info = createFormulaError(error, formula_, source.start, source.end, cause, detail);
+    if (auto* formulaError = objectCast<FLFormulaErrorInfo>(info.get())) {
+        for (FLErrorValueItem& item : items) formulaError->addValueItem(std::move(item));
+    }
+    setCurrentError(info).ignore();
     return false;
+}
+
+bool FLEvaluator::Run::checkedOutside(ErrorNumber error) {
+    if (!error) return true;
+    const CZErrorInfoPtr own = getCurrentError();
+    if (own && own->code() == error) lastError_ = error;
+    return raiseError(error, {});
 }
 
 std::vector<FLErrorValueItem> FLEvaluator::Run::collectValues() {

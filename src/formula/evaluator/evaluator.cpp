@@ -1,5 +1,6 @@
 #include "formula/evaluator/evaluator.h"
 
+#include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/run.h"
@@ -8,8 +9,8 @@ namespace varnock {
 
 namespace {
 
-// Alerts and messages may run each other's formulas; this ends a circle of them.
-constexpr std::size_t mostNestedRuns = 32;
+// More than formulas can stand on each other. Alerts may run each other's formulas; this ends a circle of them.
+constexpr std::size_t mostNestedRuns = FLFormulaCompilerFront::mostNestedFormulas + 50;
 
 // A result as the formula keeps it. Arrays are results of intermediate steps only and aren't kept.
 ErrorNumber deliverResult(FLValue value, RDFormulaFieldDefinitionBase& formula) {

@@ -53,6 +53,7 @@ private:
     FLFormulaInterface& environment_;
     std::vector<std::unique_ptr<Run>> runs_;
     std::size_t depth_ = 0;
+    bool isReporting_ = false;  // while values are read for an error's record
     FLRandomGenerator randomNumbers_;
 };
 

@@ -85,7 +85,7 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
 bool FLEvaluator::Run::pushField(RecordPlace place, DWORD reference) {
     const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->reference(reference));
     FLValue value;
-    if (!checked(readField(place, field, value))) return false;
+    if (!checkedOutside(readField(place, field, value))) return false;
     // A formula that reads a field without a value has no value itself.
     if (value.isNone()) {
         stopped_ = true;
@@ -101,12 +101,12 @@ bool FLEvaluator::Run::testNull(RecordPlace place, DWORD reference) {
     if (records && (field.allowsMultipleValues() || field.allowsRangeValues())) {
         std::vector<const void*> stored;
         std::vector<BYTE> flags;
-        if (!checked(records->getValues(place, field, stored, flags))) return false;
+        if (!checkedOutside(records->getValues(place, field, stored, flags))) return false;
         isNull = stored.empty();
     } else if (records) {
         // Pictures and blobs can be tested though they are no values of the language.
         const void* stored = nullptr;
-        if (!checked(records->getValue(place, field, stored))) return false;
+        if (!checkedOutside(records->getValue(place, field, stored))) return false;
         isNull = !stored;
     }
     return push(FLValue::boolean(isNull));
@@ -119,7 +119,7 @@ bool FLEvaluator::Run::askAlert(FLOpcode code, DWORD reference) {
     RDFormulaFieldDefinitionBase* condition = alert.conditionFormula();
     bool isTriggered = false;
     if (alert.isEnabled() && condition) {
-        if (!checked(evaluator_.evaluate(*condition, caseSensitive_, {}))) return false;
+        if (!checkedOutside(evaluator_.evaluate(*condition, caseSensitive_, {}))) return false;
         isTriggered = condition->result().kind() == FLValueKind::boolean && condition->result().truth();
     }
     if (code == FLOpcode::IsAlertTriggered) return push(FLValue::boolean(isTriggered));
@@ -131,7 +131,7 @@ bool FLEvaluator::Run::askAlert(FLOpcode code, DWORD reference) {
     TextValue fallback(standard);
     EvaluationContext context;
     context.valueSource = &fallback;
-    if (!checked(evaluator_.evaluate(*message, caseSensitive_, context))) return false;
+    if (!checkedOutside(evaluator_.evaluate(*message, caseSensitive_, context))) return false;
     const bool hasText = message->result().kind() == FLValueKind::string;
     return push(FLValue::string(hasText ? message->result().text() : standard));
 }

@@ -23,7 +23,6 @@ void FLEvaluator::Run::begin(RDFormulaFieldDefinitionBase* formula, bool caseSen
     givenArguments_ = 0;
     functionDepth_ = 0;
     stopped_ = false;
-    raising_ = false;
     if (formula) resetLocalVariables(*formula);
 }
 

@@ -56,6 +56,8 @@ private:
     }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
     bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
+    // The same for what comes with an error record of its own, such as that of another formula: it is the cause.
+    bool checkedOutside(ErrorNumber error);
 
     // Numbers, comparisons and conversions.
     template <typename Operation>
@@ -119,7 +121,6 @@ private:
     int functionDepth_ = 0;
     bool caseSensitive_ = true;
     bool stopped_ = false;
-    bool raising_ = false;
 };
 
 }  // namespace varnock
