@@ -147,6 +147,31 @@ TEST_F(Pictures, ComeBackFromTheFile) {
     EXPECT_TRUE(opened->items().empty());
 }
 
+TEST_F(Pictures, DescribeThemselvesInFormattedPages) {
+    RDBlobFieldObject& object = addPictureField();
+    object.setPosition({100, -200});
+    TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+    ASSERT_EQ(object.writeGeometry(stream), errors::none);
+    ASSERT_EQ(stream.rewind(), errors::none);
+    POINT position{};
+    SIZE size{};
+    CString texts[3];
+    ASSERT_EQ(loadRecord(stream, RecordKind{.tag = 41, .version = 0x0550},
+                         [&](RecordFields& record) {
+                             record.packedPair(position.x, position.y);
+                             record.packedPair(size.cx, size.cy);
+                             RECT unused{};
+                             record.packedRect(unused);
+                             for (CString& text : texts) record.string(text);
+                         }),
+              errors::none);
+    EXPECT_EQ(position.x, 100);
+    EXPECT_EQ(position.y, 0);
+    EXPECT_EQ(size.cy, 1240);
+    EXPECT_EQ(texts[0], u"Orders.City");
+    EXPECT_EQ(texts[2], u"OrdersCity1");
+}
+
 TEST_F(Pictures, TakeWhatHostsShowOnlyWhileTheSectionIsFormatted) {
     RDOleObject& object = addPicture();
     const CountedPtr<ILockBytes> host = createMemoryLockBytes();
