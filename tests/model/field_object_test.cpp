@@ -60,7 +60,7 @@ TEST_F(FieldObjectTest, ComesBackFromItsRecords) {
     amount.setColour(0x123456);
     RDFieldObject::HighlightingRules rules;
     rules.push_back(rule(ValueType::number, FLValue::number(100)));
-    amount.setHighlighting(rules);
+    amount.setHighlightingItems(rules);
     placeField(u"Orders.City");
 
     const std::vector<BYTE> saved = document_->saved();
@@ -69,8 +69,8 @@ TEST_F(FieldObjectTest, ComesBackFromItsRecords) {
     EXPECT_EQ(again.getFieldDefinition(), &loaded->field(u"Orders.Amount"));
     EXPECT_EQ(again.getFieldFormat()->number().decimalPlaces(), 4);
     EXPECT_EQ(again.getFontColour()->colour, 0x123456u);
-    ASSERT_EQ(again.highlighting().size(), 1u);
-    EXPECT_EQ(again.highlighting()[0]->comparison, HighlightingOperator::greater);
+    ASSERT_EQ(again.getHighlightingItems().size(), 1u);
+    EXPECT_EQ(again.getHighlightingItems()[0]->comparison, HighlightingOperator::greater);
     EXPECT_EQ(again.getName(), amount.getName());
     EXPECT_TRUE(loaded->saved() == saved);
 }
@@ -99,7 +99,7 @@ TEST_F(FieldObjectTest, FollowsTheTypeOfItsField) {
         place(std::make_unique<RDFieldObject>(&details(), &formula, font(), 0, FieldObjectFormats{}));
     RDFieldObject::HighlightingRules rules;
     rules.push_back(rule(ValueType::number, FLValue::number(100)));
-    object.setHighlighting(rules);
+    object.setHighlightingItems(rules);
     object.getFieldFormat()->string().leftIndent = 77;
     document_->changes.clear();
     report().setFormulaText(formula, u"\"text\"", QVFormulaSyntax::varnock);
@@ -140,7 +140,7 @@ TEST_F(FieldObjectTest, DamagedRecordsAreRefusedOrGiveSoundObjects) {
     RDFieldObject& amount = placeField(u"Orders.Amount");
     RDFieldObject::HighlightingRules rules;
     rules.push_back(rule(ValueType::number, FLValue::number(100)));
-    amount.setHighlighting(rules);
+    amount.setHighlightingItems(rules);
     RDTextObject& text = placeText(u"a text");
     EXPECT_TRUE(text.insertFieldElement(&document_->field(u"Orders.City"), font(), 0, 2));
     const std::vector<BYTE> saved = document_->saved();

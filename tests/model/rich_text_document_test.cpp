@@ -143,8 +143,8 @@ TEST_F(RichTextFieldsTest, PlaceholdersAreFoundAgain) {
     RichTextDocument document;
     ASSERT_EQ(document.read(u"{\\rtf1 \\{1Name\\}\\par x\\{{\\v 1}Name\\}}"), errors::none);
     fields_.relocate(document);
-    ASSERT_TRUE(fields_.lookup(u"1"));
-    EXPECT_EQ(fields_.lookup(u"1")->range, (RichTextRange{10, 16}));
+    ASSERT_TRUE(fields_.lookupField(u"1"));
+    EXPECT_EQ(fields_.lookupField(u"1")->range, (RichTextRange{10, 16}));
 }
 
 }  // namespace varnock

@@ -37,7 +37,7 @@ void RDFieldObject::rebuildHighlighting() {
     ownBorder().buildHighlightingFormulas(*manager, highlighting_, field_.get()).ignore();
 }
 
-void RDFieldObject::setHighlighting(const HighlightingRules& rules) {
+void RDFieldObject::setHighlightingItems(const HighlightingRules& rules) {
     HighlightingRules copies;
     for (const auto& rule : rules) copies.push_back(rule->clone());
     detachFromRules();

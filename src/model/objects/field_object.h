@@ -49,8 +49,8 @@ class RDFieldObject : public RDReportObject {
     void setColour(COLORREF colour);
 
     // Rules that draw the value in another way, depending on it or on other fields. The first that holds counts.
-    const HighlightingRules& highlighting() const noexcept { return highlighting_; }
-    void setHighlighting(const HighlightingRules& rules);
+    const HighlightingRules& getHighlightingItems() const noexcept { return highlighting_; }
+    void setHighlightingItems(const HighlightingRules& rules);
 
     // --- Size and place
     // Of a value of the usual length.

@@ -15,7 +15,7 @@ void RichTextFields::add(const CString& name, RDFieldDefinition& field, const RD
     entry.range = range;
 }
 
-const RichTextField* RichTextFields::lookup(const CString& name) const {
+const RichTextField* RichTextFields::lookupField(const CString& name) const {
     const auto found = fields_.find(name);
     return found != fields_.end() && found->second.field ? &found->second : nullptr;
 }
@@ -27,14 +27,14 @@ const RichTextField* RichTextFields::findFieldAt(LONG position) const {
     return nullptr;
 }
 
-std::optional<RichTextRange> RichTextFields::getExtent(const RichTextField& field) {
+std::optional<RichTextRange> RichTextFields::getFieldExtent(const RichTextField& field) {
     if (field.range.empty()) return std::nullopt;
     return RichTextRange{field.range.start - 1, field.range.end};
 }
 
 std::optional<RichTextRange> RichTextFields::getDeletedRange(LONG caret, bool forward) const {
     const RichTextField* field = findFieldAt(forward ? caret + 1 : caret - 1);
-    return field ? getExtent(*field) : std::nullopt;
+    return field ? getFieldExtent(*field) : std::nullopt;
 }
 
 LONG RichTextFields::leavePlaceholder(LONG position, bool forward) const {
@@ -45,11 +45,11 @@ LONG RichTextFields::leavePlaceholder(LONG position, bool forward) const {
 
 RichTextRange RichTextFields::widenSelection(const RichTextRange& selection) const {
     if (const RichTextField* field = findFieldAt(selection.end)) {
-        const RichTextRange extent = *getExtent(*field);
+        const RichTextRange extent = *getFieldExtent(*field);
         return {std::min(selection.start, extent.start), extent.end};
     }
     if (const RichTextField* field = findFieldAt(selection.start)) {
-        const RichTextRange extent = *getExtent(*field);
+        const RichTextRange extent = *getFieldExtent(*field);
         return {extent.start, std::max(selection.end, extent.end)};
     }
     return selection;

@@ -34,10 +34,10 @@ public:
     // By the placeholders' names. One that is there already is replaced.
     void add(const CString& name, RDFieldDefinition& field, const RDFontColour& fontColour,
              const RDFieldFormat& format, const RichTextRange& range);
-    const RichTextField* lookup(const CString& name) const;
+    const RichTextField* lookupField(const CString& name) const;
     const RichTextField* findFieldAt(LONG position) const;
     // With both braces; none for a placeholder that isn't in the text.
-    static std::optional<RichTextRange> getExtent(const RichTextField& field);
+    static std::optional<RichTextRange> getFieldExtent(const RichTextField& field);
 
     // --- What keys and mouse select. A selection's ends are in order; `anchor` is the end that stays.
     // What Delete and Backspace take away beside a caret; none where no placeholder is.

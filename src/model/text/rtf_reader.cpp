@@ -29,7 +29,7 @@ public:
             if (text.size() > 1) {
                 if (ErrorNumber error = addText(paragraph, text.substr(0, text.size() - 1), run.looks)) return error;
             }
-            const RichTextField* field = fields_ ? fields_->lookup(source.runs[i + 1].text) : nullptr;
+            const RichTextField* field = fields_ ? fields_->lookupField(source.runs[i + 1].text) : nullptr;
             if (!field) return setError(errors::notSupported);
             paragraph.addElement(std::make_unique<RDFieldElement>(field->field.get(), field->fontColour, field->format));
             // The rest of the run with the closing brace comes next.
