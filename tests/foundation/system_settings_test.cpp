@@ -54,6 +54,20 @@ TEST(AppSettings, comeFromTheMachineAndTheUser) {
     profile::setFile({});
 }
 
+TEST(AppSettings, programsShareTheirFolder) {
+    const TempFolder folder;
+    registry::setFile(folder.write("registry.ini",
+                                   "[SOFTWARE\\Quillmark\\9.0\\Varnock Reports]\n"
+                                   "CommonFiles = \"/opt/varnock\"\nNumber = 7\n"));
+    CString text;
+    EXPECT_EQ(readCommonFilesPath(text), errors::none);
+    EXPECT_EQ(text, u"/opt/varnock");
+    EXPECT_EQ(readProductRegistryString(u"Number", text), errors::none);
+    EXPECT_EQ(text, u"/opt/varnock");
+    EXPECT_EQ(readProductRegistryString(u"Other", text), errors::notSupported);
+    registry::setFile({});
+}
+
 TEST(AppSettings, hostsAnnounceTheirLanguage) {
     EXPECT_EQ(getDesignerLanguageAtom(), 0);
     addGlobalAtom(u"QVWLCID17");

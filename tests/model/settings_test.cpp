@@ -34,7 +34,8 @@ protected:
         profile::setFile({});
         clearProcessSettings();
     }
-    const SettingsHolder& read(const std::string& key, const std::string& machine, const std::string& user = {}) {
+    const SettingsHolder& read(const std::string& key, const std::string& machine,
+                               const std::string& user = {}) {
         const std::string heading = "[SOFTWARE\\Quillmark\\9.0\\Reports\\" + key + "]\n";
         registry::setFile(folder_.write("registry.ini", heading + machine));
         profile::setFile(folder_.write("profile.ini", heading + user));
@@ -66,19 +67,21 @@ TEST_F(ModelSettings, HaveUsualValues) {
     EXPECT_EQ(defaults.getFontRecord(object_font::count), nullptr);
     EXPECT_EQ(defaults.getObjectFormat(ValueType::blob), nullptr);
     EXPECT_EQ(defaults.getBorderFormat(ValueType::picture), nullptr);
-    EXPECT_EQ(defaults.getBorderFormat(ValueType::persistentMemo), defaults.getBorderFormat(ValueType::string));
+    EXPECT_EQ(defaults.getBorderFormat(ValueType::persistentMemo),
+              defaults.getBorderFormat(ValueType::string));
 }
 
 TEST_F(ModelSettings, TheUsersOwnWinOverTheMachines) {
-    const NewObjectDefaults& defaults = read("NewObject",
-                                             "InsertHeadings = \"No\"\nInsertGroupName = \"no\"\n"
-                                             "CurrencyHorizontalAlignment = \"Centre\"\n"
-                                             "TextTopLineStyle = \"Double\"\nTextLeftLineStyle = \"double\"\n"
-                                             "TextBackgroundColour = \"0xC0C0C0\"\nFieldFontFace = \"Courier\"\n",
-                                             "InsertHeadings = \"Yes\"\nTextTopLineStyle = \"Dashed\"\n"
-                                             "FieldFontPointSize = \"12\"\nFieldFontColor = \"255\"\n"
-                                             "TextFontPointSize = \"12\"\n")
-                                            .newObjects;
+    const NewObjectDefaults& defaults =
+        read("NewObject",
+             "InsertHeadings = \"No\"\nInsertGroupName = \"no\"\n"
+             "CurrencyHorizontalAlignment = \"Centre\"\n"
+             "TextTopLineStyle = \"Double\"\nTextLeftLineStyle = \"double\"\n"
+             "TextBackgroundColour = \"0xC0C0C0\"\nFieldFontFace = \"Courier\"\n",
+             "InsertHeadings = \"Yes\"\nTextTopLineStyle = \"Dashed\"\n"
+             "FieldFontPointSize = \"12\"\nFieldFontColor = \"255\"\n"
+             "TextFontPointSize = \"12\"\n")
+            .newObjects;
     EXPECT_TRUE(defaults.insertHeadings);
     EXPECT_TRUE(defaults.insertGroupName);  // a word in other letters says nothing
     EXPECT_EQ(defaults.getObjectFormat(ValueType::currency)->horAlignment, QVAlignment::centred);
@@ -95,7 +98,8 @@ TEST_F(ModelSettings, TheUsersOwnWinOverTheMachines) {
 
 TEST_F(ModelSettings, DecideAboutEachOther) {
     const DatabaseOptionSettings& database =
-        read("DatabaseOptions", "IndexSpeed = \"No\"\nGroupingOnServer = \"Yes\"\nLinkMethod = \"LinkByKey\"\n")
+        read("DatabaseOptions",
+             "IndexSpeed = \"No\"\nGroupingOnServer = \"Yes\"\nLinkMethod = \"LinkByKey\"\n")
             .databaseOptions;
     EXPECT_FALSE(database.groupingOnServer);
     EXPECT_EQ(database.linkMethod, LinkMethod::byKey);

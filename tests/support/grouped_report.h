@@ -1,5 +1,5 @@
-// A report as the wizard of a host would make it: headings in the page header, one line of fields in the details, two
-// groups with totals, and a grand total.
+// A report as the wizard of a host would make it: headings in the page header, one line of fields in the
+// details, two groups with totals, and a grand total.
 #pragma once
 
 #include "foundation/document/summary_info.h"
@@ -15,7 +15,7 @@ class GroupedReport {
 public:
     GroupedReport() {
         pinFonts();
-        document = StoredReport::create();
+        EXPECT_TRUE(document->newDocument());
         document->addGroup(u"Orders.Region");
         document->addGroup(u"Orders.City");
         LONG x = 0;
@@ -58,7 +58,7 @@ public:
         return *field;
     }
 
-    CountedPtr<StoredReport> document;
+    CountedPtr<StoredReport> document{new StoredReport};
 };
 
 }  // namespace varnock

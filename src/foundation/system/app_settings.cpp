@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "foundation/errors/error_chain.h"
 #include "foundation/modules/application.h"
 #include "platform/settings/atoms.h"
 #include "platform/settings/profile.h"
@@ -70,6 +71,17 @@ CString getProfileStringLocked(TextView section, TextView key, TextView defaultT
     CString text = profile::text(section, key).value_or(CString(defaultText));
     text.truncate(longest);
     return text;
+}
+
+ErrorNumber readProductRegistryString(TextView name, CString& text) {
+    const std::optional<registry::Value> value = registry::value(registry::productKey, name);
+    if (!value) return setError(errors::notSupported);
+    if (const auto* found = std::get_if<CString>(&*value)) text = *found;
+    return errors::none;
+}
+
+ErrorNumber readCommonFilesPath(CString& path) {
+    return readProductRegistryString(u"CommonFiles", path);
 }
 
 LANGID getDesignerLanguageAtom() {

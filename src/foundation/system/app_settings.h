@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "foundation/errors/error_number.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -18,6 +19,12 @@ LONG getAppProfileInt(TextView section, TextView entry, LONG defaultValue);
 bool writeAppProfileString(TextView section, std::optional<TextView> entry, std::optional<TextView> text);
 // Settings that belong to no application, such as the printers ("devices").
 CString getProfileStringLocked(TextView section, TextView key, TextView defaultText = {});
+
+// What the installation keeps for all its programs. notSupported where there is no such value; one that isn't a text
+// leaves the text as it is.
+ErrorNumber readProductRegistryString(TextView name, CString& text);
+// The folder of the modules that the programs share.
+ErrorNumber readCommonFilesPath(CString& path);
 
 // The language number that a host announces for its user interface; 0 for none.
 LANGID getDesignerLanguageAtom();

@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-VARNOCK_STORED_CLASS_RECORD(RDArea, CZNamedObjectWithProxy)
+VARNOCK_STORED_CLASS_RECORD(RDArea, RDNamedObjectWithProxy)
 
 RDArea::RDArea() : options_(makeCounted<RDSectionOptions>(AreaPairKind::none, false, false, false)) {}
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "foundation/automation/named_object.h"
+#include "model/report/named_object.h"
 #include "model/areas/place_codes.h"
 #include "model/areas/section_options.h"
 #include "model/report/xml_tag.h"
@@ -17,7 +17,7 @@ class RDFieldObject;
 class RDReportDefinition;
 class RDSection;
 
-class RDArea : public CZNamedObjectWithProxy {
+class RDArea : public RDNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDArea)
 
     RDArea();

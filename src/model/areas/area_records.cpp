@@ -54,7 +54,7 @@ ErrorNumber RDArea::load(TslvStream& stream) {
 }
 
 ErrorNumber RDArea::loadArchive(CArchive& archive) {
-    ArchiveFields fields(archive, CZNamedObjectWithProxy::loadArchive(archive));
+    ArchiveFields fields(archive, RDNamedObjectWithProxy::loadArchive(archive));
     fields.version();
     fields.part(*options_);
     fields.reference(pair_);

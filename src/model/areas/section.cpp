@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-VARNOCK_STORED_CLASS_RECORD(RDSection, CZNamedObjectWithProxy)
+VARNOCK_STORED_CLASS_RECORD(RDSection, RDNamedObjectWithProxy)
 template <>
 VARNOCK_STORED_CLASS_RECORD(RDReportHeaderSection, RDSection)
 template <>

@@ -11,7 +11,7 @@ class RDHorizontalGuideline;
 class RDVerticalRulerDefinition;
 struct SectionKind;
 
-class RDSection : public CZNamedObjectWithProxy {
+class RDSection : public RDNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDSection)
 
     // A host may change a section while it is formatted: what it sets then is seen by the formatter, is never

@@ -89,7 +89,7 @@ ErrorNumber RDSection::writeNameRecord(TslvStream& stream) {
 }
 
 ErrorNumber RDSection::loadArchive(CArchive& archive) {
-    ArchiveFields fields(archive, CZNamedObjectWithProxy::loadArchive(archive));
+    ArchiveFields fields(archive, RDNamedObjectWithProxy::loadArchive(archive));
     fields.version();
     fields.reference(area_);
     code_.readArchive(fields);

@@ -185,7 +185,7 @@ ErrorNumber RDReportObject::writeGeometry(TslvStream& stream) const {
 ErrorNumber RDReportObject::loadArchive(CArchive& archive) {
     // Objects are placed by others, but not in a ring.
     constexpr int mostAnchors = 4;
-    ArchiveFields fields(archive, CZNamedObjectWithProxy::loadArchive(archive));
+    ArchiveFields fields(archive, RDNamedObjectWithProxy::loadArchive(archive));
     fields.version();
     std::unique_ptr<RDContainerRef> container;
     fields.object(container);

@@ -12,7 +12,7 @@
 
 namespace varnock {
 
-VARNOCK_CLASS_RECORD(RDReportObject, CZNamedObjectWithProxy)
+VARNOCK_CLASS_RECORD(RDReportObject, RDNamedObjectWithProxy)
 
 RDReportObject::RDReportObject()
     : format_(std::make_unique<RDReportObjectFormat>()), border_(std::make_unique<RDAdornmentType>()) {}

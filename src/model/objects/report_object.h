@@ -7,7 +7,7 @@
 
 #include "fields/definitions/field_definition.h"
 #include "fields/formats/object_format.h"
-#include "foundation/automation/named_object.h"
+#include "model/report/named_object.h"
 #include "model/areas/place_codes.h"
 #include "model/borders/border.h"
 #include "model/objects/container_ref.h"
@@ -59,7 +59,7 @@ constexpr LONG boundedLength(LONG stored) {
     return stored < 0 ? 0 : stored > longestLength ? longestLength : stored;
 }
 
-class RDReportObject : public CZNamedObjectWithProxy {
+class RDReportObject : public RDNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDReportObject)
 
     // For reading.

@@ -38,8 +38,8 @@ DatabaseOptionSettings::DatabaseOptionSettings()
       allowMultipleLinkPaths(options.yesNo(u"AllowMultipleLinkPaths", false)),
       caseSensitiveSQLData(options.yesNo(u"CaseSensitiveSQLData", false)),
       convertDatabaseNullToDefault(options.yesNo(u"ConvertDatabaseNullToDefault", false)),
-      databaseSelector(options.text(
-          u"DatabaseSelector", u"*.mdb;*.xls;*.xlw;*.xml;*.xsd;*.ttx;*.db;*.dbf;*.ddf;*.qry;*.udl")),
+      databaseSelector(options.text(u"DatabaseSelector",
+                                    u"*.mdb;*.xls;*.xlw;*.xml;*.xsd;*.ttx;*.db;*.dbf;*.ddf;*.qry;*.udl")),
       dataDirectory(options.text(u"DataDirectory")),
       defaultDictionary(options.text(u"DefaultDictionary")),
       indexSpeed(options.yesNo(u"IndexSpeed", true)),

@@ -11,7 +11,8 @@ constexpr SettingReader exporting(u"Export");
 
 bool isUsefulMagnification(LONG numerator, LONG denominator) {
     constexpr std::int64_t tooLarge = 126;  // tenths
-    return denominator > 0 && numerator >= denominator && std::int64_t{numerator} * 10 / denominator < tooLarge;
+    return denominator > 0 && numerator >= denominator &&
+           std::int64_t{numerator} * 10 / denominator < tooLarge;
 }
 
 }  // namespace

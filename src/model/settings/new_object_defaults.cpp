@@ -61,8 +61,10 @@ void chooseDefaultFace(LOGFONTW& font) {
         const char16_t* name;
         LONG size;
     };
-    static constexpr LanguageFace faces[] = {
-        {1028, u"新細明體", 210}, {1041, u"ＭＳ Ｐゴシック", 210}, {1042, u"바탕", 200}, {2052, u"宋体", 210}};
+    static constexpr LanguageFace faces[] = {{1028, u"新細明體", 210},
+                                             {1041, u"ＭＳ Ｐゴシック", 210},
+                                             {1042, u"바탕", 200},
+                                             {2052, u"宋体", 210}};
     const auto language = static_cast<LANGID>(userLocaleId());
     const auto found = std::ranges::find(faces, language, &LanguageFace::language);
     font.setFaceName(found != std::end(faces) ? found->name : u"Arial");
@@ -148,8 +150,9 @@ const RDAdornmentType* NewObjectDefaults::getBorderFormat(ValueType type) const 
 }
 
 const LOGFONTW* NewObjectDefaults::getFontRecord(LONG objectKind) const noexcept {
-    return objectKind >= 0 && objectKind < object_font::count ? &fonts_[static_cast<std::size_t>(objectKind)].record
-                                                              : nullptr;
+    return objectKind >= 0 && objectKind < object_font::count
+               ? &fonts_[static_cast<std::size_t>(objectKind)].record
+               : nullptr;
 }
 
 COLORREF NewObjectDefaults::getFontColour(LONG objectKind) const noexcept {

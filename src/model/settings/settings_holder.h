@@ -1,5 +1,5 @@
-// The settings that the model works with, read once in the process. They never change afterwards, so all threads share
-// them.
+// The settings that the model works with, read once in the process. They never change afterwards, so all
+// threads share them.
 #pragma once
 
 #include "model/settings/database_options.h"

@@ -30,7 +30,8 @@ LONG characterCount(const RDFieldDefinition& field) {
 
 LONG measure(const RDReportObject& object) {
     if (object.isTextObject()) {
-        const auto length = static_cast<std::int64_t>(static_cast<const RDTextObject&>(object).getText().length());
+        const auto length =
+            static_cast<std::int64_t>(static_cast<const RDTextObject&>(object).getText().length());
         return static_cast<LONG>(std::min<std::int64_t>(length * widthOfCharacter, longestLength));
     }
     const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
@@ -81,8 +82,10 @@ void ColumnGuidelineBuilder::collect() {
         for (const auto& guideline : section->verticalRuler()->guidelines()) {
             const std::vector<RDReportObject*> objects = attachedObjects(*guideline);
             if (objects.empty()) continue;
-            if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject()) continue;
-            if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report && objects.size() > most) {
+            if (code.kind == AreaPairKind::page && objects.size() == 1 && !objects.front()->isTextObject())
+                continue;
+            if (code.kind != AreaPairKind::page && code.kind != AreaPairKind::report &&
+                objects.size() > most) {
                 most = objects.size();
                 reference_ = guideline.get();
             }
@@ -104,7 +107,8 @@ void ColumnGuidelineBuilder::collect() {
 
 void ColumnGuidelineBuilder::makeColumns() {
     for (const LayoutElement& element : elements_) {
-        if (element.guideline == reference_) columns_.push_back({element.centre, element.measuredWidth, 0, {}, {}});
+        if (element.guideline == reference_)
+            columns_.push_back({element.centre, element.measuredWidth, 0, {}, {}});
     }
 }
 
@@ -190,7 +194,8 @@ void ColumnGuidelineBuilder::applyColumns() const {
             auto& drawing = static_cast<RDDrawingObject&>(object);
             const bool isRight = element->centre >= column.centre;
             const LONG x = isRight ? column.x + column.width + gapToLine : column.x - gapToLine;
-            const bool isVerticalLine = object.isLineObject() && !static_cast<RDLineObject&>(object).isHorizontal();
+            const bool isVerticalLine =
+                object.isLineObject() && !static_cast<RDLineObject&>(object).isHorizontal();
             if (element->kind == LayoutElement::Kind::start || isVerticalLine) moveTo(object, x);
             if (element->kind == LayoutElement::Kind::end || isVerticalLine) {
                 drawing.setEndPoint({x, drawing.endPoint().y});
@@ -203,7 +208,8 @@ void ColumnGuidelineBuilder::applyColumns() const {
 void ColumnGuidelineBuilder::attachColumns() const {
     for (const Column& column : columns_) {
         RDVerticalGuideline* guideline = report_.addVerticalGuideline(column.x, -1);
-        for (const LayoutElement* element : column.members) element->object->connectToGuidelineIfAligned(*guideline);
+        for (const LayoutElement* element : column.members)
+            element->object->connectToGuidelineIfAligned(*guideline);
     }
 }
 

@@ -1,7 +1,8 @@
-// Lays the objects of a report into columns across the page, as wide as their contents ask, and puts a vertical
-// guideline on each column.
+// Lays the objects of a report into columns across the page, as wide as their contents ask, and puts a
+// vertical guideline on each column.
 //
-//     ColumnGuidelineBuilder(report).build(ColumnAlignment::left, ColumnAlignment::right, ColumnAlignment::usual);
+//     ColumnGuidelineBuilder(report).build(ColumnAlignment::left, ColumnAlignment::right,
+//     ColumnAlignment::usual);
 #pragma once
 
 #include <unordered_set>
@@ -23,8 +24,8 @@ class ColumnGuidelineBuilder {
 public:
     explicit ColumnGuidelineBuilder(RDReportDefinition& report) : report_(report) {}
 
-    // Single objects on the lines of page header and footer are aligned over all columns. False when there is nothing
-    // to make columns of; the report is unchanged then.
+    // Single objects on the lines of page header and footer are aligned over all columns. False when there is
+    // nothing to make columns of; the report is unchanged then.
     bool build(ColumnAlignment header, ColumnAlignment footer, ColumnAlignment columns);
 
 private:

@@ -49,8 +49,10 @@ void makeRoomForPictures(const StylePass& pass) {
         if (!headings) continue;
         LONG bottom = 0;
         for (const auto& object : section->objects()) {
-            const RDOleItem* item = object->isOleObject() ? static_cast<RDOleObject&>(*object).item() : nullptr;
-            if (item && item->kind() == ItemKind::picture) bottom = std::max(bottom, object->getBorderRect().bottom);
+            const RDOleItem* item =
+                object->isOleObject() ? static_cast<RDOleObject&>(*object).item() : nullptr;
+            if (item && item->kind() == ItemKind::picture)
+                bottom = std::max(bottom, object->getBorderRect().bottom);
         }
         if (bottom <= 0) continue;
         headings->resizeToRequiredHeight();
@@ -112,7 +114,8 @@ LONG getWidestSectionContent(const RDReportDefinition& report) {
 }
 
 bool sectionHasSummaryField(const RDSection& section) {
-    return std::ranges::any_of(section.objects(), [](const auto& object) { return showsSummaryField(*object); });
+    return std::ranges::any_of(section.objects(),
+                               [](const auto& object) { return showsSummaryField(*object); });
 }
 
 }  // namespace varnock

@@ -1,5 +1,5 @@
-// The ready-made looks of a report. Taking one lays the report out anew: headings, group names and totals get their
-// fonts, borders and places, and lines and boxes that were there before go.
+// The ready-made looks of a report. Taking one lays the report out anew: headings, group names and totals get
+// their fonts, borders and places, and lines and boxes that were there before go.
 #pragma once
 
 #include "platform/base/types.h"
@@ -22,7 +22,8 @@ enum class QVReportFormatStyle : LONG {
     maroonTealBox = 9
 };
 
-// Takes the one in `reportFormatStyle`. What can't be made is left out; labels and columns are only put on guidelines.
+// Takes the one in `reportFormatStyle`. What can't be made is left out; labels and columns are only put on
+// guidelines.
 void applyReportStyle(RDReportDefinition& report);
 
 // The largest right edge of all objects, with their borders.

@@ -94,7 +94,8 @@ ObjectLook lookOf(const StylePass& pass, const StylePlace& place, bool isSummary
 
 RDFieldObject* findGroupName(const StylePass& pass, const RDSection& section, const RDGroupOptions& options) {
     RDFieldObject* found = nullptr;
-    if (options.conditionField() && !pass.isOlapReport()) found = section.findFieldObject(*options.conditionField());
+    if (options.conditionField() && !pass.isOlapReport())
+        found = section.findFieldObject(*options.conditionField());
     if (!found && options.groupNameField()) found = section.findFieldObject(*options.groupNameField());
     return found;
 }
@@ -143,7 +144,8 @@ void placeGroupName(const StylePass& pass, RDSection& section, LONG& x) {
 }
 
 bool holdsOnlyAChart(const RDSection& section) {
-    return section.objects().size() == 1 && section.objects().front()->kind().record == ReportObjectRecord::chart;
+    return section.objects().size() == 1 &&
+           section.objects().front()->kind().record == ReportObjectRecord::chart;
 }
 
 }  // namespace
@@ -171,7 +173,8 @@ void styleGroups(const StylePass& pass) {
         !pass.isOneOf(QVReportFormatStyle::trailingBreak, QVReportFormatStyle::executiveTrailingBreak);
     LONG x = 0;
     for (LONG i = 0; RDGroupAreaPair* group = pass.report.getGroupAreaPair(i); ++i) {
-        RDSection* header = pass.isOlapReport() ? firstSection(group->headerArea()) : lastSection(group->headerArea());
+        RDSection* header =
+            pass.isOlapReport() ? firstSection(group->headerArea()) : lastSection(group->headerArea());
         RDSection* footer = firstSection(group->footerArea());
         if (!header || !footer) continue;
         const bool showsChart = holdsOnlyAChart(*footer);
@@ -180,7 +183,8 @@ void styleGroups(const StylePass& pass) {
             ensureGuidelines(*footer, false, 2);
         }
         if (pass.isOlapReport()) {
-            if (footer->getOptions().visible == footer->objects().empty()) pass.report.toggleSectionSuppress(*footer);
+            if (footer->getOptions().visible == footer->objects().empty())
+                pass.report.toggleSectionSuppress(*footer);
         } else {
             if (hasNamesInHeaders) placeGroupName(pass, *header, x);
             if (!showsChart) placeGroupName(pass, *footer, x);

@@ -35,11 +35,13 @@ TableSides drawColumns(RDSection& details, RDSection& startSection, DrawingShape
     constexpr LONG gapToLine = 60;
     constexpr LONG gapToBox = 120;
     const RDHorizontalGuideline* guideline = details.getMostUsedGuideline();
-    const std::vector<RDReportObject*> columns = guideline ? attachedObjects(*guideline) : std::vector<RDReportObject*>();
+    const std::vector<RDReportObject*> columns =
+        guideline ? attachedObjects(*guideline) : std::vector<RDReportObject*>();
     if (columns.empty()) return {};
     const auto left = [](const RDReportObject* object) { return object->getPosition().x; };
     const RDReportObject* leftmost = *std::ranges::min_element(columns, {}, left);
-    const RDReportObject* rightmost = *std::ranges::min_element(columns.rbegin(), columns.rend(), std::greater<>(), left);
+    const RDReportObject* rightmost =
+        *std::ranges::min_element(columns.rbegin(), columns.rend(), std::greater<>(), left);
     for (const RDReportObject* object : columns) {
         if (object == leftmost) continue;
         shape.start.x = shape.end.x = left(object) - gapToLine;
@@ -77,32 +79,38 @@ void drawTable(const StylePass& pass, RDSection& details) {
     RDSection* footer = page ? firstSection(page->footerArea()) : nullptr;
     if (header && footer) {
         const LONG top = edgeAbove(guidelineAboveHeadings(*header));
-        const LONG bottom = edgeAbove(footer->verticalRuler() ? footer->verticalRuler()->getFirst() : nullptr);
+        const LONG bottom =
+            edgeAbove(footer->verticalRuler() ? footer->verticalRuler()->getFirst() : nullptr);
         sides = drawColumns(details, *header, {.start = {0, top}, .endSection = footer, .end = {0, bottom}});
     }
     const LONG height = details.getHeight();
     addDrawing<RDLineObject>(details, {.start = {sides.left, 0}, .end = {sides.right, 0}});
     addDrawing<RDLineObject>(
-        details, {.start = {sides.left, height}, .end = {sides.right, height}, .extendToBottomOfSection = true});
+        details,
+        {.start = {sides.left, height}, .end = {sides.right, height}, .extendToBottomOfSection = true});
     if (pass.isOlapReport()) return;
     for (LONG i = 0; RDGroupAreaPair* group = pass.report.getGroupAreaPair(i); ++i) {
-        if (!group->headerArea().options().showArea) pass.report.toggleAreaHideForDrillDown(group->headerArea());
+        if (!group->headerArea().options().showArea)
+            pass.report.toggleAreaHideForDrillDown(group->headerArea());
     }
 }
 
 void drawDropTable(const StylePass& pass, RDSection& details) {
     const auto lastPosition = [](const RDSection& section) -> std::optional<LONG> {
-        const RDHorizontalGuideline* last = section.verticalRuler() ? section.verticalRuler()->getLast() : nullptr;
+        const RDHorizontalGuideline* last =
+            section.verticalRuler() ? section.verticalRuler()->getLast() : nullptr;
         return last ? std::optional(last->position()) : std::nullopt;
     };
     const std::optional<LONG> bottom = lastPosition(details);
     if (!bottom) return;
-    drawColumns(details, details,
-                {.start = {0, 0}, .endSection = &details, .end = {0, *bottom}, .extendToBottomOfSection = true});
+    drawColumns(
+        details, details,
+        {.start = {0, 0}, .endSection = &details, .end = {0, *bottom}, .extendToBottomOfSection = true});
     for (RDSection* section : pass.report.sections()) {
         const std::optional<LONG> end = lastPosition(*section);
         const RDHorizontalGuideline* guideline = section->getMostUsedGuideline();
-        if (section->code().kind != AreaPairKind::group || section->code().isHeader || !end || !guideline) continue;
+        if (section->code().kind != AreaPairKind::group || section->code().isHeader || !end || !guideline)
+            continue;
         for (const RDReportObject* object : attachedObjects(*guideline)) {
             if (!showsSummaryField(*object)) continue;
             const LONG left = object->getPosition().x;
@@ -151,8 +159,9 @@ public:
         if (first) draw(section, {.y = first->position(), .width = thickLine, .colour = colour(red)});
     }
     void drawInOutermostGroup(RDGroupAreaPair& group) const {
-        const bool isBreak = pass_.isOneOf(QVReportFormatStyle::leadingBreak, QVReportFormatStyle::trailingBreak,
-                                           QVReportFormatStyle::redBlueBorder);
+        const bool isBreak =
+            pass_.isOneOf(QVReportFormatStyle::leadingBreak, QVReportFormatStyle::trailingBreak,
+                          QVReportFormatStyle::redBlueBorder);
         RDSection* header = lastSection(group.headerArea());
         if (header && isBreak) {
             const RDHorizontalGuideline* last = guidelinesOf(*header).getLast();
@@ -214,7 +223,8 @@ void addHorizontalRules(const StylePass& pass) {
     if (RDSection* footer = firstSection(pass.report.getReportAreaPair()->footerArea())) {
         rules.drawInReportFooter(*footer);
     }
-    if (RDSection* footer = page ? firstSection(page->footerArea()) : nullptr) rules.drawInPageFooter(*footer);
+    if (RDSection* footer = page ? firstSection(page->footerArea()) : nullptr)
+        rules.drawInPageFooter(*footer);
     if (RDGroupAreaPair* outermost = pass.report.getGroupAreaPair(0)) rules.drawInOutermostGroup(*outermost);
 }
 

@@ -86,7 +86,8 @@ RDHorizontalGuideline* getTextGuideline(const RDSection& section) {
     std::ptrdiff_t most = 0;
     if (!section.verticalRuler()) return found;
     for (const auto& guideline : section.verticalRuler()->guidelines()) {
-        const std::ptrdiff_t texts = std::ranges::count_if(attachedObjects(*guideline), &RDReportObject::isTextObject);
+        const std::ptrdiff_t texts =
+            std::ranges::count_if(attachedObjects(*guideline), &RDReportObject::isTextObject);
         const bool isLower = found && texts == most && guideline->position() > found->position();
         if (texts <= most && !isLower) continue;
         most = texts;
@@ -109,7 +110,8 @@ RDHorizontalGuideline* findSummaryGuideline(const RDSection& section) {
 }
 
 void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline) {
-    if (std::ranges::find(object.connections(), &guideline, &RDConnection::guideline) != object.connections().end()) {
+    if (std::ranges::find(object.connections(), &guideline, &RDConnection::guideline) !=
+        object.connections().end()) {
         return;
     }
     object.disconnectGuidelines(true);
@@ -118,7 +120,8 @@ void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline)
 
 // --- New objects
 
-RDFieldObject* makeFieldObject(RDFieldDefinition& field, RDSection& section, RDHorizontalGuideline& guideline, LONG x) {
+RDFieldObject* makeFieldObject(RDFieldDefinition& field, RDSection& section, RDHorizontalGuideline& guideline,
+                               LONG x) {
     const NewObjectDefaults& defaults = getNewObjectDefaults();
     const LONG fontKind = fontKindFor(field);
     const ValueType type = field.valueType();
@@ -127,11 +130,12 @@ RDFieldObject* makeFieldObject(RDFieldDefinition& field, RDSection& section, RDH
     LogicalFont* font = defaultFontIn(section, fontKind);
     if (!font || !formats.object || !formats.border || !formats.field) return nullptr;
     return static_cast<RDFieldObject*>(placeNewObject(
-        std::make_unique<RDFieldObject>(&section, &field, font, defaults.getFontColour(fontKind), formats), section,
-        guideline, x));
+        std::make_unique<RDFieldObject>(&section, &field, font, defaults.getFontColour(fontKind), formats),
+        section, guideline, x));
 }
 
-RDTextObject* makeTextObject(const CString& text, RDSection& section, RDHorizontalGuideline& guideline, LONG x) {
+RDTextObject* makeTextObject(const CString& text, RDSection& section, RDHorizontalGuideline& guideline,
+                             LONG x) {
     LogicalFont* font = defaultFontIn(section, object_font::text);
     if (!font) return nullptr;
     const COLORREF colour = getNewObjectDefaults().getFontColour(object_font::text);

@@ -28,8 +28,11 @@ RDHorizontalGuideline* findSummaryGuideline(const RDSection& section);
 // In the place of the object's former one.
 void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline);
 
-// New objects look as the defaults say and stand on the guideline, from x on. None when something is missing for one.
-RDFieldObject* makeFieldObject(RDFieldDefinition& field, RDSection& section, RDHorizontalGuideline& guideline, LONG x);
-RDTextObject* makeTextObject(const CString& text, RDSection& section, RDHorizontalGuideline& guideline, LONG x);
+// New objects look as the defaults say and stand on the guideline, from x on. None when something is missing
+// for one.
+RDFieldObject* makeFieldObject(RDFieldDefinition& field, RDSection& section, RDHorizontalGuideline& guideline,
+                               LONG x);
+RDTextObject* makeTextObject(const CString& text, RDSection& section, RDHorizontalGuideline& guideline,
+                             LONG x);
 
 }  // namespace varnock

@@ -111,7 +111,8 @@ void fitToTitle(RDReportDefinition& report, RDFieldObject& object, const CString
     if (!printer || !font || !printer->getDrawContext().selectFont(font)) return;
     const SIZE size = printer->getDrawContext().getTextExtent(title + u" ");
     const POINT position = object.getPosition();
-    report.setObjectRect(object, {position.x, position.y, position.x + size.cx, position.y + size.cy}).ignore();
+    report.setObjectRect(object, {position.x, position.y, position.x + size.cx, position.y + size.cy})
+        .ignore();
 }
 
 void styleTitle(const StylePass& pass, RDSection& header, RDHorizontalGuideline& guideline) {
@@ -141,15 +142,19 @@ void stylePageTexts(const StylePass& pass) {
         if (RDFieldObject* date = placeSpecialField(pass, *header, *header->verticalRuler()->getByRank(1),
                                                     QVSpecialVarType::printDate)) {
             const bool isRedBlue = pass.style == QVReportFormatStyle::redBlueBorder;
-            date->setColour(isRedBlue ? navy : pass.style == QVReportFormatStyle::maroonTealBox ? maroon : black);
+            date->setColour(isRedBlue                                          ? navy
+                            : pass.style == QVReportFormatStyle::maroonTealBox ? maroon
+                                                                               : black);
             setAlignment(pass, *date);
         }
     }
     RDSection* footer = pass.report.getMainReport() ? nullptr : firstSection(page->footerArea());
-    RDHorizontalGuideline* last = footer && footer->verticalRuler() ? footer->verticalRuler()->getLast() : nullptr;
+    RDHorizontalGuideline* last =
+        footer && footer->verticalRuler() ? footer->verticalRuler()->getLast() : nullptr;
     if (!last) return;
     if (RDFieldObject* number = placeSpecialField(pass, *footer, *last, QVSpecialVarType::pageNumber)) {
-        const bool isBlue = pass.isOneOf(QVReportFormatStyle::redBlueBorder, QVReportFormatStyle::maroonTealBox);
+        const bool isBlue =
+            pass.isOneOf(QVReportFormatStyle::redBlueBorder, QVReportFormatStyle::maroonTealBox);
         number->setColour(isBlue ? navy : black);
     }
 }

@@ -1,0 +1,265 @@
+// The ready-made looks of a report, and what fonts do to the sizes of its objects.
+#include "model/styles/report_style.h"
+
+#include <gmock/gmock.h>
+
+#include "fields/definitions/special_variable_field.h"
+#include "foundation/drawing/font_description.h"
+#include "model/areas/ruler.h"
+#include "model/objects/drawing_object.h"
+#include "model/styles/font_resize.h"
+#include "support/grouped_report.h"
+
+namespace varnock {
+namespace {
+
+using testing::Contains;
+
+constexpr COLORREF black = 0x000000;
+constexpr COLORREF navy = 0x800000;
+constexpr COLORREF teal = 0x808000;
+constexpr COLORREF maroon = 0x000080;
+constexpr COLORREF silver = 0xC0C0C0;
+
+class ReportStyles : public testing::Test {
+protected:
+    void apply(QVReportFormatStyle style) {
+        report.reportFormatStyle = static_cast<LONG>(style);
+        applyReportStyle(report);
+    }
+    RDFieldObject* findSpecial(AreaPairKind kind, bool isHeader, QVSpecialVarType type) const {
+        RDFieldDefinition* field = nullptr;
+        EXPECT_EQ(made.document->fieldsOf().getOrCreateSpecialVarField(static_cast<LONG>(type), field),
+                  errors::none);
+        return made.section(kind, isHeader).findFieldObject(*field);
+    }
+    RDTextObject* findTotalLabel() const {
+        for (const auto& object : made.section(AreaPairKind::report, false).objects()) {
+            if (!object->isTextObject()) continue;
+            auto* text = static_cast<RDTextObject*>(object.get());
+            if (text->getText() == u"Grand Total:") return text;
+        }
+        return nullptr;
+    }
+    std::pair<std::size_t, std::size_t> countLinesAndBoxes() const {
+        std::vector<RDReportObject*> lines;
+        std::vector<RDReportObject*> boxes;
+        report.collectLines(lines);
+        report.collectBoxes(boxes);
+        return {lines.size(), boxes.size()};
+    }
+    // Everything that the eye sees of the layout.
+    std::vector<std::string> layout() const {
+        std::vector<std::string> texts;
+        for (const RDSection* section : report.sections()) {
+            texts.push_back("section " + std::to_string(section->getHeight()));
+            for (const auto& object : section->objects()) {
+                const RECT rect = object->getRect();
+                std::string text = narrow(CString(object->kind().namePrefix));
+                for (const LONG number : {rect.left, rect.top, rect.right, rect.bottom}) {
+                    text += " " + std::to_string(number);
+                }
+                texts.push_back(text);
+            }
+        }
+        return texts;
+    }
+
+    GroupedReport made;
+    RDReportDefinition& report = made.report();
+};
+
+TEST_F(ReportStyles, LookLikeThemselves) {
+    made.document->summaryInfo()->setTitle(u"Sales by Region");
+    struct Case {
+        QVReportFormatStyle style;
+        std::size_t lines;
+        std::size_t boxes;
+        // Of the title.
+        QVLineStyle titleBox;
+        COLORREF titleColour;
+        COLORREF titleBack;
+        // Of the total of the inner group, and of the grand total.
+        std::array<QVLineStyle, 2> totalTopBottom;
+        std::array<QVLineStyle, 2> grandTopBottom;
+        COLORREF totalColour;
+        // Of the label beside the grand total; none where there is no label.
+        std::optional<QVLineStyle> labelBottom;
+    };
+    using enum QVLineStyle;
+    using Style = QVReportFormatStyle;
+    constexpr COLORREF clear = RDAdornmentOptions::noBackColor;
+    const Case cases[] = {
+        {Style::standard, 0, 0, none, black, clear, {single, none}, {none, twofold}, black, twofold},
+        {Style::leadingBreak, 6, 0, none, black, clear, {single, none}, {single, twofold}, black, none},
+        {Style::trailingBreak, 6, 0, none, black, clear, {single, none}, {none, twofold}, black, {}},
+        {Style::table, 5, 1, none, black, clear, {none, none}, {none, none}, black, {}},
+        {Style::dropTable, 3, 3, none, black, clear, {none, none}, {none, none}, black, {}},
+        {Style::executiveLeadingBreak,
+         5,
+         0,
+         single,
+         black,
+         clear,
+         {single, single},
+         {twofold, twofold},
+         black,
+         twofold},
+        {Style::executiveTrailingBreak,
+         5,
+         0,
+         single,
+         black,
+         clear,
+         {single, single},
+         {twofold, twofold},
+         black,
+         {}},
+        {Style::shading, 5, 0, none, black, silver, {none, none}, {none, none}, black, none},
+        {Style::redBlueBorder, 6, 0, none, navy, clear, {single, none}, {single, twofold}, black, none},
+        {Style::maroonTealBox,
+         5,
+         0,
+         single,
+         navy,
+         clear,
+         {single, single},
+         {twofold, twofold},
+         teal,
+         twofold},
+        // Nothing of the earlier ones is left.
+        {Style::standard, 0, 0, none, black, clear, {single, none}, {none, twofold}, black, twofold}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(static_cast<LONG>(c.style));
+        apply(c.style);
+        EXPECT_EQ(countLinesAndBoxes(), std::pair(c.lines, c.boxes));
+        const RDFieldObject* title = findSpecial(AreaPairKind::page, true, QVSpecialVarType::reportTitle);
+        ASSERT_TRUE(title);
+        EXPECT_EQ(title->getFontColour()->font->size(), 320);
+        EXPECT_EQ(title->getFontColour()->colour, c.titleColour);
+        EXPECT_EQ(title->getBorderFormat().leftLineStyle, c.titleBox);
+        EXPECT_EQ(title->getBorderFormat().backColor, c.titleBack);
+
+        const auto topBottom = [](const RDFieldObject& object) {
+            return std::array{object.getBorderFormat().topLineStyle,
+                              object.getBorderFormat().bottomLineStyle};
+        };
+        const RDFieldObject& total =
+            *made.section(AreaPairKind::group, false, 1).findFieldObject(made.total(2));
+        EXPECT_EQ(topBottom(total), c.totalTopBottom);
+        EXPECT_EQ(total.getFontColour()->colour, c.totalColour);
+        EXPECT_EQ(total.getFontColour()->font->weight(), boldWeight);
+        EXPECT_EQ(topBottom(*made.section(AreaPairKind::report, false).findFieldObject(made.total(0))),
+                  c.grandTopBottom);
+        const RDTextObject* label = findTotalLabel();
+        ASSERT_EQ(label != nullptr, c.labelBottom.has_value());
+        if (label) {
+            EXPECT_EQ(label->getBorderFormat().bottomLineStyle, *c.labelBottom);
+        }
+    }
+    EXPECT_THAT(made.document->changes, Contains(DWORD{1040}));
+}
+
+TEST_F(ReportStyles, LayTheReportOutInColumns) {
+    apply(QVReportFormatStyle::leadingBreak);
+    RDSection& details = made.section(AreaPairKind::details, true);
+    const RDFieldObject& city = *details.findFieldObject(made.document->field(u"Orders.City"));
+    const RDFieldObject& amount = *details.findFieldObject(made.document->field(u"Orders.Amount"));
+    RDFieldDefinition& cityName = *report.getGroupAreaPair(1)->groupOptions().groupNameField();
+    const RDFieldObject* name = made.section(AreaPairKind::group, true, 1).findFieldObject(cityName);
+    ASSERT_TRUE(name);
+    EXPECT_EQ(name->getPosition().x, city.getPosition().x);
+    EXPECT_EQ(name->getWidth(), city.getWidth());
+    for (const auto& object : made.section(AreaPairKind::page, true).objects()) {
+        if (!object->isTextObject() || static_cast<RDTextObject&>(*object).getText() != u"Amount") continue;
+        EXPECT_EQ(object->getPosition().x, amount.getPosition().x);
+    }
+    const RDFieldObject* number = findSpecial(AreaPairKind::page, false, QVSpecialVarType::pageNumber);
+    ASSERT_TRUE(number);
+    EXPECT_EQ(number->getRect().right, amount.getRect().right);
+    EXPECT_EQ(report.horizontalRuler()->guidelines().size(), 4u);
+    // There is nothing in the report header.
+    EXPECT_FALSE(made.section(AreaPairKind::report, true).getOptions().visible);
+    // The lines across the page.
+    EXPECT_EQ(getWidestSectionContent(report), amount.getRect().right + 60);
+
+    // The page header may still take a line for the title; then it stays.
+    apply(QVReportFormatStyle::leadingBreak);
+    const std::vector<std::string> settled = layout();
+    apply(QVReportFormatStyle::leadingBreak);
+    EXPECT_THAT(layout(), testing::ElementsAreArray(settled));
+}
+
+TEST_F(ReportStyles, DropATitleThatTheDocumentLost) {
+    made.document->summaryInfo()->setTitle(u"Sales");
+    apply(QVReportFormatStyle::table);
+    const RDFieldObject* title = findSpecial(AreaPairKind::page, true, QVSpecialVarType::reportTitle);
+    ASSERT_TRUE(title);
+    EXPECT_EQ(title->getObjectFormat().horAlignment, QVAlignment::centred);
+    made.document->summaryInfo()->setTitle({});
+    apply(QVReportFormatStyle::table);
+    EXPECT_FALSE(findSpecial(AreaPairKind::page, true, QVSpecialVarType::reportTitle));
+}
+
+TEST_F(ReportStyles, LeaveLabelsAsTheyAre) {
+    RDSection& details = made.section(AreaPairKind::details, true);
+    report.insertObject(
+        std::make_unique<RDLineObject>(&details, DrawingShape{.endSection = &details, .end = {900, 0}}),
+        details, {0, 0, 900, 0});
+    report.reportKind = ReportKind::label;
+    made.document->changes.clear();
+    apply(QVReportFormatStyle::shading);
+    EXPECT_EQ(countLinesAndBoxes(), std::pair(std::size_t{1}, std::size_t{0}));
+    EXPECT_FALSE(findTotalLabel());
+    EXPECT_THAT(made.document->changes, Contains(DWORD{1040}));
+}
+
+TEST_F(ReportStyles, ObjectsKeepTheirTextInAnotherFont) {
+    RDSection& details = made.section(AreaPairKind::details, true);
+    LogicalFont& usual = *made.font(object_font::field);
+    FontDescription large;
+    large.mask = fontGroup::size;
+    large.size = 400;
+    LogicalFont& font = *report.getFontCache()->getFontForFontRecord(large, usual);
+    const auto lineOf = [](const LogicalFont& one) {
+        return one.ascent() + one.descent() + one.externalLeading();
+    };
+    const LONG line = lineOf(font);
+    const LONG wider = 1000 * font.averageWidth() / usual.averageWidth();
+
+    struct Case {
+        const char16_t* field;  // none for a text
+        bool canGrow;
+        WORD rotation;
+        SIZE before;
+        SIZE after;
+    };
+    const LONG lines3 = 3 * lineOf(usual);
+    const Case cases[] = {{u"Amount", false, 0, {1000, 220}, {wider, line}},
+                          {u"Amount", true, 0, {1000, lines3}, {wider, 3 * line}},
+                          {u"Amount", true, 0, {1000, 10}, {wider, line}},
+                          {u"Amount", false, 90, {220, 1000}, {line, wider}},
+                          {u"Region", false, 0, {1000, 220}, {1000, 220}},
+                          {nullptr, false, 0, {1000, 220}, {1000, 220}},
+                          {nullptr, true, 0, {1000, 220}, {1000, 220}}};
+    for (const Case& c : cases) {
+        const RECT rect{50, 60, 50 + c.before.cx, 60 + c.before.cy};
+        RDReportObject& object =
+            c.field ? static_cast<RDReportObject&>(
+                          made.addField(details, made.document->field(u"Orders." + CString(c.field)), rect))
+                    : made.addText(details, u"Text", rect);
+        RDReportObjectFormat format(object.getObjectFormat());
+        format.canGrow = c.canGrow;
+        format.rotation = c.rotation;
+        ASSERT_EQ(object.setObjectFormat(format), errors::none);
+        EXPECT_TRUE(applyFontAndColour(object, large, maroon));
+        EXPECT_EQ(object.getPosition(), (POINT{50, 60}));
+        EXPECT_EQ(object.getSize().cx, c.after.cx)
+            << narrow(CString(c.field ? c.field : u"text")) << c.rotation;
+        EXPECT_EQ(object.getSize().cy, c.after.cy)
+            << narrow(CString(c.field ? c.field : u"text")) << c.rotation;
+    }
+}
+
+}  // namespace
+}  // namespace varnock
