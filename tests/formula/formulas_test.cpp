@@ -1,4 +1,5 @@
 // Whole formulas of both syntaxes: what they give, and what is said of wrong ones.
+#include "formula/compiler/compiler_front.h"
 #include "formula/errors/formula_error.h"
 #include "platform/text/code_page.h"
 #include "support/formula_fixture.h"
@@ -55,6 +56,20 @@ TEST_F(Formulas, ReadFieldsOfNeighbouringRecords) {
     };
     expect(cases);
     EXPECT_TRUE(valueOf(u"Previous({Orders.Amount})").isNone());
+}
+
+TEST_F(Formulas, KeepTheSummariesThatTheyName) {
+    const RDFormulaFieldDefinition& formula = addFormula(u"Never", u"if false then Count({Orders.Name}) else 0");
+    ASSERT_EQ(fields().findFormulaFieldByName(u"Never")->compile(), errors::none);
+    ASSERT_EQ(formula.getUsedFieldCount(), 1u);
+    EXPECT_EQ(formula.getUsedField(0)->getFormulaForm(), u"Count ({Orders.Name})");
+
+    // Also outside of formulas a summary is made when it is named, and lives as long as somebody wants it.
+    FieldReference found;
+    ASSERT_EQ(environment().compiler().findField(u"Maximum ({Orders.Amount})", found), errors::none);
+    EXPECT_EQ(found->getFormulaForm(), u"Maximum ({Orders.Amount})");
+    EXPECT_EQ(environment().compiler().findField(u"Abs (5)", found), ErrorNumber{29208});
+    EXPECT_FALSE(found);
 }
 
 TEST_F(Formulas, BranchAndLoop) {

@@ -17,7 +17,7 @@ public:
     explicit FieldText(FLFormulaInterface& environment)
         : FLFormulaCompiler(environment), parser_(environment) {}
 
-    ErrorNumber resolve(const CString& text, RDFieldDefinition*& field) {
+    ErrorNumber resolve(const CString& text, FieldReference& field) {
         firstError_ = errors::none;
         facts_ = {};
         Node tree;
@@ -31,7 +31,7 @@ public:
             fail(compilerErrors::fieldRequired, tree.get());
             return firstError_;
         }
-        field = tree->field.get();
+        field.set(tree->field.get());
         return errors::none;
     }
 
@@ -145,8 +145,8 @@ ErrorNumber FLFormulaCompilerFront::createSummaryFromCall(RDFormulaFieldDefiniti
     return FLFormulaCompiler(environment_).createSummaryFromCall(formula, call);
 }
 
-ErrorNumber FLFormulaCompilerFront::findField(const CString& text, RDFieldDefinition*& field) {
-    field = nullptr;
+ErrorNumber FLFormulaCompilerFront::findField(const CString& text, FieldReference& field) {
+    field.set(nullptr);
     return guarded([&] {
         if (!fieldText_) fieldText_ = std::make_unique<FieldText>(environment_);
         return fieldText_->resolve(text, field);

@@ -37,8 +37,8 @@ class FLFormulaCompilerFront : public CZObject {
     // Makes the summary field that a function call names, and puts a reference to it in the place of the call.
     ErrorNumber createSummaryFromCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& call);
     // The field that a text such as "{Orders.Amount}" or "Sum ({Orders.Amount})" names; none when it names
-    // none.
-    ErrorNumber findField(const CString& text, RDFieldDefinition*& field);
+    // none. A field that was made for the text lives as long as it is claimed.
+    ErrorNumber findField(const CString& text, FieldReference& field);
 
 private:
     friend class FLFormulaCompiler;

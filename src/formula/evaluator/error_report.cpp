@@ -53,8 +53,7 @@ bool FLEvaluator::Run::raiseErrorAt(ErrorNumber error, const CString& detail, FL
     return false;
 }
 
-bool FLEvaluator::Run::checkedOutside(ErrorNumber error) {
-    if (!error) return true;
+bool FLEvaluator::Run::raiseOutsideError(ErrorNumber error) {
     const CZErrorInfoPtr own = getCurrentError();
     if (own && own->code() == error) lastError_ = error;
     return raiseError(error, {});
