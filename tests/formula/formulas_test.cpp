@@ -162,6 +162,17 @@ TEST_F(Formulas, ShowWhatTheyWorkedWithWhenTheyFail) {
     EXPECT_EQ(itemsOfError(), "");
 }
 
+TEST_F(Formulas, ComeBackFromTextsThatFail) {
+    RDFormulaFieldDefinition& formula = addFormula(u"Edited", u"numberVar x := 1; x");
+    EXPECT_EQ(formula.compile(), errors::none);
+    formula.setFormulaText(u"numberVar x := 1; x + \"a\"", QVFormulaSyntax::varnock);
+    EXPECT_EQ(formula.compile(), ErrorNumber{29202});
+    formula.setFormulaText(u"stringVar x := \"a\"; x", QVFormulaSyntax::varnock);
+    EXPECT_EQ(formula.compile(), errors::none);
+    EXPECT_EQ(formula.evaluate(&records), errors::none);
+    EXPECT_EQ(formula.result(), text(u"a"));
+}
+
 TEST_F(Formulas, FailBecauseOfTheFormulasThatTheyUse) {
     // Many levels: showing the values of each one must not run all of those below it over and over.
     const RDFormulaFieldDefinition& first = addFormula(u"F0", u"7 / ({Orders.Amount} - 5)");

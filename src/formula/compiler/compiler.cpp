@@ -117,10 +117,11 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
         formula.discardCompiledCode();
     }
 
-    for (FLFormulaVariable* variable : held) variable->unhold();
+    // The new ones first: letting go of the old ones may end some that are in both lists.
     if (failure) {
         for (FLFormulaVariable* variable : variables_) variable->freeIfUnused();
     }
+    for (FLFormulaVariable* variable : held) variable->unhold();
     tree.reset();
     claims_.clear();
     front.announceChanges(formula, oldShape);
