@@ -162,7 +162,7 @@ TEST_F(Formulas, ShowWhatTheyWorkedWithWhenTheyFail) {
     EXPECT_EQ(itemsOfError(), "");
 }
 
-TEST_F(Formulas, ComeBackFromTextsThatFail) {
+TEST_F(Formulas, AreEditedTogetherWithTheirVariables) {
     RDFormulaFieldDefinition& formula = addFormula(u"Edited", u"numberVar x := 1; x");
     EXPECT_EQ(formula.compile(), errors::none);
     formula.setFormulaText(u"numberVar x := 1; x + \"a\"", QVFormulaSyntax::varnock);
@@ -171,6 +171,17 @@ TEST_F(Formulas, ComeBackFromTextsThatFail) {
     EXPECT_EQ(formula.compile(), errors::none);
     EXPECT_EQ(formula.evaluate(&records), errors::none);
     EXPECT_EQ(formula.result(), text(u"a"));
+
+    // The other formula ends its use of the variable just when this one begins its own.
+    RDFormulaFieldDefinition* below = nullptr;
+    ASSERT_EQ(fields().createFormulaField(u"Below", below), errors::none);
+    below->setFormulaText(u"numberVar y := 1; y", QVFormulaSyntax::varnock);
+    formula.setFormulaText(u"{@Below}", QVFormulaSyntax::varnock);
+    EXPECT_EQ(formula.compile(), errors::none);
+    formula.setFormulaText(u"numberVar y := 2; y", QVFormulaSyntax::varnock);
+    EXPECT_EQ(formula.compile(), errors::none);
+    EXPECT_EQ(formula.evaluate(&records), errors::none);
+    EXPECT_EQ(formula.result(), number(2));
 }
 
 TEST_F(Formulas, FailBecauseOfTheFormulasThatTheyUse) {

@@ -117,11 +117,8 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
         formula.discardCompiledCode();
     }
 
-    // The new ones first: letting go of the old ones may end some that are in both lists.
-    if (failure) {
-        for (FLFormulaVariable* variable : variables_) variable->freeIfUnused();
-    }
     for (FLFormulaVariable* variable : held) variable->unhold();
+    for (FLFormulaVariable* variable : variables_) variable->unhold();
     tree.reset();
     claims_.clear();
     front.announceChanges(formula, oldShape);

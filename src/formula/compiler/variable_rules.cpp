@@ -88,7 +88,10 @@ bool FLFormulaCompiler::collectVariable(FLParseNode& node) {
     }
     if (!variable) variable = manager.create(node.text, node.type, node.scope, formula_);
     if (!variable) return fail(variableFailed, &node);
-    if (seenVariables_.insert(variable).second) variables_.push_back(variable);
+    if (!seenVariables_.insert(variable).second) return true;
+    // Until the formula has it: other formulas may let go of it meanwhile.
+    variables_.push_back(variable);
+    variable->hold();
     return true;
 }
 
