@@ -1,5 +1,7 @@
 // Objects of damaged files: an error or a sound object, whatever byte is wrong.
 #include "model/objects/blob_field_object.h"
+#include "model/objects/drawing_object.h"
+#include "model/objects/link_formulas.h"
 #include "model/objects/ole_object.h"
 #include "model/objects/subreport_object.h"
 #include "support/fonts.h"
@@ -38,6 +40,7 @@ protected:
         if (object) {
             object->setSize({720, 720});
             object->getBorderRect();
+            EXPECT_EQ(object->afterLoad(), errors::none);
             EXPECT_TRUE(object->getRect().right >= object->getRect().left);
         }
         return error;
@@ -57,6 +60,17 @@ protected:
     CountedPtr<StoredReport> document{new StoredReport};
     ShownMessages messages;
 };
+
+TEST_F(DamagedObjects, AreLinesAndBoxes) {
+    const DrawingShape shape{.start = {100, 50}, .endSection = &details(), .end = {100, 200}};
+    expectSoundness(stored(std::make_unique<RDLineObject>(&details(), shape)));
+    auto box = std::make_unique<RDBoxObject>(&details(), shape);
+    auto links = std::make_unique<RDObjectLinkFormulas>(box.get());
+    links->setText(0, u"{Orders.City}");
+    links->setText(1, u"plain");
+    box->setLinkFormulas(std::move(links));
+    expectSoundness(stored(std::move(box)));
+}
 
 TEST_F(DamagedObjects, AreSubreports) {
     LOGFONTW font;

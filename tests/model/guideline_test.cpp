@@ -154,6 +154,13 @@ TEST_F(Guidelines, ComeBackWithTheirObjects) {
     EXPECT_EQ(again->report().horizontalRuler()->guidelines()[0]->connections()[0]->horizontalAnchor(),
               HorizontalAnchor::right);
     EXPECT_EQ(again->saved(), saved);
+    // Damaged files give an error or a sound report.
+    for (std::size_t i = saved.size() / 2; i < saved.size(); ++i) {
+        std::vector<BYTE> damaged = saved;
+        damaged[i] ^= static_cast<BYTE>(0x81 << i % 8);
+        ErrorNumber error;
+        StoredReport::loaded(damaged, &error);
+    }
 }
 
 }  // namespace
