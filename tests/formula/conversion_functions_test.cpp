@@ -21,6 +21,9 @@ TEST_F(Conversions, WriteValuesAsText) {
         {u"ToText (CTime (21, 5, 0), \"h:mm tt\")", u" 9:05 PM"},
         {u"ToText (CTime (21, 5, 0), \"h:mm tt\", \"early\", \"late\")", u" 9:05 late"},
         {u"ToText (CDateTime (2005, 3, 7, 9, 5, 0), \"d/M H:mm\")", u" 7/3  9:05"},
+        {u"ToText (CDate (0, 0, 0), \"yyyy-MM-dd\")", u""},
+        {u"ToText (CDateTime (\"21:05\"), \"yyyy HH:mm\")", u" 21:05"},
+        {u"Chr (256) & Chr (321)", u"A"},
         {u"ToWords (12.5, 2, 1)", u"twelve point five zero"},
         {u"\"No. \" & 12.5", u"No. 12.50"}};
     for (const auto& [formula, expected] : cases)

@@ -82,14 +82,11 @@ bool CouponSchedule::moved(LONG day, LONG months, LONG& result) const {
 bool CouponSchedule::next(LONG day, LONG& coupon) const {
     const CalendarDay date(day);
     const CalendarDay anchor(anchor_);
-    LONG candidate = aligned(makeDayNumber(date.year, anchor.month, 1));
-    LONG periods = (date.month - anchor.month) / months_;
-    const LONG reached = anchor.month + periods * months_;
-    const bool bothEndMonth = date.endsMonth() && CalendarDay(candidate).endsMonth();
-    if (date.month > reached || (date.month == reached && date.day > anchor.day && !bothEndMonth)) ++periods;
-    if (periods != 0 && !moved(candidate, periods * months_, candidate)) return false;
-    coupon = candidate;
-    return coupon != day || moved(candidate, months_, coupon);
+    const LONG months = (date.year - anchor.year) * 12 + date.month - anchor.month;
+    // The last coupon in the day's month or before it; where the day has reached it, the next one follows.
+    const LONG reached = months - ((months % months_) + months_) % months_;
+    if (reached == months && moved(anchor_, reached, coupon) && coupon > day) return true;
+    return moved(anchor_, reached + months_, coupon);
 }
 
 bool CouponSchedule::previous(LONG coupon, LONG& earlier) const {

@@ -52,7 +52,10 @@ struct Declining {
             const double whole = std::floor(time);
             return after(whole) + (after(std::ceil(time)) - after(whole)) * (time - whole);
         };
-        const double first = mayNotSwitch ? between(start) : std::min((1 - std::pow(left(), start)) * cost, most());
+        // What is written off within one period is so in equal parts.
+        const bool isAtOnce = rate >= 1;
+        const double first =
+            mayNotSwitch || isAtOnce ? between(start) : std::min((1 - std::pow(left(), start)) * cost, most());
         return std::max(0.0, std::min(between(end), most()) - first);
     }
 
@@ -107,7 +110,7 @@ bool variableDeclining(FLFunctionCall& call) {
     if (factor < 0) return call.argumentOutOfRange(5);
     if (asset.start == asset.end) return call.quantityResult(0);
 
-    asset.rate = factor / asset.life;
+    asset.rate = std::min(factor / asset.life, 1.0);
     // Where the declining balance reaches the salvage before the end, straight lines never pay.
     const double reaches = std::floor(std::log(asset.salvage / asset.cost) / std::log(asset.left()) + 1);
     constexpr double mostPeriods = 1e6;

@@ -231,7 +231,7 @@ bool characterOfCode(FLFunctionCall& call) {
     LONG code = 0;
     if (!readCharacterCode(call, code)) return false;
     const char bytes[] = {static_cast<char>(code & 0xFF), static_cast<char>(code >> 8)};
-    if (code == 0) return call.textResult({});
+    if (bytes[0] == 0) return call.textResult({});
     const std::size_t length = isLeadByte(static_cast<BYTE>(bytes[0])) ? 2 : 1;
     return call.textResult(toWideString({bytes, length}));
 }

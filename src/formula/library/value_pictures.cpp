@@ -88,6 +88,7 @@ public:
     }
 
     void write(Picture picture, TextView literal) {
+        if (day_ == noDay && picture <= Picture::dayName) return;
         const LONG hour12 = hour_ % 12 == 0 ? 12 : hour_ % 12;
         switch (picture) {
             case Picture::shortYear: return number(year_ % 100, true);
@@ -136,10 +137,11 @@ private:
 
 bool writePicture(LONG day, LONG seconds, TextView picture, bool dates, bool times, TextView am, TextView pm,
                   CString& text) {
+    const bool isMissing = (!dates || day == noDay) && (!times || seconds == noTime);
     CString written;
     Writer writer(day, seconds, am, pm, written);
-    const bool isSound = forEachToken(picture, dates, times, [&writer](Picture token, TextView literal, DWORD) {
-        writer.write(token, literal);
+    const bool isSound = forEachToken(picture, dates, times, [&](Picture token, TextView literal, DWORD) {
+        if (!isMissing) writer.write(token, literal);
     });
     if (isSound) text += written;
     return isSound;

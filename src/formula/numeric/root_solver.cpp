@@ -48,8 +48,9 @@ bool FLRootSolver::solveBracketed(double& root, double low, double high, double 
         const double slope = std::sqrt(atMiddle * atMiddle - atLow * atHigh);
         if (!(slope > 0)) return false;
         const double estimate = middle + (middle - low) * ((atLow >= atHigh ? 1 : -1) * atMiddle / slope);
-        if (i > 0 && std::abs(estimate - root) <= tolerance) return true;
+        const bool isClose = i > 0 && std::abs(estimate - root) <= tolerance;
         root = estimate;
+        if (isClose) return true;
         const double atEstimate = function_(estimate);
         if (atEstimate == 0) return true;
         if (haveOppositeSigns(atMiddle, atEstimate)) {
