@@ -17,8 +17,9 @@ T at(const void* stored, std::size_t index = 0) noexcept {
 }
 
 void append(std::vector<BYTE>& bytes, const void* data, std::size_t size) {
-    const auto* first = static_cast<const BYTE*>(data);
-    bytes.insert(bytes.end(), first, first + size);
+    const std::size_t end = bytes.size();
+    bytes.resize(end + size);
+    if (size > 0) std::memcpy(bytes.data() + end, data, size);
 }
 
 template <class T>

@@ -1,0 +1,66 @@
+// Large reports: built, saved, loaded, and their objects found by name.
+#include <benchmark/benchmark.h>
+
+#include "foundation/text/number_text.h"
+#include "model/objects/drawing_object.h"
+#include "support/stored_report.h"
+
+namespace varnock {
+namespace {
+
+// As many objects as the range says, a hundred in each section.
+CountedPtr<StoredReport> build(std::int64_t objects) {
+    auto document = StoredReport::create();
+    RDReportDefinition& report = document->report();
+    RDDetailArea& details = *report.getDetailArea();
+    for (std::int64_t i = 0; i < objects / 100; ++i) {
+        report.addSection(details.createSection(true, static_cast<WORD>(details.headerArea().sections().size())));
+        RDSection& section = *details.headerArea().sections().back();
+        for (LONG y = 0; y < 100; ++y) {
+            const DrawingShape line{.start = {0, y * 20}, .endSection = &section, .end = {900, y * 20}};
+            report.insertObject(std::make_unique<RDLineObject>(&section, line), section, {0, y * 20, 900, y * 20});
+        }
+    }
+    return document;
+}
+
+void buildReport(benchmark::State& state) {
+    for (auto _ : state) benchmark::DoNotOptimize(build(state.range(0)));
+    state.SetComplexityN(state.range(0));
+}
+BENCHMARK(buildReport)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000)->Complexity(benchmark::oN);
+
+void saveReport(benchmark::State& state) {
+    const auto document = build(state.range(0));
+    for (auto _ : state) benchmark::DoNotOptimize(document->saved());
+    state.SetComplexityN(state.range(0));
+}
+BENCHMARK(saveReport)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000)->Complexity(benchmark::oN);
+
+void loadReport(benchmark::State& state) {
+    const auto bytes = build(state.range(0))->saved();
+    for (auto _ : state) benchmark::DoNotOptimize(StoredReport::loaded(bytes));
+    state.SetComplexityN(state.range(0));
+}
+BENCHMARK(loadReport)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000)->Complexity(benchmark::oN);
+
+void findByName(benchmark::State& state) {
+    const auto document = build(state.range(0));
+    const CString name = document->report().sections()[20]->objects()[50]->getName();
+    document->report().forEachObject([](RDReportObject& object) { object.getName(); });
+    for (auto _ : state) benchmark::DoNotOptimize(document->findNamedObject(name));
+}
+BENCHMARK(findByName)->Arg(5000)->Arg(20000);
+
+// What formatted output calls the parts of the report.
+void nameForOutput(benchmark::State& state) {
+    const auto document = build(state.range(0));
+    for (auto _ : state) {
+        document->report().clearNames();
+        document->report().assignDefaultNames();
+    }
+}
+BENCHMARK(nameForOutput)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000);
+
+}  // namespace
+}  // namespace varnock
