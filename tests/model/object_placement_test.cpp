@@ -5,10 +5,13 @@
 #include "model/areas/ruler.h"
 #include "model/changes/change_records.h"
 #include "model/objects/drawing_object.h"
+#include "fields/definitions/parameter_field.h"
 #include "model/objects/field_object.h"
+#include "model/objects/subreport_object.h"
 #include "model/settings/new_object_defaults.h"
 #include "model/text/field_heading.h"
 #include "support/stored_report.h"
+#include "support/temp_folder.h"
 
 namespace varnock {
 namespace {
@@ -120,6 +123,61 @@ TEST_F(PlacedObjects, ComeBackFromTheReportsFile) {
     // Loading gave the objects names and the formats of the user's locale.
     const std::vector<BYTE> bytes = again->saved();
     EXPECT_TRUE(StoredReport::loaded(bytes)->saved() == bytes);
+}
+
+TEST_F(PlacedObjects, SurviveDamagedFiles) {
+    create();
+    addText(u"Region:", {0, 0, 900, 240});
+    addField(u"Orders.Region", {1000, 0, 3000, 240});
+    const std::vector<BYTE> bytes = document->saved();
+    for (std::size_t i = bytes.size() / 3; i < bytes.size(); i += 7) {
+        std::vector<BYTE> damaged = bytes;
+        damaged[i] ^= static_cast<BYTE>(1u << i / 7 % 8);
+        ErrorNumber error;
+        const auto loaded = StoredReport::loaded(damaged, &error);
+        if (!error) loaded->saved();
+    }
+}
+
+TEST_F(PlacedObjects, HoldSubreports) {
+    const TempFolder folder;
+    const CString path = folder.text("report");
+    {
+        const CountedPtr<StoredReport> main(new StoredReport);
+        ASSERT_TRUE(main->newDocument());
+        RDReportDefinition& mainReport = main->report();
+        auto* child = static_cast<StoredReport*>(main->createSubdocument());
+        ASSERT_TRUE(child);
+        ParameterSettings settings;
+        settings.name = u"Pm-Orders.Region";
+        settings.valueType = ValueType::string;
+        RDPromptingVarFieldDefinition* parameter = nullptr;
+        ASSERT_EQ(child->fieldsOf().createParameterField(settings, parameter), errors::none);
+
+        RDSection& section = *mainReport.sections()[2];
+        LogicalFont* usual = getDefaultObjectFont(*mainReport.getFontCache(), 0);
+        auto made = std::make_unique<RDSubreportObject>(&section, usual, 0, child->subdocumentNumber());
+        RDSubreportObject& object = *made;
+        mainReport.insertObject(std::move(made), section, {0, 0, 5000, 300});
+        EXPECT_EQ(mainReport.findSubreportObjectByDocument(child), &object);
+        mainReport.setSubreportLink(*parameter, &main->field(u"Orders.Region"), &child->field(u"Orders.Region"), object, -1);
+        // New links count when nothing incomplete is left.
+        EXPECT_FALSE(mainReport.checkSubreportLinks());
+        mainReport.removeIncompleteSubreportLinks();
+        EXPECT_TRUE(mainReport.checkSubreportLinks());
+        ASSERT_TRUE(main->saveDocument(path, 0));
+    }
+    const CountedPtr<StoredReport> main(new StoredReport);
+    ASSERT_EQ(main->openReport(path, AccessMode::edit, false), errors::none);
+    ASSERT_EQ(main->report().subreports().size(), 1u);
+    ASSERT_EQ(main->subdocuments().size(), 1u);
+    const RDPromptingVarLinkObject* links = main->report().getSubreportLinks(main->subdocuments()[0]);
+    ASSERT_TRUE(links);
+    ASSERT_EQ(links->links().size(), 1u);
+    EXPECT_TRUE(links->links()[0]->isComplete());
+    main->report().deleteAllSubreports();
+    EXPECT_TRUE(main->subdocuments().empty());
+    EXPECT_TRUE(main->report().subreports().empty());
 }
 
 TEST_F(PlacedObjects, AreFoundByTheirPosition) {

@@ -101,7 +101,7 @@ public:
 
     // The definition's records.
     std::vector<BYTE> saved() const {
-        TslvStream stream(std::make_unique<CZMemoryFile>(1 << 20), TslvStream::reportVersion);
+        TslvStream stream(std::make_unique<CZMemoryFile>(1 << 16), TslvStream::reportVersion);
         EXPECT_EQ(report().save(stream), errors::none);
         std::unique_ptr<CZFileBase> file;
         EXPECT_EQ(stream.detachFile(file), errors::none);

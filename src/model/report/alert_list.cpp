@@ -41,6 +41,8 @@ bool RDReportDefinition::removeAlert(RDReportAlert* alert) {
     const auto found = std::ranges::find(alerts_, alert, &CountedPtr<RDReportAlert>::get);
     if (!alert || found == alerts_.end()) return false;
     alert->removeDependant(this);
+    // Whoever still lists the alert may outlive the report.
+    alert->forgetOwner();
     alerts_.erase(found);
     return true;
 }

@@ -22,7 +22,7 @@ class RDReportAlert : public ReportAlert {
     void release() override {
         if (--count_ == 0) delete this;
     }
-    // The report is gone.
+    // The alert left its report.
     void forgetOwner() noexcept { owner_ = nullptr; }
     OwnerDocument* getDocument() const override;
 

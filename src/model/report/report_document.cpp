@@ -214,7 +214,12 @@ void ReportDocument::loadContents(bool discardSavedData) {
     check(load(stream));
     if (hasHeader) check(stream.endCompressedRead());
     check(loadSubdocuments(discardSavedData));
-    if (isSubreport()) return;
+    if (isSubreport()) {
+        // They don't hold subreports of their own.
+        definition_->deleteAllSubreports();
+        return;
+    }
+    definition_->refreshSubreportLinks();
     definition_->refreshSubreportLinks();
     definition_->setMorePrintEngineErrorMessages(definition_->databaseSettings.morePrintEngineErrorMessages);
 }
