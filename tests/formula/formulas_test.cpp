@@ -140,6 +140,8 @@ TEST_F(Formulas, TellWhatIsWrong) {
         SCOPED_TRACE(narrow(wrong.formula));
         EXPECT_EQ(errorOf(wrong.formula), wrong.error);
     }
+    const std::u16string endless(400, u'9');
+    EXPECT_EQ(errorOf(TextView(endless)), ErrorNumber{29313});
 }
 
 TEST_F(Formulas, ShowWhatTheyWorkedWithWhenTheyFail) {

@@ -25,6 +25,7 @@ ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepPa
                               Node& root) {
     formula_ = formula;
     foldsFields_ = true;
+    ++pass_;
     keepParameters_ = keepParameters;
     foldCurrentTime_ = foldCurrentTime;
     if (ErrorNumber error = fold(root)) return error;
@@ -63,7 +64,14 @@ bool FLTreeFolder::isFoldableFunction(const FLParseNode& name) const {
     return foldCurrentTime_ && (id == 130 || isIn(145, 147) || isIn(186, 212) || id == customFunctionCall);
 }
 
-bool FLTreeFolder::isFoldable(const FLParseNode* node) const {
+// Each tree is asked about once in a pass, however often those above it are.
+bool FLTreeFolder::isFoldable(const Node& node) const {
+    if (!node) return true;
+    if (node->foldMark / 2 != pass_) node->foldMark = pass_ * 2 + (findFoldable(node.get()) ? 1 : 0);
+    return node->foldMark % 2 != 0;
+}
+
+bool FLTreeFolder::findFoldable(const FLParseNode* node) const {
     while (node) {
         if (node->isConstant()) return true;
         switch (node->kind) {
@@ -73,8 +81,8 @@ bool FLTreeFolder::isFoldable(const FLParseNode* node) const {
                 if (!isFoldableFunction(*node->left)) return false;
                 break;
             case FLNodeKind::ifThen:
-                if (!node->right || node->right->kind != FLNodeKind::thenElse || !isFoldable(node->left.get()) ||
-                    !isFoldable(node->right->left.get())) {
+                if (!node->right || node->right->kind != FLNodeKind::thenElse || !isFoldable(node->left) ||
+                    !isFoldable(node->right->left)) {
                     return false;
                 }
                 node = node->right->right.get();
@@ -99,14 +107,14 @@ bool FLTreeFolder::isFoldable(const FLParseNode* node) const {
             case FLNodeKind::subscript:
             case FLNodeKind::unaryPlus:
             case FLNodeKind::unaryMinus:
-                if (!isFoldable(node->left.get())) return false;
+                if (!isFoldable(node->left)) return false;
                 break;
             default: {
                 const bool isOperator = node->kind >= FLNodeKind::multiply && node->kind <= FLNodeKind::upFromOpen;
                 const bool isLogical = node->kind >= FLNodeKind::logicalAnd && node->kind <= FLNodeKind::logicalImp;
                 const bool isConversion = node->kind >= FLNodeKind::scalarToRange;
                 if (!isOperator && !isLogical && !isConversion) return false;
-                if (!isFoldable(node->left.get())) return false;
+                if (!isFoldable(node->left)) return false;
                 break;
             }
         }
@@ -135,7 +143,7 @@ ErrorNumber FLTreeFolder::fold(Node& start) {
             }
             return errors::none;
         }
-        const bool isWhole = here.kind != FLNodeKind::list && isFoldable(&here);
+        const bool isWhole = here.kind != FLNodeKind::list && isFoldable(*node);
         if (isWhole) return foldWhole(*node);
         if (ErrorNumber error = fold(here.left)) return error;
         node = &here.right;
@@ -154,8 +162,10 @@ ErrorNumber FLTreeFolder::foldWhole(Node& node) {
         // With other field values it may well succeed later; constants alone must be right now.
         clearCurrentError();
         foldsFields_ = false;
+        ++pass_;
         const ErrorNumber error = fold(node);
         foldsFields_ = true;
+        ++pass_;
         return error;
     }
     if (results.size() != 1) return errors::none;

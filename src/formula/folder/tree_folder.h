@@ -23,7 +23,8 @@ private:
 
     ErrorNumber fold(Node& node);
     ErrorNumber foldWhole(Node& node);
-    bool isFoldable(const FLParseNode* node) const;
+    bool isFoldable(const Node& node) const;
+    bool findFoldable(const FLParseNode* node) const;
     bool isFoldableField(const RDFieldDefinition& field) const;
     bool isFoldableFunction(const FLParseNode& name) const;
 
@@ -35,6 +36,7 @@ private:
     FLFormulaInterface& environment_;
     RDFormulaFieldDefinitionBase* formula_ = nullptr;
     bool foldsFields_ = true;
+    DWORD pass_ = 0;
     bool keepParameters_ = false;
     bool foldCurrentTime_ = false;
 };

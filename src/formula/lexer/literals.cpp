@@ -1,6 +1,9 @@
 // Literals, field references and names: what both syntaxes read alike.
+#include <cmath>
+
 #include "fields/definitions/formula_field.h"
 #include "formula/environment/formula_interface.h"
+#include "formula/errors/evaluation_errors.h"
 #include "formula/errors/formula_error.h"
 #include "formula/lexer/keywords.h"
 #include "formula/lexer/lexer.h"
@@ -113,9 +116,14 @@ void FLLexer::readNumber() {
             divisor *= 10;
         }
     }
+    const double engineNumber = value / divisor * 100;
+    if (!std::isfinite(engineNumber)) {
+        failLiteral(evaluationErrors::numericOverflow);
+        return;
+    }
     endToken(FLNodeKind::number);
     token_.type = FLType::number;
-    token_.value = FLValue::number(value / divisor * 100);
+    token_.value = FLValue::number(engineNumber);
 }
 
 void FLLexer::readName() {

@@ -200,7 +200,9 @@ public:
     FLScope scope = FLScope::shared;  // variables
     LONG functionId = 0;              // function names
     LONG libraryFunction = 0;         // their number in the user function library
-    FieldReference field;             // field references and custom functions
+    // What the folder found out about the tree below, and in which of its passes.
+    DWORD foldMark = 0;
+    FieldReference field;  // field references and custom functions
     CountedPtr<ReportAlert> alertObject;
 };
 
