@@ -42,7 +42,7 @@ TEST_F(FinancialFunctions, GiveThePublishedValues) {
          "15),Date(2009,4,1)])",
          2086.64760203},
         {"Price(Date(2008,2,15),Date(2017,11,15),0.0575,0.065,100,2,0)", 94.6343616},
-        {"Yield(Date(2008,2,15),Date(2016,11,15),0.0575,95.04287,100,2,0)", 0.0649999931},
+        {"Yield(Date(2008,2,15),Date(2016,11,15),0.0575,95.04287,100,2,0)", 0.0650000069},
         {"Duration(Date(2008,1,1),Date(2016,1,1),0.08,0.09,2,1)", 5.99377496},
         {"MDuration(Date(2008,1,1),Date(2016,1,1),0.08,0.09,2,1)", 5.73566981},
         {"CoupDayBS(Date(2011,1,25),Date(2011,11,15),2,1)", 71},
@@ -74,7 +74,7 @@ TEST_F(FinancialFunctions, GiveThePublishedValues) {
     };
     for (const Case& tested : cases) {
         const FLValue value = valueOf(fromUtf8(tested.formula));
-        EXPECT_NEAR(value.engineNumber() / 100, tested.value, std::abs(tested.value) * 1e-6)
+        EXPECT_NEAR(value.engineNumber() / 100, tested.value, std::abs(tested.value) * 1e-8)
             << tested.formula;
     }
 }

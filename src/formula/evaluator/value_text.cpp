@@ -1,5 +1,7 @@
 #include "formula/evaluator/value_text.h"
 
+#include <cstdlib>
+
 #include "foundation/dates/day_numbers.h"
 #include "foundation/text/number_text.h"
 
@@ -23,8 +25,8 @@ CString numberText(double engineNumber) {
 
 CString padded(LONG number, int width) {
     CString text;
-    formatULong(text, static_cast<DWORD>(number), true, width);
-    return text;
+    formatULong(text, static_cast<DWORD>(std::abs(number)), true, width);
+    return number < 0 ? u"-" + text : text;
 }
 
 CString dateText(LONG day) {

@@ -1,6 +1,7 @@
 #include "formula/library/value_pictures.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "foundation/dates/day_numbers.h"
 #include "foundation/text/number_text.h"
@@ -118,7 +119,9 @@ public:
 private:
     void number(LONG value, bool zeros, int width = 2) {
         CString digits;
-        formatULong(digits, static_cast<DWORD>(value), zeros, width);
+        // Ranges with an open past begin before the first year.
+        if (value < 0) text_ += u'-';
+        formatULong(digits, static_cast<DWORD>(std::abs(value)), zeros, width);
         text_ += digits;
     }
     void name(DWORD names, LONG index) { text_ += localeItem(systemDefaultLocale, names + static_cast<DWORD>(index)); }
