@@ -188,6 +188,9 @@ TEST_F(ReportStyles, LayTheReportOutInColumns) {
     const std::vector<std::string> settled = layout();
     apply(QVReportFormatStyle::leadingBreak);
     EXPECT_THAT(layout(), testing::ElementsAreArray(settled));
+    for (const RDSection* section : report.sections()) {
+        EXPECT_LE(section->getRequiredHeight(false), section->getHeight());
+    }
 }
 
 TEST_F(ReportStyles, DropATitleThatTheDocumentLost) {

@@ -116,6 +116,11 @@ void attachToGuideline(RDReportObject& object, RDHorizontalGuideline& guideline)
     }
     object.disconnectGuidelines(true);
     guideline.adjustForObject(object, true);
+    RDSection* section = object.getSection();
+    const LONG bottom = object.getBorderRect().bottom;
+    if (section && bottom > section->getHeight()) {
+        section->getReportDefinition()->setSectionHeight(*section, bottom, false);
+    }
 }
 
 // --- New objects
