@@ -43,6 +43,10 @@ TEST_F(ReportEnvironment, CountsBusinessDays) {
         EXPECT_EQ(days, one.found) << one.day;
     }
     EXPECT_EQ(valueOf(u"IsBusinessDay (Date (2024, 1, 6))"), truth(false));
+    report.printDate = monday + 4;
+    EXPECT_EQ(valueOf(u"NextNBusinessDays (2)[2]"), FLValue::date(monday + 7));
+    EXPECT_EQ(errorOf(u"NextNBusinessDays (3)[1]"), evaluationErrors::outsideBusinessCalendar);
+    EXPECT_EQ(errorOf(u"NextNBusinessDays (0)[1]"), evaluationErrors::daysOutOfRange);
     EXPECT_EQ(errorOf(u"IsBusinessDay (Date (2025, 1, 6))"), evaluationErrors::outsideBusinessCalendar);
 }
 
