@@ -123,6 +123,46 @@ TEST(ReportDefinition, ComesBackFromItsRecords) {
     EXPECT_EQ(again->saved(), bytes);
 }
 
+TEST(ReportDefinition, TakesOlderFilesWithFewerSettings) {
+    auto document = StoredReport::create();
+    document->addGroup(u"Orders.Region");
+    document->report().pagesAcross = 3;
+    document->report().multiplyFontSize = 50;
+
+    // The first record again with its oldest fields only, and everything behind it as it was.
+    auto file = std::make_unique<CZMemoryFile>();
+    const std::vector<BYTE> bytes = document->saved();
+    file->attach(bytes, 0);
+    TslvStream whole(std::move(file), TslvStream::reportVersion);
+    TslvStream older(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+    constexpr RecordKind first{.tag = 102, .width = LengthWidth::four};
+    const auto oldest = [](RecordFields& record, std::vector<LONG>& values) {
+        const auto move = [&](int count, auto&& field) {
+            for (; count > 0; --count) {
+                if (record.loading()) values.push_back(0);
+                field(record.loading() ? values.back() : values.front());
+                if (!record.loading()) values.erase(values.begin());
+            }
+        };
+        move(3, [&](LONG& value) { record.packed15(value); });
+        move(4, [&](LONG& value) { record.int32(value); });
+        move(13, [&](LONG& value) { record.int16(value); });
+    };
+    std::vector<LONG> values;
+    ASSERT_EQ(loadRecord(whole, first, [&](RecordFields& record) { oldest(record, values); }), errors::none);
+    ASSERT_EQ(saveRecord(older, first, [&](RecordFields& record) { oldest(record, values); }), errors::none);
+    std::vector<BYTE> rest(bytes.size() - whole.getPosition());
+    ASSERT_EQ(whole.readRaw(rest.data(), static_cast<DWORD>(rest.size())), errors::none);
+    ASSERT_EQ(older.writeRaw(rest.data(), static_cast<DWORD>(rest.size())), errors::none);
+    std::unique_ptr<CZFileBase> written;
+    ASSERT_EQ(older.detachFile(written), errors::none);
+
+    const auto loaded = StoredReport::loaded(static_cast<CZMemoryFile&>(*written).detach());
+    EXPECT_EQ(order(loaded->report()), "RH PH 1H D 1F RF PF");
+    EXPECT_EQ(loaded->report().pagesAcross, 1);
+    EXPECT_EQ(loaded->report().multiplyFontSize, 100);
+}
+
 TEST(ReportDefinition, SurvivesDamagedRecords) {
     const std::vector<BYTE> bytes = makeFullReport()->saved();
     for (std::size_t i = 0; i < bytes.size(); i += 1 + i / 97) {
@@ -152,6 +192,7 @@ TEST(ReportDocument, SavesItsReportIntoAFile) {
     }
     const CountedPtr<StoredReport> document(new StoredReport);
     ASSERT_EQ(document->openReport(path, AccessMode::edit, false), errors::none);
+    EXPECT_FALSE(document->isModified());
     EXPECT_EQ(document->reportName, u"Taxes");
     EXPECT_FALSE(document->report().isChangingStructure());
     EXPECT_EQ(order(document->report()), "RH PH 1H D 1F RF PF");
