@@ -1,4 +1,6 @@
 // The printer of a report, and what it leaves of a page.
+#include <algorithm>
+
 #include "model/objects/report_object.h"
 #include "model/report/report_definition.h"
 
@@ -109,8 +111,9 @@ SIZE RDReportDefinition::getPrintablePageSize() const {
     if (pagesAcross < 2 || pagesAcross > mostPagesAcross) return size;
     RECT margins{};
     getMargins(margins);
-    const LONG sides = margins.left + margins.right;
-    size.cx = (size.cx - sides) * pagesAcross + sides;
+    const std::int64_t sides = std::int64_t{margins.left} + margins.right;
+    const std::int64_t width = (size.cx - sides) * pagesAcross + sides;
+    size.cx = static_cast<LONG>(std::clamp<std::int64_t>(width, 0, longestLength));
     return size;
 }
 

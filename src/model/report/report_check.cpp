@@ -81,8 +81,8 @@ ErrorNumber RDReportDefinition::checkReport() const {
     if (const RDPageAreaPair* page = getPageAreaPair()) {
         RECT margins{};
         getMargins(margins);
-        const LONG room = getPrintablePageSize().cy - margins.top - margins.bottom;
-        if (page->headerArea().getMaxHeight() + page->footerArea().getMaxHeight() >= room) {
+        const std::int64_t room = std::int64_t{getPrintablePageSize().cy} - margins.top - margins.bottom;
+        if (std::int64_t{page->headerArea().getMaxHeight()} + page->footerArea().getMaxHeight() >= room) {
             return setError(pageAreasTooLarge);
         }
     }

@@ -48,6 +48,7 @@ FLFormulaInterface* ReportDocument::formulaInterface() const noexcept {
 
 void ReportDocument::setReportDefinition(std::unique_ptr<RDReportDefinition> definition) {
     definition_.reset();
+    formulas_.reset();
     definition_ = std::move(definition);
 }
 
@@ -62,8 +63,6 @@ ErrorNumber ReportDocument::createFormulaInterface() {
 }
 
 ErrorNumber ReportDocument::createReportDefinition() {
-    setReportDefinition(nullptr);
-    formulas_.reset();
     const ErrorNumber error = guarded([&] {
         setReportDefinition(std::make_unique<RDReportDefinition>(this));
         return definition_->initialize(createDatabase(), nullptr, !isSubreport(), true);
@@ -155,7 +154,6 @@ ErrorNumber ReportDocument::load(TslvStream& stream) {
         return error;
     }
     setReportDefinition(std::make_unique<RDReportDefinition>(this));
-    formulas_.reset();
     if (ErrorNumber error = definition_->load(stream)) return error;
     const ErrorNumber error =
         hasFormulaInterface ? RDReportFormulaInterface::createFromStream(stream, *definition_, formulas_)

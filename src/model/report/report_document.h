@@ -44,7 +44,7 @@ class ReportDocument : public CZDoc {
     ~ReportDocument() override;
 
     RDReportDefinition* reportDefinition() const noexcept { return definition_.get(); }
-    // What went before ends.
+    // What went before ends, with the surroundings of its formulas.
     void setReportDefinition(std::unique_ptr<RDReportDefinition> definition);
     // An empty report in the place of the present one.
     ErrorNumber createReportDefinition();

@@ -71,10 +71,11 @@ void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
     record.check(reportKind <= ReportKind::multiColumn);
     record.packed15(sourceKind);
     record.packed15(reportFormatStyle);
-    record.int32(margins_.left);
-    record.int32(margins_.right);
-    record.int32(margins_.top);
-    record.int32(margins_.bottom);
+    for (LONG* side : {&margins_.left, &margins_.right, &margins_.top, &margins_.bottom}) {
+        record.int32(*side);
+        // Beyond any paper.
+        record.check(*side == marginNotSet || (*side >= -longestLength && *side <= longestLength));
+    }
     record.int16(parts.olapConnections);
     record.int16(parts.printer);
     record.int16(parts.recordSelection);
