@@ -108,6 +108,8 @@ TEST_F(Formulas, HoldArraysAndRanges) {
         {"stringVar array a := [\"x\", \"y\"]; redim preserve a[3]; a[3] := \"z\"; Join(a, \"\")", "\"xyz\""},
         {"Sum([1, 2, 3]) + Maximum([3, 9, 2])", "15"},
         {"StdDev([1, 2, 3, 4])", "1.2909944487"},
+        {"StdDev([1000000001, 1000000002, 1000000003])", "1"},
+        {"PopulationVariance([2, 4, 4, 4, 5, 5, 7, 9])", "4"},
         {"UBound([true] + false)", "2"},
     };
     expect(cases);

@@ -19,19 +19,18 @@ bool compute(FLFunctionCall& call) {
     const bool isCurrency = !elements.empty() && elements.front().kind() == FLValueKind::currency;
     const auto count = static_cast<double>(elements.size());
     double sum = 0;
-    double squares = 0;
     for (const FLValue& element : elements) {
         if (!element.isNumeric()) return call.fail(evaluationErrors::badCode);
-        const double value = element.engineNumber();
-        sum += value;
-        squares += value * value / 100.0;
+        sum += element.engineNumber();
     }
     double result = sum;
     if constexpr (statistic == Statistic::average) {
         result = elements.empty() ? 0 : sum / count;
     } else if constexpr (statistic != Statistic::sum) {
-        const double divisor = ofPopulation ? count * count : count * (count - 1);
-        result = count <= 1 ? 0 : std::abs((count * squares - sum * sum / 100.0) / divisor);
+        // From the distances to the average: squares of the values themselves would leave nothing of small ones.
+        double squares = 0;
+        for (const FLValue& element : elements) squares += std::pow(element.engineNumber() - sum / count, 2) / 100.0;
+        result = count <= 1 ? 0 : squares / (ofPopulation ? count : count - 1);
         if constexpr (statistic == Statistic::standardDeviation) result = std::sqrt(result) * 10.0;
     }
     if (!std::isfinite(result)) return call.fail(evaluationErrors::numericOverflow);

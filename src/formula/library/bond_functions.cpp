@@ -157,13 +157,10 @@ bool duration(FLFunctionCall& call) {
     const double remaining = 1 - place.fraction;
     const double elapsedGrowth = std::pow(growth, place.fraction);
     const double coupons = elapsedGrowth * coupon * discountedSum(growth, count);
-    // v + 2 v^2 + ... + count v^count
-    double weighted = count * (count + 1) / 2;
-    if (growth != 1) {
-        const double v = 1 / growth;
-        const double last = std::pow(v, count + 1);
-        weighted = (count + 1) * last / (v - 1) + (1 - last) / ((1 - v) * (1 - v) * growth);
-    }
+    // v + 2 v^2 + ... + count v^count for v = 1 / growth. A closed form fails for the smallest yields.
+    double weighted = 0;
+    double discount = 1;
+    for (LONG i = 1; i <= place.coupons; ++i) weighted += i * (discount /= growth);
     const double redemption = 100 / std::pow(growth, count - 1 + remaining);
     const double years = ((remaining - 1) * coupons + (count + remaining - 1) * redemption +
                           elapsedGrowth * coupon * weighted) /
