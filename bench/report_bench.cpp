@@ -14,11 +14,13 @@ CountedPtr<StoredReport> build(std::int64_t objects) {
     RDReportDefinition& report = document->report();
     RDDetailArea& details = *report.getDetailArea();
     for (std::int64_t i = 0; i < objects / 100; ++i) {
-        report.addSection(details.createSection(true, static_cast<WORD>(details.headerArea().sections().size())));
+        report.addSection(
+            details.createSection(true, static_cast<WORD>(details.headerArea().sections().size())));
         RDSection& section = *details.headerArea().sections().back();
         for (LONG y = 0; y < 100; ++y) {
             const DrawingShape line{.start = {0, y * 20}, .endSection = &section, .end = {900, y * 20}};
-            report.insertObject(std::make_unique<RDLineObject>(&section, line), section, {0, y * 20, 900, y * 20});
+            report.insertObject(std::make_unique<RDLineObject>(&section, line), section,
+                                {0, y * 20, 900, y * 20});
         }
     }
     return document;

@@ -1,16 +1,13 @@
 // Objects in their sections: placed, moved, found again, and in the report's file.
 #include <gmock/gmock.h>
 
+#include "fields/definitions/parameter_field.h"
 #include "model/areas/guideline.h"
 #include "model/areas/ruler.h"
 #include "model/changes/change_records.h"
 #include "model/objects/drawing_object.h"
-#include "fields/definitions/parameter_field.h"
-#include "model/objects/field_object.h"
 #include "model/objects/subreport_object.h"
-#include "model/settings/new_object_defaults.h"
-#include "model/text/field_heading.h"
-#include "support/stored_report.h"
+#include "support/placed_objects.h"
 #include "support/temp_folder.h"
 
 namespace varnock {
@@ -19,54 +16,47 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class PlacedObjects : public testing::Test {
+class ObjectPlacement : public PlacedObjects {
 protected:
-    void create(ReportKind kind = ReportKind::columnar) {
-        document = StoredReport::create(kind);
-        details = report().getDetailArea()->headerArea().sections()[0].get();
-        report().setSectionHeight(*details, 900, true);
-        document->changes.clear();
+    ObjectPlacement() {
+        report().setSectionHeight(details(), 900, true);
+        document_->changes.clear();
     }
-    RDReportDefinition& report() const { return document->report(); }
-    LogicalFont* font() const { return getDefaultObjectFont(*report().getFontCache(), 0); }
-
     template <class Object>
-    Object& place(std::unique_ptr<Object> object, RDSection& section, const RECT& rect) {
+    Object& placeIn(RDSection& section, std::unique_ptr<Object> object, const RECT& rect) {
         Object& placed = *object;
         report().insertObject(std::move(object), section, rect);
-        document->changes.clear();
+        document_->changes.clear();
         return placed;
     }
-    RDTextObject& addText(const CString& text, const RECT& rect) {
-        return place(std::make_unique<RDTextObject>(details, text, font(), 0), *details, rect);
+    RDTextObject& addText(const CString& text, const RECT& rect, RDSection* section = nullptr) {
+        RDSection& place = section ? *section : details();
+        return placeIn(place, std::make_unique<RDTextObject>(&place, text, font(), 0), rect);
     }
     RDFieldObject& addField(const CString& name, const RECT& rect) {
-        return place(std::make_unique<RDFieldObject>(details, &document->field(name), font(), 0), *details, rect);
+        return placeIn(details(),
+                       std::make_unique<RDFieldObject>(&details(), &document_->field(name), font(), 0), rect);
     }
-
-    CountedPtr<StoredReport> document;
-    RDSection* details = nullptr;
 };
 
-TEST_F(PlacedObjects, MoveBetweenSectionsThatGrow) {
-    create();
+TEST_F(ObjectPlacement, MoveBetweenSectionsThatGrow) {
     RDTextObject& text = addText(u"Total", {100, 100, 700, 300});
     EXPECT_EQ(report().setObjectRect(text, text.getRect()), errors::none);
-    EXPECT_THAT(document->changes, IsEmpty());
+    EXPECT_THAT(document_->changes, IsEmpty());
 
     RDAdornmentType border(text.getBorderFormat());
     border.setAllLineStyles(QVLineStyle::single);
     ASSERT_EQ(text.setBorderFormat(border), errors::none);
     const RECT low{100, 800, 700, 1000};
     EXPECT_EQ(report().setObjectRect(text, low), errors::none);
-    EXPECT_EQ(details->getHeight(), text.getBorderRect().bottom);
-    EXPECT_GT(details->getHeight(), 1000);
-    EXPECT_THAT(document->changes, ElementsAre(1003u));
+    EXPECT_EQ(details().getHeight(), text.getBorderRect().bottom);
+    EXPECT_GT(details().getHeight(), 1000);
+    EXPECT_THAT(document_->changes, ElementsAre(1003u));
 
     RDSection& header = *report().sections()[0];
     EXPECT_EQ(report().placeObjectAt(text, header, 50, 60, ObjectPosition::none, 0), errors::none);
     EXPECT_EQ(text.getSection(), &header);
-    EXPECT_TRUE(details->objects().empty());
+    EXPECT_TRUE(details().objects().empty());
     EXPECT_EQ(text.getRect(), (RECT{50, 60, 650, 260}));
 
     report().setSectionHeight(header, 100, false);
@@ -77,10 +67,10 @@ TEST_F(PlacedObjects, MoveBetweenSectionsThatGrow) {
     EXPECT_TRUE(header.objects().empty());
 }
 
-TEST_F(PlacedObjects, AreCutToTheColumnsOfLabels) {
-    create(ReportKind::label);
+TEST_F(ObjectPlacement, AreCutToTheColumnsOfLabels) {
+    document_ = StoredReport::create(ReportKind::label);
     report().detailColumnLayout.values[0] = 2880;
-    ASSERT_EQ(details->getWidth(), 2880);
+    ASSERT_EQ(details().getWidth(), 2880);
     RDTextObject& text = addText(u"Name", {0, 0, 500, 200});
     const struct {
         RECT wanted;
@@ -92,22 +82,23 @@ TEST_F(PlacedObjects, AreCutToTheColumnsOfLabels) {
     }
 }
 
-TEST_F(PlacedObjects, ComeBackFromTheReportsFile) {
-    create();
+TEST_F(ObjectPlacement, ComeBackFromTheReportsFile) {
     addText(u"Region:", {0, 0, 900, 240});
     RDFieldObject& field = addField(u"Orders.Region", {1000, 0, 3000, 240});
     addField(u"Orders.Amount", {3100, 0, 4500, 240});
     RDSection& footer = *report().sections()[3];
-    place(std::make_unique<RDLineObject>(details, DrawingShape{.start = {0, 300}, .endSection = details, .end = {4500, 300}}),
-          *details, {0, 300, 4500, 300});
+    placeIn(details(),
+            std::make_unique<RDLineObject>(
+                &details(), DrawingShape{.start = {0, 300}, .endSection = &details(), .end = {4500, 300}}),
+            {0, 300, 4500, 300});
     RDGuideline* line = report().addVerticalGuideline(1000, -1);
     EXPECT_TRUE(field.connectToGuidelineIfAligned(*line));
-    RDHorizontalGuideline* base = details->addGuideline(240, false);
+    RDHorizontalGuideline* base = details().addGuideline(240, false);
     EXPECT_TRUE(base);
     report().setSectionHeight(footer, 700, true);
     report().assignDefaultNames();
 
-    const auto again = document->savedAndLoaded();
+    const auto again = document_->savedAndLoaded();
     RDSection& section = *again->report().sections()[2];
     ASSERT_EQ(section.objects().size(), 4u);
     EXPECT_EQ(static_cast<RDTextObject&>(*section.objects()[0]).getText(), u"Region:");
@@ -125,11 +116,10 @@ TEST_F(PlacedObjects, ComeBackFromTheReportsFile) {
     EXPECT_TRUE(StoredReport::loaded(bytes)->saved() == bytes);
 }
 
-TEST_F(PlacedObjects, SurviveDamagedFiles) {
-    create();
+TEST_F(ObjectPlacement, SurviveDamagedFiles) {
     addText(u"Region:", {0, 0, 900, 240});
     addField(u"Orders.Region", {1000, 0, 3000, 240});
-    const std::vector<BYTE> bytes = document->saved();
+    const std::vector<BYTE> bytes = document_->saved();
     for (std::size_t i = bytes.size() / 3; i < bytes.size(); i += 7) {
         std::vector<BYTE> damaged = bytes;
         damaged[i] ^= static_cast<BYTE>(1u << i / 7 % 8);
@@ -139,7 +129,7 @@ TEST_F(PlacedObjects, SurviveDamagedFiles) {
     }
 }
 
-TEST_F(PlacedObjects, HoldSubreports) {
+TEST_F(ObjectPlacement, HoldSubreports) {
     const TempFolder folder;
     const CString path = folder.text("report");
     {
@@ -155,12 +145,13 @@ TEST_F(PlacedObjects, HoldSubreports) {
         ASSERT_EQ(child->fieldsOf().createParameterField(settings, parameter), errors::none);
 
         RDSection& section = *mainReport.sections()[2];
-        LogicalFont* usual = getDefaultObjectFont(*mainReport.getFontCache(), 0);
+        LogicalFont* usual = mainReport.getFontCache()->getFont(u"Arial", 0, 0, {.size = 200});
         auto made = std::make_unique<RDSubreportObject>(&section, usual, 0, child->subdocumentNumber());
         RDSubreportObject& object = *made;
         mainReport.insertObject(std::move(made), section, {0, 0, 5000, 300});
         EXPECT_EQ(mainReport.findSubreportObjectByDocument(child), &object);
-        mainReport.setSubreportLink(*parameter, &main->field(u"Orders.Region"), &child->field(u"Orders.Region"), object, -1);
+        mainReport.setSubreportLink(*parameter, &main->field(u"Orders.Region"),
+                                    &child->field(u"Orders.Region"), object, -1);
         // New links count when nothing incomplete is left.
         EXPECT_FALSE(mainReport.checkSubreportLinks());
         mainReport.removeIncompleteSubreportLinks();
@@ -180,8 +171,7 @@ TEST_F(PlacedObjects, HoldSubreports) {
     EXPECT_TRUE(main->report().subreports().empty());
 }
 
-TEST_F(PlacedObjects, AreFoundByTheirPosition) {
-    create();
+TEST_F(ObjectPlacement, AreFoundByTheirPosition) {
     RDTextObject& first = addText(u"A", {0, 0, 100, 100});
     RDTextObject& second = addText(u"B", {0, 200, 100, 300});
     ObjectPosition position;
@@ -192,16 +182,15 @@ TEST_F(PlacedObjects, AreFoundByTheirPosition) {
     position.object = 2;
     EXPECT_EQ(report().getObjectAtPosition(position), nullptr);
     EXPECT_EQ(report().getObjectAtPosition({}), nullptr);
-    EXPECT_EQ(report().placeObjectAt(second, *details, 0, 200, 0, 0), errors::none);
-    EXPECT_EQ(details->objects()[1].get(), &first);
+    EXPECT_EQ(report().placeObjectAt(second, details(), 0, 200, 0, 0), errors::none);
+    EXPECT_EQ(details().objects()[1].get(), &first);
 }
 
-TEST_F(PlacedObjects, LeaveThePageWhenTheReportBecomesASubreport) {
-    create();
+TEST_F(ObjectPlacement, LeaveThePageWhenTheReportBecomesASubreport) {
     RDSection& header = *report().getPageAreaPair()->headerArea().sections()[0];
     report().setSectionHeight(header, 777, true);
-    RDTextObject& first = place(std::make_unique<RDTextObject>(&header, u"1", font(), 0), header, {0, 0, 100, 100});
-    RDTextObject& second = place(std::make_unique<RDTextObject>(&header, u"2", font(), 0), header, {50, 50, 100, 100});
+    RDTextObject& first = addText(u"1", {0, 0, 100, 100}, &header);
+    RDTextObject& second = addText(u"2", {50, 50, 100, 100}, &header);
     EXPECT_EQ(report().convertPageAreaToReportArea(), errors::none);
     EXPECT_EQ(report().getPageAreaPair(), nullptr);
     EXPECT_EQ(report().sections().size(), 5u);
@@ -212,8 +201,7 @@ TEST_F(PlacedObjects, LeaveThePageWhenTheReportBecomesASubreport) {
     EXPECT_EQ(moved.objects()[1].get(), &second);
 }
 
-TEST_F(PlacedObjects, HaveNamesOfTheirOwn) {
-    create();
+TEST_F(ObjectPlacement, HaveNamesOfTheirOwn) {
     RDReportDefinition& names = report();
     EXPECT_EQ(names.makeUniqueObjectName(u"Text", false), u"Text");
     EXPECT_TRUE(names.registerObjectName(u"Text"));
@@ -224,9 +212,9 @@ TEST_F(PlacedObjects, HaveNamesOfTheirOwn) {
     EXPECT_EQ(names.makeUniqueObjectName(u"Text", false), u"Text_3");
     EXPECT_EQ(names.makeUniqueObjectName(u"Sum of {Orders.Amount}: total", true), u"SumofOrders.Amount");
 
-    auto heading = std::make_unique<RDFieldHeadingObject>(details, u"Region", font(), 0);
+    auto heading = std::make_unique<RDFieldHeadingObject>(&details(), u"Region", font(), 0);
     heading->setHeadingText(u"Region1");
-    RDFieldHeadingObject& placed = place(std::move(heading), *details, {0, 0, 100, 100});
+    RDFieldHeadingObject& placed = placeIn(details(), std::move(heading), {0, 0, 100, 100});
     RDFieldObject& field = addField(u"Orders.Region", {0, 200, 100, 300});
     const CString old = field.getName();
     placed.setHeadingText(old);

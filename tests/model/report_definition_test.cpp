@@ -223,7 +223,8 @@ TEST(ReportDefinition, JoinsBothSelectionsInItsFile) {
     for (const auto& one : cases) {
         const auto document = StoredReport::create();
         RDReportDefinition& report = document->report();
-        report.getSpecialFormula(SpecialFormula::recordSelection)->setFormulaText(one.selection, QVFormulaSyntax::varnock);
+        report.getSpecialFormula(SpecialFormula::recordSelection)
+            ->setFormulaText(one.selection, QVFormulaSyntax::varnock);
         RDFormulaFieldDefinition& additional = *report.getSpecialFormula(SpecialFormula::additionalSelection);
         additional.setFormulaText(one.additional, QVFormulaSyntax::varnock);
         EXPECT_EQ(additional.compile(), errors::none);

@@ -87,7 +87,8 @@ TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {
         alert->setName(name);
         if (!condition.empty()) {
             RDFormulaFieldDefinition* formula = nullptr;
-            EXPECT_EQ(document->fieldsOf().createFormulaField(name, formula, FormulaKind::alertCondition), errors::none);
+            EXPECT_EQ(document->fieldsOf().createFormulaField(name, formula, FormulaKind::alertCondition),
+                      errors::none);
             formula->setFormulaText(condition, QVFormulaSyntax::varnock);
             alert->setConditionFormula(formula);
             EXPECT_EQ(formula->compile(), errors::none);
@@ -209,7 +210,7 @@ TEST_F(ReportUpkeep, FindsPicturesInLargeValues) {
     } value;
     // One pixel.
     const std::vector<BYTE> bitmap = {40, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 24, 0, 0, 0, 0, 0, 4, 0,
-                                      0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0, 0, 1, 2, 3, 0};
+                                      0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0, 0, 0, 1, 2, 3, 0};
     auto& database = static_cast<StoredDatabase&>(*report().database());
     database.blobParts = {{1, 2, 3}, bitmap};
     const GlobalBlockPtr found = report().findPictureInBlob(value);

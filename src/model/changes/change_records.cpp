@@ -90,7 +90,8 @@ HRESULT RDObjectFormatChangeData::get_IsFormatDependent(std::int16_t* out) {
 }
 
 RDFieldFormatChangeData::RDFieldFormatChangeData(RDReportObject& object) : ObjectChangeRecord(object) {
-    if (const RDFieldFormat* format = object.getFieldFormat()) oldFormat = std::make_unique<RDFieldFormat>(*format);
+    if (const RDFieldFormat* format = object.getFieldFormat())
+        oldFormat = std::make_unique<RDFieldFormat>(*format);
 }
 
 HRESULT RDObjectRectChangeData::get_Section(IUnknown** out) {
@@ -165,8 +166,8 @@ HRESULT RDGroupChangeData::get_Value(std::int16_t* out) {
 }
 
 OwnerDocument* CZRenameChangeData::getOwnerDocument() const {
-    const bool isPlaced = target.isKindOf(RDReportObject::runtimeClass) || target.isKindOf(RDSection::runtimeClass) ||
-                          target.isKindOf(RDArea::runtimeClass);
+    const bool isPlaced = target.isKindOf(RDReportObject::runtimeClass) ||
+                          target.isKindOf(RDSection::runtimeClass) || target.isKindOf(RDArea::runtimeClass);
     return isPlaced ? target.getDocument() : nullptr;
 }
 HRESULT CZRenameChangeData::get_Target(IUnknown** out) {

@@ -74,7 +74,8 @@ void RDReportDefinition::sortAlerts() {
         if (levelOf(alerts_[i - 1]) >= level) continue;
         // In front of its equals: the last one to come is asked first.
         const auto end = alerts_.begin() + static_cast<std::ptrdiff_t>(i);
-        const auto place = std::find_if(alerts_.begin(), end, [&](const auto& other) { return levelOf(other) <= level; });
+        const auto place =
+            std::find_if(alerts_.begin(), end, [&](const auto& other) { return levelOf(other) <= level; });
         std::rotate(place, end, end + 1);
     }
     forEachSubreport([](RDReportDefinition& report) { report.sortAlerts(); });
@@ -84,7 +85,8 @@ bool RDReportDefinition::usesTotalPageCountOrAlerts() const {
     const RDFieldDefinition* pages =
         fieldManager_->findSpecialVarField(static_cast<LONG>(SpecialVariable::totalPageCount));
     if (pages && pages->useCount() > 0) return true;
-    if (getMainReport() && std::ranges::any_of(alerts_, [](const auto& alert) { return alert->isEnabled(); })) {
+    if (getMainReport() &&
+        std::ranges::any_of(alerts_, [](const auto& alert) { return alert->isEnabled(); })) {
         return true;
     }
     bool found = false;

@@ -12,7 +12,8 @@ namespace {
 constexpr int mostParts = 100;
 
 bool isPictureBlob(const GlobalBlock& block) {
-    return isValidDib(&block) || decodePicture(block.bytes()).bitmap || placeableMetafileToEnhanced(block.bytes());
+    return isValidDib(&block) || decodePicture(block.bytes()).bitmap ||
+           placeableMetafileToEnhanced(block.bytes());
 }
 
 }  // namespace

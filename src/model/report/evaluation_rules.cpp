@@ -27,8 +27,8 @@ std::vector<RDFieldDefinition*> usedFields(const RDFormulaFieldDefinitionBase& f
 
 using FieldList = std::vector<RDFieldDefinition*>;
 
-// One question to the rules. All that it leads to must hold, so nothing is looked at twice, however formulas use
-// each other.
+// One question to the rules. All that it leads to must hold, so nothing is looked at twice, however formulas
+// use each other.
 class EvaluationQuestion {
 public:
     explicit EvaluationQuestion(const RDReportDefinition& report) : report_(report) {}
@@ -46,15 +46,16 @@ public:
             });
         }
         return belongsToGroup(field) && std::ranges::all_of(others, [&](const RDFieldDefinition* other) {
-            if (belongsToGroup(*other) || report_.isAtGroupLevel(field, *other)) return true;
-            if (!other->isFormulaBased() || !other->isEvaluatedWhileReading()) return false;
-            const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*other);
-            return holds(field, usedFields(formula), &formula);
-        });
+                   if (belongsToGroup(*other) || report_.isAtGroupLevel(field, *other)) return true;
+                   if (!other->isFormulaBased() || !other->isEvaluatedWhileReading()) return false;
+                   const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*other);
+                   return holds(field, usedFields(formula), &formula);
+               });
     }
 
 private:
-    bool holdsForFormula(const RDFormulaFieldDefinitionBase& formula, const FieldList& others, const void* user) {
+    bool holdsForFormula(const RDFormulaFieldDefinitionBase& formula, const FieldList& others,
+                         const void* user) {
         if (!formula.isEvaluatedWhileReading() || !formula.isConstantFormula()) return false;
         bool anyLater = false;
         bool allPass = true;
@@ -98,7 +99,8 @@ bool RDReportDefinition::isEvaluableWithLinked(const RDFieldDefinition& field,
     return isEvaluableWith(field, usedFields(static_cast<const RDFormulaFieldDefinitionBase&>(*linked)));
 }
 
-bool RDReportDefinition::checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const {
+bool RDReportDefinition::checkFieldUse(const RDFieldDefinition& field,
+                                       const RDFieldDefinition& formula) const {
     return !formula.isFormulaBased() ||
            isEvaluableWith(field, usedFields(static_cast<const RDFormulaFieldDefinitionBase&>(formula)));
 }

@@ -32,8 +32,9 @@ CString RDReportDefinition::makeUniqueObjectName(TextView base, bool sanitize) c
     const auto taken = std::ranges::lower_bound(objectNames_, name);
     if (taken == objectNames_.end() || *taken != name) return name;
     // Names that begin alike stand together, and most of them have a number already.
-    const auto next = std::partition_point(
-        taken, objectNames_.end(), [&](const CString& other) { return other.view().starts_with(name.view()); });
+    const auto next = std::partition_point(taken, objectNames_.end(), [&](const CString& other) {
+        return other.view().starts_with(name.view());
+    });
     for (auto number = static_cast<LONG>(next - taken);; ++number) {
         CString digits;
         formatLong(digits, number);

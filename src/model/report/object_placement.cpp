@@ -28,8 +28,8 @@ bool usesField(const RDReportObject& object, RDFieldDefinition& field) {
 
 // --- Coming and going
 
-void RDReportDefinition::insertObject(std::unique_ptr<RDReportObject> object, RDSection& section, const RECT& rect,
-                                      WORD index) {
+void RDReportDefinition::insertObject(std::unique_ptr<RDReportObject> object, RDSection& section,
+                                      const RECT& rect, WORD index) {
     RDReportObject& added = *object;
     added.setRect(rect);
     section.insertObjectAt(std::move(object), index);
@@ -37,8 +37,8 @@ void RDReportDefinition::insertObject(std::unique_ptr<RDReportObject> object, RD
     reportChanged(ReportChange::objectPlaced, &record);
 }
 
-ErrorNumber RDReportDefinition::placeObjectAt(RDReportObject& object, RDSection& section, LONG x, LONG y, WORD index,
-                                              WORD flags) {
+ErrorNumber RDReportDefinition::placeObjectAt(RDReportObject& object, RDSection& section, LONG x, LONG y,
+                                              WORD index, WORD flags) {
     const SIZE size = object.getSize();
     const RECT rect{x, y, x + size.cx, y + size.cy};
     const ErrorNumber error = setObjectRectInSection(object, section, rect, flags);
@@ -84,8 +84,8 @@ ErrorNumber RDReportDefinition::setObjectRect(RDReportObject& object, const RECT
     return section ? setObjectRectInSection(object, *section, rect, flags) : setError(errors::notSupported);
 }
 
-ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, RDSection& section, const RECT& rect,
-                                                       WORD flags) {
+ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, RDSection& section,
+                                                       const RECT& rect, WORD flags) {
     RDSection* const oldSection = object.getSection();
     const RECT oldRect = object.getRect();
     const bool wasFormatDependent = object.isFormatDependent();
@@ -134,7 +134,8 @@ ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, R
     if (grid) grid->layOutElements();
 
     if (isBeingFormatted(object)) return errors::none;
-    RDObjectRectChangeData record(changed, *oldSection, oldBorder, grid ? WORD{0} : flags, wasFormatDependent);
+    RDObjectRectChangeData record(changed, *oldSection, oldBorder, grid ? WORD{0} : flags,
+                                  wasFormatDependent);
     broadcastChange(ReportChange::objectMoved, &record);
     if (object.isSubreportObject()) {
         ReportDocument* document = static_cast<RDSubreportObject&>(object).getSubreportDocument();
@@ -164,7 +165,8 @@ ErrorNumber RDReportDefinition::applyFieldFormat(RDFieldObject& object, const RD
     return errors::none;
 }
 
-ErrorNumber RDReportDefinition::applyObjectFormat(RDReportObject& object, const RDReportObjectFormat& format) {
+ErrorNumber RDReportDefinition::applyObjectFormat(RDReportObject& object,
+                                                  const RDReportObjectFormat& format) {
     RDObjectFormatChangeData record(object, object.isFormatDependent());
     if (ErrorNumber error = object.setObjectFormat(format)) return error;
     reportChanged(ReportChange::objectFormat, &record);
@@ -221,7 +223,8 @@ RDReportDefinition::SectionDemands RDReportDefinition::collectSectionDefaults() 
     SectionDemands demands;
     forEachObject([&](const RDReportObject& object) {
         if (object.isAnalysisObject()) {
-            (static_cast<const RDAnalysisObject&>(object).isChart() ? demands.hasChart : demands.hasMap) = true;
+            (static_cast<const RDAnalysisObject&>(object).isChart() ? demands.hasChart : demands.hasMap) =
+                true;
         }
         if (object.hasInterpretedText()) demands.hasInterpretedText = true;
     });
@@ -229,8 +232,9 @@ RDReportDefinition::SectionDemands RDReportDefinition::collectSectionDefaults() 
 }
 
 bool RDReportDefinition::hasFlaggedObject() const {
-    return std::ranges::any_of(
-        sections_, [](const RDSection* section) { return section->anyObjectAnswers(&RDReportObject::fieldTestC); });
+    return std::ranges::any_of(sections_, [](const RDSection* section) {
+        return section->anyObjectAnswers(&RDReportObject::fieldTestC);
+    });
 }
 
 }  // namespace varnock

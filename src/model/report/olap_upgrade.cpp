@@ -23,9 +23,10 @@ bool isPresentName(const CString& name) {
 
 ErrorNumber RDReportDefinition::upgradeOldOlapReport() {
     if (legacyOlapChecked_) return errors::none;
-    const bool isOld = sourceKind == olapSource && document_ && document_->version.major < presentNames &&
-                       !std::ranges::all_of(fieldManager_->getFields(FieldKind::database),
-                                            [](const RDFieldDefinition* field) { return isPresentName(field->getName()); });
+    const bool isOld =
+        sourceKind == olapSource && document_ && document_->version.major < presentNames &&
+        !std::ranges::all_of(fieldManager_->getFields(FieldKind::database),
+                             [](const RDFieldDefinition* field) { return isPresentName(field->getName()); });
     ErrorNumber error;
     if (isOld) {
         CString question;

@@ -97,7 +97,8 @@ bool RDReportDefinition::getPrinterMargins(RECT& margins) const {
 
 bool RDReportDefinition::getMargins(RECT& margins) const {
     static constexpr LONG RECT::*sides[] = {&RECT::left, &RECT::right, &RECT::top, &RECT::bottom};
-    const bool allSet = std::ranges::none_of(sides, [&](auto side) { return margins_.*side == marginNotSet; });
+    const bool allSet =
+        std::ranges::none_of(sides, [&](auto side) { return margins_.*side == marginNotSet; });
     const bool told = allSet || getPrinterMargins(margins);
     for (const auto side : sides) {
         if (margins_.*side != marginNotSet) margins.*side = margins_.*side;

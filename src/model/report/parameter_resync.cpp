@@ -11,7 +11,9 @@ namespace {
 // Many changes, which end on every way out; the result of the end is for the document.
 class StructureChange {
 public:
-    explicit StructureChange(RDReportDefinition& report) : report_(report) { report.beginChangingReportStructure(); }
+    explicit StructureChange(RDReportDefinition& report) : report_(report) {
+        report.beginChangingReportStructure();
+    }
     ~StructureChange() { end(); }
     StructureChange(const StructureChange&) = delete;
     StructureChange& operator=(const StructureChange&) = delete;

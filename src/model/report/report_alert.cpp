@@ -27,7 +27,8 @@ LONG groupLevelOf(RDFormulaFieldDefinition* formula) {
         if (field->getKind() == FieldKind::summary) {
             level = std::max(level, static_cast<const RDSummaryFieldDefinition*>(field)->getGroupLevel());
         } else if (field->getKind() == FieldKind::groupName) {
-            level = std::max<LONG>(level, static_cast<const RDGroupNameFieldDefinition*>(field)->getGroupNumber() + 1);
+            level = std::max<LONG>(
+                level, static_cast<const RDGroupNameFieldDefinition*>(field)->getGroupNumber() + 1);
         }
     }
     return level;
@@ -71,7 +72,8 @@ void RDReportAlert::update(CZObject* sender, DWORD hint1, WordParam) {
     }
     if (!owner_) return;
     owner_->sortAlerts();
-    if (ReportDocument* document = owner_->document()) document->rootReport().notifyChange(nullptr, alertChanged, nullptr);
+    if (ReportDocument* document = owner_->document())
+        document->rootReport().notifyChange(nullptr, alertChanged, nullptr);
 }
 
 void RDReportAlert::formulaIndex(RecordFields& record, FieldReference& formula, bool present) {

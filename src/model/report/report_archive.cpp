@@ -19,7 +19,8 @@ constexpr WORD newestVersion = 0x0503;
 ErrorNumber readDatabase(ReportDocument& document, ReportDatabase& database) {
     if (!document.rootStorage()) return setError(errors::fileNotFound);
     auto file = std::make_unique<CZOleStreamFile>();
-    if (ErrorNumber error = file->openStream(*document.rootStorage(), databaseStream, stgm::read | stgm::shareExclusive)) {
+    if (ErrorNumber error =
+            file->openStream(*document.rootStorage(), databaseStream, stgm::read | stgm::shareExclusive)) {
         return error;
     }
     TslvStream stream(std::move(file), TslvStream::reportVersion);
@@ -52,7 +53,8 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     takeOlderSettings();
 
     fields.int16(reportKind);
-    if (reportKind < ReportKind::columnar || reportKind > ReportKind::multiColumn) fields.fail(errors::invalidRecord);
+    if (reportKind < ReportKind::columnar || reportKind > ReportKind::multiColumn)
+        fields.fail(errors::invalidRecord);
     fields.int16(sourceKind);
     fields.int16(reportFormatStyle);
     fields.part(detailColumnLayout);
@@ -61,13 +63,19 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     if (getMainReport()) {
         fontCache_.reset();
         printer_.reset();
+    } else if (!printer_ || !fontCache_) {
+        fontCache_.reset();
+        if (!printer_) printer_ = createDefaultPrinter();
+        fontCache_ = std::make_unique<FontCache>(printer_.get());
+    } else {
+        fontCache_->setPrinter(printer_.get());
     }
     fields.skipObject();
     // NOT_BUILT: connections to cubes come with the OLAP grids.
     if (version >= withOlapGrids) fields.skipObject();
 
     fields.object(fieldManager_);
-    if (!fieldManager_) fields.fail(errors::invalidRecord);
+    if (!fieldManager_ || fieldManager_->getReport() != this) fields.fail(errors::invalidRecord);
     if (fields.error()) return fields.error();
     const auto readFormula = [&](OwnFormula& formula, FormulaKind kind) {
         std::unique_ptr<RDFormulaFieldDefinition> read;
@@ -121,7 +129,8 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     for (RDGridObject* grid : olapGrids_) {
         if (ErrorNumber error = grid->initGroups()) return error;
     }
-    if (ErrorNumber error = walkObjects([](RDReportObject& object) { return object.afterArchiveLoad(); })) return error;
+    if (ErrorNumber error = walkObjects([](RDReportObject& object) { return object.afterArchiveLoad(); }))
+        return error;
     registerSectionNames();
     return errors::none;
 }

@@ -32,12 +32,14 @@ ErrorNumber fail(ErrorNumber error, const RDFieldDefinition& field) {
 ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
     const ReportAreaPair* place = summary.areaPair();
     const AreaPairKind kind = place ? place->areaPairKind() : AreaPairKind::group;
-    if (kind != AreaPairKind::group && kind != AreaPairKind::report) return fail(summaryOutsideGroups, summary);
+    if (kind != AreaPairKind::group && kind != AreaPairKind::report)
+        return fail(summaryOutsideGroups, summary);
     const RDFieldDefinition* field = summary.getSummarizedField();
     if (summary.useCount() == 0 || !field) return errors::none;
     const RDFieldDefinition* second = summary.getSecondaryField();
-    const bool isLate = (hasKnownTime(*field) && field->isEvaluatedWhilePrinting()) ||
-                        (second && second->isFormulaBased() && hasKnownTime(*second) && second->isEvaluatedWhilePrinting());
+    const bool isLate =
+        (hasKnownTime(*field) && field->isEvaluatedWhilePrinting()) ||
+        (second && second->isFormulaBased() && hasKnownTime(*second) && second->isEvaluatedWhilePrinting());
     return isLate ? fail(summaryNotRecurring, *field) : errors::none;
 }
 
@@ -52,8 +54,9 @@ ErrorNumber checkRunningTotal(RDRunningTotalFieldDefinition& total) {
     FieldCollector used;
     total.collectFields(used);
     for (const RDFieldDefinition* field : used.fields()) {
-        const bool isAllowed = field == &total || isConditionField(field) || !field->isEvaluatedWhilePrinting() ||
-                               field->getKind() == FieldKind::summary || field->getKind() == FieldKind::customFunction;
+        const bool isAllowed = field == &total || isConditionField(field) ||
+                               !field->isEvaluatedWhilePrinting() || field->getKind() == FieldKind::summary ||
+                               field->getKind() == FieldKind::customFunction;
         if (!isAllowed) return fail(totalOfPrintTime, *field);
     }
     return errors::none;
@@ -63,7 +66,8 @@ ErrorNumber checkAnalysis(const RDReportObject& object) {
     const bool isCrossTab = object.isGridObject() && !static_cast<const RDGridObject&>(object).isOlapGrid();
     if (!object.isAnalysisObject() && !isCrossTab) return errors::none;
     if (object.isAnalysisObject()) {
-        for (const RDFieldDefinition* summary : static_cast<const RDAnalysisObject&>(object).drawnSummaries()) {
+        for (const RDFieldDefinition* summary :
+             static_cast<const RDAnalysisObject&>(object).drawnSummaries()) {
             if (!isNumericType(summary->valueType())) return fail(summaryNotNumeric, *summary);
         }
     }
@@ -87,15 +91,18 @@ ErrorNumber RDReportDefinition::checkReport() const {
         }
     }
     for (const RDFieldDefinition* field : fieldManager_->getFields(FieldKind::summary)) {
-        if (ErrorNumber error = checkSummary(static_cast<const RDSummaryFieldDefinition&>(*field))) return error;
+        if (ErrorNumber error = checkSummary(static_cast<const RDSummaryFieldDefinition&>(*field)))
+            return error;
     }
     for (RDFieldDefinition* field : fieldManager_->getFields(FieldKind::runningTotal)) {
-        if (ErrorNumber error = checkRunningTotal(static_cast<RDRunningTotalFieldDefinition&>(*field))) return error;
+        if (ErrorNumber error = checkRunningTotal(static_cast<RDRunningTotalFieldDefinition&>(*field)))
+            return error;
     }
     for (LONG i = 0; const RDGroupAreaPair* group = getGroupAreaPair(i); ++i) {
         if (ErrorNumber error = group->groupOptions().checkSpecifiedOrder()) return error;
         const RDFieldDefinition* field = group->groupField();
-        if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading()) return fail(groupNotRecurring, *field);
+        if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading())
+            return fail(groupNotRecurring, *field);
     }
     return walkObjects([](const RDReportObject& object) { return checkAnalysis(object); });
 }
@@ -112,7 +119,8 @@ ErrorNumber RDReportDefinition::alignObjectsOnGuidelines() {
 bool RDReportDefinition::renameObject(RDReportObject& object, const CString& newName) {
     const CString oldName = object.getName();
     if (!object.setName(newName)) return false;
-    if (RDFieldHeadingObject* heading = findFieldHeadingByText(*this, oldName)) heading->setHeadingText(newName);
+    if (RDFieldHeadingObject* heading = findFieldHeadingByText(*this, oldName))
+        heading->setHeadingText(newName);
     return true;
 }
 

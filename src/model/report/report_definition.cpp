@@ -54,8 +54,9 @@ void RDReportDefinition::makeAreaPair() {
     areaPairs_.push_back(std::make_unique<Pair>(*this));
 }
 
-ErrorNumber RDReportDefinition::initialize(std::unique_ptr<ReportDatabase> database, std::unique_ptr<Printer> printer,
-                                           bool withPageArea, bool loadDefaults) {
+ErrorNumber RDReportDefinition::initialize(std::unique_ptr<ReportDatabase> database,
+                                           std::unique_ptr<Printer> printer, bool withPageArea,
+                                           bool loadDefaults) {
     const bool endsChange = !printer;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         database_ = std::move(database);
@@ -148,11 +149,13 @@ void RDReportDefinition::removeFieldFromPlaces(RDFieldDefinition& field) {
     deleteGridsUsingField(field);
 }
 
-void RDReportDefinition::renameFieldReferences(const CString& oldName, const CString& newName, FieldKind kind) {
+void RDReportDefinition::renameFieldReferences(const CString& oldName, const CString& newName,
+                                               FieldKind kind) {
     renameInGroups(oldName, newName, kind);
 }
 
-void RDReportDefinition::renameColumnReferences(const CString& oldName, const CString& newName, bool enabled) {
+void RDReportDefinition::renameColumnReferences(const CString& oldName, const CString& newName,
+                                                bool enabled) {
     if (enabled) renameSpecifiedGroup(oldName, newName, true);
 }
 
@@ -199,7 +202,8 @@ void RDReportDefinition::setGroupingOnServer(bool on, bool notify) {
     // The server groups by indexes, and knows no replaced nulls.
     on = on && databaseSettings.useIndexForSpeed;
     if (on) databaseSettings.convertNullFieldToDefault = false;
-    if (std::exchange(performGroupingOnServer_, on) != on && notify) announceSetting(ReportChange::groupingOnServer);
+    if (std::exchange(performGroupingOnServer_, on) != on && notify)
+        announceSetting(ReportChange::groupingOnServer);
 }
 
 void RDReportDefinition::setCaseInsensitiveCompare(StringComparison mode) {
@@ -211,11 +215,13 @@ RDReportDefinition::StringCompare RDReportDefinition::getStringCompare() const {
 }
 
 void RDReportDefinition::setSuppressPrintingIfNoRecords(bool on) {
-    if (std::exchange(suppressPrintingIfNoRecords_, on) != on) announceSetting(ReportChange::suppressWithoutRecords);
+    if (std::exchange(suppressPrintingIfNoRecords_, on) != on)
+        announceSetting(ReportChange::suppressWithoutRecords);
 }
 
 void RDReportDefinition::setShowAllHeadersOnDrillDown(bool on) {
-    if (std::exchange(showAllHeadersOnDrillDown_, on) != on) announceSetting(ReportChange::headersOnDrillDown);
+    if (std::exchange(showAllHeadersOnDrillDown_, on) != on)
+        announceSetting(ReportChange::headersOnDrillDown);
 }
 
 void RDReportDefinition::setMorePrintEngineErrorMessages(bool on) {

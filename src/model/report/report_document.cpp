@@ -170,14 +170,16 @@ ErrorNumber ReportDocument::load(TslvStream& stream) {
     const WORD extraTag = version.major == 8 ? 353 : 362;
     return loadFields(stream, [&](RecordFields& record) {
         bool hasExtra = true;
-        record.optionalRecord({.tag = extraTag}, hasExtra, [&](RecordFields& inner) { inner.packed15(extraValue_); });
+        record.optionalRecord({.tag = extraTag}, hasExtra,
+                              [&](RecordFields& inner) { inner.packed15(extraValue_); });
         if (hasExtra) record.mark(static_cast<WORD>(extraTag + 1));
         record.record({.tag = documentEnd, .width = LengthWidth::none, .stopTag = 0}, [](RecordFields&) {});
     });
 }
 
 ErrorNumber ReportDocument::save(TslvStream& stream) {
-    const DiagnosticsEvent event(isSubreport() ? u"Storing document (subreport)" : u"Storing document (main doc)");
+    const DiagnosticsEvent event(isSubreport() ? u"Storing document (subreport)"
+                                               : u"Storing document (main doc)");
     bool hasFormulaInterface = formulas_ != nullptr;
     if (ErrorNumber error = saveRecord(stream, documentRecord,
                                        [&](RecordFields& record) { fields(record, hasFormulaInterface); })) {

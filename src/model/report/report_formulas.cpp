@@ -43,21 +43,24 @@ ErrorNumber RDReportDefinition::compileAllFormulas() {
 
 ErrorNumber RDReportDefinition::prepareSQLExpressionFields() {
     ErrorNumber last;
-    const bool visited = fieldManager_->forEachField(FieldKind::sqlExpression, [&last](RDFieldDefinition& field) {
-        if (ErrorNumber error = static_cast<RDSQLExpressionFieldDefinition&>(field).prepare()) last = error;
-        return true;
-    });
+    const bool visited =
+        fieldManager_->forEachField(FieldKind::sqlExpression, [&last](RDFieldDefinition& field) {
+            if (ErrorNumber error = static_cast<RDSQLExpressionFieldDefinition&>(field).prepare())
+                last = error;
+            return true;
+        });
     return visited ? last : setError(errors::notSupported);
 }
 
 bool RDReportDefinition::isFieldUsedInFormulas(const RDFieldDefinition& field) const {
-    return std::ranges::any_of(fieldManager_->getFields(FieldKind::formula), [&](const RDFieldDefinition* one) {
-        const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*one);
-        for (std::size_t i = 0; i < formula.getUsedFieldCount(); ++i) {
-            if (formula.getUsedField(i) == &field) return true;
-        }
-        return false;
-    });
+    return std::ranges::any_of(
+        fieldManager_->getFields(FieldKind::formula), [&](const RDFieldDefinition* one) {
+            const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*one);
+            for (std::size_t i = 0; i < formula.getUsedFieldCount(); ++i) {
+                if (formula.getUsedField(i) == &field) return true;
+            }
+            return false;
+        });
 }
 
 void RDReportDefinition::recompileObjectFormulas() {
@@ -110,8 +113,10 @@ void RDReportDefinition::renameInGroups(const CString& oldName, const CString& n
     for (RDGridObject* grid : olapGrids_) grid->renameMember(oldName, newName);
 }
 
-void RDReportDefinition::renameSpecifiedGroup(const CString& oldColumn, const CString& newColumn, bool updateTexts) {
-    forEachGroupOptions([&](RDGroupOptions& options) { options.rewriteSpecifiedGroupFormulas(oldColumn, newColumn); });
+void RDReportDefinition::renameSpecifiedGroup(const CString& oldColumn, const CString& newColumn,
+                                              bool updateTexts) {
+    forEachGroupOptions(
+        [&](RDGroupOptions& options) { options.rewriteSpecifiedGroupFormulas(oldColumn, newColumn); });
     if (!updateTexts || oldColumn == newColumn) return;
     // Headings that say nothing but the column's name.
     forEachObject([&](RDReportObject& object) {

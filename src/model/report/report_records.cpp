@@ -143,7 +143,9 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
     parts.burstingFields = storedCount(burstingFields_);
     parts.alerts = storedCount(alerts_);
     // Saving only reads the report.
-    const auto describe = [&](RecordFields& record) { const_cast<RDReportDefinition*>(this)->fields(record, parts); };
+    const auto describe = [&](RecordFields& record) {
+        const_cast<RDReportDefinition*>(this)->fields(record, parts);
+    };
     if (ErrorNumber error = saveRecord(stream, definitionRecord, describe)) return error;
 
     if (ErrorNumber error = database_->save(stream)) return error;
@@ -229,10 +231,12 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
     if (ErrorNumber error = fieldManager_->load(stream)) return error;
     if (ErrorNumber error = loadRecord(stream, columnsRecord, detailColumnLayout)) return error;
     if (parts.recordSelection) {
-        if (ErrorNumber error = loadFormula(stream, recordSelection_, FormulaKind::recordSelection)) return error;
+        if (ErrorNumber error = loadFormula(stream, recordSelection_, FormulaKind::recordSelection))
+            return error;
     }
     if (parts.groupSelection) {
-        if (ErrorNumber error = loadFormula(stream, groupSelection_, FormulaKind::groupSelection)) return error;
+        if (ErrorNumber error = loadFormula(stream, groupSelection_, FormulaKind::groupSelection))
+            return error;
     }
     // Searches of older files have no use any more.
     for (const bool present : {parts.recordSearch, parts.groupSearch}) {
@@ -292,14 +296,16 @@ bool RDReportDefinition::hasSoundAreas() const {
     const auto count = [this](AreaPairKind kind) {
         return std::ranges::count(areaPairs_, kind, &RDAreaPair::areaPairKind);
     };
-    if (count(AreaPairKind::report) != 1 || count(AreaPairKind::details) != 1 || count(AreaPairKind::page) > 1 ||
-        areaPairs_.back()->areaPairKind() != AreaPairKind::details) {
+    if (count(AreaPairKind::report) != 1 || count(AreaPairKind::details) != 1 ||
+        count(AreaPairKind::page) > 1 || areaPairs_.back()->areaPairKind() != AreaPairKind::details) {
         return false;
     }
     for (LONG i = 0; const RDGroupAreaPair* group = getGroupAreaPair(i); ++i) {
         if (group->code().groupNumber != i) return false;
     }
-    return true;
+    // In an archive, they say themselves whose they are.
+    return std::ranges::all_of(areaPairs_,
+                               [this](const auto& pair) { return pair->reportDefinition() == this; });
 }
 
 ErrorNumber RDReportDefinition::finishLoad() {

@@ -32,7 +32,8 @@ LONG RDReportDefinition::getGroupCount() const {
 
 RDGroupAreaPair* RDReportDefinition::getGroupAreaPair(LONG group) const {
     for (const auto& pair : areaPairs_) {
-        if (pair->areaPairKind() == AreaPairKind::group && group-- == 0) return static_cast<RDGroupAreaPair*>(pair.get());
+        if (pair->areaPairKind() == AreaPairKind::group && group-- == 0)
+            return static_cast<RDGroupAreaPair*>(pair.get());
     }
     return nullptr;
 }
@@ -76,7 +77,8 @@ RDGroupAreaPair* RDReportDefinition::findGroupAreaPair(const RDGroupOptions& opt
     return nullptr;
 }
 
-RDSection* RDReportDefinition::getSection(AreaPairKind kind, WORD index, WORD groupNumber, bool header) const {
+RDSection* RDReportDefinition::getSection(AreaPairKind kind, WORD index, WORD groupNumber,
+                                          bool header) const {
     RDAreaPair* pair = nullptr;
     switch (kind) {
         case AreaPairKind::page:
@@ -132,8 +134,10 @@ void RDReportDefinition::insertSection(RDSection& section, WORD index, WORD rank
             return static_cast<std::size_t>(sections_.rend() - end);
         };
         const LONG position = findAreaPair(*section.getAreaPair());
-        const RDAreaPair* previous = position > 0 ? areaPairs_[static_cast<std::size_t>(position) - 1].get() : nullptr;
-        if (isHeader) return previous && previous->isGroupPair() ? after(*previous) : after(*areaPairs_.front());
+        const RDAreaPair* previous =
+            position > 0 ? areaPairs_[static_cast<std::size_t>(position) - 1].get() : nullptr;
+        if (isHeader)
+            return previous && previous->isGroupPair() ? after(*previous) : after(*areaPairs_.front());
         if (!previous) return sections_.size();
         const auto footer = std::ranges::find_if(sections_, [&](const RDSection* other) {
             return other->getAreaPair() == previous && !other->code().isHeader;

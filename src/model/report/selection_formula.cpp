@@ -14,7 +14,8 @@ CString inParentheses(const CString& text) {
 
 }  // namespace
 
-ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*& formula, OwnFormula& joined) const {
+ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*& formula,
+                                                      OwnFormula& joined) const {
     formula = recordSelection_.get();
     joined.set(nullptr);
     const bool hasAdditional =

@@ -65,8 +65,8 @@ bool RDReportDefinition::removeGroupSortField(WORD index, bool fixGroups) {
     const RDSortField* field = getGroupSortField(index);
     const LONG level = field && fixGroups ? groupLevelOf(*field) : -1;
     if (level > 0) {
-        const auto sameGroup =
-            std::ranges::count_if(groupSortFields_, [&](const auto& other) { return groupLevelOf(*other) == level; });
+        const auto sameGroup = std::ranges::count_if(
+            groupSortFields_, [&](const auto& other) { return groupLevelOf(*other) == level; });
         RDGroupAreaPair* group = getGroupAreaPair(level - 1);
         if (group && sameGroup == 1) {
             RDGroupOptions options(group->groupOptions());

@@ -17,8 +17,9 @@ ErrorNumber RDReportDefinition::endChangingReportStructure(bool keepPrinter) {
     refreshingStructure_ = true;
     if (!getMainReport() && printer_ && !printer_->hasDC()) {
         const DEVMODEW* settings = printer_->settings() ? &*printer_->settings() : nullptr;
-        setPrinter(printer_->isRealPrinter() ? createPrinterFromSettings(settings) : createUnPrinter(settings), false,
-                   true);
+        setPrinter(
+            printer_->isRealPrinter() ? createPrinterFromSettings(settings) : createUnPrinter(settings),
+            false, true);
     }
     refreshingStructure_ = false;
     alignObjectsOnGuidelines().ignore();

@@ -17,8 +17,9 @@ void RDReportDefinition::unregisterSubreportObject(RDSubreportObject& object) {
 }
 
 RDSubreportObject* RDReportDefinition::findSubreportObjectByDocument(const CZDoc* document) const {
-    const auto found = std::ranges::find_if(
-        subreports_, [&](const RDSubreportObject* object) { return object->getSubreportDocument() == document; });
+    const auto found = std::ranges::find_if(subreports_, [&](const RDSubreportObject* object) {
+        return object->getSubreportDocument() == document;
+    });
     return found == subreports_.end() ? nullptr : *found;
 }
 
@@ -27,9 +28,9 @@ RDPromptingVarLinkObject* RDReportDefinition::getSubreportLinks(const CZDoc* doc
     return object ? object->links() : nullptr;
 }
 
-void RDReportDefinition::setSubreportLink(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition* mainField,
-                                          RDFieldDefinition* subreportField, RDSubreportObject& subreport,
-                                          LONG index) {
+void RDReportDefinition::setSubreportLink(RDPromptingVarFieldDefinition& parameter,
+                                          RDFieldDefinition* mainField, RDFieldDefinition* subreportField,
+                                          RDSubreportObject& subreport, LONG index) {
     subreport.ensureLinks().setLink(parameter, mainField, subreportField, index);
     reportChanged(ReportChange::subreportLinks);
     if (ReportDocument* document = subreport.getSubreportDocument()) document->markDataSourcesChanged();

@@ -17,8 +17,8 @@ bool isFileDriver(const TableDriver& driver) {
 
 }  // namespace
 
-ErrorNumber RDReportDefinition::setTableLocation(WORD index, const CString& location, const CString& connectText,
-                                                 const CString& subLocation) {
+ErrorNumber RDReportDefinition::setTableLocation(WORD index, const CString& location,
+                                                 const CString& connectText, const CString& subLocation) {
     ReportTable* table = database_ ? database_->getTable(index) : nullptr;
     if (!table) return setError(errors::notSupported);
     const CString oldLocation = table->location();
