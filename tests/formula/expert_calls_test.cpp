@@ -26,7 +26,8 @@ protected:
         if (!call) return "-";
         std::string form;
         for (const auto& argument : call->arguments) {
-            form += narrow(argument->getDisplayText()) + " = " + narrow(argument->getFormulaText(syntax)) + "; ";
+            form +=
+                narrow(argument->getDisplayText()) + " = " + narrow(argument->getFormulaText(syntax)) + "; ";
         }
         return form;
     }
@@ -61,7 +62,8 @@ TEST_F(ExpertCalls, ShowTheirArguments) {
         {u"formula = Numbers(Array(1 to 3, is > 5, 4))",
          "1 <= value <= 3 value > 5 4  = Array (1 To 3, Is > 5, 4); "},
         {u"formula = Moments(#2020-01-02 10:30#, TimeSerial(1, 2, 3), true)",
-         "1/2/2020 10:30:00AM = CDateTime (2020, 01, 02, 10, 30, 00);  1:02:03AM = CTime (1, 02, 03); True = True; "},
+         "1/2/2020 10:30:00AM = CDateTime (2020, 01, 02, 10, 30, 00);  1:02:03AM = CTime (1, 02, 03); True = "
+         "True; "},
         {u"dim x\nformula = Words(\"a\")", "-"},
     };
     for (const Case& tested : basic) {

@@ -59,7 +59,8 @@ TEST_F(Formulas, ReadFieldsOfNeighbouringRecords) {
 }
 
 TEST_F(Formulas, KeepTheSummariesThatTheyName) {
-    const RDFormulaFieldDefinition& formula = addFormula(u"Never", u"if false then Count({Orders.Name}) else 0");
+    const RDFormulaFieldDefinition& formula =
+        addFormula(u"Never", u"if false then Count({Orders.Name}) else 0");
     ASSERT_EQ(fields().findFormulaFieldByName(u"Never")->compile(), errors::none);
     ASSERT_EQ(formula.getUsedFieldCount(), 1u);
     EXPECT_EQ(formula.getUsedField(0)->getFormulaForm(), u"Count ({Orders.Name})");

@@ -106,9 +106,11 @@ FLOpcode orderCode(bool less, FLType::Code type, bool withRange) {
             return less ? (withRange ? LessCurrencyRange : LessCurrencies)
                         : (withRange ? GreaterCurrencyRange : GreaterCurrencies);
         case FLType::date:
-            return less ? (withRange ? LessDateRange : LessDates) : (withRange ? GreaterDateRange : GreaterDates);
+            return less ? (withRange ? LessDateRange : LessDates)
+                        : (withRange ? GreaterDateRange : GreaterDates);
         case FLType::time:
-            return less ? (withRange ? LessTimeRange : LessTimes) : (withRange ? GreaterDateRange : GreaterTimes);
+            return less ? (withRange ? LessTimeRange : LessTimes)
+                        : (withRange ? GreaterDateRange : GreaterTimes);
         case FLType::dateTime:
             return less ? (withRange ? LessDateRange : LessDateTimes)
                         : (withRange ? GreaterDateTimeRange : GreaterDateTimes);
@@ -198,13 +200,15 @@ private:
 
     void writeReference(const CZObject* object, const FLParseNode& node) {
         if (!object) fail(badTree, node);
-        const auto [found, isNew] = referenceIndex_.try_emplace(object, static_cast<DWORD>(references_.size()));
+        const auto [found, isNew] =
+            referenceIndex_.try_emplace(object, static_cast<DWORD>(references_.size()));
         if (isNew) references_.push_back(const_cast<CZObject*>(object));
         append(found->second);
     }
     void writeVariable(FLOpcode code, const FLParseNode& node, const FLParseNode& variable) {
         write(code, node);
-        writeReference(environment_.variableManager().find(variable.text, variable.scope, formula_), variable);
+        writeReference(environment_.variableManager().find(variable.text, variable.scope, formula_),
+                       variable);
     }
 
     // A jump whose target is filled in later; answers the place of the target.
@@ -336,13 +340,15 @@ void Encoder::emitNode(const FLParseNode& one) {
         case FLNodeKind::previousIsNull:
         case FLNodeKind::isNull:
         case FLNodeKind::nextIsNull:
-            write(next(PreviousIsNull, static_cast<LONG>(node->kind) - static_cast<LONG>(FLNodeKind::previousIsNull)),
+            write(next(PreviousIsNull,
+                       static_cast<LONG>(node->kind) - static_cast<LONG>(FLNodeKind::previousIsNull)),
                   *node);
             return writeReference(right->field.get(), *node);
         case FLNodeKind::isAlertEnabled:
         case FLNodeKind::isAlertTriggered:
         case FLNodeKind::alertMessage:
-            write(next(IsAlertEnabled, static_cast<LONG>(node->kind) - static_cast<LONG>(FLNodeKind::isAlertEnabled)),
+            write(next(IsAlertEnabled,
+                       static_cast<LONG>(node->kind) - static_cast<LONG>(FLNodeKind::isAlertEnabled)),
                   *node);
             return writeReference(right->alertObject.get(), *node);
         case FLNodeKind::arrayLiteral:
@@ -421,7 +427,8 @@ void Encoder::emitOperator(const FLParseNode& node) {
         case FLNodeKind::upToOpen:
         case FLNodeKind::upFrom:
         case FLNodeKind::upFromOpen: {
-            const BYTE flags = flagsOfRangeMakers[static_cast<LONG>(node.kind) - static_cast<LONG>(FLNodeKind::rangeTo)];
+            const BYTE flags =
+                flagsOfRangeMakers[static_cast<LONG>(node.kind) - static_cast<LONG>(FLNodeKind::rangeTo)];
             write(MakeRange, node);
             return append(flags);
         }
@@ -429,7 +436,8 @@ void Encoder::emitOperator(const FLParseNode& node) {
             return writeOperator(inCode(right), node);
         case FLNodeKind::less:
         case FLNodeKind::greater:
-            return writeOperator(orderCode(node.kind == FLNodeKind::less, left, FLType::isRangeType(right)), node);
+            return writeOperator(orderCode(node.kind == FLNodeKind::less, left, FLType::isRangeType(right)),
+                                 node);
         case FLNodeKind::equal:
             return writeOperator(equalCode(left), node);
         case FLNodeKind::like:
@@ -646,7 +654,8 @@ void Encoder::emitFunction(const FLParseNode& node) {
     for (auto parameter = parameters.rbegin(); parameter != parameters.rend(); ++parameter) {
         const bool isOptional = (*parameter)->kind == FLNodeKind::optionalParameter;
         const FLParseNode& variable = isOptional ? *(*parameter)->left : **parameter;
-        writeReference(environment_.variableManager().find(variable.text, variable.scope, formula_), variable);
+        writeReference(environment_.variableManager().find(variable.text, variable.scope, formula_),
+                       variable);
     }
     depth_ = 0;
     emit(node.right.get());

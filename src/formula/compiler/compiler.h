@@ -1,4 +1,5 @@
-// Compiles one formula: checks types, finds out what the formula uses and when it can run, and makes its code.
+// Compiles one formula: checks types, finds out what the formula uses and when it can run, and makes its
+// code.
 #pragma once
 
 #include <deque>
@@ -67,7 +68,9 @@ protected:
     bool bothToDateTime(FLParseNode& node);
     bool requireBoolean(const FLParseNode& value);
     bool requireNumber(const FLParseNode& value);
-    bool requireType(Node& value, FLType::Code type) { return checked(convertToType(value, type), value.get()); }
+    bool requireType(Node& value, FLType::Code type) {
+        return checked(convertToType(value, type), value.get());
+    }
     // Brings all values into the one type that takes them in, and answers it.
     bool unify(const std::vector<Node*>& values, bool ofArray, FLType::Code& type);
 

@@ -11,7 +11,8 @@ namespace {
 
 // 29223 says that an array lacks its subscript.
 ErrorNumber mismatch(FLType::Code have, FLType::Code wanted) {
-    if (FLType::isScalar(wanted) && have == FLType::toArrayType(wanted)) return compilerErrors::subscriptRequired;
+    if (FLType::isScalar(wanted) && have == FLType::toArrayType(wanted))
+        return compilerErrors::subscriptRequired;
     return requiredTypeError(wanted);
 }
 
@@ -25,9 +26,10 @@ void wrap(FLParseNode::Ptr& value, FLNodeKind kind, FLType::Code type) {
 }  // namespace
 
 ErrorNumber requiredTypeError(FLType::Code type) noexcept {
-    static constexpr std::array<WORD, 30> numbers = {
-        29238, 29185, 29186, 29187, 29188, 29244, 29245, 29189, 29238, 29191, 29192, 29193, 29246, 29247, 29249,
-        29194, 29195, 29196, 29197, 29250, 29251, 29198, 29194, 29195, 29197, 29250, 29251, 29198, 29199, 29199};
+    static constexpr std::array<WORD, 30> numbers = {29238, 29185, 29186, 29187, 29188, 29244, 29245, 29189,
+                                                     29238, 29191, 29192, 29193, 29246, 29247, 29249, 29194,
+                                                     29195, 29196, 29197, 29250, 29251, 29198, 29194, 29195,
+                                                     29197, 29250, 29251, 29198, 29199, 29199};
     const auto index = static_cast<std::size_t>(type);
     return index < numbers.size() ? ErrorNumber(numbers[index]) : compilerErrors::badTree;
 }
@@ -88,7 +90,8 @@ ErrorNumber convertToDateTime(FLParseNode::Ptr& value, DayEdge edge) {
         case FLType::dateTimeRangeArray:
             return errors::none;
         case FLType::date:
-            wrap(value, edge == DayEdge::start ? FLNodeKind::dateToDateTimeStart : FLNodeKind::dateToDateTimeEnd,
+            wrap(value,
+                 edge == DayEdge::start ? FLNodeKind::dateToDateTimeStart : FLNodeKind::dateToDateTimeEnd,
                  FLType::dateTime);
             return errors::none;
         case FLType::dateRange:

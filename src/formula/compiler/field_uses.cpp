@@ -63,7 +63,8 @@ bool FLFormulaCompiler::typeFromField(const RDFieldDefinition& field, FLParseNod
 
 bool FLFormulaCompiler::compileReferenced(RDFormulaFieldDefinitionBase& formula, const FLParseNode& at) {
     const bool isFunction = formula.getKind() == FieldKind::customFunction;
-    if (&formula == formula_ || environment_.compiler().isCompiling(formula)) return fail(refersToItself, &at);
+    if (&formula == formula_ || environment_.compiler().isCompiling(formula))
+        return fail(refersToItself, &at);
     if (!formula.isCompiled()) {
         if (ErrorNumber error = FLFormulaCompiler(environment_).compile(formula)) {
             if (error == refersToItself) return fail(refersToItself, &at);
@@ -71,14 +72,17 @@ bool FLFormulaCompiler::compileReferenced(RDFormulaFieldDefinitionBase& formula,
         }
     }
     if (formula_ && formula.dependsOnAnyOf({formula_})) return fail(refersToItself, &at);
-    if (formula.nesting() + 1 >= FLFormulaCompilerFront::mostNestedFormulas) return fail(formulaErrors::tooComplex, &at);
+    if (formula.nesting() + 1 >= FLFormulaCompilerFront::mostNestedFormulas)
+        return fail(formulaErrors::tooComplex, &at);
     return true;
 }
 
 bool FLFormulaCompiler::checkField(FLParseNode& node) {
-    if (formula_ && formula_->getKind() == FieldKind::customFunction) return fail(noFieldsInCustomFunction, &node);
+    if (formula_ && formula_->getKind() == FieldKind::customFunction)
+        return fail(noFieldsInCustomFunction, &node);
     RDFieldDefinition& field = *node.field.get();
-    if (field.isFormulaBased() && !compileReferenced(static_cast<RDFormulaFieldDefinitionBase&>(field), node)) {
+    if (field.isFormulaBased() &&
+        !compileReferenced(static_cast<RDFormulaFieldDefinitionBase&>(field), node)) {
         return false;
     }
     return typeFromField(field, node);
@@ -121,13 +125,12 @@ bool FLFormulaCompiler::takeFormulaFacts(const RDFormulaFieldDefinitionBase& for
     const FormulaKind kind = formula_ ? formula_->formulaKind() : FormulaKind::ordinary;
     const bool refusesPrintTime =
         kind == FormulaKind::groupSelection || kind == FormulaKind::groupName || isAlertFormula();
-    const bool isAllowed = (!facts.usesRecordData || allowRecordData()) && (!facts.usesSummaries || allowSummaries()) &&
-                           (!facts.needsPrintTime || allowPrintTime()) &&
-                           (!facts.usesRunningTotals || allowRunningTotals()) &&
-                           (!facts.usesTotalPageCount || allowTotalPageCount()) &&
-                           (!facts.usesAlerts || allowAlerts()) &&
-                           (!facts.usesPageTimeSpecials || allowPageTimeSpecials()) &&
-                           !(refusesPrintTime && formula.isEvaluatedWhilePrinting());
+    const bool isAllowed =
+        (!facts.usesRecordData || allowRecordData()) && (!facts.usesSummaries || allowSummaries()) &&
+        (!facts.needsPrintTime || allowPrintTime()) && (!facts.usesRunningTotals || allowRunningTotals()) &&
+        (!facts.usesTotalPageCount || allowTotalPageCount()) && (!facts.usesAlerts || allowAlerts()) &&
+        (!facts.usesPageTimeSpecials || allowPageTimeSpecials()) &&
+        !(refusesPrintTime && formula.isEvaluatedWhilePrinting());
     facts_.usesMemoFields |= facts.usesMemoFields;
     facts_.usesCurrentDateTime |= facts.usesCurrentDateTime;
     return isAllowed || fail(formulaTooLate, &at);
@@ -136,7 +139,8 @@ bool FLFormulaCompiler::takeFormulaFacts(const RDFormulaFieldDefinitionBase& for
 bool FLFormulaCompiler::checkSummarizedField(const RDFieldDefinition& field, const FLParseNode& at) {
     if (field.isEvaluatedWhileReading()) facts_.usesRecordData = true;
     if (isMemoType(field.valueType())) facts_.usesMemoFields = true;
-    return !field.isFormulaBased() || takeFormulaFacts(static_cast<const RDFormulaFieldDefinitionBase&>(field), at);
+    return !field.isFormulaBased() ||
+           takeFormulaFacts(static_cast<const RDFormulaFieldDefinitionBase&>(field), at);
 }
 
 bool FLFormulaCompiler::useField(RDFieldDefinition& field) {
@@ -176,7 +180,8 @@ bool FLFormulaCompiler::visitField(FLParseNode& node) {
             return !summarized || checkSummarizedField(*summarized, node);
         }
         case FieldKind::runningTotal: {
-            if (formula_ && formula_->formulaKind() == FormulaKind::groupSelection) return fail(fieldTooLate, &node);
+            if (formula_ && formula_->formulaKind() == FormulaKind::groupSelection)
+                return fail(fieldTooLate, &node);
             if (formula_ && field.dependsOnAnyOf({formula_})) return fail(runningTotalUsesFormula, &node);
             const RDFieldDefinition* summarized = field.getSummarizedField();
             if (!summarized) return fail(summaryFailed, &node);
@@ -219,7 +224,8 @@ bool FLFormulaCompiler::checkFieldFunction(Node& call, LONG id) {
         return !isBlobType(field.valueType()) || allowPrintTime() || fail(functionTooLate, call.get());
     }
     const bool hasNeighbours = field.isEvaluatedBeforeReading() || field.isEvaluatedWhileReading();
-    if (!hasNeighbours || (id <= next && !FLType::isScalar(argument.type))) return fail(noPreviousOrNext, &argument);
+    if (!hasNeighbours || (id <= next && !FLType::isScalar(argument.type)))
+        return fail(noPreviousOrNext, &argument);
     const bool isGroupSelection = formula_ && formula_->formulaKind() == FormulaKind::groupSelection;
     if (isGroupSelection || !allowPrintTime()) return fail(functionTooLate, call.get());
     facts_.usesPreviousOrNext = true;
@@ -236,7 +242,8 @@ bool FLFormulaCompiler::checkCustomFunction(Node& call) {
     const FLFunctionSignature* signature = function.getCompiledSignature();
     if (!signature) return fail(badTree, call.get());
     const std::vector<Node*> arguments = argumentsOf(*call);
-    if (!checkCount(*call, arguments, signature->requiredArguments(), signature->arguments.size())) return false;
+    if (!checkCount(*call, arguments, signature->requiredArguments(), signature->arguments.size()))
+        return false;
     for (std::size_t i = 0; i < arguments.size(); ++i) {
         if (!requireType(*arguments[i], signature->arguments[i].type)) return false;
     }

@@ -34,7 +34,7 @@ ErrorNumber checkArgument(char letter, Node& argument) {
         case 'C':
             if (type == FLType::number || type == FLType::currency) return errors::none;
             return isOneOf(type, {FLType::numberArray, FLType::currencyArray}) ? subscriptRequired
-                                                                                : numberOrCurrencyRequired;
+                                                                               : numberOrCurrencyRequired;
         case 'B':
             if (type == FLType::boolean) return errors::none;
             return type == FLType::booleanArray ? subscriptRequired : booleanRequired;
@@ -44,14 +44,15 @@ ErrorNumber checkArgument(char letter, Node& argument) {
         case 'D':
         case 'X':
             if (type != FLType::date && type != FLType::dateTime) {
-                return isOneOf(type, {FLType::dateArray, FLType::dateTimeArray}) ? subscriptRequired : dateRequired;
+                return isOneOf(type, {FLType::dateArray, FLType::dateTimeArray}) ? subscriptRequired
+                                                                                 : dateRequired;
             }
             return letter == 'X' ? convertToDateTime(argument) : errors::none;
         case 'A':
             return type == FLType::stringArray ? errors::none : stringArrayRequired;
         case 'M':
             return isOneOf(type, {FLType::numberArray, FLType::currencyArray}) ? errors::none
-                                                                                : numericArrayRequired;
+                                                                               : numericArrayRequired;
         case 'F':
             return type == FLType::numberArray ? errors::none : numberArrayRequired;
         case 'E':
@@ -99,8 +100,8 @@ std::vector<Node*> argumentsOf(FLParseNode& call) {
     return arguments;
 }
 
-bool FLFormulaCompiler::checkCount(const FLParseNode& call, const std::vector<Node*>& arguments, std::size_t least,
-                                   std::size_t most) {
+bool FLFormulaCompiler::checkCount(const FLParseNode& call, const std::vector<Node*>& arguments,
+                                   std::size_t least, std::size_t most) {
     if (arguments.size() > most) return fail(tooManyArguments, arguments[most]->get());
     return arguments.size() >= least || fail(notEnoughArguments, &call);
 }
@@ -129,7 +130,8 @@ bool FLFormulaCompiler::checkFunctionCall(Node& call) {
     const FLParseNode& name = *call->left;
     if (name.kind != FLNodeKind::functionName) return fail(badTree, call.get());
     const LONG id = name.functionId;
-    if (formula_ && formula_->getKind() == FieldKind::customFunction && !isFunctionAllowedInCustomFunction(id)) {
+    if (formula_ && formula_->getKind() == FieldKind::customFunction &&
+        !isFunctionAllowedInCustomFunction(id)) {
         return fail(notInCustomFunction, call.get());
     }
     constexpr LONG firstNullTest = 6;
@@ -193,7 +195,8 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
     }
     if (const FunctionShape* shape = functionShape(id)) {
         if (id == 25) facts_.usesRecordData = true;
-        if (id == 130 || (id >= 145 && id <= 147) || (id >= 186 && id <= 212)) facts_.usesCurrentDateTime = true;
+        if (id == 130 || (id >= 145 && id <= 147) || (id >= 186 && id <= 212))
+            facts_.usesCurrentDateTime = true;
         if (id == 163) facts_.usesToWords = true;
         return checkArguments(call, shape->arguments, shape->result);
     }
@@ -234,7 +237,8 @@ bool FLFormulaCompiler::checkBoundTest(Node& call, LONG id) {
     call->type = FLType::boolean;
     if (FLType::isRangeType(type)) {
         constexpr LONG firstInclusionTest = 90;
-        if (id >= firstInclusionTest && FLType::baseOf(type) == FLType::string) facts_.usesStringComparison = true;
+        if (id >= firstInclusionTest && FLType::baseOf(type) == FLType::string)
+            facts_.usesStringComparison = true;
         return true;
     }
     if (FLType::toRangeType(type) == FLType::none) return fail(numberOrDateRequired, arguments[0]->get());
@@ -364,7 +368,8 @@ bool FLFormulaCompiler::checkToText(Node& call) {
                 firstText = 3;
                 if (arguments.size() > 2 && !requireNumber(**arguments[2])) return false;
             } else {
-                return fail(second->type == FLType::numberArray ? subscriptRequired : stringRequired, second.get());
+                return fail(second->type == FLType::numberArray ? subscriptRequired : stringRequired,
+                            second.get());
             }
             break;
         }
@@ -424,7 +429,8 @@ bool FLFormulaCompiler::checkFormattingFunction(Node& call, LONG id) {
     if (name.kind != FLNodeKind::string) return fail(stringRequired, &name);
     if (!allowPrintTime()) return fail(functionTooLate, call.get());
     ValueType type = ValueType::string;
-    if (!environment_.getGridValueType(formula_->formattedObject(), name.text, type)) return fail(noGridGroup, &name);
+    if (!environment_.getGridValueType(formula_->formattedObject(), name.text, type))
+        return fail(noGridGroup, &name);
     return typeFromValueType(type, longestStringLength, *call);
 }
 
@@ -440,10 +446,12 @@ bool FLFormulaCompiler::checkAlertFunction(Node& call, LONG id) {
     if (!isSelection && !allowPrintTime()) return fail(functionTooLate, call.get());
     constexpr LONG isEnabled = 341;
     constexpr LONG alertMessage = 343;
-    const auto kind = static_cast<FLNodeKind>(static_cast<LONG>(FLNodeKind::isAlertEnabled) + (id - isEnabled));
+    const auto kind =
+        static_cast<FLNodeKind>(static_cast<LONG>(FLNodeKind::isAlertEnabled) + (id - isEnabled));
     const LONG start = call->start;
     const LONG end = call->end;
-    call = FLParseNode::operation(kind, nullptr, FLParseNode::alertReference(alert, name.start, name.end), start, end);
+    call = FLParseNode::operation(kind, nullptr, FLParseNode::alertReference(alert, name.start, name.end),
+                                  start, end);
     call->type = id == alertMessage ? FLType::string : FLType::boolean;
     return true;
 }

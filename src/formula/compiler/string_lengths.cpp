@@ -268,7 +268,8 @@ DWORD FLStringLengthAnalyser::sizeOfText(const FLParseNode& value, const std::ve
         case FLType::dateTime: {
             const bool hasDate = value.type == FLType::dateTime;
             const DWORD half = std::max(literalLength(at(options, 1), 10), literalLength(at(options, 2), 10));
-            characters = hasFormat ? maxPictureLength(format->text, half, hasDate, true) : half + (hasDate ? 80 : 20);
+            characters =
+                hasFormat ? maxPictureLength(format->text, half, hasDate, true) : half + (hasDate ? 80 : 20);
             break;
         }
         default:
@@ -283,7 +284,8 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
     if (id == customFunctionCall) return sizeOfCustomCall(call, arguments);
     const auto largestFrom = [&](std::size_t first, std::size_t step) {
         DWORD size = emptyText;
-        for (std::size_t i = first; i < arguments.size(); i += step) size = std::max(size, sizeOf(arguments[i]));
+        for (std::size_t i = first; i < arguments.size(); i += step)
+            size = std::max(size, sizeOf(arguments[i]));
         return size;
     };
     double number = 0;
@@ -362,7 +364,8 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
     }
 }
 
-DWORD FLStringLengthAnalyser::sizeOfCustomCall(const FLParseNode& call, const std::vector<FLParseNode*>& arguments) {
+DWORD FLStringLengthAnalyser::sizeOfCustomCall(const FLParseNode& call,
+                                               const std::vector<FLParseNode*>& arguments) {
     auto& function = static_cast<RDFormulaFieldDefinitionBase&>(*call.left->field.get());
     const FLFunctionSignature* signature = function.getCompiledSignature();
     constexpr int mostCalls = 2000;

@@ -37,7 +37,8 @@ bool needsNumbers(LONG operation) {
     constexpr LONG count = 6;
     constexpr LONG distinctCount = 9;
     constexpr LONG nthLargest = 15;
-    return !((operation >= maximum && operation <= count) || operation == distinctCount || operation >= nthLargest);
+    return !((operation >= maximum && operation <= count) || operation == distinctCount ||
+             operation >= nthLargest);
 }
 
 }  // namespace
@@ -58,7 +59,8 @@ bool FLFormulaCompiler::summarizable(const FLParseNode& argument, bool numeric) 
     return argument.field->canBeGroupField() || fail(fieldCannotBeSummarized, &argument);
 }
 
-bool FLFormulaCompiler::resolveGroup(const FLParseNode* field, const FLParseNode* condition, ReportAreaPair*& group) {
+bool FLFormulaCompiler::resolveGroup(const FLParseNode* field, const FLParseNode* condition,
+                                     ReportAreaPair*& group) {
     group = environment_.getReportAreaPair();
     if (!field) return true;
     if (field->kind != FLNodeKind::field) return fail(fieldRequired, field);
@@ -67,11 +69,12 @@ bool FLFormulaCompiler::resolveGroup(const FLParseNode* field, const FLParseNode
     LONG number = 0;
     if (condition) {
         const ValueType type = groupField.valueType();
-        const bool hasConditions = type == ValueType::boolean || type == ValueType::date || type == ValueType::time ||
-                                   type == ValueType::dateTime;
+        const bool hasConditions = type == ValueType::boolean || type == ValueType::date ||
+                                   type == ValueType::time || type == ValueType::dateTime;
         if (!hasConditions) return fail(conditionNotAllowed, condition);
         if (condition->kind != FLNodeKind::string) return fail(conditionNoString, condition);
-        if (!environment_.parseGroupCondition(type, condition->text, number)) return fail(conditionUnknown, condition);
+        if (!environment_.parseGroupCondition(type, condition->text, number))
+            return fail(conditionUnknown, condition);
     }
     group = environment_.findGroupAreaPair(groupField, number);
     return group || fail(noSuchGroup, field);
@@ -142,7 +145,8 @@ bool FLFormulaCompiler::checkPercentageSummary(Node& call, LONG id) {
     if (at(next + 2)) return fail(tooManyArguments, at(next + 2));
 
     ReportAreaPair* total = nullptr;
-    if (!resolveGroup(at(1), condition, settings.areaPair) || !resolveGroup(totalGroup, totalCondition, total)) {
+    if (!resolveGroup(at(1), condition, settings.areaPair) ||
+        !resolveGroup(totalGroup, totalCondition, total)) {
         return false;
     }
     const LONG level = settings.areaPair ? settings.areaPair->groupLevel() : 0;

@@ -144,7 +144,8 @@ bool FLFormulaCompiler::checkOperands(Node& node) {
     // What these write to isn't read.
     const bool writesLeft = node->kind == FLNodeKind::assignment || node->kind == FLNodeKind::forCounter ||
                             node->kind == FLNodeKind::redim || node->kind == FLNodeKind::redimPreserve ||
-                            node->kind == FLNodeKind::variableSubscript || node->kind == FLNodeKind::elementAssignment;
+                            node->kind == FLNodeKind::variableSubscript ||
+                            node->kind == FLNodeKind::elementAssignment;
     if (node->kind == FLNodeKind::elementAssignment) {
         // The target is a pair of the variable and the index.
         FLParseNode& target = *node->left;
@@ -331,7 +332,8 @@ bool FLFormulaCompiler::bothToDateTime(FLParseNode& node) {
 bool FLFormulaCompiler::checkAdd(FLParseNode& node) {
     if (areRelated(node.left->type, node.right->type)) {
         const bool anyRange = isRange(*node.left) || isRange(*node.right);
-        const bool anyArray = anyRange || FLType::isArray(node.left->type) || FLType::isArray(node.right->type);
+        const bool anyArray =
+            anyRange || FLType::isArray(node.left->type) || FLType::isArray(node.right->type);
         for (Node* side : {&node.left, &node.right}) {
             if (anyRange && !checked(convertToRange(*side), side->get())) return false;
         }
@@ -359,7 +361,8 @@ bool FLFormulaCompiler::checkAdd(FLParseNode& node) {
         const bool isMomentArray = right >= FLType::dateArray && right <= FLType::dateTimeArray;
         return fail(isMomentArray ? subscriptRequired : numberOrDateRequired, node.right.get());
     }
-    if (left == FLType::currency) return right == FLType::currency || fail(currencyRequired, node.right.get());
+    if (left == FLType::currency)
+        return right == FLType::currency || fail(currencyRequired, node.right.get());
     if (left == FLType::boolean) return fail(booleanArrayRequired, node.left.get());
     if (isMoment(left)) {
         if (right == FLType::number) {
@@ -608,14 +611,16 @@ bool FLFormulaCompiler::checkArrayLiteral(FLParseNode& node) {
     FLType::Code type = FLType::none;
     if (!unify(items, true, type)) return false;
     node.type = FLType::toArrayType(type);
-    return FLType::isArray(node.type) && node.type != FLType::noValueArray ? true : fail(scalarRequired, &node);
+    return FLType::isArray(node.type) && node.type != FLType::noValueArray ? true
+                                                                           : fail(scalarRequired, &node);
 }
 
 bool FLFormulaCompiler::checkSubscript(FLParseNode& node) {
     node.right->toIntegerRange();
     const FLType::Code whole = node.left->type;
     const FLType::Code index = node.right->type;
-    if (whole != FLType::string && !FLType::isArray(whole)) return fail(stringOrArrayRequired, node.left.get());
+    if (whole != FLType::string && !FLType::isArray(whole))
+        return fail(stringOrArrayRequired, node.left.get());
     if (index != FLType::number && index != FLType::numberRange) {
         return fail(wantedError(index, FLType::number), node.right.get());
     }

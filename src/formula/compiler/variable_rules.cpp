@@ -39,8 +39,9 @@ bool FLFormulaCompiler::checkAssignment(FLParseNode& node) {
     if (isUntyped(target->type)) {
         FLType::Code type = node.right->type;
         if (target->type == FLType::noValueArray) type = FLType::toArrayType(type);
-        const bool isResult = !resultVariable_.empty() && foldedName(target->text) == foldedName(resultVariable_) &&
-                              formula_ && formula_->getKind() != FieldKind::customFunction;
+        const bool isResult = !resultVariable_.empty() &&
+                              foldedName(target->text) == foldedName(resultVariable_) && formula_ &&
+                              formula_->getKind() != FieldKind::customFunction;
         if (isResult && FLType::isArray(type)) return fail(resultIsArray, &node);
         if (isResult && FLType::isRangeType(type)) return fail(resultIsRange, &node);
         variableTypes_[foldedName(target->text)] = type;

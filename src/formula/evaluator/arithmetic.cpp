@@ -53,14 +53,28 @@ ErrorNumber computeBinary(FLArithmetic operation, double left, double right, dou
     }
     if (operation >= FLArithmetic::divide && right == 0) return evaluationErrors::divisionByZero;
     switch (operation) {
-        case FLArithmetic::add: result = left + right; break;
-        case FLArithmetic::subtract: result = left - right; break;
-        case FLArithmetic::multiply: result = left * right / 100.0; break;
-        case FLArithmetic::divide: result = 100.0 * left / right; break;
-        case FLArithmetic::integerDivide: result = std::trunc(left / right) * 100.0; break;
+        case FLArithmetic::add:
+            result = left + right;
+            break;
+        case FLArithmetic::subtract:
+            result = left - right;
+            break;
+        case FLArithmetic::multiply:
+            result = left * right / 100.0;
+            break;
+        case FLArithmetic::divide:
+            result = 100.0 * left / right;
+            break;
+        case FLArithmetic::integerDivide:
+            result = std::trunc(left / right) * 100.0;
+            break;
         case FLArithmetic::modulo:
-        case FLArithmetic::remainder: result = left - std::trunc(left / right) * right; break;
-        case FLArithmetic::percent: result = 100.0 * (100.0 * left) / right; break;
+        case FLArithmetic::remainder:
+            result = left - std::trunc(left / right) * right;
+            break;
+        case FLArithmetic::percent:
+            result = 100.0 * (100.0 * left) / right;
+            break;
     }
     return std::isfinite(result) ? errors::none : evaluationErrors::numericOverflow;
 }

@@ -16,10 +16,14 @@ bool canBound(const FLValue& value) {
 
 bool isNullMoment(const FLValue& value) {
     switch (value.kind()) {
-        case FLValueKind::date: return value.day() == -1;
-        case FLValueKind::time: return value.seconds() == -1;
-        case FLValueKind::dateTime: return value.day() == -1 && value.seconds() == -1;
-        default: return false;
+        case FLValueKind::date:
+            return value.day() == -1;
+        case FLValueKind::time:
+            return value.seconds() == -1;
+        case FLValueKind::dateTime:
+            return value.day() == -1 && value.seconds() == -1;
+        default:
+            return false;
     }
 }
 
@@ -116,7 +120,8 @@ ErrorNumber makeArray(FLType::Code arrayType, FLValue* elements, std::size_t cou
 ErrorNumber concatenateArrays(const FLValue& left, const FLValue& right, FLValue& result) {
     const FLArray& first = left.asArray();
     const FLArray& second = right.asArray();
-    if (first.elements.size() + second.elements.size() > mostArrayElements) return evaluationErrors::arraySize;
+    if (first.elements.size() + second.elements.size() > mostArrayElements)
+        return evaluationErrors::arraySize;
     std::vector<FLValue> elements;
     elements.reserve(first.elements.size() + second.elements.size());
     elements.insert(elements.end(), first.elements.begin(), first.elements.end());
@@ -188,7 +193,8 @@ ErrorNumber sliceText(const FLValue& text, const FLValue& range, FLValue& result
         if (place < 0 && place >= -length) *bound = FLValue::integer(place + length + 1);
     }
     Slice slice{};
-    if (ErrorNumber error = sliceOf(positions, longestText, length, evaluationErrors::stringSubscript, slice)) {
+    if (ErrorNumber error =
+            sliceOf(positions, longestText, length, evaluationErrors::stringSubscript, slice)) {
         return error;
     }
     result = FLValue::string(text.text().mid(slice.start, slice.end - slice.start));
@@ -199,7 +205,8 @@ ErrorNumber sliceArray(const FLValue& array, const FLValue& range, FLValue& resu
     const FLArray& source = array.asArray();
     const auto count = static_cast<LONG>(source.elements.size());
     Slice slice{};
-    if (ErrorNumber error = sliceOf(range, count, count, evaluationErrors::arraySubscript, slice)) return error;
+    if (ErrorNumber error = sliceOf(range, count, count, evaluationErrors::arraySubscript, slice))
+        return error;
     if (slice.start >= slice.end) return evaluationErrors::arraySubscript;
     std::vector<FLValue> part(source.elements.begin() + slice.start, source.elements.begin() + slice.end);
     result = FLValue::array(source.elementKind, std::move(part), source.rangeElementKind);
@@ -219,7 +226,8 @@ ErrorNumber resizedArray(FLType::Code arrayType, const FLValue& size, const FLVa
         elements.assign(kept.begin(), kept.begin() + std::min<std::ptrdiff_t>(count, std::ssize(kept)));
     }
     elements.resize(static_cast<std::size_t>(count), initialValue(FLType::elementOf(arrayType)));
-    result = FLValue::array(empty.asArray().elementKind, std::move(elements), empty.asArray().rangeElementKind);
+    result =
+        FLValue::array(empty.asArray().elementKind, std::move(elements), empty.asArray().rangeElementKind);
     return errors::none;
 }
 
@@ -238,7 +246,8 @@ void useVariableKinds(FLValue& value, FLType::Code type) {
         fixRange(value);
     } else if (value.kind() == FLValueKind::array) {
         const FLArray& array = value.asArray();
-        if (array.elementKind != FLValueKind::integer && array.rangeElementKind != FLValueKind::integer) return;
+        if (array.elementKind != FLValueKind::integer && array.rangeElementKind != FLValueKind::integer)
+            return;
         FLArray& own = value.ownArray();
         for (FLValue& element : own.elements) {
             if (element.kind() == FLValueKind::range) {

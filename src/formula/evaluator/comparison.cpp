@@ -25,12 +25,18 @@ int order(T a, T b) {
 
 bool holds(FLComparison code, int ordering) {
     switch (code) {
-        case FLComparison::equal: return ordering == 0;
-        case FLComparison::less: return ordering < 0;
-        case FLComparison::greater: return ordering > 0;
-        case FLComparison::greaterOrEqual: return ordering >= 0;
-        case FLComparison::lessOrEqual: return ordering <= 0;
-        default: return false;
+        case FLComparison::equal:
+            return ordering == 0;
+        case FLComparison::less:
+            return ordering < 0;
+        case FLComparison::greater:
+            return ordering > 0;
+        case FLComparison::greaterOrEqual:
+            return ordering >= 0;
+        case FLComparison::lessOrEqual:
+            return ordering <= 0;
+        default:
+            return false;
     }
 }
 
@@ -41,10 +47,14 @@ TextView withoutTrailingSpaces(TextView text) {
 
 bool compareTexts(TextView left, FLComparison code, TextView right, bool caseSensitive) {
     switch (code) {
-        case FLComparison::like: return matchWildcard(left, right, caseSensitive);
-        case FLComparison::startsWith: return startsWith(left, right, caseSensitive);
-        case FLComparison::in: return right.find(left) != TextView::npos;
-        default: break;
+        case FLComparison::like:
+            return matchWildcard(left, right, caseSensitive);
+        case FLComparison::startsWith:
+            return startsWith(left, right, caseSensitive);
+        case FLComparison::in:
+            return right.find(left) != TextView::npos;
+        default:
+            break;
     }
     left = withoutTrailingSpaces(left);
     right = withoutTrailingSpaces(right);
@@ -60,13 +70,18 @@ int orderOf(const FLValue& a, const FLValue& b) {
     switch (a.kind()) {
         case FLValueKind::number:
         case FLValueKind::currency:
-        case FLValueKind::integer: return compareNumbers(a.engineNumber(), b.engineNumber());
-        case FLValueKind::boolean: return order(a.truth(), b.truth());
-        case FLValueKind::date: return order(a.day(), b.day());
-        case FLValueKind::time: return order(a.seconds(), b.seconds());
+        case FLValueKind::integer:
+            return compareNumbers(a.engineNumber(), b.engineNumber());
+        case FLValueKind::boolean:
+            return order(a.truth(), b.truth());
+        case FLValueKind::date:
+            return order(a.day(), b.day());
+        case FLValueKind::time:
+            return order(a.seconds(), b.seconds());
         case FLValueKind::dateTime:
             return a.day() != b.day() ? order(a.day(), b.day()) : order(a.seconds(), b.seconds());
-        default: return 0;
+        default:
+            return 0;
     }
 }
 
@@ -107,18 +122,22 @@ bool isBelow(const FLValue& value, const Bounds& bounds, bool caseSensitive) {
 
 bool isAbove(const FLValue& value, const Bounds& bounds, bool caseSensitive) {
     return bounds.hasUpper() &&
-           compareScalars(value, bounds.includesUpper() ? FLComparison::greater : FLComparison::greaterOrEqual,
+           compareScalars(value,
+                          bounds.includesUpper() ? FLComparison::greater : FLComparison::greaterOrEqual,
                           *bounds.upper, caseSensitive);
 }
 
 bool compareWithRange(const FLValue& value, FLComparison code, const FLRange& range, bool caseSensitive) {
     const Bounds bounds = orderedBounds(range, caseSensitive);
     switch (code) {
-        case FLComparison::less: return isBelow(value, bounds, caseSensitive);
-        case FLComparison::greater: return isAbove(value, bounds, caseSensitive);
+        case FLComparison::less:
+            return isBelow(value, bounds, caseSensitive);
+        case FLComparison::greater:
+            return isAbove(value, bounds, caseSensitive);
         case FLComparison::in:
             return !isBelow(value, bounds, caseSensitive) && !isAbove(value, bounds, caseSensitive);
-        default: return false;
+        default:
+            return false;
     }
 }
 
@@ -140,10 +159,14 @@ bool compareRanges(const FLRange& left, FLComparison code, const FLRange& right,
     const int upper = orderOfBounds(a.hasUpper() ? a.upper : nullptr, a.includesUpper(),
                                     b.hasUpper() ? b.upper : nullptr, b.includesUpper(), 1, caseSensitive);
     switch (code) {
-        case FLComparison::equal: return lower == 0 && upper == 0;
-        case FLComparison::less: return lower < 0;
-        case FLComparison::greater: return upper > 0;
-        default: return false;
+        case FLComparison::equal:
+            return lower == 0 && upper == 0;
+        case FLComparison::less:
+            return lower < 0;
+        case FLComparison::greater:
+            return upper > 0;
+        default:
+            return false;
     }
 }
 

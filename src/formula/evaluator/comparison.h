@@ -10,8 +10,8 @@ enum class FLComparison { like = 11, startsWith, equal, less, greater, greaterOr
 // Numbers count as equal when their first 15 digits are; below, at or above 0.
 int compareNumbers(double a, double b) noexcept;
 
-// The right side may be a range or an array of what the left side is. False when the two can't be compared that
-// way.
+// The right side may be a range or an array of what the left side is. False when the two can't be compared
+// that way.
 bool compareValues(const FLValue& left, FLComparison code, const FLValue& right, bool& result,
                    bool caseSensitive);
 

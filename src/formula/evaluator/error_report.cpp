@@ -37,7 +37,8 @@ bool FLEvaluator::Run::raiseError(ErrorNumber error, const CString& detail) {
 bool FLEvaluator::Run::raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source) {
     if (!error) return false;
     const ErrorNumber earlier = std::exchange(lastError_, error);
-    // Formulas that run again only to show their values fail quietly: their own reports would run others again.
+    // Formulas that run again only to show their values fail quietly: their own reports would run others
+    // again.
     if (evaluator_.isReporting_) return false;
     const CZErrorInfoPtr cause = earlier ? ensureCurrentError(earlier) : CZErrorInfoPtr();
     std::vector<FLErrorValueItem> items;
@@ -65,7 +66,9 @@ std::vector<FLErrorValueItem> FLEvaluator::Run::collectValues() {
     if (!formula_) return items;
     // Whatever a secret took part in could tell it.
     const bool hidesValues = formula_->isSecret();
-    const auto shown = [hidesValues](CString text) { return hidesValues ? CString(hiddenText) : std::move(text); };
+    const auto shown = [hidesValues](CString text) {
+        return hidesValues ? CString(hiddenText) : std::move(text);
+    };
 
     // While a formula is compiled, it still has the fields of its old text.
     const std::size_t fieldCount = formula_->isCompiled() ? formula_->getUsedFieldCount() : 0;

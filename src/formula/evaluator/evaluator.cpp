@@ -9,7 +9,8 @@ namespace varnock {
 
 namespace {
 
-// More than formulas can stand on each other. Alerts may run each other's formulas; this ends a circle of them.
+// More than formulas can stand on each other. Alerts may run each other's formulas; this ends a circle of
+// them.
 constexpr std::size_t mostNestedRuns = FLFormulaCompilerFront::mostNestedFormulas + 50;
 
 // A result as the formula keeps it. Arrays are results of intermediate steps only and aren't kept.
@@ -34,7 +35,8 @@ ErrorNumber deliverResult(FLValue value, RDFormulaFieldDefinitionBase& formula) 
 class FLEvaluator::ActiveRun {
 public:
     explicit ActiveRun(FLEvaluator& evaluator) : evaluator_(evaluator) {
-        if (evaluator.depth_ == evaluator.runs_.size()) evaluator.runs_.push_back(std::make_unique<Run>(evaluator));
+        if (evaluator.depth_ == evaluator.runs_.size())
+            evaluator.runs_.push_back(std::make_unique<Run>(evaluator));
         run_ = evaluator.runs_[evaluator.depth_++].get();
     }
     ~ActiveRun() {
@@ -113,8 +115,8 @@ ErrorNumber FLEvaluator::evaluateCondition(RDFormulaFieldDefinitionBase& formula
     return errors::none;
 }
 
-ErrorNumber FLEvaluator::runCode(RDFormulaFieldDefinitionBase* formula, const FLCode& code, bool caseSensitive,
-                                 std::vector<FLValue>& results) {
+ErrorNumber FLEvaluator::runCode(RDFormulaFieldDefinitionBase* formula, const FLCode& code,
+                                 bool caseSensitive, std::vector<FLValue>& results) {
     results.clear();
     if (depth_ == mostNestedRuns) return setFormulaError(evaluationErrors::tooComplex, formula, 0, 0);
     ActiveRun run(*this);

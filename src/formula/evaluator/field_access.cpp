@@ -37,7 +37,8 @@ ErrorNumber FLEvaluator::Run::readField(RecordPlace place, const RDFieldDefiniti
     return stored ? readStoredValue(field.valueType(), stored, value) : errors::none;
 }
 
-ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefinition& field, FLValue& value) {
+ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefinition& field,
+                                            FLValue& value) {
     std::vector<const void*> stored;
     std::vector<BYTE> flags;
     if (ErrorNumber error = evaluator_.environment_.recordSource()->getValues(place, field, stored, flags)) {
@@ -61,7 +62,8 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
                 if (ErrorNumber error = read(i + 1, upper)) return error;
                 if (upper.isNone()) return errors::none;
             }
-            if (ErrorNumber error = makeRange(std::move(lower), std::move(upper), pairFlags, values.emplace_back())) {
+            if (ErrorNumber error =
+                    makeRange(std::move(lower), std::move(upper), pairFlags, values.emplace_back())) {
                 return error;
             }
         }

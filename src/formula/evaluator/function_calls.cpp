@@ -16,7 +16,8 @@ constexpr int mostNestedFunctions = 200;
 
 bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
     const std::size_t count = one.count;
-    if (count > static_cast<std::size_t>(top_ - frame_.base)) return raiseError(evaluationErrors::badCode, {});
+    if (count > static_cast<std::size_t>(top_ - frame_.base))
+        return raiseError(evaluationErrors::badCode, {});
     const auto id = static_cast<LONG>(one.operand);
     if (id == customFunctionCall) {
         const auto reference = static_cast<DWORD>(one.number);
@@ -84,8 +85,8 @@ bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function
 }
 
 bool FLEvaluator::Run::enterFunction(const FLInstruction& one) {
-    // On the stack: the given arguments, then the defaults of all optional parameters. The parameters come from
-    // the last to the first.
+    // On the stack: the given arguments, then the defaults of all optional parameters. The parameters come
+    // from the last to the first.
     const std::size_t parameters = one.count;
     const auto optional = static_cast<std::size_t>(one.number);
     const std::size_t given = givenArguments_;

@@ -10,7 +10,8 @@ namespace {
 
 class Decoder {
 public:
-    Decoder(const FLCode& code, FLCode::Program& program) : bytes_(code.bytes()), code_(code), program_(program) {}
+    Decoder(const FLCode& code, FLCode::Program& program)
+        : bytes_(code.bytes()), code_(code), program_(program) {}
 
     bool run() {
         std::vector<DWORD> offsets;
@@ -79,22 +80,50 @@ private:
         const auto string = [this] { return readString(); };
         switch (one.code) {
             case FLOpcode::PushNumber:
-            case FLOpcode::PushCurrency: one.number = read<double>(); break;
+            case FLOpcode::PushCurrency:
+                one.number = read<double>();
+                break;
             case FLOpcode::PushBoolean:
             case FLOpcode::MakeRange:
-            case FLOpcode::PopValues: one.small = read<BYTE>(); break;
-            case FLOpcode::PushInteger: one.operand = addConstant(integer()); break;
-            case FLOpcode::PushDate: one.operand = addConstant(date()); break;
-            case FLOpcode::PushTime: one.operand = addConstant(time()); break;
-            case FLOpcode::PushDateTime: one.operand = addConstant(dateTime()); break;
-            case FLOpcode::PushString: one.operand = addConstant(string()); break;
-            case FLOpcode::PushNumberRange: one.operand = addConstant(readRange(number)); break;
-            case FLOpcode::PushCurrencyRange: one.operand = addConstant(readRange(currency)); break;
-            case FLOpcode::PushIntegerRange: one.operand = addConstant(readRange(integer)); break;
-            case FLOpcode::PushDateRange: one.operand = addConstant(readRange(date)); break;
-            case FLOpcode::PushTimeRange: one.operand = addConstant(readRange(time)); break;
-            case FLOpcode::PushDateTimeRange: one.operand = addConstant(readRange(dateTime)); break;
-            case FLOpcode::PushStringRange: one.operand = addConstant(readRange(string)); break;
+            case FLOpcode::PopValues:
+                one.small = read<BYTE>();
+                break;
+            case FLOpcode::PushInteger:
+                one.operand = addConstant(integer());
+                break;
+            case FLOpcode::PushDate:
+                one.operand = addConstant(date());
+                break;
+            case FLOpcode::PushTime:
+                one.operand = addConstant(time());
+                break;
+            case FLOpcode::PushDateTime:
+                one.operand = addConstant(dateTime());
+                break;
+            case FLOpcode::PushString:
+                one.operand = addConstant(string());
+                break;
+            case FLOpcode::PushNumberRange:
+                one.operand = addConstant(readRange(number));
+                break;
+            case FLOpcode::PushCurrencyRange:
+                one.operand = addConstant(readRange(currency));
+                break;
+            case FLOpcode::PushIntegerRange:
+                one.operand = addConstant(readRange(integer));
+                break;
+            case FLOpcode::PushDateRange:
+                one.operand = addConstant(readRange(date));
+                break;
+            case FLOpcode::PushTimeRange:
+                one.operand = addConstant(readRange(time));
+                break;
+            case FLOpcode::PushDateTimeRange:
+                one.operand = addConstant(readRange(dateTime));
+                break;
+            case FLOpcode::PushStringRange:
+                one.operand = addConstant(readRange(string));
+                break;
             case FLOpcode::CallFunction:
                 one.operand = read<WORD>();
                 one.count = read<WORD>();
@@ -118,7 +147,9 @@ private:
             case FLOpcode::LoopJumpIfFalse:
             case FLOpcode::ForTest:
             case FLOpcode::LoopJump:
-            case FLOpcode::SetLoopLimit: one.operand = read<DWORD>(); break;
+            case FLOpcode::SetLoopLimit:
+                one.operand = read<DWORD>();
+                break;
             case FLOpcode::PushVariable:
             case FLOpcode::PushPreviousValue:
             case FLOpcode::PushFieldValue:
@@ -137,8 +168,12 @@ private:
             case FLOpcode::SubscriptArrayRangeVar:
             case FLOpcode::ForStep:
             case FLOpcode::Redim:
-            case FLOpcode::RedimPreserve: one.operand = readReference(); break;
-            case FLOpcode::EvaluateAfter: one.operand = read<DWORD>(); break;
+            case FLOpcode::RedimPreserve:
+                one.operand = readReference();
+                break;
+            case FLOpcode::EvaluateAfter:
+                one.operand = read<DWORD>();
+                break;
             default:
                 if (one.code > FLOpcode::SetLoopLimit) failed_ = true;
                 break;

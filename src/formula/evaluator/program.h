@@ -8,9 +8,9 @@ namespace varnock {
 
 struct FLInstruction {
     FLOpcode code;
-    BYTE small;     // range flags, counts of values
-    WORD count;     // arguments, elements, the type of an array
-    LONG start;     // the place in the formula text
+    BYTE small;  // range flags, counts of values
+    WORD count;  // arguments, elements, the type of an array
+    LONG start;  // the place in the formula text
     LONG end;
     DWORD operand;  // a reference, a jump's target, a function, a constant
     double number;  // of a number constant

@@ -82,8 +82,9 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
                 break;
             case FLOpcode::PushNumber:
             case FLOpcode::PushCurrency:
-                if (!pushNumber(one.code == FLOpcode::PushNumber ? FLValueKind::number : FLValueKind::currency,
-                                one.number)) {
+                if (!pushNumber(
+                        one.code == FLOpcode::PushNumber ? FLValueKind::number : FLValueKind::currency,
+                        one.number)) {
                     return false;
                 }
                 break;
@@ -156,7 +157,8 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
                 const FLValue& right = top_[-1];
                 if (!left.isNumeric() || !right.isNumeric()) return raiseError(evaluationErrors::badCode, {});
                 const int order = compareNumbers(left.engineNumber(), right.engineNumber());
-                const bool isEqual = one.code == FLOpcode::EqualNumbers || one.code == FLOpcode::EqualCurrencies;
+                const bool isEqual =
+                    one.code == FLOpcode::EqualNumbers || one.code == FLOpcode::EqualCurrencies;
                 const bool isLess = one.code == FLOpcode::LessNumbers || one.code == FLOpcode::LessCurrencies;
                 --top_;
                 left.setTruth(isEqual ? order == 0 : isLess ? order < 0 : order > 0);
@@ -182,7 +184,8 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
                 if (++loopPasses_ > loopLimit_) return raiseError(evaluationErrors::tooManyLoopPasses, {});
                 const double counter = top_[-3].engineNumber();
                 const double last = top_[-2].engineNumber();
-                if (top_[-1].engineNumber() >= 0 ? counter > last : counter < last) next = first + one.operand;
+                if (top_[-1].engineNumber() >= 0 ? counter > last : counter < last)
+                    next = first + one.operand;
                 break;
             }
             case FLOpcode::ForStep: {
@@ -219,7 +222,8 @@ bool FLEvaluator::Run::runOther(const FLInstruction& one) {
         if (code >= GreaterNumbers) return compare(FLComparison::greater);
         if (code >= LessNumbers) return compare(FLComparison::less);
         if (code == LikeString || code == LikeStringArray) return compare(FLComparison::like);
-        if (code == StartsWithString || code == StartsWithStringArray) return compare(FLComparison::startsWith);
+        if (code == StartsWithString || code == StartsWithStringArray)
+            return compare(FLComparison::startsWith);
         return compare(FLComparison::equal);
     }
     if (code >= ToRange && code <= DateRangeArrayToDateTimeRangeArray) return convert(code);
@@ -287,7 +291,8 @@ bool FLEvaluator::Run::runOther(const FLInstruction& one) {
             return compute(FLArithmetic::percent, FLValueKind::number);
         case Power: {
             double result = 0;
-            if (!checked(computePower(top_[-2].engineNumber(), top_[-1].engineNumber(), result))) return false;
+            if (!checked(computePower(top_[-2].engineNumber(), top_[-1].engineNumber(), result)))
+                return false;
             pop();
             top_[-1].setNumeric(FLValueKind::number, result);
             settle(top_[-1]);
@@ -323,7 +328,8 @@ bool FLEvaluator::Run::compute(FLArithmetic operation, FLValueKind kind) {
     FLValue& left = top_[-2];
     if (!left.isNumeric() || !top_[-1].isNumeric()) return raiseError(evaluationErrors::badCode, {});
     double result = 0;
-    if (!checked(computeBinary(operation, left.engineNumber(), top_[-1].engineNumber(), result))) return false;
+    if (!checked(computeBinary(operation, left.engineNumber(), top_[-1].engineNumber(), result)))
+        return false;
     pop();
     left.setNumeric(kind, result);
     settle(left);
@@ -486,7 +492,8 @@ bool FLEvaluator::Run::makeRangeOnTop(BYTE flags) {
 }
 
 bool FLEvaluator::Run::makeArrayOnTop(FLType::Code type, std::size_t count) {
-    if (count > static_cast<std::size_t>(top_ - frame_.base)) return raiseError(evaluationErrors::badCode, {});
+    if (count > static_cast<std::size_t>(top_ - frame_.base))
+        return raiseError(evaluationErrors::badCode, {});
     FLValue result;
     const ErrorNumber error = makeArray(type, top_ - count, count, result);
     pop(count);

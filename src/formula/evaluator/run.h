@@ -56,7 +56,8 @@ private:
     }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
     bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
-    // The same for what comes with an error record of its own, such as that of another formula: it is the cause.
+    // The same for what comes with an error record of its own, such as that of another formula: it is the
+    // cause.
     bool checkedOutside(ErrorNumber error) { return !error || raiseOutsideError(error); }
     bool raiseOutsideError(ErrorNumber error);
 

@@ -87,7 +87,8 @@ bool FLEvaluator::Run::redimension(DWORD reference, bool keep) {
     if (!holder) return false;
     const bool hasOld = keep && holder->value.kind() == FLValueKind::array;
     FLValue array;
-    if (!checked(resizedArray(variableAt(reference).type(), top_[-1], hasOld ? &holder->value : nullptr, array))) {
+    if (!checked(
+            resizedArray(variableAt(reference).type(), top_[-1], hasOld ? &holder->value : nullptr, array))) {
         return false;
     }
     holder->value = array;

@@ -11,7 +11,8 @@ VARNOCK_CLASS_RECORD(FormulaExpertCustomFunctionCall, CZObject)
 namespace {
 
 bool isResultVariable(const FLParseNode& node) {
-    return node.kind == FLNodeKind::variable && node.scope == FLScope::local && foldedName(node.text) == u"formula";
+    return node.kind == FLNodeKind::variable && node.scope == FLScope::local &&
+           foldedName(node.text) == u"formula";
 }
 
 // The expression whose value the formula has; none when it does more than compute one.
@@ -45,7 +46,8 @@ std::unique_ptr<FormulaExpertValue> valueFromLiteralNode(const FLParseNode& node
 }
 
 ErrorNumber recognizeCustomFunctionCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& tree,
-                                        FLTreeFolder& folder, std::unique_ptr<FormulaExpertCustomFunctionCall>& call) {
+                                        FLTreeFolder& folder,
+                                        std::unique_ptr<FormulaExpertCustomFunctionCall>& call) {
     call.reset();
     FLParseNode::Ptr* expression = tree ? resultExpression(formula.syntax(), tree) : nullptr;
     if (!expression || (*expression)->kind != FLNodeKind::call) return errors::none;

@@ -23,7 +23,8 @@ private:
 
 // No call and no error for formulas of another form. Folds the arguments on the way.
 ErrorNumber recognizeCustomFunctionCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& tree,
-                                        FLTreeFolder& folder, std::unique_ptr<FormulaExpertCustomFunctionCall>& call);
+                                        FLTreeFolder& folder,
+                                        std::unique_ptr<FormulaExpertCustomFunctionCall>& call);
 
 // None for anything but a literal.
 std::unique_ptr<FormulaExpertValue> valueFromLiteralNode(const FLParseNode& node);

@@ -75,8 +75,8 @@ struct Bounds {
 Bounds boundsOf(const FLValue& value) {
     const FLRange& range = value.asRange();
     return {range.flags & rangeFlag::noLower ? nullptr : &range.lower,
-            range.flags & rangeFlag::noUpper ? nullptr : &range.upper, (range.flags & rangeFlag::lowerIncluded) != 0,
-            (range.flags & rangeFlag::upperIncluded) != 0};
+            range.flags & rangeFlag::noUpper ? nullptr : &range.upper,
+            (range.flags & rangeFlag::lowerIncluded) != 0, (range.flags & rangeFlag::upperIncluded) != 0};
 }
 
 CString displayText(const FLValue& value) {
@@ -90,7 +90,8 @@ CString displayText(const FLValue& value) {
         const Bounds bounds = boundsOf(value);
         if (bounds.isSingle()) return displayText(*bounds.lower);
         if (!bounds.upper) {
-            return bounds.lower ? u"value" + CString(bounds.includesLower ? u" >= " : u" > ") + displayText(*bounds.lower)
+            return bounds.lower ? u"value" + CString(bounds.includesLower ? u" >= " : u" > ") +
+                                      displayText(*bounds.lower)
                                 : CString();
         }
         const CString upper = CString(bounds.includesUpper ? u" <= " : u" < ") + displayText(*bounds.upper);
@@ -139,7 +140,8 @@ CString formulaText(const FLValue& value, QVFormulaSyntax syntax) {
     }
     const StoredScalar stored(value);
     CString text;
-    formatValueAsFormulaLiteral(stored.type, stored.address, isBasic ? LiteralForm::basic : LiteralForm::first, text);
+    formatValueAsFormulaLiteral(stored.type, stored.address,
+                                isBasic ? LiteralForm::basic : LiteralForm::first, text);
     return text;
 }
 

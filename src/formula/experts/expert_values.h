@@ -14,7 +14,9 @@ class FormulaExpertValue : public CZObject {
 
     explicit FormulaExpertValue(FLValue value, FLType::Code kind) : value_(std::move(value)), kind_(kind) {}
 
-    std::unique_ptr<FormulaExpertValue> clone() const { return std::make_unique<FormulaExpertValue>(value_, kind_); }
+    std::unique_ptr<FormulaExpertValue> clone() const {
+        return std::make_unique<FormulaExpertValue>(value_, kind_);
+    }
     CString getDisplayText() const;
     CString getFormulaText(QVFormulaSyntax syntax) const;
     FLType::Code getValueKind() const noexcept { return kind_; }

@@ -21,8 +21,8 @@ FLParseNode::Ptr constantFromValue(const FLValue& value, FLType::Code type, LONG
     return literal;
 }
 
-ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepParameters, bool foldCurrentTime,
-                              Node& root) {
+ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepParameters,
+                              bool foldCurrentTime, Node& root) {
     formula_ = formula;
     foldsFields_ = true;
     ++pass_;
@@ -32,8 +32,8 @@ ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepPa
     if (!root) return errors::none;
 
     // A Basic formula that only assigns its result is that value.
-    if (root->kind == FLNodeKind::sequence && root->left && root->left->kind == FLNodeKind::assignment && root->right &&
-        root->right->kind == FLNodeKind::declarationValue) {
+    if (root->kind == FLNodeKind::sequence && root->left && root->left->kind == FLNodeKind::assignment &&
+        root->right && root->right->kind == FLNodeKind::declarationValue) {
         const FLParseNode& target = *root->left->left;
         const FLParseNode& result = *root->right->left;
         if (target.kind == FLNodeKind::variable && target.scope == FLScope::local &&
@@ -110,8 +110,10 @@ bool FLTreeFolder::findFoldable(const FLParseNode* node) const {
                 if (!isFoldable(node->left)) return false;
                 break;
             default: {
-                const bool isOperator = node->kind >= FLNodeKind::multiply && node->kind <= FLNodeKind::upFromOpen;
-                const bool isLogical = node->kind >= FLNodeKind::logicalAnd && node->kind <= FLNodeKind::logicalImp;
+                const bool isOperator =
+                    node->kind >= FLNodeKind::multiply && node->kind <= FLNodeKind::upFromOpen;
+                const bool isLogical =
+                    node->kind >= FLNodeKind::logicalAnd && node->kind <= FLNodeKind::logicalImp;
                 const bool isConversion = node->kind >= FLNodeKind::scalarToRange;
                 if (!isOperator && !isLogical && !isConversion) return false;
                 if (!isFoldable(node->left)) return false;
@@ -128,7 +130,8 @@ ErrorNumber FLTreeFolder::fold(Node& start) {
     while (*node) {
         FLParseNode& here = **node;
         const bool isField = here.kind == FLNodeKind::field;
-        if ((here.isValueNode() && !(isField && isFoldableField(*here.field.get()))) || here.isConstantExpression()) {
+        if ((here.isValueNode() && !(isField && isFoldableField(*here.field.get()))) ||
+            here.isConstantExpression()) {
             return errors::none;
         }
         if (here.kind == FLNodeKind::sequence) {
@@ -294,8 +297,8 @@ ErrorNumber FLTreeFolder::simplifySelect(Node& node) {
     };
     const auto canDecide = [&isHidden](const FLParseNode& condition) {
         const FLParseNode& value = *condition.left;
-        return value.kind == FLNodeKind::assignment && isHidden(*value.left) && value.right->isConstantExpression() &&
-               condition.right->isConstantExpression();
+        return value.kind == FLNodeKind::assignment && isHidden(*value.left) &&
+               value.right->isConstantExpression() && condition.right->isConstantExpression();
     };
     while (canDecide(*node->left)) {
         Node assignment = std::move(node->left->left);

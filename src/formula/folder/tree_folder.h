@@ -8,13 +8,14 @@ namespace varnock {
 
 class FLFormulaInterface;
 
-// Works with the real encoder and evaluator, so a folded constant is just what the formula would have computed.
+// Works with the real encoder and evaluator, so a folded constant is just what the formula would have
+// computed.
 class FLTreeFolder {
 public:
     explicit FLTreeFolder(FLFormulaInterface& environment) : environment_(environment) {}
 
-    // `keepParameters` leaves parameter fields alone; `foldCurrentTime` takes today's date as constant. Answers
-    // the first error, which is then the thread's last one.
+    // `keepParameters` leaves parameter fields alone; `foldCurrentTime` takes today's date as constant.
+    // Answers the first error, which is then the thread's last one.
     ErrorNumber run(RDFormulaFieldDefinitionBase* formula, bool keepParameters, bool foldCurrentTime,
                     FLParseNode::Ptr& root);
 

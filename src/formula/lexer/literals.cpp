@@ -74,9 +74,9 @@ void FLLexer::readDateTime() {
     const bool hasDate = !isDateOfTimeAlone(*fields) || buffer_.find(u"1899") != std::u16string::npos;
     endToken(FLNodeKind::dateTime);
     token_.type = FLType::dateTime;
-    token_.value = FLValue::dateTime(
-        hasDate ? makeDayNumber(fields->year, fields->month, fields->day) : noDay,
-        makeTimeSeconds(fields->hour, fields->minute, fields->second));
+    token_.value =
+        FLValue::dateTime(hasDate ? makeDayNumber(fields->year, fields->month, fields->day) : noDay,
+                          makeTimeSeconds(fields->hour, fields->minute, fields->second));
 }
 
 void FLLexer::readField() {

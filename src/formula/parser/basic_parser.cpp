@@ -282,7 +282,8 @@ bool FLBasicSyntaxParser::parseFor(Node& result) {
     LONG end = token_.end;
     if (!expectKeyword(FLNodeKind::loopNext, u"Next")) return false;
     if (is(FLNodeKind::variable)) {
-        if (foldedName(token_.text) != foldedName(name)) return reportError(formulaErrors::counterNamesDiffer);
+        if (foldedName(token_.text) != foldedName(name))
+            return reportError(formulaErrors::counterNamesDiffer);
         end = token_.end;
         nextToken();
     }
@@ -356,8 +357,9 @@ bool FLBasicSyntaxParser::parseDeclaration(Node& result) {
     const LONG start = token_.start;
     const FLScope scope = is(FLNodeKind::sharedScope)   ? FLScope::shared
                           : is(FLNodeKind::globalScope) ? FLScope::global
-                                                   : FLScope::local;
-    if (isInCustomFunction() && scope != FLScope::local) return reportError(formulaErrors::onlyLocalVariables);
+                                                        : FLScope::local;
+    if (isInCustomFunction() && scope != FLScope::local)
+        return reportError(formulaErrors::onlyLocalVariables);
     for (;;) {
         nextToken();
         Node item;
@@ -398,8 +400,7 @@ bool FLBasicSyntaxParser::parseDeclaredItem(Node& result, FLScope scope, LONG st
     if (isArray) type = FLType::toArrayType(type);
     variables_.add(name, type, scope);
     result = FLParseNode::variableDeclaration(name, type, scope, start, end);
-    return !size ||
-           build(result, FLNodeKind::redimPreserve, std::move(result), std::move(size), start, end);
+    return !size || build(result, FLNodeKind::redimPreserve, std::move(result), std::move(size), start, end);
 }
 
 bool FLBasicSyntaxParser::parseRedim(Node& result) {
@@ -508,8 +509,9 @@ bool FLBasicSyntaxParser::parseParameter(Node& result, bool& optional) {
 }
 
 bool FLBasicSyntaxParser::parsePostfix(Node& result) {
-    return parsePrimary(result) && parseSubscripts(result, FLNodeKind::openParenthesis, FLNodeKind::closeParenthesis,
-                                                   formulaErrors::closeParenthesisMissing);
+    return parsePrimary(result) &&
+           parseSubscripts(result, FLNodeKind::openParenthesis, FLNodeKind::closeParenthesis,
+                           formulaErrors::closeParenthesisMissing);
 }
 
 bool FLBasicSyntaxParser::parsePrimary(Node& result) {

@@ -42,7 +42,8 @@ bool FLValueTextParser::parseValue(FLParseNode::Ptr& result) {
         end = token_.end;
         nextToken();
     }
-    result = FLParseNode::operation(FLNodeKind::call, std::move(name), makeList(std::move(arguments)), start, end);
+    result =
+        FLParseNode::operation(FLNodeKind::call, std::move(name), makeList(std::move(arguments)), start, end);
     return true;
 }
 

@@ -13,7 +13,7 @@ namespace {
 constexpr int prefixLevel = 14;
 
 struct BinaryOperator {
-    int level = 0;  // higher binds more tightly; 0: not an operator
+    int level = 0;      // higher binds more tightly; 0: not an operator
     bool once = false;  // a = b = c is no expression
 };
 
@@ -223,7 +223,8 @@ bool FLSyntaxParser::parsePower(Node& result) {
         if (!exponent) return reportError(formulaErrors::valueExpected);
         const LONG start = result->start;
         const LONG end = exponent->end;
-        if (!build(result, FLNodeKind::power, std::move(result), std::move(exponent), start, end)) return false;
+        if (!build(result, FLNodeKind::power, std::move(result), std::move(exponent), start, end))
+            return false;
     }
     return true;
 }
@@ -316,10 +317,10 @@ FLParseNode::Ptr FLSyntaxParser::caseCondition(const CString& variable, LONG sel
     if (selected) {
         const LONG valueStart = selected->start;
         const LONG valueEnd = selected->end;
-        value = FLParseNode::operation(
-            FLNodeKind::assignment,
-            FLParseNode::variableDeclaration(variable, FLType::noValue, FLScope::local, selectStart, selectEnd),
-            std::move(selected), valueStart, valueEnd);
+        value = FLParseNode::operation(FLNodeKind::assignment,
+                                       FLParseNode::variableDeclaration(
+                                           variable, FLType::noValue, FLScope::local, selectStart, selectEnd),
+                                       std::move(selected), valueStart, valueEnd);
         value->left->start = valueStart;
     } else {
         value = FLParseNode::variableDeclaration(variable, FLType::noValue, FLScope::local, start, start);
@@ -333,8 +334,8 @@ FLParseNode::Ptr FLSyntaxParser::forHeader(Node counter, Node first, Node last, 
     const LONG start = counter->start;
     const LONG end = first->end;
     std::vector<Node> parts;
-    parts.push_back(FLParseNode::operation(FLNodeKind::forCounter, std::move(counter), std::move(first), start,
-                                           end));
+    parts.push_back(
+        FLParseNode::operation(FLNodeKind::forCounter, std::move(counter), std::move(first), start, end));
     parts.push_back(std::move(last));
     if (step) parts.push_back(std::move(step));
     return makeList(std::move(parts));
@@ -348,8 +349,8 @@ bool FLSyntaxParser::buildChain(Node& result, std::vector<Branch> branches, Node
     result = std::move(otherwise);
     while (!branches.empty()) {
         Branch& branch = branches.back();
-        Node pair = FLParseNode::operation(FLNodeKind::thenElse, std::move(branch.statement), std::move(result),
-                                           branch.branchStart, end);
+        Node pair = FLParseNode::operation(FLNodeKind::thenElse, std::move(branch.statement),
+                                           std::move(result), branch.branchStart, end);
         result = FLParseNode::operation(FLNodeKind::ifThen, std::move(branch.condition), std::move(pair),
                                         branch.start, end);
         branches.pop_back();
@@ -365,8 +366,8 @@ bool FLSyntaxParser::parseType(FLType::Code& type, const char16_t* example) {
     if (token_.kind < FLNodeKind::numberType || token_.kind > FLNodeKind::stringType) {
         return reportError(formulaErrors::variableTypeMissing, example);
     }
-    type = static_cast<FLType::Code>(static_cast<LONG>(token_.kind) - static_cast<LONG>(FLNodeKind::numberType) +
-                                     FLType::number);
+    type = static_cast<FLType::Code>(static_cast<LONG>(token_.kind) -
+                                     static_cast<LONG>(FLNodeKind::numberType) + FLType::number);
     nextToken();
     if (is(FLNodeKind::range)) {
         type = FLType::toRangeType(type);

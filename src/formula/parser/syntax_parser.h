@@ -54,7 +54,8 @@ protected:
     bool takeLiteral(Node& result);
 
     bool isInCustomFunction() const;
-    // A type word, "range" behind it, and in the first syntax "array"; `none` and an error when there is none.
+    // A type word, "range" behind it, and in the first syntax "array"; `none` and an error when there is
+    // none.
     bool parseType(FLType::Code& type, const char16_t* example);
     // Declares the name that the token gives, and takes it.
     Node declareVariable(FLType::Code type, FLScope scope, LONG start);

@@ -151,8 +151,8 @@ bool FLVarnockSyntaxParser::parseVariable(Node& result) {
     Node value;
     if (!requireExpression(value)) return false;
     const LONG end = value->end;
-    return build(result, isElement ? FLNodeKind::elementAssignment : FLNodeKind::assignment, std::move(target),
-                 std::move(value), start, end);
+    return build(result, isElement ? FLNodeKind::elementAssignment : FLNodeKind::assignment,
+                 std::move(target), std::move(value), start, end);
 }
 
 bool FLVarnockSyntaxParser::parseIf(Node& result) {
@@ -241,7 +241,8 @@ bool FLVarnockSyntaxParser::parseWhile(Node& result) {
     nextToken();
     Node condition;
     Node body;
-    if (!requireExpression(condition) || !expectKeyword(FLNodeKind::doLoop, u"do") || !requireStatement(body)) {
+    if (!requireExpression(condition) || !expectKeyword(FLNodeKind::doLoop, u"do") ||
+        !requireStatement(body)) {
         return false;
     }
     return build(result, FLNodeKind::preTestedLoop, std::move(condition), std::move(body), start, token_.end);
@@ -256,7 +257,8 @@ bool FLVarnockSyntaxParser::parseDo(Node& result) {
         !requireExpression(condition)) {
         return false;
     }
-    return build(result, FLNodeKind::postTestedLoop, std::move(body), std::move(condition), start, token_.end);
+    return build(result, FLNodeKind::postTestedLoop, std::move(body), std::move(condition), start,
+                 token_.end);
 }
 
 bool FLVarnockSyntaxParser::parseFor(Node& result) {
@@ -301,7 +303,8 @@ bool FLVarnockSyntaxParser::parseDeclaration(Node& result) {
     FLScope scope = isInCustomFunction() ? FLScope::local : FLScope::global;
     const bool hasScope = token_.kind >= FLNodeKind::sharedScope && token_.kind <= FLNodeKind::localScope;
     if (hasScope) {
-        scope = static_cast<FLScope>(static_cast<LONG>(token_.kind) - static_cast<LONG>(FLNodeKind::sharedScope));
+        scope =
+            static_cast<FLScope>(static_cast<LONG>(token_.kind) - static_cast<LONG>(FLNodeKind::sharedScope));
         if (isInCustomFunction() && scope != FLScope::local) {
             return reportError(formulaErrors::onlyLocalVariables);
         }

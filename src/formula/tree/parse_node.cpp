@@ -199,8 +199,9 @@ bool FLParseNode::toIntegerConstant() {
 bool FLParseNode::toIntegerRange() {
     LONG low = 0;
     LONG high = 0;
-    if (kind != FLNodeKind::rangeTo || left->kind != FLNodeKind::number || right->kind != FLNodeKind::number ||
-        !numberToLong(left->value.engineNumber(), low) || !numberToLong(right->value.engineNumber(), high)) {
+    if (kind != FLNodeKind::rangeTo || left->kind != FLNodeKind::number ||
+        right->kind != FLNodeKind::number || !numberToLong(left->value.engineNumber(), low) ||
+        !numberToLong(right->value.engineNumber(), high)) {
         return false;
     }
     kind = FLNodeKind::integerRange;
@@ -214,7 +215,8 @@ bool FLParseNode::toIntegerRange() {
 bool numberToLong(double engineNumber, LONG& out) {
     const double plain = engineNumber / 100.0;
     // A number that isn't one fails both comparisons.
-    if (!(plain >= std::numeric_limits<LONG>::min() && plain <= std::numeric_limits<LONG>::max())) return false;
+    if (!(plain >= std::numeric_limits<LONG>::min() && plain <= std::numeric_limits<LONG>::max()))
+        return false;
     if (plain != std::floor(plain)) return false;
     out = static_cast<LONG>(plain);
     return true;
@@ -246,7 +248,8 @@ std::vector<FLParseNode*> sequenceElements(FLParseNode* sequence) {
 
 std::vector<FLParseNode*> listElements(FLParseNode* list) {
     std::vector<FLParseNode*> elements;
-    for (; list && list->kind == FLNodeKind::list; list = list->right.get()) elements.push_back(list->left.get());
+    for (; list && list->kind == FLNodeKind::list; list = list->right.get())
+        elements.push_back(list->left.get());
     if (list) elements.push_back(list);
     return elements;
 }
