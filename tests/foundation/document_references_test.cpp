@@ -11,14 +11,17 @@ namespace {
 class Section : public CZNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(Section)
 
-    explicit Section(CZDoc& document) : document_(&document) { attachOwner(document_); }
+    explicit Section(CZDoc& document, WORD nameKind = 3) : document_(&document), nameKind_(nameKind) {
+        attachOwner(document_);
+    }
 
     OwnerDocument* getDocument() const override { return document_; }
     CString getNamePrefix() const override { return u"Section"; }
-    WORD getNameKind() const override { return 3; }
+    WORD getNameKind() const override { return nameKind_; }
 
 private:
     CZDoc* document_;
+    WORD nameKind_;
 };
 VARNOCK_CLASS_RECORD(Section, CZNamedObjectWithProxy)
 
@@ -84,6 +87,19 @@ TEST(DocumentReferences, NamesBelongToOneObject) {
     first.reset();
     EXPECT_EQ(report->findNamedObject(u"Totals"), nullptr);
     EXPECT_TRUE(second.setName(u"Totals"));
+}
+
+TEST(DocumentReferences, MadeNamesHaveTheFirstFreeNumber) {
+    const CountedPtr<CZDoc> report(new Report);
+    std::vector<std::unique_ptr<Section>> sections;
+    const auto addName = [&] { return sections.emplace_back(std::make_unique<Section>(*report, WORD{0}))->getName(); };
+    for (int i = 0; i < 12; ++i) addName();
+    EXPECT_EQ(sections.back()->getName(), u"Section12");
+    sections.erase(sections.begin() + 10);
+    sections.erase(sections.begin() + 1);
+    EXPECT_EQ(addName(), u"Section2");
+    EXPECT_EQ(addName(), u"Section11");
+    EXPECT_EQ(addName(), u"Section13");
 }
 
 }  // namespace

@@ -28,12 +28,12 @@ CString CZNamedObjectWithProxy::getName() {
     const CString prefix = getNamePrefix();
     if (!document || prefix.empty()) return name_;
     const WORD kind = getNameKind();
-    DWORD number = 0;
-    CString candidate;
-    do {
+    DWORD number = kind ? document->nextNameIndex(kind) : document->firstFreeNumber(prefix);
+    CString candidate = numberedName(prefix, number);
+    while (document->findNamedObject(candidate)) {
         number = kind ? document->nextNameIndex(kind) : number + 1;
         candidate = numberedName(prefix, number);
-    } while (document->findNamedObject(candidate));
+    }
     name_ = candidate;
     attachOwner(document);
     return name_;

@@ -157,6 +157,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     void unregisterName(const CZNamedObjectWithProxy& object) override;
     CZNamedObjectWithProxy* findNamedObject(TextView name) const override { return names_.find(name); }
     DWORD nextNameIndex(WORD kind) override { return names_.nextIndex(kind); }
+    DWORD firstFreeNumber(TextView prefix) override { return names_.firstFreeNumber(prefix); }
 
     // --- References from hosts. Whoever holds a subdocument holds the root document too.
     ULONG externalAddRef() override;

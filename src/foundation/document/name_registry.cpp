@@ -1,5 +1,6 @@
 #include "foundation/document/name_registry.h"
 
+#include "platform/documents/elements.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -20,7 +21,26 @@ bool NameRegistry::enter(TextView name, CZNamedObjectWithProxy& object) {
 
 void NameRegistry::remove(TextView name, const CZNamedObjectWithProxy& object) {
     const auto found = objects_.find(keyOf(name));
-    if (found != objects_.end() && found->second == &object) objects_.erase(found);
+    if (found == objects_.end() || found->second != &object) return;
+    const CString key = found->first;
+    objects_.erase(found);
+    // Digits at the end of the prefix itself give one name several readings.
+    constexpr LONG mostDigits = 9;
+    DWORD number = 0;
+    DWORD place = 1;
+    for (LONG start = key.length() - 1; start >= 0 && isAsciiDigit(key[start]); --start, place *= 10) {
+        if (key.length() - start > mostDigits) break;
+        number += place * static_cast<DWORD>(key[start] - u'0');
+        const auto prefix = freeNumbers_.find(key.left(start));
+        if (prefix != freeNumbers_.end() && number > 0) prefix->second = std::min(prefix->second, number);
+    }
+}
+
+DWORD NameRegistry::firstFreeNumber(TextView prefix) {
+    const CString key = keyOf(prefix);
+    DWORD& number = freeNumbers_.try_emplace(key, 1).first->second;
+    while (objects_.contains(numberedName(key, number))) ++number;
+    return number;
 }
 
 CZNamedObjectWithProxy* NameRegistry::find(TextView name) const {

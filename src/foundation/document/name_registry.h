@@ -19,10 +19,14 @@ public:
     CZNamedObjectWithProxy* find(TextView name) const;
     // 1 for the first call with a kind, then one more each time.
     DWORD nextIndex(WORD kind) { return ++lastIndexes_[kind]; }
+    // The first number that makes a free name of the prefix.
+    DWORD firstFreeNumber(TextView prefix);
 
 private:
     std::unordered_map<CString, CZNamedObjectWithProxy*> objects_;
     std::unordered_map<WORD, DWORD> lastIndexes_;
+    // By prefix: the names with all numbers below are taken.
+    std::unordered_map<CString, DWORD> freeNumbers_;
 };
 
 }  // namespace varnock

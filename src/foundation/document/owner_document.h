@@ -23,6 +23,8 @@ public:
     virtual CZNamedObjectWithProxy* findNamedObject(TextView name) const = 0;
     // 1 for the first call with a kind, then one more each time.
     virtual DWORD nextNameIndex(WORD kind) = 0;
+    // Made names are the prefix and a number: all below this one are taken.
+    virtual DWORD firstFreeNumber(TextView) { return 1; }
 
     // Tells every view but the sender of a change.
     virtual void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) = 0;
