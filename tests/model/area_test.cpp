@@ -1,5 +1,5 @@
-// Areas, their pairs and their sections: order, names, visibility, heights, and what a host changes while they are
-// formatted.
+// Areas, their pairs and their sections: order, names, visibility, heights, and what a host changes while
+// they are formatted.
 #include "foundation/files/memory_files.h"
 #include "model/areas/ruler.h"
 #include "model/objects/drawing_object.h"
@@ -291,7 +291,8 @@ TEST_F(AreaRecords, RefuseOtherRecords) {
     EXPECT_EQ(RDAreaPair::readAreaPair(stream, report(), pair), errors::notSupported);
     EXPECT_FALSE(pair);
     std::unique_ptr<RDSection> section;
-    EXPECT_EQ(RDSection::readSection(stream, report().getDetailArea()->headerArea(), section), errors::notSupported);
+    EXPECT_EQ(RDSection::readSection(stream, report().getDetailArea()->headerArea(), section),
+              errors::notSupported);
     EXPECT_FALSE(section);
 }
 
@@ -323,15 +324,16 @@ TEST(XmlTag, KeepsAuthorsNamesAlone) {
                                  inner.int16(count);
                              });
                              for (const char16_t* name : {u"a", u"b", u"a"}) {
-                                 record.record({.tag = 339, .width = LengthWidth::one}, [name](RecordFields& inner) {
-                                     CString text = name;
-                                     WORD literal = 1;
-                                     CString value(300, u'v');
-                                     inner.string(text);
-                                     inner.packed15(literal);
-                                     inner.string(value);
-                                     inner.spareString();
-                                 });
+                                 record.record({.tag = 339, .width = LengthWidth::one},
+                                               [name](RecordFields& inner) {
+                                                   CString text = name;
+                                                   WORD literal = 1;
+                                                   CString value(300, u'v');
+                                                   inner.string(text);
+                                                   inner.packed15(literal);
+                                                   inner.string(value);
+                                                   inner.spareString();
+                                               });
                              }
                              record.mark(338);
                          }),

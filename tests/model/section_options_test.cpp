@@ -49,19 +49,19 @@ TEST_F(SectionOptions, AreAvailableWhereTheyMakeSense) {
         more.insert(more.end(), sectionsOnly.begin(), sectionsOnly.end());
         return more;
     };
-    const Case cases[] = {
-        {AreaPairKind::page, false, false,
-         with({showArea, newPageBefore, newPageAfter, keepTogether, printAtBottomOfPage})},
-        {AreaPairKind::report, true, false, with({newPageBefore, settingD})},
-        {AreaPairKind::report, false, false, with({newPageAfter, settingD})},
-        {AreaPairKind::group, true, false, with({settingD})},
-        {AreaPairKind::details, true, true, {showArea, numericSetting, settingD}}};
+    const Case cases[] = {{AreaPairKind::page, false, false,
+                           with({showArea, newPageBefore, newPageAfter, keepTogether, printAtBottomOfPage})},
+                          {AreaPairKind::report, true, false, with({newPageBefore, settingD})},
+                          {AreaPairKind::report, false, false, with({newPageAfter, settingD})},
+                          {AreaPairKind::group, true, false, with({settingD})},
+                          {AreaPairKind::details, true, true, {showArea, numericSetting, settingD}}};
     for (const Case& c : cases) {
         RDSectionOptionsInstance options(c.kind, c.isHeader, c.isSection);
         for (BYTE i = 0; i <= static_cast<BYTE>(settingD); ++i) {
             const auto option = static_cast<SectionOption>(i);
             const bool isMissing = std::ranges::find(c.missing, option) != c.missing.end();
-            EXPECT_EQ(options.isAvailable(option), !isMissing) << int{i} << " of " << static_cast<int>(c.kind);
+            EXPECT_EQ(options.isAvailable(option), !isMissing)
+                << int{i} << " of " << static_cast<int>(c.kind);
         }
         options.restrictFlag = true;
         EXPECT_TRUE(options.isAvailable(visible));
@@ -123,7 +123,8 @@ TEST_F(SectionOptions, AreSavedAndLoaded) {
     options.settingA = options.settingD = true;
     options.numericSetting = -2;
     options.cssClass = CString(300, u'c');
-    options.setConditionFormula(condition(ConditionId::underlaySection, u"TRUE"), ConditionId::underlaySection);
+    options.setConditionFormula(condition(ConditionId::underlaySection, u"TRUE"),
+                                ConditionId::underlaySection);
     options.setNumericSettingFormula(condition(ConditionId::areaNumber, u"3"));
     options.setCssClassFormula(condition(ConditionId::cssClassText, u"'x'"));
 
@@ -131,7 +132,8 @@ TEST_F(SectionOptions, AreSavedAndLoaded) {
     ASSERT_EQ(options.save(stream), errors::none);
     // An older record ends after the setting for guidelines.
     ASSERT_EQ(stream.beginRecord(254, TslvStream::reportVersion, LengthWidth::one), errors::none);
-    for (int i = 0; i < 11; ++i) ASSERT_EQ(i ? stream.writeInt16(0) : stream.writePackedInt15(4), errors::none);
+    for (int i = 0; i < 11; ++i)
+        ASSERT_EQ(i ? stream.writeInt16(0) : stream.writePackedInt15(4), errors::none);
     ASSERT_EQ(stream.writeInt16(1), errors::none);
     ASSERT_EQ(stream.writeInt32(-1), errors::none);
     ASSERT_EQ(stream.writeInt16(0), errors::none);

@@ -61,7 +61,8 @@ std::unique_ptr<RDSection> RDArea::removeSection(RDSection& section) {
 }
 
 void RDArea::numberSections(std::size_t first) {
-    for (std::size_t i = first; i < sections_.size(); ++i) sections_[i]->setPlace(*this, static_cast<WORD>(i));
+    for (std::size_t i = first; i < sections_.size(); ++i)
+        sections_[i]->setPlace(*this, static_cast<WORD>(i));
 }
 
 void RDArea::setPlace(RDAreaPair& pair, bool isHeader) {
@@ -105,8 +106,9 @@ void RDArea::collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const
 }
 
 bool RDArea::anyObjectAnswers() const {
-    return std::ranges::any_of(
-        sections_, [](const auto& section) { return section->anyObjectAnswers(&RDReportObject::fieldTestB); });
+    return std::ranges::any_of(sections_, [](const auto& section) {
+        return section->anyObjectAnswers(&RDReportObject::fieldTestB);
+    });
 }
 
 bool RDArea::isInColumnLayout() const {

@@ -4,9 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "model/report/named_object.h"
 #include "model/areas/place_codes.h"
 #include "model/areas/section_options.h"
+#include "model/report/named_object.h"
 #include "model/report/xml_tag.h"
 
 namespace varnock {
@@ -65,7 +65,9 @@ class RDArea : public RDNamedObjectWithProxy {
     void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) {
         options_->setConditionFormula(formula, id);
     }
-    RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const { return options_->getConditionFormula(id); }
+    RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const {
+        return options_->getConditionFormula(id);
+    }
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream);

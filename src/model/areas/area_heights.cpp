@@ -13,8 +13,8 @@ bool mayBeVisible(const RDSectionOptions& options) {
     return options.visible || options.isConditionActive(ConditionId::sectionVisibility);
 }
 
-// Sections lie below one another. One that underlays shares its place with those behind it, and with others that
-// underlay right after it.
+// Sections lie below one another. One that underlays shares its place with those behind it, and with others
+// that underlay right after it.
 class StackedHeight {
 public:
     void add(LONG height, bool underlays) {
@@ -42,7 +42,8 @@ private:
 }  // namespace
 
 bool RDArea::hasVisibleSection() const {
-    return std::ranges::any_of(sections_, [](const auto& section) { return mayBeVisible(section->getOptions()); });
+    return std::ranges::any_of(sections_,
+                               [](const auto& section) { return mayBeVisible(section->getOptions()); });
 }
 
 bool RDArea::isHiddenOrSuppressed() const {

@@ -139,12 +139,14 @@ bool RDGroupAreaPair::isHierarchical() const {
     return groupOptions_.enableHierarchicalGroupSorting;
 }
 
-void RDGroupAreaPair::collectFields(FieldCollector& collector, bool includeSections, bool withNameFormula) const {
+void RDGroupAreaPair::collectFields(FieldCollector& collector, bool includeSections,
+                                    bool withNameFormula) const {
     groupOptions_.collectFields(collector, withNameFormula);
     RDAreaPair::collectFields(collector, includeSections, withNameFormula);
 }
 
-bool RDGroupAreaPair::collectOrderFormula(std::vector<RDFormulaFieldDefinition*>& formulas, bool special) const {
+bool RDGroupAreaPair::collectOrderFormula(std::vector<RDFormulaFieldDefinition*>& formulas,
+                                          bool special) const {
     const bool isSpecial = groupOptions_.hasSpecialGroupOrder();
     RDFormulaFieldDefinition* formula = groupOptions_.orderFormula();
     if (isSpecial != special || !formula) return isSpecial;

@@ -38,7 +38,8 @@ class RDAreaPair : public ReportAreaPair {
     virtual bool isGroupPair() const { return false; }
     virtual bool isInColumnLayout() const { return false; }
     virtual bool isHierarchical() const { return false; }
-    virtual void collectFields(FieldCollector& collector, bool includeSections, bool withNameFormula = true) const;
+    virtual void collectFields(FieldCollector& collector, bool includeSections,
+                               bool withNameFormula = true) const;
 
     bool isHiddenOrSuppressed() const;
     bool isNeverHidden() const;
@@ -51,7 +52,8 @@ class RDAreaPair : public ReportAreaPair {
     void registerTagName();
 
     // Any kind of pair, as `save` wrote it.
-    static ErrorNumber readAreaPair(TslvStream& stream, RDReportDefinition& report, std::unique_ptr<RDAreaPair>& pair);
+    static ErrorNumber readAreaPair(TslvStream& stream, RDReportDefinition& report,
+                                    std::unique_ptr<RDAreaPair>& pair);
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber loadArchive(CArchive& archive) override;
 

@@ -1,6 +1,6 @@
 // What users read about a group: "Group #1: Orders.Date (monthly) - A".
-#include "foundation/text/message_texts.h"
 #include "formula/environment/condition_names.h"
+#include "foundation/text/message_texts.h"
 #include "model/areas/area_pair.h"
 
 namespace varnock {
@@ -15,9 +15,9 @@ void RDGroupAreaPair::describeGroup(CString& text, GroupDescription form) const 
     const RDFieldDefinition* field = groupOptions_.conditionField();
     const QVSortDirection direction = groupOptions_.sortDirection();
     const CString letter = messageText(firstDirectionLetter + static_cast<LONG>(direction));
-    const CString name = !field                                        ? messageText(17028)
+    const CString name = !field                                       ? messageText(17028)
                          : form == GroupDescription::byQualifiedField ? field->getQualifiedName()
-                                                                       : field->getName();
+                                                                      : field->getName();
     const CString before = std::exchange(text, CString());
     if (letter.empty() || name.empty()) return;
 

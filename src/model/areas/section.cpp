@@ -36,7 +36,8 @@ RDSection::RDSection() : RDSection(nullptr, {}) {}
 RDSection::RDSection(RDArea* area, const SectionCode& code)
     : code_(code),
       area_(area),
-      options_(makeCounted<RDSectionOptions>(code.kind, code.isHeader, true, area && area->options().restrictFlag)) {
+      options_(makeCounted<RDSectionOptions>(code.kind, code.isHeader, true,
+                                             area && area->options().restrictFlag)) {
     const bool isPageOrReport = code.kind == AreaPairKind::page || code.kind == AreaPairKind::report;
     height_ = isPageOrReport ? newPageOrReportHeight : newGroupOrDetailHeight;
     // Hosts find the section by its name from now on.

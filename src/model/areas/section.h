@@ -34,7 +34,9 @@ class RDSection : public RDNamedObjectWithProxy {
 
     // --- Objects, in the order in which they are drawn.
     const std::vector<std::unique_ptr<RDReportObject>>& objects() const noexcept { return objects_; }
-    void addObject(std::unique_ptr<RDReportObject> object) { insertObjectAt(std::move(object), ObjectPosition::none); }
+    void addObject(std::unique_ptr<RDReportObject> object) {
+        insertObjectAt(std::move(object), ObjectPosition::none);
+    }
     void insertObjectAt(std::unique_ptr<RDReportObject> object, WORD index);
     // None when the object isn't here.
     std::unique_ptr<RDReportObject> removeObject(RDReportObject& object);
@@ -48,7 +50,9 @@ class RDSection : public RDNamedObjectWithProxy {
     // Lines and boxes that begin in another section and end here.
     void addEndingDrawingObject(RDDrawingObject& object);
     void removeEndingDrawingObject(RDDrawingObject& object);
-    const std::vector<RDDrawingObject*>& endingDrawingObjects() const noexcept { return endingDrawingObjects_; }
+    const std::vector<RDDrawingObject*>& endingDrawingObjects() const noexcept {
+        return endingDrawingObjects_;
+    }
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
     RDReportObject* findTextObjectNamed(const RDFieldDefinition& field) const;
     void collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const;
@@ -65,7 +69,9 @@ class RDSection : public RDNamedObjectWithProxy {
     LONG getLevel() const;
 
     // --- Options.
-    const RDSectionOptions& getOptions() const noexcept { return temporaryOptions_ ? *temporaryOptions_ : *options_; }
+    const RDSectionOptions& getOptions() const noexcept {
+        return temporaryOptions_ ? *temporaryOptions_ : *options_;
+    }
     RDSectionOptions& ownOptions() noexcept { return *options_; }
     ErrorNumber setOptions(const RDSectionOptions& source);
     bool isAreaAndSectionVisible() const;
@@ -86,7 +92,8 @@ class RDSection : public RDNamedObjectWithProxy {
     bool shiftGuidelinesBelow(LONG y, LONG distance);
     bool arrangeOnGuidelines(bool fill, bool resize);
     bool fillGuidelinesBelow(LONG y, bool resize);
-    void fitHeightToContent(bool keepGuidelines, std::vector<WORD>* removedIndexes, std::vector<LONG>* removedPositions);
+    void fitHeightToContent(bool keepGuidelines, std::vector<WORD>* removedIndexes,
+                            std::vector<LONG>* removedPositions);
 
     // --- Names. An only section of its area has no letters.
     CString getDescribedName(const CString* suffix = nullptr) const;

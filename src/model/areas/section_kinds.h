@@ -21,13 +21,16 @@ std::unique_ptr<RDSection> makeSection(RDArea* area, WORD index, WORD groupNumbe
 }
 
 inline constexpr SectionKind sectionKinds[] = {
-    {AreaPairKind::report, true, 141, u"ReportHeaderSection", 17011, 17019, makeSection<RDReportHeaderSection>},
-    {AreaPairKind::report, false, 143, u"ReportFooterSection", 17018, 17026, makeSection<RDReportFooterSection>},
+    {AreaPairKind::report, true, 141, u"ReportHeaderSection", 17011, 17019,
+     makeSection<RDReportHeaderSection>},
+    {AreaPairKind::report, false, 143, u"ReportFooterSection", 17018, 17026,
+     makeSection<RDReportFooterSection>},
     {AreaPairKind::page, true, 145, u"PageHeaderSection", 17012, 17020, makeSection<RDPageHeaderSection>},
     {AreaPairKind::page, false, 147, u"PageFooterSection", 17017, 17025, makeSection<RDPageFooterSection>},
     {AreaPairKind::details, true, 149, u"DetailSection", 17014, 17022, makeSection<RDDetailSection>},
     {AreaPairKind::group, true, 151, u"GroupHeaderSection", 17013, 17021, makeSection<RDGroupHeaderSection>},
-    {AreaPairKind::group, false, 153, u"GroupFooterSection", 17015, 17023, makeSection<RDGroupFooterSection>}};
+    {AreaPairKind::group, false, 153, u"GroupFooterSection", 17015, 17023,
+     makeSection<RDGroupFooterSection>}};
 
 // None for a section without a place.
 constexpr const SectionKind* findSectionKind(const AreaCode& code) {

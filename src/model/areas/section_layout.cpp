@@ -49,12 +49,15 @@ LONG RDSection::contentBottom() const {
 LONG RDSection::getRequiredHeight(bool allGuidelines) const {
     LONG height = 0;
     for (const auto& object : objects_) {
-        height = std::max(height, object->isDrawingObject() ? topOf(*object) : object->getBorderRect().bottom);
+        height =
+            std::max(height, object->isDrawingObject() ? topOf(*object) : object->getBorderRect().bottom);
     }
-    for (const RDDrawingObject* drawing : endingDrawingObjects_) height = std::max(height, drawing->endPoint().y);
+    for (const RDDrawingObject* drawing : endingDrawingObjects_)
+        height = std::max(height, drawing->endPoint().y);
     if (ruler_) {
         for (const auto& guideline : ruler_->guidelines()) {
-            if (allGuidelines || !guideline->connections().empty()) height = std::max(height, guideline->position());
+            if (allGuidelines || !guideline->connections().empty())
+                height = std::max(height, guideline->position());
         }
     }
     return height;
@@ -80,7 +83,8 @@ void RDSection::shiftObjectsBelow(LONG y, LONG distance, bool useBaseline, bool 
         const LONG top = topOf(*object);
         LONG reference = top;
         if (hasText(*object) && (!attachedOnly || object->getBaselineGuideline())) {
-            if (useBaseline) reference = object.get() == movedObject ? top + movedBaseline : baselineOf(*object);
+            if (useBaseline)
+                reference = object.get() == movedObject ? top + movedBaseline : baselineOf(*object);
         } else if (attachedOnly) {
             continue;
         }
@@ -182,7 +186,8 @@ void RDSection::fillGap(const RDHorizontalGuideline& above, const RDHorizontalGu
     const LONG lineHeight = below.getLineHeight();
     LONG gap = below.position() - above.position() - below.getExtentAbove() - above.getExtentBelow();
     const RDHorizontalGuideline* previous = &above;
-    for (; lineHeight > 0 && gap >= lineHeight && ruler_->guidelines().size() < mostGuidelines; gap -= lineHeight) {
+    for (; lineHeight > 0 && gap >= lineHeight && ruler_->guidelines().size() < mostGuidelines;
+         gap -= lineHeight) {
         previous = ruler_->addGuideline(
             previous->position() + previous->getExtentBelow() + previous->getDefaultAscent(), false);
     }
@@ -215,9 +220,9 @@ bool RDSection::arrangeOnGuidelines(bool fill, bool resize) {
         RDHorizontalGuideline* guideline = ruler_->addGuideline(baselineOf(*candidates.front()), false);
         const LONG lowest = guideline->position() + lineTolerance;
         // The first one always belongs to its own line.
-        const auto line = std::stable_partition(candidates.begin() + 1, candidates.end(), [&](RDReportObject* object) {
-            return baselineOf(*object) <= lowest;
-        });
+        const auto line =
+            std::stable_partition(candidates.begin() + 1, candidates.end(),
+                                  [&](RDReportObject* object) { return baselineOf(*object) <= lowest; });
         for (auto object = line; object != candidates.begin();) {
             --object;
             (*object)->disconnectGuidelines(true);

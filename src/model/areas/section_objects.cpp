@@ -101,7 +101,8 @@ RDFieldObject* RDSection::findFieldObject(const RDFieldDefinition& field) const 
 RDReportObject* RDSection::findTextObjectNamed(const RDFieldDefinition& field) const {
     const CString name = field.getName();
     for (const auto& object : objects_) {
-        if (object->isTextObject() && static_cast<const RDTextObject&>(*object).getText() == name) return object.get();
+        if (object->isTextObject() && static_cast<const RDTextObject&>(*object).getText() == name)
+            return object.get();
     }
     return nullptr;
 }

@@ -38,20 +38,25 @@ const FormatDescription& RDSectionOptionsInstance::description() {
         formatOption<&Self::guidelineSetting>(0x1000),
         formatOption<&Self::settingA>(0x2000),
         formatOption<&Self::settingD>(0x4000)};
-    static constexpr Id stored[] = {
-        Id::sectionVisibility,    Id::showArea,        Id::newPageBefore,
-        Id::newPageAfter,         Id::keepAreaOrSectionTogether,
-        Id::suppressBlankSection, Id::resetPageNumberAfter, Id::printAtBottomOfPage,
-        Id::underlaySection,      Id::sectionBackgroundColour, Id::areaNumber,
-        Id::cssClassText};
-    static constexpr FormatDescription description{
-        .options = options,
-        .valuesRecord = {.tag = 254, .width = LengthWidth::one},
-        .record = {.tag = 255},
-        .storedConditions = stored,
-        .oldestConditions = 10,
-        .pageRecord = {.tag = 92, .version = formatPageVersion},
-        .takesAnyFormula = true};
+    static constexpr Id stored[] = {Id::sectionVisibility,
+                                    Id::showArea,
+                                    Id::newPageBefore,
+                                    Id::newPageAfter,
+                                    Id::keepAreaOrSectionTogether,
+                                    Id::suppressBlankSection,
+                                    Id::resetPageNumberAfter,
+                                    Id::printAtBottomOfPage,
+                                    Id::underlaySection,
+                                    Id::sectionBackgroundColour,
+                                    Id::areaNumber,
+                                    Id::cssClassText};
+    static constexpr FormatDescription description{.options = options,
+                                                   .valuesRecord = {.tag = 254, .width = LengthWidth::one},
+                                                   .record = {.tag = 255},
+                                                   .storedConditions = stored,
+                                                   .oldestConditions = 10,
+                                                   .pageRecord = {.tag = 92, .version = formatPageVersion},
+                                                   .takesAnyFormula = true};
     return description;
 }
 
@@ -119,8 +124,9 @@ void RDSectionOptionsInstance::fields(RecordFields& record) {
 void RDSectionOptionsInstance::archiveFields(ArchiveFields& archive) {
     const WORD version = archive.version(withGuidelineSetting);
     archive.int16(areaKind);
-    for (bool* flag : {&isHeader, &isSection, &visible, &showArea, &newPageBefore, &newPageAfter, &keepTogether,
-                       &suppressIfBlank, &resetPageNumberAfter, &printAtBottomOfPage, &underlaySection}) {
+    for (bool* flag :
+         {&isHeader, &isSection, &visible, &showArea, &newPageBefore, &newPageAfter, &keepTogether,
+          &suppressIfBlank, &resetPageNumberAfter, &printAtBottomOfPage, &underlaySection}) {
         archive.int16(*flag);
     }
     archive.int32(backColor);
@@ -182,10 +188,9 @@ ErrorNumber RDSectionOptions::evaluateInto(DSRecordCursor* records, const Evalua
 
 HRESULT parseConditionFormulaType(TextView name, QVSectionAreaFormatConditionFormulaType& type) {
     // In the order of their numbers.
-    static constexpr TextView names[] = {u"Suppress",        u"PrintAtBottomOfPage",  u"NewPageAfter",
-                                         u"NewPageBefore",   u"KeepTogether",         u"SuppressIfBlank",
-                                         u"ResetPageNumberAfter", u"UnderlaySection", u"BackColor",
-                                         u"ShowArea"};
+    static constexpr TextView names[] = {
+        u"Suppress",        u"PrintAtBottomOfPage",  u"NewPageAfter",    u"NewPageBefore", u"KeepTogether",
+        u"SuppressIfBlank", u"ResetPageNumberAfter", u"UnderlaySection", u"BackColor",     u"ShowArea"};
     LONG number = 0;
     for (const TextView known : names) {
         if (compareStringsNoCase(name, known) == 0) {

@@ -48,7 +48,8 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     static const FormatDescription& description();
 
     RDSectionOptionsInstance() = default;
-    // With the fixed behaviour of that area: the report header starts a page, the footers of page and report end one.
+    // With the fixed behaviour of that area: the report header starts a page, the footers of page and report
+    // end one.
     RDSectionOptionsInstance(AreaPairKind areaKind, bool isHeader, bool isSection);
 
     // Which options the area or section can have at all.
@@ -74,7 +75,8 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     bool settingA = false;
     // The formatter takes the objects from left to right instead of in the order in which they are drawn.
     bool settingD = false;
-    // Nearly nothing can be set for the area or section itself, or for the area around the section. Not stored.
+    // Nearly nothing can be set for the area or section itself, or for the area around the section. Not
+    // stored.
     bool restrictFlag = false;
     bool areaRestrictFlag = false;
     // Kept with the report.
@@ -102,7 +104,9 @@ class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
     void setNumericSettingFormula(RDFormulaFieldDefinition* formula) {
         conditions_.set(ConditionId::areaNumber, formula);
     }
-    RDFormulaFieldDefinition* numericSettingFormula() const { return conditions_.get(ConditionId::areaNumber); }
+    RDFormulaFieldDefinition* numericSettingFormula() const {
+        return conditions_.get(ConditionId::areaNumber);
+    }
     void setCssClassFormula(RDFormulaFieldDefinition* formula) {
         conditions_.set(ConditionId::cssClassText, formula);
     }

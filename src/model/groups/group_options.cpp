@@ -3,9 +3,9 @@
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/formula_definition.h"
 #include "fields/manager/field_manager.h"
+#include "formula/environment/condition_names.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_texts.h"
-#include "formula/environment/condition_names.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -62,7 +62,8 @@ void RDGroupOptions::copySettings(const RDGroupOptions& other) {
     condition_ = other.condition_;
     sortDirection_ = other.sortDirection_;
     specifiedGroups_.reset();
-    if (other.specifiedGroups_) specifiedGroups_ = std::make_unique<RDValueRangeList>(*other.specifiedGroups_);
+    if (other.specifiedGroups_)
+        specifiedGroups_ = std::make_unique<RDValueRangeList>(*other.specifiedGroups_);
     specifiedOthersName_ = other.specifiedOthersName_;
     topN_ = other.topN_;
     discardOtherGroups_ = other.discardOtherGroups_;
@@ -168,7 +169,8 @@ void RDGroupOptions::setOwnerGroup(RDGroupAreaPair* group) {
 
 void RDGroupOptions::setConditionField(RDFieldDefinition* field) {
     if (field != conditionField()) {
-        const bool typeChanges = field && conditionField_ && field->valueType() != conditionField_->valueType();
+        const bool typeChanges =
+            field && conditionField_ && field->valueType() != conditionField_->valueType();
         const ValueType oldType = conditionField_ ? conditionField_->valueType() : ValueType::none;
         replaceFieldReference(conditionField_, field);
         enableHierarchicalGroupSorting = false;
@@ -262,7 +264,8 @@ bool RDGroupOptions::hasSpecialGroupOrder() const {
 
 ErrorNumber RDGroupOptions::checkSpecifiedOrder() const {
     if (sortDirection_ != QVSortDirection::specifiedOrder || specifiedGroups_) return errors::none;
-    return setError(noSpecifiedGroups, errors::none, groupNameField_ ? groupNameField_->getName() : CString());
+    return setError(noSpecifiedGroups, errors::none,
+                    groupNameField_ ? groupNameField_->getName() : CString());
 }
 
 void RDGroupOptions::collectFields(FieldCollector& collector, bool withNameFormula) const {

@@ -1,5 +1,5 @@
-// How records are broken into groups, and in which order the groups come: for the groups of a report as well as
-// for the rows and columns of cross-tabs and the groups of charts.
+// How records are broken into groups, and in which order the groups come: for the groups of a report as well
+// as for the rows and columns of cross-tabs and the groups of charts.
 #pragma once
 
 #include <memory>
@@ -33,8 +33,8 @@ class RDGroupOptions : public CZObject {
     RDGroupOptions& operator=(const RDGroupOptions& other);
     ~RDGroupOptions() override;
 
-    // --- Attached options keep two fields of their report up to date: the name of the group and the formula that
-    // puts groups in the specified order.
+    // --- Attached options keep two fields of their report up to date: the name of the group and the formula
+    // that puts groups in the specified order.
     void attach(ReportInterface* report, WORD groupNumber, GroupKind ownerKind, bool attached);
     void setAttached(bool attached);
     bool isAttached() const noexcept { return attached_; }
@@ -102,8 +102,8 @@ class RDGroupOptions : public CZObject {
     void rewriteSpecifiedGroupFormulas(const CString& oldColumn, const CString& newColumn);
     // The groups were made for another field: their formulas get this one's name.
     void renameConditionFieldInSpecifiedGroups();
-    // True for the records that are in one of the specified groups. The caller owns it; none after an error, which
-    // the report's document has then.
+    // True for the records that are in one of the specified groups. The caller owns it; none after an error,
+    // which the report's document has then.
     std::unique_ptr<RDFormulaFieldDefinition> makeSpecifiedGroupsFilter() const;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
@@ -121,7 +121,9 @@ private:
     void clearDerivedFields();
     void depend(RDGroupAreaPair* group);
 
-    bool derivesFields() const noexcept { return attached_ && report_ && (ownerKind_ != GroupKind::report || ownerGroup_); }
+    bool derivesFields() const noexcept {
+        return attached_ && report_ && (ownerKind_ != GroupKind::report || ownerGroup_);
+    }
     void deriveGroupNameField();
     void updateOrderFormula();
     RDFormulaFieldDefinition* findOrMakeOrderFormula(const CString& name);
@@ -129,7 +131,8 @@ private:
     template <class Rewrite>
     void rewriteRanges(Rewrite&& rewrite);
 
-    void fields(RecordFields& record, const RDFieldManagerBase* manager, RDGroupAreaPair* owner, bool& hasGroups);
+    void fields(RecordFields& record, const RDFieldManagerBase* manager, RDGroupAreaPair* owner,
+                bool& hasGroups);
 
     bool attached_ = false;
     GroupKind ownerKind_ = GroupKind::report;

@@ -48,7 +48,8 @@ RDFormulaFieldDefinition* RDGroupOptions::findOrMakeOrderFormula(const CString& 
     RDFieldManager& manager = *report_->getFieldManager();
     for (RDFieldDefinition* field : manager.getFields(FieldKind::formula)) {
         auto* formula = static_cast<RDFormulaFieldDefinition*>(field);
-        if (formula->formulaKind() == FormulaKind::groupOrder && formula->storedName() == name) return formula;
+        if (formula->formulaKind() == FormulaKind::groupOrder && formula->storedName() == name)
+            return formula;
     }
     RDFormulaFieldDefinition* made = nullptr;
     if (ErrorNumber error = manager.createFormulaField(name, made, FormulaKind::groupOrder)) {
@@ -121,7 +122,8 @@ void RDGroupOptions::rewriteRanges(Rewrite&& rewrite) {
     if (changed) updateOrderFormula();
 }
 
-void RDGroupOptions::rewriteSpecifiedGroupFormulas(const CString& oldName, const CString& newName, FieldKind kind) {
+void RDGroupOptions::rewriteSpecifiedGroupFormulas(const CString& oldName, const CString& newName,
+                                                   FieldKind kind) {
     rewriteRanges([&](CString& text) { return replaceFieldReferences(text, oldName, newName, kind); });
 }
 

@@ -60,8 +60,9 @@ void RDSortField::fields(RecordFields& record, const RDFieldManagerBase* manager
 }
 
 ErrorNumber RDSortField::save(TslvStream& stream) const {
-    return saveRecord(stream, sortFieldRecord,
-                      [this](RecordFields& record) { const_cast<RDSortField*>(this)->fields(record, nullptr); });
+    return saveRecord(stream, sortFieldRecord, [this](RecordFields& record) {
+        const_cast<RDSortField*>(this)->fields(record, nullptr);
+    });
 }
 
 ErrorNumber RDSortField::load(TslvStream& stream, const RDFieldManagerBase& manager) {

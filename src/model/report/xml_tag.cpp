@@ -31,7 +31,8 @@ void RDXmlAttribute::fields(RecordFields& record) {
 bool RDXmlTag::registerName(RDReportDefinition& report, TextView usualName,
                             const std::function<CString()>& describe) {
     const bool isNew = name_.empty();
-    if (isNew) name_ = report.descriptiveNaming ? report.makeUniqueObjectName(describe(), true) : CString(usualName);
+    if (isNew)
+        name_ = report.descriptiveNaming ? report.makeUniqueObjectName(describe(), true) : CString(usualName);
     report.registerObjectName(name_);
     return isNew;
 }

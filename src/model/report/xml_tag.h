@@ -32,9 +32,10 @@ class RDXmlTag : public CZObject {
     // Names that the system makes are not stored; one from the file goes back there.
     void setName(CString name) { name_ = std::move(name); }
     const std::vector<RDXmlAttribute>& attributes() const noexcept { return attributes_; }
-    // Enters the tag's name among those of the report. Without one it takes the usual one or, where the report
-    // wants them, one that describes the part: true then.
-    bool registerName(RDReportDefinition& report, TextView usualName, const std::function<CString()>& describe);
+    // Enters the tag's name among those of the report. Without one it takes the usual one or, where the
+    // report wants them, one that describes the part: true then.
+    bool registerName(RDReportDefinition& report, TextView usualName,
+                      const std::function<CString()>& describe);
     // Takes the place of one with the same name.
     void addAttribute(RDXmlAttribute attribute);
     // -1 when there is none.
