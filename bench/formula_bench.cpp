@@ -2,32 +2,14 @@
 // record shows as a counter.
 #include <benchmark/benchmark.h>
 
-#include <atomic>
-#include <cstdlib>
 #include <lua.hpp>
-#include <new>
 
+#include "allocation_count.h"
 #include "fields/definitions/formula_field.h"
 #include "formula/environment/record_source.h"
 #include "formula/variables/variable_set.h"
 #include "platform/text/code_page.h"
 #include "support/memory_report.h"
-
-namespace {
-std::atomic<std::uint64_t> allocations;
-}
-
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    allocations.fetch_add(1, std::memory_order_relaxed);
-    if (void* memory = std::malloc(size ? size : 1)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-    std::free(memory);
-}
 
 namespace varnock {
 namespace {
@@ -86,7 +68,8 @@ void runFormula(benchmark::State& state) {
     report.database.addColumn(u"Orders", u"Rate", ValueType::number);
     report.database.addColumn(u"Orders", u"Name", ValueType::string);
     RDFormulaFieldDefinition* formula = nullptr;
-    if (report.getFieldManager()->createFormulaField(u"Measured", formula)) return state.SkipWithError("create");
+    if (report.getFieldManager()->createFormulaField(u"Measured", formula))
+        return state.SkipWithError("create");
     const FieldReference used(formula);
     formula->setFormulaText(fromUtf8(calculations[state.range(0)].formula), QVFormulaSyntax::varnock);
     if (formula->compile()) return state.SkipWithError("compile");
