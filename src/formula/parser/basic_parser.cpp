@@ -465,18 +465,6 @@ bool FLBasicSyntaxParser::parseCustomFunction(Node& result) {
     return build(result, FLNodeKind::customFunction, std::move(parameters), std::move(body), start, end);
 }
 
-bool FLBasicSyntaxParser::parseParameters(Node& result) {
-    std::vector<Node> parameters;
-    bool optional = false;
-    for (;;) {
-        if (!parseParameter(parameters.emplace_back(), optional)) return false;
-        if (!is(FLNodeKind::list)) break;
-        nextToken();
-    }
-    result = makeList(std::move(parameters));
-    return true;
-}
-
 bool FLBasicSyntaxParser::parseParameter(Node& result, bool& optional) {
     const LONG start = token_.start;
     if (is(FLNodeKind::optionalParameter)) {

@@ -22,7 +22,6 @@ protected:
     bool parseStatements(Node& result, bool singleLine) override;
     bool parseStatement(Node& result) override;
     bool parseCustomFunction(Node& result) override;
-    bool parseParameters(Node& result) override;
     bool parseExit(Node& result) override;
     bool parseWhile(Node& result) override;
     bool parseFor(Node& result) override;
@@ -40,7 +39,7 @@ private:
     bool parseRedim(Node& result);
     bool parseParenthesis(Node& result);
     bool parseDeclaredItem(Node& result, FLScope scope, LONG start);
-    bool parseParameter(Node& result, bool& optional);
+    bool parseParameter(Node& result, bool& optional) override;
     bool parseAsClause(FLType::Code& type);
     // A loop's condition; "until" stands for the opposite.
     bool parseLoopCondition(Node& result);

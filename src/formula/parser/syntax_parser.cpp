@@ -388,4 +388,16 @@ FLParseNode::Ptr FLSyntaxParser::declareVariable(FLType::Code type, FLScope scop
     return declaration;
 }
 
+bool FLSyntaxParser::parseParameters(Node& result) {
+    std::vector<Node> parameters;
+    bool optional = false;
+    for (;;) {
+        if (!parseParameter(parameters.emplace_back(), optional)) return false;
+        if (!is(FLNodeKind::list)) break;
+        nextToken();
+    }
+    result = makeList(std::move(parameters));
+    return true;
+}
+
 }  // namespace varnock

@@ -23,7 +23,8 @@ protected:
     virtual bool parseStatements(Node& result, bool singleLine) = 0;
     virtual bool parseStatement(Node& result) = 0;
     virtual bool parseCustomFunction(Node& result) = 0;
-    virtual bool parseParameters(Node& result) = 0;
+    // `optional` stays once a parameter was.
+    virtual bool parseParameter(Node& result, bool& optional) = 0;
     virtual bool parseExit(Node& result) = 0;
     virtual bool parseWhile(Node& result) = 0;
     virtual bool parseFor(Node& result) = 0;
@@ -31,6 +32,7 @@ protected:
     virtual bool parsePrimary(Node& result) = 0;
     virtual bool parseDeclaration(Node& result) = 0;
 
+    bool parseParameters(Node& result);
     bool parseOptionLoop(Node& result, const char16_t* loopWord);
 
     bool parseExpression(Node& result) { return parseBinary(lowestLevel, result); }

@@ -16,7 +16,6 @@ protected:
     bool parseStatements(Node& result, bool singleLine) override;
     bool parseStatement(Node& result) override;
     bool parseCustomFunction(Node& result) override;
-    bool parseParameters(Node& result) override;
     bool parseExit(Node& result) override;
     bool parseWhile(Node& result) override;
     bool parseFor(Node& result) override;
@@ -33,7 +32,7 @@ private:
     bool parseSelect(Node& result);
     bool parseRedim(Node& result);
     bool parseDo(Node& result);
-    bool parseParameter(Node& result, bool& optional);
+    bool parseParameter(Node& result, bool& optional) override;
     // "[" expression "]" behind a variable.
     bool parseIndex(Node& index, LONG& end);
 };
