@@ -1,27 +1,12 @@
 // Texts of the oldest report files.
-#include <functional>
-
 #include "foundation/drawing/font_description.h"
+#include "support/archived_object.h"
 #include "support/placed_objects.h"
 
 namespace varnock {
 namespace {
 
 constexpr WORD firstVersion = 0x0500;
-
-// Stands in an archive under the name of a stored class.
-class Written : public CObject {
-public:
-    Written(const char* name, std::function<void(CArchive&)> write)
-        : record_{name, 0, 0, []() -> CObject* { return nullptr; }, &CObject::runtimeClass}, write_(std::move(write)) {}
-
-    const CRuntimeClass& GetRuntimeClass() const noexcept override { return record_; }
-    void Serialize(CArchive& archive) override { write_(archive); }
-
-private:
-    CRuntimeClass record_;
-    std::function<void(CArchive&)> write_;
-};
 
 void writeFont(CArchive& out) {
     for (const WORD version : {firstVersion, firstVersion}) out.writeValue(version);

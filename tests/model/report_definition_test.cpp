@@ -64,7 +64,17 @@ TEST(ReportDefinition, KeepsItsSectionsInOrder) {
     EXPECT_EQ(report.getGroupAreaPair(0), &date);
     EXPECT_EQ(region.code().groupNumber, 1);
     EXPECT_EQ(order(report), "RH PH 1H 2H 3H D 3F 2F 1F RF PF");
+
+    struct Listener : CZObject {
+        void update(CZObject*, DWORD hint1, WordParam hint2) override {
+            if (hint1 == hint::groupNumberChanged) oldNumber = *reinterpret_cast<const DWORD*>(hint2);
+        }
+        DWORD oldNumber = 99;
+    } listener;
+    city.addDependant(&listener);
     report.deleteGroup(date);
+    EXPECT_EQ(listener.oldNumber, 2u);
+    EXPECT_EQ(city.groupOptions().orderFormula()->storedName(), u"Group #2 Order");
     EXPECT_EQ(report.getGroupAreaPair(0), &region);
     EXPECT_EQ(city.groupOptions().groupNumber(), 1);
     EXPECT_EQ(order(report), "RH PH 1H 2H D 2F 1F RF PF");

@@ -92,7 +92,9 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     groupSearch_.set(makeFormula(FormulaKind::groupSearch));
     additionalSelection_.set(makeFormula(FormulaKind::additionalSelection));
 
-    fields.rect(margins_);
+    fields.pair(margins_.left, margins_.right);
+    fields.pair(margins_.top, margins_.bottom);
+    if (!hasSoundMargins()) fields.fail(errors::invalidRecord);
     fields.objects(recordSortFields_);
     fields.objects(groupSortFields_);
     for (SortFields* list : {&recordSortFields_, &groupSortFields_}) {

@@ -387,6 +387,8 @@ private:
     ErrorNumber loadFormula(TslvStream& stream, OwnFormula& formula, FormulaKind kind);
     // What everything else relies on: one report pair, details at the end, groups numbered in their order.
     bool hasSoundAreas() const;
+    // None beyond any paper.
+    bool hasSoundMargins() const;
     // Reports of older programs.
     void takeOlderSettings();
 

@@ -71,11 +71,11 @@ void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
     record.check(reportKind <= ReportKind::multiColumn);
     record.packed15(sourceKind);
     record.packed15(reportFormatStyle);
-    for (LONG* side : {&margins_.left, &margins_.right, &margins_.top, &margins_.bottom}) {
-        record.int32(*side);
-        // Beyond any paper.
-        record.check(*side == marginNotSet || (*side >= -longestLength && *side <= longestLength));
-    }
+    record.int32(margins_.left);
+    record.int32(margins_.right);
+    record.int32(margins_.top);
+    record.int32(margins_.bottom);
+    record.check(hasSoundMargins());
     record.int16(parts.olapConnections);
     record.int16(parts.printer);
     record.int16(parts.recordSelection);
@@ -290,6 +290,13 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
     setCaseInsensitiveCompare(databaseSettings.caseSensitiveSQLData ? StringComparison::exact
                                                                     : StringComparison::ignoreCase);
     return loadMark(stream, definitionEnd);
+}
+
+bool RDReportDefinition::hasSoundMargins() const {
+    const LONG sides[] = {margins_.left, margins_.right, margins_.top, margins_.bottom};
+    return std::ranges::all_of(sides, [](LONG side) {
+        return side == marginNotSet || (side >= -longestLength && side <= longestLength);
+    });
 }
 
 bool RDReportDefinition::hasSoundAreas() const {
