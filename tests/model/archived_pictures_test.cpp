@@ -1,74 +1,42 @@
 // Subreports and pictures of the oldest report files.
-#include <functional>
-
 #include "model/objects/blob_field_object.h"
 #include "model/objects/ole_object.h"
 #include "model/objects/subreport_object.h"
+#include "support/old_objects.h"
 #include "support/stored_report.h"
 
 namespace varnock {
 namespace {
 
-constexpr WORD firstVersion = 1280;
-
-// Writes an object of another class as the oldest versions did.
-class OldObject : public CObject {
-public:
-    OldObject(const CRuntimeClass& record, std::function<void(CArchive&)> write)
-        : record_(record), write_(std::move(write)) {}
-    const CRuntimeClass& GetRuntimeClass() const noexcept override { return record_; }
-    void Serialize(CArchive& archive) override { write_(archive); }
-
-private:
-    const CRuntimeClass& record_;
-    std::function<void(CArchive&)> write_;
-};
-
-void writeNumbers(CArchive& out, std::initializer_list<LONG> numbers) {
-    for (const LONG value : numbers) out.writeValue(value);
-}
-
-// The part of all objects, without a place and formats.
-void writeCommonPart(CArchive& out) {
-    out.writeValue(firstVersion);
-    out.WriteObject(nullptr);
-    writeNumbers(out, {0, 0, 1440, -720, 0, 0, 0, 0});
-    out.WriteObject(nullptr);
-    out.WriteObject(nullptr);
-}
-
 void writeCrop(CArchive& out) {
-    out.writeValue(firstVersion);
-    out.writeValue(firstVersion);
+    out.writeValue(firstArchiveVersion);
+    out.writeValue(firstArchiveVersion);
     writeNumbers(out, {1, 2, 3, 4, 500, 600});
 }
 
 ErrorNumber load(RDReportObject& object, const std::function<void(CArchive&)>& write) {
-    CZMemoryFile file;
-    CArchive out(file.getFile(), CArchive::Mode::store);
-    writeCommonPart(out);
-    write(out);
-    out.close();
-    EXPECT_EQ(file.seekToBegin(), errors::none);
-    CArchive in(file.getFile(), CArchive::Mode::load);
-    return object.loadArchive(in);
+    OldArchive archive([&](CArchive& out) {
+        writeReportObjectPart(out);
+        write(out);
+    });
+    return object.loadArchive(archive.in());
 }
 
 TEST(ArchivedObjects, SubreportsGainedFormulasWithTime) {
     OldObject font(RDFontColour::runtimeClass, [](CArchive& out) {
-        out.writeValue(firstVersion);
-        out.writeValue(firstVersion);
+        out.writeValue(firstArchiveVersion);
+        out.writeValue(firstArchiveVersion);
         out.writeString(u"Liberation Sans");
         out.writeString(u"");
         out.writeValue(WORD{0});
         writeNumbers(out, {0, 200, 0, 0, 0xFF});
-        out.writeValue(firstVersion);
+        out.writeValue(firstArchiveVersion);
         out.WriteObject(nullptr);
     });
     OldObject links(RDSubreportPromptingVarLinkObject::runtimeClass, [](CArchive& out) {
-        out.writeValue(firstVersion);
+        out.writeValue(firstArchiveVersion);
         writeNumbers(out, {0});
-        out.writeValue(firstVersion);
+        out.writeValue(firstArchiveVersion);
     });
     const struct {
         WORD version;
@@ -102,7 +70,7 @@ TEST(ArchivedObjects, PicturesHaveTheirCrop) {
     ASSERT_EQ(load(field,
                    [](CArchive& out) {
                        writeCrop(out);
-                       out.writeValue(firstVersion);
+                       out.writeValue(firstArchiveVersion);
                        out.WriteObject(nullptr);
                        writeNumbers(out, {2880, 1440, 12});
                    }),
@@ -119,8 +87,8 @@ TEST(ArchivedObjects, PicturesHaveTheirCrop) {
             out.WriteObject(nullptr);
         };
     };
-    EXPECT_EQ(load(picture, writePicture(firstVersion)), errors::none);
-    EXPECT_EQ(load(picture, writePicture(firstVersion + 1)), errors::wrongVersion);
+    EXPECT_EQ(load(picture, writePicture(firstArchiveVersion)), errors::none);
+    EXPECT_EQ(load(picture, writePicture(firstArchiveVersion + 1)), errors::wrongVersion);
 }
 
 }  // namespace

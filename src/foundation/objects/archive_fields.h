@@ -122,6 +122,40 @@ public:
         });
     }
 
+    // For parts of a whole that refer to each other all over the file, so that one may be read inside another that
+    // owns it. The members get them when all have been read, and the action follows; see CArchive::whenRead.
+    template <class T>
+    void objectLater(std::unique_ptr<T>& owner) {
+        T* object = nullptr;
+        reference(object);
+        later(CArchive::Step::take, [&owner, &archive = archive_, number = archive_.numberOf(object)] {
+            owner = take<T>(archive, number);
+        });
+    }
+    template <class T>
+    void objectsLater(std::vector<std::unique_ptr<T>>& owners) {
+        std::vector<DWORD> numbers;
+        list([&] {
+            T* object = nullptr;
+            reference(object);
+            if (object) numbers.push_back(archive_.numberOf(object));
+        });
+        later(CArchive::Step::take, [&owners, &archive = archive_, numbers = std::move(numbers)] {
+            owners.clear();
+            for (const DWORD number : numbers) owners.push_back(take<T>(archive, number));
+        });
+    }
+    template <class Action>
+    void whenRead(Action&& action) {
+        later(CArchive::Step::goOn, [action = std::forward<Action>(action)] {
+            if (ErrorNumber error = action()) throwErrorCode(error);
+        });
+    }
+    // For the reader of the outermost object, which needs its parts before its own end.
+    void completeParts() {
+        read([&] { archive_.runWaiting(); });
+    }
+
     // A member with an archive form of its own.
     template <class T>
     void part(T& member) {
@@ -150,6 +184,20 @@ public:
     }
 
 private:
+    template <class Action>
+    void later(CArchive::Step step, Action&& action) {
+        read([&] { archive_.whenRead(step, std::forward<Action>(action)); });
+    }
+    // None for the number of no object.
+    template <class T>
+    static std::unique_ptr<T> take(CArchive& archive, DWORD number) {
+        if (number == 0) return nullptr;
+        CObject* object = archive.objectAt(number);
+        if (!object || !archive.giveObject(object, ObjectOwner::one)) {
+            throw CArchiveException(CArchiveException::Cause::badIndex);
+        }
+        return std::unique_ptr<T>(static_cast<T*>(object));
+    }
     template <class Operation>
     void run(Operation&& operation) {
         // The operation may move fields itself, and their errors count too.

@@ -59,9 +59,11 @@ ErrorNumber RDArea::loadArchive(CArchive& archive) {
     fields.part(*options_);
     fields.reference(pair_);
     code_.readArchive(fields);
-    fields.objects(sections_);
-    std::erase(sections_, nullptr);
-    numberSections(0);
+    fields.objectsLater(sections_);
+    fields.whenRead([this] {
+        numberSections(0);
+        return errors::none;
+    });
     fields.int32(reservedValue_);
     return fields.error();
 }
@@ -138,11 +140,13 @@ ErrorNumber RDAreaPair::loadArchive(CArchive& archive) {
     fields.version();
     fields.reference(report_);
     code_.readArchive(fields);
-    fields.object(header_);
-    fields.object(footer_);
-    if (fields.error()) return fields.error();
-    if (!header_ || !footer_) return errors::invalidRecord;
-    placeAreas();
+    fields.objectLater(header_);
+    fields.objectLater(footer_);
+    fields.whenRead([this] {
+        if (!header_ || !footer_) return errors::invalidRecord;
+        placeAreas();
+        return errors::none;
+    });
     ownArchiveFields(fields);
     return fields.error();
 }

@@ -139,9 +139,11 @@ ErrorNumber RDGuideline::loadArchive(CArchive& archive) {
     // The ruler itself says which guidelines it has.
     fields.skipObject();
     fields.int32(position_);
-    fields.objects(connections_);
-    std::erase(connections_, nullptr);
-    for (const auto& connection : connections_) connection->guideline_ = this;
+    fields.objectsLater(connections_);
+    fields.whenRead([this] {
+        for (const auto& connection : connections_) connection->guideline_ = this;
+        return errors::none;
+    });
     return fields.error();
 }
 

@@ -102,9 +102,11 @@ ErrorNumber RulerOf<Self, Guideline>::load(TslvStream& stream) {
 template <class Self, class Guideline>
 void RulerOf<Self, Guideline>::guidelineArchiveFields(ArchiveFields& archive) {
     archive.version();
-    archive.objects(guidelines_);
-    std::erase(guidelines_, nullptr);
-    for (const auto& guideline : guidelines_) guideline->setRuler(static_cast<Self*>(this));
+    archive.objectsLater(guidelines_);
+    archive.whenRead([this] {
+        for (const auto& guideline : guidelines_) guideline->setRuler(static_cast<Self*>(this));
+        return errors::none;
+    });
     archive.version();
 }
 

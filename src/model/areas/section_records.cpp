@@ -96,11 +96,11 @@ ErrorNumber RDSection::loadArchive(CArchive& archive) {
     fields.int32(height_);
     fields.object(ruler_);
     fields.part(*options_);
-    std::vector<std::unique_ptr<RDReportObject>> stored;
-    fields.objects(stored);
-    for (auto& object : stored) {
-        if (object) addObject(std::move(object));
-    }
+    fields.objectsLater(objects_);
+    fields.whenRead([this] {
+        for (const auto& object : objects_) object->setContainerOwner(this);
+        return errors::none;
+    });
     fields.version();
     return fields.error();
 }

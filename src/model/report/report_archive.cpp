@@ -104,6 +104,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     fields.objects(areaPairs_);
     std::erase(areaPairs_, nullptr);
     fields.object(horizontalRuler_);
+    fields.completeParts();
     if (!fields.error() && !hasSoundAreas()) fields.fail(errors::invalidRecord);
     // The sections follow from the areas; the list that comes next has no use.
     CZTypedPtrArray<RDSection> sections;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/text/code_page.h"
+#include "platform/threads/stack_room.h"
 
 namespace varnock {
 
@@ -24,15 +25,14 @@ constexpr WORD doubleWordLength = 0xFFFF;
 
 constexpr DWORD longestClassName = 255;
 constexpr std::uint32_t smallestBuffer = 128;
-// Objects hold objects. Good files stay far below this depth, and a thread's stack lasts for it.
-constexpr int deepestObject = 256;
 // Texts up to this length get their room at once; the room of others grows as their characters arrive.
 constexpr DWORD trustedLength = 0x8000;
 
 class Level {
 public:
+    // Objects that refer to each other are read one inside the other, so even good files may go deep.
     explicit Level(int& depth) : depth_(depth) {
-        if (depth_ == deepestObject) throw CArchiveException(Cause::generic);
+        if (!hasStackRoom()) throw CArchiveException(CArchiveException::Cause::generic);
         ++depth_;
     }
     ~Level() { --depth_; }
@@ -40,7 +40,6 @@ public:
 private:
     int& depth_;
 };
-
 // Reads `length` characters into a new text of the given kind.
 template <class Text, class Character, class Read>
 Text readCharacters(DWORD length, Read&& read) {
@@ -220,9 +219,31 @@ CObject* CArchive::ReadObject(const CRuntimeClass* wanted) {
     std::unique_ptr<CObject> created(record->create());
     CObject* object = created.get();
     const DWORD number = loaded_.addObject(std::move(created));
-    object->Serialize(*this);
-    loaded_.finish(number);
+    const DWORD outer = std::exchange(reading_, number);
+    try {
+        object->Serialize(*this);
+        reading_ = outer;
+        loaded_.finish(number);
+        if (depth_ == 1) runWaiting();
+    } catch (...) {
+        reading_ = outer;
+        for (std::vector<Waiting>& step : waiting_) step.clear();
+        throw;
+    }
     return object;
+}
+
+void CArchive::whenRead(Step step, std::function<void()> action) {
+    waiting_[static_cast<std::size_t>(step)].push_back({reading_, std::move(action)});
+    if (depth_ == 0) runWaiting();
+}
+
+void CArchive::runWaiting() {
+    for (std::vector<Waiting>& step : waiting_) {
+        for (const Waiting& one : std::exchange(step, {})) {
+            if (one.reader == 0 || loaded_.objectAt(one.reader)) one.action();
+        }
+    }
 }
 
 void CArchive::writeTag(DWORD number, DWORD bit) {

@@ -1,6 +1,7 @@
 // The class library's archive: the oldest report files are streams of objects in this form.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <type_traits>
@@ -58,6 +59,17 @@ public:
     // Who deletes the objects that were read: the archive does, until it is told that an object has an owner
     // now. False when the object has one already, or several counted uses where one owner was asked for.
     bool giveObject(const CObject* object, ObjectOwner owner) { return loaded_.give(object, owner); }
+
+    // When objects refer to each other, one may be read inside another that it should own. What must wait runs when
+    // all are there: first everybody takes what is theirs, then they go on. It is dropped when the object that is
+    // being read now is gone by then.
+    enum class Step { take, goOn };
+    void whenRead(Step step, std::function<void()> action);
+    // At the end of the outermost object; its own reader may ask for it earlier.
+    void runWaiting();
+    // For later: none when the object is gone by then.
+    DWORD numberOf(const CObject* object) { return loaded_.numberOf(object); }
+    CObject* objectAt(DWORD number) const noexcept { return loaded_.objectAt(number); }
     // What nobody took, though others may point to it: keep it for as long as them.
     virtual std::vector<std::unique_ptr<CObject>> takeOrphans() { return loaded_.takeOrphans(); }
 
@@ -83,6 +95,12 @@ private:
     // The numbers of the classes and objects that were written.
     std::unordered_map<const void*, DWORD> stored_;
     int depth_ = 0;
+    DWORD reading_ = 0;  // the number of the object being read
+    struct Waiting {
+        DWORD reader;
+        std::function<void()> action;
+    };
+    std::vector<Waiting> waiting_[2];
 };
 
 }  // namespace varnock

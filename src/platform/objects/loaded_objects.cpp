@@ -60,6 +60,11 @@ LoadedObjects::Entry* LoadedObjects::find(const CObject* object) {
     return found == byBlock_.end() ? nullptr : &entries_[found->second];
 }
 
+DWORD LoadedObjects::numberOf(const CObject* object) {
+    const Entry* entry = object ? find(object) : nullptr;
+    return entry ? static_cast<DWORD>(entry - entries_.data()) + 1 : 0;
+}
+
 bool LoadedObjects::give(const CObject* object, ObjectOwner owner) {
     Entry* entry = object ? find(object) : nullptr;
     if (!entry) return false;

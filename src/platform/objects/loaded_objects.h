@@ -33,6 +33,8 @@ public:
     // None when the number stands for something else or for an object that is gone.
     const CRuntimeClass* classAt(DWORD number) const noexcept;
     CObject* objectAt(DWORD number) const noexcept;
+    // 0 for an object that isn't here.
+    DWORD numberOf(const CObject* object);
 
     bool give(const CObject* object, ObjectOwner owner);
     std::vector<std::unique_ptr<CObject>> takeOrphans();
