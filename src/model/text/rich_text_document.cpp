@@ -252,7 +252,10 @@ private:
     void skipGroup(LONG) { state_.destination = Destination::skipped; }
     void beginFonts(LONG) { state_.destination = Destination::fonts; }
     void beginColours(LONG) { state_.destination = Destination::colours; }
-    void setCodePage(LONG value) { codePage_ = static_cast<CodePage>(value); }
+    // 0 is whatever the writer's system had.
+    void setCodePage(LONG value) {
+        if (value > 0) codePage_ = static_cast<CodePage>(value);
+    }
     void setDefaultFont(LONG value) {
         defaultFont_ = value;
         resetLooks();

@@ -278,7 +278,8 @@ bool RDTextObject::getNaturalSize(SIZE& size) const {
     size = {};
     const LogicalFont* font = defaultFont(*this);
     if (!font) return false;
-    size = {content_->getLength() * font->averageWidth(), font->height()};
+    const std::int64_t width = std::int64_t{content_->getLength()} * font->averageWidth();
+    size = {boundedLength(static_cast<LONG>(std::min<std::int64_t>(width, 0x7FFFFFFF))), font->height()};
     return true;
 }
 
