@@ -248,6 +248,29 @@ TEST_F(Areas, ArrangeTextsInLines) {
     EXPECT_EQ(section.getWidth(), report().getPrintablePageSize().cx - 720);
 }
 
+TEST_F(Areas, KeepLinesOfTextApart) {
+    RDSection& section = *details({300}).sections()[0];
+    section.ownOptions().guidelineSetting = false;
+    LogicalFont* font = getDefaultObjectFont(*report().getFontCache(), 0);
+    for (const LONG top : {200, 0, 100}) {
+        auto object = std::make_unique<RDFieldObject>(&section, &document->field(u"Orders.City"), font, 0);
+        object->setRect({0, top, 900, top + 220});
+        section.addObject(std::move(object));
+    }
+    const DrawingShape shape{.start = {0, 600}, .endSection = &section, .end = {900, 600}};
+    section.addObject(std::make_unique<RDLineObject>(&section, shape));
+
+    // What lies below the last line of text moves with it.
+    ASSERT_TRUE(section.arrangeOnGuidelines(true, true));
+    std::vector<LONG> tops;
+    for (const auto& object : section.objects()) tops.push_back(object->getPosition().y);
+    EXPECT_EQ(tops, (std::vector<LONG>{440, 0, 220, 840}));
+    EXPECT_EQ(section.getHeight(), 840);
+    for (const auto& guideline : section.verticalRuler()->guidelines()) {
+        EXPECT_EQ(guideline->getSpacing(), guideline->getLineSpacing());
+    }
+}
+
 // --- Records
 
 class AreaRecords : public Areas {

@@ -41,7 +41,10 @@ Guideline* RulerOf<Self, Guideline>::createGuideline(LONG index) {
 
 template <class Self, class Guideline>
 void RulerOf<Self, Guideline>::deleteGuideline(Guideline& guideline) {
-    std::erase_if(guidelines_, [&](const auto& one) { return one.get() == &guideline; });
+    // Many at once go from the last one on.
+    const auto found = std::find_if(guidelines_.rbegin(), guidelines_.rend(),
+                                    [&](const auto& one) { return one.get() == &guideline; });
+    if (found != guidelines_.rend()) guidelines_.erase(std::next(found).base());
 }
 
 template <class Self, class Guideline>

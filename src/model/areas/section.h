@@ -137,9 +137,13 @@ private:
     LONG contentBottom() const;
     RDVerticalRulerDefinition& makeRuler();
     // The next line of text below the position; none when the ruler is full.
-    RDHorizontalGuideline* addGuidelineBelow(LONG y);
+    RDHorizontalGuideline* addGuidelineBelow(LONG y, const RDHorizontalGuideline* previous);
     // Lines of text in the room between two guidelines.
     void fillGap(const RDHorizontalGuideline& above, const RDHorizontalGuideline& below);
+    // One guideline for the texts that stand side by side; the lowest one is returned.
+    const RDHorizontalGuideline* putTextsOnGuidelines(bool fill);
+    void resizeAllGuidelines();
+    void moveDown(RDReportObject& object, LONG distance);
     void buildObjectsByLeft() const;
     void placeByLeft(RDReportObject& object) const;
 

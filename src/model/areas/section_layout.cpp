@@ -28,6 +28,18 @@ LONG baselineOf(const RDReportObject& object) {
     return topOf(object) + (object.getBaseline(offset) ? offset : object.getHeight());
 }
 
+// Whether the object moves by its baseline. With `attachedOnly`, no others move at all.
+bool standsOnLine(const RDReportObject& object, bool attachedOnly) {
+    return hasText(object) && (!attachedOnly || object.getBaselineGuideline());
+}
+
+struct PlacedText {
+    RDReportObject* object;
+    LONG middle;
+    LONG baseline;
+    bool isOnLine = false;
+};
+
 }  // namespace
 
 // --- Height
@@ -82,21 +94,25 @@ void RDSection::shiftObjectsBelow(LONG y, LONG distance, bool useBaseline, bool 
     for (const auto& object : objects_) {
         const LONG top = topOf(*object);
         LONG reference = top;
-        if (hasText(*object) && (!attachedOnly || object->getBaselineGuideline())) {
+        if (standsOnLine(*object, attachedOnly)) {
             if (useBaseline)
                 reference = object.get() == movedObject ? top + movedBaseline : baselineOf(*object);
         } else if (attachedOnly) {
             continue;
         }
-        if (reference <= y) continue;
-        object->setTop(top + distance);
-        if (!object->isDrawingObject()) continue;
-        auto& drawing = static_cast<RDDrawingObject&>(*object);
-        const POINT end = drawing.endPoint();
-        if (drawing.endSection() == this) drawing.setEndPoint({end.x, end.y + distance});
+        if (reference > y) moveDown(*object, distance);
     }
     const LONG bottom = contentBottom();
     if (bottom > getHeight()) getReportDefinition()->setSectionHeight(*this, bottom, false);
+}
+
+// A line or box that ends here moves as a whole.
+void RDSection::moveDown(RDReportObject& object, LONG distance) {
+    object.setTop(topOf(object) + distance);
+    if (!object.isDrawingObject()) return;
+    auto& drawing = static_cast<RDDrawingObject&>(object);
+    const POINT end = drawing.endPoint();
+    if (drawing.endSection() == this) drawing.setEndPoint({end.x, end.y + distance});
 }
 
 void RDSection::fitHeightToContent(bool keepGuidelines, std::vector<WORD>* removedIndexes,
@@ -174,11 +190,11 @@ bool RDSection::shiftGuidelinesBelow(LONG y, LONG distance) {
     return true;
 }
 
-RDHorizontalGuideline* RDSection::addGuidelineBelow(LONG y) {
+RDHorizontalGuideline* RDSection::addGuidelineBelow(LONG y, const RDHorizontalGuideline* previous) {
     if (makeRuler().guidelines().size() >= mostGuidelines) return nullptr;
-    // Right below the position, it measures its distance from the guideline there.
-    RDHorizontalGuideline* guideline = ruler_->addGuideline(y + 1, false);
-    guideline->setPosition(y + std::max<LONG>(guideline->getLineSpacing(), 1));
+    RDHorizontalGuideline* guideline = ruler_->createGuideline();
+    const LONG spacing = guideline->getExtentAbove() + (previous ? previous->getExtentBelow() : 0);
+    guideline->setPosition(y + std::max<LONG>(spacing, 1));
     return guideline;
 }
 
@@ -194,64 +210,114 @@ void RDSection::fillGap(const RDHorizontalGuideline& above, const RDHorizontalGu
 }
 
 bool RDSection::fillGuidelinesBelow(LONG y, bool resize) {
+    const RDHorizontalGuideline* previous = makeRuler().findPrevious(y + 1);
     while (y + lineTolerance < getHeight()) {
-        RDHorizontalGuideline* guideline = addGuidelineBelow(y);
+        RDHorizontalGuideline* guideline = addGuidelineBelow(y, previous);
         if (!guideline) return false;
         guideline->setPosition(std::min(guideline->position(), getHeight()));
         if (resize) guideline->resizeToRequiredHeight();
         y = std::max(guideline->position(), y + 1);
+        previous = guideline;
     }
     return true;
 }
 
-bool RDSection::arrangeOnGuidelines(bool fill, bool resize) {
-    ruler_ = std::make_unique<RDVerticalRulerDefinition>(*this);
-    std::vector<RDReportObject*> candidates;
-    for (const auto& object : objects_) {
-        if (hasText(*object)) candidates.push_back(object.get());
+// What resizing each guideline from the top down comes to, but every object moves only once.
+void RDSection::resizeAllGuidelines() {
+    std::vector<RDHorizontalGuideline*> lines;
+    for (const auto& guideline : ruler_->guidelines()) lines.push_back(guideline.get());
+    if (lines.empty()) return;
+    std::ranges::stable_sort(lines, {}, &RDGuideline::position);
+
+    struct Move {
+        LONG from;
+        LONG distance;
+    };
+    std::vector<Move> moves;
+    std::int64_t position = 0;
+    LONG extentBelow = 0;
+    for (auto line = lines.begin(); line != lines.end();) {
+        const LONG from = (*line)->position();
+        const auto next =
+            std::find_if(line, lines.end(), [from](const auto* one) { return one->position() != from; });
+        // Those at the same place stay together.
+        LONG above = 0;
+        LONG below = 0;
+        for (const auto* one : std::ranges::subrange(line, next)) {
+            above = std::max(above, one->getExtentAbove());
+            below = std::max(below, one->getExtentBelow());
+        }
+        position = std::min<std::int64_t>(position + above + extentBelow, longestLength);
+        moves.push_back({from, static_cast<LONG>(position - from)});
+        for (; line != next; ++line) (*line)->setPosition(static_cast<LONG>(position));
+        extentBelow = below;
     }
-    const std::vector<RDReportObject*> texts = candidates;
-    std::ranges::stable_sort(candidates, {}, [](const RDReportObject* object) {
-        return topOf(*object) + object->getHeight() / 2;
-    });
+
+    const bool attachedOnly = getOptions().guidelineSetting;
+    for (const auto& object : objects_) {
+        const bool byBaseline = standsOnLine(*object, attachedOnly);
+        if (!byBaseline && attachedOnly) continue;
+        const LONG reference = byBaseline ? baselineOf(*object) : topOf(*object);
+        const auto next = std::ranges::upper_bound(moves, reference, {}, &Move::from);
+        if (next != moves.begin()) moveDown(*object, std::prev(next)->distance);
+    }
+    const LONG height = getHeight() + std::min<LONG>(moves.back().distance, 0);
+    getReportDefinition()->setSectionHeight(*this, std::max(height, contentBottom()), false);
+}
+
+const RDHorizontalGuideline* RDSection::putTextsOnGuidelines(bool fill) {
+    std::vector<PlacedText> texts;
+    for (const auto& object : objects_) {
+        if (!hasText(*object)) continue;
+        texts.push_back({object.get(), topOf(*object) + object->getHeight() / 2, baselineOf(*object)});
+    }
+    std::ranges::stable_sort(texts, {}, &PlacedText::middle);
+    std::vector<PlacedText*> byBaseline;
+    for (PlacedText& text : texts) byBaseline.push_back(&text);
+    std::ranges::stable_sort(byBaseline, {}, &PlacedText::baseline);
 
     const RDHorizontalGuideline* previous = nullptr;
-    while (!candidates.empty()) {
-        RDHorizontalGuideline* guideline = ruler_->addGuideline(baselineOf(*candidates.front()), false);
-        const LONG lowest = guideline->position() + lineTolerance;
-        // The first one always belongs to its own line.
-        const auto line =
-            std::stable_partition(candidates.begin() + 1, candidates.end(),
-                                  [&](RDReportObject* object) { return baselineOf(*object) <= lowest; });
-        for (auto object = line; object != candidates.begin();) {
-            --object;
-            (*object)->disconnectGuidelines(true);
-            guideline->adjustForObject(**object, false);
+    auto next = byBaseline.begin();
+    for (const PlacedText& first : texts) {
+        if (first.isOnLine) continue;
+        RDHorizontalGuideline* guideline = ruler_->addGuideline(first.baseline, false);
+        const std::int64_t lowest = std::int64_t{first.baseline} + lineTolerance;
+        const auto line = next;
+        while (next != byBaseline.end() && (*next)->baseline <= lowest) ++next;
+        // The lowest one comes first.
+        std::sort(line, next, std::greater<>());
+        for (PlacedText* text : std::ranges::subrange(line, next)) {
+            text->object->disconnectGuidelines(true);
+            guideline->adjustForObject(*text->object, false);
+            text->isOnLine = true;
         }
-        candidates.erase(candidates.begin(), line);
         if (fill && previous) fillGap(*previous, *guideline);
         previous = guideline;
     }
+    return previous;
+}
 
+bool RDSection::arrangeOnGuidelines(bool fill, bool resize) {
+    ruler_ = std::make_unique<RDVerticalRulerDefinition>(*this);
+    const RDHorizontalGuideline* lowest = putTextsOnGuidelines(fill);
     if (fill) {
         LONG smallestTop = std::numeric_limits<LONG>::max();
         LONG largestBottom = 0;
-        for (const RDReportObject* object : texts) {
+        for (const auto& object : objects_) {
+            if (!hasText(*object)) continue;
             const RECT rect = object->getBorderRect();
             smallestTop = std::min(smallestTop, rect.top);
             largestBottom = std::max(largestBottom, rect.bottom);
         }
         if (smallestTop < largestBottom) {
-            for (LONG last = 0; last + lineTolerance < smallestTop;) {
-                const RDHorizontalGuideline* guideline = addGuidelineBelow(last);
-                if (!guideline) break;
-                last = guideline->position();
+            const RDHorizontalGuideline* previous = nullptr;
+            for (LONG last = 0; last + lineTolerance < smallestTop; last = previous->position()) {
+                previous = addGuidelineBelow(last, previous);
+                if (!previous) break;
             }
         }
-        fillGuidelinesBelow(previous ? previous->position() : largestBottom, false);
-        if (resize) {
-            for (const auto& guideline : ruler_->guidelines()) guideline->resizeToRequiredHeight();
-        }
+        fillGuidelinesBelow(lowest ? lowest->position() : largestBottom, false);
+        if (resize) resizeAllGuidelines();
     }
     getReportDefinition()->reportChanged(ReportChange::guidelines);
     return true;
