@@ -33,9 +33,11 @@ TEST(ArchivedObjects, SubreportsGainedFormulasWithTime) {
         out.writeValue(firstArchiveVersion);
         out.WriteObject(nullptr);
     });
+    // One link is missing.
     OldObject links(RDSubreportPromptingVarLinkObject::runtimeClass, [](CArchive& out) {
         out.writeValue(firstArchiveVersion);
-        writeNumbers(out, {0});
+        writeNumbers(out, {1});
+        out.WriteObject(nullptr);
         out.writeValue(firstArchiveVersion);
     });
     const struct {
@@ -60,7 +62,8 @@ TEST(ArchivedObjects, SubreportsGainedFormulasWithTime) {
         if (one.error) continue;
         EXPECT_EQ(object.subreportNumber(), 7u);
         EXPECT_EQ(object.isOnDemandSubreport(), one.isOnDemand);
-        EXPECT_TRUE(object.links());
+        ASSERT_TRUE(object.links());
+        EXPECT_TRUE(object.links()->links().empty());
         EXPECT_EQ(object.getHeight(), 720);
     }
 }

@@ -209,6 +209,7 @@ ErrorNumber RDPromptingVarLinkObject::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     fields.version();
     fields.objects(links_);
+    std::erase(links_, nullptr);
     return fields.error();
 }
 
