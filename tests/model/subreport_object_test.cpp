@@ -82,6 +82,22 @@ TEST_F(Subreports, NeedOtherDataForEachRecordWhenTheyAreLinked) {
     EXPECT_THAT(collector.fields(), testing::Contains(&main->field(u"Orders.Region")));
 }
 
+TEST_F(Subreports, FollowThePageWhenTheirLinksDo) {
+    const struct {
+        const char16_t* name;
+        const char16_t* formula;
+        bool isPageDependent;
+    } cases[] = {{u"Page", u"PageNumber", true},
+                 {u"Late", u"WhilePrintingRecords; {Orders.Region}", false},
+                 {u"Counter", u"WhilePrintingRecords; Global NumberVar n := n + 1", true}};
+    for (const auto& one : cases) {
+        ASSERT_EQ(main->addFormula(one.name, one.formula).compile(), errors::none) << narrow(one.formula);
+        object->setLinks(nullptr);
+        link(u"@" + CString(one.name));
+        EXPECT_EQ(object->isPageDependent(), one.isPageDependent) << narrow(one.formula);
+    }
+}
+
 TEST_F(Subreports, ComeBackFromTheFileWithTheirLinks) {
     const TempFolder folder;
     const CString path = folder.text("report");

@@ -198,8 +198,9 @@ bool RDSubreportObject::isPageDependent() const {
                if (!field || !field->isEvaluatedWhilePrinting()) return false;
                const FieldKind kind = field->getKind();
                if (kind == FieldKind::summary || kind == FieldKind::groupName) return false;
-               return kind != FieldKind::formula ||
-                      !static_cast<const RDFormulaFieldDefinition*>(field)->isConstantFormula();
+               if (kind != FieldKind::formula) return true;
+               const auto* formula = static_cast<const RDFormulaFieldDefinition*>(field);
+               return !formula->isConstantFormula() || formula->facts().usesPageTimeSpecials;
            });
 }
 

@@ -96,7 +96,6 @@ private:
     void fields(RecordFields& record, const RDFieldManager* manager, bool& hasLinks);
     bool dependsOnVisibilityOrFormulas() const;
 
-    mutable RDReportDefinition* subreportDefinition_ = nullptr;
     std::unique_ptr<RDFontColour> fontColour_;
     DWORD subreportNumber_ = 0;
     std::unique_ptr<RDSubreportPromptingVarLinkObject> links_;
