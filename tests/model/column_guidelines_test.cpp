@@ -100,6 +100,19 @@ TEST_F(Columns, TakeWhatIsNearest) {
     EXPECT_EQ(addedBox->getWidth(), 4860);
 }
 
+TEST_F(Columns, AreAsWideAsTheValuesOfAField) {
+    RDSection& details = section(AreaPairKind::details, true);
+    LogicalFont* font = getDefaultObjectFont(*report().getFontCache(), object_font::field);
+    // The closing zero counts as a character.
+    RDFormulaFieldDefinition& formula = document->addFormula(u"Text", u"'ten digits'");
+    auto object = std::make_unique<RDFieldObject>(&details, &formula, font, 0);
+    RDFieldObject& added = *object;
+    report().insertObject(std::move(object), details, {0, 0, 200, 220});
+    formula.setValueLength(22);
+    build(10000, ColumnAlignment::left);
+    EXPECT_EQ(added.getWidth(), 11 * font->averageWidth() * 3 / 2);
+}
+
 TEST_F(Columns, NeedALineOfObjects) {
     RDTextObject& heading = addText(section(AreaPairKind::page, true), u"Heading", 700);
     build(10000, ColumnAlignment::left);

@@ -25,7 +25,8 @@ LONG characterCount(const RDFieldDefinition& field) {
     const ValueType type = field.valueType();
     const bool isLonger = isNumericType(type) || type == ValueType::date || type == ValueType::time ||
                           type == ValueType::dateTime;
-    return static_cast<LONG>(std::min(std::min(field.valueLength(), most) * (isLonger ? 2 : 1), most));
+    const DWORD unit = type == ValueType::string ? sizeof(char16_t) : 1;
+    return static_cast<LONG>(std::min(std::min(field.valueLength() / unit, most) * (isLonger ? 2 : 1), most));
 }
 
 LONG measure(const RDReportObject& object) {
