@@ -7,6 +7,7 @@
 #include "foundation/files/memory_files.h"
 #include "foundation/objects/dependants.h"
 #include "foundation/records/record_fields.h"
+#include "support/memory_report.h"
 #include "support/text.h"
 
 namespace varnock {
@@ -118,6 +119,23 @@ TEST(HighlightingRules, ColourTheValuesOfAChart) {
     }
     const double value = 1000;
     EXPECT_EQ(rule.evaluate(nullptr, &value, ValueType::number), ChartHighlightingItem::noMatch);
+}
+
+TEST(HighlightingRules, OfChartsMindLetterCaseWhereTheReportDoes) {
+    struct Report : MemoryReport {
+        bool ignoresCase = false;
+        bool getCaseInsensitiveSQLData() const override { return ignoresCase; }
+    } report;
+    RDFieldDefinition field(report.getFieldManager());
+    ChartHighlightingItem rule;
+    rule.setField(&field);
+    rule.colour = 7;
+    rule.setFirstValue(text(u"north"));
+    for (const bool ignoresCase : {false, true}) {
+        report.ignoresCase = ignoresCase;
+        EXPECT_EQ(rule.evaluate(&field, u"north", ValueType::string), 7u);
+        EXPECT_EQ(rule.evaluate(&field, u"North", ValueType::string) == 7, ignoresCase);
+    }
 }
 
 TEST(HighlightingRules, HearOfTheirField) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "fields/definitions/special_variable_field.h"
+#include "fields/definitions/summary_field.h"
 #include "fields/formats/field_format.h"
 #include "fields/formats/font_colour_format.h"
 #include "fields/formats/object_format.h"
@@ -261,6 +262,15 @@ TEST_F(ValueDrawing, ShowsWhatTheObjectFormatAllows) {
     objectFormat.visible = false;
     EXPECT_FALSE(hasInk());
     objectFormat.visible = true;
+    // A count stays a whole number when it is shown as a percentage.
+    object.showsDisplayString = false;
+    RDFieldDefinition counted;
+    RDSummaryFieldDefinition summary(
+        nullptr, {.field = &counted, .operation = LONG(QVSummaryType::count), .gridPercentageKind = 1});
+    ASSERT_EQ(summary.computeValueType(), errors::none);
+    object.field = &summary;
+    EXPECT_TRUE(hasInk());
+    EXPECT_EQ(formatter_.getFormattedText(), u"-1");
     // Nobody knows yet how many pages there will be.
     object.field = &pageCount;
     EXPECT_FALSE(hasInk());

@@ -333,7 +333,8 @@ COLORREF ChartHighlightingItem::evaluate(const RDFieldDefinition* field, const v
     const bool isSame = own && other ? own->isSameSummary(*other) : field && field == field_.get();
     if (!isSame) return noMatch;
     const ReportInterface* report = field->owner() ? field->owner()->getReport() : nullptr;
-    const auto current = createHighlightingValue(type, value, report && report->getCaseInsensitiveSQLData());
+    const bool isCaseSensitive = report && !report->getCaseInsensitiveSQLData();
+    const auto current = createHighlightingValue(type, value, isCaseSensitive);
     if (!current) return noMatch;
     const bool hasOrder = comparison > HighlightingOperator::notEqual;
     if (hasOrder && current->getDisplayText().empty()) return noMatch;

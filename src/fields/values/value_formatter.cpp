@@ -117,12 +117,13 @@ CString missingTimeText(const RDTimeFieldFormatInstance& format) {
 }
 
 // Dates as users type them, or as their default format has them.
-CString dateText(LONG day, ValueType type, DWORD flags) {
+CString dateText(LONG day, DWORD flags) {
     if (day == noDay) return u"0/0/0";
     CString text;
-    const ErrorNumber error = flags & valueTextFlag::defaultDateForm
-                                  ? formatDate(text, day, getDefaultFieldFormats().getFormat(type)->date())
-                                  : formatNumericShortDate(text, day);
+    const ErrorNumber error =
+        flags & valueTextFlag::defaultDateForm
+            ? formatDate(text, day, getDefaultFieldFormats().getFormat(ValueType::date)->date())
+            : formatNumericShortDate(text, day);
     return error ? CString() : text;
 }
 
@@ -146,13 +147,13 @@ bool formatValueToText(ValueType type, const void* value, CString& text, DWORD f
             text = readText(value).substr(0, longestConvertedText);
             return true;
         case ValueType::date:
-            text = dateText(read<LONG>(value), type, flags);
+            text = dateText(read<LONG>(value), flags);
             return true;
         case ValueType::time:
             text = timeText(read<LONG>(value), type);
             return true;
         case ValueType::dateTime:
-            text = dateText(read<LONG>(value), type, flags) + u" " + timeText(read<LONG>(value, 1), type);
+            text = dateText(read<LONG>(value), flags) + u" " + timeText(read<LONG>(value, 1), type);
             return true;
         default:
             break;
@@ -249,7 +250,7 @@ ErrorNumber ValueFormatter::formatForFieldObject(const FormattedFieldObject& obj
     const ValueType type = object.field ? object.field->valueType() : object.value->valueType();
     const RDNumericFieldFormatInstance* number = numberFormatOf(type, *object.format);
     std::optional<RDNumericFieldFormatInstance> whole;
-    if (number && type == ValueType::number && isCountPercentage(object.field)) {
+    if (number && type != ValueType::currency && isCountPercentage(object.field)) {
         number = &whole.emplace(*number);
         whole->setDecimalPlaces(0);
     }
