@@ -238,6 +238,21 @@ TEST_F(FormatConditionsTest, AreStoredInTheOrderOfTheRecord) {
               format.date().getConditionFormula(ConditionId::dayOfWeekPosition));
 }
 
+TEST_F(FormatConditionsTest, MayBeTheUsersOwnFormulas) {
+    RDFormulaFieldDefinition& own = addFormula(u"Places", u"3");
+    RDFieldFormat format;
+    format.number().setConditionFormula(&own, ConditionId::decimalPlaces);
+    format.date().setConditionFormula(&own, ConditionId::dateOrder);
+    TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+    ASSERT_EQ(format.save(stream), errors::none);
+    ASSERT_EQ(stream.rewind(), errors::none);
+    RDFieldFormat loaded;
+    ASSERT_EQ(loaded.load(stream, fields()), errors::none);
+    EXPECT_EQ(loaded.number().getConditionFormula(ConditionId::decimalPlaces), &own);
+    EXPECT_EQ(loaded.date().getConditionFormula(ConditionId::dateOrder), nullptr);
+    EXPECT_EQ(own.storedName(), u"Places");
+}
+
 TEST_F(FormatConditionsTest, AreCopiedComparedAndClearedWithTheirFormat) {
     RDNumericFieldFormat format;
     decide(format, ConditionId::negativeType, u"2");

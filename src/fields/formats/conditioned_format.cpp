@@ -180,8 +180,10 @@ void FormatConditions::archiveFields(ArchiveFields& archive, ConditionId newest)
 void FormatConditions::adopt(ConditionId id, RDFieldDefinition* field) {
     auto* formula = objectCast<RDFormulaFieldDefinition>(field);
     if (!formula) return;
-    if (formula->formulaKind() != FormulaKind::condition && !description_->takesAnyFormula) return;
-    if (const CString name = describeCondition(id).name; !name.empty()) formula->setName(name);
+    const bool isCondition = formula->formulaKind() == FormulaKind::condition;
+    if (!isCondition && description_->takesOnlyConditions) return;
+    // Formulas that users know by name keep it.
+    if (const CString name = describeCondition(id).name; isCondition && !name.empty()) formula->setName(name);
     set(id, formula);
 }
 

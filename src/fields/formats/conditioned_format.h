@@ -66,7 +66,7 @@ private:
     template <class Visit>
     void forEachFormula(Visit&& visit) const;
     const ConditionSlot* findSlot(ConditionId id) const;
-    // Gives a formula from a file its name and its place; others than condition formulas are left alone.
+    // Gives a formula from a file its place, and the name that goes with it.
     void adopt(ConditionId id, RDFieldDefinition* field);
 
     const FormatDescription* description_;

@@ -46,7 +46,8 @@ const FormatDescription& RDDateFieldFormatInstance::description() {
                                                    .record = {.tag = 243, .width = LengthWidth::four},
                                                    .storedConditions = stored,
                                                    .oldestConditions = 14,
-                                                   .pageRecord = {.tag = 22, .version = formatPageVersion}};
+                                                   .pageRecord = {.tag = 22, .version = formatPageVersion},
+                                                   .takesOnlyConditions = true};
     return description;
 }
 

@@ -116,7 +116,7 @@ struct FormatDescription {
     std::span<const ConditionId> storedConditions;  // in the order of that record
     std::size_t oldestConditions;                   // so many references are in every file
     RecordKind pageRecord;                          // in the formatted pages of a report
-    bool takesAnyFormula = false;                   // from files, whatever the formula was made for
+    bool takesOnlyConditions = false;               // from files, and no formula made for something else
 };
 
 // The class of a record: its members, and besides

@@ -54,8 +54,7 @@ const FormatDescription& RDReportObjectFormatInstance::description() {
                                                    .record = {.tag = 253, .width = LengthWidth::four},
                                                    .storedConditions = stored,
                                                    .oldestConditions = 7,
-                                                   .pageRecord = {.tag = 14, .version = formatPageVersion},
-                                                   .takesAnyFormula = true};
+                                                   .pageRecord = {.tag = 14, .version = formatPageVersion}};
     return description;
 }
 

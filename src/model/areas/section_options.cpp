@@ -55,8 +55,7 @@ const FormatDescription& RDSectionOptionsInstance::description() {
                                                    .record = {.tag = 255},
                                                    .storedConditions = stored,
                                                    .oldestConditions = 10,
-                                                   .pageRecord = {.tag = 92, .version = formatPageVersion},
-                                                   .takesAnyFormula = true};
+                                                   .pageRecord = {.tag = 92, .version = formatPageVersion}};
     return description;
 }
 

@@ -46,8 +46,7 @@ const FormatDescription& RDAdornmentTypeInstance::description() {
                                                    .record = {.tag = 237, .width = LengthWidth::two},
                                                    .storedConditions = stored,
                                                    .oldestConditions = std::size(stored),
-                                                   .pageRecord = {.tag = 15, .version = formatPageVersion},
-                                                   .takesAnyFormula = true};
+                                                   .pageRecord = {.tag = 15, .version = formatPageVersion}};
     return description;
 }
 
