@@ -96,12 +96,13 @@ TEST_F(ParameterRefresh, OffersOnlyColumnsThatAreThere) {
     refresh();
     EXPECT_EQ(parameter(u"Here").options().browseFieldName, u"Orders.City");
     EXPECT_EQ(parameter(u"Gone").options().browseFieldName, u"");
+    // Nobody else needs the column, and yet it is saved.
     const RDFieldDefinition* city = fields.findDatabaseFieldByName(u"Orders.City");
     ASSERT_TRUE(city);
-    fields.useBrowseFields(true);
-    EXPECT_EQ(city->useCount(), 1u);
-    fields.useBrowseFields(false);
     EXPECT_EQ(city->useCount(), 0u);
+    EXPECT_EQ(fields.getFieldIndex(*city), 0);
+    parameter(u"Here").setBrowseFieldName({});
+    EXPECT_NE(fields.getFieldIndex(*city), 0);
 }
 
 }  // namespace

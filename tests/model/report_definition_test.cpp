@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "fields/definitions/parameter_field.h"
 #include "fields/definitions/summary_field.h"
 #include "model/groups/sort_field.h"
 #include "model/report/report_alert.h"
@@ -171,6 +172,26 @@ TEST(ReportDefinition, TakesOlderFilesWithFewerSettings) {
     EXPECT_EQ(order(loaded->report()), "RH PH 1H D 1F RF PF");
     EXPECT_EQ(loaded->report().pagesAcross, 1);
     EXPECT_EQ(loaded->report().multiplyFontSize, 100);
+}
+
+TEST(ReportDefinition, KeepsWhatItsParametersOffer) {
+    const auto document = StoredReport::create();
+    document->field(u"Orders.Amount");
+    ParameterSettings settings;
+    settings.name = u"City";
+    settings.browseFieldName = document->field(u"Orders.City").getName();
+    RDPromptingVarFieldDefinition* parameter = nullptr;
+    ASSERT_EQ(document->fieldsOf().createParameterField(settings, parameter), errors::none);
+    document->addGroup(u"Orders.Region");
+    // Nothing else shows the column.
+    const auto again = document->savedAndLoaded();
+    EXPECT_EQ(again->fieldsOf().findParameterFieldByName(u"City")->options().browseFieldName, u"Orders.City");
+    EXPECT_EQ(again->report().getGroupAreaPair(0)->groupField(), &again->field(u"Orders.Region"));
+
+    // Procedures bring parameters of their own.
+    static_cast<StoredDatabase&>(*again->report().database()).parameters = {{u"@from", ValueType::date}};
+    EXPECT_EQ(again->report().endChangingReportStructure(false), errors::none);
+    EXPECT_TRUE(again->fieldsOf().findParameterFieldByName(u"@from"));
 }
 
 TEST(ReportDefinition, SurvivesDamagedRecords) {

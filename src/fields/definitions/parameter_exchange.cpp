@@ -80,7 +80,7 @@ ErrorNumber RDPromptingVarFieldDefinition::importFromParameterObject(ParameterOb
     setName(properties.name);
     setValueType(properties.valueType);
     setShortName(properties.shortName);
-    options_.browseFieldName = properties.browseFieldName;
+    setBrowseFieldName(properties.browseFieldName);
     defaultValues_ = std::move(properties.values);
     setAllowMultipleValues(properties.allowMultipleValues);
     options_.parameterType = properties.parameterType == QVParameterFieldType::report

@@ -5,6 +5,7 @@
 
 #include "fields/definitions/field_parts.h"
 #include "fields/definitions/parameter_picklist.h"
+#include "fields/manager/field_manager_interface.h"
 #include "fields/report/field_database.h"
 #include "foundation/text/message_texts.h"
 #include "foundation/text/text_compare.h"
@@ -75,6 +76,7 @@ bool RDPromptingVarFieldDefinition::isSecret() const {
 void RDPromptingVarFieldDefinition::redefine(const ParameterSettings& settings) {
     setValueType(settings.valueType);
     const ParameterOptions old = std::exchange(options_, settings);
+    setBrowseFieldName(settings.browseFieldName);
     defaultValues_ = settings.defaultValues;
     // What formulas that use the parameter were compiled for.
     if (old.allowMultipleValues != options_.allowMultipleValues ||
@@ -87,7 +89,7 @@ void RDPromptingVarFieldDefinition::setValueType(ValueType type) {
     const ValueType old = valueType();
     if (type == old) return;
     clearDefaultValues();
-    options_.browseFieldName.clear();
+    setBrowseFieldName({});
     storeValueType(type);
     storeValueLength(type == ValueType::string ? longestStringLength : storedLength(type));
     if (type == ValueType::boolean) {
@@ -100,6 +102,12 @@ void RDPromptingVarFieldDefinition::setValueType(ValueType type) {
     }
     notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(old));
     notifyDependants(hint::fieldNameOrTypeChanged);
+}
+
+void RDPromptingVarFieldDefinition::setBrowseFieldName(const CString& name) {
+    const auto* manager = name.empty() ? nullptr : objectCast<RDFieldManagerInterface>(owner());
+    browsedColumn_.set(manager ? manager->findDatabaseFieldByName(name) : nullptr);
+    options_.browseFieldName = name;
 }
 
 template <class T>

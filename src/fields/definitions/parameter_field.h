@@ -40,7 +40,9 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void setAllowNull(bool allow) noexcept { options_.allowNull = allow; }
     void setServerTypeCode(DWORD code) noexcept { options_.serverTypeCode = code; }
     void setPromptText(const CString& text) { options_.promptText = text; }
-    void setBrowseFieldName(const CString& name) { options_.browseFieldName = name; }
+    void setBrowseFieldName(const CString& name);
+    // The column of that name, if the report has it. The parameter keeps it there, and in the file.
+    RDFieldDefinition* browsedColumn() const noexcept { return browsedColumn_.get(); }
     void setDisallowEditing(bool disallow) noexcept { options_.disallowEditing = disallow; }
     void setShowDescriptionOnly(bool show) noexcept { options_.showDescriptionOnly = show; }
     void setAllowMultipleValues(bool allow);
@@ -92,6 +94,7 @@ private:
     CString sourceParameterName_;
     ParameterOptions options_;
     std::vector<ParameterValue> defaultValues_;
+    FieldReference browsedColumn_{FieldClaim::hold};
 };
 
 }  // namespace varnock

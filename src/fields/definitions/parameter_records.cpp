@@ -1,7 +1,6 @@
 // Parameters in report files.
 #include "fields/definitions/field_parts.h"
 #include "fields/definitions/parameter_field.h"
-#include "fields/manager/field_manager_interface.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
 
@@ -75,11 +74,7 @@ void RDPromptingVarFieldDefinition::ownFields(RecordFields& record, PendingField
     if (record.loading() && !record.error()) takeParameterNumber(number);
     record.string(options_.promptText);
     record.int16(options_.reservedFlag);
-    const auto* manager = record.loading() || options_.browseFieldName.empty()
-                              ? nullptr
-                              : objectCast<RDFieldManagerInterface>(owner());
-    fieldReference(record, manager ? manager->findDatabaseFieldByName(options_.browseFieldName) : nullptr,
-                   references);
+    fieldReference(record, browsedColumn(), references);
     defaultValueFields(record);
     record.int16(options_.rangeLimitEnabled);
     record.float64(options_.maximum);
@@ -135,7 +130,7 @@ ErrorNumber RDPromptingVarFieldDefinition::resolveFieldReferences(const PendingF
     if (references.size() > 0) {
         if (ErrorNumber error = references[0].resolve(*owner(), browsed)) return error;
     }
-    if (browsed) options_.browseFieldName = browsed->getName();
+    if (browsed) setBrowseFieldName(browsed->getName());
     return errors::none;
 }
 
@@ -158,7 +153,7 @@ ErrorNumber RDPromptingVarFieldDefinition::loadArchive(CArchive& archive) {
     fields.int16(options_.reservedFlag);
     RDFieldDefinition* browsed = nullptr;
     fields.reference(browsed);
-    if (browsed) options_.browseFieldName = browsed->getName();
+    if (browsed) setBrowseFieldName(browsed->getName());
     ValueType type = ValueType::none;
     fields.int16(type);
     WORD count = 1;

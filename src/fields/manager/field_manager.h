@@ -78,7 +78,6 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber refreshDatabaseParameters();
     // The columns whose values parameters offer: looked up or made, and forgotten where there is none.
     void refreshBrowseFields();
-    void useBrowseFields(bool inUse);
 
     // --- Records.
     void fields(RecordFields& record);

@@ -113,23 +113,19 @@ ErrorNumber RDFieldManager::refreshDatabaseParameters() {
 void RDFieldManager::refreshBrowseFields() {
     for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
         RDPromptingVarFieldDefinition& parameter = asParameter(field);
-        const CString& name = parameter.options().browseFieldName;
-        if (name.empty() || findDatabaseFieldByName(name)) continue;
-        RDFieldDefinition* column = nullptr;
-        if (findOrCreateDatabaseFieldByName(name, column)) {
+        // It may have another name by now.
+        RDFieldDefinition* column = parameter.browsedColumn();
+        const CString name = column ? column->getName() : parameter.options().browseFieldName;
+        if (name.empty()) continue;
+        if (column || findDatabaseFieldByName(name)) {
+            parameter.setBrowseFieldName(name);
+        } else if (findOrCreateDatabaseFieldByName(name, column)) {
             parameter.setBrowseFieldName({});
         } else {
             // The document hears of the new column.
             const FieldReference announced(column);
+            parameter.setBrowseFieldName(name);
         }
-    }
-}
-
-void RDFieldManager::useBrowseFields(bool inUse) {
-    for (RDFieldDefinition* field : getFields(FieldKind::parameter)) {
-        const CString& name = asParameter(field).options().browseFieldName;
-        RDFieldDefinition* column = name.empty() ? nullptr : findDatabaseFieldByName(name);
-        if (column) inUse ? column->addUse() : column->releaseUse();
     }
 }
 

@@ -61,6 +61,10 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
     if (!error) databaseNeedsVerify = false;
     const bool cancelled = error == errors::userCancelled;
     if (error && !cancelled) setDocumentError(error);
+    if (!error) {
+        const ErrorNumber refreshed = fieldManager_->refreshParameters(true);
+        if (refreshed && refreshed != errors::userCancelled) setDocumentError(refreshed);
+    }
     change.end();
     if (!error && changed) {
         document_->discardAllSavedData();

@@ -15,6 +15,7 @@ ErrorNumber RDReportDefinition::endChangingReportStructure(bool keepPrinter) {
     if (keepPrinter) return error;
 
     refreshingStructure_ = true;
+    fieldManager_->refreshDatabaseParameters().ignore();
     if (!getMainReport() && printer_ && !printer_->hasDC()) {
         const DEVMODEW* settings = printer_->settings() ? &*printer_->settings() : nullptr;
         setPrinter(
