@@ -37,6 +37,7 @@ TEST(RichTextDocumentTest, ReadsTexts) {
         {u"{\\rtf1 \\{a\\}\\\\ \\tab\\~\\emdash}", "{a}\\ \t\\u00A0\\u2014"},
         {u"{\\rtf1\\ansicpg1251 \\'c0\\u1025 ?\\uc2\\u-4000 \\'41\\'42x}", "\\u0410\\u0401\\uF060x"},
         {u"{\\rtf1{\\fonttbl{\\f0\\fcharset128 A;}}\\f0 \\'82\\'a0}", "\\u3042"},
+        {u"{\\rtf1{\\fonttbl{\\f0\\fcharset128 A;}}\\f0 \\'83A\\'83\\\\b}", "\\u30A2\\u30BDb"},
         {u"{\\rtf1 \x0416\x4E2D}", "\\u0416\\u4E2D"},
         {u"{\\rtf1 a\\bin3 }}}b}c", "ab"},
         {u"", ""},
@@ -72,6 +73,10 @@ TEST(RichTextDocumentTest, ReadsLooks) {
     EXPECT_EQ(runs[2].looks.font.weight, 400u);
     EXPECT_EQ(runs[2].looks.font.effects, fontGroup::italic | fontGroup::strikeout);
     EXPECT_TRUE(runs[2].looks.isHidden);
+
+    // The names of fonts are in their own character sets.
+    ASSERT_EQ(document.read(u"{\\rtf1{\\fonttbl{\\f0\\fcharset128 \\'82l\\'82r;}}a}"), errors::none);
+    EXPECT_EQ(document.paragraphs[0].runs[0].looks.font.faceName, u"\xFF2D\xFF33");
 }
 
 TEST(RichTextDocumentTest, ReadsParagraphFormats) {

@@ -108,6 +108,8 @@ private:
             --skip_;
             return;
         }
+        // The second byte of a character may stand there as a plain letter.
+        if (lacksSecondByte_ && c >= u'@' && c < 0x80) return addByte(static_cast<BYTE>(c));
         switch (state_.destination) {
             case Destination::text:
                 if (breaksLine(c)) return breakParagraph(0);
@@ -115,6 +117,7 @@ private:
                 if (c != u'\0') pending_ += c;
                 break;
             case Destination::fonts:
+                flushBytes();
                 if (c == u';') {
                     endFont();
                 } else {
@@ -136,19 +139,30 @@ private:
     void addByte(BYTE byte) {
         if (skip_ > 0) {
             --skip_;
-        } else if (state_.destination == Destination::text) {
-            if (breaksLine(byte)) return breakParagraph(0);
-            if (byte != 0) bytes_ += static_cast<char>(byte);
-        } else if (state_.destination == Destination::fonts) {
-            const char narrow = static_cast<char>(byte);
-            fontName_ += toWideString({&narrow, 1}, codePage_);
+        } else if (state_.destination == Destination::text && breaksLine(byte)) {
+            breakParagraph(0);
+        } else if (state_.destination <= Destination::fonts && byte != 0) {
+            bytes_ += static_cast<char>(byte);
+            lacksSecondByte_ = !lacksSecondByte_ && isLeadByte(byte, codePageOfText());
         }
+    }
+
+    // Names of fonts are written as their fonts' texts are.
+    CodePage codePageOfText() const {
+        const CodePage own = state_.destination == Destination::fonts ? fontCodePage_ : state_.fontCodePage;
+        return own ? own : codePage_;
     }
 
     void flushBytes() {
         if (bytes_.empty()) return;
-        pending_ += toWideString(bytes_, state_.fontCodePage ? state_.fontCodePage : codePage_).view();
+        const CString text = toWideString(bytes_, codePageOfText());
+        if (state_.destination == Destination::fonts) {
+            fontName_ += text;
+        } else {
+            pending_ += text.view();
+        }
         bytes_.clear();
+        lacksSecondByte_ = false;
     }
 
     // What was read so far looks as the state says; call it before the looks change.
@@ -376,6 +390,7 @@ private:
 
     std::u16string pending_;
     std::string bytes_;
+    bool lacksSecondByte_ = false;
     std::vector<RichTextRun> runs_;
 
     CodePage codePage_ = ansiCodePage();
@@ -461,8 +476,11 @@ const Reader::ControlWord* Reader::findWord(TextView word) {
         {u"ul", &R::setUnderline, 1},
         {u"uld", &R::setUnderline, 1},
         {u"uldash", &R::setUnderline, 1},
+        {u"uldashd", &R::setUnderline, 1},
+        {u"uldashdd", &R::setUnderline, 1},
         {u"uldb", &R::setUnderline, 1},
         {u"ulnone", &R::setUnderline, 0, true},
+        {u"ulth", &R::setUnderline, 1},
         {u"ulw", &R::setUnderline, 1},
         {u"ulwave", &R::setUnderline, 1},
         {u"v", &R::setHidden, 1}};
