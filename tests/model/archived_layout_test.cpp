@@ -119,7 +119,7 @@ TEST(ArchivedLayout, SectionsAreReadInsideEachOther) {
         writeWords(out, {firstArchiveVersion});
     });
     const OldObject theRuler(RDHorizontalRulerDefinition::runtimeClass, [&](CArchive& out) {
-        writeWords(out, {firstArchiveVersion});
+        writeWords(out, {firstArchiveVersion, firstArchiveVersion});
         writeNumbers(out, {1});
         out.WriteObject(guideline);
         writeWords(out, {firstArchiveVersion});
