@@ -61,6 +61,8 @@ ErrorNumber RDFieldObjectInCrossTab::create(TslvStream& stream, RDGridObject& gr
     if (!section) return setError(errors::notSupported);
     auto made = std::make_unique<RDFieldObjectInCrossTab>();
     made->grid_ = &grid;
+    // Links become formulas of the report.
+    made->setContainerRef(std::make_unique<RDSectionContainerRef>(section));
     WORD ruleCount = 0;
     if (ErrorNumber error = loadRecord(stream, cellRecord, [&](RecordFields& record) {
             record.record(fieldObjectRecord, [&](RecordFields& inner) {

@@ -72,6 +72,8 @@ ErrorNumber RDTextObjectInCrossTab::createFromRecords(TslvStream& stream, RDGrid
     if (!section) return setError(errors::notSupported);
     auto made = std::make_unique<RDTextObjectInCrossTab>();
     made->grid_ = &grid;
+    // Links become formulas of the report.
+    made->setContainerRef(std::make_unique<RDSectionContainerRef>(section));
     WORD paragraphCount = 0;
     if (ErrorNumber error = loadRecord(stream, cellRecord, [&](RecordFields& record) {
             record.record(textObjectRecord, [&](RecordFields& inner) { made->fields(inner, paragraphCount); });
