@@ -159,6 +159,16 @@ TEST_F(TextContentTest, CopiesRanges) {
     RDTextContent empty;
     EXPECT_EQ(empty.copyRange(content(), 0, 1), errors::notSupported);
     EXPECT_EQ(content().copyRange(content(), 2, 1), errors::notSupported);
+
+    // No empty paragraph gets lost between one part and the next.
+    content().removeAll();
+    for (const TextView text : {u"", u"a", u"", u"b"}) addParagraph(text);
+    for (const LONG from : {0, 1}) {
+        RDTextContent target;
+        target.appendParagraph(std::make_unique<RDParagraph>());
+        EXPECT_EQ(target.copyRange(content(), from, from + 1), errors::none);
+        EXPECT_EQ(outline(target), from == 0 ? " / a" : " / b");
+    }
 }
 
 TEST_F(TextContentTest, ParagraphsAreNeverEmpty) {

@@ -103,7 +103,8 @@ ErrorNumber RDTextContent::copyRange(const RDTextContent& source, LONG from, LON
     for (const auto& paragraph : source.paragraphs_) {
         if (start >= to) break;
         const LONG end = start + paragraph->getLength();
-        if (end <= from) {
+        // An empty paragraph right at the beginning is part of the range.
+        if (end < from || (end == from && end > start)) {
             start = end;
             continue;
         }
