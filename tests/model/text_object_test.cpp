@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "fields/definitions/special_variable_field.h"
+#include "fields/formats/highlighting_formulas.h"
 #include "support/placed_objects.h"
 
 namespace varnock {
@@ -75,6 +76,35 @@ TEST_F(TextObjectTest, FieldsLeaveWithTheirDefinition) {
     document_->fieldsOf().deleteField(formula);
     EXPECT_EQ(text.getText(), u"a");
     EXPECT_THAT(document_->changes, Contains(objectChanged));
+}
+
+TEST_F(TextObjectTest, FormulasOfFieldFormatsSeeTheFieldAfterLoading) {
+    RDTextObject& text = placeText(u"a");
+    RDFieldElement& amount = insertField(text, u"Orders.Amount", 1);
+    ConditionSlot slot;
+    ASSERT_EQ(createConditionFormulaFromText(document_->fieldsOf(), u"if CurrentFieldValue > 0 then 255 else 0",
+                                             ConditionId::fontColour, amount.getFieldDefinition(), slot),
+              errors::none);
+    amount.fontColour().setConditionFormula(slot.formula(), ConditionId::fontColour);
+    EXPECT_TRUE(slot.isActive());
+    const CountedPtr<StoredReport> loaded = document_->savedAndLoaded();
+    const RDFieldElement& again = *objectOf<RDTextObject>(loaded).getEmbeddedFieldElement(0);
+    const RDFormulaFieldDefinition* formula = again.fontColour().getConditionFormula(ConditionId::fontColour);
+    ASSERT_NE(formula, nullptr);
+    EXPECT_TRUE(formula->code());
+}
+
+TEST_F(TextObjectTest, NewTextKeepsTheFormulasOfItsLooks) {
+    RDTextObject& text = placeText(u"one");
+    ConditionSlot slot;
+    ASSERT_EQ(createConditionFormulaFromText(document_->fieldsOf(), u"255", ConditionId::fontColour, nullptr, slot),
+              errors::none);
+    text.content().firstElement()->fontColour().setConditionFormula(slot.formula(), ConditionId::fontColour);
+    text.setText(u"two\nthree");
+    EXPECT_EQ(text.content().paragraphs().size(), 2u);
+    text.content().forEachElement([](const RDParagraphElement& element) {
+        EXPECT_NE(element.fontColour().getConditionFormula(ConditionId::fontColour), nullptr);
+    });
 }
 
 TEST_F(TextObjectTest, FormatEventsLeaveTheContentAlone) {

@@ -148,7 +148,7 @@ ErrorNumber RDFieldElement::load(TslvStream& stream, RDReportDefinition& report)
     RDFieldDefinition* field = nullptr;
     // A text outlives its fields.
     stored.resolve(*report.getFieldManager(), field).ignore();
-    field_.set(field);
+    setFieldDefinition(field);
     applySystemDefaults();
     return loadMark(stream, fieldEnd);
 }
@@ -162,7 +162,7 @@ ErrorNumber RDFieldElement::loadArchive(CArchive& archive) {
     fields.part(format_);
     fields.side(laterSettings, [](ArchiveFields& more) { more.skip32(); });
     if (fields.error()) return fields.error();
-    field_.set(field);
+    setFieldDefinition(field);
     applySystemDefaults();
     return errors::none;
 }

@@ -88,7 +88,9 @@ void RDTextObject::setText(const CString& text) {
     RDParagraph& paragraph = *content_->paragraphs().front();
     while (paragraph.elements().size() > 1) paragraph.removeElementAt(paragraph.elements().size() - 1);
     RDParagraphElement& first = *paragraph.elements().front();
-    const RDFontColour fontColour(first.font(), first.colour());
+    // The formulas of a field's looks may ask for its value.
+    const RDFontColour fontColour =
+        first.isText() ? first.fontColour() : RDFontColour(first.font(), first.colour());
     const LONG spacing = first.characterSpacing;
     if (first.isText()) static_cast<RDTextElement&>(first).setText({});
     // There is a paragraph to append to.
