@@ -247,7 +247,9 @@ void RDSection::resizeAllGuidelines() {
             above = std::max(above, one->getExtentAbove());
             below = std::max(below, one->getExtentBelow());
         }
-        position = std::min<std::int64_t>(position + above + extentBelow, longestLength);
+        // Beyond any paper there is no room left, but their order stays.
+        const std::int64_t wanted = std::min<std::int64_t>(position + above + extentBelow, longestLength);
+        position = std::max(wanted, position + 1);
         moves.push_back({from, static_cast<LONG>(position - from)});
         for (; line != next; ++line) (*line)->setPosition(static_cast<LONG>(position));
         extentBelow = below;
