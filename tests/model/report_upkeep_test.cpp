@@ -100,6 +100,9 @@ TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {
     const auto plain = add(u"Plain", {});
     const auto group = add(u"Group", u"Sum ({Orders.Amount}, {Orders.Region}) > 5");
     const auto record = add(u"Record", u"{Orders.Amount} > 5");
+    const auto whole = add(u"Whole", u"Sum ({Orders.Amount}) > 5");
+    EXPECT_EQ(whole->level(), 0);
+    EXPECT_TRUE(report().removeAlert(whole.get()));
     EXPECT_EQ(plain->level(), 0);
     EXPECT_EQ(group->level(), 1);
     EXPECT_EQ(record->level(), 2);
@@ -118,6 +121,8 @@ TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {
     // Whoever lists a fired alert still has it.
     EXPECT_EQ(plain->alertName(), u"Plain");
 
+    EXPECT_TRUE(report().removeAlert(group.get()));
+    EXPECT_TRUE(report().addAlert(group.get()));
     const auto again = document->savedAndLoaded();
     ASSERT_EQ(again->report().alerts().size(), 2u);
     EXPECT_EQ(again->report().alerts()[0]->conditionFormula()->text(), u"{Orders.Amount} > 5");

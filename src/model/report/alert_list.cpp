@@ -33,6 +33,7 @@ ReportAlert* RDReportDefinition::findAlertOfFormula(const RDFormulaFieldDefiniti
 bool RDReportDefinition::addAlert(RDReportAlert* alert) {
     if (!alert || findAlertByName(alert->alertName())) return false;
     alerts_.emplace_back(alert);
+    alert->setOwner(this);
     alert->addDependant(this);
     return true;
 }
@@ -42,7 +43,7 @@ bool RDReportDefinition::removeAlert(RDReportAlert* alert) {
     if (!alert || found == alerts_.end()) return false;
     alert->removeDependant(this);
     // Whoever still lists the alert may outlive the report.
-    alert->forgetOwner();
+    alert->setOwner(nullptr);
     alerts_.erase(found);
     return true;
 }

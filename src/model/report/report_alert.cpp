@@ -17,15 +17,18 @@ constexpr RecordKind alertRecord{.tag = 336, .version = 0x0701, .stopTag = 2};
 constexpr DWORD nameChanged = 1079;
 constexpr DWORD alertChanged = 1080;
 
-// The innermost group whose totals or name the formula uses.
+constexpr LONG noGroup = -1;
+
+// The innermost group whose totals or name the formula uses; 0 for totals of the whole report.
 LONG groupLevelOf(RDFormulaFieldDefinition* formula) {
-    LONG level = 0;
+    LONG level = noGroup;
     if (!formula) return level;
     FieldCollector used;
     formula->collectFields(used);
     for (const RDFieldDefinition* field : used.fields()) {
         if (field->getKind() == FieldKind::summary) {
-            level = std::max(level, static_cast<const RDSummaryFieldDefinition*>(field)->getGroupLevel());
+            level = std::max(
+                {level, LONG{0}, static_cast<const RDSummaryFieldDefinition*>(field)->getGroupLevel()});
         } else if (field->getKind() == FieldKind::groupName) {
             level = std::max<LONG>(
                 level, static_cast<const RDGroupNameFieldDefinition*>(field)->getGroupNumber() + 1);
@@ -52,7 +55,7 @@ bool RDReportAlert::isDetailLevel() const {
 
 void RDReportAlert::computeLevel() {
     LONG level = std::max(groupLevelOf(conditionFormula()), groupLevelOf(messageFormula()));
-    if (level == 0 && conditionFormula() && owner_) level = owner_->getGroupCount() + 1;
+    if (level == noGroup) level = conditionFormula() && owner_ ? owner_->getGroupCount() + 1 : 0;
     setLevel(static_cast<WORD>(level));
 }
 

@@ -22,8 +22,8 @@ class RDReportAlert : public ReportAlert {
     void release() override {
         if (--count_ == 0) delete this;
     }
-    // The alert left its report.
-    void forgetOwner() noexcept { owner_ = nullptr; }
+    // None for an alert that left its report.
+    void setOwner(RDReportDefinition* owner) noexcept { owner_ = owner; }
     OwnerDocument* getDocument() const override;
 
     CString alertName() const override { return name_; }

@@ -33,7 +33,7 @@ RDReportDefinition::~RDReportDefinition() {
     recordSortFields_.clear();
     groupSortFields_.clear();
     burstingFields_.clear();
-    for (const auto& alert : alerts_) alert->forgetOwner();
+    for (const auto& alert : alerts_) alert->setOwner(nullptr);
     alerts_.clear();
     for (const auto& pair : areaPairs_) pair->notifyDependants(hint::deleted);
     sections_.clear();
