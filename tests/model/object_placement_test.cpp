@@ -196,6 +196,7 @@ TEST_F(ObjectPlacement, LeaveThePageWhenTheReportBecomesASubreport) {
     EXPECT_EQ(report().sections().size(), 5u);
     const RDSection& moved = *report().getReportAreaPair()->headerArea().sections()[1];
     EXPECT_EQ(moved.getHeight(), 777);
+    EXPECT_TRUE(moved.getOptions().isAvailable(SectionOption::newPageBefore));
     ASSERT_EQ(moved.objects().size(), 2u);
     EXPECT_EQ(moved.objects()[0].get(), &first);
     EXPECT_EQ(moved.objects()[1].get(), &second);

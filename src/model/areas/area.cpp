@@ -68,6 +68,7 @@ void RDArea::numberSections(std::size_t first) {
 void RDArea::setPlace(RDAreaPair& pair, bool isHeader) {
     pair_ = &pair;
     code_ = {pair.code(), isHeader};
+    options_->setPlace(code_.kind, isHeader, false);
     numberSections(0);
 }
 

@@ -59,6 +59,7 @@ RDSection::~RDSection() {
 void RDSection::setPlace(RDArea& area, WORD index) {
     area_ = &area;
     code_ = {area.code(), index};
+    options_->setPlace(code_.kind, code_.isHeader, true);
 }
 
 std::unique_ptr<RDSection> RDSection::createSibling(WORD index) const {
@@ -123,22 +124,22 @@ LONG RDSection::getWidth() const {
     if (!report) return 0;
     const LONG columnWidth = report->detailColumnLayout.values[0];
     if (columnWidth != 0 && isInColumnLayout()) return columnWidth;
-    RECT margins;
-    const bool hasMargins = report->getMargins(margins);
-    return report->getPrintablePageSize().cx - (hasMargins ? margins.left + margins.right : 0);
+    RECT margins{};
+    report->getMargins(margins);
+    return report->getPrintablePageSize().cx - margins.left - margins.right;
 }
 
 // --- Options
 
 ErrorNumber RDSection::setOptions(const RDSectionOptions& source) {
     return guarded([&] {
-        if (state_ != State::formatting) {
-            *options_ = source;
-        } else if (temporaryOptions_) {
-            *temporaryOptions_ = source;
+        CountedPtr<RDSectionOptions>& options = state_ == State::formatting ? temporaryOptions_ : options_;
+        if (options) {
+            *options = source;
         } else {
-            temporaryOptions_ = makeCounted<RDSectionOptions>(source);
+            options = makeCounted<RDSectionOptions>(source);
         }
+        options->setPlace(code_.kind, code_.isHeader, true);
     });
 }
 

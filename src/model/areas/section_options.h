@@ -52,6 +52,12 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     // end one.
     RDSectionOptionsInstance(AreaPairKind areaKind, bool isHeader, bool isSection);
 
+    // Options may come from an area or section elsewhere in the report.
+    void setPlace(AreaPairKind kind, bool header, bool section) noexcept {
+        areaKind = kind;
+        isHeader = header;
+        isSection = section;
+    }
     // Which options the area or section can have at all.
     bool isAvailable(SectionOption option) const noexcept;
 
