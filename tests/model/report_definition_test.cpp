@@ -55,6 +55,11 @@ TEST(ReportDefinition, KeepsItsSectionsInOrder) {
     EXPECT_EQ(order(report), "RH PH 1H 2H 3H D 3F 2F 2F 1F RF PF");
     EXPECT_EQ(report.sections()[7], city.footerArea().sections()[0].get());
     report.deleteSection(*city.footerArea().sections()[0]);
+    // Also into an area that has no sections any more.
+    RDReportAreaPair& whole = *report.getReportAreaPair();
+    report.deleteSection(*whole.headerArea().sections()[0]);
+    report.addSection(whole.createSection(true, 0));
+    EXPECT_EQ(order(report), "RH PH 1H 2H 3H D 3F 2F 1F RF PF");
 
     EXPECT_EQ(report.getAreaPairForLevel(0), report.getReportAreaPair());
     EXPECT_EQ(report.getAreaPairForLevel(2), &city);

@@ -395,8 +395,8 @@ private:
     std::unique_ptr<RDFormulaFieldDefinition> makeFormula(FormulaKind kind) const;
     template <class Pair>
     void makeAreaPair();
-    // index: the place in the list, or `none` for the place that report order gives.
-    void insertSection(RDSection& section, WORD index, WORD rank);
+    // A section that is in its area already.
+    void putInOrder(RDSection& added);
     void rebuildSectionList();
     template <class Visit>
     void forEachTag(Visit&& visit);

@@ -111,41 +111,9 @@ bool RDReportDefinition::isPlainGrouping() const {
 
 // --- Changes
 
-void RDReportDefinition::insertSection(RDSection& section, WORD index, WORD rank) {
-    const auto place = [&]() -> std::size_t {
-        if (index != ObjectPosition::none) return std::min<std::size_t>(index, sections_.size());
-        const bool isHeader = section.code().isHeader;
-        const auto isBeside = [&](const RDSection* other) {
-            return other->getAreaPair() == section.getAreaPair() && other->code().isHeader == isHeader;
-        };
-        // Beside the others of its area.
-        std::size_t last = 0;
-        for (std::size_t i = 0; i < sections_.size(); ++i) {
-            if (!isBeside(sections_[i])) continue;
-            if (rank-- == 0) return i;
-            last = i + 1;
-        }
-        if (last > 0) return last;
-        // The first of its area: headers go inwards, footers outwards.
-        const auto after = [&](const RDAreaPair& pair) {
-            const auto end = std::find_if(sections_.rbegin(), sections_.rend(), [&](const RDSection* other) {
-                return other->getAreaPair() == &pair && other->code().isHeader;
-            });
-            return static_cast<std::size_t>(sections_.rend() - end);
-        };
-        const LONG position = findAreaPair(*section.getAreaPair());
-        const RDAreaPair* previous =
-            position > 0 ? areaPairs_[static_cast<std::size_t>(position) - 1].get() : nullptr;
-        if (isHeader)
-            return previous && previous->isGroupPair() ? after(*previous) : after(*areaPairs_.front());
-        if (!previous) return sections_.size();
-        const auto footer = std::ranges::find_if(sections_, [&](const RDSection* other) {
-            return other->getAreaPair() == previous && !other->code().isHeader;
-        });
-        return static_cast<std::size_t>(footer - sections_.begin());
-    };
-    sections_.insert(sections_.begin() + static_cast<std::ptrdiff_t>(place()), &section);
-    if (document_) document_->rootReport().sectionAdded(section);
+void RDReportDefinition::putInOrder(RDSection& added) {
+    rebuildSectionList();
+    if (document_) document_->rootReport().sectionAdded(added);
 }
 
 bool RDReportDefinition::removeFromList(RDSection& section) {
@@ -175,8 +143,7 @@ void RDReportDefinition::addAreaPair(std::unique_ptr<RDAreaPair> pair, bool noti
     RDAreaPair& added = *pair;
     areaPairs_.insert(areaPairs_.end() - (areaPairs_.empty() ? 0 : 1), std::move(pair));
     for (const bool header : {true, false}) {
-        const auto& sections = added.area(header).sections();
-        if (!sections.empty()) insertSection(*sections.front(), ObjectPosition::none, 0);
+        for (const auto& section : added.area(header).sections()) putInOrder(*section);
     }
     if (notify) reportChanged(ReportChange::areas);
 }
@@ -230,9 +197,8 @@ void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& orde
 
 void RDReportDefinition::addSection(std::unique_ptr<RDSection> section) {
     RDSection& added = *section;
-    const WORD index = added.code().sectionIndex;
     added.area()->insertSection(std::move(section));
-    insertSection(added, ObjectPosition::none, index);
+    putInOrder(added);
     reportChanged(ReportChange::sectionOptions);
 }
 
