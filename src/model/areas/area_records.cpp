@@ -27,6 +27,7 @@ ErrorNumber RDArea::save(TslvStream& stream) const {
     return saveFields(stream, [this](RecordFields& record) {
         auto& self = const_cast<RDArea&>(*this);
         WORD count = static_cast<WORD>(sections_.size());
+        if (count != sections_.size()) record.fail(errors::notSupported);
         record.record(areaRecord, [&](RecordFields& inner) { self.fields(inner, count); });
         record.record(areaCodeRecord, [&](RecordFields& inner) { self.code_.fields(inner); });
         if (!record.error()) record.fail(options_->save(record.stream()));

@@ -1,5 +1,4 @@
 // Brings a report and its subreports in line with databases that changed under them.
-#include "fields/definitions/parameter_field.h"
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
 #include "model/report/report_parameters.h"

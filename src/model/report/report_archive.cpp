@@ -80,9 +80,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     const auto readFormula = [&](OwnFormula& formula, FormulaKind kind) {
         std::unique_ptr<RDFormulaFieldDefinition> read;
         fields.object(read);
-        if (fields.error()) return;
-        if (!read) read = makeFormula(kind);
-        formula.set(std::move(read));
+        if (!fields.error()) takeFormula(formula, std::move(read), kind);
     };
     readFormula(recordSelection_, FormulaKind::recordSelection);
     readFormula(groupSelection_, FormulaKind::groupSelection);

@@ -240,7 +240,6 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;
-    bool isFieldUsedInFormulas(const RDFieldDefinition& field) const;
     void renameInGroups(const CString& oldName, const CString& newName, FieldKind kind);
     void renameSpecifiedGroup(const CString& oldColumn, const CString& newColumn, bool updateTexts);
     ErrorNumber prepareSavedDataLoad();
@@ -385,6 +384,8 @@ private:
     void fields(RecordFields& record, StoredParts& parts);
     ErrorNumber loadParts(TslvStream& stream, const StoredParts& parts);
     ErrorNumber loadFormula(TslvStream& stream, OwnFormula& formula, FormulaKind kind);
+    // With the right kind and name, whatever the file says; an empty one in place of none.
+    void takeFormula(OwnFormula& formula, std::unique_ptr<RDFormulaFieldDefinition> loaded, FormulaKind kind) const;
     // What everything else relies on: one report pair, details at the end, groups numbered in their order.
     bool hasSoundAreas() const;
     // None beyond any paper.

@@ -220,7 +220,6 @@ void ReportDocument::loadContents(bool discardSavedData) {
         return;
     }
     definition_->refreshSubreportLinks();
-    definition_->refreshSubreportLinks();
     definition_->setMorePrintEngineErrorMessages(definition_->databaseSettings.morePrintEngineErrorMessages);
 }
 

@@ -1,6 +1,4 @@
 // All formulas of a report: compiled, changed, and kept in line with the names of fields.
-#include <algorithm>
-
 #include "fields/definitions/sql_expression_field.h"
 #include "foundation/errors/error_chain.h"
 #include "model/changes/change_records.h"
@@ -50,17 +48,6 @@ ErrorNumber RDReportDefinition::prepareSQLExpressionFields() {
             return true;
         });
     return visited ? last : setError(errors::notSupported);
-}
-
-bool RDReportDefinition::isFieldUsedInFormulas(const RDFieldDefinition& field) const {
-    return std::ranges::any_of(
-        fieldManager_->getFields(FieldKind::formula), [&](const RDFieldDefinition* one) {
-            const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*one);
-            for (std::size_t i = 0; i < formula.getUsedFieldCount(); ++i) {
-                if (formula.getUsedField(i) == &field) return true;
-            }
-            return false;
-        });
 }
 
 void RDReportDefinition::recompileObjectFormulas() {
@@ -127,6 +114,7 @@ void RDReportDefinition::renameSpecifiedGroup(const CString& oldColumn, const CS
 }
 
 ErrorNumber RDReportDefinition::prepareSavedDataLoad() {
+    fieldManager_->purgeUnusedFields();
     for (RDGridObject* grid : crossTabs_) {
         if (grid->needsRefresh()) {
             if (ErrorNumber error = grid->refresh()) return error;

@@ -203,14 +203,19 @@ void RDReportDefinition::takeOlderSettings() {
 ErrorNumber RDReportDefinition::loadFormula(TslvStream& stream, OwnFormula& formula, FormulaKind kind) {
     auto loaded = std::make_unique<RDFormulaFieldDefinition>(fieldManager_.get());
     if (ErrorNumber error = loaded->load(stream)) return error;
-    if (loaded->formulaKind() != kind) {
+    takeFormula(formula, std::move(loaded), kind);
+    return errors::none;
+}
+
+void RDReportDefinition::takeFormula(OwnFormula& formula, std::unique_ptr<RDFormulaFieldDefinition> loaded,
+                                     FormulaKind kind) const {
+    if (!loaded || loaded->formulaKind() != kind) {
         auto right = makeFormula(kind);
-        right->setFormulaText(loaded->text(), loaded->syntax());
+        if (loaded) right->setFormulaText(loaded->text(), loaded->syntax());
         loaded = std::move(right);
     }
     if (loaded->storedName().empty()) loaded->setName(getFormulaKindName(kind));
     formula.set(std::move(loaded));
-    return errors::none;
 }
 
 ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts& parts) {

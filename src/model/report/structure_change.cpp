@@ -15,7 +15,8 @@ ErrorNumber RDReportDefinition::endChangingReportStructure(bool keepPrinter) {
     if (keepPrinter) return error;
 
     refreshingStructure_ = true;
-    fieldManager_->refreshDatabaseParameters().ignore();
+    const ErrorNumber refreshed = fieldManager_->refreshDatabaseParameters();
+    if (refreshed && refreshed != errors::userCancelled) setDocumentError(refreshed);
     if (!getMainReport() && printer_ && !printer_->hasDC()) {
         const DEVMODEW* settings = printer_->settings() ? &*printer_->settings() : nullptr;
         setPrinter(
