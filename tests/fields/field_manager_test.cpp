@@ -2,6 +2,7 @@
 
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/field_collector.h"
+#include "fields/definitions/olap_fields.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/running_total_field.h"
 #include "fields/definitions/sql_expression_field.h"
@@ -162,11 +163,27 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
     percentage.isPercentage = true;
     RDFieldDefinition* summary = nullptr;
     ASSERT_EQ(fields().getOrCreateSummaryField(percentage, summary), errors::none);
+    OlapCubeSource source;
+    source.cube = u"Costs";
+    report.cubes.add(new RDOlapCubeInfo(source));
+    source.cube = u"Sales";
+    const OlapCubePtr cube(new RDOlapCubeInfo(source));
+    report.cubes.add(cube);
+    RDOlapDimensionFieldDefinition* dimension = nullptr;
+    ASSERT_EQ(fields().getOrCreateOlapDimensionField(*cube, u"Time", dimension), errors::none);
+    RDOlapGridSummaryFieldDefinition* cells = nullptr;
+    ASSERT_EQ(fields().getOlapGridSummaryField(cells), errors::none);
     // In the list between two columns that are needed, and not in the file.
     find(u"Orders.Unused");
     const std::vector<RDFieldDefinition*> shown{
-        summary,        find(u"@Total"), find(u"Orders.Region"), addRunningTotal(u"Sum"),
-        find(u"?Rate"), find(u"!Twice")};
+        summary,
+        find(u"@Total"),
+        find(u"Orders.Region"),
+        addRunningTotal(u"Sum"),
+        find(u"?Rate"),
+        find(u"!Twice"),
+        cells,
+        &fields().add(std::make_unique<RDOlapGenerationFieldDefinition>(&fields(), *dimension, 2))};
 
     const auto save = [](const RDFieldManager& manager) {
         TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
@@ -186,6 +203,7 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
         other.database.addColumn(u"Orders", name,
                                  name == TextView(u"Region") ? ValueType::string : ValueType::number);
     }
+    other.cubes = report.cubes;
     RDFieldManager& loaded = *other.getFieldManager();
     const auto load = [](std::vector<BYTE> bytes, RDFieldManager& manager) {
         auto file = std::make_unique<CZMemoryFile>();
@@ -211,6 +229,10 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
         EXPECT_EQ(found[i]->valueType(), shown[i]->valueType());
         loadedUses.add(*found[i]);
     }
+    const auto* level = objectCast<RDOlapGenerationFieldDefinition>(found.back());
+    ASSERT_TRUE(level);
+    EXPECT_EQ(level->getDisplayName(), u"Time, Level 1");
+    EXPECT_EQ(level->dimension()->cube(), cube.get());
     EXPECT_EQ(save(loaded), saved);
 
     // What is missing at the end is an error; what is changed may be none, but never does any harm.

@@ -1,4 +1,5 @@
 // The definition of the oldest report files.
+#include "fields/definitions/olap_fields.h"
 #include "fields/formats/conditioned_format.h"
 #include "support/archived_object.h"
 #include "support/stored_report.h"
@@ -54,6 +55,16 @@ struct WrittenPair : Written {
     WrittenArea footer;
 };
 
+// The part that all fields have.
+void writeField(CArchive& out, TextView name) {
+    out.writeValue(firstVersion);
+    out.writeString(name);
+    writeWords(out, {static_cast<WORD>(ValueType::string), 8});
+    out.WriteObject(nullptr);
+    out.writeString(u"");
+    out.writeValue(firstVersion);
+}
+
 class ArchivedReport : public testing::Test {
 protected:
     // `owner` is the report that its areas name.
@@ -62,18 +73,51 @@ protected:
         const CObject* owner = nullptr;
         const WrittenPair whole("RDReportAreaPair", owner, AreaPairKind::report);
         const WrittenPair details("RDDetailArea", owner, AreaPairKind::details);
-        const Written fields("RDFieldManager", [&](CArchive& out) {
+        const CObject* cubesSelf = nullptr;
+        const Written cube("RDOlapCubeInfo", [&](CArchive& out) {
+            out.writeValue(firstVersion);
+            out.WriteObject(cubesSelf);
+            for (const TextView text : {u"OLE DB", u"", u"P7STARVS.DLL", u"", u"Sales", u"ann", u"P=a"}) {
+                writeWords(out, {text.empty()});
+                if (!text.empty()) out.writeString(text);
+            }
+        });
+        const Written cubes("RDOLAPCubeManager", [&](CArchive& out) {
             out.writeValue(firstVersion);
             out.WriteObject(self);
+            out.writeValue(DWORD{1});
+            out.WriteObject(&cube);
+        });
+        cubesSelf = &cubes;
+        const Written dimension("RDOlapDimensionFieldDefinition", [&](CArchive& out) {
+            writeField(out, u"Time");
+            writeWords(out, {0});
+            out.writeString(u"Time");
+            out.WriteObject(&cube);
+        });
+        const Written level("RDOlapGenerationFieldDefinition", [&](CArchive& out) {
+            writeField(out, u"Year");
+            writeWords(out, {2});
+            out.WriteObject(&dimension);
+        });
+        const Written fields("RDFieldManager", [&](CArchive& out) {
+            out.writeValue(WORD{0x0501});
+            out.WriteObject(self);
             for (int kind = 0; kind < 6; ++kind) out.writeValue(DWORD{0});
+            for (const Written* field : {&dimension, &level}) {
+                out.writeValue(DWORD{1});
+                out.WriteObject(field);
+            }
+            out.WriteObject(nullptr);
         });
         const Written definition("RDReportDefinition", [&](CArchive& out) {
-            writeWords(out, {firstVersion, 2, 3, 4});
+            writeWords(out, {0x0502, 2, 3, 4});
             out.writeValue(firstVersion);
             for (const TextView text : {u"a", u"b"}) out.writeString(text);
             for (const LONG value : {2880, 0, 0, 0}) out.writeValue(value);
             out.writeValue(WORD{1});
             for (int i = 0; i < 3; ++i) out.WriteObject(nullptr);  // printer, fonts, and one that has no use
+            out.WriteObject(&cubes);
             out.WriteObject(&fields);
             for (int i = 0; i < 4; ++i) out.WriteObject(nullptr);  // selections and searches
             for (const LONG margin : {720, 700, 360, 300}) out.writeValue(margin);
@@ -82,7 +126,7 @@ protected:
             out.WriteObject(&whole);
             out.WriteObject(&details);
             out.WriteObject(nullptr);
-            for (int i = 0; i < 2; ++i) out.writeValue(DWORD{0});
+            for (int i = 0; i < 4; ++i) out.writeValue(DWORD{0});
         });
         self = &definition;
         owner = areasAreItsOwn ? self : nullptr;
@@ -122,6 +166,15 @@ TEST_F(ArchivedReport, HasAreasAndSettings) {
     EXPECT_TRUE(report->getReportAreaPair());
     EXPECT_TRUE(report->getDetailArea());
     EXPECT_TRUE(report->getPrinter());
+    const RDOlapCubeInfo* cube = report->getOlapCubes()->getCube(0);
+    ASSERT_TRUE(cube);
+    EXPECT_EQ(cube->source().driverName, u"PQSOLAP.DLL");
+    EXPECT_EQ(cube->source().cube, u"Sales");
+    const auto* level = objectCast<RDOlapGenerationFieldDefinition>(
+        report->getFieldManager()->getFieldByKindAndIndex(FieldKind::olapGeneration, 0));
+    ASSERT_TRUE(level);
+    EXPECT_EQ(level->getDisplayName(), u"Time, Level 1");
+    EXPECT_EQ(level->dimension()->cube(), cube);
 
     std::unique_ptr<RDReportDefinition> refused;
     EXPECT_TRUE(load(false, refused));

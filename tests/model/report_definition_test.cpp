@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "fields/definitions/olap_fields.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/summary_field.h"
 #include "model/groups/sort_field.h"
@@ -105,6 +106,16 @@ CountedPtr<StoredReport> makeFullReport() {
     alert->setDefaultMessage(u"High tax");
     alert->setEnabled(true);
     EXPECT_TRUE(report.addAlert(alert.get()));
+    OlapCubeSource source;
+    source.cube = u"Unused";
+    report.getOlapCubes()->add(new RDOlapCubeInfo(source));
+    source.cube = u"Sales";
+    source.userName = u"ann";
+    source.connectionText = u"Provider=MSOLAP;PWD=secret#Sales";
+    const OlapCubePtr sales(new RDOlapCubeInfo(source));
+    report.getOlapCubes()->add(sales);
+    RDOlapDimensionFieldDefinition* dimension = nullptr;
+    EXPECT_EQ(document->fieldsOf().getOrCreateOlapDimensionField(*sales, u"Time", dimension), errors::none);
     report.setMargins({720, 500, 720, RDReportDefinition::marginNotSet});
     report.pagesAcross = 3;
     report.databaseSettings.enableSelectDistinctRecords = true;
@@ -132,6 +143,12 @@ TEST(ReportDefinition, ComesBackFromItsRecords) {
     EXPECT_TRUE(selection->hasCode());
     ASSERT_EQ(report.alerts().size(), 1u);
     EXPECT_EQ(report.alerts()[0]->defaultMessage(), u"High tax");
+    ASSERT_EQ(report.getOlapCubes()->cubes().size(), 1u);
+    RDOlapCubeInfo& cube = *report.getOlapCubes()->getCube(0);
+    EXPECT_EQ(cube.source().cube, u"Sales");
+    EXPECT_EQ(cube.source().userName, u"");
+    EXPECT_EQ(cube.source().connectionText, u"Provider=MSOLAP#Sales");
+    EXPECT_TRUE(again->fieldsOf().findOlapDimensionField(cube, u"Time"));
     EXPECT_EQ(report.storedMargins().bottom, RDReportDefinition::marginNotSet);
     EXPECT_EQ(report.pagesAcross, 3);
     EXPECT_TRUE(report.databaseSettings.enableSelectDistinctRecords);

@@ -1,8 +1,8 @@
 // Scratch streams, and what the database layer keeps of its parameters and modules.
 #include <gtest/gtest.h>
 
+#include "fields/report/olap_driver_names.h"
 #include "model/data/database_parameter.h"
-#include "model/data/olap_driver_names.h"
 #include "model/data/temp_streams.h"
 
 namespace varnock {

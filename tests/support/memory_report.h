@@ -5,6 +5,7 @@
 #include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
 #include "fields/report/field_database.h"
+#include "fields/report/olap_cubes.h"
 #include "fields/report/report_alert.h"
 #include "formula/environment/business_calendar.h"
 #include "formula/environment/report_formula_interface.h"
@@ -211,6 +212,7 @@ public:
     }
 
     MemoryDatabase database;
+    RDOLAPCubeManager cubes;
     StringComparison comparison = StringComparison::exact;
     LONG printDate = -1;
     LONG printTime = -1;
@@ -227,6 +229,7 @@ public:
     RDFieldManager* getFieldManager() const override { return fields_.get(); }
     FLFormulaInterface* getFormulaInterface() const override { return formulas_.get(); }
     FontCache* getFontCache() const override { return nullptr; }
+    RDOLAPCubeManager* getOlapCubes() const override { return const_cast<RDOLAPCubeManager*>(&cubes); }
     ReportInterface* getMainReport() const override { return main_; }
     bool isLoading() const override { return loading; }
     StringComparison getStringComparisonMode() const override { return comparison; }

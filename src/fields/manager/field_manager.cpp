@@ -6,6 +6,7 @@
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/formula_definition.h"
 #include "fields/definitions/group_name_field.h"
+#include "fields/definitions/olap_fields.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/running_total_field.h"
 #include "fields/definitions/special_variable_field.h"
@@ -28,6 +29,7 @@ constexpr ErrorNumber specialVariableFailed{28965};
 constexpr ErrorNumber summaryFailed{28966};
 constexpr ErrorNumber groupNameFailed{28967};
 constexpr ErrorNumber sqlExpressionFailed{31489};
+constexpr ErrorNumber olapFieldFailed{28972};
 constexpr ErrorNumber runningTotalFailed{28973};
 
 // The order in which fields go when their report ends: users before what they use.
@@ -257,6 +259,38 @@ ErrorNumber RDFieldManager::getOrCreateRunningTotalField(const RunningTotalSetti
         if (ErrorNumber error = total->computeValueType()) return error;
         field = &add(std::move(total));
         return errors::none;
+    });
+}
+
+RDOlapDimensionFieldDefinition* RDFieldManager::findOlapDimensionField(const RDOlapCubeInfo& cube,
+                                                                       const CString& dimensionName) const {
+    for (RDFieldDefinition* field : getFields(FieldKind::olapDimension)) {
+        auto* dimension = static_cast<RDOlapDimensionFieldDefinition*>(field);
+        if (dimension->dimensionName() == dimensionName && dimension->cube() &&
+            dimension->cube()->isSameCube(cube)) {
+            return dimension;
+        }
+    }
+    return nullptr;
+}
+
+ErrorNumber RDFieldManager::getOrCreateOlapDimensionField(RDOlapCubeInfo& cube, const CString& dimensionName,
+                                                          RDOlapDimensionFieldDefinition*& field) {
+    return makeField(olapFieldFailed, field, [&]() -> ErrorNumber {
+        field = findOlapDimensionField(cube, dimensionName);
+        if (field) return errors::none;
+        auto dimension = std::make_unique<RDOlapDimensionFieldDefinition>(this, cube, dimensionName);
+        if (ErrorNumber error = dimension->computeValueType()) return error;
+        field = &add(std::move(dimension));
+        return errors::none;
+    });
+}
+
+ErrorNumber RDFieldManager::getOlapGridSummaryField(RDOlapGridSummaryFieldDefinition*& field) {
+    return makeField(olapFieldFailed, field, [&] {
+        const FieldList& summaries = getFields(FieldKind::olapGridSummary);
+        field = summaries.empty() ? &add(std::make_unique<RDOlapGridSummaryFieldDefinition>(this))
+                                  : static_cast<RDOlapGridSummaryFieldDefinition*>(summaries.front());
     });
 }
 

@@ -11,6 +11,9 @@
 namespace varnock {
 
 class FLFormulaVariable;
+class RDOlapCubeInfo;
+class RDOlapDimensionFieldDefinition;
+class RDOlapGridSummaryFieldDefinition;
 class RDSQLExpressionFieldDefinition;
 // Everything that a parameter or running total is made of, in the headers of their classes.
 struct ParameterSettings;
@@ -45,6 +48,11 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateGroupNameField(LONG groupKind, WORD groupNumber, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateRunningTotalField(const RunningTotalSettings& settings, RDFieldDefinition*& field);
+    ErrorNumber getOrCreateOlapDimensionField(RDOlapCubeInfo& cube, const CString& dimensionName,
+                                              RDOlapDimensionFieldDefinition*& field);
+    RDOlapDimensionFieldDefinition* findOlapDimensionField(const RDOlapCubeInfo& cube,
+                                                           const CString& dimensionName) const;
+    ErrorNumber getOlapGridSummaryField(RDOlapGridSummaryFieldDefinition*& field);
     // Takes over a field that was made elsewhere.
     template <class T>
     T& add(std::unique_ptr<T> field) {

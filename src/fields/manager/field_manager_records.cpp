@@ -1,8 +1,11 @@
 // All fields of a report in its file.
+#include <span>
+
 #include "fields/definitions/custom_function_field.h"
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/formula_definition.h"
 #include "fields/definitions/group_name_field.h"
+#include "fields/definitions/olap_fields.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/running_total_field.h"
 #include "fields/definitions/special_variable_field.h"
@@ -43,7 +46,12 @@ constexpr SavedKind savedKinds[] = {
     {FieldKind::runningTotal, makeEmpty<RDRunningTotalFieldDefinition>},
     {FieldKind::sqlExpression, makeEmpty<RDSQLExpressionFieldDefinition>},
     {FieldKind::customFunction, makeEmpty<RDCustomFunctionFieldDefinition>},
+    {FieldKind::olapDimension, makeEmpty<RDOlapDimensionFieldDefinition>},
+    {FieldKind::olapGeneration, makeEmpty<RDOlapGenerationFieldDefinition>},
+    {FieldKind::olapGridSummary, makeEmpty<RDOlapGridSummaryFieldDefinition>},
 };
+// The last kinds are counted apart.
+constexpr std::size_t olapKinds = 3;
 
 // Columns that nobody needs stay out of the file.
 bool isSaved(const RDFieldDefinition& field) {
@@ -60,21 +68,19 @@ void RDFieldManager::fields(RecordFields& record) {
         counts[i] = static_cast<WORD>(count);
         if (counts[i] != count) return record.fail(errors::notSupported);
     }
+    const std::span olapCounts = std::span(counts).last<olapKinds>();
     record.record(managerRecord, [&](RecordFields& inner) {
         inner.record(countsRecord, [&](RecordFields& values) {
             values.int16(savedWord_);
-            for (WORD& count : counts) {
+            const std::span plainCounts = std::span(counts).first<std::size(savedKinds) - olapKinds>();
+            for (WORD& count : plainCounts) {
                 // Older files have no custom functions.
-                if (&count == &counts.back()) values.whileBytesRemain();
+                if (&count == &plainCounts.back()) values.whileBytesRemain();
                 values.int16(count);
             }
         });
-        // NOT_BUILT: the fields of OLAP grids come with the grids.
-        for (int i = 0; i < 3; ++i) {
-            WORD gridFields = 0;
-            inner.int16(gridFields);
-            if (gridFields > 0) inner.fail(errors::notSupported);
-        }
+        for (WORD& count : olapCounts) inner.int16(count);
+        inner.check(olapCounts.back() <= 1);
     });
     for (std::size_t i = 0; i < counts.size(); ++i) {
         const auto [kind, make] = savedKinds[i];
@@ -146,16 +152,11 @@ ErrorNumber RDFieldManager::loadArchive(CArchive& archive) {
     readList(std::vector<std::unique_ptr<RDGroupNameFieldDefinition>>());
     readList(std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>>());
     if (version >= 0x0501) {
-        // NOT_BUILT: the fields of OLAP grids come with the grids.
-        DWORD dimensions = 0;
-        DWORD generations = 0;
-        CObject* summary = nullptr;
-        fields.int32(dimensions);
-        if (dimensions > 0) fields.fail(errors::notSupported);
-        fields.int32(generations);
-        if (generations > 0) fields.fail(errors::notSupported);
-        fields.reference(summary);
-        if (summary) fields.fail(errors::notSupported);
+        readList(std::vector<std::unique_ptr<RDOlapDimensionFieldDefinition>>());
+        readList(std::vector<std::unique_ptr<RDOlapGenerationFieldDefinition>>());
+        std::unique_ptr<RDOlapGridSummaryFieldDefinition> summary;
+        fields.object(summary);
+        if (summary) add(std::move(summary));
     }
     if (version >= 0x0502) {
         const ErrorNumber before = fields.error();

@@ -13,6 +13,7 @@ class FontManager;
 class RDFieldDefinition;
 class RDFieldManager;
 class RDFormulaFieldDefinition;
+class RDOLAPCubeManager;
 class ReportAlert;
 class FLFormulaInterface;
 class DSFieldDataValue;
@@ -84,6 +85,7 @@ public:
     virtual RDFieldManager* getFieldManager() const = 0;
     virtual FLFormulaInterface* getFormulaInterface() const = 0;
     virtual FontCache* getFontCache() const = 0;
+    virtual RDOLAPCubeManager* getOlapCubes() const = 0;
     // The containing report of a subreport.
     virtual ReportInterface* getMainReport() const = 0;
 

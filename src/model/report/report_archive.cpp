@@ -1,4 +1,5 @@
 // The oldest report files, whose definition is an archive beside the database's own stream.
+#include "fields/report/olap_cubes.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_stream.h"
@@ -71,8 +72,8 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
         fontCache_->setPrinter(printer_.get());
     }
     fields.skipObject();
-    // NOT_BUILT: connections to cubes come with the OLAP grids.
-    if (version >= withOlapGrids) fields.skipObject();
+    if (version >= withOlapGrids) fields.object(olapCubes_);
+    if (!olapCubes_) olapCubes_ = std::make_unique<RDOLAPCubeManager>();
 
     fields.object(fieldManager_);
     if (!fieldManager_ || fieldManager_->getReport() != this) fields.fail(errors::invalidRecord);

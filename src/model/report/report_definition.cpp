@@ -1,6 +1,7 @@
 #include "model/report/report_definition.h"
 
 #include "fields/definitions/field_use_change.h"
+#include "fields/report/olap_cubes.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"
 #include "model/areas/ruler.h"
@@ -19,7 +20,8 @@ VARNOCK_STORED_CLASS_RECORD(RDReportDefinition, CZObject)
 VARNOCK_CLASS_RECORD(RDGridObject, RDReportObject)
 VARNOCK_CLASS_RECORD(RDAnalysisObject, RDReportObject)
 
-RDReportDefinition::RDReportDefinition(ReportDocument* document) : document_(document) {
+RDReportDefinition::RDReportDefinition(ReportDocument* document)
+    : document_(document), olapCubes_(std::make_unique<RDOLAPCubeManager>()) {
     if (document_) reportKind = document_->reportKind();
 }
 

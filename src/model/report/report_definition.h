@@ -22,6 +22,7 @@ class RDAnalysisObject;
 class RDBurstingField;
 class RDGridObject;
 class RDHorizontalRulerDefinition;
+class RDOLAPCubeManager;
 class RDObjectLinkFormulas;
 class RDPromptingVarLinkObject;
 class RDReportAlert;
@@ -122,6 +123,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     RDFieldManager* getFieldManager() const override { return fieldManager_.get(); }
     FLFormulaInterface* getFormulaInterface() const override;
     FontCache* getFontCache() const override;
+    RDOLAPCubeManager* getOlapCubes() const override { return olapCubes_.get(); }
     RDReportDefinition* getMainReport() const override;
     bool isLoading() const override { return structureChanging_; }
     StringComparison getStringComparisonMode() const override { return comparison_; }
@@ -434,6 +436,7 @@ private:
     std::unique_ptr<Printer> previousPrinter_;
     std::unique_ptr<FontCache> fontCache_;
     std::unique_ptr<ReportDatabase> database_;
+    std::unique_ptr<RDOLAPCubeManager> olapCubes_;
     std::unique_ptr<RDFieldManager> fieldManager_;
     RECT margins_{marginNotSet, marginNotSet, marginNotSet, marginNotSet};
     std::unique_ptr<RDHorizontalRulerDefinition> horizontalRuler_;

@@ -1,6 +1,7 @@
 // A report definition in its file.
 #include <algorithm>
 
+#include "fields/report/olap_cubes.h"
 #include "formula/environment/condition_names.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"
@@ -51,7 +52,7 @@ void DetailColumnLayout::fields(RecordFields& record) {
 
 // What follows the first record.
 struct RDReportDefinition::StoredParts {
-    bool olapConnections = false;
+    bool olapCubes = false;
     bool printer = false;
     bool recordSelection = false;
     bool groupSelection = false;
@@ -76,7 +77,7 @@ void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
     record.int32(margins_.top);
     record.int32(margins_.bottom);
     record.check(hasSoundMargins());
-    record.int16(parts.olapConnections);
+    record.int16(parts.olapCubes);
     record.int16(parts.printer);
     record.int16(parts.recordSelection);
     record.int16(parts.groupSelection);
@@ -115,8 +116,7 @@ void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
 // --- Saving
 
 ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
-    // NOT_BUILT: connections to cubes come with the OLAP grids.
-    if (!olapGrids_.empty() || !database_) return setError(errors::notSupported);
+    if (!database_) return setError(errors::notSupported);
     const Printer* printer = previousPrinter_ ? previousPrinter_.get() : printer_.get();
 
     RDFormulaFieldDefinition* selection = nullptr;
@@ -131,7 +131,9 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
         selection = joined.get();
     }
 
+    olapCubes_->purgeUnused();
     StoredParts parts;
+    parts.olapCubes = !olapGrids_.empty() || !olapCubes_->cubes().empty();
     parts.printer = printer != nullptr;
     parts.recordSelection = selection != nullptr;
     parts.groupSelection = static_cast<bool>(groupSelection_);
@@ -151,6 +153,9 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
     if (ErrorNumber error = database_->save(stream)) return error;
     if (printer) {
         if (ErrorNumber error = printer->save(stream)) return error;
+    }
+    if (parts.olapCubes) {
+        if (ErrorNumber error = olapCubes_->save(stream)) return error;
     }
     if (ErrorNumber error = fieldManager_->save(stream)) return error;
     if (ErrorNumber error = saveRecord(stream, columnsRecord, detailColumnLayout)) return error;
@@ -229,8 +234,9 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
         if (!printer_) printer_ = createDefaultPrinter();
         fontCache_ = std::make_unique<FontCache>(printer_.get());
     }
-    // NOT_BUILT: connections to cubes come with the OLAP grids.
-    if (parts.olapConnections) return setError(errors::notSupported);
+    if (parts.olapCubes) {
+        if (ErrorNumber error = olapCubes_->load(stream)) return error;
+    }
 
     fieldManager_ = std::make_unique<RDFieldManager>(this);
     if (ErrorNumber error = fieldManager_->load(stream)) return error;

@@ -1,4 +1,4 @@
-#include "model/data/olap_driver_names.h"
+#include "fields/report/olap_driver_names.h"
 
 #include "foundation/text/text_compare.h"
 

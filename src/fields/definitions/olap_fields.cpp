@@ -1,0 +1,137 @@
+#include "fields/definitions/olap_fields.h"
+
+#include "fields/definitions/field_parts.h"
+#include "fields/manager/field_manager_interface.h"
+#include "foundation/objects/archive_fields.h"
+#include "foundation/text/message_texts.h"
+#include "foundation/text/number_text.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(RDOlapGridSummaryFieldDefinition, RDFieldDefinition)
+VARNOCK_STORED_CLASS_RECORD(RDOlapDimensionFieldDefinition, RDFieldDefinition)
+VARNOCK_STORED_CLASS_RECORD(RDOlapGenerationFieldDefinition, RDFieldDefinition)
+
+namespace {
+
+constexpr RecordKind dimensionRecord{.tag = 123};
+constexpr RecordKind generationRecord{.tag = 124};
+constexpr RecordKind summaryRecord{.tag = 125};
+constexpr LONG summaryNameMessage = 17216;
+
+}  // namespace
+
+// --- The value of the cells
+
+RDOlapGridSummaryFieldDefinition::RDOlapGridSummaryFieldDefinition(RDFieldManagerBase* owner)
+    : RDFieldDefinition(owner) {
+    setName(messageText(summaryNameMessage));
+    storeValueType(ValueType::number);
+    storeValueLength(storedLength(ValueType::number));
+}
+
+void RDOlapGridSummaryFieldDefinition::fields(RecordFields& record) {
+    rootRecord(record, *this);
+}
+
+ErrorNumber RDOlapGridSummaryFieldDefinition::save(TslvStream& stream) const {
+    return saveRecord(stream, summaryRecord, *this);
+}
+
+ErrorNumber RDOlapGridSummaryFieldDefinition::load(TslvStream& stream) {
+    return loadRecord(stream, summaryRecord, *this);
+}
+
+// --- Dimensions
+
+void OlapMemberField::deleteUnclaimed() {
+    if (useCount() == 0 && holdCount() == 0 && owner()) owner()->deleteField(*this);
+}
+
+void OlapMemberField::releaseUse() {
+    RDFieldDefinition::releaseUse();
+    deleteUnclaimed();
+}
+
+void OlapMemberField::unhold() {
+    RDFieldDefinition::unhold();
+    deleteUnclaimed();
+}
+
+ErrorNumber RDOlapDimensionFieldDefinition::computeValueType() {
+    if (dimensionName_.empty()) return errors::memoryFull;
+    setName(dimensionName_);
+    return errors::none;
+}
+
+RDOLAPCubeManager* RDOlapDimensionFieldDefinition::reportCubes() const {
+    const ReportInterface* report = owner() ? owner()->getReport() : nullptr;
+    return report ? report->getOlapCubes() : nullptr;
+}
+
+void RDOlapDimensionFieldDefinition::fields(RecordFields& record) {
+    rootRecord(record, *this);
+    record.string(dimensionName_);
+    const RDOLAPCubeManager* cubes = reportCubes();
+    WORD index = cubes && !record.loading() ? cubes->getIndex(cube_.get()) : WORD{0};
+    record.int16(index);
+    if (record.loading()) cube_ = cubes && !record.error() ? cubes->getCube(index) : nullptr;
+}
+
+ErrorNumber RDOlapDimensionFieldDefinition::save(TslvStream& stream) const {
+    return saveRecord(stream, dimensionRecord, *this);
+}
+
+ErrorNumber RDOlapDimensionFieldDefinition::load(TslvStream& stream) {
+    return loadRecord(stream, dimensionRecord, *this);
+}
+
+ErrorNumber RDOlapDimensionFieldDefinition::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDFieldDefinition::loadArchive(archive));
+    fields.version();
+    fields.optionalString(dimensionName_);
+    fields.object(cube_);
+    return fields.error();
+}
+
+// --- Their levels
+
+CString RDOlapGenerationFieldDefinition::getDisplayName() const {
+    if (!dimension_) return {};
+    CString number;
+    formatLong(number, level_ - 1);
+    return dimension()->getDisplayName() + u", Level " + number;
+}
+
+void RDOlapGenerationFieldDefinition::fields(RecordFields& record) {
+    rootRecord(record, *this);
+    record.int16(level_);
+    // All dimensions come before the levels.
+    const auto* manager = objectCast<RDFieldManagerInterface>(owner());
+    if (!manager) return record.fail(errors::notSupported);
+    const auto& dimensions = manager->getFields(FieldKind::olapDimension);
+    auto index = static_cast<WORD>(std::ranges::find(dimensions, dimension_.get()) - dimensions.begin());
+    record.int16(index);
+    if (record.loading() && !record.error())
+        dimension_.set(index < dimensions.size() ? dimensions[index] : nullptr);
+}
+
+ErrorNumber RDOlapGenerationFieldDefinition::save(TslvStream& stream) const {
+    return saveRecord(stream, generationRecord, *this);
+}
+
+ErrorNumber RDOlapGenerationFieldDefinition::load(TslvStream& stream) {
+    return loadRecord(stream, generationRecord, *this);
+}
+
+ErrorNumber RDOlapGenerationFieldDefinition::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, RDFieldDefinition::loadArchive(archive));
+    fields.version();
+    fields.int16(level_);
+    RDOlapDimensionFieldDefinition* dimension = nullptr;
+    fields.reference(dimension);
+    dimension_.set(dimension);
+    return fields.error();
+}
+
+}  // namespace varnock

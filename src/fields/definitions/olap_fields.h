@@ -1,0 +1,90 @@
+// Fields of OLAP grids: the dimensions of a cube, the levels of each, and the value of the cube's cells.
+#pragma once
+
+#include "fields/definitions/field_definition.h"
+#include "fields/report/olap_cubes.h"
+
+namespace varnock {
+
+// A report has one at most, which lives as long as its field manager.
+class RDOlapGridSummaryFieldDefinition : public RDFieldDefinition {
+    VARNOCK_RUNTIME_CLASS(RDOlapGridSummaryFieldDefinition)
+
+    explicit RDOlapGridSummaryFieldDefinition(RDFieldManagerBase* owner = nullptr);
+
+    FieldKind getKind() const override { return FieldKind::olapGridSummary; }
+
+    void fields(RecordFields& record);
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+};
+
+// Dimensions and levels end with their last claim.
+class OlapMemberField : public RDFieldDefinition {
+public:
+    using RDFieldDefinition::RDFieldDefinition;
+
+    virtual CString getDisplayName() const = 0;
+    void releaseUse() override;
+    void unhold() override;
+
+private:
+    void deleteUnclaimed();
+};
+
+class RDOlapDimensionFieldDefinition : public OlapMemberField {
+    VARNOCK_RUNTIME_CLASS(RDOlapDimensionFieldDefinition)
+
+    explicit RDOlapDimensionFieldDefinition(RDFieldManagerBase* owner = nullptr) : OlapMemberField(owner) {}
+    RDOlapDimensionFieldDefinition(RDFieldManagerBase* owner, RDOlapCubeInfo& cube, const CString& name)
+        : OlapMemberField(owner), cube_(&cube), dimensionName_(name) {}
+
+    FieldKind getKind() const override { return FieldKind::olapDimension; }
+    // None when the report has lost it.
+    RDOlapCubeInfo* cube() const noexcept { return cube_.get(); }
+    const CString& dimensionName() const noexcept { return dimensionName_; }
+    CString getDisplayName() const override { return dimensionName_; }
+    // Takes the dimension's name.
+    ErrorNumber computeValueType() override;
+
+    void fields(RecordFields& record);
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    RDOLAPCubeManager* reportCubes() const;
+
+    OlapCubePtr cube_;
+    CString dimensionName_;
+};
+
+// One level of a dimension.
+class RDOlapGenerationFieldDefinition : public OlapMemberField {
+    VARNOCK_RUNTIME_CLASS(RDOlapGenerationFieldDefinition)
+
+    explicit RDOlapGenerationFieldDefinition(RDFieldManagerBase* owner = nullptr) : OlapMemberField(owner) {}
+    RDOlapGenerationFieldDefinition(RDFieldManagerBase* owner, RDOlapDimensionFieldDefinition& dimension,
+                                    std::int16_t level)
+        : OlapMemberField(owner), dimension_(&dimension), level_(level) {}
+
+    FieldKind getKind() const override { return FieldKind::olapGeneration; }
+    // None when it was deleted.
+    RDOlapDimensionFieldDefinition* dimension() const noexcept {
+        return static_cast<RDOlapDimensionFieldDefinition*>(dimension_.get());
+    }
+    std::int16_t level() const noexcept { return level_; }
+    // "Time, Level 1": people count below the one that holds all.
+    CString getDisplayName() const override;
+
+    void fields(RecordFields& record);
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    FieldReference dimension_;
+    std::int16_t level_ = -1;
+};
+
+}  // namespace varnock

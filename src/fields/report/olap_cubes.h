@@ -1,0 +1,76 @@
+// The cubes that the OLAP grids of a report show, as the report remembers them.
+#pragma once
+
+#include <vector>
+
+#include "foundation/objects/object_root.h"
+#include "platform/base/counted_ptr.h"
+
+namespace varnock {
+
+class RecordFields;
+
+// What tells one cube from another.
+struct OlapCubeSource {
+    CString serverType;
+    // Two texts of the driver, which alone knows their meaning.
+    CString driverTextA;
+    CString driverName;
+    CString driverTextB;
+    CString cube;
+    CString userName;
+    // Passwords in it never get into a file.
+    CString connectionText;
+};
+
+class RDOlapCubeInfo : public CZObject {
+    VARNOCK_RUNTIME_CLASS(RDOlapCubeInfo)
+
+    RDOlapCubeInfo() = default;
+    explicit RDOlapCubeInfo(OlapCubeSource source) : source_(std::move(source)) {}
+
+    // The report's list has one use, and each field that shows the cube.
+    void addRef() noexcept { ++useCount_; }
+    void release() {
+        if (--useCount_ == 0) delete this;
+    }
+    DWORD useCount() const noexcept { return useCount_; }
+
+    const OlapCubeSource& source() const noexcept { return source_; }
+    bool matches(const OlapCubeSource& source) const;
+    bool isSameCube(const RDOlapCubeInfo& other) const { return &other == this || matches(other.source_); }
+
+    void fields(RecordFields& record);  // record 106
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    OlapCubeSource source_;
+    // How the connection described the cube, for the next one.
+    CString description_;
+    DWORD useCount_ = 0;
+};
+using OlapCubePtr = CountedPtr<RDOlapCubeInfo>;
+
+class RDOLAPCubeManager : public CZObject {
+    VARNOCK_RUNTIME_CLASS(RDOLAPCubeManager)
+
+    const std::vector<OlapCubePtr>& cubes() const noexcept { return cubes_; }
+    void add(OlapCubePtr cube) { cubes_.push_back(std::move(cube)); }
+    // By which fields refer to cubes in their records: the place of the first that is the same, or else the
+    // number of cubes.
+    WORD getIndex(const RDOlapCubeInfo* cube) const;
+    // None beyond the end.
+    RDOlapCubeInfo* getCube(WORD index) const;
+    // Drops the cubes that nothing shows any more.
+    void purgeUnused();
+
+    void fields(RecordFields& record);
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    std::vector<OlapCubePtr> cubes_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,111 @@
+// Cubes of a report, and the fields of the grids that show them.
+#include "fields/definitions/olap_fields.h"
+
+#include "fields/report/olap_connection_text.h"
+#include "support/memory_report.h"
+#include "support/text.h"
+
+namespace varnock {
+namespace {
+
+OlapCubeSource salesCube() {
+    return {.serverType = u"OLE DB",
+            .driverTextA = u"one",
+            .driverName = u"pqsolap.dll",
+            .driverTextB = u"two",
+            .cube = u"Sales",
+            .userName = u"ann",
+            .connectionText = u"Provider=MSOLAP;Location=here;PWD=secret#Sales"};
+}
+
+TEST(OlapCubes, AreTheSameWhereverTheirPasswordsDiffer) {
+    const struct {
+        const char16_t* one;
+        const char16_t* other;
+        bool same;
+    } texts[] = {
+        {u"", u"", true},
+        {u"P=a;User=ann;PWD=x#Sales", u"P=a;PWD=y;User=ANN#Sales", true},
+        {u"P=a;PASSWORD=\"x;y#z\";B=1", u"P=a;B=\"1\"", true},
+        {u"P=a;PWD=x#y#Sales", u"P=a#Sales", true},
+        {u"P=a;B=1", u"P=A;B=1", false},
+        {u"P=a;B=1", u"P=a;b=1", false},
+        {u"P=a;B=1", u"P=a;B=1;C=1", false},
+        {u"P=a;B=1#Sales", u"P=a;B=1", false},
+        {u"P=a;B=1#Sales", u"P=a;B=1#sales", false},
+    };
+    for (const auto& text : texts) {
+        EXPECT_EQ(sameOlapConnectionText(text.one, text.other), text.same) << narrow(text.one);
+    }
+
+    const RDOlapCubeInfo cube(salesCube());
+    OlapCubeSource other = salesCube();
+    other.driverName = u"P7SOLAP.DLL";
+    other.userName = u"Ann";
+    EXPECT_TRUE(cube.matches(other));
+    other.cube = u"Costs";
+    EXPECT_FALSE(cube.matches(other));
+}
+
+TEST(OlapCubes, KeepPasswordsOutOfFiles) {
+    const struct {
+        const char16_t* text;
+        const char16_t* saved;
+    } cases[] = {
+        {u"Provider=MSOLAP;User=ann;#Sales", u"Provider=MSOLAP;User=ann;#Sales"},
+        {u"Provider=MSOLAP; Password = x;User=ann", u"Provider=MSOLAP;User=ann"},
+        {u"Provider=MSOLAP;pwd=\"a;\"\"b\"\"#c\"#Sales", u"Provider=MSOLAP#Sales"},
+        {u"Provider=MSOLAP;PWD=\"open;User=ann", u"Provider=MSOLAP"},
+        {u"Passwd=a#b;User=ann#Sales", u"User=ann#Sales"},
+    };
+    for (const auto& one : cases) EXPECT_EQ(withoutOlapPassword(one.text), one.saved);
+}
+
+TEST(OlapFields, StandForDimensionsAndTheirLevels) {
+    MemoryReport report;
+    RDFieldManager& fields = *report.getFieldManager();
+    const OlapCubePtr sales(new RDOlapCubeInfo(salesCube()));
+    const OlapCubePtr sameSales(new RDOlapCubeInfo(salesCube()));
+    OlapCubeSource other = salesCube();
+    other.cube = u"Costs";
+    const OlapCubePtr costs(new RDOlapCubeInfo(other));
+    const auto dimension = [&](const OlapCubePtr& cube, const CString& name) {
+        RDOlapDimensionFieldDefinition* field = nullptr;
+        EXPECT_EQ(fields.getOrCreateOlapDimensionField(*cube, name, field), errors::none);
+        return field;
+    };
+    RDOlapDimensionFieldDefinition* time = dimension(sales, u"Time");
+    EXPECT_EQ(time->getName(), u"Time");
+    EXPECT_EQ(dimension(sameSales, u"Time"), time);
+    EXPECT_NE(dimension(sales, u"time"), time);
+    EXPECT_NE(dimension(costs, u"Time"), time);
+    EXPECT_EQ(sales->useCount(), 3u);
+    RDOlapDimensionFieldDefinition* unnamed = time;
+    EXPECT_EQ(fields.getOrCreateOlapDimensionField(*sales, u"", unnamed), ErrorNumber(28972));
+    EXPECT_EQ(unnamed, nullptr);
+
+    // Nobody needs the dimension any more when its last level goes.
+    auto& years = fields.add(std::make_unique<RDOlapGenerationFieldDefinition>(&fields, *time, 1));
+    auto& months = fields.add(std::make_unique<RDOlapGenerationFieldDefinition>(&fields, *time, 2));
+    {
+        const FieldReference shown(&years);
+        const FieldReference held(&months, FieldClaim::hold);
+        EXPECT_EQ(years.getDisplayName(), u"Time, Level 0");
+        EXPECT_EQ(months.getDisplayName(), u"Time, Level 1");
+    }
+    EXPECT_TRUE(fields.getFields(FieldKind::olapGeneration).empty());
+    EXPECT_EQ(fields.getFields(FieldKind::olapDimension).size(), 2u);
+    EXPECT_EQ(sales->useCount(), 2u);
+
+    RDOlapGridSummaryFieldDefinition* value = nullptr;
+    ASSERT_EQ(fields.getOlapGridSummaryField(value), errors::none);
+    EXPECT_EQ(value->getName(), u"Value");
+    EXPECT_EQ(value->valueType(), ValueType::number);
+    RDOlapGridSummaryFieldDefinition* again = nullptr;
+    ASSERT_EQ(fields.getOlapGridSummaryField(again), errors::none);
+    EXPECT_EQ(again, value);
+    EXPECT_EQ(fields.getFieldByKindAndIndex(FieldKind::olapGridSummary, 0), value);
+}
+
+}  // namespace
+}  // namespace varnock
