@@ -56,6 +56,9 @@ TEST(HighlightingRules, ComeBackFromTheirRecords) {
     between.fontStyle = HighlightingFontStyle::bold;
     between.setFirstValue(number(10));
     between.setSecondValue(number(20.5));
+    FieldValueHighlightingItem astronomic;
+    astronomic.setFirstValue(number(2.5e20));
+    astronomic.setSecondValue(number(0));
     FieldValueHighlightingItem named;
     named.setFirstValue(text(u"x"));
     named.setSecondValue(text(u""));
@@ -67,8 +70,8 @@ TEST(HighlightingRules, ComeBackFromTheirRecords) {
     chart.colour = 7;
     chart.setFirstValue(number(1));
     for (const HighlightingItem* rule :
-         {static_cast<HighlightingItem*>(&between), static_cast<HighlightingItem*>(&named),
-          static_cast<HighlightingItem*>(&cell)}) {
+         {static_cast<HighlightingItem*>(&between), static_cast<HighlightingItem*>(&astronomic),
+          static_cast<HighlightingItem*>(&named), static_cast<HighlightingItem*>(&cell)}) {
         ASSERT_EQ(rule->save(stream), errors::none);
     }
     ASSERT_EQ(chart.save(stream), errors::none);
@@ -81,6 +84,8 @@ TEST(HighlightingRules, ComeBackFromTheirRecords) {
     EXPECT_EQ(read->comparison, HighlightingOperator::between);
     EXPECT_EQ(read->fontStyle, HighlightingFontStyle::bold);
     EXPECT_EQ(read->secondValue()->value(), FLValue::currency(2050));
+    ASSERT_EQ(HighlightingItem::create(stream, manager, ValueType::number, read), errors::none);
+    EXPECT_DOUBLE_EQ(read->firstValue()->value().engineNumber(), 2.5e22);
     ASSERT_EQ(HighlightingItem::create(stream, manager, ValueType::string, read), errors::none);
     EXPECT_EQ(read->firstValue()->value(), FLValue::string(u"x"));
     ASSERT_EQ(HighlightingItem::create(stream, manager, ValueType::string, read), errors::none);

@@ -1,5 +1,7 @@
 #include "fields/values/highlighting_rules.h"
 
+#include <cmath>
+
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/manager/field_references.h"
@@ -8,6 +10,7 @@
 #include "foundation/objects/dependants.h"
 #include "foundation/records/record_fields.h"
 #include "foundation/text/message_texts.h"
+#include "foundation/text/number_text.h"
 #include "platform/ui/item_boxes.h"
 
 namespace varnock {
@@ -19,6 +22,19 @@ VARNOCK_CLASS_RECORD(OtherFieldHighlightingItem, HighlightingItem)
 VARNOCK_CLASS_RECORD(ChartHighlightingItem, HighlightingItem)
 
 namespace {
+
+// The largest numbers stand with an exponent. 0 for what is no number.
+double readNumberText(TextView text) {
+    const std::size_t exponentMark = std::min(text.find(u'e'), text.size());
+    bool isValid = false;
+    double number = parseEngineNumber(text.substr(0, exponentMark), isValid);
+    if (exponentMark < text.size()) {
+        TextView exponent = text.substr(exponentMark + 1);
+        if (exponent.starts_with(u'+')) exponent.remove_prefix(1);
+        number *= std::pow(10, parseNumberWithDot(exponent, isValid));
+    }
+    return isValid && std::isfinite(number) ? number : 0;
+}
 
 // The same tag stands for three forms, told apart by where they are.
 constexpr RecordKind ruleRecord{.tag = 191, .width = LengthWidth::four};
@@ -226,8 +242,7 @@ ErrorNumber FieldValueHighlightingItem::loadTextForm(TslvStream& stream, ValueTy
         const ValueType type =
             ownType == ValueType::currency || ownType == ValueType::number ? ownType : ValueType::int32s;
         const auto read = [type](const CString& text) {
-            bool isValid = false;
-            const double number = parseEngineNumber(text, isValid);
+            const double number = readNumberText(text);
             return std::make_unique<HighlightingValue>(
                 type, type == ValueType::currency ? FLValue::currency(number) : FLValue::number(number));
         };
