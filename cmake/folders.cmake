@@ -87,13 +87,6 @@ function(varnock_test_modules)
   endforeach()
 endfunction()
 
-# While a folder is being written, programs may link without the bodies that are still to come.
-option(VARNOCK_PARTIAL "Link programs in spite of missing functions" ON)
-if(VARNOCK_PARTIAL)
-  # Bound at the start: the loader refuses to bind a missing function at its first call.
-  set(VARNOCK_PARTIAL_LINK -Wl,--unresolved-symbols=ignore-all -Wl,-z,now)
-endif()
-
 # varnock_link(program folder...)
 # Classes are created by name from files, so no object file of a folder may be dropped at the link.
 function(varnock_link program)
@@ -109,7 +102,6 @@ function(varnock_link program)
     target_link_libraries(${program} PRIVATE "$<LINK_LIBRARY:WHOLE_ARCHIVE,${archives}>")
   endif()
   target_link_libraries(${program} PRIVATE ${shared} ZLIB::ZLIB)
-  target_link_options(${program} PRIVATE ${VARNOCK_PARTIAL_LINK})
 endfunction()
 
 # The library that hosts load: every folder in one file, with only the named entry points visible.

@@ -163,7 +163,7 @@ void Author::writeReport() {
     rule->fontColour = red;
     RDFieldObject::HighlightingRules rules;
     rules.push_back(std::move(rule));
-    amount.setHighlighting(rules);
+    amount.setHighlightingItems(rules);
     check(report_.compileAllFormulas());
 }
 

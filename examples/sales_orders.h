@@ -133,6 +133,7 @@ public:
     ErrorNumber setTableLocation(ReportTable&, const CString&, const CString&, const CString&) override {
         return errors::notSupported;
     }
+    std::unique_ptr<BlobReader> openBlob(DSFieldDataValue&) override { return nullptr; }
     void discardConnectionState() override {}
     ErrorNumber verify(bool, const ReportParameterValues*, bool, bool& changed) override {
         changed = false;
