@@ -107,6 +107,18 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
                 break;
             case FLOpcode::PushVariable:
                 if (const FLFormulaVariableValue* known = knownNumber(one.operand)) {
+                    // Sums are what loops do most: the variable needn't go over the stack for them.
+                    if (next != behind && next->code == FLOpcode::AddNumbers && top_ > frame_.base &&
+                        top_[-1].kind() == FLValueKind::number) {
+                        const double sum = top_[-1].engineNumber() + known->value.engineNumber();
+                        if (std::isfinite(sum)) {
+                            source_ = {next->start, next->end};
+                            top_[-1].setNumeric(FLValueKind::number, sum);
+                            settle(top_[-1]);
+                            ++next;
+                            break;
+                        }
+                    }
                     if (!pushNumber(FLValueKind::number, known->value.engineNumber())) return false;
                 } else if (!pushVariable(one.operand)) {
                     return false;
@@ -115,13 +127,14 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
             case FLOpcode::StoreVariable: {
                 FLFormulaVariableValue* known = knownNumber(one.operand);
                 if (known && !known->isShared() && top_[-1].kind() == FLValueKind::number) {
-                    settle(top_[-1]);
                     known->value.setNumeric(FLValueKind::number, top_[-1].engineNumber());
                     known->value.setSource(source_);
                     // Most assignments are statements whose value nobody wants.
                     if (next != behind && next->code == FLOpcode::Pop) {
                         --top_;
                         ++next;
+                    } else {
+                        settle(top_[-1]);
                     }
                 } else if (!storeVariable(one.operand)) {
                     return false;
