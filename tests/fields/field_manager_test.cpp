@@ -131,7 +131,7 @@ TEST_F(FieldManager, RenamesFieldsInFormulaTexts) {
         ASSERT_EQ(fields().createFormulaField(u"Renamed", formula), errors::none);
         formula->setFormulaText(expected.before, QVFormulaSyntax::basic);
         if (expected.kind == FieldKind::none) {
-            fields().renameColumnInFormulas(expected.oldName, expected.newName);
+            fields().renameColumnInFormulas(expected.oldName, expected.newName, true);
         } else {
             fields().renameInFormulas(expected.oldName, expected.newName, expected.kind);
         }
@@ -147,7 +147,7 @@ TEST_F(FieldManager, ShowsAnotherColumnInTheSameField) {
     DatabaseColumnPtr region;
     ASSERT_EQ(report.database.findColumn(u"Orders.Region", region), errors::none);
     const DatabaseColumnPtr old = static_cast<RDDatabaseFieldDefinition*>(amount)->getColumn();
-    EXPECT_EQ(fields().remapDatabaseField(*old, region), errors::none);
+    EXPECT_EQ(fields().remapDatabaseField(*old, region, true), errors::none);
     EXPECT_EQ(formula.text(), u"{Orders.Region} + {Orders.Region}");
     EXPECT_EQ(formula.valueType(), ValueType::string);
     EXPECT_TRUE(formula.hasCode());

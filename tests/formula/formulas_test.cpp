@@ -99,6 +99,38 @@ TEST_F(Formulas, BranchAndLoop) {
     expect(basic, QVFormulaSyntax::basic);
 }
 
+TEST_F(Formulas, GiveTheSameInBothSyntaxes) {
+    const struct {
+        const char* first;
+        const char* basic;
+        const char* value;
+    } programs[] = {
+        {"{Orders.Amount} * 2 - 7 mod 4", "formula = {Orders.Amount} * 2 - 7 mod 4", "7"},
+        {"if {Orders.Name} = 'Ann' then 1 else 2",
+         "if {Orders.Name} = \"Ann\" then\nformula = 1\nelse\nformula = 2\nend if", "1"},
+        {"local numberVar s; local numberVar i; for i := 1 to 9 step 2 do s := s + i; s",
+         "dim s as number\ndim i as number\nfor i = 1 to 9 step 2\ns = s + i\nnext i\nformula = s", "25"},
+        {"local numberVar i := 1; while i < 100 do i := i * 3; i",
+         "dim i\ni = 1\nwhile i < 100\ni = i * 3\nwend\nformula = i", "243"},
+        {"select {Orders.Amount} case 1 to 4: 'few' case 5, 6: 'some' default: 'many'",
+         "select case {Orders.Amount}\ncase 1 to 4\nformula = \"few\"\ncase 5, 6\nformula = \"some\"\n"
+         "case else\nformula = \"many\"\nend select",
+         "\"some\""},
+        {"local stringVar array a := ['x', 'y']; Join(a, '-') & UBound(a)",
+         "dim a\na = array(\"x\", \"y\")\nformula = join(a, \"-\") & ubound(a)", "\"x-y2.00\""},
+        {"DateAdd('m', 1, Date(2020, 1, 31)) in Date(2020, 2, 1) to Date(2020, 3, 1)",
+         "formula = dateadd(\"m\", 1, dateserial(2020, 1, 31)) in dateserial(2020, 2, 1) to dateserial(2020, "
+         "3, 1)",
+         "true"},
+    };
+    for (const auto& program : programs) {
+        SCOPED_TRACE(program.first);
+        const FLValue first = valueOf(fromUtf8(program.first));
+        EXPECT_EQ(narrow(toFormulaText(first)), program.value);
+        EXPECT_EQ(valueOf(fromUtf8(program.basic), QVFormulaSyntax::basic), first);
+    }
+}
+
 TEST_F(Formulas, HoldArraysAndRanges) {
     const Case cases[] = {
         {"[1, 2, 3][2]", "2"},

@@ -166,6 +166,35 @@ TEST_F(GroupOptions, AreSavedAndLoaded) {
     EXPECT_EQ(loaded.instanceIdField(), field(u"Region"));
 }
 
+TEST_F(GroupOptions, StandInOldSavedData) {
+    RDGroupOptions options(field(u"Date"), 4, QVSortDirection::specifiedOrder);
+    const RDValueRangeList groups = northAndSouth(OthersMode::oneGroup);
+    options.setSpecifiedGroups(&groups);
+    options.setTopOrBottomN(3, true, 9);
+    options.attach(&report, 0, GroupKind::gridRow, true);
+    CMemFile file;
+    CArchive out(file, CArchive::Mode::store);
+    ASSERT_EQ(options.serializeArchive(out), errors::none);
+    out.close();
+    const std::vector<BYTE> bytes = file.detach();
+    for (std::size_t length = 0; length <= bytes.size(); ++length) {
+        CMemFile copy;
+        copy.attach({bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(length)}, 0);
+        CArchive in(copy, CArchive::Mode::load);
+        RDGroupOptions loaded;
+        loaded.attach(&report, 1, GroupKind::gridRow, false);
+        const ErrorNumber error = loaded.serializeArchive(in);
+        ASSERT_EQ(!error, length == bytes.size()) << length;
+        if (error) continue;
+        EXPECT_EQ(loaded.conditionField(), options.conditionField());
+        EXPECT_EQ(loaded.condition(), 4);
+        ASSERT_TRUE(loaded.specifiedGroups());
+        EXPECT_TRUE(loaded.specifiedGroups()->isEqual(groups));
+        EXPECT_EQ(loaded.topN(), 3);
+        EXPECT_EQ(loaded.orderFormula(), options.orderFormula());
+    }
+}
+
 // The records of older files end after the mark for specified groups.
 TEST_F(GroupOptions, LoadOlderRecords) {
     struct Case {

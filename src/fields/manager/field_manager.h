@@ -74,12 +74,14 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber validateCustomFunctionName(const CString& name) const;
     // A field, or with FieldKind::database a table, has a new name: changes the texts of all formulas.
     void renameInFormulas(const CString& oldName, const CString& newName, FieldKind kind);
-    void renameColumnInFormulas(const CString& oldName, const CString& newName);
+    // `updateTexts`: texts of the report that say nothing but the old name follow.
+    void renameColumnInFormulas(const CString& oldName, const CString& newName, bool updateTexts);
     bool renameAlertInFormulas(const CString& newName, ReportAlert& alert);
     // Takes the current texts of the functions that came from a repository.
     ErrorNumber refreshCustomFunctions();
     // The report's database changed: the fields of the old column show the new one from now on.
-    ErrorNumber remapDatabaseField(const DatabaseColumn& oldColumn, const DatabaseColumnPtr& newColumn);
+    ErrorNumber remapDatabaseField(const DatabaseColumn& oldColumn, const DatabaseColumnPtr& newColumn,
+                                   bool updateTexts);
 
     // --- Parameters of stored procedures and queries follow what the database declares now.
     ErrorNumber refreshParameters(bool withBrowseFields);

@@ -2,6 +2,7 @@
 
 #include "fields/definitions/field_definition.h"
 #include "fields/manager/field_manager_base.h"
+#include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_fields.h"
 
@@ -28,6 +29,17 @@ ErrorNumber StoredFieldReference::loadArchive(CArchive& archive) {
     fields.int16(kind);
     fields.int16(index);
     return fields.error();
+}
+
+ErrorNumber StoredFieldReference::saveArchive(CArchive& archive, const RDFieldDefinition* field) {
+    const StoredFieldReference stored(field);
+    if (field && stored.index == noIndex) return errors::wrongVersion;
+    return guarded([&] {
+        archive.writeValue<WORD>(field == nullptr);
+        if (!field) return;
+        archive.writeValue(static_cast<WORD>(stored.kind));
+        archive.writeValue(stored.index);
+    });
 }
 
 ErrorNumber StoredFieldReference::resolve(const RDFieldManagerBase& manager,

@@ -32,6 +32,8 @@ struct StoredFieldReference {
 
     void fields(RecordFields& record);
     ErrorNumber loadArchive(CArchive& archive);
+    // A field that has no place in its manager can't be written.
+    static ErrorNumber saveArchive(CArchive& archive, const RDFieldDefinition* field);
     // No field and no error when the reference was empty; wrongVersion when nothing stands there.
     ErrorNumber resolve(const RDFieldManagerBase& manager, RDFieldDefinition*& field) const;
 

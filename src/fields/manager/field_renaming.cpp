@@ -101,12 +101,13 @@ void RDFieldManager::renameInFormulas(const CString& oldName, const CString& new
     if (getReport()) getReport()->renameFieldReferences(oldName, newName, kind);
 }
 
-void RDFieldManager::renameColumnInFormulas(const CString& oldName, const CString& newName) {
+void RDFieldManager::renameColumnInFormulas(const CString& oldName, const CString& newName,
+                                            bool updateTexts) {
     for (RDFormulaFieldDefinition* formula : formulasWithText()) {
         CString text = formula->text();
         if (replaceColumnInText(text, oldName, newName)) formula->setFormulaText(text, formula->syntax());
     }
-    if (getReport()) getReport()->renameColumnReferences(oldName, newName, true);
+    if (getReport()) getReport()->renameColumnReferences(oldName, newName, updateTexts);
 }
 
 bool RDFieldManager::renameAlertInFormulas(const CString& newName, ReportAlert& alert) {
@@ -129,7 +130,7 @@ ErrorNumber RDFieldManager::refreshCustomFunctions() {
 }
 
 ErrorNumber RDFieldManager::remapDatabaseField(const DatabaseColumn& oldColumn,
-                                               const DatabaseColumnPtr& newColumn) {
+                                               const DatabaseColumnPtr& newColumn, bool updateTexts) {
     const FieldList& fields = getFields(FieldKind::database);
     const auto found = std::ranges::find_if(fields, [&](RDFieldDefinition* field) {
         const DatabaseColumn* shown = static_cast<RDDatabaseFieldDefinition*>(field)->getColumn();
@@ -141,7 +142,7 @@ ErrorNumber RDFieldManager::remapDatabaseField(const DatabaseColumn& oldColumn,
     const ValueType oldType = field.valueType();
     const DWORD oldLength = field.valueLength();
     field.rebind(newColumn);
-    renameColumnInFormulas(oldName, field.storedName());
+    renameColumnInFormulas(oldName, field.storedName(), updateTexts);
     if (field.valueType() != oldType) {
         field.notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(oldType));
     } else if (field.valueLength() != oldLength) {

@@ -118,7 +118,7 @@ public:
 
     virtual void removeFieldFromPlaces(RDFieldDefinition& field) = 0;
     virtual void renameFieldReferences(const CString& oldName, const CString& newName, FieldKind kind) = 0;
-    virtual void renameColumnReferences(const CString& oldName, const CString& newName, bool enabled) = 0;
+    virtual void renameColumnReferences(const CString& oldName, const CString& newName, bool updateTexts) = 0;
     virtual void setDocumentError(ErrorNumber error) = 0;
     // The document's change notification; `change` carries what changed, or nothing.
     virtual void announceChange(DWORD hint, CZChangeData* change) = 0;

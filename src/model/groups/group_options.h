@@ -110,7 +110,7 @@ class RDGroupOptions : public CZObject {
     ErrorNumber saveRecord(TslvStream& stream) const;
     ErrorNumber load(TslvStream& stream, ReportInterface& report, RDGroupAreaPair* owner = nullptr);
     ErrorNumber loadArchive(CArchive& archive) override;
-    // NOT_BUILT: the options of groups in the saved data of the oldest files; notSupported.
+    // In the saved data of the oldest files, both ways. The options must know their report.
     ErrorNumber serializeArchive(CArchive& archive);
 
 private:

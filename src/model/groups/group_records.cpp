@@ -159,8 +159,4 @@ ErrorNumber RDGroupOptions::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-ErrorNumber RDGroupOptions::serializeArchive(CArchive&) {
-    return errors::notSupported;
-}
-
 }  // namespace varnock

@@ -36,6 +36,8 @@ class RDValueRangeList : public CZObject {
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
+    // In the saved data of the oldest files, both ways.
+    ErrorNumber serializeArchive(CArchive& archive);
 
     std::vector<RDValueRange> ranges;
     OthersMode othersMode = OthersMode::keepOwnGroups;

@@ -157,8 +157,8 @@ void RDReportDefinition::renameFieldReferences(const CString& oldName, const CSt
 }
 
 void RDReportDefinition::renameColumnReferences(const CString& oldName, const CString& newName,
-                                                bool enabled) {
-    if (enabled) renameSpecifiedGroup(oldName, newName, true);
+                                                bool updateTexts) {
+    renameSpecifiedGroup(oldName, newName, updateTexts);
 }
 
 // --- Telling others

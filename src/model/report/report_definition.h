@@ -138,7 +138,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const override;
     void removeFieldFromPlaces(RDFieldDefinition& field) override;
     void renameFieldReferences(const CString& oldName, const CString& newName, FieldKind kind) override;
-    void renameColumnReferences(const CString& oldName, const CString& newName, bool enabled) override;
+    void renameColumnReferences(const CString& oldName, const CString& newName, bool updateTexts) override;
     void setDocumentError(ErrorNumber error) override;
     void announceChange(DWORD hint, CZChangeData* change) override;
     void setModified() override;

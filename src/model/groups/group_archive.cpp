@@ -1,0 +1,149 @@
+// Group options in the saved data of the oldest files, read and written: fields stand by their places in the
+// field manager there, since they are no objects of that archive.
+#include "fields/manager/field_manager.h"
+#include "fields/manager/field_references.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/objects/archive_values.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr WORD archiveVersion = 1280;
+constexpr ErrorNumber badReference{28971};
+
+// One value after the other, in whichever direction the archive goes. Throws like the archive.
+class ArchivedValues {
+public:
+    explicit ArchivedValues(CArchive& archive) : archive_(archive) {}
+
+    bool loading() const { return archive_.isLoading(); }
+    template <class T>
+    void int16(T& value) {
+        if (loading()) {
+            value = static_cast<T>(archive_.readValue<std::int16_t>());
+        } else {
+            archive_.writeValue(static_cast<WORD>(value));
+        }
+    }
+    void version() {
+        WORD version = archiveVersion;
+        int16(version);
+        if (version != archiveVersion) check(errors::wrongVersion);
+    }
+    void string(CString& text) {
+        if (loading()) {
+            text = archive_.readString();
+        } else {
+            archive_.writeString(text);
+        }
+    }
+    static void check(ErrorNumber error) {
+        if (error) throwErrorCode(setError(error));
+    }
+
+private:
+    CArchive& archive_;
+};
+
+}  // namespace
+
+ErrorNumber RDValueRangeList::serializeArchive(CArchive& archive) {
+    return guarded([&] {
+        ArchivedValues values(archive);
+        values.version();
+        WORD count = static_cast<WORD>(ranges.size());
+        if (count != ranges.size()) values.check(errors::notSupported);
+        values.int16(count);
+        // Ranges are made one by one: a damaged count ends with the archive.
+        std::vector<RDValueRange> stored(values.loading() ? 0 : count);
+        if (!values.loading()) stored = ranges;
+        for (WORD i = 0; i < count; ++i) {
+            if (values.loading()) stored.emplace_back();
+            bool isThere = true;
+            values.int16(isThere);
+            if (!isThere) {
+                stored.pop_back();
+                continue;
+            }
+            values.version();
+            RDValueRange& range = values.loading() ? stored.back() : stored[i];
+            values.string(range.name);
+            values.string(range.formula);
+        }
+        values.int16(othersMode);
+        if (othersMode < OthersMode::keepOwnGroups || othersMode > OthersMode::discard) {
+            othersMode = OthersMode::keepOwnGroups;
+        }
+        ranges = std::move(stored);
+    });
+}
+
+ErrorNumber RDGroupOptions::serializeArchive(CArchive& archive) {
+    if (!report_ || !report_->getFieldManager()) return errors::notSupported;
+    const RDFieldManager& manager = *report_->getFieldManager();
+    return guarded([&] {
+        ArchivedValues values(archive);
+        const auto reference = [&]<class Field>(FieldReference& slot, Field*) {
+            if (!values.loading()) {
+                if (ErrorNumber error = StoredFieldReference::saveArchive(archive, slot.get())) {
+                    throwErrorCode(setError(badReference, error));
+                }
+                return;
+            }
+            StoredFieldReference stored;
+            RDFieldDefinition* field = nullptr;
+            ErrorNumber error = stored.loadArchive(archive);
+            if (!error) error = stored.resolve(manager, field);
+            if (error) throwErrorCode(setError(badReference, error));
+            replaceFieldReference(slot, objectCast<Field>(field));
+        };
+        constexpr RDFieldDefinition* anyField = nullptr;
+        constexpr RDGroupNameFieldDefinition* nameField = nullptr;
+        constexpr RDFormulaFieldDefinition* formulaField = nullptr;
+
+        values.version();
+        reference(conditionField_, anyField);
+        values.int16(condition_);
+        values.int16(sortDirection_);
+        QVSortDirection again = sortDirection_;
+        values.int16(again);
+        if (values.loading()) {
+            if (sortDirection_ < QVSortDirection::ascending ||
+                sortDirection_ > QVSortDirection::specifiedOrder) {
+                sortDirection_ = QVSortDirection::ascending;
+            }
+            const ValueType type = conditionField_ ? conditionField_->valueType() : ValueType::none;
+            condition_ = soundGroupCondition(type, condition_, sortDirection_);
+        }
+        RDGroupAreaPair* owner = ownerGroup_;
+        if (values.loading()) {
+            values.check(archiveReadObjectSafe(archive, owner));
+        } else {
+            values.check(archiveWriteObjectSafe(archive, owner));
+        }
+        bool hasGroups = specifiedGroups_ != nullptr;
+        values.int16(hasGroups);
+        if (hasGroups) {
+            auto groups =
+                values.loading() ? std::make_unique<RDValueRangeList>() : std::move(specifiedGroups_);
+            const ErrorNumber error = groups->serializeArchive(archive);
+            if (!groups->ranges.empty()) specifiedGroups_ = std::move(groups);
+            values.check(error);
+        } else {
+            specifiedGroups_.reset();
+        }
+        CString others = specifiedOthersName_;
+        values.string(others);
+        if (values.loading()) setSpecifiedOthersName(others);
+        values.int16(topN_);
+        values.int16(discardOtherGroups_);
+        values.string(topNOthersName_);
+        reference(groupNameField_, nameField);
+        reference(orderFormula_, formulaField);
+        if (values.loading()) setOwnerGroup(owner);
+    });
+}
+
+}  // namespace varnock
