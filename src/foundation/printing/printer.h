@@ -42,7 +42,7 @@ class Printer : public CZObject {
 
     // Any kind of printer, as `save` wrote it.
     static ErrorNumber read(TslvStream& stream, std::unique_ptr<Printer>& printer);
-    // notSupported: how the oldest report files hold a printer isn't known.
+    // NOT_BUILT: how the oldest report files hold a printer isn't known.
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:

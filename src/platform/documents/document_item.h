@@ -1,5 +1,5 @@
 // The class library's client item: an object of another program, or a still picture, placed in a document.
-// Other programs can't be run here. Their objects keep their storage whole and show the picture
+// NOT_BUILT: other programs can't be run here. Their objects keep their storage whole and show the picture
 // that is stored in it; nothing can change them, so they are never modified and their links can't be updated.
 #pragma once
 

@@ -136,7 +136,7 @@ DeviceContextPtr createPrinterContext(TextView device, const DEVMODEW* settings,
     info.printableOffset = {border, border};
     info.printableSize = {info.physicalSize.cx - 2 * border, info.physicalSize.cy - 2 * border};
     std::unique_ptr<DrawTarget> target;
-    // Every printer here writes PDF files.
+    // NOT_BUILT: printers with other ports than files.
     if (use == PrinterUse::print) target = std::make_unique<PdfTarget>(info.dotsPerInch, info.physicalSize);
     return DeviceContextPtr(new DeviceContext(info, std::move(target)));
 }
