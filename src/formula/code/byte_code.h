@@ -172,6 +172,11 @@ static_assert(static_cast<int>(FLOpcode::PushStringRange) == 16 &&
               static_cast<int>(FLOpcode::CallFunction) == 132 &&
               static_cast<int>(FLOpcode::SetLoopLimit) == 152);
 
+// Instructions of one family stand in the order of their types.
+constexpr FLOpcode operator+(FLOpcode first, LONG steps) {
+    return static_cast<FLOpcode>(static_cast<LONG>(first) + steps);
+}
+
 // Every instruction is the opcode, the u32 start and end of its place in the formula text, and its operands,
 // little-endian and unaligned. Variables, fields, alerts and custom functions are named by their index among
 // the code's references; the objects outlive the code, since the formula holds its uses.

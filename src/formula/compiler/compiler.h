@@ -45,27 +45,11 @@ protected:
     // A variable that stands where a value is read.
     void readAsValue(Node& node);
     bool applyRule(Node& node);
-    bool checkLogical(FLParseNode& node);
-    bool checkNot(Node& node);
-    bool checkSign(Node& node);
-    bool checkToCurrency(Node& node);
-    bool checkAdd(FLParseNode& node);
-    bool checkSubtract(FLParseNode& node);
-    bool checkMultiply(FLParseNode& node);
-    bool checkDivide(FLParseNode& node);
-    bool checkModulo(FLParseNode& node);
-    bool checkPercent(FLParseNode& node);
-    bool checkEqual(FLParseNode& node);
-    bool checkOrder(FLParseNode& node);
-    bool checkIn(FLParseNode& node);
-    bool checkRangeMaker(FLParseNode& node);
     bool checkArrayLiteral(FLParseNode& node);
     bool checkSubscript(FLParseNode& node);
     bool checkBranches(FLParseNode& pair);
     bool checkFor(FLParseNode& node);
     bool checkRedim(FLParseNode& node);
-    bool bothToCurrency(FLParseNode& node);
-    bool bothToDateTime(FLParseNode& node);
     bool requireBoolean(const FLParseNode& value);
     bool requireNumber(const FLParseNode& value);
     bool requireType(Node& value, FLType::Code type) {
@@ -73,6 +57,25 @@ protected:
     }
     // Brings all values into the one type that takes them in, and answers it.
     bool unify(const std::vector<Node*>& values, bool ofArray, FLType::Code& type);
+
+    // Operators (operator_rules.cpp).
+    bool checkOperator(Node& node);
+    bool checkNot(Node& node);
+    bool checkPrefix(Node& node);
+    bool checkAdd(FLParseNode& node);
+    bool checkSubtract(FLParseNode& node);
+    bool checkProduct(FLParseNode& node);
+    bool checkPercent(FLParseNode& node);
+    bool checkEqual(FLParseNode& node);
+    bool checkOrder(FLParseNode& node);
+    bool checkIn(FLParseNode& node);
+    bool checkRangeMaker(FLParseNode& node);
+    // Gives the node its result type; false when the operands don't fit as they are.
+    bool takeOperator(FLParseNode& node);
+    bool requireAmount(const FLParseNode& value);
+    bool convertBoth(FLParseNode& node, ErrorNumber (*convert)(Node&));
+    // Where one side is currency or date-time, the other one becomes so too.
+    bool shareBase(FLParseNode& node);
 
     // Variables and evaluation time (variable_rules.cpp).
     bool checkAssignment(FLParseNode& node);

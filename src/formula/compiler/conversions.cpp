@@ -9,13 +9,6 @@ namespace varnock {
 
 namespace {
 
-// 29223 says that an array lacks its subscript.
-ErrorNumber mismatch(FLType::Code have, FLType::Code wanted) {
-    if (FLType::isScalar(wanted) && have == FLType::toArrayType(wanted))
-        return compilerErrors::subscriptRequired;
-    return requiredTypeError(wanted);
-}
-
 void wrap(FLParseNode::Ptr& value, FLNodeKind kind, FLType::Code type) {
     const LONG start = value->start;
     const LONG end = value->end;
@@ -32,6 +25,11 @@ ErrorNumber requiredTypeError(FLType::Code type) noexcept {
                                                      29197, 29250, 29251, 29198, 29199, 29199};
     const auto index = static_cast<std::size_t>(type);
     return index < numbers.size() ? ErrorNumber(numbers[index]) : compilerErrors::badTree;
+}
+
+ErrorNumber wrongTypeError(FLType::Code have, FLType::Code wanted) noexcept {
+    const bool lacksSubscript = FLType::isScalar(wanted) && have == FLType::toArrayType(wanted);
+    return lacksSubscript ? compilerErrors::subscriptRequired : requiredTypeError(wanted);
 }
 
 bool hasCurrencyBase(FLType::Code type) noexcept {
@@ -137,7 +135,7 @@ ErrorNumber convertToType(FLParseNode::Ptr& value, FLType::Code type) {
         if (!error && FLType::isArray(type)) error = convertToArray(value);
         if (error) return error;
     }
-    return value->type == type ? errors::none : mismatch(value->type, type);
+    return value->type == type ? errors::none : wrongTypeError(value->type, type);
 }
 
 }  // namespace varnock
