@@ -229,7 +229,7 @@ TEST(ReportDefinition, SurvivesDamagedRecords) {
     }
 }
 
-TEST(ReportDocument, SavesItsReportIntoAFile) {
+TEST(RDReportDocument, SavesItsReportIntoAFile) {
     const TempFolder folder;
     const CString path = folder.text("report");
     {

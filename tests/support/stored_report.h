@@ -65,10 +65,10 @@ private:
     static constexpr RecordKind kind{.tag = 900};
 };
 
-class StoredReport : public ReportDocument {
+class StoredReport : public RDReportDocument {
 public:
     StoredReport() = default;
-    StoredReport(ReportDocument& parent, DWORD number) : ReportDocument(parent, number) {}
+    StoredReport(RDReportDocument& parent, DWORD number) : RDReportDocument(parent, number) {}
 
     static CountedPtr<StoredReport> create(ReportKind kind = ReportKind::columnar) {
         CountedPtr<StoredReport> document(new StoredReport);
@@ -132,7 +132,7 @@ public:
     CZDoc* createSubdocumentObject(DWORD number) override { return new StoredReport(*this, number); }
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override {
         changes.push_back(hint);
-        ReportDocument::notifyChange(sender, hint, record);
+        RDReportDocument::notifyChange(sender, hint, record);
     }
 
     ReportKind kind = ReportKind::columnar;

@@ -187,7 +187,7 @@ bool RDPromptingVarLinkObject::allLinksComplete() const {
            std::ranges::all_of(links_, [](const auto& link) { return link->isComplete(); });
 }
 
-void RDPromptingVarLinkObject::resolveLinks(const ReportDocument& subreport) {
+void RDPromptingVarLinkObject::resolveLinks(const RDReportDocument& subreport) {
     const RDReportDefinition* report = subreport.reportDefinition();
     if (report && report->getFieldManager()) resolveLinks(*report->getFieldManager());
 }

@@ -14,8 +14,8 @@ namespace varnock {
 
 class RDFieldManager;
 class RDPromptingVarFieldDefinition;
+class RDReportDocument;
 class RecordFields;
-class ReportDocument;
 
 class RDPromptingVarLinkItem : public CZAssociationItem {
     VARNOCK_RUNTIME_CLASS(RDPromptingVarLinkItem)
@@ -78,7 +78,7 @@ class RDPromptingVarLinkObject : public CZObject {
     // False after changes until `removeIncompleteLinks` has run.
     bool allLinksComplete() const;
     // Finds the subreport's fields, which the file of the main report only names.
-    void resolveLinks(const ReportDocument& subreport);
+    void resolveLinks(const RDReportDocument& subreport);
     void resolveLinks(const RDFieldManager& subreportFields);
 
     ErrorNumber save(TslvStream& stream) const override;

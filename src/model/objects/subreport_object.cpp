@@ -71,7 +71,7 @@ RDSubreportObject::~RDSubreportObject() {
     RDReportDefinition* report = getReportDefinition();
     if (!report) return;
     report->unregisterSubreportObject(*this);
-    if (ReportDocument* document = getSubreportDocument()) report->document()->removeSubdocument(document);
+    if (RDReportDocument* document = getSubreportDocument()) report->document()->removeSubdocument(document);
 }
 
 const ReportObjectKind& RDSubreportObject::kind() const {
@@ -84,19 +84,19 @@ void RDSubreportObject::setFontColour(const RDFontColour& source) {
 
 // --- The subreport
 
-ReportDocument* RDSubreportObject::getSubreportDocument() const {
+RDReportDocument* RDSubreportObject::getSubreportDocument() const {
     const RDReportDefinition* report = getReportDefinition();
-    const ReportDocument* document = report ? report->document() : nullptr;
-    return document ? static_cast<ReportDocument*>(document->findSubdocument(subreportNumber_)) : nullptr;
+    const RDReportDocument* document = report ? report->document() : nullptr;
+    return document ? static_cast<RDReportDocument*>(document->findSubdocument(subreportNumber_)) : nullptr;
 }
 
 RDReportDefinition* RDSubreportObject::getSubreportDefinition() const {
-    const ReportDocument* document = getSubreportDocument();
+    const RDReportDocument* document = getSubreportDocument();
     return document ? document->reportDefinition() : nullptr;
 }
 
 void RDSubreportObject::releaseResources() {
-    ReportDocument* document = getSubreportDocument();
+    RDReportDocument* document = getSubreportDocument();
     if (!document) return;
     links_.reset();
     const bool allClosed = document->closeAllViews();
@@ -209,7 +209,7 @@ CString RDSubreportObject::getToolTipText() const {
     if (!text.empty()) return text;
     loadMessageText(onDemand_ ? onDemandSubreportText : subreportText, text);
     text += u':';
-    if (const ReportDocument* document = getSubreportDocument()) text += document->reportName;
+    if (const RDReportDocument* document = getSubreportDocument()) text += document->reportName;
     return text;
 }
 
@@ -286,7 +286,7 @@ ErrorNumber RDSubreportObject::afterArchiveLoad() {
 }
 
 ErrorNumber RDSubreportObject::writeGeometry(TslvStream& stream) const {
-    const ReportDocument* document = getSubreportDocument();
+    const RDReportDocument* document = getSubreportDocument();
     return writePageRecord(stream, {document ? document->reportName.view() : TextView(), TextView()});
 }
 

@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-class ReportDocument;
+class RDReportDocument;
 
 class RDSubreportObject : public RDReportObject {
     VARNOCK_RUNTIME_CLASS(RDSubreportObject)
@@ -29,7 +29,7 @@ class RDSubreportObject : public RDReportObject {
 
     // Found at the first request; none when the file doesn't hold it.
     RDReportDefinition* getSubreportDefinition() const;
-    ReportDocument* getSubreportDocument() const;
+    RDReportDocument* getSubreportDocument() const;
     DWORD subreportNumber() const noexcept { return subreportNumber_; }
 
     // None when there never was a link.

@@ -12,7 +12,7 @@ namespace varnock {
 template <class Visit>
 void RDReportDefinition::forEachSubreport(Visit&& visit) const {
     for (const RDSubreportObject* object : subreports_) {
-        const ReportDocument* document = object->getSubreportDocument();
+        const RDReportDocument* document = object->getSubreportDocument();
         if (document && document->reportDefinition()) visit(*document->reportDefinition());
     }
 }

@@ -138,7 +138,7 @@ ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, R
                                   wasFormatDependent);
     broadcastChange(ReportChange::objectMoved, &record);
     if (object.isSubreportObject()) {
-        ReportDocument* document = static_cast<RDSubreportObject&>(object).getSubreportDocument();
+        RDReportDocument* document = static_cast<RDSubreportObject&>(object).getSubreportDocument();
         if (RDReportDefinition* report = document ? document->reportDefinition() : nullptr) {
             report->reportChanged(ReportChange::subreportMoved);
         }

@@ -71,7 +71,7 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
     }
     if (error && !cancelled) return error;
     for (CZDoc* child : document_->subdocuments()) {
-        RDReportDefinition* report = static_cast<ReportDocument*>(child)->reportDefinition();
+        RDReportDefinition* report = static_cast<RDReportDocument*>(child)->reportDefinition();
         if (!report) continue;
         // What fails in a subreport is for its own document.
         report->resyncParameterSets(true, quiet, parameters, refresh, false).ignore();

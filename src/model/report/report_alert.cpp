@@ -75,7 +75,7 @@ void RDReportAlert::update(CZObject* sender, DWORD hint1, WordParam) {
     }
     if (!owner_) return;
     owner_->sortAlerts();
-    if (ReportDocument* document = owner_->document())
+    if (RDReportDocument* document = owner_->document())
         document->rootReport().notifyChange(nullptr, alertChanged, nullptr);
 }
 

@@ -17,7 +17,7 @@ constexpr WORD withCrossTabs = 0x0501;
 constexpr WORD withOlapGrids = 0x0502;
 constexpr WORD newestVersion = 0x0503;
 
-ErrorNumber readDatabase(ReportDocument& document, ReportDatabase& database) {
+ErrorNumber readDatabase(RDReportDocument& document, ReportDatabase& database) {
     if (!document.rootStorage()) return setError(errors::fileNotFound);
     auto file = std::make_unique<CZOleStreamFile>();
     if (ErrorNumber error =
@@ -46,7 +46,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     const WORD version = fields.version(newestVersion);
     if (fields.error()) return fields.error();
-    document_ = dynamic_cast<ReportDocument*>(ownerDocument(archive));
+    document_ = dynamic_cast<RDReportDocument*>(ownerDocument(archive));
     if (!document_) return setError(errors::notSupported);
     database_ = document_->createDatabase();
     if (!database_) return setError(errors::notSupported);

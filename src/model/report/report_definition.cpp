@@ -20,7 +20,7 @@ VARNOCK_STORED_CLASS_RECORD(RDReportDefinition, CZObject)
 VARNOCK_CLASS_RECORD(RDGridObject, RDReportObject)
 VARNOCK_CLASS_RECORD(RDAnalysisObject, RDReportObject)
 
-RDReportDefinition::RDReportDefinition(ReportDocument* document)
+RDReportDefinition::RDReportDefinition(RDReportDocument* document)
     : document_(document), olapCubes_(std::make_unique<RDOLAPCubeManager>()) {
     if (document_) reportKind = document_->reportKind();
 }
@@ -113,7 +113,7 @@ FLFormulaInterface* RDReportDefinition::getFormulaInterface() const {
 }
 
 RDReportDefinition* RDReportDefinition::getMainReport() const {
-    const ReportDocument* parent = document_ ? document_->parentReport() : nullptr;
+    const RDReportDocument* parent = document_ ? document_->parentReport() : nullptr;
     return parent ? parent->reportDefinition() : nullptr;
 }
 
@@ -232,7 +232,7 @@ void RDReportDefinition::setMorePrintEngineErrorMessages(bool on) {
     if (!document_) return;
     const auto tell = [on](const auto& self, const CZDoc& document) -> void {
         for (CZDoc* child : document.subdocuments()) {
-            RDReportDefinition* report = static_cast<ReportDocument*>(child)->reportDefinition();
+            RDReportDefinition* report = static_cast<RDReportDocument*>(child)->reportDefinition();
             if (report) report->databaseSettings.morePrintEngineErrorMessages = on;
             self(self, *child);
         }

@@ -27,11 +27,11 @@ class RDObjectLinkFormulas;
 class RDPromptingVarLinkObject;
 class RDReportAlert;
 class RDSQLExpressionFieldDefinition;
-class RDTextObject;
-class ReportParameters;
 class RDSortField;
 class RDSubreportObject;
+class RDTextObject;
 class RDVerticalGuideline;
+class ReportParameters;
 
 // What the model announces to a document's views and dependants; hosts know the numbers.
 enum class ReportChange : DWORD {
@@ -99,7 +99,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // A side that follows the printer.
     static constexpr LONG marginNotSet = std::numeric_limits<LONG>::min();
 
-    explicit RDReportDefinition(ReportDocument* document = nullptr);
+    explicit RDReportDefinition(RDReportDocument* document = nullptr);
     ~RDReportDefinition() override;
     // A new report: page areas only where asked, since subreports have none. Without a printer the default one is
     // taken and the structure change ends here; otherwise the caller ends it.
@@ -117,7 +117,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
 
     // --- For fields and formulas.
     CZDoc* getDocument() const override { return document_; }
-    ReportDocument* document() const noexcept { return document_; }
+    RDReportDocument* document() const noexcept { return document_; }
     FieldDatabase* getDatabase() const override { return database_.get(); }
     ReportDatabase* database() const noexcept { return database_.get(); }
     RDFieldManager* getFieldManager() const override { return fieldManager_.get(); }
@@ -416,7 +416,7 @@ private:
     bool setSortField(SortFields& fields, WORD index, std::unique_ptr<RDSortField>&& field);
     bool removeSortField(SortFields& fields, WORD index);
 
-    ReportDocument* document_;
+    RDReportDocument* document_;
     bool structureChanging_ = true;
     bool refreshingStructure_ = false;
     bool legacyOlapChecked_ = false;

@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-VARNOCK_CLASS_RECORD(ReportDocument, CZDoc)
+VARNOCK_CLASS_RECORD(RDReportDocument, CZDoc)
 
 namespace {
 
@@ -33,26 +33,26 @@ void guidFields(RecordFields& record, GUID& id) {
 
 }  // namespace
 
-ReportDocument::ReportDocument() = default;
-ReportDocument::ReportDocument(ReportDocument& parent, DWORD number) : CZDoc(parent, number) {}
+RDReportDocument::RDReportDocument() = default;
+RDReportDocument::RDReportDocument(RDReportDocument& parent, DWORD number) : CZDoc(parent, number) {}
 
-ReportDocument::~ReportDocument() {
-    ReportDocument::deleteContents();
+RDReportDocument::~RDReportDocument() {
+    RDReportDocument::deleteContents();
 }
 
 // --- The report
 
-FLFormulaInterface* ReportDocument::formulaInterface() const noexcept {
+FLFormulaInterface* RDReportDocument::formulaInterface() const noexcept {
     return formulas_.get();
 }
 
-void ReportDocument::setReportDefinition(std::unique_ptr<RDReportDefinition> definition) {
+void RDReportDocument::setReportDefinition(std::unique_ptr<RDReportDefinition> definition) {
     definition_.reset();
     formulas_.reset();
     definition_ = std::move(definition);
 }
 
-ErrorNumber ReportDocument::createFormulaInterface() {
+ErrorNumber RDReportDocument::createFormulaInterface() {
     if (formulas_) return errors::none;
     return guarded([&]() -> ErrorNumber {
         auto made = std::make_unique<RDReportFormulaInterface>(definition_.get());
@@ -62,7 +62,7 @@ ErrorNumber ReportDocument::createFormulaInterface() {
     });
 }
 
-ErrorNumber ReportDocument::createReportDefinition() {
+ErrorNumber RDReportDocument::createReportDefinition() {
     const ErrorNumber error = guarded([&] {
         setReportDefinition(std::make_unique<RDReportDefinition>(this));
         return definition_->initialize(createDatabase(), nullptr, !isSubreport(), true);
@@ -71,17 +71,17 @@ ErrorNumber ReportDocument::createReportDefinition() {
     return error;
 }
 
-ErrorNumber ReportDocument::createParameters(bool, std::unique_ptr<ReportParameters>&) {
+ErrorNumber RDReportDocument::createParameters(bool, std::unique_ptr<ReportParameters>&) {
     // NOT_BUILT: values of parameters come with record processing.
     return varnock::setError(errors::notSupported);
 }
 
-void ReportDocument::setModified(bool modified, bool keepStamp) {
+void RDReportDocument::setModified(bool modified, bool keepStamp) {
     if (modified && definition_ && definition_->isChangingStructure()) return;
     CZDoc::setModified(modified, keepStamp);
 }
 
-bool ReportDocument::afterNew() {
+bool RDReportDocument::afterNew() {
     if (ErrorNumber error = createReportDefinition()) {
         reportError(error);
         return false;
@@ -89,7 +89,7 @@ bool ReportDocument::afterNew() {
     return CZDoc::afterNew();
 }
 
-void ReportDocument::deleteContents() {
+void RDReportDocument::deleteContents() {
     // Subreports use the fonts and variables of their main report.
     for (CZDoc* child : subdocuments()) child->deleteContents();
     definition_.reset();
@@ -108,7 +108,7 @@ void ImportSource::fields(RecordFields& record) {
     record.int32(fileTime);
 }
 
-void ReportDocument::fields(RecordFields& record, bool& hasFormulaInterface) {
+void RDReportDocument::fields(RecordFields& record, bool& hasFormulaInterface) {
     record.int16(version.major);
     record.int16(version.minor);
     record.int8(version.letter);
@@ -146,7 +146,7 @@ void ReportDocument::fields(RecordFields& record, bool& hasFormulaInterface) {
     record.spare16(savedDataFormat);
 }
 
-ErrorNumber ReportDocument::load(TslvStream& stream) {
+ErrorNumber RDReportDocument::load(TslvStream& stream) {
     const DiagnosticsEvent event(u"Loading report document");
     bool hasFormulaInterface = false;
     if (ErrorNumber error = loadRecord(stream, documentRecord,
@@ -177,7 +177,7 @@ ErrorNumber ReportDocument::load(TslvStream& stream) {
     });
 }
 
-ErrorNumber ReportDocument::save(TslvStream& stream) {
+ErrorNumber RDReportDocument::save(TslvStream& stream) {
     const DiagnosticsEvent event(isSubreport() ? u"Storing document (subreport)"
                                                : u"Storing document (main doc)");
     bool hasFormulaInterface = formulas_ != nullptr;
@@ -197,7 +197,7 @@ ErrorNumber ReportDocument::save(TslvStream& stream) {
     });
 }
 
-void ReportDocument::loadContents(bool discardSavedData) {
+void RDReportDocument::loadContents(bool discardSavedData) {
     auto file = std::make_unique<CZOleStreamFile>();
     check(file->openStream(*rootStorage(), contentsName, stgm::read | stgm::shareExclusive));
     TslvStream stream(std::move(file), TslvStream::reportVersion);
@@ -223,7 +223,7 @@ void ReportDocument::loadContents(bool discardSavedData) {
     definition_->setMorePrintEngineErrorMessages(definition_->databaseSettings.morePrintEngineErrorMessages);
 }
 
-void ReportDocument::saveToStorage(DWORD flags) {
+void RDReportDocument::saveToStorage(DWORD flags) {
     if (!definition_) throwErrorCode(errors::notSupported);
     const ReportVersion readVersion = std::exchange(version, ReportVersion());
     const ErrorNumber error = guarded([&] {

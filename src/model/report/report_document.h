@@ -1,5 +1,5 @@
-// The document that holds a report: its definition, the surroundings of its formulas, and both in the file. Saved data,
-// pages and hosts join in the classes that derive from it.
+// The document that holds a report: its definition, the surroundings of its formulas, and both in the file.
+// Saved data, pages and hosts join in the classes that derive from it.
 #pragma once
 
 #include "foundation/document/document.h"
@@ -36,12 +36,12 @@ struct ImportSource {
     void fields(RecordFields& record);
 };
 
-class ReportDocument : public CZDoc {
-    VARNOCK_RUNTIME_CLASS(ReportDocument)
+class RDReportDocument : public CZDoc {
+    VARNOCK_RUNTIME_CLASS(RDReportDocument)
 
-    ReportDocument();
-    ReportDocument(ReportDocument& parent, DWORD number);
-    ~ReportDocument() override;
+    RDReportDocument();
+    RDReportDocument(RDReportDocument& parent, DWORD number);
+    ~RDReportDocument() override;
 
     RDReportDefinition* reportDefinition() const noexcept { return definition_.get(); }
     // What went before ends, with the surroundings of its formulas.
@@ -52,8 +52,12 @@ class ReportDocument : public CZDoc {
     ErrorNumber createFormulaInterface();
     virtual ReportKind reportKind() const { return ReportKind::columnar; }
 
-    ReportDocument* parentReport() const noexcept { return static_cast<ReportDocument*>(parentDocument()); }
-    ReportDocument& rootReport() const noexcept { return static_cast<ReportDocument&>(*getRootDocument()); }
+    RDReportDocument* parentReport() const noexcept {
+        return static_cast<RDReportDocument*>(parentDocument());
+    }
+    RDReportDocument& rootReport() const noexcept {
+        return static_cast<RDReportDocument&>(*getRootDocument());
+    }
     bool isSubreport() const noexcept { return parentDocument() != nullptr; }
 
     // --- What record processing, page formatting and hosts add.

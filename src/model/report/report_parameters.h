@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-class ReportDocument;
+class RDReportDocument;
 
 // Those of one document, for its database.
 class ReportParameterValues {
@@ -23,7 +23,7 @@ public:
     virtual ErrorNumber update() = 0;
     virtual ErrorNumber syncWithParameterFields() = 0;
     // What a stored procedure or query takes. A subreport gets the values that its links give it.
-    virtual ErrorNumber collectValues(const ReportDocument& document,
+    virtual ErrorNumber collectValues(const RDReportDocument& document,
                                       std::unique_ptr<ReportParameterValues>& values) = 0;
 };
 

@@ -33,7 +33,7 @@ void RDReportDefinition::setSubreportLink(RDPromptingVarFieldDefinition& paramet
                                           RDSubreportObject& subreport, LONG index) {
     subreport.ensureLinks().setLink(parameter, mainField, subreportField, index);
     reportChanged(ReportChange::subreportLinks);
-    if (ReportDocument* document = subreport.getSubreportDocument()) document->markDataSourcesChanged();
+    if (RDReportDocument* document = subreport.getSubreportDocument()) document->markDataSourcesChanged();
 }
 
 // A subreport without links lacks none.
@@ -51,7 +51,7 @@ void RDReportDefinition::removeIncompleteSubreportLinks() {
 
 void RDReportDefinition::refreshSubreportLinks() {
     for (RDSubreportObject* object : subreports_) {
-        ReportDocument* document = object->getSubreportDocument();
+        RDReportDocument* document = object->getSubreportDocument();
         if (object->links() && document) object->links()->resolveLinks(*document);
     }
 }

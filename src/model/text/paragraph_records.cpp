@@ -73,7 +73,7 @@ void RDParagraphElement::scaleFont(RDReportDefinition& report) {
 ErrorNumber RDParagraphElement::loadFontColour(TslvStream& stream, RDReportDefinition& report) {
     constexpr WORD presentTexts = 8;
     if (ErrorNumber error = fontColour_.load(stream, *report.getFieldManager(), *report.getFontCache())) return error;
-    const ReportDocument* document = report.document();
+    const RDReportDocument* document = report.document();
     if (document && document->version.major < presentTexts) scaleFont(report);
     return errors::none;
 }
