@@ -177,6 +177,14 @@ TEST_F(Formulas, TellWhatIsWrong) {
     }
     const std::u16string endless(400, u'9');
     EXPECT_EQ(errorOf(TextView(endless)), ErrorNumber{29313});
+
+    // A select is shown up to the token behind it.
+    EXPECT_EQ(errorOf(u"1 + (2 + select 3 case 1: 'a' default: 'b')"), ErrorNumber{29202});
+    const CZErrorInfoPtr error = getCurrentError();
+    const auto* info = error ? objectCast<FLFormulaErrorInfo>(error.get()) : nullptr;
+    ASSERT_TRUE(info);
+    EXPECT_EQ(info->sourceStart(), 9);
+    EXPECT_EQ(info->sourceEnd(), 43);
 }
 
 TEST_F(Formulas, ShowWhatTheyWorkedWithWhenTheyFail) {

@@ -44,6 +44,17 @@ TEST_F(FunctionLibraries, AreNotTrustedWithTheirRoom) {
     EXPECT_EQ(joined, text(CString(254, u'x')));
 }
 
+TEST_F(FunctionLibraries, TellHowLongTheirTextsGet) {
+    addColumn(u"Orders", u"Name", ValueType::string);
+    const std::pair<const char16_t*, DWORD> cases[] = {
+        {u"Glue ([\"ab\", \"c\"])", 8}, {u"Glue ([{Orders.Name}, \"c\"])", 510}, {u"Glue ([\"\"])", 2}};
+    for (const auto& [formulaText, length] : cases) {
+        RDFormulaFieldDefinition& formula = addFormula(formulaText, formulaText);
+        EXPECT_EQ(formula.compile(), errors::none);
+        EXPECT_EQ(formula.valueLength(), length) << narrow(formulaText);
+    }
+}
+
 TEST_F(FunctionLibraries, FailWithTheErrorsOfTheLanguage) {
     const std::pair<const char16_t*, ErrorNumber> cases[] = {
         {u"Fail (1)", errors::memoryFull},

@@ -65,7 +65,7 @@ FXFunctionInfo declare(FXReturnType returnType, FXParameterType parameter, bool 
 
 const Function functions[] = {
     {u"Twice", u"Alpha", declare(fxReturnsCurrency, fxAmount, true), twice},
-    {u"Glue", u"Alpha", declare(fxReturnsString, fxStringArray, true), glue},
+    {u"Glue", u"Alpha", declare(fxReturnsString, fxStringArray, true, true), glue},
     {u"Turn", u"Beta", declare(fxReturnsNumberRange, fxNumberRange, false), turn},
     {u"CountUp", u"Beta", declare(fxReturnsNumberArray, fxNumber, false, true), countUp},
     {u"Fail", u"Beta", declare(fxReturnsNumber, fxNumber, false), fail}};
@@ -144,8 +144,13 @@ int32_t FXManagerGetNthInUseUFLInfo(uint16_t number, uint16_t* firstFunction, FX
 int32_t FXManagerCallUFEntry(uint16_t function, FXCall* call) {
     return functions[function].body(*call);
 }
-int32_t FXManagerCallUFMemCalc(uint16_t, FXResultSize* result) {
+int32_t FXManagerCallUFMemCalc(uint16_t function, FXResultSize* result) {
     result->elementCount = 5;
+    if (functions[function].body != glue) return 0;
+    result->textSize = 1;
+    for (int i = 0; i < result->arguments->elementCount; ++i) {
+        result->textSize += static_cast<uint16_t>(std::strlen(result->arguments->values[i].text));
+    }
     return 0;
 }
 void FXManagerStartJob(uint32_t) {}

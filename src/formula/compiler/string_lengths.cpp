@@ -6,10 +6,12 @@
 #include "formula/compiler/compiler_errors.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
+#include "formula/folder/tree_folder.h"
 #include "formula/functions/function_signature.h"
 #include "formula/lexer/word_table.h"
 #include "formula/library/function_names.h"
 #include "formula/library/value_pictures.h"
+#include "formula/ufl/library_call.h"
 #include "formula/ufl/manager_module.h"
 
 namespace varnock {
@@ -357,7 +359,12 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
             UserFunctionInfo info;
             const bool isText = getUserFunctionInfo(static_cast<WORD>(call.left->libraryFunction), info) &&
                                 isStringReturnType(info.returnType);
-            return isText ? 510 : fail(call);
+            if (!isText) return fail(call);
+            std::vector<FLValue> values;
+            for (const FLParseNode* argument : arguments) {
+                if (argument->isConstantExpression()) values.push_back(valueFromConstant(*argument));
+            }
+            return longestUserFunctionText(static_cast<WORD>(call.left->libraryFunction), values) * 2;
         }
         default:
             return fail(call);

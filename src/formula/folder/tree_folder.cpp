@@ -3,6 +3,7 @@
 #include "formula/code/encoder.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
+#include "formula/evaluator/collections.h"
 #include "formula/evaluator/evaluator.h"
 #include "formula/lexer/word_table.h"
 #include "formula/library/function_names.h"
@@ -19,6 +20,14 @@ FLParseNode::Ptr constantFromValue(const FLValue& value, FLType::Code type, LONG
         FLParseNode::operation(FLNodeKind::arrayLiteral, makeList(std::move(elements)), nullptr, start, end);
     literal->type = type;
     return literal;
+}
+
+FLValue valueFromConstant(const FLParseNode& node) {
+    if (node.isConstant() || !node.isConstantExpression()) return node.value;
+    std::vector<FLValue> elements;
+    for (const FLParseNode* element : listElements(node.left.get())) elements.push_back(element->value);
+    FLValue array;
+    return makeArray(node.type, elements.data(), elements.size(), array) ? FLValue() : array;
 }
 
 ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepParameters,

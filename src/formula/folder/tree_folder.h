@@ -44,5 +44,7 @@ private:
 
 // The value as a constant, arrays as literals of constants.
 FLParseNode::Ptr constantFromValue(const FLValue& value, FLType::Code type, LONG start, LONG end);
+// The other way round; none for an expression that isn't constant.
+FLValue valueFromConstant(const FLParseNode& node);
 
 }  // namespace varnock

@@ -6,6 +6,23 @@ namespace varnock {
 
 VARNOCK_CLASS_RECORD(FLBasicSyntaxParser, FLSyntaxParser)
 
+namespace {
+
+constexpr FLSpelling spelling{.separator = FLNodeKind::colon,
+                              .assignment = FLNodeKind::equal,
+                              .assignmentMissing = formulaErrors::equalsExpected,
+                              .openSubscript = FLNodeKind::openParenthesis,
+                              .openSubscriptMissing = formulaErrors::openParenthesisExpected,
+                              .closeSubscript = FLNodeKind::closeParenthesis,
+                              .closeSubscriptMissing = formulaErrors::closeParenthesisMissing,
+                              .capitalizesKeywords = true,
+                              .typeExample = u"String"};
+
+}  // namespace
+
+FLBasicSyntaxParser::FLBasicSyntaxParser(FLFormulaInterface& environment)
+    : FLSyntaxParser(environment, spelling) {}
+
 ErrorNumber FLBasicSyntaxParser::parse(const RDFormulaFieldDefinitionBase& formula, Node& result) {
     result.reset();
     const bool isFunction = formula.getKind() == FieldKind::customFunction;
@@ -13,13 +30,11 @@ ErrorNumber FLBasicSyntaxParser::parse(const RDFormulaFieldDefinitionBase& formu
     variables_.clear();
     variables_.add(resultName_, FLType::noValue, FLScope::local);
     begin(formula.text(), &formula);
-
+    if (!isFunction) skipSeparators();
     const bool parsed = isFunction ? parseCustomFunction(result) : parseBody(result);
     const DeclaredVariables::Variable* resultVariable = variables_.find(resultName_);
     const FLType::Code resultType = resultVariable ? resultVariable->type : FLType::noValue;
-    variables_.clear();
-    if (parsed && !atEnd()) reportRemainingText();
-    if (firstError_ || !result) return firstError_;
+    if (finish(parsed) || !result) return firstError_;
 
     const LONG start = result->start;
     const LONG end = result->end;
@@ -28,47 +43,6 @@ ErrorNumber FLBasicSyntaxParser::parse(const RDFormulaFieldDefinitionBase& formu
         result->type = FLType::noValue;
     }
     return firstError_;
-}
-
-bool FLBasicSyntaxParser::parseBody(Node& result) {
-    skipSeparators();
-    if (!is(FLNodeKind::option)) return parseStatements(result, false);
-    Node option;
-    if (!parseOptionLoop(option, u"Loop")) return false;
-    Node statements;
-    if (!atEnd()) {
-        if (!is(FLNodeKind::endOfLine) && !is(FLNodeKind::colon)) {
-            return reportError(formulaErrors::remainingText);
-        }
-        nextToken();
-        if (!parseStatements(statements, false)) return false;
-    }
-    if (!statements) {
-        result = std::move(option);
-        return true;
-    }
-    const LONG start = option->start;
-    const LONG end = statements->end;
-    return build(result, FLNodeKind::sequence, std::move(option), std::move(statements), start, end);
-}
-
-bool FLBasicSyntaxParser::parseStatements(Node& result, bool singleLine) {
-    if (!parseStatement(result)) return false;
-    while (is(FLNodeKind::colon) || (!singleLine && is(FLNodeKind::endOfLine))) {
-        nextToken();
-        Node next;
-        if (!parseStatement(next)) return false;
-        if (!result) {
-            result = std::move(next);
-        } else if (next) {
-            const LONG start = result->start;
-            const LONG end = next->end;
-            if (!build(result, FLNodeKind::sequence, std::move(result), std::move(next), start, end)) {
-                return false;
-            }
-        }
-    }
-    return true;
 }
 
 bool FLBasicSyntaxParser::parseStatement(Node& result) {
@@ -110,7 +84,7 @@ bool FLBasicSyntaxParser::parseStatement(Node& result) {
         case FLNodeKind::whileLoop:
             return parseWhile(result);
         case FLNodeKind::exit:
-            return parseExit(result);
+            return parseExitStatement(result);
         case FLNodeKind::select:
             return parseSelect(result);
         case FLNodeKind::redim:
@@ -125,7 +99,8 @@ bool FLBasicSyntaxParser::expectNewLine() {
 }
 
 bool FLBasicSyntaxParser::expectBlockEnd(FLNodeKind kind, const char16_t* both, const char16_t* word) {
-    return expect(FLNodeKind::end, formulaErrors::blockEndExpected, both) && expectKeyword(kind, word);
+    return expect(FLNodeKind::end, formulaErrors::blockEndExpected, both) &&
+           expect(kind, formulaErrors::keywordMissing, word);
 }
 
 bool FLBasicSyntaxParser::parseBranch(Node& result, bool singleLine) {
@@ -156,19 +131,17 @@ bool FLBasicSyntaxParser::parseAssignment(Node& result) {
     nextToken();
     FLNodeKind kind = FLNodeKind::assignment;
     if (is(FLNodeKind::openParenthesis)) {
-        nextToken();
-        Node index;
-        if (!requireExpression(index)) return false;
         const LONG targetStart = target->start;
-        const LONG targetEnd = token_.end;
-        if (!expect(FLNodeKind::closeParenthesis, formulaErrors::closeParenthesisMissing) ||
+        Node index;
+        LONG targetEnd = 0;
+        if (!parseIndex(index, targetEnd) ||
             !build(target, FLNodeKind::list, std::move(target), std::move(index), targetStart, targetEnd)) {
             return false;
         }
         kind = FLNodeKind::elementAssignment;
     }
     Node value;
-    if (!expect(FLNodeKind::equal, formulaErrors::equalsExpected) || !requireExpression(value)) return false;
+    if (!parseAssignedValue(value)) return false;
     const LONG end = value->end;
     return build(result, kind, std::move(target), std::move(value), start, end);
 }
@@ -182,7 +155,7 @@ bool FLBasicSyntaxParser::parseIf(Node& result) {
         nextToken();
         if (!requireExpression(branch.condition)) return false;
         branch.branchStart = token_.start;
-        return expectKeyword(FLNodeKind::then, u"Then");
+        return expectKeyword(FLNodeKind::then, u"then");
     };
     if (!parseCondition()) return false;
 
@@ -198,17 +171,17 @@ bool FLBasicSyntaxParser::parseIf(Node& result) {
     }
 
     nextToken();
-    if (!parseBranch(branches.back().statement, false)) return false;
+    if (!parseBranch(branches.back().statement)) return false;
     while (is(FLNodeKind::elseIf)) {
         if (!parseCondition() || !expectNewLine()) return false;
         nextToken();
-        if (!parseBranch(branches.back().statement, false)) return false;
+        if (!parseBranch(branches.back().statement)) return false;
     }
     if (is(FLNodeKind::otherwise)) {
         nextToken();
         if (!expectNewLine()) return false;
         nextToken();
-        if (!parseBranch(otherwise, false)) return false;
+        if (!parseBranch(otherwise)) return false;
     }
     const LONG end = otherwise ? otherwise->end : branches.back().statement->end;
     return expectBlockEnd(FLNodeKind::ifThen, u"End If", u"If") &&
@@ -218,7 +191,7 @@ bool FLBasicSyntaxParser::parseIf(Node& result) {
 bool FLBasicSyntaxParser::parseLoopCondition(Node& result) {
     const bool isUntil = is(FLNodeKind::until);
     const LONG start = token_.start;
-    if (!isUntil && !is(FLNodeKind::whileLoop)) return reportError(formulaErrors::keywordMissing, u"While");
+    if (!isUntil && !is(FLNodeKind::whileLoop)) return reportMissingKeyword(u"while");
     nextToken();
     if (!requireExpression(result)) return false;
     const LONG end = result->end;
@@ -233,9 +206,9 @@ bool FLBasicSyntaxParser::parseDo(Node& result) {
     const bool testsFirst = !is(FLNodeKind::endOfLine);
     if (testsFirst && (!parseLoopCondition(condition) || !expectNewLine())) return false;
     nextToken();
-    if (!parseStatements(body, false)) return false;
+    if (!parseStatements(body)) return false;
     LONG end = token_.end;
-    if (!expectKeyword(FLNodeKind::loop, u"Loop")) return false;
+    if (!expectKeyword(FLNodeKind::loop, u"loop")) return false;
     if (testsFirst) {
         return build(result, FLNodeKind::preTestedLoop, std::move(condition), std::move(body), start, end);
     }
@@ -251,106 +224,70 @@ bool FLBasicSyntaxParser::parseWhile(Node& result) {
     if (!requireExpression(condition) || !expectNewLine()) return false;
     nextToken();
     Node body;
-    if (!parseStatements(body, false)) return false;
+    if (!parseStatements(body)) return false;
     const LONG end = token_.end;
-    return expectKeyword(FLNodeKind::wend, u"Wend") &&
+    return expectKeyword(FLNodeKind::wend, u"wend") &&
            build(result, FLNodeKind::whileWend, std::move(condition), std::move(body), start, end);
 }
 
 bool FLBasicSyntaxParser::parseFor(Node& result) {
     const LONG start = token_.start;
     nextToken();
-    if (!is(FLNodeKind::variable)) return reportError(formulaErrors::variableNameExpected);
-    Node counter = token_.node();
-    const CString name = token_.text;
-    nextToken();
-    Node first;
-    Node last;
-    Node step;
-    if (!expect(FLNodeKind::equal, formulaErrors::equalsExpected) || !requireBound(first) ||
-        !expectKeyword(FLNodeKind::rangeTo, u"To") || !requireBound(last)) {
-        return false;
-    }
-    if (is(FLNodeKind::step)) {
-        nextToken();
-        if (!requireBound(step)) return false;
-    }
-    if (!expectNewLine()) return false;
+    const CString counter = token_.text;
+    Node header;
+    if (!parseForHeader(header) || !expectNewLine()) return false;
     nextToken();
     Node body;
-    if (!parseStatements(body, false)) return false;
+    if (!parseStatements(body)) return false;
     LONG end = token_.end;
-    if (!expectKeyword(FLNodeKind::loopNext, u"Next")) return false;
+    if (!expectKeyword(FLNodeKind::loopNext, u"next")) return false;
     if (is(FLNodeKind::variable)) {
-        if (foldedName(token_.text) != foldedName(name))
+        if (foldedName(token_.text) != foldedName(counter)) {
             return reportError(formulaErrors::counterNamesDiffer);
+        }
         end = token_.end;
         nextToken();
     }
-    Node header = forHeader(std::move(counter), std::move(first), std::move(last), std::move(step));
     return build(result, FLNodeKind::forLoop, std::move(header), std::move(body), start, end);
 }
 
-bool FLBasicSyntaxParser::parseExit(Node& result) {
-    const LONG start = token_.start;
-    nextToken();
-    FLNodeKind kind = FLNodeKind::exitLoop;
-    if (is(FLNodeKind::forLoop)) {
-        kind = FLNodeKind::exitFor;
-    } else if (is(FLNodeKind::customFunction) && isInCustomFunction()) {
-        kind = FLNodeKind::exitFunction;
-    } else if (!is(FLNodeKind::doLoop)) {
-        return reportError(formulaErrors::keywordMissing, u"Do");
-    }
-    const LONG end = token_.end;
-    nextToken();
-    return build(result, kind, nullptr, nullptr, start, end);
+bool FLBasicSyntaxParser::parseExitStatement(Node& result) {
+    static constexpr Exit fromDo{FLNodeKind::doLoop, FLNodeKind::exitLoop, u"do"};
+    static constexpr Exit fromFor{FLNodeKind::forLoop, FLNodeKind::exitFor, u"for"};
+    static constexpr Exit fromFunction{FLNodeKind::customFunction, FLNodeKind::exitFunction, u"function"};
+    return isInCustomFunction() ? parseExit(result, {fromDo, fromFor, fromFunction})
+                                : parseExit(result, {fromDo, fromFor});
 }
 
 bool FLBasicSyntaxParser::parseSelect(Node& result) {
-    const LONG start = token_.start;
-    const LONG selectEnd = token_.end;
-    const CString variable = declareHiddenVariable();
-    nextToken();
-    Node selected;
-    if (!expectKeyword(FLNodeKind::caseLabel, u"Case") || !requireExpression(selected) || !expectNewLine()) {
+    Selection selection = beginSelect();
+    if (!expectKeyword(FLNodeKind::caseLabel, u"case") || !requireExpression(selection.value) ||
+        !expectNewLine()) {
         return false;
     }
     skipBlankLines();
-
-    std::vector<Branch> branches;
-    Node otherwise;
     while (is(FLNodeKind::caseLabel)) {
         const LONG caseStart = token_.start;
         nextToken();
-        if (is(FLNodeKind::otherwise)) {
-            nextToken();
-            if (!expectNewLine()) return false;
-            nextToken();
-            if (!parseBranch(otherwise, false)) return false;
+        const bool isElse = is(FLNodeKind::otherwise);
+        if (isElse) nextToken();
+        if ((!isElse && !parseCaseLabels(selection, caseStart)) || !expectNewLine()) return false;
+        nextToken();
+        if (isElse) {
+            if (!parseBranch(selection.otherwise)) return false;
             break;
         }
-        Branch& branch = branches.emplace_back();
-        branch.start = branches.size() == 1 ? start : caseStart;
-        Node labels;
-        if (!requireList(labels)) return false;
-        branch.condition = caseCondition(variable, start, selectEnd, std::move(selected), std::move(labels));
-        if (!expectNewLine()) return false;
-        nextToken();
-        if (!parseBranch(branch.statement, false)) return false;
+        Branch& branch = selection.branches.back();
+        if (!parseBranch(branch.statement)) return false;
         branch.branchStart = branch.statement->start;
     }
+    if (!expect(FLNodeKind::end, formulaErrors::blockEndExpected, u"End Select")) return false;
     const LONG end = token_.end;
-    if (!expectBlockEnd(FLNodeKind::select, u"End Select", u"Select")) return false;
-    if (!branches.empty()) return buildChain(result, std::move(branches), std::move(otherwise), end);
-
-    variables_.remove(variable);
-    if (!otherwise) otherwise = trueConstant(start);
-    return build(result, FLNodeKind::sequence, std::move(selected), std::move(otherwise), start, end);
+    return expectKeyword(FLNodeKind::select, u"select") && buildSelect(result, std::move(selection), end);
 }
 
 bool FLBasicSyntaxParser::parseAsClause(FLType::Code& type) {
-    return expectKeyword(FLNodeKind::as, u"As") && parseType(type, u"String");
+    return expectKeyword(FLNodeKind::as, u"as") && parseType(type);
 }
 
 bool FLBasicSyntaxParser::parseDeclaration(Node& result) {
@@ -360,25 +297,18 @@ bool FLBasicSyntaxParser::parseDeclaration(Node& result) {
                                                         : FLScope::local;
     if (isInCustomFunction() && scope != FLScope::local)
         return reportError(formulaErrors::onlyLocalVariables);
-    for (;;) {
+    for (bool isFirst = true;; isFirst = false) {
         nextToken();
         Node item;
-        if (!parseDeclaredItem(item, scope, token_.start)) return false;
-        if (!result) {
-            result = std::move(item);
-        } else {
-            const LONG end = item->end;
-            if (!build(result, FLNodeKind::sequence, std::move(result), std::move(item), start, end)) {
-                return false;
-            }
-        }
+        if (!parseDeclaredItem(item, scope, isFirst ? start : token_.start)) return false;
+        if (!addStatement(result, std::move(item))) return false;
         if (!is(FLNodeKind::list)) return true;
     }
 }
 
-bool FLBasicSyntaxParser::parseDeclaredItem(Node& result, FLScope scope, LONG start) {
-    if (is(FLNodeKind::variable)) return reportError(formulaErrors::redeclared);
-    if (!isNameToken()) return reportError(formulaErrors::variableNameExpected);
+bool FLBasicSyntaxParser::parseDeclaredItem(Node& result, FLScope scope, LONG sizeStart) {
+    const LONG start = token_.start;
+    if (!requireNewName(formulaErrors::redeclared)) return false;
     const CString name = token_.text;
     LONG end = token_.end;
     nextToken();
@@ -400,37 +330,16 @@ bool FLBasicSyntaxParser::parseDeclaredItem(Node& result, FLScope scope, LONG st
     if (isArray) type = FLType::toArrayType(type);
     variables_.add(name, type, scope);
     result = FLParseNode::variableDeclaration(name, type, scope, start, end);
-    return !size || build(result, FLNodeKind::redimPreserve, std::move(result), std::move(size), start, end);
+    return !size ||
+           build(result, FLNodeKind::redimPreserve, std::move(result), std::move(size), sizeStart, end);
 }
 
 bool FLBasicSyntaxParser::parseRedim(Node& result) {
-    const LONG start = token_.start;
-    nextToken();
-    FLNodeKind kind = FLNodeKind::redim;
-    if (is(FLNodeKind::redimPreserve)) {
-        kind = FLNodeKind::redimPreserve;
-        nextToken();
-    }
-    for (LONG itemStart = start;; itemStart = token_.start) {
-        if (!is(FLNodeKind::variable)) return reportError(formulaErrors::variableNameExpected);
-        Node variable = token_.node();
-        nextToken();
-        Node size;
-        if (!expect(FLNodeKind::openParenthesis, formulaErrors::openParenthesisExpected) ||
-            !requireExpression(size)) {
-            return false;
-        }
-        const LONG end = token_.end;
+    LONG start = token_.start;
+    const FLNodeKind kind = takeRedim();
+    for (;; start = token_.start) {
         Node item;
-        if (!expect(FLNodeKind::closeParenthesis, formulaErrors::closeParenthesisMissing) ||
-            !build(item, kind, std::move(variable), std::move(size), itemStart, end)) {
-            return false;
-        }
-        if (!result) {
-            result = std::move(item);
-        } else if (!build(result, FLNodeKind::sequence, std::move(result), std::move(item), start, end)) {
-            return false;
-        }
+        if (!parseRedimItem(item, kind, start) || !addStatement(result, std::move(item))) return false;
         if (!is(FLNodeKind::list)) return true;
         nextToken();
     }
@@ -439,7 +348,7 @@ bool FLBasicSyntaxParser::parseRedim(Node& result) {
 bool FLBasicSyntaxParser::parseCustomFunction(Node& result) {
     skipBlankLines();
     const LONG start = token_.start;
-    if (!expectKeyword(FLNodeKind::customFunction, u"Function")) return false;
+    if (!expectKeyword(FLNodeKind::customFunction, u"function")) return false;
     if (!is(FLNodeKind::variable) || foldedName(token_.text) != foldedName(resultName_)) {
         return reportError(formulaErrors::customFunctionNameExpected, resultName_);
     }
@@ -458,28 +367,20 @@ bool FLBasicSyntaxParser::parseCustomFunction(Node& result) {
     if (!expectNewLine()) return false;
     nextToken();
     Node body;
-    if (!parseStatements(body, false)) return false;
+    if (!parseStatements(body)) return false;
     const LONG end = token_.end;
     if (!expectBlockEnd(FLNodeKind::customFunction, u"End Function", u"Function")) return false;
     skipSeparators();
     return build(result, FLNodeKind::customFunction, std::move(parameters), std::move(body), start, end);
 }
 
-bool FLBasicSyntaxParser::parseParameter(Node& result, bool& optional) {
+bool FLBasicSyntaxParser::parseParameter(Node& result) {
     const LONG start = token_.start;
-    if (is(FLNodeKind::optionalParameter)) {
-        optional = true;
-        nextToken();
-    } else if (optional) {
-        return reportError(formulaErrors::keywordMissing, u"Optional");
-    }
-    if (is(FLNodeKind::variable)) return reportError(formulaErrors::redeclared);
-    if (!isNameToken()) return reportError(formulaErrors::variableNameExpected);
+    if (!requireNewName(formulaErrors::redeclared)) return false;
     const CString name = token_.text;
     nextToken();
-    bool isArray = false;
-    if (is(FLNodeKind::openParenthesis)) {
-        isArray = true;
+    const bool isArray = is(FLNodeKind::openParenthesis);
+    if (isArray) {
         nextToken();
         if (!expect(FLNodeKind::closeParenthesis, formulaErrors::closeParenthesisMissing)) return false;
     }
@@ -489,17 +390,7 @@ bool FLBasicSyntaxParser::parseParameter(Node& result, bool& optional) {
     if (isArray) type = FLType::toArrayType(type);
     variables_.add(name, type, FLScope::local);
     result = FLParseNode::variableDeclaration(name, type, FLScope::local, start, end);
-    if (!optional) return true;
-    Node value;
-    if (!expect(FLNodeKind::equal, formulaErrors::equalsExpected) || !requireExpression(value)) return false;
-    const LONG valueEnd = value->end;
-    return build(result, FLNodeKind::optionalParameter, std::move(result), std::move(value), start, valueEnd);
-}
-
-bool FLBasicSyntaxParser::parsePostfix(Node& result) {
-    return parsePrimary(result) &&
-           parseSubscripts(result, FLNodeKind::openParenthesis, FLNodeKind::closeParenthesis,
-                           formulaErrors::closeParenthesisMissing);
+    return true;
 }
 
 bool FLBasicSyntaxParser::parsePrimary(Node& result) {

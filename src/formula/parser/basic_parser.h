@@ -8,7 +8,7 @@ namespace varnock {
 class FLBasicSyntaxParser : public FLSyntaxParser {
     VARNOCK_RUNTIME_CLASS(FLBasicSyntaxParser)
 
-    using FLSyntaxParser::FLSyntaxParser;
+    explicit FLBasicSyntaxParser(FLFormulaInterface& environment);
 
     ErrorNumber parse(const RDFormulaFieldDefinitionBase& formula, Node& result) override;
 
@@ -18,36 +18,35 @@ class FLBasicSyntaxParser : public FLSyntaxParser {
     bool lookupKeyword(TextView name) override;
     bool lookupFunctionName(TextView name) override;
 
-protected:
-    bool parseStatements(Node& result, bool singleLine) override;
-    bool parseStatement(Node& result) override;
-    bool parseCustomFunction(Node& result) override;
-    bool parseExit(Node& result) override;
-    bool parseWhile(Node& result) override;
-    bool parseFor(Node& result) override;
-    bool parsePostfix(Node& result) override;
-    bool parsePrimary(Node& result) override;
-    bool parseDeclaration(Node& result) override;
-
 private:
-    bool parseBody(Node& result);
+    bool parseStatement(Node& result) override;
     bool parseCallStatement(Node& result);
     bool parseAssignment(Node& result);
-    bool parseIf(Node& result);
-    bool parseDo(Node& result);
-    bool parseSelect(Node& result);
-    bool parseRedim(Node& result);
-    bool parseParenthesis(Node& result);
-    bool parseDeclaredItem(Node& result, FLScope scope, LONG start);
-    bool parseParameter(Node& result, bool& optional) override;
+    bool parseDeclaration(Node& result);
+    // The first size of a statement counts from the statement's start.
+    bool parseDeclaredItem(Node& result, FLScope scope, LONG sizeStart);
     bool parseAsClause(FLType::Code& type);
+    bool parseRedim(Node& result);
+    bool parseExitStatement(Node& result);
+
+    // Blocks of lines.
+    bool parseIf(Node& result);
+    bool parseSelect(Node& result);
+    bool parseWhile(Node& result);
+    bool parseFor(Node& result);
+    bool parseDo(Node& result);
     // A loop's condition; "until" stands for the opposite.
     bool parseLoopCondition(Node& result);
     // The statements of a branch, with True as their value.
-    bool parseBranch(Node& result, bool singleLine);
+    bool parseBranch(Node& result, bool singleLine = false);
     bool expectNewLine();
     // "End If" and its like.
     bool expectBlockEnd(FLNodeKind kind, const char16_t* both, const char16_t* word);
+
+    bool parseCustomFunction(Node& result);
+    bool parseParameter(Node& result) override;
+    bool parsePrimary(Node& result) override;
+    bool parseParenthesis(Node& result);
 
     void skipRemark();
     void skipBlankLines();

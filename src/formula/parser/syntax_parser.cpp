@@ -8,77 +8,6 @@ namespace varnock {
 
 VARNOCK_CLASS_RECORD(FLSyntaxParser, FLLexer)
 
-namespace {
-
-constexpr int prefixLevel = 14;
-
-struct BinaryOperator {
-    int level = 0;      // higher binds more tightly; 0: not an operator
-    bool once = false;  // a = b = c is no expression
-};
-
-BinaryOperator binaryOperator(FLNodeKind kind) {
-    switch (kind) {
-        case FLNodeKind::logicalImp:
-            return {1};
-        case FLNodeKind::logicalEqv:
-            return {2};
-        case FLNodeKind::logicalXor:
-            return {3};
-        case FLNodeKind::logicalOr:
-            return {4};
-        case FLNodeKind::logicalAnd:
-            return {5};
-        case FLNodeKind::equal:
-        case FLNodeKind::notEqual:
-        case FLNodeKind::startsWith:
-        case FLNodeKind::like:
-        case FLNodeKind::in:
-            return {6, true};
-        case FLNodeKind::less:
-        case FLNodeKind::greater:
-        case FLNodeKind::greaterOrEqual:
-        case FLNodeKind::lessOrEqual:
-            return {7, true};
-        case FLNodeKind::concatenate:
-            return {8};
-        case FLNodeKind::rangeTo:
-        case FLNodeKind::rangeToOpenLow:
-        case FLNodeKind::rangeToOpenHigh:
-        case FLNodeKind::rangeToOpen:
-            return {9, true};
-        case FLNodeKind::add:
-        case FLNodeKind::subtract:
-            return {10};
-        case FLNodeKind::modulo:
-            return {11};
-        case FLNodeKind::integerDivide:
-            return {12};
-        case FLNodeKind::multiply:
-        case FLNodeKind::divide:
-        case FLNodeKind::percent:
-            return {13};
-        default:
-            return {};
-    }
-}
-
-// The comparison whose opposite an operator is; `invalid` for none.
-FLNodeKind oppositeOf(FLNodeKind kind) {
-    switch (kind) {
-        case FLNodeKind::notEqual:
-            return FLNodeKind::equal;
-        case FLNodeKind::greaterOrEqual:
-            return FLNodeKind::less;
-        case FLNodeKind::lessOrEqual:
-            return FLNodeKind::greater;
-        default:
-            return FLNodeKind::invalid;
-    }
-}
-
-}  // namespace
-
 FLParseNode::Ptr FLToken::node() const {
     FLParseNode::Ptr node;
     if (!value.isNone()) {
@@ -107,6 +36,51 @@ bool FLSyntaxParser::expect(FLNodeKind kind, ErrorNumber error, const char16_t* 
     return true;
 }
 
+bool FLSyntaxParser::reportMissingKeyword(const char16_t* word) {
+    CString text = word;
+    if (spelling_.capitalizesKeywords) text.setAt(0, static_cast<char16_t>(word[0] - u'a' + u'A'));
+    return reportError(formulaErrors::keywordMissing, text);
+}
+
+ErrorNumber FLSyntaxParser::finish(bool parsed) {
+    variables_.clear();
+    if (parsed && !atEnd()) reportRemainingText();
+    return firstError_;
+}
+
+bool FLSyntaxParser::parseBody(Node& result) {
+    if (!is(FLNodeKind::option)) return parseStatements(result);
+    if (!parseOptionLoop(result)) return false;
+    if (atEnd()) return true;
+    if (!is(spelling_.separator) && !is(FLNodeKind::endOfLine)) {
+        return reportError(formulaErrors::remainingText);
+    }
+    nextToken();
+    Node statements;
+    return parseStatements(statements) && addStatement(result, std::move(statements));
+}
+
+bool FLSyntaxParser::parseStatements(Node& result, bool singleLine) {
+    if (!parseStatement(result)) return false;
+    while (is(spelling_.separator) || (!singleLine && is(FLNodeKind::endOfLine))) {
+        nextToken();
+        Node next;
+        if (!parseStatement(next) || !addStatement(result, std::move(next))) return false;
+    }
+    return true;
+}
+
+bool FLSyntaxParser::addStatement(Node& result, Node next) {
+    if (!next) return true;
+    if (!result) {
+        result = std::move(next);
+        return true;
+    }
+    const LONG start = result->start;
+    const LONG end = next->end;
+    return build(result, FLNodeKind::sequence, std::move(result), std::move(next), start, end);
+}
+
 bool FLSyntaxParser::requireExpression(Node& result) {
     return parseExpression(result) && (result || reportError(formulaErrors::valueExpected));
 }
@@ -123,177 +97,22 @@ bool FLSyntaxParser::requireList(Node& result) {
     return parseList(result) && (result || reportError(formulaErrors::valueExpected));
 }
 
-// Operators are taken as long as they bind at least as tightly as `lowest`, and not more tightly than the one
-// that made the left side: that one would have taken them.
-bool FLSyntaxParser::parseBinary(int lowest, Node& result) {
-    result.reset();
-    if (!parsePrefix(result)) return false;
-    if (!result) return true;
+bool FLSyntaxParser::parseAssignedValue(Node& result) {
+    return expect(spelling_.assignment, spelling_.assignmentMissing) && requireExpression(result);
+}
 
-    int leftLevel = prefixLevel;
-    for (;;) {
-        const FLNodeKind kind = token_.kind;
-        const BinaryOperator found = binaryOperator(kind);
-        if (found.level < lowest || found.level > leftLevel || (found.once && found.level == leftLevel)) {
-            return true;
-        }
-        nextToken();
-        Node right;
-        if (!parseBinary(found.level + 1, right)) return false;
-        if (!right) return reportError(formulaErrors::valueExpected);
-
-        const LONG start = result->start;
-        const LONG end = right->end;
-        const FLNodeKind opposite = oppositeOf(kind);
-        const bool isNegated = opposite != FLNodeKind::invalid;
-        Node node;
-        if (!build(node, isNegated ? opposite : kind, std::move(result), std::move(right), start, end)) {
-            return false;
-        }
-        if (!isNegated) {
-            result = std::move(node);
-        } else if (!build(result, FLNodeKind::logicalNot, std::move(node), nullptr, start, end)) {
-            return false;
-        }
-        leftLevel = found.level;
+bool FLSyntaxParser::parseIndex(Node& index, LONG& end) {
+    if (!expect(spelling_.openSubscript, spelling_.openSubscriptMissing) || !requireExpression(index)) {
+        return false;
     }
+    end = token_.end;
+    return expect(spelling_.closeSubscript, spelling_.closeSubscriptMissing);
 }
 
-// The prefix operator that begins here, with its token taken; `invalid` for none or after an error.
-FLNodeKind FLSyntaxParser::prefixOperator() {
-    FLNodeKind kind = token_.kind;
-    switch (kind) {
-        case FLNodeKind::add:
-            kind = FLNodeKind::unaryPlus;
-            break;
-        case FLNodeKind::subtract:
-            kind = FLNodeKind::unaryMinus;
-            break;
-        case FLNodeKind::toCurrency:
-        case FLNodeKind::logicalNot:
-        case FLNodeKind::upTo:
-        case FLNodeKind::upToOpen:
-        case FLNodeKind::upFrom:
-        case FLNodeKind::upFromOpen:
-            break;
-        case FLNodeKind::is:
-            nextToken();
-            if (is(FLNodeKind::less)) {
-                kind = FLNodeKind::upToOpen;
-            } else if (is(FLNodeKind::lessOrEqual)) {
-                kind = FLNodeKind::upTo;
-            } else if (is(FLNodeKind::greater)) {
-                kind = FLNodeKind::upFromOpen;
-            } else if (is(FLNodeKind::greaterOrEqual)) {
-                kind = FLNodeKind::upFrom;
-            } else {
-                reportError(formulaErrors::comparisonExpected);
-                return FLNodeKind::invalid;
-            }
-            break;
-        default:
-            return FLNodeKind::invalid;
-    }
-    nextToken();
-    return kind;
-}
-
-bool FLSyntaxParser::parsePrefix(Node& result) {
-    const LONG start = token_.start;
-    const FLNodeKind kind = prefixOperator();
-    if (firstError_) return false;
-    if (kind == FLNodeKind::invalid) return parsePower(result);
-
-    const Nesting nesting(*this);
-    if (!nesting) return false;
-    Node operand;
-    if (!parsePrefix(operand)) return false;
-    if (!operand) return reportError(formulaErrors::valueExpected);
-    const LONG end = operand->end;
-    return build(result, kind, std::move(operand), nullptr, start, end);
-}
-
-bool FLSyntaxParser::parsePower(Node& result) {
-    const Nesting nesting(*this);
-    if (!nesting || !parsePostfix(result)) return false;
-    while (result && is(FLNodeKind::power)) {
-        nextToken();
-        Node exponent;
-        if (!parsePostfix(exponent)) return false;
-        if (!exponent) return reportError(formulaErrors::valueExpected);
-        const LONG start = result->start;
-        const LONG end = exponent->end;
-        if (!build(result, FLNodeKind::power, std::move(result), std::move(exponent), start, end))
-            return false;
-    }
-    return true;
-}
-
-bool FLSyntaxParser::parseList(Node& result) {
-    if (!parseExpression(result)) return false;
-    if (!result || !is(FLNodeKind::list)) return true;
-    std::vector<Node> elements;
-    elements.push_back(std::move(result));
-    while (is(FLNodeKind::list)) {
-        nextToken();
-        if (!requireExpression(elements.emplace_back())) return false;
-    }
-    result = makeList(std::move(elements));
-    return true;
-}
-
-bool FLSyntaxParser::parseSubscripts(Node& result, FLNodeKind open, FLNodeKind close,
-                                     ErrorNumber closeMissing) {
-    while (result && is(open)) {
-        nextToken();
-        Node index;
-        if (!requireExpression(index)) return false;
-        if (!is(close)) return reportError(closeMissing);
-        const LONG start = result->start;
-        const FLNodeKind kind =
-            result->kind == FLNodeKind::variable ? FLNodeKind::variableSubscript : FLNodeKind::subscript;
-        if (!build(result, kind, std::move(result), std::move(index), start, token_.end)) return false;
-        nextToken();
-    }
-    return true;
-}
-
-bool FLSyntaxParser::parseCall(Node& result) {
-    const LONG start = token_.start;
-    LONG end = token_.end;
-    Node name = token_.node();
-    Node arguments;
-    nextToken();
-    if (is(FLNodeKind::openParenthesis)) {
-        nextToken();
-        if (!parseList(arguments)) return false;
-        if (!is(FLNodeKind::closeParenthesis)) return reportError(formulaErrors::closeParenthesisMissing);
-        end = token_.end;
-        nextToken();
-    }
-    return build(result, FLNodeKind::call, std::move(name), std::move(arguments), start, end);
-}
-
-bool FLSyntaxParser::takeLiteral(Node& result) {
-    switch (token_.kind) {
-        case FLNodeKind::number:
-        case FLNodeKind::boolean:
-        case FLNodeKind::dateTime:
-        case FLNodeKind::string:
-        case FLNodeKind::field:
-        case FLNodeKind::currency:
-            result = token_.node();
-            nextToken();
-            return true;
-        default:
-            return false;
-    }
-}
-
-bool FLSyntaxParser::parseOptionLoop(Node& result, const char16_t* loopWord) {
+bool FLSyntaxParser::parseOptionLoop(Node& result) {
     const LONG start = token_.start;
     nextToken();
-    if (!expectKeyword(FLNodeKind::loop, loopWord)) return false;
+    if (!expectKeyword(FLNodeKind::loop, u"loop")) return false;
     Node limit;
     if (is(FLNodeKind::number)) limit = token_.node();
     if (!limit || !limit->toIntegerConstant()) return reportError(formulaErrors::positiveIntegerExpected);
@@ -302,43 +121,109 @@ bool FLSyntaxParser::parseOptionLoop(Node& result, const char16_t* loopWord) {
     return build(result, FLNodeKind::loopLimit, std::move(limit), nullptr, start, end);
 }
 
-CString FLSyntaxParser::declareHiddenVariable() {
-    CString name = u"__selectExprVar";
-    for (const char digit : std::to_string(++hiddenNames_)) name += static_cast<char16_t>(digit);
-    variables_.add(name, FLType::noValue, FLScope::local);
-    return name;
+FLSyntaxParser::Selection FLSyntaxParser::beginSelect() {
+    Selection selection{token_.start, token_.end, u"__selectExprVar", nullptr, {}, nullptr};
+    for (const char digit : std::to_string(++hiddenNames_))
+        selection.variable += static_cast<char16_t>(digit);
+    variables_.add(selection.variable, FLType::noValue, FLScope::local);
+    nextToken();
+    return selection;
 }
 
-FLParseNode::Ptr FLSyntaxParser::caseCondition(const CString& variable, LONG selectStart, LONG selectEnd,
-                                               Node selected, Node labels) {
+// "value in [labels]"; the first case also stores the selected value.
+bool FLSyntaxParser::parseCaseLabels(Selection& selection, LONG caseStart) {
+    Branch& branch = selection.branches.emplace_back();
+    const bool isFirst = selection.branches.size() == 1;
+    branch.start = isFirst ? selection.start : caseStart;
+    Node labels;
+    if (!requireList(labels)) return false;
+
     const LONG start = labels->start;
     const LONG end = labels->end;
+    const auto declaration = [&selection](LONG from, LONG to) {
+        return FLParseNode::variableDeclaration(selection.variable, FLType::noValue, FLScope::local, from,
+                                                to);
+    };
     Node value;
-    if (selected) {
-        const LONG valueStart = selected->start;
-        const LONG valueEnd = selected->end;
-        value = FLParseNode::operation(FLNodeKind::assignment,
-                                       FLParseNode::variableDeclaration(
-                                           variable, FLType::noValue, FLScope::local, selectStart, selectEnd),
-                                       std::move(selected), valueStart, valueEnd);
-        value->left->start = valueStart;
+    if (isFirst) {
+        const LONG valueStart = selection.value->start;
+        const LONG valueEnd = selection.value->end;
+        value = FLParseNode::operation(FLNodeKind::assignment, declaration(valueStart, selection.wordEnd),
+                                       std::move(selection.value), valueStart, valueEnd);
     } else {
-        value = FLParseNode::variableDeclaration(variable, FLType::noValue, FLScope::local, start, start);
+        value = declaration(start, start);
     }
     const LONG conditionStart = value->start;
     Node array = FLParseNode::operation(FLNodeKind::arrayLiteral, std::move(labels), nullptr, start, end);
-    return FLParseNode::operation(FLNodeKind::in, std::move(value), std::move(array), conditionStart, end);
+    branch.condition =
+        FLParseNode::operation(FLNodeKind::in, std::move(value), std::move(array), conditionStart, end);
+    return true;
 }
 
-FLParseNode::Ptr FLSyntaxParser::forHeader(Node counter, Node first, Node last, Node step) {
+bool FLSyntaxParser::buildSelect(Node& result, Selection selection, LONG end) {
+    std::vector<Branch>& branches = selection.branches;
+    Node otherwise = std::move(selection.otherwise);
+    if (branches.empty()) {
+        variables_.remove(selection.variable);
+        const LONG start = selection.start;
+        if (!otherwise) otherwise = trueConstant(start);
+        return build(result, FLNodeKind::sequence, std::move(selection.value), std::move(otherwise), start,
+                     end);
+    }
+    const LONG lastEnd = otherwise ? otherwise->end : branches.back().statement->end;
+    if (!buildChain(result, std::move(branches), std::move(otherwise), lastEnd)) return false;
+    result->end = end;
+    return true;
+}
+
+bool FLSyntaxParser::parseForHeader(Node& result) {
+    if (!is(FLNodeKind::variable)) return reportError(formulaErrors::variableNameExpected);
+    Node counter = token_.node();
+    nextToken();
+    Node first;
+    std::vector<Node> parts(2);
+    if (!expect(spelling_.assignment, spelling_.assignmentMissing) || !requireBound(first) ||
+        !expectKeyword(FLNodeKind::rangeTo, u"to") || !requireBound(parts[1])) {
+        return false;
+    }
+    if (is(FLNodeKind::step)) {
+        nextToken();
+        if (!requireBound(parts.emplace_back())) return false;
+    }
     const LONG start = counter->start;
     const LONG end = first->end;
-    std::vector<Node> parts;
-    parts.push_back(
-        FLParseNode::operation(FLNodeKind::forCounter, std::move(counter), std::move(first), start, end));
-    parts.push_back(std::move(last));
-    if (step) parts.push_back(std::move(step));
-    return makeList(std::move(parts));
+    parts[0] =
+        FLParseNode::operation(FLNodeKind::forCounter, std::move(counter), std::move(first), start, end);
+    result = makeList(std::move(parts));
+    return true;
+}
+
+bool FLSyntaxParser::parseExit(Node& result, std::initializer_list<Exit> exits) {
+    const LONG start = token_.start;
+    nextToken();
+    for (const Exit& exit : exits) {
+        if (!is(exit.word)) continue;
+        const LONG end = token_.end;
+        nextToken();
+        return build(result, exit.exit, nullptr, nullptr, start, end);
+    }
+    return reportMissingKeyword(exits.begin()->spelling);
+}
+
+FLNodeKind FLSyntaxParser::takeRedim() {
+    nextToken();
+    if (!is(FLNodeKind::redimPreserve)) return FLNodeKind::redim;
+    nextToken();
+    return FLNodeKind::redimPreserve;
+}
+
+bool FLSyntaxParser::parseRedimItem(Node& result, FLNodeKind kind, LONG start) {
+    if (!is(FLNodeKind::variable)) return reportError(formulaErrors::variableNameExpected);
+    Node variable = token_.node();
+    nextToken();
+    Node size;
+    LONG end = 0;
+    return parseIndex(size, end) && build(result, kind, std::move(variable), std::move(size), start, end);
 }
 
 FLParseNode::Ptr FLSyntaxParser::trueConstant(LONG at) {
@@ -358,13 +243,18 @@ bool FLSyntaxParser::buildChain(Node& result, std::vector<Branch> branches, Node
     return result->height <= maxHeight || reportError(formulaErrors::tooComplex);
 }
 
+bool FLSyntaxParser::requireNewName(ErrorNumber redeclared) {
+    if (is(FLNodeKind::variable)) return reportError(redeclared);
+    return isNameToken() || reportError(formulaErrors::variableNameExpected);
+}
+
 bool FLSyntaxParser::isInCustomFunction() const {
     return formula_ && formula_->getKind() == FieldKind::customFunction;
 }
 
-bool FLSyntaxParser::parseType(FLType::Code& type, const char16_t* example) {
+bool FLSyntaxParser::parseType(FLType::Code& type) {
     if (token_.kind < FLNodeKind::numberType || token_.kind > FLNodeKind::stringType) {
-        return reportError(formulaErrors::variableTypeMissing, example);
+        return reportError(formulaErrors::variableTypeMissing, spelling_.typeExample);
     }
     type = static_cast<FLType::Code>(static_cast<LONG>(token_.kind) -
                                      static_cast<LONG>(FLNodeKind::numberType) + FLType::number);
@@ -390,9 +280,27 @@ FLParseNode::Ptr FLSyntaxParser::declareVariable(FLType::Code type, FLScope scop
 
 bool FLSyntaxParser::parseParameters(Node& result) {
     std::vector<Node> parameters;
-    bool optional = false;
+    bool isOptional = false;  // and so is every one behind it
     for (;;) {
-        if (!parseParameter(parameters.emplace_back(), optional)) return false;
+        const LONG start = token_.start;
+        if (is(FLNodeKind::optionalParameter)) {
+            isOptional = true;
+            nextToken();
+        } else if (isOptional) {
+            return reportMissingKeyword(u"optional");
+        }
+        Node& parameter = parameters.emplace_back();
+        if (!parseParameter(parameter)) return false;
+        parameter->start = start;
+        if (isOptional) {
+            Node value;
+            if (!parseAssignedValue(value)) return false;
+            const LONG end = value->end;
+            if (!build(parameter, FLNodeKind::optionalParameter, std::move(parameter), std::move(value),
+                       start, end)) {
+                return false;
+            }
+        }
         if (!is(FLNodeKind::list)) break;
         nextToken();
     }

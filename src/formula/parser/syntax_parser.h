@@ -6,6 +6,19 @@
 
 namespace varnock {
 
+// Where the syntaxes write the same thing differently.
+struct FLSpelling {
+    FLNodeKind separator;  // of statements; a line end is one too where it is a token
+    FLNodeKind assignment;
+    ErrorNumber assignmentMissing;
+    FLNodeKind openSubscript;
+    ErrorNumber openSubscriptMissing;
+    FLNodeKind closeSubscript;
+    ErrorNumber closeSubscriptMissing;
+    bool capitalizesKeywords;
+    const char16_t* typeExample;
+};
+
 // Each parse operation answers false after an error was reported. A successful one may leave the result empty
 // when nothing was there to parse.
 class FLSyntaxParser : public FLLexer {
@@ -13,27 +26,43 @@ class FLSyntaxParser : public FLLexer {
 
     using Node = FLParseNode::Ptr;
 
-    using FLLexer::FLLexer;
+    FLSyntaxParser(FLFormulaInterface& environment, const FLSpelling& spelling)
+        : FLLexer(environment), spelling_(spelling) {}
 
     // The tree of the formula, empty for an empty text. Answers the first error, which is then the thread's
     // last one.
     virtual ErrorNumber parse(const RDFormulaFieldDefinitionBase& formula, Node& result) = 0;
 
 protected:
-    virtual bool parseStatements(Node& result, bool singleLine) = 0;
     virtual bool parseStatement(Node& result) = 0;
-    virtual bool parseCustomFunction(Node& result) = 0;
-    // `optional` stays once a parameter was.
-    virtual bool parseParameter(Node& result, bool& optional) = 0;
-    virtual bool parseExit(Node& result) = 0;
-    virtual bool parseWhile(Node& result) = 0;
-    virtual bool parseFor(Node& result) = 0;
-    virtual bool parsePostfix(Node& result) = 0;
     virtual bool parsePrimary(Node& result) = 0;
-    virtual bool parseDeclaration(Node& result) = 0;
+    // The declaration of a parameter, without "optional" and its default value.
+    virtual bool parseParameter(Node& result) = 0;
 
+    // Ends a parse whose text was understood or not: nothing may follow.
+    ErrorNumber finish(bool parsed);
+    // The option and the statements of a formula that is no function.
+    bool parseBody(Node& result);
+    bool parseStatements(Node& result, bool singleLine = false);
+    // Chains a statement to those before it; either may be empty.
+    bool addStatement(Node& result, Node next);
     bool parseParameters(Node& result);
-    bool parseOptionLoop(Node& result, const char16_t* loopWord);
+    bool parseOptionLoop(Node& result);
+    // The counter, its bounds and the step, as a loop node keeps them.
+    bool parseForHeader(Node& result);
+    // What may follow "exit", the loop of the syntax first.
+    struct Exit {
+        FLNodeKind word;
+        FLNodeKind exit;
+        const char16_t* spelling;
+    };
+    bool parseExit(Node& result, std::initializer_list<Exit> exits);
+    // "redim" and "preserve".
+    FLNodeKind takeRedim();
+    // A variable with its new size.
+    bool parseRedimItem(Node& result, FLNodeKind kind, LONG start);
+    // The name that a declaration gives; `redeclared` tells that it is taken.
+    bool requireNewName(ErrorNumber redeclared);
 
     bool parseExpression(Node& result) { return parseBinary(lowestLevel, result); }
     // The levels of "+" and below, where "to" ends the expression.
@@ -47,27 +76,26 @@ protected:
 
     // Takes a token that must stand here.
     bool expect(FLNodeKind kind, ErrorNumber error, const char16_t* word = nullptr);
+    // The word is given in lower case.
     bool expectKeyword(FLNodeKind kind, const char16_t* word) {
-        return expect(kind, formulaErrors::keywordMissing, word);
+        return is(kind) ? expect(kind, formulaErrors::keywordMissing) : reportMissingKeyword(word);
     }
+    bool reportMissingKeyword(const char16_t* word);
+    // The sign of an assignment and the value behind it.
+    bool parseAssignedValue(Node& result);
 
-    bool parseSubscripts(Node& result, FLNodeKind open, FLNodeKind close, ErrorNumber closeMissing);
+    // A subscript with its brackets; `end` is where it ends.
+    bool parseIndex(Node& index, LONG& end);
     bool parseCall(Node& result);
     bool takeLiteral(Node& result);
 
     bool isInCustomFunction() const;
     // A type word, "range" behind it, and in the first syntax "array"; `none` and an error when there is
     // none.
-    bool parseType(FLType::Code& type, const char16_t* example);
+    bool parseType(FLType::Code& type);
     // Declares the name that the token gives, and takes it.
     Node declareVariable(FLType::Code type, FLScope scope, LONG start);
 
-    // The hidden variable that a select statement keeps its value in.
-    CString declareHiddenVariable();
-    // "value in [labels]"; the first case also stores the selected value.
-    Node caseCondition(const CString& variable, LONG selectStart, LONG selectEnd, Node selected, Node labels);
-    // The counter's assignment, the upper bound and the step, as a loop node keeps them.
-    static Node forHeader(Node counter, Node first, Node last, Node step);
     static Node trueConstant(LONG at);
 
     // One condition of an if or select statement with its branch.
@@ -79,6 +107,22 @@ protected:
     };
     // if c1 then s1 else if c2 then s2 ... else `otherwise`; all of it ends at `end`.
     bool buildChain(Node& result, std::vector<Branch> branches, Node otherwise, LONG end);
+
+    // A select statement while it is read. A hidden variable keeps the selected value for the later cases.
+    struct Selection {
+        LONG start;
+        LONG wordEnd;
+        CString variable;
+        Node value;
+        std::vector<Branch> branches;
+        Node otherwise;
+    };
+    // Takes the word "select".
+    Selection beginSelect();
+    // The labels behind "case", the condition of a new branch.
+    bool parseCaseLabels(Selection& selection, LONG caseStart);
+    // The branches end with the last one of them, the whole at `end`.
+    bool buildSelect(Node& result, Selection selection, LONG end);
 
     // False, with an error, when the tree grows too high to be walked.
     bool build(Node& result, FLNodeKind kind, Node left, Node right, LONG start, LONG end);
@@ -106,10 +150,12 @@ private:
     static constexpr int additiveLevel = 10;
 
     bool parseBinary(int lowest, Node& result);
+    bool parsePostfix(Node& result);
     bool parsePrefix(Node& result);
     bool parsePower(Node& result);
     FLNodeKind prefixOperator();
 
+    const FLSpelling& spelling_;
     int depth_ = 0;
 };
 

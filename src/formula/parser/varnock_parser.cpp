@@ -6,53 +6,27 @@ namespace varnock {
 
 VARNOCK_CLASS_RECORD(FLVarnockSyntaxParser, FLSyntaxParser)
 
+namespace {
+
+constexpr FLSpelling spelling{.separator = FLNodeKind::sequence,
+                              .assignment = FLNodeKind::assignment,
+                              .assignmentMissing = formulaErrors::assignmentExpected,
+                              .openSubscript = FLNodeKind::openBracket,
+                              .openSubscriptMissing = formulaErrors::openBracketExpected,
+                              .closeSubscript = FLNodeKind::closeBracket,
+                              .closeSubscriptMissing = formulaErrors::closeBracketMissing,
+                              .capitalizesKeywords = false,
+                              .typeExample = u"numberVar"};
+
+}  // namespace
+
+FLVarnockSyntaxParser::FLVarnockSyntaxParser(FLFormulaInterface& environment)
+    : FLSyntaxParser(environment, spelling) {}
+
 ErrorNumber FLVarnockSyntaxParser::parse(const RDFormulaFieldDefinitionBase& formula, Node& result) {
     result.reset();
     begin(formula.text(), &formula);
-    const bool parsed = isInCustomFunction() ? parseCustomFunction(result) : parseBody(result);
-    variables_.clear();
-    if (parsed && !atEnd()) reportRemainingText();
-    return firstError_;
-}
-
-bool FLVarnockSyntaxParser::parseBody(Node& result) {
-    if (!is(FLNodeKind::option)) return parseStatements(result, false);
-    Node option;
-    if (!parseOptionLoop(option, u"loop")) return false;
-    if (atEnd()) {
-        result = std::move(option);
-        return true;
-    }
-    Node statements;
-    if (!expect(FLNodeKind::sequence, formulaErrors::remainingText) || !parseStatements(statements, false)) {
-        return false;
-    }
-    if (!statements) {
-        result = std::move(option);
-        return true;
-    }
-    const LONG start = option->start;
-    const LONG end = statements->end;
-    return build(result, FLNodeKind::sequence, std::move(option), std::move(statements), start, end);
-}
-
-bool FLVarnockSyntaxParser::parseStatements(Node& result, bool) {
-    if (!parseStatement(result)) return false;
-    while (is(FLNodeKind::sequence)) {
-        nextToken();
-        Node next;
-        if (!parseStatement(next)) return false;
-        if (!result) {
-            result = std::move(next);
-        } else if (next) {
-            const LONG start = result->start;
-            const LONG end = next->end;
-            if (!build(result, FLNodeKind::sequence, std::move(result), std::move(next), start, end)) {
-                return false;
-            }
-        }
-    }
-    return true;
+    return finish(isInCustomFunction() ? parseCustomFunction(result) : parseBody(result));
 }
 
 bool FLVarnockSyntaxParser::parseStatement(Node& result) {
@@ -65,15 +39,11 @@ bool FLVarnockSyntaxParser::parseStatement(Node& result) {
         case FLNodeKind::whileLoop:
             return parseWhile(result);
         case FLNodeKind::exit:
-            return parseExit(result);
+            return parseExit(result, {{FLNodeKind::whileLoop, FLNodeKind::exitLoop, u"while"},
+                                      {FLNodeKind::forLoop, FLNodeKind::exitFor, u"for"}});
         default:
             return parseExpression(result);
     }
-}
-
-bool FLVarnockSyntaxParser::parsePostfix(Node& result) {
-    return parsePrimary(result) && parseSubscripts(result, FLNodeKind::openBracket, FLNodeKind::closeBracket,
-                                                   formulaErrors::closeBracketMissing);
 }
 
 bool FLVarnockSyntaxParser::parsePrimary(Node& result) {
@@ -92,8 +62,11 @@ bool FLVarnockSyntaxParser::parsePrimary(Node& result) {
             return parseIf(result);
         case FLNodeKind::select:
             return parseSelect(result);
-        case FLNodeKind::redim:
-            return parseRedim(result);
+        case FLNodeKind::redim: {
+            const LONG start = token_.start;
+            const FLNodeKind kind = takeRedim();
+            return parseRedimItem(result, kind, start);
+        }
         default:
             return parseDeclaration(result);
     }
@@ -102,7 +75,7 @@ bool FLVarnockSyntaxParser::parsePrimary(Node& result) {
 bool FLVarnockSyntaxParser::parseParenthesis(Node& result) {
     const LONG start = token_.start;
     nextToken();
-    if (!parseStatements(result, false)) return false;
+    if (!parseStatements(result)) return false;
     if (!is(FLNodeKind::closeParenthesis)) return reportError(formulaErrors::closeParenthesisMissing);
     if (result) {
         result->start = start;
@@ -123,13 +96,6 @@ bool FLVarnockSyntaxParser::parseArrayLiteral(Node& result) {
     return build(result, FLNodeKind::arrayLiteral, std::move(elements), nullptr, start, end);
 }
 
-bool FLVarnockSyntaxParser::parseIndex(Node& index, LONG& end) {
-    nextToken();
-    if (!requireExpression(index)) return false;
-    end = token_.end;
-    return expect(FLNodeKind::closeBracket, formulaErrors::closeBracketMissing);
-}
-
 bool FLVarnockSyntaxParser::parseVariable(Node& result) {
     Node target = token_.node();
     const LONG start = target->start;
@@ -147,9 +113,8 @@ bool FLVarnockSyntaxParser::parseVariable(Node& result) {
         result = std::move(target);
         return true;
     }
-    nextToken();
     Node value;
-    if (!requireExpression(value)) return false;
+    if (!parseAssignedValue(value)) return false;
     const LONG end = value->end;
     return build(result, isElement ? FLNodeKind::elementAssignment : FLNodeKind::assignment,
                  std::move(target), std::move(value), start, end);
@@ -177,63 +142,24 @@ bool FLVarnockSyntaxParser::parseIf(Node& result) {
 }
 
 bool FLVarnockSyntaxParser::parseSelect(Node& result) {
-    const LONG start = token_.start;
-    const LONG selectEnd = token_.end;
-    const CString variable = declareHiddenVariable();
-    nextToken();
-    Node selected;
-    if (!requireExpression(selected)) return false;
-
-    std::vector<Branch> branches;
-    LONG end = selected->end;
+    Selection selection = beginSelect();
+    if (!requireExpression(selection.value)) return false;
+    const auto parseChosen = [this](Node& statement) {
+        return expect(FLNodeKind::colon, formulaErrors::colonExpected) && requireStatement(statement);
+    };
     while (is(FLNodeKind::caseLabel)) {
-        Branch& branch = branches.emplace_back();
-        branch.start = branches.size() == 1 ? start : token_.start;
+        const LONG caseStart = token_.start;
         nextToken();
-        Node labels;
-        if (!requireList(labels)) return false;
-        branch.condition = caseCondition(variable, start, selectEnd, std::move(selected), std::move(labels));
-        if (!expect(FLNodeKind::colon, formulaErrors::colonExpected) || !requireStatement(branch.statement)) {
-            return false;
-        }
+        if (!parseCaseLabels(selection, caseStart)) return false;
+        Branch& branch = selection.branches.back();
+        if (!parseChosen(branch.statement)) return false;
         branch.branchStart = branch.statement->start;
-        end = branch.statement->end;
     }
-    Node otherwise;
     if (is(FLNodeKind::defaultLabel)) {
         nextToken();
-        if (!expect(FLNodeKind::colon, formulaErrors::colonExpected) || !requireStatement(otherwise)) {
-            return false;
-        }
-        end = otherwise->end;
+        if (!parseChosen(selection.otherwise)) return false;
     }
-    if (!branches.empty()) {
-        if (!buildChain(result, std::move(branches), std::move(otherwise), end)) return false;
-    } else {
-        variables_.remove(variable);
-        if (!otherwise) otherwise = trueConstant(start);
-        if (!build(result, FLNodeKind::sequence, std::move(selected), std::move(otherwise), start, end)) {
-            return false;
-        }
-    }
-    return true;
-}
-
-bool FLVarnockSyntaxParser::parseRedim(Node& result) {
-    const LONG start = token_.start;
-    FLNodeKind kind = FLNodeKind::redim;
-    nextToken();
-    if (is(FLNodeKind::redimPreserve)) {
-        kind = FLNodeKind::redimPreserve;
-        nextToken();
-    }
-    if (!is(FLNodeKind::variable)) return reportError(formulaErrors::variableNameExpected);
-    Node variable = token_.node();
-    nextToken();
-    if (!is(FLNodeKind::openBracket)) return reportError(formulaErrors::openBracketExpected);
-    Node size;
-    LONG end = 0;
-    return parseIndex(size, end) && build(result, kind, std::move(variable), std::move(size), start, end);
+    return buildSelect(result, std::move(selection), token_.end);
 }
 
 bool FLVarnockSyntaxParser::parseWhile(Node& result) {
@@ -264,38 +190,12 @@ bool FLVarnockSyntaxParser::parseDo(Node& result) {
 bool FLVarnockSyntaxParser::parseFor(Node& result) {
     const LONG start = token_.start;
     nextToken();
-    if (!is(FLNodeKind::variable)) return reportError(formulaErrors::variableNameExpected);
-    Node counter = token_.node();
-    nextToken();
-    Node first;
-    Node last;
-    Node step;
-    if (!expect(FLNodeKind::assignment, formulaErrors::assignmentExpected) || !requireBound(first) ||
-        !expectKeyword(FLNodeKind::rangeTo, u"to") || !requireBound(last)) {
+    Node header;
+    Node body;
+    if (!parseForHeader(header) || !expectKeyword(FLNodeKind::doLoop, u"do") || !requireStatement(body)) {
         return false;
     }
-    if (is(FLNodeKind::step)) {
-        nextToken();
-        if (!requireBound(step)) return false;
-    }
-    Node body;
-    if (!expectKeyword(FLNodeKind::doLoop, u"do") || !requireStatement(body)) return false;
-    Node header = forHeader(std::move(counter), std::move(first), std::move(last), std::move(step));
     return build(result, FLNodeKind::forLoop, std::move(header), std::move(body), start, token_.end);
-}
-
-bool FLVarnockSyntaxParser::parseExit(Node& result) {
-    const LONG start = token_.start;
-    nextToken();
-    FLNodeKind kind = FLNodeKind::exitLoop;
-    if (is(FLNodeKind::forLoop)) {
-        kind = FLNodeKind::exitFor;
-    } else if (!is(FLNodeKind::whileLoop)) {
-        return reportError(formulaErrors::keywordMissing, u"while");
-    }
-    const LONG end = token_.end;
-    nextToken();
-    return build(result, kind, nullptr, nullptr, start, end);
 }
 
 bool FLVarnockSyntaxParser::parseDeclaration(Node& result) {
@@ -313,7 +213,7 @@ bool FLVarnockSyntaxParser::parseDeclaration(Node& result) {
         return true;
     }
     FLType::Code type = FLType::none;
-    if (!parseType(type, u"numberVar")) return false;
+    if (!parseType(type)) return false;
     if (is(FLNodeKind::variable)) {
         if (token_.type != type) return reportError(formulaErrors::redeclaredWithOtherType);
     } else if (!isNameToken()) {
@@ -324,9 +224,8 @@ bool FLVarnockSyntaxParser::parseDeclaration(Node& result) {
         result = std::move(declaration);
         return true;
     }
-    nextToken();
     Node value;
-    if (!requireExpression(value)) return false;
+    if (!parseAssignedValue(value)) return false;
     const LONG end = value->end;
     return build(result, FLNodeKind::assignment, std::move(declaration), std::move(value), start, end);
 }
@@ -341,7 +240,7 @@ bool FLVarnockSyntaxParser::parseCustomFunction(Node& result) {
     if (!is(FLNodeKind::closeParenthesis) && !parseParameters(parameters)) return false;
     Node body;
     if (!expect(FLNodeKind::closeParenthesis, formulaErrors::closeParenthesisMissing) ||
-        !parseStatements(body, false)) {
+        !parseStatements(body)) {
         return false;
     }
     if (!body) return reportError(formulaErrors::valueExpected);
@@ -349,26 +248,12 @@ bool FLVarnockSyntaxParser::parseCustomFunction(Node& result) {
     return build(result, FLNodeKind::customFunction, std::move(parameters), std::move(body), start, end);
 }
 
-bool FLVarnockSyntaxParser::parseParameter(Node& result, bool& optional) {
-    const LONG start = token_.start;
-    if (is(FLNodeKind::optionalParameter)) {
-        optional = true;
-        nextToken();
-    } else if (optional) {
-        return reportError(formulaErrors::keywordMissing, u"optional");
-    }
+bool FLVarnockSyntaxParser::parseParameter(Node& result) {
     FLType::Code type = FLType::none;
-    if (!parseType(type, u"numberVar")) return false;
-    if (is(FLNodeKind::variable)) return reportError(formulaErrors::redeclaredWithOtherType);
-    if (!isNameToken()) return reportError(formulaErrors::variableNameExpected);
+    const LONG start = token_.start;
+    if (!parseType(type) || !requireNewName(formulaErrors::redeclaredWithOtherType)) return false;
     result = declareVariable(type, FLScope::local, start);
-    if (!optional) return true;
-    Node value;
-    if (!expect(FLNodeKind::assignment, formulaErrors::assignmentExpected) || !requireExpression(value)) {
-        return false;
-    }
-    const LONG end = value->end;
-    return build(result, FLNodeKind::optionalParameter, std::move(result), std::move(value), start, end);
+    return true;
 }
 
 }  // namespace varnock

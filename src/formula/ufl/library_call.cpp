@@ -18,9 +18,8 @@ namespace varnock {
 
 namespace {
 
-// What a function gets room for when it doesn't ask for less or more.
-constexpr WORD standardElements = 1000;
-constexpr WORD standardTextSize = 255;
+// What a function gets room for when it doesn't ask for less.
+constexpr WORD mostTextSize = 255;
 
 // The included bounds are marked on one side and the excluded ones on the other; the rest is the same.
 constexpr BYTE swappedFlagBits(BYTE flags) noexcept {
@@ -110,13 +109,33 @@ bool passArgument(const FLValue& value, LONG declared, PassedArgument& passed) {
     return true;
 }
 
+// The records of all arguments, each pointing to the next one.
+std::vector<PassedArgument> passArguments(const FLValue* values, const UserFunctionInfo& info) {
+    std::vector<PassedArgument> arguments(info.parameterTypes.size());
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        if (!passArgument(values[i], info.parameterTypes[i], arguments[i])) return {};
+        if (i > 0) arguments[i - 1].record.next = &arguments[i].record;
+    }
+    return arguments;
+}
+
+FXResultSize findResultSize(const FXManagerEntries& manager, WORD function, const UserFunctionInfo& info,
+                            const FXArgument* arguments) {
+    const FXResultSize most{sizeof most, WORD{mostArrayElements}, mostTextSize, arguments};
+    FXResultSize size = most;
+    if (!info.computesResultSize || manager.CallUFMemCalc(function, &size) != fxDone) return most;
+    size.elementCount = std::min<WORD>(size.elementCount, mostArrayElements);
+    size.textSize = std::clamp<WORD>(size.textSize, 1, mostTextSize);
+    return size;
+}
+
 // The room that the function writes its result into.
 class ResultArea {
 public:
     ResultArea(FLType::Code type, const FXResultSize& size)
         : type_(type),
-          room_(FLType::isArray(type) ? std::min<std::size_t>(size.elementCount, mostArrayElements) : 1),
-          textSize_(std::max<WORD>(size.textSize, 1)),
+          room_(FLType::isArray(type) ? size.elementCount : 1),
+          textSize_(size.textSize),
           values_(room_ * scalarsEach(type)),
           rangeFlags_(FLType::isRangeType(type) ? room_ : 0) {
         const FLType::Code base = FLType::baseOf(type);
@@ -173,6 +192,19 @@ bool failWithMessage(FLFunctionCall& call, const FXManagerEntries& manager, cons
 
 }  // namespace
 
+DWORD longestUserFunctionText(WORD function, const std::vector<FLValue>& arguments) {
+    const FXManagerEntries* manager = loadedFXManager();
+    UserFunctionInfo info;
+    std::vector<PassedArgument> passed;
+    const bool isKnown = manager && getUserFunctionInfo(function, info);
+    if (isKnown && arguments.size() == info.parameterTypes.size()) {
+        passed = passArguments(arguments.data(), info);
+    }
+    const bool canAsk = isKnown && passed.size() == info.parameterTypes.size();
+    const FXArgument* const first = passed.empty() ? nullptr : &passed.front().record;
+    return canAsk ? findResultSize(*manager, function, info, first).textSize : mostTextSize;
+}
+
 bool callUserFunction(FLFunctionCall& call, WORD function) {
     const FXManagerEntries* manager = loadedFXManager();
     UserFunctionInfo info;
@@ -183,21 +215,10 @@ bool callUserFunction(FLFunctionCall& call, WORD function) {
         return call.fail(evaluationErrors::badCode);
     }
 
-    std::vector<PassedArgument> arguments(count);
-    for (std::size_t i = 0; i < count; ++i) {
-        if (!passArgument(call.argument(static_cast<LONG>(i)), info.parameterTypes[i], arguments[i])) {
-            return call.fail(evaluationErrors::badCode);
-        }
-        if (i > 0) arguments[i - 1].record.next = &arguments[i].record;
-    }
+    const std::vector<PassedArgument> arguments = passArguments(count ? &call.argument(0) : nullptr, info);
+    if (arguments.size() != count) return call.fail(evaluationErrors::badCode);
     const FXArgument* const first = count ? &arguments.front().record : nullptr;
-
-    FXResultSize size{sizeof size, standardElements, standardTextSize, first};
-    const bool variesInSize = FLType::isArray(type) || isStringReturnType(info.returnType);
-    if (variesInSize && info.computesResultSize && manager->CallUFMemCalc(function, &size) != fxDone) {
-        size.elementCount = standardElements;
-        size.textSize = standardTextSize;
-    }
+    const FXResultSize size = findResultSize(*manager, function, info, first);
     ResultArea area(type, size);
     FXCall parameters{};
     parameters.size = sizeof parameters;
