@@ -2,7 +2,10 @@
 #include "fields/definitions/olap_fields.h"
 
 #include "fields/report/olap_connection_text.h"
+#include "foundation/text/connection_text.h"
+#include "platform/settings/registry.h"
 #include "support/memory_report.h"
+#include "support/temp_folder.h"
 #include "support/text.h"
 
 namespace varnock {
@@ -15,7 +18,7 @@ OlapCubeSource salesCube() {
             .driverTextB = u"two",
             .cube = u"Sales",
             .userName = u"ann",
-            .connectionText = u"Provider=MSOLAP;Location=here;PWD=secret#Sales"};
+            .connectionText = encryptConnectionText(u"Provider=MSOLAP;Location=here;PWD=secret#Sales")};
 }
 
 TEST(OlapCubes, AreTheSameWhereverTheirPasswordsDiffer) {
@@ -33,9 +36,15 @@ TEST(OlapCubes, AreTheSameWhereverTheirPasswordsDiffer) {
         {u"P=a;B=1", u"P=a;B=1;C=1", false},
         {u"P=a;B=1#Sales", u"P=a;B=1", false},
         {u"P=a;B=1#Sales", u"P=a;B=1#sales", false},
+        {u"P=a;E=\"U=ann;PWD=\"\"x\"\"\"", u"P=a;E=\"U=ann\"", true},
+        {u"P=a;E=\"U=ann;PWD=\"\"x\"\"\"", u"P=a;E=\"U=bob\"", false},
     };
     for (const auto& text : texts) {
-        EXPECT_EQ(sameOlapConnectionText(text.one, text.other), text.same) << narrow(text.one);
+        const CString one = encryptConnectionText(text.one);
+        EXPECT_EQ(sameOlapConnectionText(one, encryptConnectionText(text.other)), text.same)
+            << narrow(text.one);
+        // One that couldn't be brought into today's form is taken as it stands.
+        EXPECT_EQ(sameOlapConnectionText(one, text.other), text.same) << narrow(text.one);
     }
 
     const RDOlapCubeInfo cube(salesCube());
@@ -54,11 +63,65 @@ TEST(OlapCubes, KeepPasswordsOutOfFiles) {
     } cases[] = {
         {u"Provider=MSOLAP;User=ann;#Sales", u"Provider=MSOLAP;User=ann;#Sales"},
         {u"Provider=MSOLAP; Password = x;User=ann", u"Provider=MSOLAP;User=ann"},
-        {u"Provider=MSOLAP;pwd=\"a;\"\"b\"\"#c\"#Sales", u"Provider=MSOLAP#Sales"},
+        {u"Provider=MSOLAP;pwd= \"a;\"\"b\"\"#c\"#Sales", u"Provider=MSOLAP#Sales"},
         {u"Provider=MSOLAP;PWD=\"open;User=ann", u"Provider=MSOLAP"},
+        {u"Provider=MSOLAP;PWD='a;b';City='s Gravenhage", u"Provider=MSOLAP;City='s Gravenhage"},
         {u"Passwd=a#b;User=ann#Sales", u"User=ann#Sales"},
+        {u"User=ann;PWD=a#b#Sales", u"User=ann#Sales"},
+        {u"User=ann;PWD=a#b", u"User=ann"},
+        {u"P=a;Extended=\"User=ann;PWD=\"\"x;y\"\";Mode=\"\"1\"\"\" ;B=1#Sales",
+         u"P=a;Extended=\"User=ann;Mode=\"\"1\"\"\" ;B=1#Sales"},
+        {u"P=a;E=\"F=\"\"pwd=x#y\"\"\"", u"P=a;E=\"F=\"\"\"\"\""},
+        {u"P=a;E=\"open;PWD=x;F=1", u"P=a;E=\"open;F=1\""},
     };
-    for (const auto& one : cases) EXPECT_EQ(withoutOlapPassword(one.text), one.saved);
+    for (const auto& one : cases) {
+        EXPECT_EQ(withoutOlapPassword(one.text, u"Sales"), one.saved);
+        const CString saved = withoutOlapPassword(encryptConnectionText(one.text), u"Sales");
+        EXPECT_EQ(decryptConnectionText(saved), one.saved);
+    }
+    // Nor does a text that only looks as if it were full of texts take long.
+    const CString quotes = u"a=" + CString(100'000, u'"') + CString(100'000, u'\'') + u";PWD=x";
+    EXPECT_EQ(withoutOlapPassword(quotes, {}).find(u"PWD"), -1);
+}
+
+TEST(OlapCubes, BringConnectionTextsOfOlderFilesIntoTodaysForm) {
+    const TempFolder folder;
+    const auto readUnder = [&](const std::string& settings, const CString& text, WORD version) {
+        registry::setFile(
+            folder.write("registry.ini", "[SOFTWARE\\Quillmark\\9.0\\Varnock Reports]\n" + settings));
+        const CString upgraded = upgradeOlapConnectionText(text, u"Sales", version);
+        registry::setFile({});
+        return upgraded;
+    };
+    const std::string settings =
+        "ConnectionTextKey = \"01020300000000000000000000000000\"\n"
+        "ConnectionTextVector = \"04050600000000000000000000000000\"\n";
+    const CString text = u"Provider=MSOLAP;Location=M\u00FCnchen";
+    const CString present = encryptConnectionText(text);
+    const CString enciphered = encryptConnectionText(text, {{1, 2, 3}, {4, 5, 6}});
+    EXPECT_EQ(readUnder(settings, present, 10), present);
+    EXPECT_EQ(readUnder(settings, enciphered, 10), present);
+    EXPECT_EQ(readUnder(settings, text, 10), text);
+    EXPECT_EQ(readUnder({}, enciphered, 10), enciphered);
+
+    const struct {
+        const char16_t* stored;
+        const char16_t* plain;
+    } olderTexts[] = {
+        {u"", u"#Sales"},
+        {u"000>7ekPV2h[jHKQ3@Y0=b<0", u"MSOLAP/M\u00FCnchen#Sales"},
+        {u"URI=\"000>7ekPV2h[jHKQ3@Y0=b<0\"", u"MSOLAP/M\u00FCnchen#Sales"},
+        {u"A=1;URI=\"\u00EB\u201E\u00CC\";USR=\"ann\"", u"abc#Sales"},
+        {u"URI=", u"#Sales"},
+        {u"URI=\"", u"#Sales"},
+    };
+    for (const auto& one : olderTexts) {
+        EXPECT_EQ(decryptConnectionText(readUnder({}, one.stored, 9)), one.plain);
+    }
+    // Those of a program with another table stay as they are.
+    for (const CString& foreign : {CString(u"Provider=MSOLAP"), present}) {
+        EXPECT_EQ(readUnder({}, foreign, 9), foreign);
+    }
 }
 
 TEST(OlapFields, StandForDimensionsAndTheirLevels) {

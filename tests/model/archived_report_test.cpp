@@ -1,6 +1,7 @@
 // The definition of the oldest report files.
 #include "fields/definitions/olap_fields.h"
 #include "fields/formats/conditioned_format.h"
+#include "foundation/text/connection_text.h"
 #include "support/archived_object.h"
 #include "support/stored_report.h"
 
@@ -170,6 +171,7 @@ TEST_F(ArchivedReport, HasAreasAndSettings) {
     ASSERT_TRUE(cube);
     EXPECT_EQ(cube->source().driverName, u"PQSOLAP.DLL");
     EXPECT_EQ(cube->source().cube, u"Sales");
+    EXPECT_EQ(decryptConnectionText(cube->source().connectionText), u"P=a");
     const auto* level = objectCast<RDOlapGenerationFieldDefinition>(
         report->getFieldManager()->getFieldByKindAndIndex(FieldKind::olapGeneration, 0));
     ASSERT_TRUE(level);

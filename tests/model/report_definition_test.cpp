@@ -6,6 +6,7 @@
 #include "fields/definitions/olap_fields.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/summary_field.h"
+#include "foundation/text/connection_text.h"
 #include "model/groups/sort_field.h"
 #include "model/report/report_alert.h"
 #include "support/stored_report.h"
@@ -111,7 +112,7 @@ CountedPtr<StoredReport> makeFullReport() {
     report.getOlapCubes()->add(new RDOlapCubeInfo(source));
     source.cube = u"Sales";
     source.userName = u"ann";
-    source.connectionText = u"Provider=MSOLAP;PWD=secret#Sales";
+    source.connectionText = encryptConnectionText(u"Provider=MSOLAP;PWD=secret#Sales");
     const OlapCubePtr sales(new RDOlapCubeInfo(source));
     report.getOlapCubes()->add(sales);
     RDOlapDimensionFieldDefinition* dimension = nullptr;
@@ -147,7 +148,7 @@ TEST(ReportDefinition, ComesBackFromItsRecords) {
     RDOlapCubeInfo& cube = *report.getOlapCubes()->getCube(0);
     EXPECT_EQ(cube.source().cube, u"Sales");
     EXPECT_EQ(cube.source().userName, u"");
-    EXPECT_EQ(cube.source().connectionText, u"Provider=MSOLAP#Sales");
+    EXPECT_EQ(decryptConnectionText(cube.source().connectionText), u"Provider=MSOLAP#Sales");
     EXPECT_TRUE(again->fieldsOf().findOlapDimensionField(cube, u"Time"));
     EXPECT_EQ(report.storedMargins().bottom, RDReportDefinition::marginNotSet);
     EXPECT_EQ(report.pagesAcross, 3);

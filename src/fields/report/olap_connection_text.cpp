@@ -5,7 +5,11 @@
 #include <optional>
 #include <vector>
 
+#include "foundation/text/connection_text.h"
+#include "foundation/text/quoted_text.h"
+#include "foundation/text/scrambler.h"
 #include "foundation/text/text_compare.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
@@ -13,17 +17,25 @@ namespace {
 
 constexpr auto none = TextView::npos;
 
+// From this version on, files hold texts as encryptConnectionText makes them.
+constexpr WORD presentTexts = 10;
+
 struct Setting {
     TextView text;  // with its name
     TextView name;
-    TextView value;  // without quotes
+    TextView value;      // with its quotes
+    char16_t quote = 0;  // 0 without quotes
 
     bool isPassword() const {
-        TextView plain = name;
-        while (plain.starts_with(u' ')) plain.remove_prefix(1);
-        while (plain.ends_with(u' ')) plain.remove_suffix(1);
-        return std::ranges::any_of(std::initializer_list<TextView>{u"PASSWORD", u"PWD", u"PASSWD"},
-                                   [plain](TextView word) { return compareStringsNoCase(plain, word) == 0; });
+        return std::ranges::any_of(
+            std::initializer_list<TextView>{u"PASSWORD", u"PWD", u"PASSWD"},
+            [this](TextView word) { return compareStringsNoCase(trimmed(name), word) == 0; });
+    }
+    // What the value stands for.
+    CString plainValue() const {
+        const CZQuotedText quotes(quote);
+        if (!quote) return value;
+        return quotes.unquote(quotes.findTokenEnd(value) ? CString(value) : CString(value) + quote);
     }
 };
 
@@ -33,49 +45,122 @@ struct ConnectionText {
 
     explicit ConnectionText(TextView text) {
         for (std::size_t start = 0; start < text.size();) {
-            const std::size_t equals = text.find_first_of(u"=;", start);
-            const bool hasValue = equals != none && text[equals] == u'=';
-            const std::size_t value = hasValue ? equals + 1 : start;
-            const std::size_t behindQuotes = hasValue ? endOfQuotes(text, value) : start;
-            std::size_t end = std::min(text.find(u';', behindQuotes), text.size());
-            const std::size_t next = end + 1;
-            if (end == text.size()) {
+            Setting setting;
+            std::size_t end = start;  // of what surely belongs to the setting
+            if (const std::size_t equals = text.find_first_of(u"=;", start);
+                equals != none && text[equals] == u'=') {
+                setting.name = text.substr(start, equals - start);
+                end = equals + 1 + countLeadingSpaces(text.substr(equals + 1));
+                setting.value = takeQuoted(text.substr(end), setting.quote);
+                end += setting.value.size();
+            }
+            std::size_t next = std::min(text.find(u';', end), text.size());
+            setting.text = text.substr(start, next - start);
+            if (next == text.size()) {
                 // Passwords may hold the mark, too.
                 const std::size_t mark = text.rfind(u'#');
-                if (mark != none && mark >= behindQuotes) {
+                if (mark != none && mark >= end) {
                     cube = text.substr(mark + 1);
-                    end = mark;
+                    setting.text = text.substr(start, mark - start);
                 }
             }
-            Setting& setting = settings.emplace_back();
-            setting.text = text.substr(start, end - start);
-            setting.name = hasValue ? text.substr(start, equals - start) : setting.text;
-            if (behindQuotes > value + 1) {
-                setting.value = text.substr(value + 1, behindQuotes - value - 2);
-            } else if (hasValue) {
-                setting.value = text.substr(value, end - value);
-            }
-            start = next;
+            if (!setting.quote) setting.value = setting.text.substr(end - start);
+            if (setting.name.empty()) setting.name = setting.text;
+            settings.push_back(setting);
+            start = next + 1;
         }
     }
 
 private:
-    // Behind a value in quotes; `start` when it has none. Quotes within the value are doubled.
-    static std::size_t endOfQuotes(TextView text, std::size_t start) {
-        if (start == text.size() || text[start] != u'"') return start;
-        std::size_t quote = text.find(u'"', start + 1);
-        while (quote != none && quote + 1 < text.size() && text[quote + 1] == u'"') {
-            quote = text.find(u'"', quote + 2);
+    // The value in quotes that the text begins with; without its last quote it goes on to the end. An
+    // apostrophe only counts as a quote when the value ends with one.
+    static TextView takeQuoted(TextView text, char16_t& quote) {
+        if (!text.starts_with(u'"') && !text.starts_with(u'\'')) return {};
+        const std::optional<std::size_t> end = CZQuotedText(text[0]).findTokenEnd(text);
+        if (text[0] == u'\'') {
+            if (!end) return {};
+            const TextView rest = text.substr(*end + countLeadingSpaces(text.substr(*end)));
+            if (!rest.empty() && rest[0] != u';' && rest[0] != u'#') return {};
         }
-        return quote == none ? text.size() : quote + 1;
+        quote = text[0];
+        return text.substr(0, end.value_or(text.size()));
     }
 };
 
+// None when there is no password in the text. Each quoted value doubles the quotes within, so a text of some
+// length can't hold many within each other.
+std::optional<CString> withoutPasswords(TextView text, TextView cube = {}) {
+    const ConnectionText parts(text);
+    CString rest;
+    bool isFirst = true;
+    bool found = false;
+    for (const Setting& setting : parts.settings) {
+        if (setting.isPassword()) {
+            found = true;
+            continue;
+        }
+        if (!std::exchange(isFirst, false)) rest += u';';
+        const std::optional<CString> value =
+            setting.quote ? withoutPasswords(setting.plainValue()) : std::nullopt;
+        if (!value) {
+            rest += setting.text;
+            continue;
+        }
+        found = true;
+        const auto before = static_cast<std::size_t>(setting.value.data() - setting.text.data());
+        rest += setting.text.substr(0, before);
+        rest += CZQuotedText(setting.quote).quote(*value);
+        rest += setting.text.substr(before + setting.value.size());
+    }
+    if (!found) return {};
+    if (parts.cube) {
+        // Behind a password without quotes, the mark may belong to the password.
+        const Setting& last = parts.settings.back();
+        if (!last.isPassword() || last.quote || compareStringsNoCase(*parts.cube, cube) == 0) {
+            rest = rest + u'#' + *parts.cube;
+        }
+    }
+    return rest;
+}
+
+CString readable(const CString& text) {
+    return isScrambledText(text) ? decryptConnectionText(text) : text;
+}
+
+// Programs before version 10 kept the place of the cube among other settings, or nothing else.
+TextView scrambledPart(TextView text) {
+    constexpr TextView uri = u"URI=";
+    constexpr TextView user = u";USR=";
+    const std::size_t start = text.find(uri);
+    if (start == none) return text;
+    // Both stand in quotes.
+    TextView part = text.substr(std::min(start + uri.size() + 1, text.size()));
+    if (!part.empty()) part.remove_suffix(1);
+    const std::size_t end = part.find(user);
+    return end != none && end > 0 ? part.substr(0, end - 1) : part;
+}
+
 }  // namespace
 
-bool sameOlapConnectionText(TextView a, TextView b) {
-    const ConnectionText first(a);
-    const ConnectionText second(b);
+CString upgradeOlapConnectionText(const CString& text, const CString& cube, WORD fileVersion) {
+    if (fileVersion >= presentTexts) {
+        if (text.empty() || isScrambledText(text)) return text;
+        const std::optional<ConnectionTextKey> key = configuredConnectionTextKey();
+        if (!key) return text;
+        const CString plain = decryptConnectionText(text, *key);
+        return isReadableText(plain) ? encryptConnectionText(plain) : text;
+    }
+    CString plain = unscrambleText(scrambledPart(text));
+    if (!isReadableText(plain)) return text;
+    if (!cube.empty() && plain.find(u'#') < 0) plain = plain + u'#' + cube;
+    return encryptConnectionText(plain);
+}
+
+bool sameOlapConnectionText(const CString& a, const CString& b) {
+    if (a == b) return true;
+    const CString texts[] = {readable(a), readable(b)};
+    const ConnectionText first(texts[0]);
+    const ConnectionText second(texts[1]);
     if (first.cube != second.cube || first.settings.empty() != second.settings.empty()) return false;
     if (first.settings.empty()) return true;
     // The first setting says what kind of connection it is.
@@ -84,9 +169,11 @@ bool sameOlapConnectionText(TextView a, TextView b) {
     if (kind.text != otherKind.text && !(kind.isPassword() && otherKind.isPassword())) return false;
 
     const auto byName = [](const ConnectionText& text) {
-        std::map<TextView, TextView> values;
+        std::map<TextView, CString> values;
         for (const Setting& setting : text.settings) {
-            if (!setting.text.empty() && !setting.isPassword()) values[setting.name] = setting.value;
+            if (setting.text.empty() || setting.isPassword()) continue;
+            const CString value = setting.plainValue();
+            values[setting.name] = withoutPasswords(value).value_or(value);
         }
         return values;
     };
@@ -95,17 +182,10 @@ bool sameOlapConnectionText(TextView a, TextView b) {
     });
 }
 
-CString withoutOlapPassword(const CString& text) {
-    const ConnectionText parts(text);
-    if (std::ranges::none_of(parts.settings, &Setting::isPassword)) return text;
-    CString rest;
-    for (const Setting& setting : parts.settings) {
-        if (setting.isPassword()) continue;
-        if (!rest.empty()) rest += u';';
-        rest += setting.text;
-    }
-    if (parts.cube) rest = rest + u'#' + *parts.cube;
-    return rest;
+CString withoutOlapPassword(const CString& text, TextView cube) {
+    const std::optional<CString> rest = withoutPasswords(readable(text), cube);
+    if (!rest) return text;
+    return isScrambledText(text) ? encryptConnectionText(*rest) : *rest;
 }
 
 }  // namespace varnock

@@ -6,6 +6,7 @@
 #include "fields/report/olap_driver_names.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_fields.h"
+#include "foundation/text/connection_text.h"
 #include "foundation/text/text_compare.h"
 
 namespace varnock {
@@ -48,8 +49,8 @@ void RDOlapCubeInfo::fields(RecordFields& record) {
     // Who opens the report says who they are.
     CString userName;
     record.string(userName);
-    // NOT_BUILT: texts that were scrambled in older files stay as they are until connections read them.
-    CString connectionText = record.loading() ? CString() : withoutOlapPassword(source_.connectionText);
+    CString connectionText =
+        record.loading() ? CString() : withoutOlapPassword(source_.connectionText, source_.cube);
     record.string(connectionText);
     if (record.loading()) {
         source_.userName = userName;
@@ -57,6 +58,10 @@ void RDOlapCubeInfo::fields(RecordFields& record) {
     }
     record.whileBytesRemain();
     if (record.loading() || !description_.empty()) record.string(description_);
+}
+
+void RDOlapCubeInfo::upgradeConnectionText(WORD fileVersion) {
+    source_.connectionText = upgradeOlapConnectionText(source_.connectionText, source_.cube, fileVersion);
 }
 
 ErrorNumber RDOlapCubeInfo::loadArchive(CArchive& archive) {
@@ -68,6 +73,7 @@ ErrorNumber RDOlapCubeInfo::loadArchive(CArchive& archive) {
         fields.optionalString(*text);
     }
     mapLegacyOlapDriverName(source_.driverName, source_.driverName);
+    source_.connectionText = encryptConnectionText(source_.connectionText);
     return fields.error();
 }
 
@@ -97,8 +103,10 @@ ErrorNumber RDOLAPCubeManager::save(TslvStream& stream) const {
     return saveFields(stream, *this);
 }
 
-ErrorNumber RDOLAPCubeManager::load(TslvStream& stream) {
-    return loadFields(stream, *this);
+ErrorNumber RDOLAPCubeManager::load(TslvStream& stream, WORD fileVersion) {
+    if (ErrorNumber error = loadFields(stream, *this)) return error;
+    for (const OlapCubePtr& cube : cubes_) cube->upgradeConnectionText(fileVersion);
+    return errors::none;
 }
 
 ErrorNumber RDOLAPCubeManager::loadArchive(CArchive& archive) {

@@ -19,7 +19,7 @@ struct OlapCubeSource {
     CString driverTextB;
     CString cube;
     CString userName;
-    // Passwords in it never get into a file.
+    // As encryptConnectionText makes it. Passwords in it never get into a file.
     CString connectionText;
 };
 
@@ -41,6 +41,8 @@ class RDOlapCubeInfo : public CZObject {
     bool isSameCube(const RDOlapCubeInfo& other) const { return &other == this || matches(other.source_); }
 
     void fields(RecordFields& record);  // record 106
+    // After loading, with the version of the program that wrote the file.
+    void upgradeConnectionText(WORD fileVersion);
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
@@ -66,7 +68,8 @@ class RDOLAPCubeManager : public CZObject {
 
     void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream);
+    // With the version of the program that wrote the file.
+    ErrorNumber load(TslvStream& stream, WORD fileVersion);
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:

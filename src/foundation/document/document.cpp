@@ -2,8 +2,8 @@
 
 #include "foundation/automation/named_object.h"
 #include "foundation/dates/day_numbers.h"
-#include "foundation/document/section_key.h"
 #include "foundation/document/storage_open.h"
+#include "foundation/system/cipher_settings.h"
 
 namespace varnock {
 
@@ -20,7 +20,7 @@ OwnerDocument* ownerDocument(const CArchive& archive) {
     return objectCast<CZDoc>(archive.m_pDocument);
 }
 
-CZDoc::CZDoc() : sectionKey_(configuredSectionKey()), root_(this) {
+CZDoc::CZDoc() : sectionKey_(configuredCipherBlock(u"SectionKey")), root_(this) {
     stampModification();
 }
 

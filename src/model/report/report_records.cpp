@@ -235,7 +235,7 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
         fontCache_ = std::make_unique<FontCache>(printer_.get());
     }
     if (parts.olapCubes) {
-        if (ErrorNumber error = olapCubes_->load(stream)) return error;
+        if (ErrorNumber error = olapCubes_->load(stream, document_->version.major)) return error;
     }
 
     fieldManager_ = std::make_unique<RDFieldManager>(this);

@@ -1,6 +1,7 @@
 #include "platform/text/characters.h"
 
 #include <unicode/uchar.h>
+#include <unicode/utf16.h>
 
 namespace varnock {
 
@@ -49,6 +50,17 @@ TextView trimmed(TextView text) noexcept {
     text.remove_prefix(countLeadingSpaces(text));
     text.remove_suffix(countTrailingSpaces(text));
     return text;
+}
+
+bool isReadableText(TextView text) noexcept {
+    constexpr std::uint32_t unreadable = U_GC_CC_MASK | U_GC_CN_MASK | U_GC_CO_MASK | U_GC_CS_MASK;
+    constexpr UChar32 replacement = 0xFFFD;  // what converting a narrow text leaves of a wrong one
+    for (std::size_t at = 0; at < text.size();) {
+        UChar32 character = 0;
+        U16_NEXT(text.data(), at, text.size(), character);
+        if (U_GET_GC_MASK(character) & unreadable || character == replacement) return false;
+    }
+    return true;
 }
 
 std::size_t newlineLength(TextView text) noexcept {

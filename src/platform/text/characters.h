@@ -56,6 +56,10 @@ inline bool isBlankString(TextView text) noexcept {
     return countLeadingSpaces(text) == text.size();
 }
 
+// False when the text holds control characters, halves of characters, or codes that stand for none: bytes
+// that were taken for text.
+bool isReadableText(TextView text) noexcept;
+
 // The length of the line end that the text begins with: 0, 1, or 2 for a carriage return and a line feed in
 // either order.
 std::size_t newlineLength(TextView text) noexcept;

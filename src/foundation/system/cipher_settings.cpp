@@ -1,4 +1,4 @@
-#include "foundation/document/section_key.h"
+#include "foundation/system/cipher_settings.h"
 
 #include "foundation/system/diagnostics_log.h"
 #include "platform/settings/registry.h"
@@ -27,12 +27,13 @@ std::optional<CipherBlock> parseKey(TextView text) {
 
 }  // namespace
 
-std::optional<CipherBlock> configuredSectionKey() {
-    const std::optional<CString> text = registry::text(registry::productKey, u"SectionKey");
+std::optional<CipherBlock> configuredCipherBlock(const CString& name) {
+    const std::optional<CString> text = registry::text(registry::productKey, name);
     if (!text) return {};
-    const std::optional<CipherBlock> key = parseKey(*text);
-    if (!key) DiagnosticsEvent(u"The setting SectionKey is no key", true).logInt(u"Length", text->length());
-    return key;
+    const std::optional<CipherBlock> block = parseKey(*text);
+    if (!block)
+        DiagnosticsEvent(u"The setting " + name + u" is no key", true).logInt(u"Length", text->length());
+    return block;
 }
 
 }  // namespace varnock
