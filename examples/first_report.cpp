@@ -23,7 +23,7 @@ using namespace sales;
 constexpr LONG twipsPerCharacter = 120;
 constexpr COLORREF red = 0x0000FF;
 
-class SalesReport final : public ReportDocument {
+class SalesReport final : public RDReportDocument {
 public:
     RDReportDefinition& report() const { return *reportDefinition(); }
 
