@@ -9,6 +9,7 @@
 #include "foundation/text/connection_text.h"
 #include "model/groups/sort_field.h"
 #include "model/report/report_alert.h"
+#include "support/memory_records.h"
 #include "support/stored_report.h"
 #include "support/temp_folder.h"
 
@@ -261,31 +262,65 @@ TEST(RDReportDocument, SavesItsReportIntoAFile) {
 }
 
 TEST(ReportDefinition, JoinsBothSelectionsInItsFile) {
+    constexpr auto varnock = QVFormulaSyntax::varnock;
+    constexpr auto basic = QVFormulaSyntax::basic;
     const struct {
         const char16_t* selection;
+        QVFormulaSyntax syntax;
         const char16_t* additional;
+        QVFormulaSyntax additionalSyntax;
         const char16_t* saved;
     } cases[] = {
-        {u"{Orders.Amount} > 5", u"", u"{Orders.Amount} > 5"},
-        {u"", u"{Orders.Amount} < 9", u"{Orders.Amount} < 9"},
-        {u"{Orders.Amount} > 5", u"{Orders.Amount} < 9", u"({Orders.Amount} > 5) AND ({Orders.Amount} < 9)"},
-        {u"{Orders.Amount} > 5 // more", u"{Orders.Amount} < 9",
+        {u"{Orders.Amount} > 5", varnock, u"", varnock, u"{Orders.Amount} > 5"},
+        {u"", varnock, u"{Orders.Amount} < 9", varnock, u"{Orders.Amount} < 9"},
+        {u"{Orders.Amount} > 5", varnock, u"{Orders.Amount} < 9", varnock,
+         u"({Orders.Amount} > 5) AND ({Orders.Amount} < 9)"},
+        {u"{Orders.Amount} > 5 // more", varnock, u"{Orders.Amount} < 9", varnock,
          u"({Orders.Amount} > 5 // more\r\n) AND ({Orders.Amount} < 9)"},
-        // What doesn't compile is kept to be mended.
-        {u"{Orders.Amount} >", u"{Orders.Amount} < 9", u"{Orders.Amount} >"},
+        {u"If {Orders.Amount} > 5 Then\r\nformula = True\r\nElse\r\nformula = False\r\nEnd If ' more", basic,
+         u"{Orders.Amount} < 9", varnock, u"{@Basic_Selection} AND ({Orders.Amount} < 9)"},
+        {u"{Orders.Amount} > 5", varnock, u"formula = {Orders.Amount} < 9", basic,
+         u"({Orders.Amount} > 5) AND {@Basic_Selection}"},
+        {u"dim low\r\nlow = 5\r\nformula = {Orders.Amount} > low", basic, u"formula = {Orders.Amount} < 9", basic,
+         u"{@Basic_Selection} AND {@Basic_Selection_2}"},
     };
     for (const auto& one : cases) {
+        SCOPED_TRACE(narrow(one.saved));
         const auto document = StoredReport::create();
         RDReportDefinition& report = document->report();
-        report.getSpecialFormula(SpecialFormula::recordSelection)
-            ->setFormulaText(one.selection, QVFormulaSyntax::varnock);
-        RDFormulaFieldDefinition& additional = *report.getSpecialFormula(SpecialFormula::additionalSelection);
-        additional.setFormulaText(one.additional, QVFormulaSyntax::varnock);
-        EXPECT_EQ(additional.compile(), errors::none);
-        const auto again = document->savedAndLoaded();
-        EXPECT_EQ(again->report().getSpecialFormula(SpecialFormula::recordSelection)->text(), one.saved);
+        report.getSpecialFormula(SpecialFormula::recordSelection)->setFormulaText(one.selection, one.syntax);
+        report.getSpecialFormula(SpecialFormula::additionalSelection)
+            ->setFormulaText(one.additional, one.additionalSyntax);
+        EXPECT_EQ(report.compileAllFormulas(), errors::none);
+        const std::vector<BYTE> bytes = document->saved();
+        EXPECT_TRUE(document->fieldsOf().getFields(FieldKind::formula).empty());
+
+        const auto again = StoredReport::loaded(bytes);
+        RDFormulaFieldDefinition& selection = *again->report().getSpecialFormula(SpecialFormula::recordSelection);
+        EXPECT_EQ(selection.text(), one.saved);
         EXPECT_TRUE(again->report().getSpecialFormula(SpecialFormula::additionalSelection)->text().empty());
+        EXPECT_EQ(again->saved(), bytes);
+        MemoryRecords records;
+        for (const double amount : {300, 700, 1100}) records.rows.push_back({{}, {}, {}, FLValue::number(amount)});
+        for (std::size_t row = 0; row < records.rows.size(); ++row) {
+            const bool isWanted = (row != 0 || !*one.selection) && (row != 2 || !*one.additional);
+            records.moveTo(row);
+            EXPECT_EQ(selection.evaluate(&records), errors::none);
+            EXPECT_EQ(selection.result().truth(), isWanted) << row;
+        }
     }
+}
+
+TEST(ReportDefinition, KeepsSelectionsThatDontCompileToBeMended) {
+    const auto document = StoredReport::create();
+    RDReportDefinition& report = document->report();
+    report.getSpecialFormula(SpecialFormula::recordSelection)
+        ->setFormulaText(u"{Orders.Amount} >", QVFormulaSyntax::varnock);
+    RDFormulaFieldDefinition& additional = *report.getSpecialFormula(SpecialFormula::additionalSelection);
+    additional.setFormulaText(u"{Orders.Amount} < 9", QVFormulaSyntax::varnock);
+    EXPECT_EQ(additional.compile(), errors::none);
+    EXPECT_EQ(document->savedAndLoaded()->report().getSpecialFormula(SpecialFormula::recordSelection)->text(),
+              u"({Orders.Amount} >) AND ({Orders.Amount} < 9)");
 }
 
 TEST(ReportDefinition, AnnouncesSettingsThatReallyChange) {

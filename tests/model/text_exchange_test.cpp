@@ -112,7 +112,7 @@ public:
     VALUE(VARIANT_BOOL, SuppressBlankFieldLines)
 };
 
-class TextObjectThing : public TextThing<IOutsideReportObject, IOutsideTextObject> {
+class TextObjectThing : public TextThing<IOutsideReportObject, IOutsideTextObject, IOutsideTextForm> {
 public:
     VALUE(LONG, Left)
     VALUE(LONG, Top)
@@ -128,6 +128,24 @@ public:
     OBJECT(IOutsideParagraphs, Paragraphs)
     VALUE(LONG, MaximumLines)
     OBJECT(IOutsideTextOptions, Options)
+};
+
+// Knows its objects by their numbers.
+class SerializerThing : public TextThing<IOutsideSerializer> {
+public:
+    HRESULT ObjectFromText(BSTR text, IUnknown** object) override {
+        const TextView described = bstrView(text);
+        const auto number = static_cast<std::size_t>(described[described.find(u'"') + 1] - u'0');
+        if (number >= objects.size()) return E_UNEXPECTED;
+        *object = CountedPtr<IUnknown>(objects[number]).detach();
+        return S_OK;
+    }
+    HRESULT TextFromObject(IOutsideTextForm* object, BSTR* text) override {
+        *text = Bstr(CString(u"<object number=\"") + static_cast<char16_t>(u'0' + objects.size()) + u"\"/>").detach();
+        objects.push_back(object);
+        return S_OK;
+    }
+    inline static std::vector<CountedPtr<IUnknown>> objects;
 };
 
 #undef RESERVED
@@ -146,6 +164,8 @@ protected:
         add<Collection<IOutsideParagraphs>>(describeOutsideParagraphs);
         add<OptionsThing>(describeOutsideTextOptions);
         add<OutsideText>(describeOutsideFontColour);
+        add<TextObjectThing>(describeOutsideTextObject);
+        add<SerializerThing>(describeOutsideSerializer);
     }
     template <class Object>
     void add(const CoclassDescription& description) {
@@ -198,6 +218,30 @@ TEST_F(TextExchange, TextsTravelAndFieldsStay) {
         EXPECT_TRUE(text.getSuppressIfDuplicated());
         EXPECT_EQ(text.getFont(), font());
     }
+}
+
+TEST_F(TextExchange, ObjectsTakeTheDescriptionUnderTheirKey) {
+    RDTextObject& text = placeText(u"from");
+    text.setMaxNumberOfLines(4);
+    CString description;
+    ASSERT_EQ(text.writeExchangeDescription(description), errors::none);
+
+    RDTextObject& other = placeText(u"to");
+    other.exchangeKey = u"heading";
+    EXPECT_EQ(other.applyExchangeDescription(true), errors::none);
+    EXPECT_EQ(other.getText(), u"to");
+    const struct {
+        CString description;
+        const char16_t* text;
+        bool fails;
+    } cases[] = {{u"no markup", u"to", true}, {u"<object number=\"9\"/>", u"to", true}, {description, u"from", false}};
+    for (const auto& one : cases) {
+        report().storeExchangeText(u"heading", one.description);
+        EXPECT_EQ(static_cast<bool>(other.applyExchangeDescription(true)), one.fails);
+        EXPECT_EQ(other.getText(), one.text);
+    }
+    EXPECT_EQ(other.getMaxNumberOfLines(), 4);
+    SerializerThing::objects.clear();
 }
 
 }  // namespace

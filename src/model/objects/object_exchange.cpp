@@ -4,6 +4,7 @@
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
 #include "platform/com/class_registry.h"
+#include "platform/documents/xml_document.h"
 
 namespace varnock {
 
@@ -83,6 +84,26 @@ ErrorNumber RDReportObject::writeExchangeDescription(CString& text) {
         return result;
     };
     return failed(describe()) ? setError(errors::notSupported) : errors::none;
+}
+
+HRESULT RDReportObject::applyExchangeText(const CString& text, bool direct) {
+    // The component may trust its own texts, but this one may come from anywhere.
+    CString reason;
+    if (!parseXml(text, reason)) return E_INVALIDARG;
+    CountedPtr<IOutsideSerializer> serializer;
+    if (const HRESULT result = createInstance(describeOutsideSerializer.id, serializer); failed(result)) return result;
+    CountedPtr<IUnknown> object;
+    if (const HRESULT result = serializer->ObjectFromText(Bstr(text).get(), object.out()); failed(result)) {
+        return result;
+    }
+    const auto source = queryInterface<IOutsideReportObject>(object.get());
+    return source ? importFromExchange(source.get(), direct) : E_NOINTERFACE;
+}
+
+ErrorNumber RDReportObject::applyExchangeDescription(bool direct) {
+    const RDReportDefinition* report = getReportDefinition();
+    const CString text = report ? report->lookupExchangeText(exchangeKey) : CString();
+    return text.empty() ? errors::none : engineErrorFromComError(applyExchangeText(text, direct));
 }
 
 }  // namespace varnock

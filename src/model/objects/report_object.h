@@ -201,6 +201,8 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual HRESULT getExchangeClassId(CLSID& out) const;
     // The whole object as a text of the outside component.
     ErrorNumber writeExchangeDescription(CString& text);
+    // Takes over what the report has under the object's exchange key, if anything.
+    ErrorNumber applyExchangeDescription(bool direct);
     // Under which an exchange description of the object is looked up.
     CString exchangeKey;
     LONG exchangeValueA = 0;
@@ -231,6 +233,7 @@ private:
     bool isCurrencyField() const;
     RDFormatOptionsBase* findConditionRecord(ConditionId id) const;
     HRESULT importFormats(IOutsideReportObject& source, bool direct);
+    HRESULT applyExchangeText(const CString& text, bool direct);
 
     std::unique_ptr<RDContainerRef> container_;
     std::vector<RDConnection*> connections_;

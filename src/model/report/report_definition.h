@@ -3,6 +3,7 @@
 
 #include <limits>
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "fields/definitions/formula_definition.h"
@@ -91,6 +92,24 @@ public:
 private:
     std::unique_ptr<RDFormulaFieldDefinition> formula_;
     FieldReference use_;
+};
+
+// Two selections in one formula, for as long as it is needed.
+class JoinedSelection {
+public:
+    JoinedSelection() = default;
+    JoinedSelection(const JoinedSelection&) = delete;
+    JoinedSelection& operator=(const JoinedSelection&) = delete;
+    ~JoinedSelection();
+
+    // What stands for the condition in an expression.
+    ErrorNumber takeCondition(RDFieldManager& fields, const RDFormulaFieldDefinition& condition, CString& expression);
+
+    OwnFormula formula;
+
+private:
+    RDFieldManager* fields_ = nullptr;
+    std::vector<RDFormulaFieldDefinition*> conditions_;
 };
 
 class RDReportDefinition : public CZObject, public ReportInterface {
@@ -237,8 +256,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void setFormulaTextIfChanged(RDFormulaFieldDefinition& formula, const CString& text, QVFormulaSyntax syntax);
     void setSQLExpressionText(RDSQLExpressionFieldDefinition& field, const CString& text);
     // The record selection, joined with an additional one where there is one; `joined` keeps what had to be made.
-    // When both don't compile together, the answer is the error, and the formula has the record selection's text.
-    ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, OwnFormula& joined) const;
+    // When both don't compile together, the answer is the error, and the formula still has both texts.
+    ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, JoinedSelection& joined) const;
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;
@@ -300,6 +319,13 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void removeIncompleteSubreportLinks();
     void refreshSubreportLinks();
     void deleteAllSubreports();
+    // What an outside component wrote about objects, by their exchange keys; it doesn't go into the file. No text
+    // for an unknown key.
+    CString lookupExchangeText(const CString& key) const {
+        const auto found = exchangeTexts_.find(key);
+        return found == exchangeTexts_.end() ? CString() : found->second;
+    }
+    void storeExchangeText(const CString& key, const CString& text) { exchangeTexts_.insert_or_assign(key, text); }
     // Objects with an exchange key, from their loading to their end.
     const std::vector<RDReportObject*>& loadedObjects() const noexcept { return loadedObjects_; }
     void registerLoadedObject(RDReportObject& object) { loadedObjects_.push_back(&object); }
@@ -447,6 +473,7 @@ private:
     std::vector<RDAnalysisObject*> analysisObjects_;
     std::vector<RDSubreportObject*> subreports_;
     std::vector<RDReportObject*> loadedObjects_;
+    std::unordered_map<CString, CString> exchangeTexts_;
     OwnFormula recordSelection_;
     OwnFormula groupSelection_;
     OwnFormula additionalSelection_;

@@ -120,15 +120,15 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
     const Printer* printer = previousPrinter_ ? previousPrinter_.get() : printer_.get();
 
     RDFormulaFieldDefinition* selection = nullptr;
-    OwnFormula joined;
-    // Both selections together may fail to compile; the record selection is then saved by itself.
-    buildSelectionFormula(selection, joined).ignore();
+    JoinedSelection joined;
+    // What doesn't compile is kept to be mended.
+    if (const ErrorNumber error = buildSelectionFormula(selection, joined); error && !joined.formula) return error;
     if (selection && selection == additionalSelection_.get()) {
         // A reader knows one selection only.
-        joined.set(makeFormula(FormulaKind::recordSelection));
-        joined->setFormulaText(selection->text(), selection->syntax());
-        joined->compile().ignore();
-        selection = joined.get();
+        joined.formula.set(makeFormula(FormulaKind::recordSelection));
+        joined.formula->setFormulaText(selection->text(), selection->syntax());
+        joined.formula->compile().ignore();
+        selection = joined.formula.get();
     }
 
     olapCubes_->purgeUnused();

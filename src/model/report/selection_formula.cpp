@@ -1,5 +1,6 @@
 // The record selection that a run of the report uses and its file keeps.
 #include "foundation/errors/error_chain.h"
+#include "foundation/text/number_text.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -12,12 +13,45 @@ CString inParentheses(const CString& text) {
     return u"(" + text + (lastLine.find(u"//") == TextView::npos ? u")" : u"\r\n)");
 }
 
+CString freeFormulaName(const RDFieldManager& fields) {
+    const CString base = u"Basic_Selection";
+    CString name = base;
+    for (LONG number = 2; fields.nameExistsInKind(name, FieldKind::formula); ++number) {
+        CString digits;
+        formatLong(digits, number);
+        name = base + u"_" + digits;
+    }
+    return name;
+}
+
 }  // namespace
 
+JoinedSelection::~JoinedSelection() {
+    formula.set(nullptr);
+    for (RDFormulaFieldDefinition* condition : conditions_) fields_->deleteField(*condition);
+}
+
+// Statements can't stand inside an expression: a condition in the Basic syntax becomes a formula of its own.
+ErrorNumber JoinedSelection::takeCondition(RDFieldManager& fields, const RDFormulaFieldDefinition& condition,
+                                           CString& expression) {
+    if (condition.syntax() != QVFormulaSyntax::basic) {
+        expression = inParentheses(condition.text());
+        return errors::none;
+    }
+    const CString name = freeFormulaName(fields);
+    RDFormulaFieldDefinition* formula = nullptr;
+    conditions_.reserve(conditions_.size() + 1);
+    if (ErrorNumber error = fields.createFormulaField(name, formula)) return error;
+    fields_ = &fields;
+    conditions_.push_back(formula);
+    formula->setFormulaText(condition.text(), condition.syntax());
+    expression = u"{@" + name + u"}";
+    return errors::none;
+}
+
 ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*& formula,
-                                                      OwnFormula& joined) const {
+                                                      JoinedSelection& joined) const {
     formula = recordSelection_.get();
-    joined.set(nullptr);
     const bool hasAdditional =
         additionalSelection_ && additionalSelection_->hasCode() && !additionalSelection_->text().empty();
     if (!hasAdditional) return errors::none;
@@ -27,14 +61,15 @@ ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*&
         return errors::none;
     }
     return guarded([&]() -> ErrorNumber {
-        joined.set(makeFormula(FormulaKind::recordSelection));
-        joined->setFormulaText(
-            inParentheses(recordSelection_->text()) + u" AND " + inParentheses(additionalSelection_->text()),
-            QVFormulaSyntax::varnock);
-        const ErrorNumber error = joined->compile();
-        if (error) joined->setFormulaText(recordSelection_->text(), recordSelection_->syntax());
-        formula = joined.get();
-        return error;
+        CString first;
+        CString second;
+        if (ErrorNumber error = joined.takeCondition(*fieldManager_, *recordSelection_.get(), first)) return error;
+        if (ErrorNumber error = joined.takeCondition(*fieldManager_, *additionalSelection_.get(), second))
+            return error;
+        joined.formula.set(makeFormula(FormulaKind::recordSelection));
+        formula = joined.formula.get();
+        formula->setFormulaText(first + u" AND " + second, QVFormulaSyntax::varnock);
+        return formula->compile();
     });
 }
 
