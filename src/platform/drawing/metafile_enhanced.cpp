@@ -6,38 +6,17 @@ namespace varnock {
 
 namespace {
 
-class EnhancedPlayer : MetafilePlayer {
+class EnhancedPlayer final : public MetafilePlayer {
 public:
     EnhancedPlayer(DeviceContext& context, const Transform& toLogical, SIZE dotsPerInch)
-        : MetafilePlayer(context, toLogical, dotsPerInch) {}
-
-    bool play(std::span<const BYTE> bits) {
-        constexpr std::size_t head = 8;  // number and length
-        for (std::size_t at = 0; bits.size() - at >= head;) {
-            const auto command = static_cast<EnhancedCommand>(loadLittle<DWORD>(bits.data() + at));
-            const DWORD size = loadLittle<DWORD>(bits.data() + at + 4);
-            if (command == EnhancedCommand::endOfFile) return sound_;
-            if (size < head || size > bits.size() - at) return false;
-            CommandReader reader(bits.subspan(at, size), head);
-            run(command, reader);
-            sound_ &= !reader.damaged();
-            at += size;
-        }
-        return false;
-    }
+        : MetafilePlayer(context, Metafile::Form::enhanced, toLogical, dotsPerInch) {}
 
 private:
     static constexpr DWORD intersectWithClip = 1, replaceClip = 5;
 
-    void run(EnhancedCommand command, CommandReader& r) {
+    void run(DWORD number, CommandReader& r) override {
         using enum EnhancedCommand;
-        switch (command) {
-            case setWindowExtent:
-                context_.setWindowExtent(r.size());
-                break;
-            case setWindowOrigin:
-                context_.setWindowOrigin(r.point());
-                break;
+        switch (const auto command = static_cast<EnhancedCommand>(number)) {
             case setViewportExtent:
                 context_.setViewportExtent(r.size());
                 break;
@@ -46,9 +25,6 @@ private:
                 break;
             case scaleViewportExtent:
                 context_.setViewportExtent(readScale(context_.viewportExtent(), r));
-                break;
-            case scaleWindowExtent:
-                context_.setWindowExtent(readScale(context_.windowExtent(), r));
                 break;
             case setMapping:
                 if (const DWORD mode = r.next<DWORD>(); mode >= 1 && mode <= 8) {
@@ -61,35 +37,12 @@ private:
             case modifyWorld:
                 changeWorld(r);
                 break;
-            case EnhancedCommand::save:
-                MetafilePlayer::save();
-                break;
-            case EnhancedCommand::restore:
-                MetafilePlayer::restore(r.next<LONG>());
-                break;
-
             case setBrushOrigin:
                 context_.setBrushOrigin(context_.toDevice(r.point()));
-                break;
-            case setBackgroundMode:
-                context_.setBackgroundMode(r.next<DWORD>() == 1 ? BackgroundMode::transparent
-                                                                : BackgroundMode::opaque);
-                break;
-            case setFillMode:
-                context_.setFillMode(r.next<DWORD>() == 2 ? FillMode::winding : FillMode::alternate);
                 break;
             case setStretchMode:
                 context_.setStretchMode(r.next<DWORD>() == 4 ? StretchMode::halftone
                                                              : StretchMode::colourOnColour);
-                break;
-            case setTextAlignment:
-                context_.setTextAlignment(r.next<DWORD>());
-                break;
-            case setTextColour:
-                context_.setTextColour(r.next<DWORD>() & 0xFFFFFF);
-                break;
-            case setBackgroundColour:
-                context_.setBackgroundColour(r.next<DWORD>() & 0xFFFFFF);
                 break;
             case setArcDirection:
                 context_.setArcsClockwise(r.next<DWORD>() == 2);
@@ -99,57 +52,29 @@ private:
                 break;
 
             case createPen: {
-                const DWORD number = r.next<DWORD>();
-                const DWORD style = r.next<DWORD>();
-                const LONG width = r.point().x;
-                keep(number, makePen(style, width, r.next<DWORD>()));
+                const DWORD place = r.next<DWORD>();
+                keep(place, readPen(r));
+                break;
+            }
+            case createBrush: {
+                const DWORD place = r.next<DWORD>();
+                keep(place, readBrush(r));
                 break;
             }
             case createExtendedPen:
                 readExtendedPen(r);
                 break;
-            case createBrush: {
-                const DWORD number = r.next<DWORD>();
-                const DWORD style = r.next<DWORD>();
-                const COLORREF colour = r.next<DWORD>();
-                keep(number, makeBrush(style, colour, r.next<DWORD>()));
-                break;
-            }
             case createFont:
-                readFont(r);
+                createNamedFont(r);
                 break;
             case selectObject:
-                selectNumber(r.next<DWORD>());
-                break;
-            case deleteObject:
-                tools_.erase(r.next<DWORD>());
+                selectTool(r.next<DWORD>());
                 break;
 
-            case offsetClip:
-                context_.offsetClip(r.size());
-                break;
-            case excludeClip:
-                context_.excludeClip(r.rectangle());
-                break;
-            case intersectClip:
-                context_.intersectClip(r.rectangle());
-                break;
             case selectClipRegion:
                 readClipRegion(r);
                 break;
 
-            case moveTo:
-                context_.moveTo(r.point());
-                break;
-            case lineTo:
-                context_.lineTo(r.point());
-                break;
-            case setPixel: {
-                const POINT p = r.point();
-                context_.fillRect({p.x, p.y, p.x + (p.x < 0x7FFFFFFF), p.y + (p.y < 0x7FFFFFFF)},
-                                  Brush::solid(r.next<DWORD>() & 0xFFFFFF));
-                break;
-            }
             case polyBezier:
                 context_.polyBezier(readPoints<LONG>(r));
                 break;
@@ -191,26 +116,6 @@ private:
                 break;
             case polyPolygon16:
                 readParts<std::int16_t>(r, true);
-                break;
-            case ellipse:
-                context_.ellipse(readBox(r));
-                break;
-            case rectangle:
-                context_.rectangle(readBox(r));
-                break;
-            case roundRect: {
-                const RECT box = readBox(r);
-                context_.roundRect(box, r.size());
-                break;
-            }
-            case arc:
-                readArc(r, &DeviceContext::arc);
-                break;
-            case chord:
-                readArc(r, &DeviceContext::chord);
-                break;
-            case pie:
-                readArc(r, &DeviceContext::pie);
                 break;
 
             case beginPath:
@@ -255,14 +160,8 @@ private:
                 readText(r, false);
                 break;
             default:
-                break;  // what only matters to palettes, printers and other programs
+                runShared(command, r);
         }
-    }
-
-    static SIZE readScale(SIZE extent, CommandReader& r) {
-        const POINT x = r.point();
-        const POINT y = r.point();
-        return scaled(extent, x.x, x.y, y.x, y.y);
     }
 
     static Transform readTransform(CommandReader& r) {
@@ -291,44 +190,33 @@ private:
         }
     }
 
-    void keep(DWORD number, Tool tool) { tools_.insert_or_assign(number, std::move(tool)); }
-
-    void selectNumber(DWORD number) {
+    void selectTool(DWORD number) {
         constexpr DWORD stock = 0x80000000;
-        if (!(number & stock)) {
-            const auto found = tools_.find(number);
-            if (found != tools_.end()) select(found->second);
-            return;
+        if (number & stock) {
+            select(stockTool(number & ~stock));
+        } else {
+            select(number);
         }
+    }
+
+    static Tool stockTool(DWORD number) {
         static constexpr COLORREF fills[] = {white, 0xC0C0C0, 0x808080, 0x404040, black};
-        switch (const DWORD which = number & ~stock; which) {
-            case 0:
-            case 1:
-            case 2:
-            case 3:
-            case 4:
-                context_.select(Brush::solid(fills[which]));
-                break;
+        if (number < std::size(fills)) return Brush::solid(fills[number]);
+        switch (number) {
             case 5:
-                context_.select(Brush::none());
-                break;
+                return Brush::none();
             case 6:
-                context_.select(makePen(0, 0, white));
-                break;
+                return makePen(0, 0, white);
             case 7:
-                context_.select(makePen(0, 0, black));
-                break;
+                return makePen(0, 0, black);
             case 8:
-                context_.select(makePen(static_cast<DWORD>(PenStyle::none), 0, black));
-                break;
+                return makePen(static_cast<DWORD>(PenStyle::none), 0, black);
             case 14:
-                context_.select(stockFont(StockFont::deviceDefault));
-                break;
+                return stockFont(StockFont::deviceDefault);
             case 17:
-                context_.select(stockFont(StockFont::userInterface));
-                break;
+                return stockFont(StockFont::userInterface);
             default:
-                if (which >= 10 && which <= 16) context_.select(stockFont(StockFont::system));
+                return number >= 10 && number <= 16 ? Tool(stockFont(StockFont::system)) : Tool();
         }
     }
 
@@ -345,21 +233,12 @@ private:
         keep(number, pen);
     }
 
-    void readFont(CommandReader& r) {
-        const DWORD number = r.next<DWORD>();
-        LOGFONTW font;
-        for (LONG* value :
-             {&font.lfHeight, &font.lfWidth, &font.lfEscapement, &font.lfOrientation, &font.lfWeight}) {
-            *value = r.next<LONG>();
-        }
-        for (BYTE* value :
-             {&font.lfItalic, &font.lfUnderline, &font.lfStrikeOut, &font.lfCharSet, &font.lfOutPrecision,
-              &font.lfClipPrecision, &font.lfQuality, &font.lfPitchAndFamily}) {
-            *value = r.next<BYTE>();
-        }
+    void createNamedFont(CommandReader& r) {
+        const DWORD place = r.next<DWORD>();
+        LOGFONTW font = readFont(r);
         for (char16_t& unit : font.lfFaceName) unit = r.next<WORD>();
         font.lfFaceName[LOGFONTW::faceSize - 1] = 0;
-        keep(number, DeviceFont::create(font));
+        keep(place, DeviceFont::create(font));
     }
 
     void readClipRegion(CommandReader& r) {
@@ -410,28 +289,6 @@ private:
         }
     }
 
-    // Stored with the last row and column that belong to the figure.
-    static RECT readBox(CommandReader& r) {
-        RECT box = r.rectangle();
-        box.right += box.right < 0x7FFFFFFF;
-        box.bottom += box.bottom < 0x7FFFFFFF;
-        return box;
-    }
-
-    void readArc(CommandReader& r, void (DeviceContext::*draw)(const RECT&, POINT, POINT)) {
-        const RECT box = readBox(r);
-        const POINT start = r.point();
-        (context_.*draw)(box, start, r.point());
-    }
-
-    static RECT boxAt(POINT corner, SIZE size) {
-        const auto end = [](LONG from, LONG length) {
-            return static_cast<LONG>(
-                std::clamp<std::int64_t>(std::int64_t{from} + length, -0x7FFFFFFF, 0x7FFFFFFF));
-        };
-        return {corner.x, corner.y, end(corner.x, size.cx), end(corner.y, size.cy)};
-    }
-
     void readBlt(EnhancedCommand command, CommandReader& r) {
         r.moveTo(24);
         const POINT corner = r.point();
@@ -453,8 +310,8 @@ private:
             headerSize ? r.part(headerOffset, headerSize) : std::span<const BYTE>();
         const std::span<const BYTE> bits = bitsSize ? r.part(bitsOffset, bitsSize) : std::span<const BYTE>();
         if (r.damaged()) return;
-        drawBitmap(header, bits, boxAt(sourceCorner, sourceSize), false, boxAt(corner, size), operation,
-                   transparent);
+        drawBitmap(header, bits, CommandReader::boxAt(sourceCorner, sourceSize), false,
+                   CommandReader::boxAt(corner, size), operation, transparent);
     }
 
     void readDib(EnhancedCommand command, CommandReader& r) {
@@ -476,7 +333,8 @@ private:
         const std::span<const BYTE> header = r.part(headerOffset, headerSize);
         const std::span<const BYTE> bits = r.part(bitsOffset, bitsSize);
         if (r.damaged() || header.empty()) return;
-        drawBitmap(header, bits, boxAt(sourceCorner, sourceSize), true, boxAt(corner, size), operation);
+        drawBitmap(header, bits, CommandReader::boxAt(sourceCorner, sourceSize), true,
+                   CommandReader::boxAt(corner, size), operation);
     }
 
     void readText(CommandReader& r, bool wide) {
@@ -507,9 +365,6 @@ private:
         }
         setText(text, start, options, box, advances);
     }
-
-    std::unordered_map<DWORD, Tool> tools_;
-    bool sound_ = true;
 };
 
 }  // namespace

@@ -8,12 +8,146 @@ constexpr int deepest = 64;
 
 }  // namespace
 
-MetafilePlayer::MetafilePlayer(DeviceContext& context, const Transform& toLogical, SIZE dotsPerInch)
+RECT CommandReader::boxAt(POINT corner, SIZE size) {
+    const auto end = [](LONG from, LONG length) {
+        return static_cast<LONG>(
+            std::clamp<std::int64_t>(std::int64_t{from} + length, -0x7FFFFFFF, 0x7FFFFFFF));
+    };
+    return {corner.x, corner.y, end(corner.x, size.cx), end(corner.y, size.cy)};
+}
+
+std::optional<StoredCommand> takeCommand(std::span<const BYTE>& rest, Metafile::Form form) {
+    // A length in words and a number of 16 bits, or a number and a length in bytes.
+    const bool isWindows = form == Metafile::Form::windows;
+    const std::size_t head = isWindows ? 6 : 8;
+    if (rest.size() < head) return {};
+    const DWORD first = loadLittle<DWORD>(rest.data());
+    StoredCommand command{isWindows ? loadLittle<WORD>(rest.data() + 4) : first, {}};
+    const std::size_t size = isWindows ? std::size_t{first} * 2 : loadLittle<DWORD>(rest.data() + 4);
+    if (size >= head && size <= rest.size()) {
+        command.fields.emplace(rest.first(size), head, form);
+        rest = rest.subspan(size);
+    }
+    return command;
+}
+
+MetafilePlayer::MetafilePlayer(DeviceContext& context, Metafile::Form form, const Transform& toLogical,
+                               SIZE dotsPerInch)
     : context_(context),
+      form_(form),
       outerState_(context.enterPicture(toLogical.then(context.deviceTransform()), dotsPerInch)) {
     context_.setStretchMode(StretchMode::halftone);
 }
 
+bool MetafilePlayer::play(std::span<const BYTE> commands) {
+    const DWORD end = form_ == Metafile::Form::windows ? 0 : static_cast<DWORD>(EnhancedCommand::endOfFile);
+    bool sound = true;
+    while (auto command = takeCommand(commands, form_)) {
+        if (command->number == end) return sound;
+        if (!command->fields) break;
+        run(command->number, *command->fields);
+        sound &= !command->fields->damaged();
+    }
+    return false;
+}
+
+void MetafilePlayer::runShared(EnhancedCommand command, CommandReader& r) {
+    using enum EnhancedCommand;
+    switch (command) {
+        case setWindowExtent:
+            context_.setWindowExtent(r.size());
+            break;
+        case setWindowOrigin:
+            context_.setWindowOrigin(r.point());
+            break;
+        case scaleWindowExtent:
+            context_.setWindowExtent(readScale(context_.windowExtent(), r));
+            break;
+        case EnhancedCommand::save:
+            MetafilePlayer::save();
+            break;
+        case EnhancedCommand::restore:
+            MetafilePlayer::restore(r.coordinate());
+            break;
+
+        case setBackgroundMode:
+            context_.setBackgroundMode(r.number() == 1 ? BackgroundMode::transparent
+                                                       : BackgroundMode::opaque);
+            break;
+        case setFillMode:
+            context_.setFillMode(r.number() == 2 ? FillMode::winding : FillMode::alternate);
+            break;
+        case setTextAlignment:
+            context_.setTextAlignment(r.number());
+            break;
+        case setTextColour:
+            context_.setTextColour(r.next<DWORD>() & 0xFFFFFF);
+            break;
+        case setBackgroundColour:
+            context_.setBackgroundColour(r.next<DWORD>() & 0xFFFFFF);
+            break;
+        case selectObject:
+            select(r.number());
+            break;
+        case deleteObject:
+            if (const DWORD number = r.number(); tools_.erase(number)) {
+                lowestFree_ = std::min(lowestFree_, number);
+            }
+            break;
+
+        case offsetClip:
+            context_.offsetClip(r.size());
+            break;
+        case excludeClip:
+            context_.excludeClip(r.rectangle());
+            break;
+        case intersectClip:
+            context_.intersectClip(r.rectangle());
+            break;
+
+        case moveTo:
+            context_.moveTo(r.point());
+            break;
+        case lineTo:
+            context_.lineTo(r.point());
+            break;
+        case setPixel: {
+            const POINT p = r.point();
+            context_.fillRect(CommandReader::boxAt(p, {1, 1}), Brush::solid(r.next<DWORD>() & 0xFFFFFF));
+            break;
+        }
+        case ellipse:
+            context_.ellipse(r.figure());
+            break;
+        case rectangle:
+            context_.rectangle(r.figure());
+            break;
+        case roundRect: {
+            const RECT box = r.figure();
+            context_.roundRect(box, r.size());
+            break;
+        }
+        case arc:
+            drawArc(r, &DeviceContext::arc);
+            break;
+        case chord:
+            drawArc(r, &DeviceContext::chord);
+            break;
+        case pie:
+            drawArc(r, &DeviceContext::pie);
+            break;
+        default:
+            break;  // what only matters to palettes, printers and other programs
+    }
+}
+
+void MetafilePlayer::drawArc(CommandReader& r, void (DeviceContext::*draw)(const RECT&, POINT, POINT)) {
+    const RECT box = r.figure();
+    const POINT start = r.point();
+    (context_.*draw)(box, start, r.point());
+}
+
+// Pictures save and restore among themselves only.
 void MetafilePlayer::save() {
     if (depth_ == deepest) return;
     context_.save();
@@ -36,6 +170,10 @@ void MetafilePlayer::select(const Tool& tool) {
     } else if (const DeviceFontPtr* font = std::get_if<DeviceFontPtr>(&tool)) {
         context_.select(*font);
     }
+}
+
+void MetafilePlayer::select(DWORD number) {
+    if (const auto tool = tools_.find(number); tool != tools_.end()) select(tool->second);
 }
 
 void MetafilePlayer::setText(const CString& text, POINT start, DWORD options, const RECT& box,
@@ -69,27 +207,50 @@ void MetafilePlayer::drawBitmap(std::span<const BYTE> header, std::span<const BY
     context_.stretchBitmap(target, *bitmap, intersection(source, whole), operation);
 }
 
-SIZE MetafilePlayer::scaled(SIZE extent, LONG xNumerator, LONG xDenominator, LONG yNumerator,
-                            LONG yDenominator) {
-    const auto part = [](LONG value, LONG numerator, LONG denominator) {
-        const std::int64_t result = denominator ? std::int64_t{value} * numerator / denominator : value;
+// A numerator and a denominator for each direction.
+SIZE MetafilePlayer::readScale(SIZE extent, CommandReader& r) {
+    const auto scaled = [&r](LONG value) {
+        const POINT scale = r.point();
+        const std::int64_t result = scale.y ? std::int64_t{value} * scale.x / scale.y : value;
         return static_cast<LONG>(std::clamp<std::int64_t>(result, -0x7FFFFFFF, 0x7FFFFFFF));
     };
-    return {part(extent.cx, xNumerator, xDenominator), part(extent.cy, yNumerator, yDenominator)};
+    const LONG width = scaled(extent.cx);
+    return {width, scaled(extent.cy)};
 }
 
-Brush MetafilePlayer::makeBrush(DWORD style, COLORREF colour, DWORD hatch) {
-    colour &= 0xFFFFFF;
-    switch (static_cast<BrushStyle>(style)) {
-        case BrushStyle::none:
-            return Brush::none();
-        case BrushStyle::hatched:
-            return hatch > static_cast<DWORD>(Hatch::diagonalCross)
-                       ? Brush::solid(colour)
-                       : Brush::hatched(static_cast<Hatch>(hatch), colour);
-        default:
-            return Brush::solid(colour);
+void MetafilePlayer::keep(Tool tool) {
+    while (tools_.contains(lowestFree_)) ++lowestFree_;
+    keep(lowestFree_, std::move(tool));
+}
+
+Brush MetafilePlayer::readBrush(CommandReader& r) {
+    const auto style = static_cast<BrushStyle>(r.number());
+    const COLORREF colour = r.next<DWORD>() & 0xFFFFFF;
+    const DWORD hatch = r.number();
+    if (style == BrushStyle::none) return Brush::none();
+    return style == BrushStyle::hatched && hatch <= static_cast<DWORD>(Hatch::diagonalCross)
+               ? Brush::hatched(static_cast<Hatch>(hatch), colour)
+               : Brush::solid(colour);
+}
+
+Pen MetafilePlayer::readPen(CommandReader& r) {
+    const DWORD style = r.number();
+    const LONG width = r.point().x;
+    return makePen(style, width, r.next<DWORD>());
+}
+
+LOGFONTW MetafilePlayer::readFont(CommandReader& r) {
+    LOGFONTW font;
+    for (LONG* value :
+         {&font.lfHeight, &font.lfWidth, &font.lfEscapement, &font.lfOrientation, &font.lfWeight}) {
+        *value = r.coordinate();
     }
+    for (BYTE* value :
+         {&font.lfItalic, &font.lfUnderline, &font.lfStrikeOut, &font.lfCharSet, &font.lfOutPrecision,
+          &font.lfClipPrecision, &font.lfQuality, &font.lfPitchAndFamily}) {
+        *value = r.next<BYTE>();
+    }
+    return font;
 }
 
 Pen MetafilePlayer::makePen(DWORD style, LONG width, COLORREF colour) {

@@ -1,12 +1,15 @@
 // What playing the two forms of metafiles has in common.
 #pragma once
 
+#include <optional>
 #include <span>
+#include <unordered_map>
 #include <variant>
 #include <vector>
 
 #include "platform/base/byte_order.h"
 #include "platform/drawing/device_context.h"
+#include "platform/drawing/metafile.h"
 
 namespace varnock {
 
@@ -87,24 +90,28 @@ enum class EnhancedCommand : DWORD {
 // The fields of one command. What lies past its end reads as 0 and marks it as damaged.
 class CommandReader {
 public:
-    explicit CommandReader(std::span<const BYTE> bytes, std::size_t position = 0)
-        : bytes_(bytes), position_(position) {}
+    explicit CommandReader(std::span<const BYTE> bytes, std::size_t position = 0,
+                           Metafile::Form form = Metafile::Form::enhanced)
+        : bytes_(bytes), position_(position), form_(form) {}
 
     template <class T>
     T next() {
         if constexpr (std::is_same_v<T, float>) {
             return std::bit_cast<float>(next<DWORD>());
         } else {
+            if (backwards_) position_ -= sizeof(T);
             if (!holds(position_, sizeof(T))) return 0;
-            const std::size_t at = std::exchange(position_, position_ + sizeof(T));
+            const std::size_t at = position_;
+            if (!backwards_) position_ += sizeof(T);
             return static_cast<T>(loadLittle<std::make_unsigned_t<T>>(bytes_.data() + at));
         }
     }
-    // Coordinates are stored with 16 or 32 bits each.
-    template <class T = LONG>
+    // The older form has 16 bits where the newer one has 32.
+    DWORD number() { return isWindows() ? next<WORD>() : next<DWORD>(); }
+    LONG coordinate() { return isWindows() ? next<std::int16_t>() : next<LONG>(); }
     POINT point() {
-        const LONG x = next<T>();
-        return {x, next<T>()};
+        const LONG x = coordinate();
+        return {x, coordinate()};
     }
     SIZE size() {
         const POINT p = point();
@@ -115,6 +122,20 @@ public:
         const POINT b = point();
         return {a.x, a.y, b.x, b.y};
     }
+    // A corner and a size.
+    RECT box() {
+        const POINT corner = point();
+        return boxAt(corner, size());
+    }
+    // The newer form stores the last row and column that belong to a figure, the older one those behind it.
+    RECT figure() {
+        RECT result = rectangle();
+        if (!isWindows()) {
+            result.right += result.right < 0x7FFFFFFF;
+            result.bottom += result.bottom < 0x7FFFFFFF;
+        }
+        return result;
+    }
     template <class T>
     std::vector<POINT> points(std::size_t count) {
         std::vector<POINT> result;
@@ -123,7 +144,10 @@ public:
             return result;
         }
         result.reserve(count);
-        while (result.size() < count) result.push_back(point<T>());
+        while (result.size() < count) {
+            const LONG x = next<T>();
+            result.push_back({x, next<T>()});
+        }
         return result;
     }
     std::vector<DWORD> numbers(std::size_t count) {
@@ -139,6 +163,14 @@ public:
     std::span<const BYTE> part(std::size_t offset, std::size_t size) {
         return holds(offset, size) ? bytes_.subspan(offset, size) : std::span<const BYTE>();
     }
+    // The next 16-bit words, read from the last to the first.
+    CommandReader reversed(std::size_t words) {
+        const std::span<const BYTE> bytes = part(position_, words * 2);
+        position_ += bytes.size();
+        CommandReader result(bytes, bytes.size(), form_);
+        result.backwards_ = true;
+        return result;
+    }
     CommandReader& moveTo(std::size_t position) {
         position_ = position;
         return *this;
@@ -147,7 +179,10 @@ public:
     std::size_t left() const noexcept { return position_ < bytes_.size() ? bytes_.size() - position_ : 0; }
     bool damaged() const noexcept { return damaged_; }
 
+    static RECT boxAt(POINT corner, SIZE size);
+
 private:
+    bool isWindows() const noexcept { return form_ == Metafile::Form::windows; }
     bool holds(std::size_t offset, std::size_t size) {
         const bool inside = offset <= bytes_.size() && size <= bytes_.size() - offset;
         damaged_ |= !inside;
@@ -156,43 +191,71 @@ private:
 
     std::span<const BYTE> bytes_;
     std::size_t position_;
+    Metafile::Form form_;
+    bool backwards_ = false;
     bool damaged_ = false;
 };
+
+struct StoredCommand {
+    DWORD number;
+    // Absent when the command's length can't be right.
+    std::optional<CommandReader> fields;
+};
+// The next command; none when the rest is too short for one.
+std::optional<StoredCommand> takeCommand(std::span<const BYTE>& rest, Metafile::Form form);
 
 class MetafilePlayer {
 public:
     MetafilePlayer(const MetafilePlayer&) = delete;
     MetafilePlayer& operator=(const MetafilePlayer&) = delete;
 
+    // False for commands that are damaged or end in the middle.
+    bool play(std::span<const BYTE> commands);
+
 protected:
     // `toLogical` leads from the picture's device units to the context's logical ones.
-    MetafilePlayer(DeviceContext& context, const Transform& toLogical, SIZE dotsPerInch);
+    MetafilePlayer(DeviceContext& context, Metafile::Form form, const Transform& toLogical, SIZE dotsPerInch);
     // Brings the context back to what it was.
-    ~MetafilePlayer() { context_.restore(outerState_); }
+    virtual ~MetafilePlayer() { context_.restore(outerState_); }
 
-    // Pictures save and restore among themselves only.
-    void save();
-    void restore(LONG state);
+    virtual void run(DWORD number, CommandReader& fields) = 0;
+    // The commands that both forms have, with the same fields in the same order.
+    void runShared(EnhancedCommand command, CommandReader& fields);
 
+    // Tools are selected and deleted by number.
     using Tool = std::variant<std::monostate, Pen, Brush, DeviceFontPtr>;
+    void keep(DWORD number, Tool tool) { tools_.insert_or_assign(number, std::move(tool)); }
+    // Under the lowest number that is free.
+    void keep(Tool tool);
     void select(const Tool& tool);
+    void select(DWORD number);
+    static Pen makePen(DWORD style, LONG width, COLORREF colour);
+    static Pen readPen(CommandReader& fields);
+    static Brush readBrush(CommandReader& fields);
+    // Up to the name, which each form has in characters of its own.
+    static LOGFONTW readFont(CommandReader& fields);
+
     void setText(const CString& text, POINT start, DWORD options, const RECT& box,
                  std::span<const LONG> advances);
     // The source is counted from the top of the picture, or from its bottom; an empty one is all of it.
     void drawBitmap(std::span<const BYTE> header, std::span<const BYTE> bits, RECT source, bool fromBottom,
                     const RECT& target, DWORD operation, bool transparent = false);
-    static SIZE scaled(SIZE extent, LONG xNumerator, LONG xDenominator, LONG yNumerator, LONG yDenominator);
-    static Brush makeBrush(DWORD style, COLORREF colour, DWORD hatch);
-    static Pen makePen(DWORD style, LONG width, COLORREF colour);
+    static SIZE readScale(SIZE extent, CommandReader& fields);
 
     DeviceContext& context_;
 
 private:
+    void save();
+    void restore(LONG state);
+    void drawArc(CommandReader& fields, void (DeviceContext::*draw)(const RECT&, POINT, POINT));
+
+    Metafile::Form form_;
     int outerState_;
     int depth_ = 0;
+    std::unordered_map<DWORD, Tool> tools_;
+    DWORD lowestFree_ = 0;
 };
 
-// Both answer false for commands that are damaged or end in the middle.
 bool playEnhanced(DeviceContext& context, std::span<const BYTE> bits, const Transform& toLogical,
                   SIZE dotsPerInch);
 bool playWindows(DeviceContext& context, std::span<const BYTE> bits, const RECT& target);
