@@ -27,16 +27,27 @@ TEST(AutoWidthBoxes, followTheirWidestItem) {
     CZExtentListBox list;
     checkFollowsWidest(list, &ListBox::horizontalExtent);
     CZAutoWidthComboBox combo;
+    combo.setAutoWidth(true);
     checkFollowsWidest(combo, &ComboBox::droppedWidth);
 }
 
 TEST(AutoWidthBoxes, makeRoomForAScrollBar) {
     CZAutoWidthComboBox combo;
-    EXPECT_EQ(combo.listSize({10, 20}, 20), (SIZE{10, 20}));
+    const RECT low{100, 50, 110, 70}, high{100, 50, 110, 87}, moved{101, 50, 111, 87}, wide{0, 0, 2000, 20};
     combo.addString(u"an item that is wider than ten pixels");
-    EXPECT_EQ(combo.listSize({10, 20}, 20), (SIZE{10, 37}));
-    EXPECT_EQ(combo.listSize({10, 40}, 20), (SIZE{10, 40}));
-    EXPECT_EQ(combo.listSize({2000, 20}, 20), (SIZE{2000, 20}));
+    EXPECT_EQ(combo.placeList(low, 20), low);
+    EXPECT_EQ(combo.droppedWidth(), 0);
+    combo.setAutoWidth(true);
+    EXPECT_EQ(combo.placeList(wide, 20), wide);
+    EXPECT_EQ(combo.placeList(low, 20), high);
+    int closed = 0;
+    combo.onListClosed = [&] { ++closed; };
+    for (int round = 1; round <= 2; ++round) {
+        EXPECT_EQ(combo.placeList(high, 20), moved);
+        EXPECT_EQ(combo.placeList(moved, 20), moved) << "once while it is open";
+        combo.listClosed();
+        EXPECT_EQ(closed, round);
+    }
 }
 
 }  // namespace

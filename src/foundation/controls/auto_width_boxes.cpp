@@ -11,12 +11,30 @@ LONG itemWidth(TextView text, const DeviceFontPtr& font) {
     return screen->textExtent(text).cx + screen->textMetrics().averageWidth;
 }
 
-SIZE CZAutoWidthComboBox::listSize(SIZE offered, LONG itemHeight) const {
+void CZAutoWidthComboBox::setAutoWidth(bool on) {
+    autoWidth_ = on;
+    useWidth(widest());
+}
+
+RECT CZAutoWidthComboBox::placeList(const RECT& present, LONG itemHeight) {
     constexpr LONG scrollBarHeight = 17;
     constexpr LONG rowsInSight = 4;
-    if (count() == 0 || offered.cx >= widest()) return offered;
+    RECT place = present;
+    if (!autoWidth_ || !showsWholeItems || count() == 0 || place.right - place.left >= widest()) return place;
     const LONG needed = std::min(count(), rowsInSight) * itemHeight + scrollBarHeight;
-    return {offered.cx, needed <= offered.cy ? offered.cy : offered.cy + scrollBarHeight};
+    if (needed > place.bottom - place.top) {
+        place.bottom += scrollBarHeight;
+    } else if (!std::exchange(nudged_, true)) {
+        // There is room, but the list looks for its scroll bars only when it moves.
+        ++place.left;
+        ++place.right;
+    }
+    return place;
+}
+
+void CZAutoWidthComboBox::listClosed() {
+    nudged_ = false;
+    if (onListClosed) onListClosed();
 }
 
 }  // namespace varnock

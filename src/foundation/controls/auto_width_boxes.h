@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 
 #include "platform/ui/item_boxes.h"
 
@@ -54,11 +55,23 @@ protected:
 
 class CZAutoWidthComboBox : public MeasuredBox<ComboBox> {
 public:
-    // Higher by a scroll bar when the items are wider than the list can be.
-    SIZE listSize(SIZE offered, LONG itemHeight) const override;
+    // Off at first: the width of the list is then its owner's matter.
+    void setAutoWidth(bool on);
+    // Told when the list has closed.
+    std::function<void()> onListClosed;
+
+    // Makes room for a scroll bar when the items are wider than the list.
+    RECT placeList(const RECT& present, LONG itemHeight) override;
+    void listClosed() override;
 
 protected:
-    void useWidth(LONG width) override { setDroppedWidth(width); }
+    void useWidth(LONG width) override {
+        if (autoWidth_) setDroppedWidth(width);
+    }
+
+private:
+    bool autoWidth_ = false;
+    bool nudged_ = false;
 };
 
 }  // namespace varnock

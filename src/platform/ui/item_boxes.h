@@ -64,8 +64,14 @@ public:
     LONG droppedWidth() const noexcept { return droppedWidth_; }
     void setDroppedWidth(LONG width) noexcept { droppedWidth_ = width; }
 
-    // The view asks before it shows the list, with the inner size that it has for it.
-    virtual SIZE listSize(SIZE offered, [[maybe_unused]] LONG itemHeight) const { return offered; }
+    // The list's height is that of whole items.
+    bool showsWholeItems = true;
+
+    // The view asks each time it draws the open list, with the place that the list's inside has on the
+    // screen; the list moves to the place that is answered.
+    virtual RECT placeList(const RECT& present, [[maybe_unused]] LONG itemHeight) { return present; }
+    // The view has closed the list.
+    virtual void listClosed() {}
 
 private:
     LONG droppedWidth_ = 0;
