@@ -1,4 +1,4 @@
-#include "foundation/objects/dependants.h"
+#include "foundation/objects/observed_ptr.h"
 
 #include <gtest/gtest.h>
 
@@ -86,6 +86,20 @@ TEST_F(Dependants, MayLeaveJoinAndDieWhileTheyAreTold) {
     };
     EXPECT_EQ(told(), "dd");
     EXPECT_EQ(sender, nullptr);
+}
+
+TEST_F(Dependants, CanBePointersThatEndWithTheirObject) {
+    ObservedPtr<Sender> pointer(sender.get());
+    std::vector<ObservedPtr<Sender>> copies(3, pointer);
+    copies.erase(copies.begin());
+    copies[1] = {};
+    EXPECT_EQ(copies[0].get(), sender.get());
+    EXPECT_FALSE(copies[1]);
+    EXPECT_EQ(sender->dependantCount(), 2u);
+    sender->notifyDependants(hint::deleted);
+    sender.reset();
+    EXPECT_FALSE(pointer);
+    EXPECT_FALSE(copies[0]);
 }
 
 TEST_F(Dependants, StayWithTheObjectThatTheyRegisteredWith) {

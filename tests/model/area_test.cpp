@@ -382,7 +382,7 @@ TEST_F(Areas, FindTheObjectsThatAttributesName) {
     tag.addAttribute({.name = u"a", .value = u"Orders.City", .thirdText = {}, .isLiteral = false});
     tag.resolveAttributes(report());
     EXPECT_TRUE(tag.attributes()[0].isLiteral);
-    EXPECT_EQ(tag.attributes()[0].target, nullptr);
+    EXPECT_FALSE(tag.attributes()[0].target);
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ LONG RDXmlTag::findAttribute(const CString& name) const {
 void RDXmlTag::resolveAttributes(const RDReportDefinition& report) {
     for (RDXmlAttribute& attribute : attributes_) {
         if (attribute.isLiteral) continue;
-        attribute.target = nullptr;
+        attribute.target = {};
         report.forEachObject([&attribute](RDReportObject& object) {
             if (attribute.target || !object.isFieldObject()) return;
             const RDFieldDefinition* field = object.getFieldDefinition();

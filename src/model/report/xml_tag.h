@@ -4,7 +4,7 @@
 #include <functional>
 #include <vector>
 
-#include "foundation/objects/object_root.h"
+#include "foundation/objects/observed_ptr.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -20,7 +20,7 @@ struct RDXmlAttribute {
     // False when the value names the field of a field object, which `target` then is.
     bool isLiteral = true;
     WORD extraWord = 0;
-    RDReportObject* target = nullptr;
+    ObservedPtr<RDReportObject> target{};
 
     void fields(RecordFields& record);
 };
