@@ -88,6 +88,27 @@ TEST_F(DocumentSave, KeepsLinksAndOwners) {
     EXPECT_EQ(status.st_uid, owner);
 }
 
+TEST_F(DocumentSave, GivesARemovedReportItsRightsBack) {
+    const auto rights = [&] { return std::filesystem::status(folder.path("report")).permissions(); };
+    std::filesystem::permissions(folder.path("report"), std::filesystem::perms(0640));
+    for (const AccessMode mode : {AccessMode::edit, AccessMode::shared}) {
+        ASSERT_EQ(report->openReport(path, mode, false), errors::none);
+        std::filesystem::remove(folder.path("report"));
+        ASSERT_TRUE(report->saveDocument(path, 0));
+        EXPECT_EQ(rights(), std::filesystem::perms(0640));
+    }
+    // A file that nobody has seen gets what is usual.
+    std::filesystem::remove(folder.path("report"));
+    report->SetPathName({}, false);
+    report->SetPathName(path, false);
+    const mode_t usual = ::umask(0027);
+    EXPECT_TRUE(report->saveDocument(path, 0));
+    ::umask(usual);
+    EXPECT_EQ(rights(), std::filesystem::perms(0640));
+    EXPECT_EQ(letterInFile(), u"a");
+    EXPECT_EQ(filesInFolder(), 1u);
+}
+
 TEST_F(DocumentSave, KeepsTheOldFileWhenTheDiskIsFull) {
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit former;

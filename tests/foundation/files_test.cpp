@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <thread>
+
 #include "foundation/buffers/file_owner.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/files/current_directory.h"
 #include "foundation/files/disk_file.h"
 #include "foundation/files/file_replace.h"
 #include "foundation/files/memory_files.h"
@@ -89,6 +92,19 @@ TEST_F(Files, MakeRoomAndComeBack) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1) << "nothing is left";
 }
 
+TEST_F(Files, MakeRoomBehindLinks) {
+    folder.write("report.rpt", "old");
+    std::filesystem::create_symlink("report.rpt", folder.path("link"));
+    const CString link = folder.text("link");
+    CString backup;
+    ASSERT_TRUE(moveToTempName(link, backup));
+    EXPECT_TRUE(std::filesystem::is_symlink(folder.path("link")));
+    EXPECT_FALSE(fileExists(folder.text("report.rpt")));
+    EXPECT_TRUE(replaceFile(backup, link));
+    EXPECT_TRUE(std::filesystem::is_symlink(folder.path("link")));
+    EXPECT_EQ(folder.read("report.rpt"), "old");
+}
+
 TEST_F(Files, AreCopiedWithTheirPermissions) {
     const std::string content(100000, 'x');
     const CString from = folder.write("from", content);
@@ -120,6 +136,23 @@ TEST_F(Files, HavePathsOfSeveralParts) {
     ASSERT_TRUE(getFullPathIn(folder.text(), u"..\\x\\a.rpt", path));
     EXPECT_EQ(nativePath(path), std::filesystem::path(folder.path()).parent_path().parent_path() / "x/a.rpt");
     EXPECT_FALSE(getFullPathIn(folder.text("missing"), u"a.rpt", path));
+}
+
+TEST_F(Files, AreFoundInTheCurrentFolderOfTheThread) {
+    std::filesystem::create_directories(folder.path("inner"));
+    folder.write("inner/a", "1");
+    const std::filesystem::path process = std::filesystem::current_path();
+    {
+        const CZCurrentDirectory outer(folder.text());
+        const CZCurrentDirectory inner(u"inner"), missing(u"missing");
+        EXPECT_TRUE(inner.isSet());
+        EXPECT_FALSE(missing.isSet());
+        EXPECT_TRUE(fileExists(u"a"));
+        EXPECT_TRUE(compareFileNames(u"..\\inner\\a", folder.text("inner/a")));
+        std::thread([] { EXPECT_FALSE(fileExists(u"a")); }).join();
+        EXPECT_EQ(std::filesystem::current_path(), process);
+    }
+    EXPECT_FALSE(fileExists(u"a"));
 }
 
 TEST(ObjectOwnerPtr, GivesTheFileItselfWhereNoCopyCanBeHad) {

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "platform/files/memory_file.h"
+#include "platform/files/network_mounts.h"
 #include "support/temp_folder.h"
 
 namespace varnock {
@@ -32,6 +35,30 @@ void editFile(CFile& file) {
 }
 
 }  // namespace
+
+TEST(NetworkMounts, KnowFilesByTheNamesOfOthers) {
+    std::istringstream table(R"(22 1 8:1 / / rw shared:1 - ext4 /dev/sda1 rw
+30 22 0:50 / /mnt/my\040docs rw,noatime shared:2 master:3 - cifs //Server/Docs rw
+31 22 0:51 /a /mnt/part rw - smb3 \134\134server\134all rw
+32 22 0:52 / /mnt/exports rw - nfs4 host:/srv/exports rw
+33 30 8:2 / /mnt/my\040docs/disk rw - ext4 /dev/sdb1 rw
+)");
+    const NetworkMounts mounts(table);
+    const std::pair<const char*, const char*> names[] = {
+        {"/mnt/my docs/dir/a.rpt", "//Server/Docs/dir/a.rpt"},
+        {"/mnt/part/a.rpt", "//server/all/a/a.rpt"},
+        {"/mnt/exports", "//host/srv/exports"},
+    };
+    for (const auto& [path, name] : names) {
+        EXPECT_EQ(mounts.networkName(path), name);
+        EXPECT_EQ(mounts.mountedPath(name), path);
+    }
+    EXPECT_EQ(mounts.mountedPath("//SERVER/docs/a.rpt"), "/mnt/my docs/a.rpt");
+    for (const char* local : {"/mnt/my docs/disk/a.rpt", "/mnt/my docs2/a.rpt", "/a.rpt"}) {
+        EXPECT_EQ(mounts.networkName(local), "");
+    }
+    EXPECT_EQ(mounts.mountedPath("//server/docs2/a.rpt"), "");
+}
 
 TEST(Files, AreEditedAlikeOnDiskAndInMemory) {
     const TempFolder folder;

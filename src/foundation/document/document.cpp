@@ -153,7 +153,12 @@ bool CZDoc::afterNew() {
 }
 
 void CZDoc::SetPathName(TextView path, bool addToRecentFiles) {
+    const bool isOther = path != this->path().view();
     COleDocument::SetPathName(path, addToRecentFiles && !parent_);
+    if (!parent_) {
+        if (isOther) fileAccess_ = {};
+        noteFileAccess(path);
+    }
     // Saved under another name, a document that could only be read goes on with a file of its own.
     if (holdsForWriting(rootStorage(), path)) accessMode_ = AccessMode::edit;
     for (CZDoc* child : subdocuments_) child->SetPathName(path, false);

@@ -14,6 +14,7 @@
 #include "foundation/document/summary_info.h"
 #include "foundation/objects/side_archives.h"
 #include "foundation/records/record_stream.h"
+#include "foundation/system/file_access_check.h"
 #include "platform/documents/document.h"
 
 namespace varnock {
@@ -215,6 +216,7 @@ private:
     ErrorNumber saveToPath(TextView path, DWORD flags);
     bool saveInPlace(DWORD flags);
     CString writeBeside(TextView target, DWORD flags);
+    void noteFileAccess(TextView path);
     bool putInPlace(TextView written, TextView target, CountedPtr<IStorage> old);
 
     void fields(RecordFields& record, std::vector<DWORD>& subdocumentNumbers);
@@ -237,6 +239,8 @@ private:
     std::unique_ptr<CZSummaryInfo> summary_;
     std::optional<CountedPtr<IStorage>> storageBeforeSave_;
     CString temporaryCopy_;
+    // Of the document's file, which somebody may remove before it is saved again.
+    CZFileAccessCheck fileAccess_;
     DocumentErrorSink* errorSink_ = nullptr;
 
     CZDoc* parent_ = nullptr;

@@ -5,7 +5,6 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
 #include "foundation/files/file_replace.h"
-#include "foundation/system/file_access_check.h"
 #include "foundation/text/message_box.h"
 #include "foundation/text/path_text.h"
 #include "platform/files/native_path.h"
@@ -134,13 +133,24 @@ CString CZDoc::writeBeside(TextView target, DWORD flags) {
     return error ? CString() : name;
 }
 
+// A file that is gone has those that it had last.
+void CZDoc::noteFileAccess(TextView path) {
+    if (!path.empty() && fileExists(path)) fileAccess_.checkInputFile(path).ignore();
+}
+
 bool CZDoc::putInPlace(TextView written, TextView target, CountedPtr<IStorage> old) {
     // The document may stand on a copy while somebody else works on the report itself.
     if (!holdsForWriting(old.get(), target) && isKeptFromWriters(target)) return false;
-    CZFileAccessCheck settings;
-    const bool known = !settings.checkInputFile(target);
+    noteFileAccess(target);
+    if (!fileAccess_.isKnown()) {
+        // The report gets the rights that any new file has there.
+        CFile ordinary;
+        ordinary.open(
+            target, CFile::modeCreate | CFile::modeNoTruncate | CFile::modeReadWrite | CFile::shareDenyNone);
+        noteFileAccess(target);
+    }
     if (!safeRenameFile(written, target)) {
-        if (known) settings.checkOutputFile(target).ignore();
+        fileAccess_.checkOutputFile(target).ignore();
         return true;
     }
 

@@ -23,6 +23,10 @@ ErrorNumber systemError(TextView path) {
     return setError(fileExceptionCauseToCode(CFileException::causeFromErrno(errno, path)));
 }
 
+CString linkedFile(TextView path) {
+    return textFromNative(behindLinks(nativePath(path)));
+}
+
 ErrorNumber copyContent(CZFile& source, CZFile& target) {
     std::vector<BYTE> piece(65536);
     while (true) {
@@ -95,11 +99,12 @@ bool copyFileByStreams(TextView from, TextView to) {
 
 bool moveToTempName(TextView path, CString& temporaryName) {
     temporaryName.clear();
+    const CString moved = linkedFile(path);
     CZFile place;
-    if (place.createTempFile(path, CFile::modeReadWrite | CFile::shareExclusive)) return false;
+    if (place.createTempFile(moved, CFile::modeReadWrite | CFile::shareExclusive)) return false;
     const CString name = place.name();
     place.abort();
-    if (safeRenameFile(path, name) && !copyFileOrStream(path, name)) {
+    if (safeRenameFile(moved, name) && !copyFileOrStream(moved, name)) {
         safeRemoveFile(name).ignore();
         return false;
     }
@@ -108,8 +113,9 @@ bool moveToTempName(TextView path, CString& temporaryName) {
 }
 
 bool replaceFile(TextView source, TextView target) {
-    if (!safeRenameFile(source, target)) return true;
-    if (!copyFileOrStream(source, target)) return false;
+    const CString place = linkedFile(target);
+    if (!safeRenameFile(source, place)) return true;
+    if (!copyFileOrStream(source, place)) return false;
     safeRemoveFile(source).ignore();
     return true;
 }

@@ -27,6 +27,7 @@ bool copyFileOrStream(TextView from, TextView to);
 // Piece by piece through file objects, for file systems that copy in no other way.
 bool copyFileByStreams(TextView from, TextView to);
 
+// These two leave a link where it is and work on the file that it names.
 // Makes room under a name: the file goes on under a temporary one in the same folder, or a copy of it does
 // where it can't be renamed. `replaceFile(temporaryName, path)` brings it back.
 bool moveToTempName(TextView path, CString& temporaryName);

@@ -11,11 +11,13 @@ namespace varnock {
 
 class CZFileAccessCheck {
 public:
-    // Call it for the file that will be replaced.
+    // Call it for the file that will be replaced. When that fails, nothing is known.
     ErrorNumber checkInputFile(TextView path);
     // Call it for the new file, which then may be used by the same people as the old one. Without a file that
     // was checked before, it changes nothing.
     ErrorNumber checkOutputFile(TextView path);
+
+    bool isKnown() const noexcept { return rights_.has_value(); }
 
 private:
     struct Rights {

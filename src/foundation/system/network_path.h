@@ -5,11 +5,9 @@
 
 namespace varnock {
 
-// The path itself: a folder that comes over the network can only be opened here by the name under which it
-// is mounted, so no other name may be stored.
-inline CString makeNetworkPath(const CString& path) {
-    return path;
-}
+// "\\server\share\file" for a file in a folder that is mounted from another computer; any other path stays
+// as it is. Such a name opens the file on every computer where the share is mounted, in whatever place.
+CString makeNetworkPath(const CString& path);
 inline bool isUncPath(TextView path) {
     return path.starts_with(u"\\\\");
 }

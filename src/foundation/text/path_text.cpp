@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "foundation/files/current_directory.h"
 #include "platform/files/native_path.h"
 
 namespace varnock {
@@ -46,10 +47,9 @@ CString makePath(TextView folder, TextView name, TextView extension) {
 }
 
 bool getFullPathIn(TextView folder, TextView name, CString& path) {
-    std::error_code error;
-    const std::filesystem::path start = nativePath(folder);
-    if (name.empty() || !std::filesystem::is_directory(start, error)) return false;
-    path = normalizeFileName(textFromNative((start / nativePath(name)).native()));
+    const CZCurrentDirectory here(folder);
+    if (name.empty() || !here.isSet()) return false;
+    path = normalizeFileName(name);
     return true;
 }
 

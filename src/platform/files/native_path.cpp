@@ -2,15 +2,28 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <utility>
 
+#include "platform/files/network_mounts.h"
 #include "platform/text/code_page.h"
 
 namespace varnock {
 
+namespace {
+
+thread_local std::string threadFolder;
+
+}  // namespace
+
 std::string nativePath(TextView path) {
     std::string result = toUtf8(path);
     std::replace(result.begin(), result.end(), '\\', '/');
-    return result;
+    if (path.starts_with(u"\\\\")) {
+        const std::string mounted = NetworkMounts::present().mountedPath(result);
+        return mounted.empty() ? result : mounted;
+    }
+    const bool isRelative = !result.empty() && result.front() != '/';
+    return isRelative && !threadFolder.empty() ? threadFolder + '/' + result : result;
 }
 
 CString textFromNative(std::string_view path) {
@@ -20,7 +33,19 @@ CString textFromNative(std::string_view path) {
 std::string behindLinks(const std::string& path) {
     std::error_code error;
     const std::filesystem::path real = std::filesystem::canonical(path, error);
-    return error ? path : real.string();
+    if (!error) return real.string();
+    std::filesystem::path place = path;
+    constexpr int longestChain = 40;
+    for (int links = 0; std::filesystem::is_symlink(place, error); ++links) {
+        const std::filesystem::path next = std::filesystem::read_symlink(place, error);
+        if (error || links == longestChain) return path;
+        place = place.parent_path() / next;
+    }
+    return place.string();
+}
+
+std::string exchangeThreadFolder(std::string folder) {
+    return std::exchange(threadFolder, std::move(folder));
 }
 
 }  // namespace varnock

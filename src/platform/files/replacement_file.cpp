@@ -114,8 +114,9 @@ int ReplacementFile::createTemporary() {
     return 0;
 }
 
-int ReplacementFile::replaceTarget() {
-    keepAttributes(target_, descriptor_);
+int ReplacementFile::replaceTarget(int former) {
+    const bool isRemoved = former >= 0 && ::access(target_.c_str(), F_OK) != 0;
+    keepAttributes(isRemoved ? openDescriptorPath(former) : target_, descriptor_);
     if (::fsync(descriptor_) != 0) return errno;
     const std::string folder = folderOf(target_);
     if (name_.empty()) {

@@ -28,8 +28,9 @@ public:
     const std::string& target() const noexcept { return target_; }
 
     // Syncs the file and puts it in the target's place, with the target's permissions, owner and extended
-    // attributes when there is one. 0 or an errno value, the target being untouched then.
-    int replaceTarget();
+    // attributes. When somebody has removed the target, they are those of `former`, the target as it was once
+    // opened. 0 or an errno value, the target being untouched then.
+    int replaceTarget(int former = -1);
 
 private:
     int createIn(const std::string& folder, unsigned permissions);

@@ -45,7 +45,7 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
     }
     const int descriptor = state.file().descriptor();
     if (const int error = holdShareMode(descriptor, share_)) return storageResultFromErrno(error);
-    if (const int error = state.file().replaceTarget()) {
+    if (const int error = state.file().replaceTarget(held_ ? held_->descriptor() : -1)) {
         dropShareMode(descriptor);
         return storageResultFromErrno(error);
     }

@@ -27,6 +27,7 @@ struct OpenElement {
     bool mayWrite() const noexcept { return (mode & 3) != stgm::read; }
     bool isTransacted() const noexcept { return mode & stgm::transacted; }
     void describe(ElementInfo& info) const;
+    HRESULT stat(ElementInfo* info) const noexcept;
 };
 
 CountedPtr<IStream> makeStream(OpenElement opened);

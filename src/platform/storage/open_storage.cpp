@@ -15,6 +15,15 @@ void OpenElement::describe(ElementInfo& info) const {
     };
 }
 
+HRESULT OpenElement::stat(ElementInfo* info) const noexcept {
+    if (!info) return STG_E_INVALIDPOINTER;
+    if (!bond->holds()) return STG_E_REVERTED;
+    return guardedStorage([&] {
+        describe(*info);
+        return S_OK;
+    });
+}
+
 namespace {
 
 HRESULT copyContent(StreamContent& content, IStream& target) {
@@ -178,14 +187,7 @@ public:
         });
     }
 
-    HRESULT Stat(ElementInfo* info) override {
-        if (!info) return STG_E_INVALIDPOINTER;
-        if (!at_.bond->holds()) return STG_E_REVERTED;
-        return guardedStorage([&] {
-            at_.describe(*info);
-            return S_OK;
-        });
-    }
+    HRESULT Stat(ElementInfo* info) override { return at_.stat(info); }
 
     HRESULT EnumElements(std::vector<ElementInfo>* elements) override {
         if (!elements) return STG_E_INVALIDPOINTER;

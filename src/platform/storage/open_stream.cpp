@@ -119,14 +119,7 @@ public:
         });
     }
 
-    HRESULT Stat(ElementInfo* info) override {
-        if (!info) return STG_E_INVALIDPOINTER;
-        if (!at_.bond->holds()) return STG_E_REVERTED;
-        return guardedStorage([&] {
-            at_.describe(*info);
-            return S_OK;
-        });
-    }
+    HRESULT Stat(ElementInfo* info) override { return at_.stat(info); }
 
 private:
     template <class Operation>

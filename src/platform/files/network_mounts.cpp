@@ -1,0 +1,96 @@
+#include "platform/files/network_mounts.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+
+namespace varnock {
+
+namespace {
+
+// Blanks and backslashes stand in the table as "\040" and "\134".
+std::string unescaped(const std::string& field) {
+    std::string result;
+    for (std::size_t i = 0; i < field.size(); ++i) {
+        if (field[i] == '\\') {
+            result += static_cast<char>(std::strtol(field.substr(i + 1, 3).c_str(), nullptr, 8));
+            i += 3;
+        } else {
+            result += field[i];
+        }
+    }
+    return result;
+}
+
+// Empty for a file system that is not another computer's.
+std::string shareOf(const std::string& type, std::string source, const std::string& root) {
+    if (type == "cifs" || type == "smb3") {
+        std::replace(source.begin(), source.end(), '\\', '/');
+    } else if (type == "nfs" || type == "nfs4") {
+        const std::size_t colon = source.find(":/");
+        if (colon == std::string::npos) return {};
+        source = "//" + source.erase(colon, 1);
+    } else {
+        return {};
+    }
+    while (source.ends_with('/')) source.pop_back();
+    // A mounted part of a share; some sources name that part already.
+    return source.ends_with(root) || root == "/" ? source : source + root;
+}
+
+bool liesIn(const std::string& path, const std::string& folder, bool matchCase = true) {
+    const auto compare = matchCase ? ::strncmp : ::strncasecmp;
+    return compare(path.c_str(), folder.c_str(), folder.size()) == 0 &&
+           (path.size() == folder.size() || path[folder.size()] == '/');
+}
+
+}  // namespace
+
+NetworkMounts::NetworkMounts(std::istream& table) {
+    for (std::string line; std::getline(table, line);) {
+        std::istringstream fields(line);
+        std::string skipped, root, folder, type, source;
+        fields >> skipped >> skipped >> skipped >> root >> folder;
+        while (fields >> skipped && skipped != "-") {
+        }
+        if (fields >> type >> source) {
+            if (folder == "/") folder.clear();
+            mounts_.push_back({unescaped(folder), shareOf(type, unescaped(source), unescaped(root))});
+        }
+    }
+}
+
+NetworkMounts NetworkMounts::present() {
+    std::ifstream table("/proc/self/mountinfo");
+    return NetworkMounts(table);
+}
+
+std::string NetworkMounts::networkName(const std::string& path) const {
+    const Mount* holder = nullptr;
+    for (const Mount& mount : mounts_) {
+        // Of two mounts on one folder the later one is seen.
+        if (liesIn(path, mount.folder) && (!holder || mount.folder.size() >= holder->folder.size())) {
+            holder = &mount;
+        }
+    }
+    return holder && !holder->share.empty() ? holder->share + path.substr(holder->folder.size())
+                                            : std::string();
+}
+
+std::string NetworkMounts::mountedPath(const std::string& name) const {
+    // Most names of computers and shares have no case, but some have.
+    for (const bool matchCase : {true, false}) {
+        for (const Mount& mount : mounts_) {
+            if (!mount.share.empty() && liesIn(name, mount.share, matchCase)) {
+                return mount.folder + name.substr(mount.share.size());
+            }
+        }
+    }
+    return {};
+}
+
+}  // namespace varnock
