@@ -9,9 +9,10 @@ set(VARNOCK_PLATFORM_LIBRARIES
     zlib libpng libjpeg libtiff-4 libcrypto)
 pkg_check_modules(PLATFORM_DEPENDENCIES REQUIRED IMPORTED_TARGET ${VARNOCK_PLATFORM_LIBRARIES})
 
-# libtidy ships no pkg-config file on every release.
+# These ship no pkg-config file on every release.
 find_library(TIDY_LIBRARY tidy REQUIRED)
+find_library(CUPS_LIBRARY cups REQUIRED)
 
 add_library(platform_dependencies INTERFACE)
 target_link_libraries(platform_dependencies INTERFACE
-    PkgConfig::PLATFORM_DEPENDENCIES ${TIDY_LIBRARY} Threads::Threads ${CMAKE_DL_LIBS})
+    PkgConfig::PLATFORM_DEPENDENCIES ${TIDY_LIBRARY} ${CUPS_LIBRARY} Threads::Threads ${CMAKE_DL_LIBS})

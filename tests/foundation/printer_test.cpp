@@ -81,6 +81,38 @@ TEST_F(PrinterTest, EveryKindPassesThroughRecords) {
     EXPECT_EQ(Printer::read(stream, printer), errors::notSupported);
 }
 
+TEST_F(PrinterTest, AStoredPrinterTakesAPortThatIsThereNow) {
+    ASSERT_TRUE(profile::write(u"devices", u"Store", u"New driver,FILE:,LPT1:"));
+    for (const auto& [stored, port] : {std::pair(u"COM1:", u"FILE:"), std::pair(u"lpt1:", u"LPT1:")}) {
+        TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
+        ASSERT_EQ(SpecificPrinter(u"Store", u"Old driver", stored).save(stream), errors::none);
+        ASSERT_EQ(stream.rewind(), errors::none);
+        std::unique_ptr<Printer> printer;
+        ASSERT_EQ(Printer::read(stream, printer), errors::none);
+        printer->getNames(device_, driver_, port_);
+        EXPECT_EQ(driver_.view(), u"New driver");
+        EXPECT_EQ(port_.view(), port);
+        EXPECT_TRUE(printer->hasDC());
+    }
+}
+
+TEST_F(PrinterTest, SettingsAreMadeUsable) {
+    DEVMODEW settings;
+    settings.dmFields = pageField::copies | pageField::printQuality | pageField::ditherType;
+    settings.dmDitherType = 4;
+    settings.dmDriverExtra = 1000;
+    UnPrinter printer;
+    printer.setSettings(settings);
+    EXPECT_EQ(printer.settings()->dmScale, 100);
+    EXPECT_EQ(printer.settings()->dmPrintQuality, -4);
+    EXPECT_EQ(printer.settings()->dmCopies, 1);
+    EXPECT_EQ(printer.settings()->dmFields, pageField::copies | pageField::ditherType);
+    EXPECT_EQ(printer.settings()->dmDriverExtra, 0);
+    EXPECT_EQ(presentSettings(settings).dmDitherType, 4u);
+    settings.dmSize = offsetof(DEVMODEW, dmDitherType);
+    EXPECT_EQ(presentSettings(settings).dmFields, pageField::copies | pageField::printQuality);
+}
+
 TEST_F(PrinterTest, PageSettingsOfNewerWritersAreRead) {
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     ASSERT_EQ(stream.beginRecord(7, TslvStream::reportVersion, LengthWidth::two), errors::none);

@@ -370,5 +370,18 @@ TEST(ReportDefinition, KeepsMarginsOverAChangeOfPaper) {
     EXPECT_THAT(document->changes, Contains(1034u));
 }
 
+TEST(ReportDefinition, KeepsItsPaperWhenThePrinterIsMadeAnew) {
+    const auto document = StoredReport::create();
+    RDReportDefinition& report = document->report();
+    DEVMODEW legal;
+    legal.dmFields = pageField::paperSize;
+    legal.dmPaperSize = 5;
+    report.setPrinter(createPrinterFromSettings(&legal), true, true);
+    const Printer* before = report.getPrinter();
+    report.reloadPrinter();
+    EXPECT_NE(report.getPrinter(), before);
+    EXPECT_EQ(report.getPrinter()->getPaperSize(), (SIZE{12240, 20160}));
+}
+
 }  // namespace
 }  // namespace varnock

@@ -49,7 +49,7 @@ protected:
     }
 
     TempFolder folder_;
-    DeviceContextPtr context_ = createPrinterContext(builtInPrinter().name, nullptr, PrinterUse::print);
+    DeviceContextPtr context_ = createPrinterContext(builtInPrinter().name, {}, nullptr, PrinterUse::print);
 };
 
 TEST_F(PrintJobTest, WritesAFileOfAllPages) {
@@ -77,7 +77,7 @@ TEST_F(PrintJobTest, LeavesNothingOfAJobThatFails) {
     EXPECT_FALSE(context_->startPage());
     EXPECT_FALSE(context_->endJob());
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_.path()), {}), 1);
-    EXPECT_FALSE(createPrinterContext(u"Elsewhere", nullptr, PrinterUse::print));
+    EXPECT_FALSE(createPrinterContext(u"Elsewhere", {}, nullptr, PrinterUse::print));
 }
 
 }  // namespace varnock

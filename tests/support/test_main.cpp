@@ -13,6 +13,7 @@ int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     // The same results on every machine.
     setenv("TZ", "UTC", 1);
+    setenv("CUPS_SERVER", "/no/print/system", 1);
     varnock::setUserLocale("en-US");
     varnock::setSystemLocale("en-US");
     return RUN_ALL_TESTS();

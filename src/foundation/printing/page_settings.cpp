@@ -28,9 +28,26 @@ constexpr Setting storedSettings[] = {
 };
 constexpr DWORD storedFields = 0x1FF1F;
 
+struct DriverSetting {
+    DWORD field;
+    DWORD DEVMODEW::*value;
+};
+constexpr DriverSetting driverSettings[] = {
+    {pageField::colourMethod, &DEVMODEW::dmICMMethod},
+    {pageField::colourIntent, &DEVMODEW::dmICMIntent},
+    {pageField::mediaType, &DEVMODEW::dmMediaType},
+    {pageField::ditherType, &DEVMODEW::dmDitherType},
+};
+
 // Settings of the driver that newer writers store behind the others; they have no meaning here.
-constexpr DWORD driverFields[] = {0x08000000, 0x10000000, 0x00800000, 0x01000000,
-                                  0x02000000, 0x04000000, 0x20000000, 0x40000000};
+constexpr DWORD driverFields[] = {0x08000000,
+                                  0x10000000,
+                                  pageField::colourMethod,
+                                  pageField::colourIntent,
+                                  pageField::mediaType,
+                                  pageField::ditherType,
+                                  0x20000000,
+                                  0x40000000};
 
 void setFormName(DEVMODEW& settings, TextView name) {
     name = name.substr(0, DEVMODEW::nameSize - 1);
@@ -64,11 +81,22 @@ void moveSettings(RecordFields& record, DEVMODEW& settings) {
 
 DEVMODEW presentSettings(const DEVMODEW& settings) {
     DEVMODEW result;
-    result.dmFields = settings.dmFields & storedFields;
-    for (const Setting& setting : storedSettings) {
-        if (settings.dmFields & setting.field) result.*setting.value = settings.*setting.value;
+    // Older programs have shorter settings.
+    const auto holds = [&](DWORD field, const auto& value) {
+        const auto end = reinterpret_cast<const BYTE*>(&value + 1) - reinterpret_cast<const BYTE*>(&settings);
+        return settings.dmFields & field && end <= settings.dmSize;
+    };
+    const auto copy = [&](DWORD field, auto value) {
+        if (!holds(field, settings.*value)) return;
+        result.*value = settings.*value;
+        result.dmFields |= field;
+    };
+    for (const Setting& setting : storedSettings) copy(setting.field, setting.value);
+    for (const DriverSetting& setting : driverSettings) copy(setting.field, setting.value);
+    if (holds(pageField::formName, settings.dmFormName)) {
+        setFormName(result, formName(settings));
+        result.dmFields |= pageField::formName;
     }
-    if (settings.dmFields & pageField::formName) setFormName(result, formName(settings));
     return result;
 }
 

@@ -1,7 +1,7 @@
 #include "foundation/printing/printer.h"
 
 #include "foundation/printing/page_settings.h"
-#include "platform/settings/profile.h"
+#include "foundation/system/app_settings.h"
 
 namespace varnock {
 
@@ -28,12 +28,12 @@ struct PrinterNames {
 
 // The user's setting names all three, separated by commas.
 std::optional<PrinterNames> defaultNames() {
-    const std::optional<CString> setting = profile::text(u"windows", u"device");
-    if (!setting || setting->empty()) {
+    const CString setting = getProfileStringLocked(u"windows", u"device");
+    if (setting.empty()) {
         const PrintDevice& own = builtInPrinter();
         return PrinterNames{own.name, own.driver, own.port};
     }
-    TextView rest = *setting;
+    TextView rest = setting;
     const auto part = [&](std::size_t end) {
         TextView text = rest.substr(0, end);
         rest.remove_prefix(end == TextView::npos ? rest.size() : end + 1);
@@ -103,6 +103,9 @@ bool Printer::getMargins(RECT& margins) {
 void Printer::setSettings(const DEVMODEW& settings) {
     constexpr std::int16_t highQuality = -4;
     settings_ = settings;
+    // What a driver had behind them isn't copied.
+    settings_->dmSize = std::min<WORD>(settings_->dmSize, sizeof(DEVMODEW));
+    settings_->dmDriverExtra = 0;
     if (!(settings_->dmFields & pageField::scale)) settings_->dmScale = 100;
     if (settings_->dmPrintQuality == 0) {
         settings_->dmPrintQuality = highQuality;
@@ -139,6 +142,11 @@ ErrorNumber Printer::read(TslvStream& stream, std::unique_ptr<Printer>& printer)
             record.int16(hasSettings);
             for (CString* name : {&names.device, &names.driver, &names.port}) record.string(*name);
         });
+        // It may have got another driver or port meanwhile.
+        if (const std::optional<PrintDevice> installed = findPrintDevice(names.device, names.port)) {
+            names.driver = installed->driver;
+            names.port = installed->port;
+        }
         result = std::make_unique<SpecificPrinter>(names.device, names.driver, names.port);
     } else {
         return errors::notSupported;
@@ -163,7 +171,7 @@ void SpecificPrinter::getNames(CString& device, CString& driver, CString& port) 
 DeviceContextPtr SpecificPrinter::createContext(PrinterUse use) const {
     PrinterNames names;
     getNames(names.device, names.driver, names.port);
-    return createPrinterContext(names.device, settings_ ? &*settings_ : nullptr, use);
+    return createPrinterContext(names.device, names.port, settings_ ? &*settings_ : nullptr, use);
 }
 
 ErrorNumber SpecificPrinter::save(TslvStream& stream) const {

@@ -68,7 +68,8 @@ RECT RDReportDefinition::convertMargins(Printer& from, Printer& to) const {
 
 void RDReportDefinition::reloadPrinter() {
     if (getMainReport() || !printer_ || !printer_->isDefaultPrinter()) return;
-    setPrinter(createDefaultPrinter(), true, true);
+    const std::optional<DEVMODEW>& settings = printer_->settings();
+    setPrinter(createPrinterFromSettings(settings ? &*settings : nullptr), true, true);
 }
 
 void RDReportDefinition::updateAllSections() {

@@ -95,12 +95,13 @@ CairoTarget::~CairoTarget() {
     if (context_) cairo_destroy(context_);
 }
 
-void CairoTarget::setSurface(_cairo_surface* surface, double scale) {
+void CairoTarget::setSurface(_cairo_surface* surface, double scale, POINT origin) {
     if (context_) cairo_destroy(std::exchange(context_, nullptr));
     if (!surface) return;
     context_ = cairo_create(surface);
     cairo_surface_destroy(surface);
     cairo_scale(context_, scale, scale);
+    cairo_translate(context_, origin.x, origin.y);
     cairo_font_options_t* options = cairo_font_options_create();
     cairo_font_options_set_hint_style(options, CAIRO_HINT_STYLE_NONE);
     cairo_font_options_set_hint_metrics(options, CAIRO_HINT_METRICS_OFF);

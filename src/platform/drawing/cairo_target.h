@@ -25,8 +25,9 @@ public:
                     Blend blend) override;
 
 protected:
-    // Draws on another surface from now on, which it takes over; none swallows drawing.
-    void setSurface(_cairo_surface* surface, double scale = 1);
+    // Draws on another surface from now on, which it takes over; none swallows drawing. The origin is in
+    // device units.
+    void setSurface(_cairo_surface* surface, double scale = 1, POINT origin = {});
 
 private:
     void setColour(COLORREF colour);

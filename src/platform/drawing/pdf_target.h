@@ -1,15 +1,21 @@
 // Print jobs as PDF files.
 #pragma once
 
+#include <functional>
+
 #include "platform/drawing/cairo_target.h"
+#include "platform/drawing/device_context.h"
 
 namespace varnock {
 
 // A file stands under its name only once the job has ended well; until then an older one stays there.
 class PdfTarget final : public CairoTarget {
 public:
-    // The paper in device units.
-    PdfTarget(SIZE dotsPerInch, SIZE paper);
+    // Gives the finished document, an open file, to a printer; false when that doesn't take it.
+    using Delivery = std::function<bool(TextView title, int document)>;
+
+    // Jobs without an output file are delivered; there are none without a delivery.
+    explicit PdfTarget(const DeviceInfo& device, Delivery delivery = {});
     ~PdfTarget() override;
 
     bool startJob(TextView title, TextView outputFile) override;
@@ -19,14 +25,14 @@ public:
     bool abortJob() override;
 
 private:
-    class OutputFile;
+    struct Job;
 
     // Everything is written, or given up.
     bool finish();
 
-    SIZE dotsPerInch_;
-    SIZE paper_;
-    std::unique_ptr<OutputFile> file_;
+    DeviceInfo device_;
+    Delivery delivery_;
+    std::unique_ptr<Job> job_;
     _cairo_surface* surface_ = nullptr;
     bool onPage_ = false;
 };

@@ -2,142 +2,106 @@
 
 #include "platform/base/mul_div.h"
 #include "platform/drawing/pdf_target.h"
+#include "platform/drawing/print_system.h"
+#include "platform/settings/profile.h"
+#include "platform/text/collation.h"
 
 namespace varnock {
 
 namespace {
 
 constexpr LONG twipsPerInch = 1440;
+// Of every printer, so that text is equally wide on all.
+constexpr LONG dotsPerInch = 600;
+constexpr TextView filePort = u"FILE:";
 
-constexpr SIZE inches(double width, double height) {
-    return {static_cast<LONG>(width * twipsPerInch + 0.5), static_cast<LONG>(height * twipsPerInch + 0.5)};
-}
-constexpr SIZE millimetres(LONG width, LONG height) {
-    return {width * 567 / 10, height * 567 / 10};
+bool isSame(TextView a, TextView b) {
+    return compareStringLocale(ignoreCase, a, b) == stringsAreEqual;
 }
 
-// By paper code, from 0 on.
-constexpr SIZE papers[] = {
-    inches(8.5, 11),                                                                // none given
-    inches(8.5, 11),                                                                // letter
-    inches(8.5, 11),                                                                // letter small
-    inches(11, 17),                                                                 // tabloid
-    inches(17, 11),                                                                 // ledger
-    inches(8.5, 14),                                                                // legal
-    inches(5.5, 8.5),                                                               // statement
-    inches(7.25, 10.5),                                                             // executive
-    millimetres(297, 420),                                                          // A3
-    millimetres(210, 297),                                                          // A4
-    millimetres(210, 297),                                                          // A4 small
-    millimetres(148, 210),                                                          // A5
-    millimetres(250, 354),                                                          // B4
-    millimetres(182, 257),                                                          // B5
-    inches(8.5, 13),                                                                // folio
-    millimetres(215, 275),                                                          // quarto
-    inches(10, 14),        inches(11, 17), inches(8.5, 11),                         // note
-    inches(3.875, 8.875),                                                           // envelope 9
-    inches(4.125, 9.5),                                                             // 10
-    inches(4.5, 10.375),                                                            // 11
-    inches(4.75, 11),                                                               // 12
-    inches(5, 11.5),                                                                // 14
-    inches(17, 22),                                                                 // C sheet
-    inches(22, 34),                                                                 // D
-    inches(34, 44),                                                                 // E
-    millimetres(110, 220),                                                          // envelope DL
-    millimetres(162, 229),                                                          // C5
-    millimetres(324, 458),                                                          // C3
-    millimetres(229, 324),                                                          // C4
-    millimetres(114, 162),                                                          // C6
-    millimetres(114, 229),                                                          // C65
-    millimetres(250, 353),                                                          // B4
-    millimetres(176, 250),                                                          // B5
-    millimetres(176, 125),                                                          // B6
-    millimetres(110, 230),                                                          // Italian
-    inches(3.875, 7.5),                                                             // monarch
-    inches(3.625, 6.5),                                                             // 6 3/4
-    inches(14.875, 11),                                                             // fanfold
-    inches(8.5, 12),                                                                // German fanfold
-    inches(8.5, 13),                                                                // German legal fanfold
-    millimetres(250, 353),                                                          // B4
-    millimetres(100, 148),                                                          // Japanese postcard
-    inches(9, 11),         inches(10, 11), inches(15, 11),  millimetres(220, 220),  // invitation
-    inches(8.5, 11),                        // no paper has these two codes
-    inches(8.5, 11),       {13680, 21600},  // letter extra
-    {12240, 18720},                         // legal extra
-    {16833, 25920},                         // tabloid extra
-    {13348, 18273},                         // A4 extra
-    inches(8.5, 11),                        // letter transverse
-    millimetres(210, 297),                  // A4 transverse
-    inches(9.5, 12),                        // letter extra transverse
-    millimetres(227, 356),                  // super A
-    millimetres(305, 487),                  // super B
-    {12240, 18273},                         // letter plus
-    millimetres(210, 330),                  // A4 plus
-    millimetres(148, 210),                  // A5 transverse
-    millimetres(182, 257),                  // B5 transverse
-    millimetres(322, 445),                  // A3 extra
-    millimetres(174, 235),                  // A5 extra
-    millimetres(201, 276),                  // B5 extra
-    millimetres(420, 594),                  // A2
-    millimetres(297, 420),                  // A3 transverse
-    millimetres(322, 445),                  // A3 extra transverse
-};
-static_assert(std::size(papers) == 69);
+// The user's setting for a printer: its driver and its ports, separated by commas.
+std::optional<PrintDevice> fromSetting(TextView name, TextView wantedPort) {
+    const std::optional<CString> setting = profile::text(u"devices", name);
+    if (!setting) return {};
+    TextView rest = *setting;
+    const auto next = [&] {
+        const std::size_t comma = rest.find(u',');
+        TextView part = rest.substr(0, comma);
+        rest.remove_prefix(comma == TextView::npos ? rest.size() : comma + 1);
+        while (part.starts_with(u' ')) part.remove_prefix(1);
+        return part;
+    };
+    PrintDevice device{name, next(), next()};
+    if (device.driver.empty() || device.port.empty()) return {};
+    if (wantedPort.empty() || isSame(device.port, wantedPort)) return device;
+    while (!rest.empty()) {
+        const TextView port = next();
+        if (!isSame(port, wantedPort)) continue;
+        device.port = port;
+        break;
+    }
+    return device;
+}
+
+// Of paper that the printer turns a quarter to the left.
+RECT turned(const RECT& border) {
+    return {border.bottom, border.left, border.top, border.right};
+}
+
+DeviceInfo describe(SIZE paper, const RECT& border) {
+    const auto dots = [](LONG twips) { return mulDiv(twips, dotsPerInch, twipsPerInch); };
+    DeviceInfo info;
+    info.dotsPerInch = {dotsPerInch, dotsPerInch};
+    info.physicalSize = info.printableSize = {dots(paper.cx), dots(paper.cy)};
+    const std::int64_t width = std::int64_t{border.left} + border.right;
+    const std::int64_t height = std::int64_t{border.top} + border.bottom;
+    if (width >= paper.cx || height >= paper.cy) return info;
+    info.printableOffset = {dots(border.left), dots(border.top)};
+    info.printableSize.cx -= dots(border.left) + dots(border.right);
+    info.printableSize.cy -= dots(border.top) + dots(border.bottom);
+    return info;
+}
 
 }  // namespace
 
 const PrintDevice& builtInPrinter() {
-    static const PrintDevice printer{u"PDF", u"PDF", u"FILE:"};
+    static const PrintDevice printer{u"PDF", u"PDF", filePort};
     return printer;
 }
 
-const std::vector<PrintDevice>& printDevices() {
-    static const std::vector<PrintDevice> devices{builtInPrinter()};
-    return devices;
-}
-
-const PrintDevice* findPrintDevice(TextView name) {
-    for (const PrintDevice& device : printDevices()) {
-        if (device.name.view() == name) return &device;
+std::optional<PrintDevice> findPrintDevice(TextView name, TextView port) {
+    if (name.empty()) return {};
+    if (std::optional<PrintDevice> device = fromSetting(name, port)) return device;
+    if (isSame(name, builtInPrinter().name)) return builtInPrinter();
+    for (const PrinterTraits& queue : printQueues()) {
+        if (isSame(name, queue.name)) return PrintDevice{queue.name, queue.model, queue.name};
     }
-    return nullptr;
+    return {};
 }
 
-SIZE paperSizeInTwips(int paperCode) {
-    return paperCode < 0 || paperCode >= static_cast<int>(std::size(papers)) ? SIZE() : papers[paperCode];
-}
-
-SIZE paperSizeInTwips(const DEVMODEW* settings) {
-    SIZE size = paperSizeInTwips(0);
-    if (!settings) return size;
-    const auto has = [&](DWORD field) { return (settings->dmFields & field) != 0; };
-    if (has(pageField::paperSize)) {
-        const SIZE known = paperSizeInTwips(settings->dmPaperSize);
-        if (known.cx) size = known;
-    }
-    if (has(pageField::paperWidth) && settings->dmPaperWidth > 0)
-        size.cx = settings->dmPaperWidth * 567 / 100;
-    if (has(pageField::paperLength) && settings->dmPaperLength > 0)
-        size.cy = settings->dmPaperLength * 567 / 100;
-    if (has(pageField::orientation) && settings->dmOrientation == DEVMODEW::landscape)
-        std::swap(size.cx, size.cy);
-    return size;
-}
-
-DeviceContextPtr createPrinterContext(TextView device, const DEVMODEW* settings, PrinterUse use) {
-    const PrintDevice* printer = findPrintDevice(device);
+DeviceContextPtr createPrinterContext(TextView name, TextView port, const DEVMODEW* settings,
+                                      PrinterUse use) {
+    const std::optional<PrintDevice> printer = findPrintDevice(name, port);
     if (!printer) return {};
-    const LONG dots = printer->dotsPerInch;
-    const SIZE paper = paperSizeInTwips(settings);
-    DeviceInfo info;
-    info.dotsPerInch = {dots, dots};
-    info.physicalSize = {mulDiv(paper.cx, dots, twipsPerInch), mulDiv(paper.cy, dots, twipsPerInch)};
-    const LONG border = mulDiv(printer->border, dots, 254);
-    info.printableOffset = {border, border};
-    info.printableSize = {info.physicalSize.cx - 2 * border, info.physicalSize.cy - 2 * border};
+    const bool toFile = isSame(printer->port, filePort);
+    const PrinterTraits traits = toFile ? PrinterTraits() : printerAt(printer->port);
+    DEVMODEW wanted = settings ? *settings : DEVMODEW();
+    const bool isTurned =
+        wanted.dmFields & pageField::orientation && wanted.dmOrientation == DEVMODEW::landscape;
+    wanted.dmFields &= ~pageField::orientation;
+    const SIZE sheet = paperSizeInTwips(&wanted, traits.paper);
+    const DeviceInfo info =
+        isTurned ? describe({sheet.cy, sheet.cx}, turned(traits.border)) : describe(sheet, traits.border);
     std::unique_ptr<DrawTarget> target;
-    // NOT_BUILT: printers with other ports than files.
-    if (use == PrinterUse::print) target = std::make_unique<PdfTarget>(info.dotsPerInch, info.physicalSize);
+    if (use == PrinterUse::print) {
+        PdfTarget::Delivery delivery;
+        if (!toFile) {
+            delivery = [port = printer->port, sheet, wanted](TextView title, int document) {
+                return sendPrintJob(port, title, sheet, wanted, document);
+            };
+        }
+        target = std::make_unique<PdfTarget>(info, std::move(delivery));
+    }
     return DeviceContextPtr(new DeviceContext(info, std::move(target)));
 }
 

@@ -1,94 +1,30 @@
 // Printers as the system knows them, and contexts on them.
 #pragma once
 
-#include <vector>
+#include <optional>
 
 #include "platform/drawing/device_context.h"
+#include "platform/drawing/device_settings.h"
 
 namespace varnock {
 
-// Which page settings are present.
-namespace pageField {
-inline constexpr DWORD orientation = 0x1;
-inline constexpr DWORD paperSize = 0x2;
-inline constexpr DWORD paperLength = 0x4;
-inline constexpr DWORD paperWidth = 0x8;
-inline constexpr DWORD scale = 0x10;
-inline constexpr DWORD copies = 0x100;
-inline constexpr DWORD defaultSource = 0x200;
-inline constexpr DWORD printQuality = 0x400;
-inline constexpr DWORD colour = 0x800;
-inline constexpr DWORD duplex = 0x1000;
-inline constexpr DWORD yResolution = 0x2000;
-inline constexpr DWORD trueTypeOption = 0x4000;
-inline constexpr DWORD collate = 0x8000;
-inline constexpr DWORD formName = 0x10000;
-}  // namespace pageField
-
-// The page settings that hosts and reports keep, hence the member names. Paper lengths are in tenths of a
-// millimetre.
-struct DEVMODEW {
-    static constexpr std::size_t nameSize = 32;
-    static constexpr std::int16_t portrait = 1;
-    static constexpr std::int16_t landscape = 2;
-
-    char16_t dmDeviceName[nameSize] = {};
-    WORD dmSpecVersion = 0x0401;
-    WORD dmDriverVersion = 0;
-    WORD dmSize = 212;
-    WORD dmDriverExtra = 0;
-    DWORD dmFields = 0;
-    std::int16_t dmOrientation = 0;
-    std::int16_t dmPaperSize = 0;
-    std::int16_t dmPaperLength = 0;
-    std::int16_t dmPaperWidth = 0;
-    std::int16_t dmScale = 0;
-    std::int16_t dmCopies = 0;
-    std::int16_t dmDefaultSource = 0;
-    std::int16_t dmPrintQuality = 0;
-    std::int16_t dmColor = 0;
-    std::int16_t dmDuplex = 0;
-    std::int16_t dmYResolution = 0;
-    std::int16_t dmTTOption = 0;
-    std::int16_t dmCollate = 0;
-    char16_t dmFormName[nameSize] = {};
-    WORD dmLogPixels = 0;
-    DWORD dmBitsPerPel = 0;
-    DWORD dmPelsWidth = 0;
-    DWORD dmPelsHeight = 0;
-    DWORD dmDisplayFlags = 0;
-    DWORD dmDisplayFrequency = 0;
-    DWORD dmICMMethod = 0;
-    DWORD dmICMIntent = 0;
-    DWORD dmMediaType = 0;
-    DWORD dmDitherType = 0;
-    DWORD dmReserved1 = 0;
-    DWORD dmReserved2 = 0;
-};
-static_assert(sizeof(DEVMODEW) == 212);
-
+// The port says where a job goes: "FILE:" into a PDF file, else to the printer that `print_system.h` finds
+// there.
 struct PrintDevice {
     CString name;
     CString driver;
     CString port;
-    LONG dotsPerInch = 600;
-    LONG border = 0;  // unprintable, tenths of a millimetre on every side
-    LONG maximumCopies = 1;
-    bool collates = false;
 };
 
-// Always there: "PDF", 600 dots an inch, no border, so that layout is equal on every server.
+// Always there: "PDF", without a border, so that layout is equal on every server.
 const PrintDevice& builtInPrinter();
-const std::vector<PrintDevice>& printDevices();
-const PrintDevice* findPrintDevice(TextView name);
-
-// Width and height in twips of a published paper code, 0 by 0 for an unknown one.
-SIZE paperSizeInTwips(int paperCode);
-// What the settings say about the paper, in twips, turned for landscape; letter when they say nothing.
-SIZE paperSizeInTwips(const DEVMODEW* settings);
+// An installed printer. It may have several ports: the wanted one is taken where it is among them, else the
+// first.
+std::optional<PrintDevice> findPrintDevice(TextView name, TextView port = {});
 
 enum class PrinterUse { measure, print };
-// None for an unknown device.
-DeviceContextPtr createPrinterContext(TextView device, const DEVMODEW* settings, PrinterUse use);
+// None for a printer that isn't installed. A job that gets the name of an output file goes there, whatever
+// the port.
+DeviceContextPtr createPrinterContext(TextView name, TextView port, const DEVMODEW* settings, PrinterUse use);
 
 }  // namespace varnock

@@ -1,0 +1,228 @@
+#include "platform/drawing/print_system.h"
+
+#include <cups/cups.h>
+#include <cups/pwg.h>
+
+#include <chrono>
+
+#include "platform/base/mul_div.h"
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG twipsPerInch = 1440;
+constexpr LONG hundredthsPerInch = 2540;  // of a millimetre, in which printers tell lengths
+
+using Connection = std::unique_ptr<http_t, decltype(&httpClose)>;
+using Message = std::unique_ptr<ipp_t, decltype(&ippDelete)>;
+
+// Whom to ask, and about what.
+struct Address {
+    std::string host;
+    int port = 0;
+    http_encryption_t encryption = HTTP_ENCRYPTION_IF_REQUESTED;
+    std::string resource = "/";
+    std::string printer;  // empty for the print system as a whole
+};
+
+Address printSystem() {
+    return {cupsServer(), ippPort(), cupsEncryption(), "/", {}};
+}
+
+bool isNetworkAddress(const std::string& port) {
+    return port.starts_with("ipp://") || port.starts_with("ipps://");
+}
+
+std::optional<Address> addressOf(const std::string& port) {
+    char uri[HTTP_MAX_URI];
+    if (!isNetworkAddress(port)) {
+        Address address = printSystem();
+        address.resource = "/printers/" + port;
+        if (httpAssembleURI(HTTP_URI_CODING_ALL, uri, sizeof uri, "ipp", nullptr, "localhost", address.port,
+                            address.resource.c_str()) != HTTP_URI_STATUS_OK) {
+            return {};
+        }
+        address.printer = uri;
+        return address;
+    }
+    char scheme[HTTP_MAX_URI], user[HTTP_MAX_URI], host[HTTP_MAX_URI], resource[HTTP_MAX_URI];
+    int number = 0;
+    if (httpSeparateURI(HTTP_URI_CODING_ALL, port.c_str(), scheme, sizeof scheme, user, sizeof user, host,
+                        sizeof host, &number, resource, sizeof resource) < HTTP_URI_STATUS_OK) {
+        return {};
+    }
+    // Names and passwords in an address stay here.
+    if (httpAssembleURI(HTTP_URI_CODING_ALL, uri, sizeof uri, scheme, nullptr, host, number, resource) !=
+        HTTP_URI_STATUS_OK) {
+        return {};
+    }
+    const bool secure = port.starts_with("ipps:");
+    return Address{host, number, secure ? HTTP_ENCRYPTION_ALWAYS : HTTP_ENCRYPTION_IF_REQUESTED, resource,
+                   uri};
+}
+
+Message newRequest(ipp_op_t operation, const Address& address) {
+    Message request(ippNewRequest(operation), ippDelete);
+    if (!address.printer.empty()) {
+        ippAddString(request.get(), IPP_TAG_OPERATION, IPP_TAG_URI, "printer-uri", nullptr,
+                     address.printer.c_str());
+    }
+    ippAddString(request.get(), IPP_TAG_OPERATION, IPP_TAG_NAME, "requesting-user-name", nullptr, cupsUser());
+    return request;
+}
+
+// The answer, if it is a good one. Whoever stays silent for longer than the patience is given up.
+Message exchange(const Address& address, Message request, std::chrono::seconds patience, int document = -1) {
+    const auto limit = static_cast<int>(std::chrono::milliseconds(patience).count());
+    const Connection connection(httpConnect2(address.host.c_str(), address.port, nullptr, AF_UNSPEC,
+                                             address.encryption, 1, limit, nullptr),
+                                httpClose);
+    if (!connection) return {nullptr, ippDelete};
+    httpSetTimeout(
+        connection.get(), static_cast<double>(patience.count()), [](http_t*, void*) { return 0; }, nullptr);
+    Message answer(
+        cupsDoIORequest(connection.get(), request.release(), address.resource.c_str(), document, -1),
+        ippDelete);
+    constexpr int firstFault = 0x100;
+    const int status = answer ? ippGetStatusCode(answer.get()) : firstFault;
+    if (status < 0 || status >= firstFault) answer.reset();
+    return answer;
+}
+
+// 0 for what isn't told or can't be.
+LONG lengthIn(ipp_t* collection, const char* name) {
+    constexpr int longest = 1'000'000;
+    const int length = ippGetInteger(ippFindAttribute(collection, name, IPP_TAG_INTEGER), 0);
+    return length > 0 && length <= longest ? mulDiv(length, twipsPerInch, hundredthsPerInch) : 0;
+}
+
+void takePaper(ipp_t* paper, PrinterTraits& traits) {
+    if (ipp_attribute_t* size = ippFindAttribute(paper, "media-size", IPP_TAG_BEGIN_COLLECTION)) {
+        ipp_t* sides = ippGetCollection(size, 0);
+        traits.paper = {lengthIn(sides, "x-dimension"), lengthIn(sides, "y-dimension")};
+    }
+    traits.border = {lengthIn(paper, "media-left-margin"), lengthIn(paper, "media-top-margin"),
+                     lengthIn(paper, "media-right-margin"), lengthIn(paper, "media-bottom-margin")};
+}
+
+std::vector<PrinterTraits> printersIn(ipp_t* answer) {
+    std::vector<PrinterTraits> printers;
+    bool inPrinter = false;
+    for (ipp_attribute_t* attribute = ippFirstAttribute(answer); attribute;
+         attribute = ippNextAttribute(answer)) {
+        const char* name = ippGetName(attribute);
+        // Something without a name stands between two printers.
+        const bool ofPrinter = name && ippGetGroupTag(attribute) == IPP_TAG_PRINTER;
+        if (ofPrinter && !inPrinter) printers.emplace_back();
+        inPrinter = ofPrinter;
+        if (!inPrinter) continue;
+        PrinterTraits& printer = printers.back();
+        const std::string_view key = name;
+        const ipp_tag_t type = ippGetValueTag(attribute);
+        if (type == IPP_TAG_BEGIN_COLLECTION) {
+            if (key == "media-col-default") takePaper(ippGetCollection(attribute, 0), printer);
+        } else if (const char* text = ippGetString(attribute, 0, nullptr)) {
+            if (key == "printer-name") printer.name = fromUtf8(text);
+            if (key == "printer-make-and-model") printer.model = fromUtf8(text);
+        }
+    }
+    return printers;
+}
+
+// Layout makes contexts often, and a printer that is off must not hold it up each time.
+std::vector<PrinterTraits> askOnceAMinute(const Address& address) {
+    using Clock = std::chrono::steady_clock;
+    struct Answer {
+        Clock::time_point time;
+        std::vector<PrinterTraits> printers;
+    };
+    static std::mutex mutex;
+    static auto* answers = new std::map<std::string, Answer>;
+
+    const std::string key = address.host + ' ' + std::to_string(address.port) + ' ' + address.printer;
+    const std::lock_guard lock(mutex);
+    const auto known = answers->find(key);
+    if (known != answers->end() && Clock::now() - known->second.time < std::chrono::minutes(1)) {
+        return known->second.printers;
+    }
+    Message request = newRequest(
+        address.printer.empty() ? IPP_OP_CUPS_GET_PRINTERS : IPP_OP_GET_PRINTER_ATTRIBUTES, address);
+    static constexpr const char* wanted[] = {"printer-name", "printer-make-and-model", "media-col-default"};
+    ippAddStrings(request.get(), IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes",
+                  std::size(wanted), nullptr, wanted);
+    const Message answer = exchange(address, std::move(request), std::chrono::seconds(2));
+    Answer& kept = (*answers)[key];
+    kept = {Clock::now(), answer ? printersIn(answer.get()) : std::vector<PrinterTraits>()};
+    return kept.printers;
+}
+
+// Printers refuse names that are too long or not of one line.
+std::string jobName(TextView title) {
+    constexpr std::size_t longest = 255;
+    std::string name = toUtf8(title);
+    if (name.size() > longest) {
+        std::size_t end = longest;
+        while (end > 0 && (name[end] & 0xC0) == 0x80) --end;
+        name.resize(end);
+    }
+    for (char& c : name) {
+        if (static_cast<unsigned char>(c) < ' ' || c == 0x7F) c = ' ';
+    }
+    return name;
+}
+
+void addOptions(ipp_t* request, SIZE paper, const DEVMODEW& settings) {
+    const auto has = [&](DWORD field) { return (settings.dmFields & field) != 0; };
+    const auto keyword = [&](const char* name, const char* value) {
+        ippAddString(request, IPP_TAG_JOB, IPP_TAG_KEYWORD, name, nullptr, value);
+    };
+    const auto hundredths = [](LONG twips) { return mulDiv(twips, hundredthsPerInch, twipsPerInch); };
+    if (const pwg_media_t* media = pwgMediaForSize(hundredths(paper.cx), hundredths(paper.cy))) {
+        keyword("media", media->pwg);
+    }
+    if (has(pageField::copies) && settings.dmCopies > 1) {
+        ippAddInteger(request, IPP_TAG_JOB, IPP_TAG_INTEGER, "copies", settings.dmCopies);
+        if (has(pageField::collate)) {
+            keyword("multiple-document-handling", settings.dmCollate
+                                                      ? "separate-documents-collated-copies"
+                                                      : "separate-documents-uncollated-copies");
+        }
+    }
+    static constexpr const char* sides[] = {"one-sided", "two-sided-long-edge", "two-sided-short-edge"};
+    if (has(pageField::duplex) && settings.dmDuplex >= 1 && settings.dmDuplex <= int{std::size(sides)}) {
+        keyword("sides", sides[settings.dmDuplex - 1]);
+    }
+}
+
+}  // namespace
+
+std::vector<PrinterTraits> printQueues() {
+    return askOnceAMinute(printSystem());
+}
+
+PrinterTraits printerAt(TextView port) {
+    const std::string native = toUtf8(port);
+    const std::optional<Address> address = addressOf(native);
+    const std::vector<PrinterTraits> answer =
+        address ? askOnceAMinute(*address) : std::vector<PrinterTraits>();
+    return answer.empty() ? PrinterTraits() : answer.front();
+}
+
+bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document) {
+    const std::optional<Address> address = addressOf(toUtf8(port));
+    if (!address) return false;
+    Message request = newRequest(IPP_OP_PRINT_JOB, *address);
+    ippAddString(request.get(), IPP_TAG_OPERATION, IPP_TAG_NAME, "job-name", nullptr, jobName(title).c_str());
+    ippAddString(request.get(), IPP_TAG_OPERATION, IPP_TAG_MIMETYPE, "document-format", nullptr,
+                 "application/pdf");
+    addOptions(request.get(), paper, settings);
+    // A printer may take a long document no faster than it prints.
+    const Message answer = exchange(*address, std::move(request), std::chrono::minutes(2), document);
+    if (!answer) return false;
+    const int state = ippGetInteger(ippFindAttribute(answer.get(), "job-state", IPP_TAG_ENUM), 0);
+    return state != IPP_JSTATE_CANCELED && state != IPP_JSTATE_ABORTED;
+}
+
+}  // namespace varnock

@@ -1,0 +1,28 @@
+// Printers that take jobs: the queues of this machine's print system, and printers in the network.
+#pragma once
+
+#include <vector>
+
+#include "platform/drawing/device_settings.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+// What a printer tells of itself; lengths in twips.
+struct PrinterTraits {
+    CString name;
+    CString model;
+    SIZE paper;   // that jobs get when they ask for none; 0 by 0 when it isn't told
+    RECT border;  // how far from each side of the upright paper nothing can be printed
+};
+
+// None when the print system doesn't run. This and `printerAt` ask at most once a minute.
+std::vector<PrinterTraits> printQueues();
+// A port is the name of a queue, or a printer's address: "ipp://..." or "ipps://...". Empty when it doesn't
+// answer.
+PrinterTraits printerAt(TextView port);
+
+// The document is an open PDF file, the paper is upright. False unless the printer has taken the job over.
+bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document);
+
+}  // namespace varnock

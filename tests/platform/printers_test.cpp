@@ -1,0 +1,118 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "platform/drawing/print_device.h"
+#include "platform/settings/profile.h"
+#include "support/fonts.h"
+#include "support/temp_folder.h"
+#include "support/test_printer.h"
+#include "support/text.h"
+
+namespace varnock {
+
+class PrintersTest : public testing::Test {
+protected:
+    static void SetUpTestSuite() { pinFonts(); }
+    PrintersTest() { profile::setFile(folder_.text("settings")); }
+    ~PrintersTest() override { profile::setFile({}); }
+
+    // Whether the printer has taken it.
+    static bool print(const DeviceContextPtr& context, TextView title, TextView file = {}) {
+        if (!context || !context->startJob(title, file) || !context->startPage()) return false;
+        context->fillRect({0, 0, 600, 600}, {});
+        return context->endPage() && context->endJob();
+    }
+
+    TempFolder folder_;
+    TestPrinter peer_;
+};
+
+TEST_F(PrintersTest, AreFoundWithOneOfTheirPorts) {
+    ASSERT_TRUE(profile::write(u"devices", u"Store", u"Driver, LPT1:, FILE:,"));
+    ASSERT_TRUE(profile::write(u"devices", u"Portless", u"Driver"));
+    const struct {
+        TextView name;
+        TextView wanted;
+        TextView port;
+    } cases[] = {
+        {u"store", u"file:", u"FILE:"},
+        {u"Store", u"COM1:", u"LPT1:"},
+        {u"Store", {}, u"LPT1:"},
+        {u"PDF", u"LPT1:", u"FILE:"},
+        {u"Portless", {}, {}},
+        {u"Gone", u"FILE:", {}},
+        {{}, {}, {}},
+    };
+    for (const auto& c : cases) {
+        const std::optional<PrintDevice> found = findPrintDevice(c.name, c.wanted);
+        EXPECT_EQ(found ? found->port.view() : TextView(), c.port) << narrow(c.name) << narrow(c.wanted);
+    }
+}
+
+TEST_F(PrintersTest, GetJobsWithTheirOptions) {
+    ASSERT_TRUE(profile::write(u"devices", u"Floor 2", u"Driver," + peer_.port()));
+    DEVMODEW settings;
+    settings.dmFields = pageField::orientation | pageField::copies | pageField::collate | pageField::duplex;
+    settings.dmOrientation = DEVMODEW::landscape;
+    settings.dmCopies = 3;
+    settings.dmDuplex = 2;
+    DeviceContextPtr context = createPrinterContext(u"Floor 2", {}, &settings, PrinterUse::print);
+    ASSERT_TRUE(context);
+    // The printer's own paper, turned to the left with its edges.
+    EXPECT_EQ(context->device().physicalSize, (SIZE{7016, 4961}));
+    EXPECT_EQ(context->device().printableOffset, (POINT{300, 60}));
+    EXPECT_EQ(context->device().printableSize, (SIZE{7016 - 300 - 120, 4961 - 60 - 180}));
+
+    ASSERT_TRUE(print(context, u"Sales\n" + CString(300, u'\u00E4')));
+    TestPrinter::Request job = peer_.takeJob();
+    EXPECT_EQ(job.options["job-name"].substr(0, 8), "Sales \u00E4");
+    EXPECT_EQ(job.options["job-name"].size(), 254u);
+    EXPECT_EQ(job.options["copies"], "3");
+    EXPECT_EQ(job.options["multiple-document-handling"], "separate-documents-uncollated-copies");
+    EXPECT_EQ(job.options["sides"], "two-sided-long-edge");
+    EXPECT_EQ(job.options["media"], "iso_a4_210x297mm");
+    EXPECT_TRUE(job.document.starts_with("%PDF-"));
+    EXPECT_NE(job.document.find("%%EOF"), std::string::npos);
+
+    // Into a file when the job names one; and nobody asks the printer about itself again and again.
+    EXPECT_TRUE(print(context, u"Sales", folder_.text("out.pdf")));
+    EXPECT_TRUE(folder_.read("out.pdf").starts_with("%PDF-"));
+    EXPECT_EQ(peer_.takeJob().operation, TestPrinter::none);
+    for (int i = 0; i < 3; ++i) createPrinterContext(u"Floor 2", {}, nullptr, PrinterUse::measure);
+    EXPECT_EQ(peer_.questions(), 1);
+}
+
+TEST_F(PrintersTest, FailJobsThatAreNotTaken) {
+    ASSERT_TRUE(profile::write(u"devices", u"Floor 2", u"Driver," + peer_.port()));
+    const DeviceContextPtr context = createPrinterContext(u"Floor 2", {}, nullptr, PrinterUse::print);
+    EXPECT_TRUE(print(context, u"Taken"));
+    constexpr int refused = 0x040A, waiting = 3, aborted = 8;
+    peer_.answerJobs(refused, waiting);
+    EXPECT_FALSE(print(context, u"Refused"));
+    peer_.answerJobs(0, aborted);
+    EXPECT_FALSE(print(context, u"Aborted"));
+    peer_.switchOff();
+    EXPECT_FALSE(print(context, u"Off"));
+    EXPECT_TRUE(createPrinterContext(u"Floor 2", {}, nullptr, PrinterUse::measure));
+}
+
+TEST_F(PrintersTest, AreAlsoThePrintSystemsQueues) {
+    const char* usual = std::getenv("CUPS_SERVER");
+    const std::string before = usual ? usual : "";
+    setenv("CUPS_SERVER", peer_.server().c_str(), 1);
+    // Each thread looks for the print system when it first needs it.
+    std::thread([&] {
+        const std::optional<PrintDevice> queue = findPrintDevice(u"office");
+        ASSERT_TRUE(queue);
+        EXPECT_EQ(queue->name.view(), u"Office");
+        EXPECT_EQ(queue->driver.view(), u"Test printer");
+        const DeviceContextPtr context = createPrinterContext(u"Office", {}, nullptr, PrinterUse::print);
+        EXPECT_EQ(context->device().printableOffset, (POINT{60, 120}));
+        EXPECT_TRUE(print(context, u"Queued"));
+        EXPECT_TRUE(peer_.takeJob().options["printer-uri"].ends_with("/printers/Office"));
+    }).join();
+    setenv("CUPS_SERVER", before.c_str(), 1);
+}
+
+}  // namespace varnock
