@@ -2,6 +2,7 @@
 #include <benchmark/benchmark.h>
 
 #include "foundation/text/number_text.h"
+#include "model/areas/guideline.h"
 #include "model/objects/drawing_object.h"
 #include "support/stored_report.h"
 
@@ -45,6 +46,23 @@ void loadReport(benchmark::State& state) {
     state.SetComplexityN(state.range(0));
 }
 BENCHMARK(loadReport)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000)->Complexity(benchmark::oN);
+
+// All objects of one section on one guideline.
+void saveConnections(benchmark::State& state) {
+    const auto document = StoredReport::create();
+    RDReportDefinition& report = document->report();
+    RDSection& section = *report.getSection(AreaPairKind::details, 0, 0, true);
+    RDVerticalGuideline& guideline = *report.addVerticalGuideline(0, -1);
+    for (std::int64_t i = 0; i < state.range(0); ++i) {
+        const DrawingShape line{.start = {0, 20}, .endSection = &section, .end = {900, 20}};
+        auto object = std::make_unique<RDLineObject>(&section, line);
+        object->connectToGuidelineIfAligned(guideline);
+        report.insertObject(std::move(object), section, {0, 20, 900, 20});
+    }
+    for (auto _ : state) benchmark::DoNotOptimize(document->saved());
+    state.SetComplexityN(state.range(0));
+}
+BENCHMARK(saveConnections)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000)->Complexity(benchmark::oN);
 
 void findByName(benchmark::State& state) {
     const auto document = build(state.range(0));

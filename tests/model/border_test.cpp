@@ -251,7 +251,8 @@ TEST_F(Borders, KeepRoundCornersAndShadowsApartInCopies) {
     EXPECT_TRUE(RDAdornmentType(border).dropShadow);
 
     RDAdornmentType top = borderOf(twofold, twofold, twofold, twofold);
-    top.setOptionMask(0x0008);
+    top.tightVertical = true;
+    top.setOptionMask(0x0028);
     RDAdornmentType merged;
     merged.mergeSetOptions(top);
     EXPECT_TRUE(merged.hasSameValues(borderOf(none, none, twofold, none)));

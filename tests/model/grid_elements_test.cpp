@@ -67,6 +67,13 @@ TEST_F(GridElements, ComeBackFromTheirRecords) {
     }
 }
 
+TEST_F(GridElements, KnowTheirGridByTheirPlace) {
+    RDTextObject heading(&details(), u"Total", font(), 0);
+    EXPECT_EQ(heading.getOwningGrid(), nullptr);
+    heading.setContainerRef(std::make_unique<RDGridObjectContainerRef>(&grid_));
+    EXPECT_EQ(heading.getOwningGrid(), &grid_);
+}
+
 TEST_F(GridElements, LeaveTheirSizeToTheGrid) {
     RDFieldObjectInCrossTab cell(&details(), &document_->field(u"Orders.Amount"), font(), 0, grid_);
     cell.setSizeInCell({1000, 200});

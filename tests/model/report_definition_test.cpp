@@ -7,6 +7,7 @@
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/summary_field.h"
 #include "foundation/text/connection_text.h"
+#include "model/changes/change_records.h"
 #include "model/groups/sort_field.h"
 #include "model/report/report_alert.h"
 #include "support/memory_records.h"
@@ -321,6 +322,18 @@ TEST(ReportDefinition, KeepsSelectionsThatDontCompileToBeMended) {
     EXPECT_EQ(additional.compile(), errors::none);
     EXPECT_EQ(document->savedAndLoaded()->report().getSpecialFormula(SpecialFormula::recordSelection)->text(),
               u"({Orders.Amount} >) AND ({Orders.Amount} < 9)");
+}
+
+TEST(ReportDefinition, TellsTheSyntaxOfAnOldFormulaText) {
+    const auto document = StoredReport::create();
+    RDFormulaFieldDefinition& formula = document->addFormula(u"Tax", {});
+    formula.setFormulaText(u"formula = 1", QVFormulaSyntax::basic);
+    RDFormulaTextChangeData change(formula);
+    formula.setFormulaText(u"2", QVFormulaSyntax::varnock);
+    Bstr text;
+    EXPECT_EQ(change.get_OldText(text.out()), S_OK);
+    EXPECT_EQ(text.string(), u"formula = 1");
+    EXPECT_EQ(document->getLastGetFormulaSyntax(), QVFormulaSyntax::basic);
 }
 
 TEST(ReportDefinition, AnnouncesSettingsThatReallyChange) {

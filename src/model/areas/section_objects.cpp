@@ -40,8 +40,7 @@ void RDSection::deleteObject(RDReportObject& object) {
 }
 
 LONG RDSection::findObject(const RDReportObject& object) const {
-    const auto found = std::ranges::find(objects_, &object, &std::unique_ptr<RDReportObject>::get);
-    return found == objects_.end() ? -1 : static_cast<LONG>(found - objects_.begin());
+    return findPlace(objects_, object);
 }
 
 RDReportObject* RDSection::getObjectAt(const ObjectPosition& position) const {

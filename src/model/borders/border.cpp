@@ -10,6 +10,8 @@ VARNOCK_STORED_CLASS_RECORD(RDAdornmentType, RDAdornmentTypeInstance)
 namespace {
 
 constexpr LONG smallestGap = 20;
+// Of an option that each border keeps for itself.
+constexpr DWORD tightVerticalBit = 0x0020;
 // Beyond any paper: what a file says of widths can still be added up.
 constexpr LONG widestLine = 1 << 20;
 
@@ -26,7 +28,7 @@ const FormatDescription& RDAdornmentTypeInstance::description() {
         formatOption<&Self::topLineStyle>(0x0008, Id::topLineStyle, 0, lastLineStyle),
         formatOption<&Self::bottomLineStyle>(0x0004, Id::bottomLineStyle, 0, lastLineStyle),
         formatOption<&Self::tightHorizontal>(0x0010, Id::tightHorizontal),
-        withConditionBit(formatOption<&Self::tightVertical>(0x0020), 0x200000),
+        withConditionBit(formatOption<&Self::tightVertical>(tightVerticalBit), 0x200000),
         formatOption<&Self::dropShadow>(0x0040, Id::dropShadow),
         formatOption<&Self::borderColor>(0x0080, Id::borderColour),
         formatOption<&Self::backColor>(0x0100, Id::backgroundColour),
@@ -73,10 +75,15 @@ bool RDAdornmentTypeInstance::hasSameValues(const RDAdornmentTypeInstance& other
 }
 
 void RDAdornmentTypeInstance::mergeSetOptions(const RDAdornmentTypeInstance& other) {
+    const DWORD merged = other.optionMask() & 0xFFFF & ~tightVerticalBit;
     for (const FormatOption& option : options()) {
-        if (other.optionMask() & option.bit) option.setNumber(*this, option.number(other));
+        if (merged & option.bit) option.setNumber(*this, option.number(other));
     }
-    setOptionMask(optionMask() | (other.optionMask() & 0xFFFF));
+    setOptionMask(optionMask() | merged);
+}
+
+bool RDAdornmentTypeInstance::isOptionValueDifferent(DWORD bit, const RDFormatOptionsBase& other) const {
+    return bit != tightVerticalBit && RDAdornmentOptions::isOptionValueDifferent(bit, other);
 }
 
 bool RDAdornmentTypeInstance::isRounded() const {

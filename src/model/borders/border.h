@@ -97,6 +97,7 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     bool hasSameValues(const RDAdornmentTypeInstance& other) const;
     // Takes over what the other record defines.
     void mergeSetOptions(const RDAdornmentTypeInstance& other);
+    bool isOptionValueDifferent(DWORD bit, const RDFormatOptionsBase& other) const override;
     bool isRounded() const;
 
     // --- Widths that follow from that of one line.

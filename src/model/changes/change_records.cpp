@@ -5,6 +5,7 @@
 #include "foundation/document/document.h"
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
+#include "model/report/report_document.h"
 
 namespace varnock {
 
@@ -185,6 +186,8 @@ OwnerDocument* RDFormulaTextChangeData::getOwnerDocument() const {
     return formula.getDocument();
 }
 HRESULT RDFormulaTextChangeData::get_OldText(BSTR* out) {
+    // Hosts ask the document afterwards how to read the text.
+    if (auto* report = dynamic_cast<RDReportDocument*>(getOwnerDocument())) report->setLastGetFormulaSyntax(oldSyntax);
     return giveText(out, oldText);
 }
 HRESULT RDFormulaTextChangeData::get_Formula(IUnknown** out) {

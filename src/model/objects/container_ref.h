@@ -19,7 +19,7 @@ class RDContainerRef : public CZObject {
     virtual void setPosition(const POINT&) {}
     virtual void setOwner(RDSection*) {}
     // The object that this one is placed by, if any.
-    virtual const RDReportObject* getAnchor() const { return nullptr; }
+    virtual RDReportObject* getAnchor() const { return nullptr; }
     virtual bool isGridObjectRef() const { return false; }
     virtual bool isGridSectionHeadingRef() const { return false; }
 
@@ -52,7 +52,7 @@ class RDAnchoredContainerRef : public RDContainerRef {
     VARNOCK_RUNTIME_CLASS(RDAnchoredContainerRef)
 
     explicit RDAnchoredContainerRef(RDReportObject* anchor = nullptr, POINT offset = {});
-    const RDReportObject* getAnchor() const override { return anchor_; }
+    RDReportObject* getAnchor() const override { return anchor_; }
     POINT getPosition() const override;
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 

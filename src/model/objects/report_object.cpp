@@ -34,6 +34,11 @@ const ReportObjectKind& RDReportObject::kind() const {
 
 // --- Where it is
 
+RDReportObject* RDReportObject::getOwningGrid() const {
+    RDReportObject* anchor = isInGrid() && container_ ? container_->getAnchor() : nullptr;
+    return anchor && anchor->isGridObject() ? anchor : nullptr;
+}
+
 void RDReportObject::setContainerOwner(RDSection* section) {
     if (container_) container_->setOwner(section);
 }

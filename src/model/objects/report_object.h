@@ -128,7 +128,8 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual bool isAnalysisObject() const { return false; }
     // An element of a cross-tab or OLAP grid, which places it.
     virtual bool isInGrid() const { return container_ && container_->isGridObjectRef(); }
-    virtual RDReportObject* getOwningGrid() const { return nullptr; }
+    // None for objects that stand by themselves.
+    virtual RDReportObject* getOwningGrid() const;
     bool isLineObject() const { return kind().record == ReportObjectRecord::line; }
     bool isBoxObject() const { return kind().record == ReportObjectRecord::box; }
     virtual bool mayGrowWithContent() const { return false; }

@@ -2,6 +2,7 @@
 // Saved data, pages and hosts join in the classes that derive from it.
 #pragma once
 
+#include "fields/value_types.h"
 #include "foundation/document/document.h"
 
 namespace varnock {
@@ -74,6 +75,10 @@ class RDReportDocument : public CZDoc {
     virtual ErrorNumber createParameters(bool quiet, std::unique_ptr<ReportParameters>& parameters);
     virtual ErrorNumber syncParameters(ReportParameters&) { return errors::none; }
 
+    // Of the formula text that a host got last.
+    QVFormulaSyntax getLastGetFormulaSyntax() const noexcept { return lastGetFormulaSyntax_; }
+    void setLastGetFormulaSyntax(QVFormulaSyntax syntax) noexcept { lastGetFormulaSyntax_ = syntax; }
+
     // Ignored while the report's structure changes.
     void setModified(bool modified, bool keepStamp) override;
     bool afterNew() override;
@@ -117,6 +122,7 @@ private:
     LONG extraValue_ = 0;
     DynamicType dynamicType_;
     ErrorNumber lastError_;
+    QVFormulaSyntax lastGetFormulaSyntax_ = QVFormulaSyntax::varnock;
 };
 
 }  // namespace varnock

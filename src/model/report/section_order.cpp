@@ -65,8 +65,7 @@ LONG RDReportDefinition::findAreaPair(const RDAreaPair& pair) const {
 }
 
 LONG RDReportDefinition::findSection(const RDSection& section) const {
-    const auto found = std::ranges::find(sections_, &section);
-    return found == sections_.end() ? -1 : static_cast<LONG>(found - sections_.begin());
+    return findPlace(sections_, section);
 }
 
 RDGroupAreaPair* RDReportDefinition::findGroupAreaPair(const RDGroupOptions& options, bool ignoreDirection,
