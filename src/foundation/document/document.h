@@ -212,6 +212,7 @@ private:
 
     // A save writes to another storage between these two. `kept`: the document goes on with it.
     void writeTo(CountedPtr<IStorage> storage);
+    void writeToNewFile(TextView path, DWORD shareMode);
     void endSave(bool kept);
     ErrorNumber saveToPath(TextView path, DWORD flags);
     bool saveInPlace(DWORD flags);

@@ -33,6 +33,12 @@ void CZDoc::writeTo(CountedPtr<IStorage> storage) {
     setRootStorage(std::move(storage));
 }
 
+void CZDoc::writeToNewFile(TextView path, DWORD shareMode) {
+    CountedPtr<IStorage> created;
+    COleException::throwIfFailed(StgCreateDocfile(path, newStorage | shareMode, created.out()));
+    writeTo(std::move(created));
+}
+
 void CZDoc::endSave(bool kept) {
     for (CZDoc* child : subdocuments_) child->endSave(kept);
     commitItems(kept);
@@ -61,12 +67,7 @@ ErrorNumber CZDoc::saveToPath(TextView path, DWORD flags) {
     const SaveFlags saving(*this, path.empty(), remember);
     return guarded([&] {
         try {
-            if (!path.empty()) {
-                CountedPtr<IStorage> created;
-                COleException::throwIfFailed(
-                    StgCreateDocfile(path, newStorage | stgm::shareDenyWrite, created.out()));
-                writeTo(std::move(created));
-            }
+            if (!path.empty()) writeToNewFile(path, stgm::shareDenyWrite);
             saveToStorage(flags);
         } catch (...) {
             endSave(false);
@@ -118,10 +119,7 @@ CString CZDoc::writeBeside(TextView target, DWORD flags) {
     const SaveFlags saving(*this, false, true);
     const ErrorNumber error = guarded([&] {
         try {
-            CountedPtr<IStorage> created;
-            COleException::throwIfFailed(
-                StgCreateDocfile(name, newStorage | stgm::shareExclusive, created.out()));
-            writeTo(std::move(created));
+            writeToNewFile(name, stgm::shareExclusive);
             saveToStorage(flags);
         } catch (...) {
             endSave(false);
