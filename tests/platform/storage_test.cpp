@@ -235,6 +235,20 @@ TEST_F(Storage, TransactionsPublishToTheStorageAbove) {
     EXPECT_EQ(contentsOf(*root), all);
 }
 
+TEST_F(Storage, FilesKeepTheirPermissionsEvenWhenSomebodyRemovesThem) {
+    const std::filesystem::path file = folder.path("file.rpt");
+    const auto permissions = [&] { return std::filesystem::status(file).permissions(); };
+    create()->Commit(commitDefault);
+    std::filesystem::permissions(file, std::filesystem::perms(0640));
+    const auto root = open(transacted);
+    for (const bool isRemoved : {false, true}) {
+        if (isRemoved) std::filesystem::remove(file);
+        writeStream(*root, isRemoved ? u"Second" : u"First", "text");
+        ASSERT_EQ(root->Commit(commitDefault), S_OK);
+        EXPECT_EQ(permissions(), std::filesystem::perms(0640));
+    }
+}
+
 TEST_F(Storage, ReadersMayChangeTheirTransactionOnly) {
     writeStream(*create(), u"text", "old");
     const auto reader = open(stgm::read | stgm::shareDenyNone | stgm::transacted);
