@@ -1,11 +1,10 @@
-// Builds a report of sales, saves it into a file, opens that file again and prints what the report shows,
-// first to a reader in the United States, then a part of it to one in Germany. Ends with a formula that has a
-// mistake.
+// Builds a report of sales, saves it into a file, opens that file again and prints what it shows: on the left
+// to a reader in the United States, on the right to one in Germany. Ends with a formula that has a mistake.
 #include <algorithm>
 #include <cstdio>
-#include <numeric>
 
 #include "fields/formats/default_formats.h"
+#include "fields/values/data_value.h"
 #include "fields/values/value_formatter.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
@@ -20,13 +19,11 @@ namespace {
 
 using namespace sales;
 
-constexpr LONG twipsPerCharacter = 120;
 constexpr COLORREF red = 0x0000FF;
+// Objects stand where their text is printed.
+constexpr LONG twipsPerCharacter = 120;
 
 class SalesReport final : public RDReportDocument {
-public:
-    RDReportDefinition& report() const { return *reportDefinition(); }
-
 protected:
     std::unique_ptr<ReportDatabase> createDatabase() override { return std::make_unique<OrdersDatabase>(); }
 };
@@ -39,245 +36,167 @@ void check(ErrorNumber error) {
     std::exit(1);
 }
 
-// --- The author's work.
+// --- What the author of a report does.
 
-class Author {
-public:
-    explicit Author(RDReportDefinition& report)
-        : report_(report),
-          fields_(*report.getFieldManager()),
-          font_(report.getFontCache()->getFont(u"Liberation Sans", 0, 0, {.size = 200})) {}
-
-    RDFieldDefinition* field(const CString& name) {
-        RDFieldDefinition* found = nullptr;
-        check(fields_.findFieldByFormulaName(name, found));
-        return found;
-    }
-    void addFormula(const CString& name, const CString& text,
-                    QVFormulaSyntax syntax = QVFormulaSyntax::varnock) {
-        RDFormulaFieldDefinition* formula = nullptr;
-        check(fields_.createFormulaField(name, formula));
-        formula->setFormulaText(text, syntax);
-    }
-    void addParameter(const CString& name, const char16_t* defaultValue) {
-        ParameterSettings settings;
-        settings.name = name;
-        settings.defaultValues.push_back({ValueCopy(ValueType::string, defaultValue), {}});
-        RDPromptingVarFieldDefinition* parameter = nullptr;
-        check(fields_.createParameterField(settings, parameter));
-    }
-    void groupBy(const CString& fieldName) {
-        auto pair = std::make_unique<RDGroupAreaPair>(static_cast<WORD>(report_.getGroupCount()), report_);
-        RDGroupAreaPair& group = *pair;
-        report_.addAreaPair(std::move(pair), true);
-        group.setGroupOptions(RDGroupOptions(field(fieldName), 0, QVSortDirection::ascending));
-    }
-    // Names in braces become fields.
-    void write(RDSection& section, LONG column, TextView text) {
-        auto object = std::make_unique<RDTextObject>(&section, u"", font_, 0);
-        RDTextObject& added = *object;
-        place(std::move(object), section, column, 40);
-        std::u16string plain;
-        std::vector<std::pair<LONG, CString>> embedded;
-        for (std::size_t i = 0; i < text.size(); ++i) {
-            const std::size_t end = text[i] == u'{' ? text.find(u'}', i) : TextView::npos;
-            if (end == TextView::npos) {
-                plain += text[i];
-            } else {
-                embedded.emplace_back(static_cast<LONG>(plain.size()), text.substr(i + 1, end - i - 1));
-                i = end;
-            }
-        }
-        added.setText(TextView(plain));
-        for (auto one = embedded.rbegin(); one != embedded.rend(); ++one) {
-            added.insertFieldElement(field(one->second), font_, 0, one->first);
-        }
-    }
-    RDFieldObject& show(RDSection& section, LONG column, const CString& fieldName) {
-        auto object = std::make_unique<RDFieldObject>(&section, field(fieldName), font_, 0);
-        RDFieldObject& added = *object;
-        place(std::move(object), section, column, 13);
-        return added;
-    }
-    void setCondition(RDFieldObject& object, ConditionId option, const CString& text) {
-        const ConditionDescription& described = describeCondition(option);
-        RDFormulaFieldDefinition* formula = nullptr;
-        check(fields_.createFormulaField(described.name, formula, FormulaKind::condition,
-                                         described.attributeCode, static_cast<LONG>(option),
-                                         object.getFieldDefinition(), &object));
-        formula->setFormulaText(text, QVFormulaSyntax::varnock);
-        object.setConditionFormula(formula, static_cast<LONG>(option));
-    }
-    RDSection& section(AreaPairKind kind, bool header, WORD group = 0) {
-        return *report_.getSection(kind, 0, group, header);
-    }
-
-    void writeReport();
-
-private:
-    void place(std::unique_ptr<RDReportObject> object, RDSection& section, LONG column, LONG width) {
-        const LONG left = column * twipsPerCharacter;
-        report_.insertObject(std::move(object), section, {left, 0, left + width * twipsPerCharacter, 220});
-    }
-
-    RDReportDefinition& report_;
-    RDFieldManager& fields_;
-    LogicalFont* font_;
-};
-
-void Author::writeReport() {
-    addParameter(u"Season", u"Spring 2026");
-    addFormula(u"Sold so far", u"currencyVar sold; sold");
-    addFormula(u"Running total",
-               u"currencyVar sold; if not IsNull({Orders.Amount}) then sold := sold + {Orders.Amount}; sold");
-    addFormula(u"Discount",
-               u"select case {Orders.Amount}\n  case is >= 2000\n    formula = \"10 %\"\n"
-               u"  case is >= 1000\n    formula = \"5 %\"\n  case else\n    formula = \"none\"\nend select",
-               QVFormulaSyntax::basic);
-    groupBy(u"Orders.Region");
-    groupBy(u"Orders.Customer");
-
-    write(section(AreaPairKind::report, true), 0, u"SALES, {?Season}");
-    RDSection& heading = section(AreaPairKind::page, true);
-    write(heading, 4, u"Date");
-    write(heading, 18, u"Amount");
-    write(heading, 32, u"Discount");
-    write(heading, 44, u"Running total");
-    write(section(AreaPairKind::group, true, 0), 0, u"{Orders.Region}");
-    write(section(AreaPairKind::group, true, 1), 2, u"{Orders.Customer}");
-
-    RDSection& details = section(AreaPairKind::details, true);
-    show(details, 4, u"Orders.Date");
-    RDFieldObject& amount = show(details, 18, u"Orders.Amount");
-    show(details, 32, u"@Discount");
-    show(details, 44, u"@Running total");
-    write(section(AreaPairKind::group, false, 0), 2, u"Sold up to {Orders.Region}: {@Sold so far}");
-    write(section(AreaPairKind::report, false), 0, u"SOLD IN ALL: {@Sold so far}");
-
-    // Large amounts come without cents, and the largest in red.
-    setCondition(amount, ConditionId::decimalPlaces, u"if CurrentFieldValue >= 1000 then 0 else 2");
-    auto rule = std::make_unique<FieldValueHighlightingItem>();
-    rule->comparison = HighlightingOperator::greaterOrEqual;
-    rule->setFirstValue(
-        std::make_unique<HighlightingValue>(ValueType::currency, FLValue::currency(5000 * 100)));
-    rule->fontColour = red;
-    RDFieldObject::HighlightingRules rules;
-    rules.push_back(std::move(rule));
-    amount.setHighlightingItems(rules);
-    check(report_.compileAllFormulas());
+RDFormulaFieldDefinition& addFormula(RDReportDefinition& report, const CString& name, const CString& text) {
+    RDFormulaFieldDefinition* formula = nullptr;
+    check(report.getFieldManager()->createFormulaField(name, formula));
+    formula->setFormulaText(text, QVFormulaSyntax::varnock);
+    return *formula;
 }
 
-// --- The reader's view: every section with the values of the current order.
+void writeReport(RDReportDefinition& report) {
+    LogicalFont* font = report.getFontCache()->getFont(u"Liberation Sans", 0, 0, {.size = 200});
+    const auto field = [&](const CString& name) {
+        RDFieldDefinition* found = nullptr;
+        check(report.getFieldManager()->findFieldByFormulaName(name, found));
+        return found;
+    };
+    const auto place = [](LONG column, LONG width) {
+        return RECT{column * twipsPerCharacter, 0, (column + width) * twipsPerCharacter, 220};
+    };
+    const auto write = [&](RDSection& section, LONG column, LONG width, const CString& text) {
+        report.insertObject(std::make_unique<RDTextObject>(&section, text, font, 0), section,
+                            place(column, width));
+    };
+    const auto show = [&](RDSection& section, LONG column, LONG width,
+                          const CString& name) -> RDFieldObject& {
+        return report.insertObject(std::make_unique<RDFieldObject>(&section, field(name), font, 0), section,
+                                   place(column, width));
+    };
+
+    ParameterSettings season;
+    season.name = u"Season";
+    season.defaultValues.push_back({ValueCopy(ValueType::string, u"Spring 2026"), {}});
+    RDPromptingVarFieldDefinition* parameter = nullptr;
+    check(report.getFieldManager()->createParameterField(season, parameter));
+    addFormula(report, u"Discount",
+               u"if {Orders.Amount} >= 2000 then \"10 %\" else if {Orders.Amount} >= 1000 then \"5 %\"");
+    addFormula(report, u"Sold",
+               u"currencyVar sold; if not IsNull({Orders.Amount}) then sold := sold + {Orders.Amount}; sold");
+    report.addGroup(*field(u"Orders.Region"));
+    report.addGroup(*field(u"Orders.Customer"));
+
+    RDSection& title = *report.getSection(AreaPairKind::report, 0, 0, true);
+    write(title, 0, 6, u"SALES");
+    show(title, 6, 20, u"?Season");
+    RDSection& headings = *report.getSection(AreaPairKind::page, 0, 0, true);
+    write(headings, 2, 10, u"Date");
+    write(headings, 19, 6, u"Amount");
+    write(headings, 27, 8, u"Discount");
+    write(headings, 40, 10, u"Sold so far");
+    RDSection& customer = *report.getSection(AreaPairKind::group, 0, 1, true);
+    show(customer, 0, 6, u"Orders.Region");
+    show(customer, 6, 20, u"Orders.Customer");
+
+    RDSection& order = *report.getSection(AreaPairKind::details, 0, 0, true);
+    show(order, 2, 10, u"Orders.Date");
+    RDFieldObject& amount = show(order, 13, 12, u"Orders.Amount");
+    show(order, 27, 8, u"@Discount");
+    show(order, 38, 13, u"@Sold");
+
+    auto large = std::make_unique<FieldValueHighlightingItem>();
+    large->comparison = HighlightingOperator::greaterOrEqual;
+    large->setFirstValue(
+        std::make_unique<HighlightingValue>(ValueType::currency, FLValue::currency(500'000)));
+    large->fontColour = red;
+    amount.addHighlightingItem(std::move(large));
+    check(report.compileAllFormulas());
+}
+
+// --- What a reader sees: every section where it is due, with the values of the current order.
 
 class Reader {
 public:
-    Reader(RDReportDefinition& report, std::size_t most)
-        : report_(report), cursor_(inGroupOrder(report, most)) {
-        report.getFormulaInterface()->setRecordSource(&cursor_);
-    }
-    ~Reader() { report_.getFormulaInterface()->setRecordSource(nullptr); }
+    explicit Reader(RDReportDefinition& report) : report_(report) {}
 
-    void read() {
-        const LONG groups = report_.getGroupCount();
-        print(AreaPairKind::report, true);
-        print(AreaPairKind::page, true);
-        for (std::size_t row = 0; row < cursor_.size(); ++row) {
-            cursor_.moveTo(row);
-            const LONG firstNew = row == 0 ? 0 : firstDifference(row - 1, row);
-            for (LONG group = firstNew; group < groups; ++group) print(AreaPairKind::group, true, group);
-            print(AreaPairKind::details, true);
-            const LONG firstEnding = row + 1 == cursor_.size() ? 0 : firstDifference(row, row + 1);
-            for (LONG group = groups; group-- > firstEnding;) print(AreaPairKind::group, false, group);
+    std::vector<std::u16string> read() {
+        std::vector<std::u16string> lines;
+        for (std::size_t row = 0; row < std::size(orders); ++row) {
+            orders_.moveTo(row);
+            for (const RDSection* section : report_.sections()) {
+                if (!section->objects().empty() && isDue(section->code(), row))
+                    lines.push_back(print(*section));
+            }
         }
-        print(AreaPairKind::report, false);
+        return lines;
     }
 
 private:
-    static std::vector<const Order*> inGroupOrder(const RDReportDefinition& report, std::size_t most) {
-        std::vector<const Order*> rows;
-        for (const Order& order : orders) rows.push_back(&order);
-        const auto compare = report.getStringCompare();
-        std::ranges::stable_sort(rows, [&](const Order* a, const Order* b) {
-            const int byRegion = compare(a->region, b->region);
-            return byRegion != 0 ? byRegion < 0 : compare(a->customer, b->customer) < 0;
-        });
-        rows.resize(std::min(rows.size(), most));
-        return rows;
-    }
-    LONG firstDifference(std::size_t a, std::size_t b) const {
-        if (TextView(cursor_.order(a).region) != cursor_.order(b).region) return 0;
-        return TextView(cursor_.order(a).customer) != cursor_.order(b).customer ? 1 : 2;
+    // Headers come with the first order of their group, footers with the last.
+    static bool isDue(const SectionCode& section, std::size_t row) {
+        if (section.kind == AreaPairKind::details) return true;
+        const std::size_t next = section.isHeader ? row : row + 1;
+        if (next == 0 || next == std::size(orders)) return true;
+        if (section.kind != AreaPairKind::group) return false;
+        const Order& before = orders[next - 1];
+        const Order& after = orders[next];
+        return TextView(before.region) != after.region ||
+               (section.groupNumber == 1 && TextView(before.customer) != after.customer);
     }
 
-    void print(AreaPairKind kind, bool header, LONG group = 0) {
+    std::u16string print(const RDSection& section) {
         std::u16string line;
-        for (const auto& object : report_.getSection(kind, 0, static_cast<WORD>(group), header)->objects()) {
-            const auto column = static_cast<std::size_t>(object->getRect().left / twipsPerCharacter);
-            if (line.size() < column) line.resize(column, u' ');
-            line += object->isTextObject() ? textOf(static_cast<RDTextObject&>(*object)) : valueOf(*object);
+        for (const auto& object : section.objects()) {
+            const RECT rect = object->getRect();
+            const std::u16string text = textOf(*object);
+            const bool isAmount =
+                object->isFieldObject() && isNumericType(object->getFieldDefinition()->valueType());
+            const auto column =
+                static_cast<std::size_t>((isAmount ? rect.right : rect.left) / twipsPerCharacter);
+            line.resize(std::max(line.size(), isAmount ? column - text.size() : column), u' ');
+            line += text;
         }
-        if (!line.empty()) std::printf("%s\n", toUtf8(line).c_str());
+        return line;
     }
-    std::u16string textOf(const RDTextObject& object) {
-        std::u16string text;
-        object.content().forEachElement([&](const RDParagraphElement& element) {
-            text += element.isField()
-                        ? TextView(show(*static_cast<const RDFieldElement&>(element).getFieldDefinition(),
-                                        static_cast<const RDFieldElement&>(element).fieldFormat()))
-                        : TextView(element.getText());
-        });
-        return text;
-    }
-    std::u16string valueOf(const RDReportObject& object) {
-        std::u16string text(TextView(show(*object.getFieldDefinition(), *object.getFieldFormat())));
+
+    std::u16string textOf(const RDReportObject& object) {
+        if (object.isTextObject()) return std::u16string(static_cast<const RDTextObject&>(object).getText());
+        const RDFieldDefinition& field = *object.getFieldDefinition();
+        const void* stored = nullptr;
+        check(orders_.getValue(RecordPlace::current, field, stored));
+        DataValueView value(field.valueType(), stored);
+        const EvaluationContext context{.currentFieldValue = &value};
+        CountedPtr<const RDFieldFormatInstance> format;
         CountedPtr<const RDFontColourInstance> look;
-        OrderValue value(object.getFieldDefinition()->valueType(), stored_);
-        check(object.getFontColour()->evaluate(&cursor_, {.currentFieldValue = &value}, nullptr, look));
-        return look->colour == red ? text + u" (!)" : text;
-    }
-    CString show(const RDFieldDefinition& field, const RDFieldFormat& format) {
-        const ValueType type = field.valueType();
-        check(cursor_.getValue(RecordPlace::current, field, stored_));
-        OrderValue value(type, stored_);
-        CountedPtr<const RDFieldFormatInstance> options;
-        check(format.evaluate(&cursor_, {.currentFieldValue = &value}, type, options));
-        check(formatter_.formatForFieldElement(nullptr, field, value, *options, true));
-        return formatter_.getFormattedText();
+        check(object.getFieldFormat()->evaluate(&orders_, context, field.valueType(), format));
+        check(object.getFontColour()->evaluate(&orders_, context, nullptr, look));
+        check(formatter_.formatForFieldElement(nullptr, field, value, *format, true));
+        return (look->colour == red ? u"*" : u"") + std::u16string(formatter_.getFormattedText());
     }
 
     RDReportDefinition& report_;
-    OrdersCursor cursor_;
+    OrdersCursor orders_;
     ValueFormatter formatter_;
-    const void* stored_ = nullptr;
 };
 
-CountedPtr<SalesReport> open(const CString& path) {
+CountedPtr<SalesReport> open(const CString& path, const char* locale) {
+    setUserLocale(locale);
+    releaseDefaultFieldFormats();
     const CountedPtr<SalesReport> document(new SalesReport);
     check(document->openReport(path, AccessMode::readOnly, false));
     return document;
 }
 
-void read(const CString& path, const char* locale, std::size_t mostOrders) {
-    setUserLocale(locale);
-    releaseDefaultFieldFormats();
-    std::printf("\n--- Under %s\n", locale);
-    Reader(open(path)->report(), mostOrders).read();
+void printSideBySide(const std::vector<std::u16string>& left, const std::vector<std::u16string>& right) {
+    for (std::size_t i = 0; i < left.size(); ++i) {
+        // East Asian characters take two columns.
+        const auto wide = std::ranges::count_if(left[i], [](char16_t c) { return c >= 0x2E80; });
+        const std::size_t width = left[i].size() + static_cast<std::size_t>(wide);
+        std::printf("%s%*s%s\n", toUtf8(left[i]).c_str(), static_cast<int>(56 - width), "",
+                    toUtf8(right[i]).c_str());
+    }
 }
 
 void explainMistake(RDReportDefinition& report) {
     const CString text = u"if {Orders.Amount} > 100 then \"large\" else 0";
-    RDFormulaFieldDefinition* formula = nullptr;
-    check(report.getFieldManager()->createFormulaField(u"Size", formula));
-    const FieldReference used(formula);
-    formula->setFormulaText(text, QVFormulaSyntax::varnock);
-    formula->compile().ignore();
+    RDFormulaFieldDefinition& formula = addFormula(report, u"Size", text);
+    const FieldReference used(&formula);
+    if (!formula.compile()) return;
     const CZErrorInfoPtr error = getCurrentError();
     const auto* mistake = objectCast<FLFormulaErrorInfo>(error.get());
     if (!mistake) return;
-    const int start = mistake->sourceStart();
-    const int length = std::max(mistake->sourceEnd() - start, 1);
-    std::printf("\n--- A mistake in a formula\n%s\n%*s%s\n%s\n", toUtf8(text).c_str(), start, "",
-                std::string(static_cast<std::size_t>(length), '^').c_str(),
+    std::printf("\n%s\n%*s^ %s\n", toUtf8(text).c_str(), mistake->sourceStart(), "",
                 toUtf8(mistake->formatMessage()).c_str());
 }
 
@@ -289,12 +208,14 @@ int main(int argumentCount, char** arguments) {
     {
         const CountedPtr<SalesReport> document(new SalesReport);
         if (!document->newDocument()) return 1;
-        Author(document->report()).writeReport();
+        writeReport(*document->reportDefinition());
         if (!document->saveDocument(path, 0)) return 1;
-        std::printf("The report is in %s.\n", toUtf8(path).c_str());
     }
-    read(path, "en-US", std::size(orders));
-    read(path, "de-DE", 9);
-    explainMistake(open(path)->report());
+    const auto american = Reader(*open(path, "en-US")->reportDefinition()).read();
+    const auto german = Reader(*open(path, "de-DE")->reportDefinition()).read();
+    std::printf("%s as it looks in the United States and in Germany; amounts in red have a *\n\n",
+                toUtf8(path).c_str());
+    printSideBySide(american, german);
+    explainMistake(*open(path, "en-US")->reportDefinition());
     return 0;
 }

@@ -194,24 +194,8 @@ TEST_F(ValueDrawing, FillsABoxThatIsTooNarrow) {
     EXPECT_NEAR(ink.right, 144, 4);
 }
 
-class MemoryValue : public DSFieldDataValue {
-public:
-    MemoryValue(ValueType type, const void* value) : type_(type), value_(value) {}
-    ValueType valueType() const override { return type_; }
-    ErrorNumber getValue(const void*& out) override {
-        out = value_;
-        return errors::none;
-    }
-    void addRef() override {}
-    void release() override {}
-
-private:
-    ValueType type_;
-    const void* value_;
-};
-
 TEST_F(ValueDrawing, TurnsText) {
-    MemoryValue value(ValueType::string, u"Turned");
+    DataValueView value(ValueType::string, u"Turned");
     RDReportObjectFormatInstance objectFormat;
     ValueBox box;
     box.fontColour = &fontColour_;
@@ -239,7 +223,7 @@ TEST_F(ValueDrawing, TurnsText) {
 
 TEST_F(ValueDrawing, ShowsWhatTheObjectFormatAllows) {
     const LONG pages = -1;
-    MemoryValue value(ValueType::int32s, &pages);
+    DataValueView value(ValueType::int32s, &pages);
     RDSpecialVarFieldDefinition pageCount(nullptr, QVSpecialVarType::totalPageCount);
     RDReportObjectFormatInstance objectFormat;
     objectFormat.displayString = u"shown";

@@ -58,9 +58,7 @@ TEST_F(FieldObjectTest, ComesBackFromItsRecords) {
     format.number().setDecimalPlaces(4);
     EXPECT_EQ(amount.setFieldFormat(format), errors::none);
     amount.setColour(0x123456);
-    RDFieldObject::HighlightingRules rules;
-    rules.push_back(rule(ValueType::number, FLValue::number(100)));
-    amount.setHighlightingItems(rules);
+    amount.addHighlightingItem(rule(ValueType::number, FLValue::number(100)));
     placeField(u"Orders.City");
 
     const std::vector<BYTE> saved = document_->saved();
@@ -97,9 +95,7 @@ TEST_F(FieldObjectTest, FollowsTheTypeOfItsField) {
     ASSERT_EQ(formula.compile(), errors::none);
     RDFieldObject& object =
         place(std::make_unique<RDFieldObject>(&details(), &formula, font(), 0, FieldObjectFormats{}));
-    RDFieldObject::HighlightingRules rules;
-    rules.push_back(rule(ValueType::number, FLValue::number(100)));
-    object.setHighlightingItems(rules);
+    object.addHighlightingItem(rule(ValueType::number, FLValue::number(100)));
     object.getFieldFormat()->string().leftIndent = 77;
     document_->changes.clear();
     report().setFormulaText(formula, u"\"text\"", QVFormulaSyntax::varnock);
@@ -138,9 +134,7 @@ TEST_F(FieldObjectTest, FormatEventsLeaveTheFormatsAlone) {
 
 TEST_F(FieldObjectTest, DamagedRecordsAreRefusedOrGiveSoundObjects) {
     RDFieldObject& amount = placeField(u"Orders.Amount");
-    RDFieldObject::HighlightingRules rules;
-    rules.push_back(rule(ValueType::number, FLValue::number(100)));
-    amount.setHighlightingItems(rules);
+    amount.addHighlightingItem(rule(ValueType::number, FLValue::number(100)));
     RDTextObject& text = placeText(u"a text");
     EXPECT_TRUE(text.insertFieldElement(&document_->field(u"Orders.City"), font(), 0, 2));
     const std::vector<BYTE> saved = document_->saved();

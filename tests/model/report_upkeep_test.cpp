@@ -203,16 +203,7 @@ TEST_F(ReportUpkeep, MovesTables) {
 }
 
 TEST_F(ReportUpkeep, FindsPicturesInLargeValues) {
-    struct Value : DSFieldDataValue {
-        ValueType valueType() const override { return type; }
-        ErrorNumber getValue(const void*& value) override {
-            value = nullptr;
-            return errors::none;
-        }
-        void addRef() override {}
-        void release() override {}
-        ValueType type = ValueType::blob;
-    } value;
+    DataValueView value(ValueType::blob, nullptr);
     // One pixel.
     const std::vector<BYTE> bitmap = {40, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 24, 0, 0, 0, 0, 0, 4, 0,
                                       0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0, 0, 0, 1, 2, 3, 0};
@@ -221,9 +212,9 @@ TEST_F(ReportUpkeep, FindsPicturesInLargeValues) {
     const GlobalBlockPtr found = report().findPictureInBlob(value);
     ASSERT_TRUE(found);
     EXPECT_EQ(found->size(), bitmap.size());
+    DataValueView text(ValueType::string, nullptr);
+    EXPECT_FALSE(report().findPictureInBlob(text));
     database.blobParts.insert(database.blobParts.begin(), 100, {0});
-    EXPECT_FALSE(report().findPictureInBlob(value));
-    value.type = ValueType::string;
     EXPECT_FALSE(report().findPictureInBlob(value));
 }
 

@@ -38,16 +38,12 @@ public:
     }
     LogicalFont* font(LONG kind) const { return getDefaultObjectFont(*report().getFontCache(), kind); }
     RDTextObject& addText(RDSection& section, const CString& text, const RECT& rect) const {
-        auto object = std::make_unique<RDTextObject>(&section, text, font(object_font::text), 0);
-        RDTextObject& added = *object;
-        report().insertObject(std::move(object), section, rect);
-        return added;
+        return report().insertObject(
+            std::make_unique<RDTextObject>(&section, text, font(object_font::text), 0), section, rect);
     }
     RDFieldObject& addField(RDSection& section, RDFieldDefinition& field, const RECT& rect) const {
-        auto object = std::make_unique<RDFieldObject>(&section, &field, font(object_font::field), 0);
-        RDFieldObject& added = *object;
-        report().insertObject(std::move(object), section, rect);
-        return added;
+        return report().insertObject(
+            std::make_unique<RDFieldObject>(&section, &field, font(object_font::field), 0), section, rect);
     }
     // Of the amounts, for the report (0) or a group.
     RDFieldDefinition& total(LONG level) const {

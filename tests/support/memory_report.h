@@ -30,14 +30,9 @@ public:
     }
     CString tableName() const override { return table_; }
     CString columnName() const override { return name_; }
-    CString qualifiedName() const override { return table_ + u"." + name_; }
     CString description() const override { return description_; }
     ValueType valueType() const override { return type_; }
     DWORD valueLength() const override { return storedLength(type_) ? storedLength(type_) : DWORD{510}; }
-    bool isKnownBeforeReading() const override { return false; }
-    bool isSameColumn(const DatabaseColumn& other) const override {
-        return qualifiedName() == other.qualifiedName();
-    }
 
     const std::size_t position;
 
@@ -96,39 +91,11 @@ public:
         columns_.push_back(new MemoryColumn(table, name, type, columns_.size(), description));
     }
 
-    ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column) override {
-        for (const DatabaseColumnPtr& one : columns_) {
-            if (compareStringsNoCase(one->qualifiedName(), qualifiedName) != 0) continue;
-            column = one;
-            return errors::none;
-        }
-        column.reset();
-        return FieldDatabase::columnNotFound;
-    }
-    ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column) override {
-        return findColumn(table + u"." + name, column);
-    }
     ErrorNumber getColumns(std::vector<DatabaseColumnPtr>& columns) override {
         columns = columns_;
         return errors::none;
     }
     ColumnDisplay getColumnDisplay() const override { return display; }
-    bool usesColumnNumbers() const override { return true; }
-    ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number) const override {
-        number = static_cast<DWORD>(static_cast<const MemoryColumn&>(column).position);
-        return errors::none;
-    }
-    ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column) override {
-        if (number >= columns_.size()) return FieldDatabase::columnNotFound;
-        column = columns_[number];
-        return errors::none;
-    }
-    ErrorNumber loadColumn(TslvStream&, ValueType, DWORD, DatabaseColumnPtr&) override {
-        return errors::notSupported;
-    }
-    ErrorNumber loadColumn(CArchive&, ValueType, DWORD, DatabaseColumnPtr&) override {
-        return errors::notSupported;
-    }
     ErrorNumber checkSQLExpression(const CString& expression, const std::vector<RDFieldDefinition*>&,
                                    ValueType& type, DWORD& length) override {
         checkedExpressions.push_back(expression);

@@ -22,8 +22,7 @@ protected:
     }
     template <class Object>
     Object& place(std::unique_ptr<Object> object, const RECT& rect = {100, 40, 2100, 340}) const {
-        Object& placed = *object;
-        report().insertObject(std::move(object), details(), rect);
+        Object& placed = report().insertObject(std::move(object), details(), rect);
         placed.getName();
         return placed;
     }
@@ -31,7 +30,8 @@ protected:
         return place(std::make_unique<RDTextObject>(&details(), text, font(), 0));
     }
     RDFieldObject& placeField(const CString& name, const FieldObjectFormats& formats = {}) const {
-        return place(std::make_unique<RDFieldObject>(&details(), &document_->field(name), font(), 0, formats));
+        return place(
+            std::make_unique<RDFieldObject>(&details(), &document_->field(name), font(), 0, formats));
     }
     // The n-th object of a report that was loaded again.
     template <class Object>

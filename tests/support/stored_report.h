@@ -49,7 +49,6 @@ public:
         };
         return std::make_unique<Reader>(blobParts);
     }
-    void discardConnectionState() override {}
     ErrorNumber verify(bool, const ReportParameterValues*, bool, bool& changed) override {
         changed = false;
         return verifyResult;
@@ -91,13 +90,7 @@ public:
         formula->setFormulaText(text, QVFormulaSyntax::varnock);
         return *formula;
     }
-    RDGroupAreaPair& addGroup(const CString& fieldName) {
-        auto pair = std::make_unique<RDGroupAreaPair>(static_cast<WORD>(report().getGroupCount()), report());
-        RDGroupAreaPair& group = *pair;
-        report().addAreaPair(std::move(pair), true);
-        group.setGroupOptions(RDGroupOptions(&field(fieldName), 0, QVSortDirection::ascending));
-        return group;
-    }
+    RDGroupAreaPair& addGroup(const CString& fieldName) { return report().addGroup(field(fieldName)); }
 
     // The definition's records.
     std::vector<BYTE> saved() const {

@@ -7,23 +7,7 @@ namespace varnock {
 namespace {
 
 // The option's own value, as the formula sees it. It stands only while the formula runs.
-class OptionDefault final : public DSFieldDataValue {
-public:
-    OptionDefault(ValueType type, const void* stored) : type_(type), stored_(stored) {}
-    ValueType valueType() const override { return type_; }
-    ErrorNumber getValue(const void*& value) override {
-        value = stored_;
-        return errors::none;
-    }
-    void addRef() override {}
-    void release() override {}
-
-private:
-    ValueType type_;
-    const void* stored_;
-};
-
-EvaluationContext withDefault(const EvaluationContext& context, OptionDefault& value) {
+EvaluationContext withDefault(const EvaluationContext& context, DataValueView& value) {
     EvaluationContext result = context;
     result.valueSource = &value;
     return result;
@@ -36,7 +20,7 @@ constexpr double engineScale = 100;
 ErrorNumber ConditionSlot::evaluate(DSRecordCursor* records, const EvaluationContext& context,
                                     bool& flag) const {
     const WORD stored = flag;
-    OptionDefault value(ValueType::boolean, &stored);
+    DataValueView value(ValueType::boolean, &stored);
     std::int16_t result = 0;
     if (ErrorNumber error = formula()->evaluateToInt16(records, withDefault(context, value), result)) {
         return error;
@@ -48,7 +32,7 @@ ErrorNumber ConditionSlot::evaluate(DSRecordCursor* records, const EvaluationCon
 ErrorNumber ConditionSlot::evaluate(DSRecordCursor* records, const EvaluationContext& context, LONG& number,
                                     LONG minimum, LONG maximum) const {
     const double stored = number * engineScale;
-    OptionDefault value(ValueType::number, &stored);
+    DataValueView value(ValueType::number, &stored);
     return formula()->evaluateToLongEx(records, withDefault(context, value), maximum - minimum + 1, minimum,
                                        number);
 }
@@ -56,14 +40,14 @@ ErrorNumber ConditionSlot::evaluate(DSRecordCursor* records, const EvaluationCon
 ErrorNumber ConditionSlot::evaluate(DSRecordCursor* records, const EvaluationContext& context,
                                     COLORREF& colour) const {
     const double stored = colour * engineScale;
-    OptionDefault value(ValueType::number, &stored);
+    DataValueView value(ValueType::number, &stored);
     return formula()->evaluateToColour(records, withDefault(context, value), colour);
 }
 
 ErrorNumber ConditionSlot::evaluate(DSRecordCursor* records, const EvaluationContext& context,
                                     double& number) const {
     const double stored = number * engineScale;
-    OptionDefault value(ValueType::number, &stored);
+    DataValueView value(ValueType::number, &stored);
     double result = 0;
     if (ErrorNumber error = formula()->evaluateToDouble(records, withDefault(context, value), result)) {
         return error;
@@ -75,7 +59,7 @@ ErrorNumber ConditionSlot::evaluate(DSRecordCursor* records, const EvaluationCon
 ErrorNumber ConditionSlot::evaluate(DSRecordCursor* records, const EvaluationContext& context,
                                     CString& text) const {
     const CString stored = text;
-    OptionDefault value(ValueType::string, stored.c_str());
+    DataValueView value(ValueType::string, stored.c_str());
     return formula()->evaluateToString(records, withDefault(context, value), text);
 }
 

@@ -25,13 +25,15 @@ public:
     // The name under which the report uses the table.
     virtual CString tableName() const = 0;
     virtual CString columnName() const = 0;
-    virtual CString qualifiedName() const = 0;
-    virtual CString description() const = 0;
+    virtual CString qualifiedName() const { return tableName() + u"." + columnName(); }
+    virtual CString description() const { return {}; }
     virtual ValueType valueType() const = 0;
     virtual DWORD valueLength() const = 0;
-    virtual bool isKnownBeforeReading() const = 0;
+    virtual bool isKnownBeforeReading() const { return false; }
     // The same column, also when it was looked up again.
-    virtual bool isSameColumn(const DatabaseColumn& other) const = 0;
+    virtual bool isSameColumn(const DatabaseColumn& other) const {
+        return qualifiedName() == other.qualifiedName();
+    }
 
 protected:
     virtual ~DatabaseColumn() = default;
@@ -63,34 +65,38 @@ public:
 // How users want to see columns that have a description.
 enum class ColumnDisplay : LONG { name = 0, description = 1, nameAndDescription = 2 };
 
+// As it stands here, a database is a list of columns and no more.
 class FieldDatabase {
 public:
     static constexpr LONG columnNotFound = 31811;
 
-    // By "table.column", or by both names; columnNotFound when there is none.
-    virtual ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column) = 0;
-    virtual ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column) = 0;
     // All columns, table by table.
     virtual ErrorNumber getColumns(std::vector<DatabaseColumnPtr>& columns) = 0;
-    virtual ColumnDisplay getColumnDisplay() const = 0;
+    // By "table.column", or by both names; columnNotFound when there is none.
+    virtual ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column);
+    virtual ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column);
+    virtual ColumnDisplay getColumnDisplay() const { return ColumnDisplay::name; }
 
-    // The numbers by which records refer to columns. Older files have other references instead, which only the
-    // database can read.
-    virtual bool usesColumnNumbers() const = 0;
-    virtual ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number) const = 0;
-    virtual ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column) = 0;
-    virtual ErrorNumber loadColumn(TslvStream& stream, ValueType type, DWORD length, DatabaseColumnPtr& column) = 0;
-    virtual ErrorNumber loadColumn(CArchive& archive, ValueType type, DWORD length, DatabaseColumnPtr& column) = 0;
+    // The numbers by which records refer to columns. Older files have other references instead, which only
+    // the database can read.
+    virtual bool usesColumnNumbers() const { return true; }
+    virtual ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number);
+    virtual ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column);
+    virtual ErrorNumber loadColumn(TslvStream& stream, ValueType type, DWORD length,
+                                   DatabaseColumnPtr& column);
+    virtual ErrorNumber loadColumn(CArchive& archive, ValueType type, DWORD length,
+                                   DatabaseColumnPtr& column);
 
-    // Has the database check an expression in its own SQL, which names these fields, and tell the shape of its
-    // values. The text is the report author's; it is never put together from other input.
-    virtual ErrorNumber checkSQLExpression(const CString& expression, const std::vector<RDFieldDefinition*>& fields,
-                                           ValueType& type, DWORD& length) = 0;
+    // Has the database check an expression in its own SQL, which names these fields, and tell the shape of
+    // its values. The text is the report author's; it is never put together from other input.
+    virtual ErrorNumber checkSQLExpression(const CString& expression,
+                                           const std::vector<RDFieldDefinition*>& fields, ValueType& type,
+                                           DWORD& length);
 
     // Input parameters of stored procedures and queries, in the database's order.
-    virtual ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>& parameters) = 0;
+    virtual ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>& parameters);
     // Parameter fields that the database made itself, from settings stored with it. They pass to the caller.
-    virtual std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields() = 0;
+    virtual std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields();
 
 protected:
     ~FieldDatabase() = default;

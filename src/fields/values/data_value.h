@@ -20,4 +20,21 @@ protected:
     virtual ~DSFieldDataValue() = default;
 };
 
+// A value that stands elsewhere, for a call that ends before it does.
+class DataValueView final : public DSFieldDataValue {
+public:
+    DataValueView(ValueType type, const void* value) : type_(type), value_(value) {}
+    ValueType valueType() const override { return type_; }
+    ErrorNumber getValue(const void*& value) override {
+        value = value_;
+        return errors::none;
+    }
+    void addRef() override {}
+    void release() override {}
+
+private:
+    ValueType type_;
+    const void* value_;
+};
+
 }  // namespace varnock

@@ -7,26 +7,6 @@
 
 namespace varnock {
 
-namespace {
-
-// A text handed to a formula as the attribute that it may fall back on.
-class TextValue final : public DSFieldDataValue {
-public:
-    explicit TextValue(CString text) : text_(std::move(text)) {}
-    ValueType valueType() const override { return ValueType::string; }
-    ErrorNumber getValue(const void*& value) override {
-        value = text_.c_str();
-        return errors::none;
-    }
-    void addRef() override {}
-    void release() override {}
-
-private:
-    CString text_;
-};
-
-}  // namespace
-
 ErrorNumber FLEvaluator::Run::readField(RecordPlace place, const RDFieldDefinition& field, FLValue& value) {
     value = FLValue();
     DSRecordCursor* records = evaluator_.environment_.recordSource();
@@ -130,7 +110,7 @@ bool FLEvaluator::Run::askAlert(FLOpcode code, DWORD reference) {
     const CString standard = alert.defaultMessage();
     RDFormulaFieldDefinitionBase* message = alert.messageFormula();
     if (!message || !message->code()) return push(FLValue::string(standard));
-    TextValue fallback(standard);
+    DataValueView fallback(ValueType::string, standard.c_str());
     EvaluationContext context;
     context.valueSource = &fallback;
     if (!checkedOutside(evaluator_.evaluate(*message, caseSensitive_, context))) return false;

@@ -46,6 +46,13 @@ void RDFieldObject::setHighlightingItems(const HighlightingRules& rules) {
     rebuildHighlighting();
 }
 
+void RDFieldObject::addHighlightingItem(std::unique_ptr<HighlightingItem> rule) {
+    detachFromRules();
+    highlighting_.push_back(std::move(rule));
+    attachToRules();
+    rebuildHighlighting();
+}
+
 bool RDFieldObject::adaptHighlighting(CZObject* sender, DWORD hint) {
     if (highlighting_.empty()) return false;
     detachFromRules();

@@ -51,6 +51,8 @@ class RDFieldObject : public RDReportObject {
     // Rules that draw the value in another way, depending on it or on other fields. The first that holds counts.
     const HighlightingRules& getHighlightingItems() const noexcept { return highlighting_; }
     void setHighlightingItems(const HighlightingRules& rules);
+    // Behind the others.
+    void addHighlightingItem(std::unique_ptr<HighlightingItem> rule);
 
     // --- Size and place
     // Of a value of the usual length.

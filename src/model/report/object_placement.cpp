@@ -28,8 +28,8 @@ bool usesField(const RDReportObject& object, RDFieldDefinition& field) {
 
 // --- Coming and going
 
-void RDReportDefinition::insertObject(std::unique_ptr<RDReportObject> object, RDSection& section,
-                                      const RECT& rect, WORD index) {
+void RDReportDefinition::takeObject(std::unique_ptr<RDReportObject> object, RDSection& section,
+                                    const RECT& rect, WORD index) {
     RDReportObject& added = *object;
     added.setRect(rect);
     section.insertObjectAt(std::move(object), index);

@@ -58,18 +58,23 @@ public:
     // When the whole report is there.
     virtual ErrorNumber finishLoading() { return errors::none; }
 
-    virtual WORD getTableCount() const = 0;
+    virtual WORD getTableCount() const { return 0; }
     // None past the end.
-    virtual ReportTable* getTable(WORD index) const = 0;
+    virtual ReportTable* getTable(WORD) const { return nullptr; }
     // `dataFile` is a property of the connection, never a part of its text; empty for none.
-    virtual ErrorNumber setTableLocation(ReportTable& table, const CString& location, const CString& connectText,
-                                         const CString& dataFile) = 0;
+    virtual ErrorNumber setTableLocation(ReportTable&, const CString& /*location*/,
+                                         const CString& /*connectText*/, const CString& /*dataFile*/) {
+        return errors::notSupported;
+    }
     // None when it can't be read.
-    virtual std::unique_ptr<BlobReader> openBlob(DSFieldDataValue& value) = 0;
+    virtual std::unique_ptr<BlobReader> openBlob(DSFieldDataValue&) { return nullptr; }
     // The next use connects again.
-    virtual void discardConnectionState() = 0;
+    virtual void discardConnectionState() {}
     // Brings the tables in line with the data source; userCancelled when the user doesn't want that.
-    virtual ErrorNumber verify(bool force, const ReportParameterValues* values, bool detail, bool& changed) = 0;
+    virtual ErrorNumber verify(bool /*force*/, const ReportParameterValues*, bool /*detail*/, bool& changed) {
+        changed = false;
+        return errors::none;
+    }
 };
 
 }  // namespace varnock

@@ -182,6 +182,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool isPlainGrouping() const;
     // In front of the details.
     void addAreaPair(std::unique_ptr<RDAreaPair> pair, bool notify);
+    // The innermost one, with a group for each value of the field.
+    RDGroupAreaPair& addGroup(RDFieldDefinition& field);
     void deleteGroup(RDGroupAreaPair& group);
     void reorderGroups(const std::vector<RDGroupAreaPair*>& order);
     // At its own index in its area.
@@ -192,8 +194,13 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void toggleAreaHideForDrillDown(RDArea& area);
 
     // --- Objects (object_placement.cpp).
-    void insertObject(std::unique_ptr<RDReportObject> object, RDSection& section, const RECT& rect,
-                      WORD index = ObjectPosition::none);
+    template <class Object>
+    Object& insertObject(std::unique_ptr<Object> object, RDSection& section, const RECT& rect,
+                         WORD index = ObjectPosition::none) {
+        Object& added = *object;
+        takeObject(std::move(object), section, rect, index);
+        return added;
+    }
     ErrorNumber placeObjectAt(RDReportObject& object, RDSection& section, LONG x, LONG y, WORD index, WORD flags);
     // `fromStructure`: it goes because something else goes or is made anew.
     void deleteObject(RDReportObject& object, bool fromStructure);
@@ -427,6 +434,7 @@ private:
     // A section that is in its area already.
     void putInOrder(RDSection& added);
     void rebuildSectionList();
+    void takeObject(std::unique_ptr<RDReportObject> object, RDSection& section, const RECT& rect, WORD index);
     template <class Visit>
     void forEachTag(Visit&& visit);
     bool removeFromList(RDSection& section);

@@ -147,6 +147,14 @@ void RDReportDefinition::addAreaPair(std::unique_ptr<RDAreaPair> pair, bool noti
     if (notify) reportChanged(ReportChange::areas);
 }
 
+RDGroupAreaPair& RDReportDefinition::addGroup(RDFieldDefinition& field) {
+    auto pair = std::make_unique<RDGroupAreaPair>(static_cast<WORD>(getGroupCount()), *this);
+    RDGroupAreaPair& group = *pair;
+    addAreaPair(std::move(pair), true);
+    group.setGroupOptions(RDGroupOptions(&field, 0, QVSortDirection::ascending));
+    return group;
+}
+
 void RDReportDefinition::deleteGroup(RDGroupAreaPair& group) {
     RDGroupChangeData record(group);
     broadcastChange(ReportChange::groupDeleted, &record);
