@@ -197,6 +197,11 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
     const std::vector<BYTE> saved = save(fields());
     std::vector<StoredFieldReference> references;
     for (const RDFieldDefinition* field : shown) references.emplace_back(field);
+    CZMemoryFile places;
+    for (const RDFieldDefinition* field : shown) {
+        ASSERT_EQ(writeFieldReferenceToRawStream(places, field), errors::none);
+    }
+    ASSERT_EQ(writeFieldReferenceToRawStream(places, nullptr), errors::none);
 
     MemoryReport other;
     for (const char16_t* name : {u"Amount", u"Unused", u"Region"}) {
@@ -221,6 +226,15 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
         ASSERT_NE(field, nullptr);
         found.push_back(field);
     }
+    ASSERT_EQ(places.seekToBegin(), errors::none);
+    RDFieldDefinition* placed = nullptr;
+    for (const RDFieldDefinition* field : found) {
+        ASSERT_EQ(readFieldReferenceFromRawStream(places, loaded, placed), errors::none);
+        EXPECT_EQ(placed, field);
+    }
+    ASSERT_EQ(readFieldReferenceFromRawStream(places, loaded, placed), errors::none);
+    EXPECT_EQ(placed, nullptr);
+    EXPECT_EQ(readFieldReferenceFromRawStream(places, loaded, placed), ErrorNumber{28971});
     other.loading = false;
     ASSERT_EQ(loaded.finishLoadingFields(), errors::none);
     RDFieldUseList loadedUses;

@@ -1,5 +1,6 @@
 #include "fields/formats/field_format.h"
 
+#include "fields/plain_type.h"
 #include "foundation/errors/error_chain.h"
 
 namespace varnock {
@@ -121,13 +122,7 @@ ErrorNumber RDFieldFormat::evaluate(DSRecordCursor* records, const EvaluationCon
         changed |= place != &part;
     };
     evaluate(common(), result.common_);
-    switch (type) {
-        case ValueType::int8s:
-        case ValueType::int8u:
-        case ValueType::int16s:
-        case ValueType::int16u:
-        case ValueType::int32s:
-        case ValueType::int32u:
+    switch (plainType(type)) {
         case ValueType::number:
             evaluate(number(), result.number_);
             break;
@@ -144,8 +139,6 @@ ErrorNumber RDFieldFormat::evaluate(DSRecordCursor* records, const EvaluationCon
             evaluate(time(), result.time_);
             break;
         case ValueType::string:
-        case ValueType::transientMemo:
-        case ValueType::persistentMemo:
             evaluate(string(), result.string_);
             break;
         case ValueType::dateTime:

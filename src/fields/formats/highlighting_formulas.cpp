@@ -13,21 +13,8 @@ CString textOf(const HighlightingValue* value) {
     return value ? value->getFormulaText() : CString();
 }
 
-// Nothing where the rule leaves the style alone.
-CString styleToFormulaText(HighlightingFontStyle style) {
-    switch (style) {
-        case HighlightingFontStyle::regular:
-            return u"qvRegular";
-        case HighlightingFontStyle::italic:
-            return u"qvItalic";
-        case HighlightingFontStyle::bold:
-            return u"qvBold";
-        case HighlightingFontStyle::boldItalic:
-            return u"qvBoldItalic";
-        default:
-            return {};
-    }
-}
+// By HighlightingFontStyle; nothing where the rule leaves the style alone.
+constexpr TextView styleWords[] = {u"", u"qvRegular", u"qvItalic", u"qvBold", u"qvBoldItalic"};
 
 }  // namespace
 
@@ -91,8 +78,8 @@ ErrorNumber RDFontColour::buildHighlightingFormulas(
         bool isDefault = false;
         const CString colourText = colourToFormulaText(rule->fontColour, isDefault);
         if (!isDefault) colours += clause + colourText + u" else\n";
-        const CString styleText = styleToFormulaText(rule->fontStyle);
-        if (!styleText.empty()) styles += clause + styleText + u" else\n";
+        const auto style = static_cast<std::size_t>(rule->fontStyle);
+        if (style > 0 && style < std::size(styleWords)) styles += clause + styleWords[style] + u" else\n";
     }
     const auto build = [&](const CString& text, ConditionId id, ConditionSlot& slot) -> ErrorNumber {
         if (text.empty()) return errors::none;

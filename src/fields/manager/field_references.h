@@ -1,4 +1,5 @@
-// How records refer to fields: by kind and place, since the fields of a report lie in their order in the file.
+// How records refer to fields: by kind and place, since the fields of a report lie in their order in the
+// file.
 //
 //     void MyField::fields(RecordFields& record) {
 //         StoredFieldReference used(used_.get());
@@ -7,7 +8,8 @@
 //     }
 //     ErrorNumber MyField::load(TslvStream& stream) {
 //         ...
-//         return owner()->resolveReferences(*this, pending);  // comes back to MyField::resolveFieldReferences
+//         return owner()->resolveReferences(*this, pending);  // comes back to
+//         MyField::resolveFieldReferences
 //     }
 #pragma once
 
@@ -20,6 +22,7 @@
 namespace varnock {
 
 class CArchive;
+class CZFileBase;
 class RDFieldDefinition;
 class RDFieldManagerBase;
 class RecordFields;
@@ -31,9 +34,6 @@ struct StoredFieldReference {
     explicit StoredFieldReference(const RDFieldDefinition* field);
 
     void fields(RecordFields& record);
-    ErrorNumber loadArchive(CArchive& archive);
-    // A field that has no place in its manager can't be written.
-    static ErrorNumber saveArchive(CArchive& archive, const RDFieldDefinition* field);
     // No field and no error when the reference was empty; wrongVersion when nothing stands there.
     ErrorNumber resolve(const RDFieldManagerBase& manager, RDFieldDefinition*& field) const;
 
@@ -42,6 +42,14 @@ struct StoredFieldReference {
     FieldKind kind = FieldKind::database;
     WORD index = noIndex;
 };
+
+// The same without a name, outside of records. A field that has no place in its manager can't be written.
+ErrorNumber writeFieldReferenceToArchive(CArchive& archive, const RDFieldDefinition* field);
+ErrorNumber readFieldReferenceFromArchive(CArchive& archive, const RDFieldManagerBase& manager,
+                                          RDFieldDefinition*& field);
+ErrorNumber writeFieldReferenceToRawStream(CZFileBase& stream, const RDFieldDefinition* field);
+ErrorNumber readFieldReferenceFromRawStream(CZFileBase& stream, const RDFieldManagerBase& manager,
+                                            RDFieldDefinition*& field);
 
 // What one field refers to, in the order of its record, until all fields are there.
 class PendingFieldReferences {

@@ -1,9 +1,8 @@
 #include "fields/values/formula_literals.h"
 
-#include <cstring>
-
 #include "fields/formats/default_formats.h"
 #include "fields/values/display_numbers.h"
+#include "fields/values/stored_parts.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/text/number_text.h"
 
@@ -12,13 +11,6 @@ namespace varnock {
 namespace {
 
 constexpr std::size_t longestText = 65534;
-
-template <class T>
-T read(const void* value, std::size_t index = 0) noexcept {
-    T result;
-    std::memcpy(&result, static_cast<const char*>(value) + index * sizeof(T), sizeof(T));
-    return result;
-}
 
 CString number(LONG value, int width = 0) {
     CString text;
@@ -61,33 +53,14 @@ bool formatNumberAsLiteral(ValueType type, const void* value, LiteralForm form, 
     if (!isCurrency || form == LiteralForm::basic) format.currencySymbolType = CurrencySymbolType::noSymbol;
 
     FormattedParts parts;
-    const auto whole = [&](std::int64_t integer, bool isSigned) {
+    if (isIntegerType(type)) {
+        const StoredInteger whole = readStoredInteger(type, value);
         format.setDecimalPlaces(0);
         format.setRoundingType(RoundingType::toUnit);
-        writeInteger(parts, integer, isSigned, format);
-    };
-    switch (type) {
-        case ValueType::int8s:
-            whole(read<std::int8_t>(value), true);
-            break;
-        case ValueType::int8u:
-            whole(read<std::uint8_t>(value), false);
-            break;
-        case ValueType::int16s:
-            whole(read<std::int16_t>(value), true);
-            break;
-        case ValueType::int16u:
-            whole(read<std::uint16_t>(value), false);
-            break;
-        case ValueType::int32s:
-            whole(read<std::int32_t>(value), true);
-            break;
-        case ValueType::int32u:
-            whole(read<std::uint32_t>(value), false);
-            break;
-        default:
-            fitDecimalsToValue(format, read<double>(value));
-            if (writeNumber(parts, read<double>(value), format)) return false;
+        writeInteger(parts, whole.value, whole.isSigned, format);
+    } else {
+        fitDecimalsToValue(format, readStored<double>(value));
+        if (writeNumber(parts, readStored<double>(value), format)) return false;
     }
     text = parts.joined();
     if (isCurrency && form == LiteralForm::basic) text = u"CCur (" + text + u")";
@@ -107,17 +80,17 @@ bool formatValueAsFormulaLiteral(ValueType type, const void* value, LiteralForm 
             text = TextView(static_cast<const char16_t*>(value)).substr(0, longestText);
             return true;
         case ValueType::boolean:
-            text = read<WORD>(value) ? u"True" : u"False";
+            text = readStored<WORD>(value) ? u"True" : u"False";
             return true;
         case ValueType::date:
-            text = conversion + u"Date (" + dateArguments(read<LONG>(value)) + u")";
+            text = conversion + u"Date (" + dateArguments(readStored<LONG>(value)) + u")";
             return true;
         case ValueType::time:
-            text = conversion + u"Time (" + timeArguments(read<LONG>(value), 0) + u")";
+            text = conversion + u"Time (" + timeArguments(readStored<LONG>(value), 0) + u")";
             return true;
         case ValueType::dateTime:
-            text = conversion + u"DateTime (" + dateArguments(read<LONG>(value)) + u", " +
-                   timeArguments(read<LONG>(value, 1), 2) + u")";
+            text = conversion + u"DateTime (" + dateArguments(readStored<LONG>(value)) + u", " +
+                   timeArguments(readStored<LONG>(value, 1), 2) + u")";
             return true;
         default:
             return isNumericType(type) && formatNumberAsLiteral(type, value, form, text);

@@ -1,6 +1,5 @@
 #include "fields/values/value_formatter.h"
 
-#include <cstring>
 #include <optional>
 #include <string>
 
@@ -12,6 +11,7 @@
 #include "fields/values/data_value.h"
 #include "fields/values/date_texts.h"
 #include "fields/values/display_numbers.h"
+#include "fields/values/stored_parts.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
@@ -29,13 +29,6 @@ constexpr ErrorNumber noBooleanWord{30020};
 constexpr LONG longestSingleText = 32766;
 constexpr LONG longestConvertedText = 65534;
 
-template <class T>
-T read(const void* value, std::size_t index = 0) noexcept {
-    T result;
-    std::memcpy(&result, static_cast<const char*>(value) + index * sizeof(T), sizeof(T));
-    return result;
-}
-
 TextView readText(const void* value) noexcept {
     return value ? TextView(static_cast<const char16_t*>(value)) : TextView();
 }
@@ -50,39 +43,31 @@ ErrorNumber writeBoolean(CString& text, bool value, const RDBooleanFieldFormatIn
 ErrorNumber writeValue(FormattedParts& parts, ValueType type, const void* value,
                        const RDFieldFormatInstance& format, const RDNumericFieldFormatInstance* number,
                        const NumberPlacement& placement) {
-    const auto writeWhole = [&](std::int64_t whole, bool isSigned) {
+    if (isIntegerType(type)) {
         if (!number) return notFormatted;
-        writeInteger(parts, whole, isSigned, *number, placement);
+        const StoredInteger whole = readStoredInteger(type, value);
+        writeInteger(parts, whole.value, whole.isSigned, *number, placement);
         return errors::none;
-    };
+    }
     switch (type) {
-        case ValueType::int8s:
-            return writeWhole(read<std::int8_t>(value), true);
-        case ValueType::int8u:
-            return writeWhole(read<std::uint8_t>(value), false);
-        case ValueType::int16s:
-            return writeWhole(read<std::int16_t>(value), true);
-        case ValueType::int16u:
-            return writeWhole(read<std::uint16_t>(value), false);
-        case ValueType::int32s:
-            return writeWhole(read<std::int32_t>(value), true);
-        case ValueType::int32u:
-            return writeWhole(read<std::uint32_t>(value), false);
         case ValueType::number:
         case ValueType::currency:
-            return number ? writeNumber(parts, read<double>(value), *number, placement) : notFormatted;
+            return number ? writeNumber(parts, readStored<double>(value), *number, placement) : notFormatted;
         case ValueType::boolean:
-            return format.boolean() ? writeBoolean(parts.text, read<WORD>(value) != 0, *format.boolean())
-                                    : notFormatted;
+            return format.boolean()
+                       ? writeBoolean(parts.text, readStored<WORD>(value) != 0, *format.boolean())
+                       : notFormatted;
         case ValueType::date:
-            return format.date() ? formatDate(parts.text, read<LONG>(value), *format.date()) : notFormatted;
+            return format.date() ? formatDate(parts.text, readStored<LONG>(value), *format.date())
+                                 : notFormatted;
         case ValueType::time:
             if (!format.time()) return notFormatted;
-            formatTime(parts.text, read<LONG>(value), *format.time());
+            formatTime(parts.text, readStored<LONG>(value), *format.time());
             return errors::none;
         case ValueType::dateTime:
             return format.date() && format.time() && format.dateTime()
-                       ? formatDateTime(parts.text, read<LONG>(value), read<LONG>(value, 1), format)
+                       ? formatDateTime(parts.text, readStored<LONG>(value), readStored<LONG>(value, 1),
+                                        format)
                        : notFormatted;
         default:
             return notFormatted;
@@ -101,7 +86,7 @@ QVAlignment usualAlignment(ValueType type) {
 bool isUnknownPageCount(const FormattedFieldObject& object, const void* value) {
     return object.field && value &&
            object.field->getSpecialVarType() == static_cast<LONG>(QVSpecialVarType::totalPageCount) &&
-           storedLength(object.value->valueType()) == sizeof(LONG) && read<LONG>(value) == -1;
+           storedLength(object.value->valueType()) == sizeof(LONG) && readStored<LONG>(value) == -1;
 }
 
 // Counts stay whole numbers when a cross-tab shows them as percentages.
@@ -147,13 +132,14 @@ bool formatValueToText(ValueType type, const void* value, CString& text, DWORD f
             text = readText(value).substr(0, longestConvertedText);
             return true;
         case ValueType::date:
-            text = dateText(read<LONG>(value), flags);
+            text = dateText(readStored<LONG>(value), flags);
             return true;
         case ValueType::time:
-            text = timeText(read<LONG>(value), type);
+            text = timeText(readStored<LONG>(value), type);
             return true;
         case ValueType::dateTime:
-            text = dateText(read<LONG>(value), flags) + u" " + timeText(read<LONG>(value, 1), type);
+            text =
+                dateText(readStored<LONG>(value), flags) + u" " + timeText(readStored<LONG>(value, 1), type);
             return true;
         default:
             break;
@@ -164,7 +150,7 @@ bool formatValueToText(ValueType type, const void* value, CString& text, DWORD f
     std::optional<RDNumericFieldFormatInstance> fitted;
     if ((flags & valueTextFlag::allDecimals) && (type == ValueType::number || type == ValueType::currency)) {
         number = &fitted.emplace(*number);
-        fitDecimalsToValue(*fitted, read<double>(value));
+        fitDecimalsToValue(*fitted, readStored<double>(value));
     }
     FormattedParts parts;
     if (writeValue(parts, type, value, *format, number, {})) return false;

@@ -1,4 +1,5 @@
 // References to fields: their type, and what they say about the formula's own time.
+#include "fields/plain_type.h"
 #include "formula/compiler/compiler.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
@@ -16,13 +17,7 @@ constexpr LONG totalPageCount = 9;
 }  // namespace
 
 bool FLFormulaCompiler::typeFromValueType(ValueType type, DWORD length, FLParseNode& node) {
-    switch (type) {
-        case ValueType::int8s:
-        case ValueType::int8u:
-        case ValueType::int16s:
-        case ValueType::int16u:
-        case ValueType::int32s:
-        case ValueType::int32u:
+    switch (plainType(type)) {
         case ValueType::number:
             node.type = FLType::number;
             return true;
@@ -42,8 +37,6 @@ bool FLFormulaCompiler::typeFromValueType(ValueType type, DWORD length, FLParseN
             node.type = FLType::dateTime;
             return true;
         case ValueType::string:
-        case ValueType::transientMemo:
-        case ValueType::persistentMemo:
             node.type = FLType::string;
             node.size = static_cast<LONG>(isMemoType(type) ? longestStringLength : length);
             return true;

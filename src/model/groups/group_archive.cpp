@@ -2,7 +2,6 @@
 // field manager there, since they are no objects of that archive.
 #include "fields/manager/field_manager.h"
 #include "fields/manager/field_references.h"
-#include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_values.h"
 #include "model/report/report_definition.h"
 
@@ -11,7 +10,6 @@ namespace varnock {
 namespace {
 
 constexpr WORD archiveVersion = 1280;
-constexpr ErrorNumber badReference{28971};
 
 // One value after the other, in whichever direction the archive goes. Throws like the archive.
 class ArchivedValues {
@@ -86,17 +84,9 @@ ErrorNumber RDGroupOptions::serializeArchive(CArchive& archive) {
     return guarded([&] {
         ArchivedValues values(archive);
         const auto reference = [&]<class Field>(FieldReference& slot, Field*) {
-            if (!values.loading()) {
-                if (ErrorNumber error = StoredFieldReference::saveArchive(archive, slot.get())) {
-                    throwErrorCode(setError(badReference, error));
-                }
-                return;
-            }
-            StoredFieldReference stored;
+            if (!values.loading()) return values.check(writeFieldReferenceToArchive(archive, slot.get()));
             RDFieldDefinition* field = nullptr;
-            ErrorNumber error = stored.loadArchive(archive);
-            if (!error) error = stored.resolve(manager, field);
-            if (error) throwErrorCode(setError(badReference, error));
+            values.check(readFieldReferenceFromArchive(archive, manager, field));
             replaceFieldReference(slot, objectCast<Field>(field));
         };
         constexpr RDFieldDefinition* anyField = nullptr;
