@@ -162,7 +162,17 @@ enum class FLOpcode : BYTE {
     LoopJump,
     Redim,
     RedimPreserve,
-    SetLoopLimit
+    SetLoopLimit,
+    // Shortcuts, which the evaluator makes for itself; they never stand in the bytes.
+    AssignQuickly,
+    AddQuickly,
+    SubtractQuickly,
+    MultiplyQuickly,
+    DivideQuickly,
+    EqualQuickly,
+    LessQuickly,
+    GreaterQuickly,
+    StepQuickly
 };
 static_assert(static_cast<int>(FLOpcode::PushStringRange) == 16 &&
               static_cast<int>(FLOpcode::ToRange) == 30 &&

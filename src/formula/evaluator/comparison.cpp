@@ -172,11 +172,7 @@ bool compareRanges(const FLRange& left, FLComparison code, const FLRange& right,
 
 }  // namespace
 
-int compareNumbers(double a, double b) noexcept {
-    if (a == b) return 0;
-    // Rounding to 15 digits moves a value by far less than this.
-    const double margin = 2e-14 * std::max(std::abs(a), std::abs(b));
-    if (std::abs(a - b) > margin) return a < b ? -1 : 1;
+int compareCloseNumbers(double a, double b) noexcept {
     return order(to15Digits(a), to15Digits(b));
 }
 

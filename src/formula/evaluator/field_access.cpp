@@ -1,4 +1,6 @@
 // Values of fields in the records around the running formula, and alerts.
+#include <cstring>
+
 #include "fields/values/data_value.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
@@ -14,7 +16,15 @@ ErrorNumber FLEvaluator::Run::readField(RecordPlace place, const RDFieldDefiniti
     if (field.allowsMultipleValues() || field.allowsRangeValues()) return readValueList(place, field, value);
     const void* stored = nullptr;
     if (ErrorNumber error = records->getValue(place, field, stored)) return error;
-    return stored ? readStoredValue(field.valueType(), stored, value) : errors::none;
+    if (!stored) return errors::none;
+    const ValueType type = field.valueType();
+    if (type == ValueType::number || type == ValueType::currency) {
+        double number = 0;
+        std::memcpy(&number, stored, sizeof number);
+        value.setNumeric(type == ValueType::number ? FLValueKind::number : FLValueKind::currency, number);
+        return errors::none;
+    }
+    return readStoredValue(type, stored, value);
 }
 
 ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefinition& field,
@@ -66,14 +76,17 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
 
 bool FLEvaluator::Run::pushField(RecordPlace place, DWORD reference) {
     const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->reference(reference));
-    FLValue value;
+    if (top_ == limit_) return raiseError(evaluationErrors::tooComplex, {});
+    FLValue& value = *top_;
     if (!checkedOutside(readField(place, field, value))) return false;
     // A formula that reads a field without a value has no value itself.
     if (value.isNone()) {
         stopped_ = true;
         return true;
     }
-    return push(std::move(value));
+    settle(value);
+    ++top_;
+    return true;
 }
 
 bool FLEvaluator::Run::testNull(RecordPlace place, DWORD reference) {

@@ -19,7 +19,9 @@ public:
             offsets.push_back(static_cast<DWORD>(position_));
             if (!decodeOne()) return false;
         }
-        return resolveTargets(offsets);
+        const bool hasEnd =
+            !program_.instructions.empty() && program_.instructions.back().code == FLOpcode::End;
+        return hasEnd && resolveTargets(offsets);
     }
 
 private:
@@ -207,12 +209,11 @@ FLCode::~FLCode() {
     delete program;
 }
 
-const FLCode::Program& programOf(const FLCode& code) {
-    if (!code.program) {
-        auto program = std::make_unique<FLCode::Program>();
-        program->isSound = Decoder(code, *program).run();
-        code.program = program.release();
-    }
+const FLCode::Program& decodeProgram(const FLCode& code) {
+    auto program = std::make_unique<FLCode::Program>();
+    program->isSound = Decoder(code, *program).run();
+    if (program->isSound) program->instructions = linkInstructions(code, program->instructions);
+    code.program = program.release();
     return *code.program;
 }
 

@@ -6,17 +6,36 @@
 
 namespace varnock {
 
+// Most instructions are one of the code's. A shortcut does the work of several, as long as all its values are
+// numbers; where it can't, it has done nothing yet, and those that it stands for run one by one.
 struct FLInstruction {
-    FLOpcode code;
-    BYTE small;  // range flags, counts of values
-    WORD count;  // arguments, elements, the type of an array
-    LONG start;  // the place in the formula text
-    LONG end;
-    DWORD operand;  // a reference, a jump's target, a function, a constant
-    double number;  // of a number constant
+    enum class Operand : BYTE { stack, variable, constant };
+    enum class Result : BYTE { stack, variable, branch };
+
+    FLOpcode code = FLOpcode::End;
+    BYTE small = 0;                          // range flags, counts of values
+    WORD count = 0;                          // arguments, elements, the type of an array
+    LONG start = 0;                          // the place in the formula text
+    LONG end = 0;
+    DWORD operand = 0;                       // a reference, a function, a constant
+    double number = 0;                       // of a number constant
+    const FLInstruction* target = nullptr;   // where a jump goes, and a shortcut whose condition holds
+
+    // Of shortcuts alone.
+    const FLInstruction* otherwise = nullptr;
+    const FLInstruction* plain = nullptr;    // what it stands for
+    DWORD leftVariable = 0;
+    DWORD rightVariable = 0;
+    Operand left = Operand::stack;
+    Operand right = Operand::stack;
+    Result result = Result::stack;
+    FLValueKind kind = FLValueKind::number;  // of the result
+    bool countsPass = false;                 // the branch is that of a loop
 };
+static_assert(sizeof(FLInstruction) == 64);
 
 struct FLCode::Program {
+    // The program itself ends with End; behind it are the instructions that shortcuts stand for.
     std::vector<FLInstruction> instructions;
     std::vector<FLValue> constants;
     // The parameters of custom functions, in the order of EnterFunction.
@@ -24,7 +43,13 @@ struct FLCode::Program {
     bool isSound = true;
 };
 
+const FLCode::Program& decodeProgram(const FLCode& code);
 // Decodes on first use. Code that makes no sense is marked as not sound.
-const FLCode::Program& programOf(const FLCode& code);
+inline const FLCode::Program& programOf(const FLCode& code) {
+    return code.program ? *code.program : decodeProgram(code);
+}
+
+// Makes a program of decoded instructions, the operands of whose jumps count instructions.
+std::vector<FLInstruction> linkInstructions(const FLCode& code, const std::vector<FLInstruction>& decoded);
 
 }  // namespace varnock

@@ -4,7 +4,6 @@
 
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
-#include "formula/library/text_conversion.h"
 
 namespace varnock {
 
@@ -18,6 +17,7 @@ void FLEvaluator::Run::begin(RDFormulaFieldDefinitionBase* formula, bool caseSen
     lastError_ = errors::none;
     variables_ = evaluator_.environment_.getVariableSet();
     slots_.clear();
+    slotsVersion_ = variables_ ? variables_->version() : 0;
     loopPasses_ = 0;
     loopLimit_ = defaultLoopLimit;
     givenArguments_ = 0;
@@ -34,12 +34,14 @@ bool FLEvaluator::Run::execute(const FLCode& code) {
     const FLCode::Program& program = programOf(code);
     if (!program.isSound) return raiseError(evaluationErrors::badCode, {});
     const Frame caller = frame_;
-    frame_ = {&code, slots_.size(), top_};
+    frame_ = {&code, slots_.size(), top_, nullptr};
     slots_.resize(slots_.size() + code.references().size(), nullptr);
+    frame_.slots = slots_.data() + frame_.firstSlot;
     const bool succeeded = runInstructions(program);
     if (!succeeded || stopped_) pop(static_cast<std::size_t>(top_ - frame_.base));
     slots_.resize(frame_.firstSlot);
     frame_ = caller;
+    frame_.slots = slots_.data() + frame_.firstSlot;
     return succeeded;
 }
 
@@ -58,459 +60,300 @@ void FLEvaluator::Run::pop(std::size_t count) noexcept {
     }
 }
 
-template <typename Operation>
-inline bool FLEvaluator::Run::calculate(Operation operation) {
-    FLValue& left = top_[-2];
-    const FLValue& right = top_[-1];
-    if (!left.isNumeric() || !right.isNumeric()) return raiseError(evaluationErrors::badCode, {});
-    const double result = operation(left.engineNumber(), right.engineNumber());
-    if (!std::isfinite(result)) return raiseError(evaluationErrors::numericOverflow, {});
-    --top_;
-    left.setNumeric(FLValueKind::number, result);
-    settle(left);
-    return true;
-}
+// The short road of what formulas do most. It works on copies of the members that the compiler can keep in
+// registers; everything else goes through `runOther`.
+class FLEvaluator::Run::ShortRoad {
+public:
+    explicit ShortRoad(Run& run) : run_(run) { resume(); }
+
+    // Between these two, the run is as everybody else knows it.
+    void pause(const FLInstruction& one) noexcept {
+        run_.top_ = top_;
+        run_.source_ = {one.start, one.end};
+    }
+    void resume() noexcept {
+        top_ = run_.top_;
+        slots_ = run_.frame_.slots;
+    }
+
+    bool pushNumber(const FLInstruction& one, FLValueKind kind, double number) noexcept {
+        if (top_ == run_.limit_) return false;
+        top_->setNumeric(kind, number);
+        top_->setSource({one.start, one.end});
+        ++top_;
+        return true;
+    }
+    bool pushTruth(const FLInstruction& one, bool value) noexcept {
+        if (top_ == run_.limit_) return false;
+        top_->setTruth(value);
+        top_->setSource({one.start, one.end});
+        ++top_;
+        return true;
+    }
+    bool pushVariable(const FLInstruction& one) noexcept {
+        const FLFormulaVariableValue* holder = slots_[one.operand];
+        return holder && holder->value.isNumeric() &&
+               pushNumber(one, holder->value.kind(), holder->value.engineNumber());
+    }
+    bool popTruth() noexcept { return (--top_)->truth(); }
+
+    bool assign(const FLInstruction& one) noexcept {
+        double number = 0;
+        FLValue* top = top_;
+        return takeNumber(one, one.right, one.rightVariable, top, number) && storeNumber(one, number);
+    }
+
+    template <typename Operation>
+    bool calculate(const FLInstruction& one, Operation operation) noexcept {
+        double left = 0;
+        double right = 0;
+        FLValue* top = top_;
+        if (!takeNumbers(one, top, left, right)) return false;
+        const double result = operation(left, right);
+        if (!std::isfinite(result)) return false;
+        if (one.result == FLInstruction::Result::variable) {
+            if (!storeNumber(one, result)) return false;
+            top_ = top;
+            return true;
+        }
+        if (top == run_.limit_) return false;
+        top_ = top;
+        return pushNumber(one, one.kind, result);
+    }
+
+    // Answers where the program goes on.
+    template <typename Relation>
+    const FLInstruction* decide(const FLInstruction& one, Relation relation) noexcept {
+        double left = 0;
+        double right = 0;
+        FLValue* top = top_;
+        if (!takeNumbers(one, top, left, right)) return one.plain;
+        const bool holds = relation(compareNumbers(left, right));
+        if (one.result == FLInstruction::Result::branch) {
+            if (one.countsPass && !run_.countPass()) return one.plain;
+            top_ = top;
+            if (holds) return one.target;
+            return one.otherwise;
+        }
+        if (top == run_.limit_) return one.plain;
+        top_ = top;
+        pushTruth(one, holds);
+        return &one + 1;
+    }
+
+    // The step of a For loop and its test; below the top are the counter, the last value and the step.
+    const FLInstruction* step(const FLInstruction& one) noexcept {
+        FLValue* variable = ownNumber(one);
+        if (!variable || !run_.countPass()) return one.plain;
+        const double step = top_[-1].engineNumber();
+        const double last = top_[-2].engineNumber();
+        const double counter = variable->engineNumber() + step;
+        variable->setNumeric(FLValueKind::number, counter);
+        top_[-3].setNumeric(FLValueKind::number, counter);
+        if (step >= 0 ? counter > last : counter < last) return one.otherwise;
+        return one.target;
+    }
+
+private:
+    using Operand = FLInstruction::Operand;
+
+    bool takeNumber(const FLInstruction& one, Operand operand, DWORD variable, FLValue*& top,
+                    double& number) const noexcept {
+        if (operand == Operand::constant) {
+            number = one.number;
+            return true;
+        }
+        const FLValue* value = nullptr;
+        if (operand == Operand::variable) {
+            const FLFormulaVariableValue* holder = slots_[variable];
+            if (!holder) return false;
+            value = &holder->value;
+        } else {
+            value = --top;
+        }
+        number = value->engineNumber();
+        return value->isNumeric();
+    }
+    bool takeNumbers(const FLInstruction& one, FLValue*& top, double& left, double& right) const noexcept {
+        return takeNumber(one, one.right, one.rightVariable, top, right) &&
+               takeNumber(one, one.left, one.leftVariable, top, left);
+    }
+
+    // The value of the variable that gets the result, if it holds such a value already and no other set
+    // shares it.
+    FLValue* ownNumber(const FLInstruction& one) const noexcept {
+        FLFormulaVariableValue* holder = slots_[one.operand];
+        return holder && holder->value.kind() == one.kind && !holder->isShared() ? &holder->value : nullptr;
+    }
+    bool storeNumber(const FLInstruction& one, double number) const noexcept {
+        FLValue* variable = ownNumber(one);
+        if (variable) variable->setNumeric(one.kind, number);
+        return variable != nullptr;
+    }
+
+    Run& run_;
+    FLValue* top_;
+    FLFormulaVariableValue* const* slots_;
+};
 
 bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
-    const FLInstruction* const first = program.instructions.data();
-    const FLInstruction* const behind = first + program.instructions.size();
-    for (const FLInstruction* next = first; next != behind;) {
-        const FLInstruction& one = *next++;
-        source_ = {one.start, one.end};
+    ShortRoad road(*this);
+    const FLInstruction* next = program.instructions.data();
+    for (;;) {
+        const FLInstruction& one = *next;
         switch (one.code) {
-            case FLOpcode::End:
-                break;
-            case FLOpcode::PushNumber:
-            case FLOpcode::PushCurrency:
-                if (!pushNumber(
-                        one.code == FLOpcode::PushNumber ? FLValueKind::number : FLValueKind::currency,
-                        one.number)) {
-                    return false;
-                }
-                break;
-            case FLOpcode::PushBoolean:
-                if (!push(FLValue::boolean(one.small != 0))) return false;
-                break;
-            case FLOpcode::PushInteger:
-            case FLOpcode::PushDate:
-            case FLOpcode::PushTime:
-            case FLOpcode::PushDateTime:
-            case FLOpcode::PushString:
-            case FLOpcode::PushNumberRange:
-            case FLOpcode::PushCurrencyRange:
-            case FLOpcode::PushIntegerRange:
-            case FLOpcode::PushDateRange:
-            case FLOpcode::PushTimeRange:
-            case FLOpcode::PushDateTimeRange:
-            case FLOpcode::PushStringRange:
-                if (!push(program.constants[one.operand])) return false;
-                break;
-            case FLOpcode::PushVariable:
-                if (const FLFormulaVariableValue* known = knownNumber(one.operand)) {
-                    // Sums are what loops do most: the variable needn't go over the stack for them.
-                    if (next != behind && next->code == FLOpcode::AddNumbers && top_ > frame_.base &&
-                        top_[-1].kind() == FLValueKind::number) {
-                        const double sum = top_[-1].engineNumber() + known->value.engineNumber();
-                        if (std::isfinite(sum)) {
-                            source_ = {next->start, next->end};
-                            top_[-1].setNumeric(FLValueKind::number, sum);
-                            settle(top_[-1]);
-                            ++next;
-                            break;
-                        }
-                    }
-                    if (!pushNumber(FLValueKind::number, known->value.engineNumber())) return false;
-                } else if (!pushVariable(one.operand)) {
-                    return false;
-                }
-                break;
-            case FLOpcode::StoreVariable: {
-                FLFormulaVariableValue* known = knownNumber(one.operand);
-                if (known && !known->isShared() && top_[-1].kind() == FLValueKind::number) {
-                    known->value.setNumeric(FLValueKind::number, top_[-1].engineNumber());
-                    known->value.setSource(source_);
-                    // Most assignments are statements whose value nobody wants.
-                    if (next != behind && next->code == FLOpcode::Pop) {
-                        --top_;
-                        ++next;
-                    } else {
-                        settle(top_[-1]);
-                    }
-                } else if (!storeVariable(one.operand)) {
-                    return false;
-                }
-                break;
-            }
-            case FLOpcode::PushFieldValue:
-                if (!pushField(RecordPlace::current, one.operand)) return false;
-                if (stopped_) return true;
-                break;
-            case FLOpcode::Pop:
-                pop();
-                break;
-            case FLOpcode::PopValues:
-                pop(one.small);
-                break;
-            case FLOpcode::AddNumbers:
-                if (!calculate([](double a, double b) { return a + b; })) return false;
-                break;
-            case FLOpcode::SubtractNumbers:
-                if (!calculate([](double a, double b) { return a - b; })) return false;
-                break;
-            case FLOpcode::MultiplyNumbers:
-                if (!calculate([](double a, double b) { return a * b / 100.0; })) return false;
-                break;
-            case FLOpcode::EqualNumbers:
-            case FLOpcode::LessNumbers:
-            case FLOpcode::GreaterNumbers:
-            case FLOpcode::EqualCurrencies:
-            case FLOpcode::LessCurrencies:
-            case FLOpcode::GreaterCurrencies: {
-                FLValue& left = top_[-2];
-                const FLValue& right = top_[-1];
-                if (!left.isNumeric() || !right.isNumeric()) return raiseError(evaluationErrors::badCode, {});
-                const int order = compareNumbers(left.engineNumber(), right.engineNumber());
-                const bool isEqual =
-                    one.code == FLOpcode::EqualNumbers || one.code == FLOpcode::EqualCurrencies;
-                const bool isLess = one.code == FLOpcode::LessNumbers || one.code == FLOpcode::LessCurrencies;
-                --top_;
-                left.setTruth(isEqual ? order == 0 : isLess ? order < 0 : order > 0);
-                settle(left);
-                break;
-            }
-            case FLOpcode::Not:
-                top_[-1].setTruth(!top_[-1].truth());
-                settle(top_[-1]);
-                break;
-            case FLOpcode::LoopJumpIfFalse:
-                if (++loopPasses_ > loopLimit_) return raiseError(evaluationErrors::tooManyLoopPasses, {});
-                [[fallthrough]];
-            case FLOpcode::JumpIfFalse:
-                --top_;
-                if (!top_->truth()) next = first + one.operand;
-                break;
+            case FLOpcode::AssignQuickly:
+                if (!road.assign(one)) break;
+                ++next;
+                continue;
+            case FLOpcode::AddQuickly:
+                if (!road.calculate(one, [](double a, double b) { return a + b; })) break;
+                ++next;
+                continue;
+            case FLOpcode::SubtractQuickly:
+                if (!road.calculate(one, [](double a, double b) { return a - b; })) break;
+                ++next;
+                continue;
+            case FLOpcode::MultiplyQuickly:
+                if (!road.calculate(one, [](double a, double b) { return a * b / 100.0; })) break;
+                ++next;
+                continue;
+            case FLOpcode::DivideQuickly:
+                // Nothing is finite that was divided by zero; the plain instruction reports it.
+                if (!road.calculate(one, [](double a, double b) { return 100.0 * a / b; })) break;
+                ++next;
+                continue;
+            case FLOpcode::EqualQuickly:
+                next = road.decide(one, [](int order) { return order == 0; });
+                continue;
+            case FLOpcode::LessQuickly:
+                next = road.decide(one, [](int order) { return order < 0; });
+                continue;
+            case FLOpcode::GreaterQuickly:
+                next = road.decide(one, [](int order) { return order > 0; });
+                continue;
+            case FLOpcode::StepQuickly:
+                next = road.step(one);
+                continue;
             case FLOpcode::Jump:
             case FLOpcode::LoopJump:
-                next = first + one.operand;
-                break;
-            case FLOpcode::ForTest: {
-                if (++loopPasses_ > loopLimit_) return raiseError(evaluationErrors::tooManyLoopPasses, {});
-                const double counter = top_[-3].engineNumber();
-                const double last = top_[-2].engineNumber();
-                if (top_[-1].engineNumber() >= 0 ? counter > last : counter < last)
-                    next = first + one.operand;
-                break;
-            }
-            case FLOpcode::ForStep: {
-                FLFormulaVariableValue* known = knownNumber(one.operand);
-                if (known && !known->isShared()) {
-                    const double counter = known->value.engineNumber() + top_[-1].engineNumber();
-                    known->value.setNumeric(FLValueKind::number, counter);
-                    top_[-3].setNumeric(FLValueKind::number, counter);
-                    if (next != behind && next->code == FLOpcode::LoopJump) next = first + next->operand;
-                } else if (!stepCounter(one.operand)) {
-                    return false;
+                next = one.target;
+                continue;
+            case FLOpcode::JumpIfFalse:
+                if (road.popTruth()) {
+                    ++next;
+                } else {
+                    next = one.target;
                 }
+                continue;
+            case FLOpcode::PushNumber:
+                if (!road.pushNumber(one, FLValueKind::number, one.number)) break;
+                ++next;
+                continue;
+            case FLOpcode::PushBoolean:
+                if (!road.pushTruth(one, one.small != 0)) break;
+                ++next;
+                continue;
+            case FLOpcode::PushVariable:
+                if (!road.pushVariable(one)) break;
+                ++next;
+                continue;
+            default:
+                break;
+        }
+        if (one.plain) {
+            next = one.plain;
+            continue;
+        }
+        road.pause(one);
+        if (one.code == FLOpcode::End) return top_ >= frame_.base || raiseError(evaluationErrors::badCode, {});
+        next = runPlain(one, program);
+        if (!next || stopped_) return next != nullptr;
+        // What ran outside may have given variables other holders.
+        forgetReplacedVariables();
+        road.resume();
+    }
+}
+
+// Answers the next instruction; none after an error.
+const FLInstruction* FLEvaluator::Run::runPlain(const FLInstruction& one, const FLCode::Program& program) {
+    const FLInstruction* next = &one + 1;
+    bool succeeded = true;
+    switch (one.code) {
+        case FLOpcode::PushFieldValue:
+            succeeded = pushField(RecordPlace::current, one.operand);
+            break;
+        case FLOpcode::PushNumber:
+        case FLOpcode::PushCurrency:
+            succeeded = push(one.code == FLOpcode::PushNumber ? FLValue::number(one.number)
+                                                              : FLValue::currency(one.number));
+            break;
+        case FLOpcode::PushBoolean:
+            succeeded = push(FLValue::boolean(one.small != 0));
+            break;
+        case FLOpcode::PushInteger:
+        case FLOpcode::PushDate:
+        case FLOpcode::PushTime:
+        case FLOpcode::PushDateTime:
+        case FLOpcode::PushString:
+        case FLOpcode::PushNumberRange:
+        case FLOpcode::PushCurrencyRange:
+        case FLOpcode::PushIntegerRange:
+        case FLOpcode::PushDateRange:
+        case FLOpcode::PushTimeRange:
+        case FLOpcode::PushDateTimeRange:
+        case FLOpcode::PushStringRange:
+            succeeded = push(program.constants[one.operand]);
+            break;
+        case FLOpcode::PushVariable:
+            succeeded = pushVariable(one.operand);
+            break;
+        case FLOpcode::StoreVariable: {
+            // Most assignments are statements whose value nobody wants.
+            const bool isStatement = next->code == FLOpcode::Pop;
+            succeeded = storeVariable(one.operand, isStatement);
+            if (isStatement) ++next;
+            break;
+        }
+        case FLOpcode::Pop:
+            pop();
+            break;
+        case FLOpcode::PopValues:
+            pop(one.small);
+            break;
+        case FLOpcode::ConcatenateStrings:
+        case FLOpcode::Concatenate:
+            succeeded = concatenate(*next);
+            break;
+        case FLOpcode::LoopJumpIfFalse:
+            if (!countPass()) {
+                succeeded = raiseError(evaluationErrors::tooManyLoopPasses, {});
+            } else if (!(--top_)->truth()) {
+                next = one.target;
+            }
+            break;
+        case FLOpcode::ForTest: {
+            if (!countPass()) {
+                succeeded = raiseError(evaluationErrors::tooManyLoopPasses, {});
                 break;
             }
-            case FLOpcode::SetLoopLimit:
-                loopLimit_ = one.operand;
-                if (!push(FLValue::boolean(true))) return false;
-                break;
-            default:
-                if (!runOther(one)) return false;
-                if (stopped_) return true;
-                break;
+            const double counter = top_[-3].engineNumber();
+            const double last = top_[-2].engineNumber();
+            if (top_[-1].engineNumber() >= 0 ? counter > last : counter < last) next = one.target;
+            break;
         }
-    }
-    return top_ >= frame_.base || raiseError(evaluationErrors::badCode, {});
-}
-
-bool FLEvaluator::Run::runOther(const FLInstruction& one) {
-    using enum FLOpcode;
-    const FLOpcode code = one.code;
-    if (code >= EqualBooleans && code <= InStringRangeArray) {
-        if (code >= InNumberArray && code <= InStringArray) return compare(FLComparison::equal);
-        if (code >= StringContains) return compare(FLComparison::in);
-        if (code >= GreaterNumbers) return compare(FLComparison::greater);
-        if (code >= LessNumbers) return compare(FLComparison::less);
-        if (code == LikeString || code == LikeStringArray) return compare(FLComparison::like);
-        if (code == StartsWithString || code == StartsWithStringArray)
-            return compare(FLComparison::startsWith);
-        return compare(FLComparison::equal);
-    }
-    if (code >= ToRange && code <= DateRangeArrayToDateTimeRangeArray) return convert(code);
-    if (code >= AddDateNumber && code <= SubtractDateTimeNumber && code != SubtractCurrency &&
-        code != ConcatenateStrings && code != ConcatenateArrays) {
-        return computeWithDates(code);
-    }
-    if (code >= SubscriptString && code <= SubscriptArrayRangeVar) {
-        if (code >= SubscriptStringVar) {
-            // The variable's value goes below the index.
-            if (!pushVariable(one.operand)) return false;
-            std::swap(top_[-1], top_[-2]);
-            return subscript(static_cast<FLOpcode>(static_cast<BYTE>(code) - 4));
-        }
-        return subscript(code);
-    }
-    switch (code) {
-        case PushPreviousValue:
-            return pushField(RecordPlace::previous, one.operand);
-        case PushNextValue:
-            return pushField(RecordPlace::next, one.operand);
-        case StoreArrayElement:
-            return storeElement(one.operand);
-        case EvaluateAfter:
-            return push(FLValue::number(0));
-        case PreviousIsNull:
-            return testNull(RecordPlace::previous, one.operand);
-        case IsNull:
-            return testNull(RecordPlace::current, one.operand);
-        case NextIsNull:
-            return testNull(RecordPlace::next, one.operand);
-        case IsAlertEnabled:
-        case IsAlertTriggered:
-        case AlertMessage:
-            return askAlert(code, one.operand);
-        case NegateNumber:
-        case NegateCurrency:
-            top_[-1].setNumeric(code == NegateNumber ? FLValueKind::number : FLValueKind::currency,
-                                -top_[-1].engineNumber());
-            settle(top_[-1]);
-            return true;
-        case AddCurrency:
-            return compute(FLArithmetic::add, FLValueKind::currency);
-        case SubtractCurrency:
-            return compute(FLArithmetic::subtract, FLValueKind::currency);
-        case MultiplyCurrency:
-            return compute(FLArithmetic::multiply, FLValueKind::currency);
-        case DivideNumbers:
-        case DivideCurrencies:
-            return compute(FLArithmetic::divide, FLValueKind::number);
-        case DivideCurrencyByNumber:
-            return compute(FLArithmetic::divide, FLValueKind::currency);
-        case IntegerDivideNumbers:
-        case IntegerDivideCurrencies:
-            return compute(FLArithmetic::integerDivide, FLValueKind::number);
-        case IntegerDivideCurrencyByNumber:
-            return compute(FLArithmetic::integerDivide, FLValueKind::currency);
-        case ModNumbers:
-            return compute(FLArithmetic::modulo, FLValueKind::number);
-        case ModCurrencies:
-        case ModCurrencyByNumber:
-            return compute(FLArithmetic::modulo, FLValueKind::currency);
-        case PercentNumbers:
-        case PercentCurrencies:
-            return compute(FLArithmetic::percent, FLValueKind::number);
-        case Power: {
-            double result = 0;
-            if (!checked(computePower(top_[-2].engineNumber(), top_[-1].engineNumber(), result)))
-                return false;
-            pop();
-            top_[-1].setNumeric(FLValueKind::number, result);
-            settle(top_[-1]);
-            return true;
-        }
-        case ConcatenateStrings:
-        case Concatenate:
-            return concatenate();
-        case ConcatenateArrays: {
-            FLValue result;
-            if (!checked(concatenateArrays(top_[-2], top_[-1], result))) return false;
-            pop(2);
-            return push(std::move(result));
-        }
-        case MakeRange:
-            return makeRangeOnTop(one.small);
-        case MakeArray:
-            return makeArrayOnTop(static_cast<FLType::Code>(one.operand), one.count);
-        case CallFunction:
-            return callFunction(one);
-        case EnterFunction:
-            return enterFunction(one);
-        case Redim:
-            return redimension(one.operand, false);
-        case RedimPreserve:
-            return redimension(one.operand, true);
-        default:
-            return raiseError(evaluationErrors::badCode, {});
-    }
-}
-
-bool FLEvaluator::Run::compute(FLArithmetic operation, FLValueKind kind) {
-    FLValue& left = top_[-2];
-    if (!left.isNumeric() || !top_[-1].isNumeric()) return raiseError(evaluationErrors::badCode, {});
-    double result = 0;
-    if (!checked(computeBinary(operation, left.engineNumber(), top_[-1].engineNumber(), result)))
-        return false;
-    pop();
-    left.setNumeric(kind, result);
-    settle(left);
-    return true;
-}
-
-bool FLEvaluator::Run::compare(FLComparison code) {
-    bool result = false;
-    if (!compareValues(top_[-2], code, top_[-1], result, caseSensitive_)) {
-        return raiseError(evaluationErrors::badCode, {});
-    }
-    pop(2);
-    return push(FLValue::boolean(result));
-}
-
-bool FLEvaluator::Run::concatenate() {
-    // What is no text yet becomes one as ToText would write it.
-    for (FLValue* side : {&top_[-2], &top_[-1]}) {
-        if (side->kind() == FLValueKind::string) continue;
-        CString text;
-        if (!checked(valueToDisplayText(*side, text))) return false;
-        *side = FLValue::string(std::move(text));
-    }
-    if (!checked(concatenateTexts(top_[-2], top_[-1]))) return false;
-    pop();
-    settle(top_[-1]);
-    return true;
-}
-
-bool FLEvaluator::Run::convert(FLOpcode code) {
-    const auto rangeToCurrency = [](FLValue& range) {
-        FLRange& bounds = range.asRange();
-        bounds.lower.setNumeric(FLValueKind::currency, bounds.lower.engineNumber());
-        bounds.upper.setNumeric(FLValueKind::currency, bounds.upper.engineNumber());
-        bounds.elementKind = FLValueKind::currency;
-    };
-    const auto eachElement = [](FLValue& array, auto change) {
-        for (FLValue& element : array.ownArray().elements) change(element);
-    };
-    FLValue& value = top_[-1];
-    switch (code) {
-        case FLOpcode::ToRange:
-        case FLOpcode::ArrayToRangeArray:
-            value = toRangeValue(value);
+        case FLOpcode::ForStep:
+            succeeded = stepCounter(one.operand);
             break;
-        case FLOpcode::NumberToCurrency:
-            if (!value.isNumeric()) return raiseError(evaluationErrors::badCode, {});
-            value.setNumeric(FLValueKind::currency, value.engineNumber());
-            break;
-        case FLOpcode::NumberRangeToCurrencyRange:
-            rangeToCurrency(value);
-            break;
-        case FLOpcode::NumberArrayToCurrencyArray:
-            eachElement(value,
-                        [](FLValue& one) { one.setNumeric(FLValueKind::currency, one.engineNumber()); });
-            value.ownArray().elementKind = FLValueKind::currency;
-            break;
-        case FLOpcode::NumberRangeArrayToCurrencyRangeArray:
-            eachElement(value, rangeToCurrency);
-            value.ownArray().rangeElementKind = FLValueKind::currency;
-            break;
-        case FLOpcode::DateToDateTimeStart:
-            value = FLValue::dateTime(value.day(), 0);
-            break;
-        case FLOpcode::DateToDateTimeEnd:
-            value = FLValue::dateTime(value.day(), 86399);
-            break;
-        case FLOpcode::DateRangeToDateTimeRange:
-            value = dateRangeToDateTimes(value);
-            break;
-        case FLOpcode::DateArrayToDateTimeArray:
-            eachElement(value, [](FLValue& one) { one = FLValue::dateTime(one.day(), 0); });
-            value.ownArray().elementKind = FLValueKind::dateTime;
+        case FLOpcode::SetLoopLimit:
+            loopLimit_ = one.operand;
+            succeeded = push(FLValue::boolean(true));
             break;
         default:
-            eachElement(value, [](FLValue& one) { one = dateRangeToDateTimes(one); });
-            value.ownArray().rangeElementKind = FLValueKind::dateTime;
+            succeeded = operate(one);
             break;
     }
-    settle(value);
-    return true;
-}
-
-bool FLEvaluator::Run::computeWithDates(FLOpcode code) {
-    const FLValue& left = top_[-2];
-    const FLValue& right = top_[-1];
-    FLValue result;
-    ErrorNumber error;
-    switch (code) {
-        case FLOpcode::AddDateNumber:
-            error = addDays(left, right, 1, result);
-            break;
-        case FLOpcode::SubtractDateNumber:
-            error = addDays(left, right, -1, result);
-            break;
-        case FLOpcode::AddDateTime:
-            result = FLValue::dateTime(left.day(), right.seconds());
-            break;
-        case FLOpcode::AddTimeNumber:
-            error = addSeconds(left, right, 1, result);
-            break;
-        case FLOpcode::SubtractTimeNumber:
-            error = addSeconds(left, right, -1, result);
-            break;
-        case FLOpcode::AddDateTimeNumber:
-            error = addToDateTime(left, right, 1, result);
-            break;
-        case FLOpcode::SubtractDateTimeNumber:
-            error = addToDateTime(left, right, -1, result);
-            break;
-        case FLOpcode::SubtractDates:
-            result = FLValue::number(daysBetween(left, right) * 100.0);
-            break;
-        case FLOpcode::SubtractTimes:
-            result = FLValue::number(secondsBetween(left, right) * 100.0);
-            break;
-        case FLOpcode::SubtractDateTimes:
-            result = FLValue::number(dateTimeDaysBetween(left, right) * 100.0);
-            break;
-        default:
-            error = evaluationErrors::badCode;
-            break;
-    }
-    if (!checked(error)) return false;
-    pop(2);
-    return push(std::move(result));
-}
-
-bool FLEvaluator::Run::subscript(FLOpcode code) {
-    const FLValue& whole = top_[-2];
-    const FLValue& index = top_[-1];
-    FLValue result;
-    ErrorNumber error;
-    switch (code) {
-        case FLOpcode::SubscriptString:
-            error = subscriptText(whole, index, result);
-            break;
-        case FLOpcode::SubscriptStringRange:
-            error = sliceText(whole, index, result);
-            break;
-        case FLOpcode::SubscriptArray:
-            error = subscriptArray(whole, index, result);
-            break;
-        default:
-            error = sliceArray(whole, index, result);
-            break;
-    }
-    if (!checked(error)) return false;
-    pop(2);
-    return push(std::move(result));
-}
-
-bool FLEvaluator::Run::makeRangeOnTop(BYTE flags) {
-    FLValue upper;
-    FLValue lower;
-    if (!(flags & rangeFlag::noUpper)) upper = std::move(*--top_);
-    if (!(flags & rangeFlag::noLower)) lower = std::move(*--top_);
-    FLValue result;
-    return checked(makeRange(std::move(lower), std::move(upper), flags, result)) && push(std::move(result));
-}
-
-bool FLEvaluator::Run::makeArrayOnTop(FLType::Code type, std::size_t count) {
-    if (count > static_cast<std::size_t>(top_ - frame_.base))
-        return raiseError(evaluationErrors::badCode, {});
-    FLValue result;
-    const ErrorNumber error = makeArray(type, top_ - count, count, result);
-    pop(count);
-    return checked(error) && push(std::move(result));
+    return succeeded ? next : nullptr;
 }
 
 }  // namespace varnock

@@ -35,25 +35,28 @@ public:
     bool raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source);
 
 private:
+    class ShortRoad;
     // What is looked up once for each block that runs.
     struct Frame {
         const FLCode* code;
         std::size_t firstSlot;
         FLValue* base;
+        FLFormulaVariableValue** slots;  // of the code's references
     };
 
     bool runInstructions(const FLCode::Program& program);
-    bool runOther(const FLInstruction& one);
+    const FLInstruction* runPlain(const FLInstruction& one, const FLCode::Program& program);
+    bool operate(const FLInstruction& one);
+    // False when the loops of a run have used up their passes.
+    bool countPass() noexcept {
+        if (loopPasses_ >= loopLimit_) return false;
+        ++loopPasses_;
+        return true;
+    }
 
     // The stack.
     bool push(FLValue value);
     void pop(std::size_t count = 1) noexcept;
-    bool pushNumber(FLValueKind kind, double engineNumber) {
-        if (top_ == limit_) return push({});
-        top_->setNumeric(kind, engineNumber);
-        settle(*top_++);
-        return true;
-    }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
     bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
     // The same for what comes with an error record of its own, such as that of another formula: it is the
@@ -62,13 +65,11 @@ private:
     bool raiseOutsideError(ErrorNumber error);
 
     // Numbers, comparisons and conversions.
-    template <typename Operation>
-    bool calculate(Operation operation);
     bool compute(FLArithmetic operation, FLValueKind kind);
     bool compare(FLComparison code);
     bool convert(FLOpcode code);
     bool computeWithDates(FLOpcode code);
-    bool concatenate();
+    bool concatenate(const FLInstruction& next);
     bool subscript(FLOpcode code);
     bool makeRangeOnTop(BYTE flags);
     bool makeArrayOnTop(FLType::Code type, std::size_t count);
@@ -77,14 +78,14 @@ private:
     void resetLocalVariables(const RDFormulaFieldDefinitionBase& formula);
     FLFormulaVariable& variableAt(DWORD reference) const;
     FLFormulaVariableValue* holderOf(DWORD reference, bool forWriting);
-    // The same for a variable that holds a number and was asked for before; none otherwise.
-    FLFormulaVariableValue* knownNumber(DWORD reference) const noexcept {
-        if (!variables_ || slotsVersion_ != variables_->version()) return nullptr;
-        FLFormulaVariableValue* holder = slots_[frame_.firstSlot + reference];
-        return holder && holder->value.kind() == FLValueKind::number ? holder : nullptr;
+    // What ran outside may have given variables other holders.
+    void forgetReplacedVariables() {
+        if (variables_ && slotsVersion_ != variables_->version()) forgetVariables();
     }
+    void forgetVariables();
     bool pushVariable(DWORD reference);
-    bool storeVariable(DWORD reference);
+    bool storeVariable(DWORD reference, bool isLastUse = false);
+    void makeRoomToGrow(DWORD reference, const FLValue& text, const FLValue& added);
     bool storeElement(DWORD reference);
     bool stepCounter(DWORD reference);
     bool redimension(DWORD reference, bool keep);

@@ -18,22 +18,24 @@ FLFormulaVariable& FLEvaluator::Run::variableAt(DWORD reference) const {
     return static_cast<FLFormulaVariable&>(*frame_.code->reference(reference));
 }
 
+void FLEvaluator::Run::forgetVariables() {
+    std::ranges::fill(slots_, nullptr);
+    slotsVersion_ = variables_->version();
+}
+
 FLFormulaVariableValue* FLEvaluator::Run::holderOf(DWORD reference, bool forWriting) {
     if (!variables_) {
         raiseError(errors::memoryFull, {});
         return nullptr;
     }
-    if (slotsVersion_ != variables_->version()) {
-        std::ranges::fill(slots_, nullptr);
-        slotsVersion_ = variables_->version();
-    }
-    FLFormulaVariableValue*& slot = slots_[frame_.firstSlot + reference];
+    FLFormulaVariableValue*& slot = frame_.slots[reference];
     if (slot && !(forWriting && slot->isShared())) return slot;
 
     FLFormulaVariable& variable = variableAt(reference);
     FLFormulaVariableValue& holder =
         forWriting ? variables_->getOwnValue(variable) : variables_->getValue(variable);
-    slotsVersion_ = variables_->version();
+    // A calling function may know the variable by its old holder.
+    forgetReplacedVariables();
     // Shared variables live in another report's set, which changes by itself.
     if (variable.scope() != FLScope::shared) slot = &holder;
     return &holder;
@@ -45,14 +47,27 @@ bool FLEvaluator::Run::pushVariable(DWORD reference) {
     return push(holder->value.isNone() ? initialValue(variableAt(reference).type()) : holder->value);
 }
 
-bool FLEvaluator::Run::storeVariable(DWORD reference) {
+bool FLEvaluator::Run::storeVariable(DWORD reference, bool isLastUse) {
     FLFormulaVariableValue* holder = holderOf(reference, true);
     if (!holder) return false;
     FLValue& value = top_[-1];
     if (value.kind() != FLValueKind::number) useVariableKinds(value, variableAt(reference).type());
     settle(value);
-    holder->value = value;
+    if (isLastUse) {
+        holder->value = std::move(value);
+        --top_;
+    } else {
+        holder->value = value;
+    }
     return true;
+}
+
+// A text that only grows is worth no copy: the variable lets go of it until it gets it back, longer.
+void FLEvaluator::Run::makeRoomToGrow(DWORD reference, const FLValue& text, const FLValue& added) {
+    FLFormulaVariableValue* holder = frame_.slots[reference];
+    if (!holder || holder->isShared() || holder->value.kind() != FLValueKind::string) return;
+    if (holder->value.text().c_str() != text.text().c_str() || !fitsTogether(text, added)) return;
+    holder->value = FLValue();
 }
 
 bool FLEvaluator::Run::storeElement(DWORD reference) {
