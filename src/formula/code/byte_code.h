@@ -162,17 +162,7 @@ enum class FLOpcode : BYTE {
     LoopJump,
     Redim,
     RedimPreserve,
-    SetLoopLimit,
-    // Shortcuts, which the evaluator makes for itself; they never stand in the bytes.
-    AssignQuickly,
-    AddQuickly,
-    SubtractQuickly,
-    MultiplyQuickly,
-    DivideQuickly,
-    EqualQuickly,
-    LessQuickly,
-    GreaterQuickly,
-    StepQuickly
+    SetLoopLimit
 };
 static_assert(static_cast<int>(FLOpcode::PushStringRange) == 16 &&
               static_cast<int>(FLOpcode::ToRange) == 30 &&

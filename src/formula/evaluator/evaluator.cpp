@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t mostNestedRuns = FLFormulaCompilerFront::mostNestedFormulas + 50;
 
 // A result as the formula keeps it. Arrays are results of intermediate steps only and aren't kept.
-ErrorNumber deliverResult(FLValue value, RDFormulaFieldDefinitionBase& formula) {
+ErrorNumber deliverResult(FLValue& value, RDFormulaFieldDefinitionBase& formula) {
     if (value.kind() == FLValueKind::range ||
         (value.kind() == FLValueKind::array && value.asArray().elementKind == FLValueKind::range)) {
         return evaluationErrors::badCode;
@@ -94,7 +94,7 @@ ErrorNumber FLEvaluator::evaluate(RDFormulaFieldDefinitionBase& formula, bool ca
         formula.setResult({});
     } else if (run->top() != run->bottom() + 1) {
         run->raiseError(evaluationErrors::badCode, {});
-    } else if (ErrorNumber error = deliverResult(std::move(*run->bottom()), formula)) {
+    } else if (ErrorNumber error = deliverResult(*run->bottom(), formula)) {
         run->raiseError(error, {});
     }
     return run->lastError();

@@ -17,14 +17,7 @@ ErrorNumber FLEvaluator::Run::readField(RecordPlace place, const RDFieldDefiniti
     const void* stored = nullptr;
     if (ErrorNumber error = records->getValue(place, field, stored)) return error;
     if (!stored) return errors::none;
-    const ValueType type = field.valueType();
-    if (type == ValueType::number || type == ValueType::currency) {
-        double number = 0;
-        std::memcpy(&number, stored, sizeof number);
-        value.setNumeric(type == ValueType::number ? FLValueKind::number : FLValueKind::currency, number);
-        return errors::none;
-    }
-    return readStoredValue(type, stored, value);
+    return readStoredValue(field.valueType(), stored, value);
 }
 
 ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefinition& field,
@@ -87,6 +80,26 @@ bool FLEvaluator::Run::pushField(RecordPlace place, DWORD reference) {
     settle(value);
     ++top_;
     return true;
+}
+
+bool FLEvaluator::Run::learnFields(const FLInstruction& one) {
+    const bool isLeftNew = learnField(one.left, one.leftReference);
+    const bool isRightNew = learnField(one.right, one.rightReference);
+    return isLeftNew || isRightNew;
+}
+
+bool FLEvaluator::Run::learnField(FLInstruction::Operand operand, DWORD reference) {
+    if (operand != FLInstruction::Operand::field) return false;
+    Slot& slot = frame_.slots[reference];
+    DSRecordCursor* records = evaluator_.environment_.recordSource();
+    if (slot.isFieldKnown || !records) return false;
+    const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->reference(reference));
+    const ValueType type = field.valueType();
+    const void* stored = nullptr;
+    if (type != ValueType::number && type != ValueType::currency) return false;
+    if (records->getValue(RecordPlace::current, field, stored) || !stored) return false;
+    std::memcpy(&slot.fieldNumber, stored, sizeof slot.fieldNumber);
+    return slot.isFieldKnown = true;
 }
 
 bool FLEvaluator::Run::testNull(RecordPlace place, DWORD reference) {

@@ -6,33 +6,54 @@
 
 namespace varnock {
 
-// Most instructions are one of the code's. A shortcut does the work of several, as long as all its values are
-// numbers; where it can't, it has done nothing yet, and those that it stands for run one by one.
+// What the evaluator can do at once, without looking at the code. Steps from `assign` on are shortcuts: one does
+// the work of several instructions.
+enum class FLStep : BYTE {
+    plain,
+    pushConstant,
+    pushTruth,
+    pushKnown,
+    jump,
+    jumpIfFalse,
+    assign,
+    add,
+    subtract,
+    multiply,
+    divide,
+    equal,
+    less,
+    greater,
+    nextPass
+};
+
+// Most instructions are one of the code's. A shortcut works as long as all its values are numbers; where one
+// isn't, nothing has happened yet, and the instructions that it stands for run one by one.
 struct FLInstruction {
-    enum class Operand : BYTE { stack, variable, constant };
+    enum class Operand : BYTE { stack, constant, variable, field };
     enum class Result : BYTE { stack, variable, branch };
 
     FLOpcode code = FLOpcode::End;
-    BYTE small = 0;                          // range flags, counts of values
-    WORD count = 0;                          // arguments, elements, the type of an array
-    LONG start = 0;                          // the place in the formula text
+    FLStep step = FLStep::plain;
+    BYTE small = 0;     // range flags, counts of values
+    WORD count = 0;     // arguments, elements, the type of an array
+    LONG start = 0;     // the place in the formula text
     LONG end = 0;
-    DWORD operand = 0;                       // a reference, a function, a constant
-    double number = 0;                       // of a number constant
-    const FLInstruction* target = nullptr;   // where a jump goes, and a shortcut whose condition holds
+    DWORD operand = 0;  // a reference, a function, a constant
+    double number = 0;  // of a number constant
+    // Where a jump goes, and a shortcut whose condition holds.
+    const FLInstruction* target = nullptr;
 
-    // Of shortcuts alone.
+    // Of steps alone.
     const FLInstruction* otherwise = nullptr;
-    const FLInstruction* plain = nullptr;    // what it stands for
-    DWORD leftVariable = 0;
-    DWORD rightVariable = 0;
+    const FLInstruction* plain = nullptr;  // what a shortcut stands for
+    DWORD leftReference = 0;               // of variables and fields
+    DWORD rightReference = 0;
     Operand left = Operand::stack;
     Operand right = Operand::stack;
     Result result = Result::stack;
     FLValueKind kind = FLValueKind::number;  // of the result
     bool countsPass = false;                 // the branch is that of a loop
 };
-static_assert(sizeof(FLInstruction) == 64);
 
 struct FLCode::Program {
     // The program itself ends with End; behind it are the instructions that shortcuts stand for.

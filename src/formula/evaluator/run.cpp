@@ -9,7 +9,6 @@ namespace varnock {
 
 void FLEvaluator::Run::begin(RDFormulaFieldDefinitionBase* formula, bool caseSensitive,
                              const EvaluationContext& context) {
-    clearStack();
     formula_ = formula;
     context_ = context;
     caseSensitive_ = caseSensitive;
@@ -35,7 +34,7 @@ bool FLEvaluator::Run::execute(const FLCode& code) {
     if (!program.isSound) return raiseError(evaluationErrors::badCode, {});
     const Frame caller = frame_;
     frame_ = {&code, slots_.size(), top_, nullptr};
-    slots_.resize(slots_.size() + code.references().size(), nullptr);
+    slots_.resize(slots_.size() + code.references().size());
     frame_.slots = slots_.data() + frame_.firstSlot;
     const bool succeeded = runInstructions(program);
     if (!succeeded || stopped_) pop(static_cast<std::size_t>(top_ - frame_.base));
@@ -60,11 +59,21 @@ void FLEvaluator::Run::pop(std::size_t count) noexcept {
     }
 }
 
-// The short road of what formulas do most. It works on copies of the members that the compiler can keep in
-// registers; everything else goes through `runOther`.
-class FLEvaluator::Run::ShortRoad {
+namespace {
+
+// The processor foretells where a jump goes, but it would have to wait for an address that was chosen. This makes
+// the compiler jump.
+inline bool jumps(bool condition) noexcept {
+    return __builtin_expect_with_probability(condition, 1, 0.999);
+}
+
+}  // namespace
+
+// The steps that formulas take most. They work on copies of the run's members, which the compiler can keep in
+// registers.
+class FLEvaluator::Run::Steps {
 public:
-    explicit ShortRoad(Run& run) : run_(run) { resume(); }
+    explicit Steps(Run& run) : run_(run) { resume(); }
 
     // Between these two, the run is as everybody else knows it.
     void pause(const FLInstruction& one) noexcept {
@@ -76,9 +85,9 @@ public:
         slots_ = run_.frame_.slots;
     }
 
-    bool pushNumber(const FLInstruction& one, FLValueKind kind, double number) noexcept {
+    bool pushNumber(const FLInstruction& one, double number) noexcept {
         if (top_ == run_.limit_) return false;
-        top_->setNumeric(kind, number);
+        top_->setNumeric(one.kind, number);
         top_->setSource({one.start, one.end});
         ++top_;
         return true;
@@ -90,188 +99,177 @@ public:
         ++top_;
         return true;
     }
-    bool pushVariable(const FLInstruction& one) noexcept {
-        const FLFormulaVariableValue* holder = slots_[one.operand];
-        return holder && holder->value.isNumeric() &&
-               pushNumber(one, holder->value.kind(), holder->value.engineNumber());
+    bool pushKnown(const FLInstruction& one) noexcept {
+        FLValue* top = top_;
+        double number = 0;
+        return take(one, one.right, one.rightReference, top, number) && pushNumber(one, number);
     }
     bool popTruth() noexcept { return (--top_)->truth(); }
 
     bool assign(const FLInstruction& one) noexcept {
-        double number = 0;
         FLValue* top = top_;
-        return takeNumber(one, one.right, one.rightVariable, top, number) && storeNumber(one, number);
+        double number = 0;
+        FLValue* target = slots_[one.operand].target;
+        if (!target || !take(one, one.right, one.rightReference, top, number)) return false;
+        target->setNumeric(one.kind, number);
+        return true;
     }
 
     template <typename Operation>
     bool calculate(const FLInstruction& one, Operation operation) noexcept {
+        FLValue* top = top_;
         double left = 0;
         double right = 0;
-        FLValue* top = top_;
-        if (!takeNumbers(one, top, left, right)) return false;
+        if (!takeBoth(one, top, left, right)) return false;
         const double result = operation(left, right);
         if (!std::isfinite(result)) return false;
         if (one.result == FLInstruction::Result::variable) {
-            if (!storeNumber(one, result)) return false;
+            FLValue* target = slots_[one.operand].target;
+            if (!target) return false;
+            target->setNumeric(one.kind, result);
             top_ = top;
             return true;
         }
         if (top == run_.limit_) return false;
         top_ = top;
-        return pushNumber(one, one.kind, result);
+        return pushNumber(one, result);
     }
 
-    // Answers where the program goes on.
+    // Answers where the program goes on; none when the step can't be taken.
     template <typename Relation>
     const FLInstruction* decide(const FLInstruction& one, Relation relation) noexcept {
+        FLValue* top = top_;
         double left = 0;
         double right = 0;
-        FLValue* top = top_;
-        if (!takeNumbers(one, top, left, right)) return one.plain;
+        if (!takeBoth(one, top, left, right)) return nullptr;
         const bool holds = relation(compareNumbers(left, right));
         if (one.result == FLInstruction::Result::branch) {
-            if (one.countsPass && !run_.countPass()) return one.plain;
+            if (one.countsPass && !run_.countPass()) return nullptr;
             top_ = top;
-            if (holds) return one.target;
-            return one.otherwise;
+            return jumps(holds) ? one.target : one.otherwise;
         }
-        if (top == run_.limit_) return one.plain;
+        if (top == run_.limit_) return nullptr;
         top_ = top;
         pushTruth(one, holds);
         return &one + 1;
     }
 
-    // The step of a For loop and its test; below the top are the counter, the last value and the step.
-    const FLInstruction* step(const FLInstruction& one) noexcept {
-        FLValue* variable = ownNumber(one);
-        if (!variable || !run_.countPass()) return one.plain;
+    // Below the top are the counter, the last value and the step of the loop.
+    const FLInstruction* startNextPass(const FLInstruction& one) noexcept {
+        FLValue* variable = slots_[one.operand].target;
+        if (!variable || !run_.countPass()) return nullptr;
         const double step = top_[-1].engineNumber();
         const double last = top_[-2].engineNumber();
         const double counter = variable->engineNumber() + step;
         variable->setNumeric(FLValueKind::number, counter);
         top_[-3].setNumeric(FLValueKind::number, counter);
-        if (step >= 0 ? counter > last : counter < last) return one.otherwise;
-        return one.target;
+        return jumps(step >= 0 ? counter <= last : counter >= last) ? one.target : one.otherwise;
     }
 
 private:
     using Operand = FLInstruction::Operand;
 
-    bool takeNumber(const FLInstruction& one, Operand operand, DWORD variable, FLValue*& top,
-                    double& number) const noexcept {
-        if (operand == Operand::constant) {
-            number = one.number;
-            return true;
-        }
-        const FLValue* value = nullptr;
+    bool take(const FLInstruction& one, Operand operand, DWORD reference, FLValue*& top,
+              double& number) const noexcept {
         if (operand == Operand::variable) {
-            const FLFormulaVariableValue* holder = slots_[variable];
-            if (!holder) return false;
-            value = &holder->value;
+            const FLValue* known = slots_[reference].number;
+            if (!known) return false;
+            number = known->engineNumber();
+        } else if (operand == Operand::constant) {
+            number = one.number;
+        } else if (operand == Operand::field) {
+            if (!slots_[reference].isFieldKnown) return false;
+            number = slots_[reference].fieldNumber;
         } else {
-            value = --top;
+            if (!(--top)->isNumeric()) return false;
+            number = top->engineNumber();
         }
-        number = value->engineNumber();
-        return value->isNumeric();
+        return true;
     }
-    bool takeNumbers(const FLInstruction& one, FLValue*& top, double& left, double& right) const noexcept {
-        return takeNumber(one, one.right, one.rightVariable, top, right) &&
-               takeNumber(one, one.left, one.leftVariable, top, left);
-    }
-
-    // The value of the variable that gets the result, if it holds such a value already and no other set
-    // shares it.
-    FLValue* ownNumber(const FLInstruction& one) const noexcept {
-        FLFormulaVariableValue* holder = slots_[one.operand];
-        return holder && holder->value.kind() == one.kind && !holder->isShared() ? &holder->value : nullptr;
-    }
-    bool storeNumber(const FLInstruction& one, double number) const noexcept {
-        FLValue* variable = ownNumber(one);
-        if (variable) variable->setNumeric(one.kind, number);
-        return variable != nullptr;
+    bool takeBoth(const FLInstruction& one, FLValue*& top, double& left, double& right) const noexcept {
+        return take(one, one.right, one.rightReference, top, right) &&
+               take(one, one.left, one.leftReference, top, left);
     }
 
     Run& run_;
     FLValue* top_;
-    FLFormulaVariableValue* const* slots_;
+    const Slot* slots_;
 };
 
 bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
-    ShortRoad road(*this);
+    Steps steps(*this);
     const FLInstruction* next = program.instructions.data();
     for (;;) {
         const FLInstruction& one = *next;
-        switch (one.code) {
-            case FLOpcode::AssignQuickly:
-                if (!road.assign(one)) break;
-                ++next;
-                continue;
-            case FLOpcode::AddQuickly:
-                if (!road.calculate(one, [](double a, double b) { return a + b; })) break;
-                ++next;
-                continue;
-            case FLOpcode::SubtractQuickly:
-                if (!road.calculate(one, [](double a, double b) { return a - b; })) break;
-                ++next;
-                continue;
-            case FLOpcode::MultiplyQuickly:
-                if (!road.calculate(one, [](double a, double b) { return a * b / 100.0; })) break;
-                ++next;
-                continue;
-            case FLOpcode::DivideQuickly:
-                // Nothing is finite that was divided by zero; the plain instruction reports it.
-                if (!road.calculate(one, [](double a, double b) { return 100.0 * a / b; })) break;
-                ++next;
-                continue;
-            case FLOpcode::EqualQuickly:
-                next = road.decide(one, [](int order) { return order == 0; });
-                continue;
-            case FLOpcode::LessQuickly:
-                next = road.decide(one, [](int order) { return order < 0; });
-                continue;
-            case FLOpcode::GreaterQuickly:
-                next = road.decide(one, [](int order) { return order > 0; });
-                continue;
-            case FLOpcode::StepQuickly:
-                next = road.step(one);
-                continue;
-            case FLOpcode::Jump:
-            case FLOpcode::LoopJump:
+        const FLInstruction* following = &one + 1;
+        bool isDone = false;
+        switch (one.step) {
+            case FLStep::plain:
+                break;
+            case FLStep::pushConstant:
+                isDone = steps.pushNumber(one, one.number);
+                break;
+            case FLStep::pushTruth:
+                isDone = steps.pushTruth(one, one.small != 0);
+                break;
+            case FLStep::pushKnown:
+                isDone = steps.pushKnown(one);
+                break;
+            case FLStep::jump:
                 next = one.target;
                 continue;
-            case FLOpcode::JumpIfFalse:
-                if (road.popTruth()) {
-                    ++next;
-                } else {
-                    next = one.target;
-                }
+            case FLStep::jumpIfFalse:
+                next = jumps(steps.popTruth()) ? following : one.target;
                 continue;
-            case FLOpcode::PushNumber:
-                if (!road.pushNumber(one, FLValueKind::number, one.number)) break;
-                ++next;
-                continue;
-            case FLOpcode::PushBoolean:
-                if (!road.pushTruth(one, one.small != 0)) break;
-                ++next;
-                continue;
-            case FLOpcode::PushVariable:
-                if (!road.pushVariable(one)) break;
-                ++next;
-                continue;
-            default:
+            case FLStep::assign:
+                isDone = steps.assign(one);
+                break;
+            case FLStep::add:
+                isDone = steps.calculate(one, [](double a, double b) { return a + b; });
+                break;
+            case FLStep::subtract:
+                isDone = steps.calculate(one, [](double a, double b) { return a - b; });
+                break;
+            case FLStep::multiply:
+                isDone = steps.calculate(one, [](double a, double b) { return a * b / 100.0; });
+                break;
+            case FLStep::divide:
+                // Nothing is finite that was divided by zero; the plain instruction reports it.
+                isDone = steps.calculate(one, [](double a, double b) { return 100.0 * a / b; });
+                break;
+            case FLStep::equal:
+                following = steps.decide(one, [](int order) { return order == 0; });
+                isDone = following;
+                break;
+            case FLStep::less:
+                following = steps.decide(one, [](int order) { return order < 0; });
+                isDone = following;
+                break;
+            case FLStep::greater:
+                following = steps.decide(one, [](int order) { return order > 0; });
+                isDone = following;
+                break;
+            case FLStep::nextPass:
+                following = steps.startNextPass(one);
+                isDone = following;
                 break;
         }
+        if (isDone) {
+            next = following;
+            continue;
+        }
+        steps.pause(one);
+        if (learnFields(one)) continue;
         if (one.plain) {
             next = one.plain;
             continue;
         }
-        road.pause(one);
         if (one.code == FLOpcode::End) return top_ >= frame_.base || raiseError(evaluationErrors::badCode, {});
         next = runPlain(one, program);
         if (!next || stopped_) return next != nullptr;
         // What ran outside may have given variables other holders.
         forgetReplacedVariables();
-        road.resume();
+        steps.resume();
     }
 }
 

@@ -35,13 +35,22 @@ public:
     bool raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source);
 
 private:
-    class ShortRoad;
+    class Steps;
+    // What a running block found out about one of its references. It holds until somebody else may have
+    // changed it.
+    struct Slot {
+        FLFormulaVariableValue* holder = nullptr;  // of a variable
+        const FLValue* number = nullptr;           // what the variable holds, if that is a number
+        FLValue* target = nullptr;                 // the same for writing
+        double fieldNumber = 0;                    // what a field holds in the current record
+        bool isFieldKnown = false;
+    };
     // What is looked up once for each block that runs.
     struct Frame {
         const FLCode* code;
         std::size_t firstSlot;
         FLValue* base;
-        FLFormulaVariableValue** slots;  // of the code's references
+        Slot* slots;  // of the code's references
     };
 
     bool runInstructions(const FLCode::Program& program);
@@ -83,6 +92,7 @@ private:
         if (variables_ && slotsVersion_ != variables_->version()) forgetVariables();
     }
     void forgetVariables();
+    static void noteNumber(Slot& slot) noexcept;
     bool pushVariable(DWORD reference);
     bool storeVariable(DWORD reference, bool isLastUse = false);
     void makeRoomToGrow(DWORD reference, const FLValue& text, const FLValue& added);
@@ -94,6 +104,9 @@ private:
     ErrorNumber readField(RecordPlace place, const RDFieldDefinition& field, FLValue& value);
     ErrorNumber readValueList(RecordPlace place, const RDFieldDefinition& field, FLValue& value);
     bool pushField(RecordPlace place, DWORD reference);
+    // Answers true when a number that the instruction needs was read just now.
+    bool learnFields(const FLInstruction& one);
+    bool learnField(FLInstruction::Operand operand, DWORD reference);
     bool testNull(RecordPlace place, DWORD reference);
     bool askAlert(FLOpcode code, DWORD reference);
 
@@ -115,8 +128,7 @@ private:
     FLValue::Source source_;
     ErrorNumber lastError_;
     FLFormulaVariableSet* variables_ = nullptr;
-    // The holders that the references of the running blocks stand for, as far as they were asked for.
-    std::vector<FLFormulaVariableValue*> slots_;
+    std::vector<Slot> slots_;  // of all running blocks
     DWORD slotsVersion_ = 0;
     DWORD loopPasses_ = 0;
     DWORD loopLimit_ = defaultLoopLimit;

@@ -1,7 +1,9 @@
 // Finds what can run in one step: calculations with numbers together with the fetching of their operands and
 // the use of their result, and the ends of loops.
+#include <algorithm>
 #include <optional>
 
+#include "fields/definitions/field_definition.h"
 #include "formula/evaluator/program.h"
 #include "formula/variables/variable.h"
 
@@ -14,38 +16,39 @@ using Result = FLInstruction::Result;
 
 struct Operator {
     FLOpcode code;
-    FLOpcode shortcut;
+    FLStep step;
     FLValueKind result;
 };
 constexpr Operator operators[] = {
-    {FLOpcode::AddNumbers, FLOpcode::AddQuickly, FLValueKind::number},
-    {FLOpcode::AddCurrency, FLOpcode::AddQuickly, FLValueKind::currency},
-    {FLOpcode::SubtractNumbers, FLOpcode::SubtractQuickly, FLValueKind::number},
-    {FLOpcode::SubtractCurrency, FLOpcode::SubtractQuickly, FLValueKind::currency},
-    {FLOpcode::MultiplyNumbers, FLOpcode::MultiplyQuickly, FLValueKind::number},
-    {FLOpcode::MultiplyCurrency, FLOpcode::MultiplyQuickly, FLValueKind::currency},
-    {FLOpcode::DivideNumbers, FLOpcode::DivideQuickly, FLValueKind::number},
-    {FLOpcode::DivideCurrencies, FLOpcode::DivideQuickly, FLValueKind::number},
-    {FLOpcode::DivideCurrencyByNumber, FLOpcode::DivideQuickly, FLValueKind::currency},
-    {FLOpcode::EqualNumbers, FLOpcode::EqualQuickly, FLValueKind::boolean},
-    {FLOpcode::EqualCurrencies, FLOpcode::EqualQuickly, FLValueKind::boolean},
-    {FLOpcode::LessNumbers, FLOpcode::LessQuickly, FLValueKind::boolean},
-    {FLOpcode::LessCurrencies, FLOpcode::LessQuickly, FLValueKind::boolean},
-    {FLOpcode::GreaterNumbers, FLOpcode::GreaterQuickly, FLValueKind::boolean},
-    {FLOpcode::GreaterCurrencies, FLOpcode::GreaterQuickly, FLValueKind::boolean},
+    {FLOpcode::AddNumbers, FLStep::add, FLValueKind::number},
+    {FLOpcode::AddCurrency, FLStep::add, FLValueKind::currency},
+    {FLOpcode::SubtractNumbers, FLStep::subtract, FLValueKind::number},
+    {FLOpcode::SubtractCurrency, FLStep::subtract, FLValueKind::currency},
+    {FLOpcode::MultiplyNumbers, FLStep::multiply, FLValueKind::number},
+    {FLOpcode::MultiplyCurrency, FLStep::multiply, FLValueKind::currency},
+    {FLOpcode::DivideNumbers, FLStep::divide, FLValueKind::number},
+    {FLOpcode::DivideCurrencies, FLStep::divide, FLValueKind::number},
+    {FLOpcode::DivideCurrencyByNumber, FLStep::divide, FLValueKind::currency},
+    {FLOpcode::EqualNumbers, FLStep::equal, FLValueKind::boolean},
+    {FLOpcode::EqualCurrencies, FLStep::equal, FLValueKind::boolean},
+    {FLOpcode::LessNumbers, FLStep::less, FLValueKind::boolean},
+    {FLOpcode::LessCurrencies, FLStep::less, FLValueKind::boolean},
+    {FLOpcode::GreaterNumbers, FLStep::greater, FLValueKind::boolean},
+    {FLOpcode::GreaterCurrencies, FLStep::greater, FLValueKind::boolean},
 };
 
-const Operator* findOperator(FLOpcode code) {
-    for (const Operator& one : operators) {
-        if (one.code == code) return &one;
-    }
-    return nullptr;
-}
+// What a shortcut fetches for itself.
+struct Source {
+    Operand operand;
+    FLValueKind kind;
+    DWORD reference = 0;
+    double number = 0;
+};
 
 // A shortcut whose targets are places among the decoded instructions still.
 struct Shortcut {
     FLInstruction instruction;
-    std::size_t length = 0;  // of what it stands for
+    std::size_t end = 0;  // of what it stands for
     std::size_t target = 0;
     std::size_t otherwise = 0;
 };
@@ -56,39 +59,135 @@ public:
         : code_(code), decoded_(decoded) {}
 
     std::optional<Shortcut> findAt(std::size_t first) const {
-        if (at(first).code == FLOpcode::ForStep) return findStep(first);
+        if (at(first).code == FLOpcode::ForStep) return findNextPass(first);
+        const std::optional<Source> one = findSource(first);
+        const std::optional<Source> other = one ? findSource(first + 1) : std::nullopt;
+        const std::size_t place = first + (other ? 2 : one ? 1 : 0);
+        const auto* known = std::ranges::find(operators, at(place).code, &Operator::code);
+
         Shortcut found;
         FLInstruction& made = found.instruction;
-        std::size_t place = first;
-        // Two constants are one already.
-        const bool hasFirst = readOperand(place, made.right, made.rightVariable, made.number);
-        if (hasFirst) ++place;
-        if (hasFirst && (made.right == Operand::variable || at(place).code == FLOpcode::PushVariable)) {
-            const FLInstruction former = made;
-            if (readOperand(place, made.right, made.rightVariable, made.number)) {
-                made.left = former.right;
-                made.leftVariable = former.rightVariable;
-                ++place;
-            }
-        }
-        if (const Operator* known = findOperator(at(place).code)) {
-            made.code = known->shortcut;
+        if (known != std::end(operators)) {
+            made.step = known->step;
             made.kind = known->result;
-        } else if (place == first + 1 && at(place).code == FLOpcode::StoreVariable) {
-            made.code = FLOpcode::AssignQuickly;
-            made.kind = kindOf(at(first));
-            --place;
+        } else if (one && !other && at(place).code == FLOpcode::StoreVariable) {
+            made.step = FLStep::assign;
+            made.kind = one->kind;
         } else {
             return {};
         }
+        if (one) setOperand(other ? *other : *one, made, made.right, made.rightReference);
+        if (other) setOperand(*one, made, made.left, made.leftReference);
+        // There is room for one constant; calculations with two were done by the compiler.
+        if (made.left == Operand::constant && made.right == Operand::constant) return {};
         made.start = at(place).start;
         made.end = at(place).end;
-        useResult(place + 1, found);
-        found.length = std::max(found.length, place + 1) - first;
-        const bool isUseless = made.code == FLOpcode::AssignQuickly &&
-                               (made.result != Result::variable ||
-                                (made.kind != FLValueKind::number && made.kind != FLValueKind::currency));
-        return isUseless ? std::nullopt : std::optional(found);
+        if (made.step != FLStep::assign) {
+            useResult(place + 1, found);
+        } else if (!storeResult(place, found)) {
+            return {};
+        }
+        found.end = std::max(found.end, place + 1);
+        return found;
+    }
+
+    // An instruction that stays alone.
+    FLInstruction stepAt(std::size_t place) const {
+        FLInstruction one = at(place);
+        switch (one.code) {
+            case FLOpcode::Jump:
+            case FLOpcode::LoopJump:
+                one.step = FLStep::jump;
+                break;
+            case FLOpcode::JumpIfFalse:
+                one.step = FLStep::jumpIfFalse;
+                break;
+            case FLOpcode::PushBoolean:
+                one.step = FLStep::pushTruth;
+                break;
+            default:
+                if (const std::optional<Source> source = findSource(place)) {
+                    one.step =
+                        source->operand == Operand::constant ? FLStep::pushConstant : FLStep::pushKnown;
+                    one.kind = source->kind;
+                    setOperand(*source, one, one.right, one.rightReference);
+                }
+                break;
+        }
+        return one;
+    }
+
+private:
+    // Enough for any sensible formula; what is longer runs step by step.
+    static constexpr int mostJumps = 64;
+
+    const FLInstruction& at(std::size_t place) const {
+        return place < decoded_.size() ? decoded_[place] : decoded_.back();
+    }
+
+    std::optional<Source> findSource(std::size_t place) const {
+        const FLInstruction& one = at(place);
+        switch (one.code) {
+            case FLOpcode::PushNumber:
+                return Source{Operand::constant, FLValueKind::number, 0, one.number};
+            case FLOpcode::PushCurrency:
+                return Source{Operand::constant, FLValueKind::currency, 0, one.number};
+            case FLOpcode::PushVariable: {
+                const auto& variable = static_cast<const FLFormulaVariable&>(*code_.reference(one.operand));
+                if (variable.type() != FLType::number && variable.type() != FLType::currency) return {};
+                return Source{Operand::variable, kindOfType(variable.type()), one.operand};
+            }
+            case FLOpcode::PushFieldValue: {
+                // What a column of the database holds stays the same for as long as a formula runs.
+                const auto& field = static_cast<const RDFieldDefinition&>(*code_.reference(one.operand));
+                const ValueType type = field.valueType();
+                if (field.getKind() != FieldKind::database) return {};
+                if (type != ValueType::number && type != ValueType::currency) return {};
+                return Source{Operand::field,
+                              type == ValueType::number ? FLValueKind::number : FLValueKind::currency,
+                              one.operand};
+            }
+            default:
+                return {};
+        }
+    }
+
+    static void setOperand(const Source& source, FLInstruction& made, Operand& operand, DWORD& reference) {
+        operand = source.operand;
+        reference = source.reference;
+        if (operand == Operand::constant) made.number = source.number;
+    }
+
+    void useResult(std::size_t place, Shortcut& found) const {
+        if (found.instruction.kind == FLValueKind::boolean) {
+            findBranch(place, found);
+        } else {
+            storeResult(place, found);
+        }
+    }
+
+    // Most assignments are statements whose value nobody wants.
+    bool storeResult(std::size_t place, Shortcut& found) const {
+        if (at(place).code != FLOpcode::StoreVariable || at(place + 1).code != FLOpcode::Pop) return false;
+        found.instruction.result = Result::variable;
+        found.instruction.operand = at(place).operand;
+        found.end = place + 2;
+        return true;
+    }
+
+    // Goes on with a truth value that lies on the stack, up to the jump that takes it away.
+    std::size_t findDecision(std::size_t place, bool& isNegated) const {
+        for (int jumps = 0; jumps < mostJumps; ++jumps) {
+            if (at(place).code == FLOpcode::Not) {
+                isNegated = !isNegated;
+                ++place;
+            } else if (at(place).code == FLOpcode::Jump) {
+                place = at(place).operand;
+            } else {
+                break;
+            }
+        }
+        return place;
     }
 
     // Where the program really goes on from a place: past jumps, and past decisions about constants, which
@@ -111,65 +210,9 @@ public:
         return place;
     }
 
-private:
-    // Enough for any sensible formula; what is longer runs step by step.
-    static constexpr int mostJumps = 64;
-
-    const FLInstruction& at(std::size_t place) const {
-        return place < decoded_.size() ? decoded_[place] : decoded_.back();
-    }
-
-    bool readOperand(std::size_t place, Operand& operand, DWORD& variable, double& number) const {
-        const FLInstruction& one = at(place);
-        if (one.code == FLOpcode::PushVariable) {
-            operand = Operand::variable;
-            variable = one.operand;
-        } else if (one.code == FLOpcode::PushNumber || one.code == FLOpcode::PushCurrency) {
-            operand = Operand::constant;
-            number = one.number;
-        } else {
-            return false;
-        }
-        return true;
-    }
-
-    FLValueKind kindOf(const FLInstruction& one) const {
-        if (one.code == FLOpcode::PushNumber) return FLValueKind::number;
-        if (one.code == FLOpcode::PushCurrency) return FLValueKind::currency;
-        const FLType::Code type = static_cast<const FLFormulaVariable*>(code_.reference(one.operand))->type();
-        return FLType::isScalar(type) ? kindOfType(type) : FLValueKind::none;
-    }
-
-    void useResult(std::size_t place, Shortcut& found) const {
-        FLInstruction& made = found.instruction;
-        if (made.kind == FLValueKind::boolean) {
-            findBranch(place, found);
-        } else if (at(place).code == FLOpcode::StoreVariable && at(place + 1).code == FLOpcode::Pop) {
-            made.result = Result::variable;
-            made.operand = at(place).operand;
-            found.length = place + 2;
-        }
-    }
-
-    // Goes on with a truth value that lies on the stack, up to the jump that takes it away.
-    std::size_t findDecision(std::size_t place, bool& isNegated) const {
-        for (int jumps = 0; jumps < mostJumps; ++jumps) {
-            if (at(place).code == FLOpcode::Not) {
-                isNegated = !isNegated;
-                ++place;
-            } else if (at(place).code == FLOpcode::Jump) {
-                place = at(place).operand;
-            } else {
-                break;
-            }
-        }
-        return place;
-    }
-
     void findBranch(std::size_t place, Shortcut& found) const {
         bool isNegated = false;
-        place = findDecision(place, isNegated);
-        const FLInstruction& jump = at(place);
+        const FLInstruction& jump = at(place = findDecision(place, isNegated));
         if (jump.code != FLOpcode::JumpIfFalse && jump.code != FLOpcode::LoopJumpIfFalse) return;
         found.instruction.result = Result::branch;
         found.instruction.countsPass = jump.code == FLOpcode::LoopJumpIfFalse;
@@ -179,14 +222,14 @@ private:
     }
 
     // The step of a For loop with the test that follows it.
-    std::optional<Shortcut> findStep(std::size_t first) const {
+    std::optional<Shortcut> findNextPass(std::size_t first) const {
         const FLInstruction& jump = at(first + 1);
         if (jump.code != FLOpcode::LoopJump || at(jump.operand).code != FLOpcode::ForTest) return {};
         Shortcut found;
-        found.instruction.code = FLOpcode::StepQuickly;
+        found.instruction.step = FLStep::nextPass;
         found.instruction.operand = at(first).operand;
         found.instruction.result = Result::branch;
-        found.length = 1;
+        found.end = first + 1;
         found.target = follow(std::size_t{jump.operand} + 1);
         found.otherwise = follow(at(jump.operand).operand);
         return found;
@@ -219,22 +262,21 @@ std::vector<FLInstruction> linkInstructions(const FLCode& code, const std::vecto
         if (const std::optional<Shortcut> found = finder.findAt(i)) {
             shortcuts.push_back({*found, i, linked.size(), 0});
             linked.push_back(found->instruction);
-            i += found->length;
+            i = found->end;
         } else {
-            linked.push_back(decoded[i++]);
+            linked.push_back(finder.stepAt(i++));
         }
     }
     for (Placed& one : shortcuts) {
         one.plain = linked.size();
-        const std::size_t behind = one.first + one.shortcut.length;
-        for (std::size_t i = one.first; i < behind; ++i) {
+        for (std::size_t i = one.first; i < one.shortcut.end; ++i) {
             if (i > one.first) places[i] = linked.size();
-            linked.push_back(decoded[i]);
+            linked.push_back(finder.stepAt(i));
         }
-        FLInstruction back;
+        FLInstruction& back = linked.emplace_back();
         back.code = FLOpcode::Jump;
-        back.operand = static_cast<DWORD>(behind);
-        linked.push_back(back);
+        back.step = FLStep::jump;
+        back.operand = static_cast<DWORD>(one.shortcut.end);
     }
     for (FLInstruction& one : linked) {
         if (isJump(one.code)) one.target = &linked[places[one.operand]];

@@ -19,8 +19,16 @@ FLFormulaVariable& FLEvaluator::Run::variableAt(DWORD reference) const {
 }
 
 void FLEvaluator::Run::forgetVariables() {
-    std::ranges::fill(slots_, nullptr);
-    slotsVersion_ = variables_->version();
+    std::ranges::fill(slots_, Slot());
+    slotsVersion_ = variables_ ? variables_->version() : 0;
+}
+
+void FLEvaluator::Run::noteNumber(Slot& slot) noexcept {
+    if (!slot.holder) return;
+    FLValue& value = slot.holder->value;
+    if (!value.isNumeric()) return;
+    slot.number = &value;
+    if (!slot.holder->isShared()) slot.target = &value;
 }
 
 FLFormulaVariableValue* FLEvaluator::Run::holderOf(DWORD reference, bool forWriting) {
@@ -28,7 +36,7 @@ FLFormulaVariableValue* FLEvaluator::Run::holderOf(DWORD reference, bool forWrit
         raiseError(errors::memoryFull, {});
         return nullptr;
     }
-    FLFormulaVariableValue*& slot = frame_.slots[reference];
+    FLFormulaVariableValue*& slot = frame_.slots[reference].holder;
     if (slot && !(forWriting && slot->isShared())) return slot;
 
     FLFormulaVariable& variable = variableAt(reference);
@@ -44,6 +52,7 @@ FLFormulaVariableValue* FLEvaluator::Run::holderOf(DWORD reference, bool forWrit
 bool FLEvaluator::Run::pushVariable(DWORD reference) {
     const FLFormulaVariableValue* holder = holderOf(reference, false);
     if (!holder) return false;
+    noteNumber(frame_.slots[reference]);
     return push(holder->value.isNone() ? initialValue(variableAt(reference).type()) : holder->value);
 }
 
@@ -59,12 +68,13 @@ bool FLEvaluator::Run::storeVariable(DWORD reference, bool isLastUse) {
     } else {
         holder->value = value;
     }
+    noteNumber(frame_.slots[reference]);
     return true;
 }
 
 // A text that only grows is worth no copy: the variable lets go of it until it gets it back, longer.
 void FLEvaluator::Run::makeRoomToGrow(DWORD reference, const FLValue& text, const FLValue& added) {
-    FLFormulaVariableValue* holder = frame_.slots[reference];
+    FLFormulaVariableValue* holder = frame_.slots[reference].holder;
     if (!holder || holder->isShared() || holder->value.kind() != FLValueKind::string) return;
     if (holder->value.text().c_str() != text.text().c_str() || !fitsTogether(text, added)) return;
     holder->value = FLValue();
@@ -94,6 +104,7 @@ bool FLEvaluator::Run::stepCounter(DWORD reference) {
     const double counter = holder->value.isNumeric() ? holder->value.engineNumber() : 0;
     holder->value = FLValue::number(counter + top_[-1].engineNumber());
     top_[-3].setNumeric(FLValueKind::number, holder->value.engineNumber());
+    noteNumber(frame_.slots[reference]);
     return true;
 }
 

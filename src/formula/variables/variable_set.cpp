@@ -69,6 +69,7 @@ CountedPtr<FLFormulaVariableSet> FLFormulaVariableSet::create(
         }
     }
     if (mode != Mode::sharedOnly) set->libraryStates_ = source.libraryStates_;
+    ++source.version_;
     return set;
 }
 

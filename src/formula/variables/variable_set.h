@@ -84,7 +84,7 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
         libraryStates_ = std::move(states);
     }
 
-    // Rises whenever a holder is replaced or goes, so that others may keep what they found until then.
+    // Rises whenever a holder is replaced, shared or goes, so that others may keep what they found until then.
     DWORD version() const noexcept { return version_; }
 
     // A variable's value ends with it; those of others go on, for they may count through a whole run.
@@ -115,7 +115,7 @@ private:
     std::unordered_map<const FLFormulaVariable*, CountedPtr<FLFormulaVariableValue>> values_;
     std::vector<CountedPtr<FLLibraryState>> libraryStates_;
     DWORD count_ = 0;
-    DWORD version_ = 1;
+    mutable DWORD version_ = 1;
 };
 
 }  // namespace varnock
