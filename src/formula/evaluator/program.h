@@ -6,8 +6,8 @@
 
 namespace varnock {
 
-// What the evaluator can do at once, without looking at the code. Steps from `assign` on are shortcuts: one does
-// the work of several instructions.
+// What the evaluator can do at once, without looking at the code. Steps from `assign` on are shortcuts: one
+// does the work of several instructions.
 enum class FLStep : BYTE {
     plain,
     pushConstant,
@@ -34,9 +34,9 @@ struct FLInstruction {
 
     FLOpcode code = FLOpcode::End;
     FLStep step = FLStep::plain;
-    BYTE small = 0;     // range flags, counts of values
-    WORD count = 0;     // arguments, elements, the type of an array
-    LONG start = 0;     // the place in the formula text
+    BYTE small = 0;  // range flags, counts of values
+    WORD count = 0;  // arguments, elements, the type of an array
+    LONG start = 0;  // the place in the formula text
     LONG end = 0;
     DWORD operand = 0;  // a reference, a function, a constant
     double number = 0;  // of a number constant

@@ -61,8 +61,8 @@ void FLEvaluator::Run::pop(std::size_t count) noexcept {
 
 namespace {
 
-// The processor foretells where a jump goes, but it would have to wait for an address that was chosen. This makes
-// the compiler jump.
+// The processor foretells where a jump goes, but it would have to wait for an address that was chosen. This
+// makes the compiler jump.
 inline bool jumps(bool condition) noexcept {
     return __builtin_expect_with_probability(condition, 1, 0.999);
 }
@@ -264,7 +264,8 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
             next = one.plain;
             continue;
         }
-        if (one.code == FLOpcode::End) return top_ >= frame_.base || raiseError(evaluationErrors::badCode, {});
+        if (one.code == FLOpcode::End)
+            return top_ >= frame_.base || raiseError(evaluationErrors::badCode, {});
         next = runPlain(one, program);
         if (!next || stopped_) return next != nullptr;
         // What ran outside may have given variables other holders.
