@@ -5,6 +5,7 @@
 #include "model/objects/drawing_object.h"
 #include "model/objects/field_object.h"
 #include "model/objects/link_formulas.h"
+#include "model/report/host_ids.h"
 #include "support/stored_report.h"
 
 namespace varnock {
@@ -191,6 +192,14 @@ TEST_F(ReportObjects, AreExchangedWithComponents) {
     EXPECT_EQ(other.importFromExchange(nullptr, false), E_INVALIDARG);
     CString text;
     EXPECT_EQ(box.writeExchangeDescription(text), errors::notSupported);
+}
+
+TEST_F(ReportObjects, AreKnownToHostsByTheirClass) {
+    CLSID id{};
+    EXPECT_TRUE(section(0).getCoclassId(id));
+    EXPECT_EQ(id, host_id::sectionClass);
+    EXPECT_TRUE(addBox(section(0)).getCoclassId(id));
+    EXPECT_EQ(id, host_id::boxObjectClass);
 }
 
 // --- Lines and boxes

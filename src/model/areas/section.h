@@ -104,6 +104,7 @@ class RDSection : public RDNamedObjectWithProxy {
     void forceObjectNames();
     CString getNamePrefix() const override;
     WORD getNameKind() const override { return 0; }
+    bool getCoclassId(CLSID& out) const override;
 
     void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id);
     RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const {

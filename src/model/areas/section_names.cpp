@@ -1,5 +1,6 @@
 #include "foundation/text/message_texts.h"
 #include "model/areas/section_kinds.h"
+#include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -28,6 +29,11 @@ CString sectionLetters(WORD index) {
 CString RDSection::getNamePrefix() const {
     const SectionKind* kind = findSectionKind(code_);
     return kind ? kind->namePrefix : u"Section";
+}
+
+bool RDSection::getCoclassId(CLSID& out) const {
+    out = host_id::sectionClass;
+    return true;
 }
 
 CString RDSection::describe(LONG SectionKind::*message, const CString* suffix,

@@ -5,6 +5,7 @@
 #include "foundation/document/document.h"
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
+#include "model/report/host_ids.h"
 #include "model/report/report_document.h"
 
 namespace varnock {
@@ -12,20 +13,14 @@ namespace varnock {
 namespace {
 
 // Receivers know the objects of a report by these interfaces.
-constexpr IID reportId{0xAF376800, 0x6120, 0x4E28, {0x96, 0xDD, 0x63, 0xFD, 0x2D, 0xC2, 0x7B, 0x7A}};
-constexpr IID sectionId{0xAF376806, 0x6120, 0x4E28, {0x96, 0xDD, 0x63, 0xFD, 0x2D, 0xC2, 0x7B, 0x7A}};
-constexpr IID reportObjectId{0xAF376808, 0x6120, 0x4E28, {0x96, 0xDD, 0x63, 0xFD, 0x2D, 0xC2, 0x7B, 0x7A}};
-constexpr IID fieldObjectId{0xAF376809, 0x6120, 0x4E28, {0x96, 0xDD, 0x63, 0xFD, 0x2D, 0xC2, 0x7B, 0x7A}};
-constexpr IID textObjectId{0xAF37680C, 0x6120, 0x4E28, {0x96, 0xDD, 0x63, 0xFD, 0x2D, 0xC2, 0x7B, 0x7A}};
-
 template <class Interface>
-constexpr const IID& objectId = reportObjectId;
+constexpr const IID& objectId = host_id::reportObject;
 template <>
-constexpr const IID& objectId<IFieldFormatChange> = fieldObjectId;
+constexpr const IID& objectId<IFieldFormatChange> = host_id::fieldObject;
 template <>
-constexpr const IID& objectId<ITextObjectChange> = textObjectId;
+constexpr const IID& objectId<ITextObjectChange> = host_id::textObject;
 template <>
-constexpr const IID& objectId<ITextChange> = textObjectId;
+constexpr const IID& objectId<ITextChange> = host_id::textObject;
 
 HRESULT giveFace(CZObjectWithProxy& object, const IID& id, IUnknown** out) {
     if (!out) return E_POINTER;
@@ -96,7 +91,7 @@ RDFieldFormatChangeData::RDFieldFormatChangeData(RDReportObject& object) : Objec
 }
 
 HRESULT RDObjectRectChangeData::get_Section(IUnknown** out) {
-    return giveFace(section, sectionId, out);
+    return giveFace(section, host_id::section, out);
 }
 HRESULT RDObjectRectChangeData::Rectangle(LONG* left, LONG* top, LONG* right, LONG* bottom) {
     return giveRect(rect, left, top, right, bottom);
@@ -112,7 +107,7 @@ HRESULT RDObjectRectChangeData::get_Reserved(std::int16_t* out) {
 }
 
 HRESULT RDObjectInsertChangeData::get_Section(IUnknown** out) {
-    return giveFace(section, sectionId, out);
+    return giveFace(section, host_id::section, out);
 }
 HRESULT RDObjectInsertChangeData::Rectangle(LONG* left, LONG* top, LONG* right, LONG* bottom) {
     return giveRect(rect, left, top, right, bottom);
@@ -127,7 +122,7 @@ OwnerDocument* RDSizeChangeData::getOwnerDocument() const {
     return section.getDocument();
 }
 HRESULT RDSizeChangeData::get_Section(IUnknown** out) {
-    return giveFace(section, sectionId, out);
+    return giveFace(section, host_id::section, out);
 }
 HRESULT RDSizeChangeData::get_OldHeight(LONG* out) {
     return giveValue(out, oldHeight);
@@ -140,7 +135,7 @@ OwnerDocument* RDSectionChangeData::getOwnerDocument() const {
     return section.getDocument();
 }
 HRESULT RDSectionChangeData::get_Section(IUnknown** out) {
-    return giveFace(section, sectionId, out);
+    return giveFace(section, host_id::section, out);
 }
 HRESULT RDSectionChangeData::get_Flag(std::int16_t* out) {
     return giveValue(out, detail);
@@ -227,7 +222,7 @@ template <class Interface>
 HRESULT ReportChangeRecord<Interface>::get_Report(IUnknown** out) {
     if (!out) return E_POINTER;
     void* found = nullptr;
-    const HRESULT result = document.externalQueryInterface(reportId, &found);
+    const HRESULT result = document.externalQueryInterface(host_id::report, &found);
     *out = static_cast<IUnknown*>(found);
     return result;
 }

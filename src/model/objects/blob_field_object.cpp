@@ -8,6 +8,7 @@
 #include "foundation/files/stream_file.h"
 #include "foundation/text/message_texts.h"
 #include "model/objects/field_names.h"
+#include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 #include "model/report/report_document.h"
 
@@ -31,7 +32,8 @@ constexpr ReportObjectKind blobFieldKind{.record = ReportObjectRecord::blobField
                                          .pageRecordTag = 41,
                                          .namePrefix = u"Field",
                                          .kindWord = 25220,
-                                         .outputName = u"UnknownObject"};
+                                         .outputName = u"UnknownObject",
+                                         .hostClass = &host_id::blobFieldObjectClass};
 
 }  // namespace
 

@@ -5,6 +5,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/text/message_texts.h"
+#include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -153,7 +154,7 @@ ErrorNumber RDDrawingObject::writeGeometry(TslvStream& stream) const {
 // --- Lines
 
 const ReportObjectKind& RDLineObject::kind() const {
-    static constexpr ReportObjectKind line{ReportObjectRecord::line, 3, 7, 43, u"Line", 25230, u"UnknownObject"};
+    static constexpr ReportObjectKind line{ReportObjectRecord::line, 3, 7, 43, u"Line", 25230, u"UnknownObject", &host_id::lineObjectClass};
     return line;
 }
 
@@ -188,7 +189,7 @@ void RDLineObject::normalise() {
 // --- Boxes
 
 const ReportObjectKind& RDBoxObject::kind() const {
-    static constexpr ReportObjectKind box{ReportObjectRecord::box, 4, 6, 44, u"Box", 25231, u"UnknownObject"};
+    static constexpr ReportObjectKind box{ReportObjectRecord::box, 4, 6, 44, u"Box", 25231, u"UnknownObject", &host_id::boxObjectClass};
     return box;
 }
 

@@ -9,6 +9,7 @@
 #include "foundation/text/message_texts.h"
 #include "model/objects/field_names.h"
 #include "model/objects/section_summary.h"
+#include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -69,7 +70,7 @@ RDFieldObject::RDFieldObject(RDSection* section, RDFieldDefinition* field, Logic
 RDFieldObject::~RDFieldObject() = default;
 
 const ReportObjectKind& RDFieldObject::kind() const {
-    static constexpr ReportObjectKind field{ReportObjectRecord::field, 0, 8, 26, u"Field", 25229, u"FormattedField"};
+    static constexpr ReportObjectKind field{ReportObjectRecord::field, 0, 8, 26, u"Field", 25229, u"FormattedField", &host_id::fieldObjectClass};
     return field;
 }
 

@@ -3,6 +3,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
 #include "model/grids/grid_object.h"
+#include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -17,7 +18,7 @@ constexpr WORD endOfCell = 162;
 }  // namespace
 
 const ReportObjectKind& RDFieldObjectInCrossTab::kind() const {
-    static constexpr ReportObjectKind cell{ReportObjectRecord::none, 0, 11, 26, u"Field", 25229, u"FormattedField"};
+    static constexpr ReportObjectKind cell{ReportObjectRecord::none, 0, 11, 26, u"Field", 25229, u"FormattedField", &host_id::fieldObjectClass};
     return cell;
 }
 

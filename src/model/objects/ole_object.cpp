@@ -5,6 +5,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_texts.h"
 #include "model/changes/change_records.h"
+#include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 #include "model/report/report_document.h"
 
@@ -24,7 +25,8 @@ constexpr ReportObjectKind oleKind{.record = ReportObjectRecord::ole,
                                    .pageRecordTag = 45,
                                    .namePrefix = u"Picture",
                                    .kindWord = 25227,
-                                   .outputName = u"FormattedPicture"};
+                                   .outputName = u"FormattedPicture",
+                                   .hostClass = &host_id::oleObjectClass};
 
 // The interface of picture objects.
 constexpr IID pictureInterface{0x7BF80980, 0xBF32, 0x101A, {0x8B, 0xBB, 0x00, 0xAA, 0x00, 0x30, 0x0C, 0xAB}};

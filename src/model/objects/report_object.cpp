@@ -32,6 +32,12 @@ const ReportObjectKind& RDReportObject::kind() const {
     return plain;
 }
 
+bool RDReportObject::getCoclassId(CLSID& out) const {
+    const CLSID* hostClass = kind().hostClass;
+    if (hostClass) out = *hostClass;
+    return hostClass != nullptr;
+}
+
 // --- Where it is
 
 RDReportObject* RDReportObject::getOwningGrid() const {

@@ -51,6 +51,7 @@ struct ReportObjectKind {
     const char16_t* namePrefix;
     LONG kindWord;  // the message that names the kind
     const char16_t* outputName;
+    const CLSID* hostClass = nullptr;  // none for kinds that hosts know as plain objects
 };
 
 // Files say lengths in 32 bits. Beyond any paper they are cut, so that places and sizes can be added up.
@@ -183,6 +184,7 @@ class RDReportObject : public RDNamedObjectWithProxy {
     void setLinkFormulas(std::unique_ptr<RDObjectLinkFormulas> formulas);
     CString getNamePrefix() const override { return kind().namePrefix; }
     WORD getNameKind() const override { return kind().nameKind; }
+    bool getCoclassId(CLSID& out) const override;
 
     // --- Records. Each kind writes its own record with the common one inside, then the formats.
     static ErrorNumber readObject(TslvStream& stream, RDSection& section, std::unique_ptr<RDReportObject>& object);

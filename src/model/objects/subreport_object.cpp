@@ -8,6 +8,7 @@
 #include "model/areas/section.h"
 #include "model/areas/section_options.h"
 #include "model/changes/change_records.h"
+#include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 #include "model/report/report_document.h"
 
@@ -31,7 +32,8 @@ constexpr ReportObjectKind subreportKind{.record = ReportObjectRecord::subreport
                                          .pageRecordTag = 42,
                                          .namePrefix = u"Subreport",
                                          .kindWord = 25222,
-                                         .outputName = u"FormattedSubreport"};
+                                         .outputName = u"FormattedSubreport",
+                                         .hostClass = &host_id::subreportObjectClass};
 
 bool hasText(const RDFormulaFieldDefinition* formula) {
     return formula && !formula->text().empty();

@@ -3,6 +3,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
 #include "model/grids/grid_object.h"
+#include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 #include "model/settings/new_object_defaults.h"
 
@@ -37,8 +38,8 @@ ErrorNumber RDTextObjectInCrossTab::create(RDSection& section, const CString& te
 }
 
 const ReportObjectKind& RDTextObjectInCrossTab::kind() const {
-    static constexpr ReportObjectKind plain{ReportObjectRecord::none, 2, 13, 28, u"", 25221, u"FormattedText"};
-    static constexpr ReportObjectKind withFields{ReportObjectRecord::none, 2, 13, 27, u"", 25221, u"FormattedText"};
+    static constexpr ReportObjectKind plain{ReportObjectRecord::none, 2, 13, 28, u"", 25221, u"FormattedText", &host_id::textObjectClass};
+    static constexpr ReportObjectKind withFields{ReportObjectRecord::none, 2, 13, 27, u"", 25221, u"FormattedText", &host_id::textObjectClass};
     return isPlainText() ? plain : withFields;
 }
 

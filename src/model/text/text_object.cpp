@@ -7,6 +7,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_texts.h"
 #include "model/changes/change_records.h"
+#include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 #include "model/settings/new_object_defaults.h"
 
@@ -41,9 +42,9 @@ CountedPtr<RDTextContent> RDTextObject::makeContent() {
 }
 
 const ReportObjectKind& RDTextObject::kind() const {
-    static constexpr ReportObjectKind plain{ReportObjectRecord::text, 2, 12, 28, u"Text", 25221, u"FormattedText"};
+    static constexpr ReportObjectKind plain{ReportObjectRecord::text, 2, 12, 28, u"Text", 25221, u"FormattedText", &host_id::textObjectClass};
     static constexpr ReportObjectKind withFields{ReportObjectRecord::text, 2, 12, 27, u"Text", 25221,
-                                                 u"FormattedText"};
+                                                 u"FormattedText", &host_id::textObjectClass};
     return isPlainText() ? plain : withFields;
 }
 
