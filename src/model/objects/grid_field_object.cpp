@@ -2,7 +2,6 @@
 
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
-#include "model/grids/grid_object.h"
 #include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 
@@ -20,16 +19,6 @@ constexpr WORD endOfCell = 162;
 const ReportObjectKind& RDFieldObjectInCrossTab::kind() const {
     static constexpr ReportObjectKind cell{ReportObjectRecord::none, 0, 11, 26, u"Field", 25229, u"FormattedField", &host_id::fieldObjectClass};
     return cell;
-}
-
-RDReportObject* RDFieldObjectInCrossTab::getOwningGrid() const {
-    return grid_;
-}
-
-void RDFieldObjectInCrossTab::setSize(const SIZE& size) {
-    const SIZE old = getSize();
-    if (!grid_ || isInFormatEvent()) return setSizeInCell(size);
-    if (size != old) grid_->resizeElement(*this, size.cx - old.cx, size.cy - old.cy);
 }
 
 void RDFieldObjectInCrossTab::update(CZObject* sender, DWORD hint1, WordParam hint2) {
@@ -57,28 +46,20 @@ ErrorNumber RDFieldObjectInCrossTab::save(TslvStream& stream) const {
 
 ErrorNumber RDFieldObjectInCrossTab::create(TslvStream& stream, RDGridObject& grid,
                                             std::unique_ptr<RDFieldObjectInCrossTab>& object) {
-    object.reset();
-    RDSection* section = grid.getSection();
-    if (!section) return setError(errors::notSupported);
-    auto made = std::make_unique<RDFieldObjectInCrossTab>();
-    made->grid_ = &grid;
-    // Links become formulas of the report.
-    made->setContainerRef(std::make_unique<RDSectionContainerRef>(section));
-    WORD ruleCount = 0;
-    if (ErrorNumber error = loadRecord(stream, cellRecord, [&](RecordFields& record) {
-            record.record(fieldObjectRecord, [&](RecordFields& inner) {
-                made->fields(inner, ruleCount, grid.getReportDefinition());
-            });
-        })) {
-        return error;
-    }
-    if (ErrorNumber error = made->loadAllFormats(stream, *section, ruleCount)) return error;
-    made->rebuildHighlighting();
-    made->ownFormat().canGrow = false;
-    made->clearName();
-    if (ErrorNumber error = loadMark(stream, endOfCell)) return error;
-    object = std::move(made);
-    return errors::none;
+    return read(grid, object, [&](RDFieldObjectInCrossTab& made, RDSection& section) -> ErrorNumber {
+        WORD ruleCount = 0;
+        if (ErrorNumber error = loadRecord(stream, cellRecord, [&](RecordFields& record) {
+                record.record(fieldObjectRecord, [&](RecordFields& inner) {
+                    made.fields(inner, ruleCount, grid.getReportDefinition());
+                });
+            })) {
+            return error;
+        }
+        if (ErrorNumber error = made.loadAllFormats(stream, section, ruleCount)) return error;
+        made.rebuildHighlighting();
+        made.ownFormat().canGrow = false;
+        return loadMark(stream, endOfCell);
+    });
 }
 
 ErrorNumber RDFieldObjectInCrossTab::loadArchive(CArchive& archive) {

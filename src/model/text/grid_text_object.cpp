@@ -2,7 +2,6 @@
 
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
-#include "model/grids/grid_object.h"
 #include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 #include "model/settings/new_object_defaults.h"
@@ -43,16 +42,6 @@ const ReportObjectKind& RDTextObjectInCrossTab::kind() const {
     return isPlainText() ? plain : withFields;
 }
 
-RDReportObject* RDTextObjectInCrossTab::getOwningGrid() const {
-    return grid_;
-}
-
-void RDTextObjectInCrossTab::setSize(const SIZE& size) {
-    const SIZE old = getSize();
-    if (!grid_ || isInFormatEvent()) return setSizeInCell(size);
-    if (size != old) grid_->resizeElement(*this, size.cx - old.cx, size.cy - old.cy);
-}
-
 ErrorNumber RDTextObjectInCrossTab::save(TslvStream& stream) const {
     auto paragraphCount = static_cast<WORD>(content().paragraphs().size());
     if (ErrorNumber error = saveRecord(stream, cellRecord, [&](RecordFields& record) {
@@ -68,24 +57,17 @@ ErrorNumber RDTextObjectInCrossTab::save(TslvStream& stream) const {
 
 ErrorNumber RDTextObjectInCrossTab::createFromRecords(TslvStream& stream, RDGridObject& grid,
                                                       std::unique_ptr<RDTextObjectInCrossTab>& object) {
-    object.reset();
-    RDSection* section = grid.getSection();
-    if (!section) return setError(errors::notSupported);
-    auto made = std::make_unique<RDTextObjectInCrossTab>();
-    made->grid_ = &grid;
-    // Links become formulas of the report.
-    made->setContainerRef(std::make_unique<RDSectionContainerRef>(section));
-    WORD paragraphCount = 0;
-    if (ErrorNumber error = loadRecord(stream, cellRecord, [&](RecordFields& record) {
-            record.record(textObjectRecord, [&](RecordFields& inner) { made->fields(inner, paragraphCount); });
-        })) {
-        return error;
-    }
-    if (ErrorNumber error = made->loadContent(stream, *section, paragraphCount)) return error;
-    if (ErrorNumber error = loadMark(stream, endOfCell)) return error;
-    made->clearName();
-    object = std::move(made);
-    return errors::none;
+    return read(grid, object, [&](RDTextObjectInCrossTab& made, RDSection& section) -> ErrorNumber {
+        WORD paragraphCount = 0;
+        if (ErrorNumber error = loadRecord(stream, cellRecord, [&](RecordFields& record) {
+                record.record(textObjectRecord,
+                              [&](RecordFields& inner) { made.fields(inner, paragraphCount); });
+            })) {
+            return error;
+        }
+        if (ErrorNumber error = made.loadContent(stream, section, paragraphCount)) return error;
+        return loadMark(stream, endOfCell);
+    });
 }
 
 ErrorNumber RDTextObjectInCrossTab::loadArchive(CArchive& archive) {
