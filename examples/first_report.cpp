@@ -144,7 +144,7 @@ private:
                 object->isFieldObject() && isNumericType(object->getFieldDefinition()->valueType());
             const auto column =
                 static_cast<std::size_t>((isAmount ? rect.right : rect.left) / twipsPerCharacter);
-            line.resize(std::max(line.size(), isAmount ? column - text.size() : column), u' ');
+            line.resize(std::max(line.size(), column - (isAmount ? std::min(column, text.size()) : 0)), u' ');
             line += text;
         }
         return line;
