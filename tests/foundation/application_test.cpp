@@ -6,6 +6,7 @@
 #include "foundation/modules/resource_module.h"
 #include "foundation/system/dialog_templates.h"
 #include "foundation/text/message_texts.h"
+#include "platform/com/interface_description.h"
 #include "platform/settings/atoms.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
@@ -139,6 +140,19 @@ TEST(ApplicationObject, servesMessagesAndIdleWork) {
     EXPECT_EQ(application.idleCounts.size(), 6u);
     MessageQueue::current().postQuit();
     EXPECT_FALSE(application.pumpPendingMessage());
+}
+
+TEST(ApplicationObject, keepsTypeInformationWhileItRuns) {
+    static constexpr InterfaceDescription interface {
+        u"IAny", &IUnknown::iid, InterfaceKind::dual, {}
+    };
+    Application application;
+    ASSERT_TRUE(application.InitInstance());
+    EXPECT_EQ(createTypeInfo(interface), createTypeInfo(interface));
+    application.ExitInstance();
+    EXPECT_NE(createTypeInfo(interface), createTypeInfo(interface));
+    EXPECT_TRUE(failed(application.getTypeLib()));
+    EXPECT_EQ(oleInitializeChecked(), S_OK);
 }
 
 }  // namespace

@@ -157,7 +157,7 @@ TEST_F(OleItem, ObjectsOfOtherProgramsStayWhole) {
     EXPECT_TRUE(CZOleLinkInfo::monikerSourceExists(item.linkSource()->moniker));
     std::filesystem::remove(folder.path("source.doc"));
     EXPECT_FALSE(CZOleLinkInfo::monikerSourceExists(item.linkSource()->moniker));
-    EXPECT_FALSE(CZOleLinkInfo(true).updateLink(item));
+    EXPECT_FALSE(CZOleLinkInfo(*read, true).updateLink(item));
     EXPECT_TRUE(item.picture().bitmap) << "the last picture stays";
 }
 

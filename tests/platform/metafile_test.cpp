@@ -69,7 +69,7 @@ TEST_F(MetafileTest, PlaysWindowsPicturesInTheirWindow) {
 }
 
 TEST_F(MetafileTest, ConvertsWindowsPicturesToTheirSize) {
-    const MetafilePtr picture = windowsToEnhanced(boxAndLetter(), {2540, 1270});
+    const MetafilePtr picture = convertToEnhancedMetafile(boxAndLetter(), {2540, 1270});
     ASSERT_TRUE(picture);
     EXPECT_EQ(picture->form(), Metafile::Form::enhanced);
     EXPECT_EQ(picture->frame(), (RECT{0, 0, 2540, 1270}));
@@ -78,8 +78,8 @@ TEST_F(MetafileTest, ConvertsWindowsPicturesToTheirSize) {
     EXPECT_EQ(paper_->pixel(80, 80), black);
     EXPECT_EQ(paper_->pixel(60, 100), white);
     // Without a size, a unit is a pixel of the screen.
-    EXPECT_EQ(windowsToEnhanced(boxAndLetter(), {})->frame(), (RECT{0, 0, 26458, 26458}));
-    EXPECT_FALSE(windowsToEnhanced(picture->bits(), {100, 100}));
+    EXPECT_EQ(convertToEnhancedMetafile(boxAndLetter(), {})->frame(), (RECT{0, 0, 26458, 26458}));
+    EXPECT_FALSE(convertToEnhancedMetafile(picture->bits(), {100, 100}));
 }
 
 TEST_F(MetafileTest, RecordedDrawingsLookAsDrawn) {
@@ -168,7 +168,7 @@ TEST_F(MetafileTest, SurvivesDamagedPictures) {
                 bad[random() % bad.size()] = static_cast<BYTE>(random() % 4 ? random() : 0xFF);
             if (const MetafilePtr picture = Metafile::fromBits(bad))
                 picture->play(*context_, {0, 0, 100, 100});
-            windowsToEnhanced(bad, {100, 100});
+            convertToEnhancedMetafile(bad, {100, 100});
         }
     }
 }

@@ -69,6 +69,42 @@ TEST(MessageQueue, dropsWhatWaitsForADeadReceiver) {
     EXPECT_EQ(queue.wait(never, 1ms), MessageQueue::Woken::byTime);
 }
 
+TEST(MessageQueue, sendersWaitForTheAnswer) {
+    struct Doubler : MessageReceiver {
+        MessageReceiver* asked = nullptr;
+        bool answers = false;
+        WordParam onMessage(DWORD, WordParam first, WordParam) override {
+            answers = MessageQueue::isAnsweringSender();
+            return asked ? asked->send(0, first).value_or(0) * 2 : first * 2;
+        }
+    };
+    const auto receiver = std::make_unique<Doubler>();
+    EXPECT_EQ(receiver->send(0, 4), 8u);
+    EXPECT_FALSE(receiver->answers) << "nobody waits on another thread";
+    std::optional<WordParam> answer, dropped = 0;
+    std::thread sender([&] {
+        // The sender answers meanwhile.
+        Doubler back;
+        receiver->asked = &back;
+        answer = receiver->send(0, 5);
+        EXPECT_TRUE(back.answers);
+        dropped = receiver->send(1);
+        receiver->post(2);
+    });
+    MessageQueue& queue = MessageQueue::current();
+    Message message;
+    do {
+        EXPECT_TRUE(queue.get(message));
+        if (message.number == 0) queue.dispatch(message);
+        if (message.number == 1) message = {};
+    } while (message.number != 2);
+    sender.join();
+    EXPECT_EQ(answer, 20u);
+    EXPECT_EQ(dropped, std::nullopt);
+    EXPECT_TRUE(receiver->answers);
+    EXPECT_FALSE(MessageQueue::isAnsweringSender());
+}
+
 TEST(MessageQueue, refusesMessagesForAnEndedThread) {
     std::unique_ptr<Recorder> receiver;
     std::thread([&] { receiver = std::make_unique<Recorder>(); }).join();

@@ -172,11 +172,20 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     // False when the document must stay open.
     bool saveModified();
     virtual bool saveModifiedPrompt();
-    // Updates the links that want it, once after each opening.
-    void updateLinksOnce();
     // Tells the user why a file could not be opened or saved.
     virtual void reportLoadSaveFailure(TextView path, const CException& exception, bool saving,
                                        LONG defaultPrompt);
+
+    // --- The objects of other programs in the document. What their programs changed marks the document.
+    void updateModifiedFlag();
+    // Updates the links that want it, once after each opening.
+    void updateLinksOnce();
+    void onEditLinks();
+    bool canEditLinks() const;
+    // These two work on the object that is selected in the view, when `canUseObject` says so.
+    void onConvertObject(DocumentView& view);
+    void onFirstVerb(DocumentView& view);
+    static bool canUseObject(const DocumentView& view);
 
     // --- As part of a container's file.
     ErrorNumber initNewInStorage(IStorage* storage);
@@ -233,6 +242,7 @@ private:
     void wrapBinaryDataNumber() noexcept;
     void stampModification();
     bool updateAutomaticLinks();
+    bool objectsAnswer() const;
 
     std::optional<CipherBlock> sectionKey_;
     FileFormat format_;

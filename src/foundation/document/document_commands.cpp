@@ -3,13 +3,10 @@
 #include "foundation/document/document_messages.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_box.h"
-#include "platform/documents/document_item.h"
 
 namespace varnock {
 
 namespace {
-
-constexpr LONG generalCaption = 14592;
 
 TextView fileTitle(TextView path) {
     const std::size_t separator = path.find_last_of(u"/\\:");
@@ -49,7 +46,7 @@ void CZDoc::reportLoadSaveFailure(TextView path, const CException& exception, bo
     if (prompt == defaultPrompt) text = exception.message();
     if (text.empty()) loadFormattedMessage(text, prompt, fileTitle(path));
     CString caption;
-    loadMessageText(generalCaption, caption);
+    loadMessageText(messages::generalCaption, caption);
     messageBox(nullptr, text, caption, messageBoxStyle::exclamation);
 }
 
@@ -83,10 +80,6 @@ bool CZDoc::saveModified() {
     return parent_ || !askBeforeClosing_ || saveModifiedPrompt();
 }
 
-bool CZDoc::saveModifiedPrompt() {
-    return askToSaveChanges();
-}
-
 void CZDoc::closeDocument() {
     if (!parent_) COleDocument::closeDocument();
 }
@@ -102,21 +95,6 @@ CString CZDoc::getDefaultSaveName(bool useTitle) const {
 CString CZDoc::getFileFilter(std::vector<LONG>& kinds) const {
     kinds.push_back(0);
     return u"All Files|*.*|";
-}
-
-void CZDoc::updateLinksOnce() {
-    if (parent_ || std::exchange(linksUpdated_, true)) return;
-    if (!updateAutomaticLinks()) return;
-    for (CZDoc* child : subdocuments_) {
-        if (!child->updateAutomaticLinks()) return;
-    }
-}
-
-bool CZDoc::updateAutomaticLinks() {
-    return std::ranges::all_of(items(), [](COleClientItem* item) {
-        const LinkSource* source = item->linkSource();
-        return !source || source->update != LinkUpdate::always || item->updateLink();
-    });
 }
 
 bool CZDoc::newDocument() {

@@ -5,6 +5,7 @@
 
 namespace varnock::messages {
 
+inline constexpr LONG generalCaption = 14592;
 inline constexpr LONG saveFailedCaption = 4358;
 inline constexpr LONG savedElsewhere = 4359;
 
@@ -16,5 +17,9 @@ inline constexpr LONG notWritable = 61701;
 inline constexpr LONG readFault = 61702;
 inline constexpr LONG writeFault = 61703;
 inline constexpr LONG diskFull = 61704;
+
+inline constexpr LONG objectFailed = 61830;
+inline constexpr LONG discardChanges = 61831;
+inline constexpr LONG untitled = 61832;
 
 }  // namespace varnock::messages

@@ -1,11 +1,13 @@
 #include "foundation/document/ole_item.h"
 
 #include "foundation/document/document.h"
+#include "foundation/document/document_messages.h"
 #include "foundation/drawing/global_memory.h"
 #include "foundation/drawing/placeable_metafile.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
 #include "foundation/files/file_replace.h"
+#include "foundation/text/message_box.h"
 #include "platform/base/byte_order.h"
 #include "platform/base/mul_div.h"
 
@@ -87,7 +89,7 @@ bool CZOleItem::createFromEnhMetafile(MetafilePtr metafile) {
 }
 
 bool CZOleItem::createFromMetafile(std::span<const BYTE> windowsMetafile, SIZE extent) {
-    return createFromEnhMetafile(windowsToEnhanced(windowsMetafile, extent));
+    return createFromEnhMetafile(convertToEnhancedMetafile(windowsMetafile, extent));
 }
 
 bool CZOleItem::createFromDib(GlobalBlockPtr bitmap) {
@@ -117,10 +119,28 @@ bool CZOleItem::drawStretched(DeviceContext& context, const RECT& target) {
     return drawn;
 }
 
-bool CZOleLinkInfo::updateLink(CZOleItem& link) const {
+bool CZOleItem::createRebinding(const ItemCreation& wanted) {
+    if (create(wanted)) return true;
+    if (lastStatus() == OLE_E_CLASSDIFF && bindLinkSource() && create(wanted)) return true;
+    reportObjectFailure(*this);
+    return false;
+}
+
+bool CZOleItem::updateLinkRebinding() {
+    if (updateLink()) return true;
+    return lastStatus() == OLE_E_CLASSDIFF && bindLinkSource() && updateLink();
+}
+
+void reportObjectFailure(COleClientItem& item) {
+    if (item.takeFailure(item.lastStatus())) return;
+    messageBoxFromIds(messages::generalCaption, messages::objectFailed, messageBoxStyle::exclamation);
+}
+
+bool CZOleLinkInfo::updateLink(COleClientItem& link) const {
     const LinkSource* source = link.linkSource();
     if (checkSources_ && source && !monikerSourceExists(source->moniker)) return false;
-    return link.updateLinkRebinding();
+    auto* own = objectCast<CZOleItem>(&link);
+    return own ? own->updateLinkRebinding() : link.updateLink();
 }
 
 bool CZOleLinkInfo::monikerSourceExists(const Moniker& moniker) {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/errors/error_number.h"
-#include "platform/documents/document_item.h"
+#include "platform/documents/object_dialogs.h"
 
 namespace varnock {
 
@@ -19,6 +19,8 @@ class CZOleItem : public COleClientItem {
     ErrorNumber load(TslvStream& stream);
     ErrorNumber saveObject();
     ErrorNumber loadObject();
+    // Back to what the storage holds.
+    ErrorNumber reloadObject() { return loadObject(); }
 
     // The item becomes a picture.
     ErrorNumber createFromPictureFile(TextView path);
@@ -29,8 +31,9 @@ class CZOleItem : public COleClientItem {
 
     // False when the item is no link or its source has no name.
     bool getLinkSource(CString& name) const;
-    // Fails like every update, as long as no link can be bound to its source.
-    bool updateLinkRebinding() { return updateLink(); }
+    // These two accept a link's source whose class has changed. The user hears when nothing was created.
+    bool createRebinding(const ItemCreation& wanted);
+    bool updateLinkRebinding();
 
     // Stretched over a rectangle in the context's logical units. Drawing that asks for itself again succeeds
     // without doing anything.
@@ -40,13 +43,17 @@ private:
     bool drawing_ = false;
 };
 
-// The links of a document, as a links dialog shows and updates them.
-class CZOleLinkInfo {
+// Tells the user that an object's program failed, unless the item takes the failure itself.
+void reportObjectFailure(COleClientItem& item);
+
+// The links of a report. Their sources can be looked for before they are updated.
+class CZOleLinkInfo : public COleUILinkInfo {
 public:
-    explicit CZOleLinkInfo(bool checkSources) noexcept : checkSources_(checkSources) {}
+    CZOleLinkInfo(const COleDocument& document, bool checkSources) noexcept
+        : COleUILinkInfo(document), checkSources_(checkSources) {}
 
     // A link whose source is gone is left as it is.
-    bool updateLink(CZOleItem& link) const;
+    bool updateLink(COleClientItem& link) const override;
     static bool monikerSourceExists(const Moniker& moniker);
 
 private:

@@ -17,7 +17,8 @@ MetafilePtr placeableMetafileToEnhanced(std::span<const BYTE> bytes) {
                      (side(12) - side(8)) * twipsPerInch / unitsPerInch};
     // A box that is drawn from its other side has the same size.
     const SIZE extent = twipsToHiMetric({std::abs(twips.cx), std::abs(twips.cy)});
-    return extent.cx && extent.cy ? windowsToEnhanced(bytes.subspan(headerSize), extent) : MetafilePtr();
+    return extent.cx && extent.cy ? convertToEnhancedMetafile(bytes.subspan(headerSize), extent)
+                                  : MetafilePtr();
 }
 
 }  // namespace varnock

@@ -4,6 +4,8 @@
 #include "foundation/modules/resource_module.h"
 #include "foundation/system/diagnostics_log.h"
 #include "foundation/text/message_texts.h"
+#include "platform/com/interface_description.h"
+#include "platform/objects/exceptions.h"
 
 namespace varnock {
 
@@ -28,6 +30,7 @@ CZWinApp* CZWinApp::current() noexcept {
 
 bool CZWinApp::InitInstance() {
     if (!preloadOutOfMemoryTexts() || !initApplication()) return false;
+    keepTypeInfo(true);
     loadDiagnosticsSettings();
     return true;
 }
@@ -35,6 +38,7 @@ bool CZWinApp::InitInstance() {
 int CZWinApp::ExitInstance() {
     // The lock is not held while a module is unloaded, since that may happen on another thread.
     while (CZDLL* module = takeLastModule()) module->unload().ignore();
+    keepTypeInfo(false);
     resources_.reset();
     return 0;
 }
@@ -97,6 +101,17 @@ bool CZWinApp::idleOrPump() {
 
 void CZWinApp::runIdleUntilDone() {
     for (LONG count = 0; OnIdle(count); ++count) {
+    }
+}
+
+HRESULT oleInitializeChecked() noexcept {
+    try {
+        MessageQueue::current();
+        return S_OK;
+    } catch (const CResourceException&) {
+        return E_OUTOFMEMORY;
+    } catch (const std::bad_alloc&) {
+        return E_OUTOFMEMORY;
     }
 }
 

@@ -6,6 +6,7 @@
 
 #include "foundation/errors/error_number.h"
 #include "foundation/modules/conditional_lock.h"
+#include "platform/base/results.h"
 #include "platform/text/string.h"
 #include "platform/threads/message_queue.h"
 
@@ -31,6 +32,8 @@ public:
     // The prefix of the file names of the resource modules.
     virtual CString getResourceBaseName() const = 0;
     virtual GUID getTypeLibraryId() const = 0;
+    // Hosts call the objects of the library, never the application object: it has no type library of its own.
+    virtual HRESULT getTypeLib() const { return TYPE_E_CANTLOADLIBRARY; }
 
     // Where the application's settings stand: "SOFTWARE\registry key\profile name".
     const CString& registryKey() const noexcept { return registryKey_; }
@@ -71,5 +74,9 @@ private:
     std::unique_ptr<CZResourceDLL> resources_;
     LANGID resourceLanguage_ = 4105;
 };
+
+// Readies the calling thread for objects of other modules, which reach it by messages. Nothing is left behind
+// after a failure.
+HRESULT oleInitializeChecked() noexcept;
 
 }  // namespace varnock

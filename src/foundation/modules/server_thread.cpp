@@ -172,14 +172,7 @@ bool runOnDllServerThread(DllRequest& request) {
 }
 
 void waitWithMessagePump(CEvent& event) {
-    MessageQueue& queue = MessageQueue::current();
-    while (queue.wait(event) != MessageQueue::Woken::byEvent) {
-        Message message;
-        while (queue.take(message)) {
-            queue.dispatch(message);
-            if (event.take()) return;
-        }
-    }
+    MessageQueue::current().serveUntil(event);
 }
 
 }  // namespace varnock

@@ -1,5 +1,8 @@
 #include "platform/com/interface_description.h"
 
+#include <map>
+#include <mutex>
+
 #include "platform/com/command_target.h"
 
 namespace varnock {
@@ -34,6 +37,17 @@ public:
 private:
     const InterfaceDescription& interface_;
 };
+
+struct KeptTypeInfo {
+    std::mutex lock;
+    bool isOn = false;
+    std::map<const InterfaceDescription*, CountedPtr<ITypeInfo>> known;
+};
+
+KeptTypeInfo& keptTypeInfo() {
+    static auto* kept = new KeptTypeInfo;
+    return *kept;
+}
 
 }  // namespace
 
@@ -75,10 +89,22 @@ HRESULT dispatchGetIDsOfNames(const InterfaceDescription& interface, const char1
 
 CountedPtr<ITypeInfo> createTypeInfo(const InterfaceDescription& interface) noexcept {
     try {
-        return CountedPtr<ITypeInfo>(new TypeInfo(interface));
+        KeptTypeInfo& kept = keptTypeInfo();
+        const std::lock_guard hold(kept.lock);
+        if (!kept.isOn) return CountedPtr<ITypeInfo>(new TypeInfo(interface));
+        CountedPtr<ITypeInfo>& known = kept.known[&interface];
+        if (!known) known = CountedPtr<ITypeInfo>(new TypeInfo(interface));
+        return known;
     } catch (const std::bad_alloc&) {
         return {};
     }
+}
+
+void keepTypeInfo(bool keep) noexcept {
+    KeptTypeInfo& kept = keptTypeInfo();
+    const std::lock_guard hold(kept.lock);
+    kept.isOn = keep;
+    if (!keep) kept.known.clear();
 }
 
 }  // namespace varnock

@@ -100,5 +100,7 @@ public:
 
 // None when memory is exhausted.
 CountedPtr<ITypeInfo> createTypeInfo(const InterfaceDescription& interface) noexcept;
+// While this is on, what was created for an interface is kept for whoever asks again.
+void keepTypeInfo(bool keep) noexcept;
 
 }  // namespace varnock

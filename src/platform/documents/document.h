@@ -31,6 +31,8 @@ public:
     virtual void onInitialUpdate();
     // False when the view refuses to close. One that agrees leaves the document and may destroy itself.
     virtual bool close();
+    // The object that is selected alone, or none.
+    virtual COleClientItem* selectedItem() const { return nullptr; }
 
 private:
     friend class COleDocument;

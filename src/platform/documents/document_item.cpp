@@ -1,7 +1,9 @@
+// An item's place in its document and in the document's storage.
 #include "platform/documents/document_item.h"
 
 #include "platform/documents/document.h"
 #include "platform/documents/elements.h"
+#include "platform/documents/running_object.h"
 
 namespace varnock {
 
@@ -10,10 +12,16 @@ VARNOCK_STORED_CLASS_RECORD(COleClientItem, CObject)
 namespace {
 
 constexpr DWORD ownStorage = stgm::transacted | stgm::readWrite | stgm::shareExclusive;
-// The published class of still pictures, which any program can show without another one's help.
-constexpr CLSID pictureMetafile{0x00000319, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
-constexpr CLSID pictureBitmap{0x00000316, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
-constexpr CLSID pictureWindowsMetafile{0x00000315, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+
+// The published classes of links and of still pictures, which any program can show without another one's
+// help.
+constexpr CLSID publishedClass(DWORD number) {
+    return {number, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+}
+constexpr CLSID linkClass = publishedClass(0x00000300);
+constexpr CLSID pictureMetafile = publishedClass(0x00000319);
+constexpr CLSID pictureBitmap = publishedClass(0x00000316);
+constexpr CLSID pictureWindowsMetafile = publishedClass(0x00000315);
 
 }  // namespace
 
@@ -24,6 +32,7 @@ COleClientItem::COleClientItem(COleDocument* document) : document_(document) {
 }
 
 COleClientItem::~COleClientItem() {
+    running_.reset();
     if (document_) std::erase(document_->items_, this);
 }
 
@@ -36,9 +45,18 @@ CString COleClientItem::storageName() const {
     return numberedName(u"Embedding ", number_);
 }
 
+CountedPtr<IStorage> COleClientItem::createStorage() const {
+    CountedPtr<IStorage> created;
+    const DWORD mode = stgm::create | ownStorage;
+    COleException::throwIfFailed(documentStorage().CreateStorage(storageName(), mode, created.out()));
+    return created;
+}
+
 void COleClientItem::createStatic(ItemPicture picture) {
+    running_.reset();
     handsOffStorage();
     stored_ = false;
+    changed_ = false;
     picture_ = std::move(picture);
     aspect_ = picture_.aspect;
     kind_ = ItemKind::picture;
@@ -46,36 +64,53 @@ void COleClientItem::createStatic(ItemPicture picture) {
     lastStatus_ = S_OK;
 }
 
-bool COleClientItem::updateLink() {
-    lastStatus_ = kind_ == ItemKind::link ? REGDB_E_CLASSNOTREG : OLE_E_NOTRUNNING;
-    return false;
-}
-
 void COleClientItem::saveItem() {
     const bool sameAsLoad = document_ && document_->isSameAsLoad();
-    if (sameAsLoad && stored_) return;
-
-    CountedPtr<IStorage> target;
-    const DWORD mode = stgm::create | ownStorage;
-    COleException::throwIfFailed(documentStorage().CreateStorage(storageName(), mode, target.out()));
-    if (storage_) {
-        COleException::throwIfFailed(storage_->CopyTo(target.get()));
-    } else if (kind_ != ItemKind::picture) {
-        throw COleException(E_UNEXPECTED);  // the object is in the storage that the document let go of
-    } else {
-        COleException::throwIfFailed(target->SetClass(picture_.metafile ? pictureMetafile : pictureBitmap));
-        COleException::throwIfFailed(writeItemPicture(*target, picture_));
-    }
-    COleException::throwIfFailed(target->Commit(commitOnlyIfCurrent));
-    writtenStorage_ = std::move(target);
+    const bool isOwnStorage = sameAsLoad && stored_;
+    if (isOwnStorage && !isModified()) return;
+    if (isOwnStorage && !storage_) throw COleException(E_UNEXPECTED);
+    writeObject(isOwnStorage ? storage_ : createStorage(), isOwnStorage);
     if (sameAsLoad) commitItem(true);
 }
 
+void COleClientItem::writeObject(CountedPtr<IStorage> target, bool isOwnStorage) {
+    writtenStorage_ = target;
+    try {
+        if (runsInStorage()) {
+            COleException::throwIfFailed((*running_)->Save(target.get(), isOwnStorage));
+            refreshPicture();
+        } else if (!storage_ && kind_ != ItemKind::picture && kind_ != ItemKind::link) {
+            throw COleException(E_UNEXPECTED);  // the object is in the storage that the document let go of
+        } else if (storage_ && !isOwnStorage) {
+            COleException::throwIfFailed(storage_->CopyTo(target.get()));
+        }
+        if (!storage_ || changed_ || runsInStorage()) writeMarks(*target);
+        COleException::throwIfFailed(target->Commit(commitOnlyIfCurrent));
+    } catch (...) {
+        target->Revert();
+        commitItem(false);
+        throw;
+    }
+}
+
+void COleClientItem::writeMarks(IStorage& target) const {
+    CLSID id = classId_;
+    if (kind_ == ItemKind::link) id = linkClass;
+    if (kind_ == ItemKind::picture) id = picture_.metafile ? pictureMetafile : pictureBitmap;
+    COleException::throwIfFailed(target.SetClass(id));
+    if (kind_ == ItemKind::link) COleException::throwIfFailed(writeLinkSource(target, link_));
+    if (picture_ || kind_ == ItemKind::picture)
+        COleException::throwIfFailed(writeItemPicture(target, picture_));
+}
+
 void COleClientItem::loadItem() {
+    running_.reset();
+    handsOffStorage();
     openStorage();
     ElementInfo info;
     COleException::throwIfFailed(storage_->Stat(&info));
     picture_ = readItemPicture(*storage_, aspect_);
+    classId_ = info.classId;
     if (info.classId == pictureMetafile || info.classId == pictureBitmap ||
         info.classId == pictureWindowsMetafile) {
         kind_ = ItemKind::picture;
@@ -83,6 +118,7 @@ void COleClientItem::loadItem() {
         kind_ = readLinkSource(*storage_, link_) ? ItemKind::link : ItemKind::embedded;
     }
     stored_ = true;
+    changed_ = false;
 }
 
 void COleClientItem::reopenStorage() {
@@ -93,6 +129,7 @@ void COleClientItem::reopenStorage() {
     stored_ = result != STG_E_FILENOTFOUND;
     if (stored_) COleException::throwIfFailed(result);
     storage_ = std::move(opened);
+    if (runsInStorage() && storage_) (*running_)->SaveCompleted(storage_.get());
 }
 
 void COleClientItem::openStorage() {
@@ -102,19 +139,24 @@ void COleClientItem::openStorage() {
 }
 
 void COleClientItem::handsOffStorage() noexcept {
+    if (runsInStorage()) (*running_)->HandsOffStorage();
     storage_.reset();
     writtenStorage_.reset();
 }
 
 void COleClientItem::commitItem(bool success) noexcept {
-    if (success && writtenStorage_) {
-        storage_ = std::move(writtenStorage_);
+    if (!writtenStorage_) return;
+    const CountedPtr<IStorage> written = std::move(writtenStorage_);
+    if (success) {
+        storage_ = written;
         stored_ = true;
+        changed_ = false;
     }
-    writtenStorage_.reset();
+    if (runsInStorage()) (*running_)->SaveCompleted(success ? storage_.get() : nullptr);
 }
 
 void COleClientItem::destroyStorage() noexcept {
+    running_.reset();
     handsOffStorage();
     if (document_ && document_->rootStorage()) document_->rootStorage()->DestroyElement(storageName());
 }
@@ -143,7 +185,5 @@ void COleClientItem::Serialize(CArchive& archive) {
     setPlace(number, hasMoniker, static_cast<DrawAspect>(archive.readValue<DWORD>()));
     loadItem();
 }
-
-void COleClientItem::OnChange(ItemChange, DWORD) {}
 
 }  // namespace varnock

@@ -1,10 +1,14 @@
-// The class library's client item: an object of another program, or a still picture, placed in a document.
-// NOT_BUILT: other programs can't be run here. Their objects keep their storage whole and show the picture
-// that is stored in it; nothing can change them, so they are never modified and their links can't be updated.
+// The class library's client item: an object of another program, embedded or linked, or a still picture,
+// placed in a document. It shows the picture that its storage keeps; the object's program runs only when
+// somebody works with the object or a link is updated. Where no program serves the class, picture and storage
+// stay whole.
 #pragma once
+
+#include <memory>
 
 #include "platform/documents/item_picture.h"
 #include "platform/documents/link_source.h"
+#include "platform/documents/object_server.h"
 #include "platform/objects/object.h"
 
 namespace varnock {
@@ -13,14 +17,11 @@ class COleDocument;
 
 enum class ItemKind : DWORD { none = 0, link = 1, embedded = 2, picture = 3 };
 
-// What an item tells about itself.
-enum class ItemChange : DWORD {
-    changed = 0,
-    saved = 1,
-    closed = 2,
-    renamed = 3,
-    changedState = 4,
-    changedAspect = 5
+// What a new object is made of.
+struct ItemCreation {
+    CLSID classId{};      // a file's own class when it is left out
+    CString path{};       // empty: an object without contents
+    bool linked = false;  // the object stays in its file
 };
 
 class COleClientItem : public CObject {
@@ -35,21 +36,48 @@ class COleClientItem : public CObject {
     // None before it joins and after the document's end.
     COleDocument* document() const noexcept { return document_; }
     ItemKind kind() const noexcept { return kind_; }
+    // That of an embedded object.
+    const CLSID& classId() const noexcept { return classId_; }
     DWORD itemNumber() const noexcept { return number_; }
     bool hasMoniker() const noexcept { return hasMoniker_; }
     DrawAspect drawAspect() const noexcept { return aspect_; }
-    // Why the last operation failed.
+    const ItemPicture& picture() const noexcept { return picture_; }
+
+    // --- Operations that answer false leave the reason here.
     HRESULT lastStatus() const noexcept { return lastStatus_; }
 
     // The item becomes a still picture.
     void createStatic(ItemPicture picture);
-    const ItemPicture& picture() const noexcept { return picture_; }
+    // The item becomes an object or a link.
+    bool create(const ItemCreation& wanted);
+
+    // --- The object's program.
+    bool isRunning() const noexcept { return running_ != nullptr; }
+    // Runs the object and has it do something.
+    bool activate(LONG verb = firstVerb);
+    static constexpr LONG firstVerb = 0;
+    // Ends the object and keeps its changes; false, with the object as it was, when they can't be kept.
+    bool close();
+    // Changes that the document's file lacks. Still pictures have none of their own.
+    bool isModified() const;
+    // OLE_E_NOTRUNNING when there is nobody to ask.
+    HRESULT isUpToDate() const;
+    // Another class takes the contents over; the object stays as it is when that one can't read them.
+    bool convertTo(const CLSID& classId);
+    // The object or link is given up for the picture that it shows.
+    void convertToPicture();
+
+    // --- Links.
     // None when the item is no link.
     const LinkSource* linkSource() const noexcept { return kind_ == ItemKind::link ? &link_ : nullptr; }
-    // Always fails, with the picture as it was: the source's program can't be asked.
+    void setLinkUpdate(LinkUpdate update) noexcept;
+    void setLinkSource(TextView path);
+    // Takes the source's present picture. OLE_E_CLASSDIFF when the source has become one of another class.
     bool updateLink();
+    // Runs the source, whatever its class is now.
+    bool bindLinkSource();
 
-    // The item's own place in its document's storage.
+    // --- The item's own place in its document's storage.
     CString storageName() const;
     // These three throw COleException.
     void saveItem();
@@ -63,8 +91,12 @@ class COleClientItem : public CObject {
 
     // The place in the document, then what loadItem or saveItem moves.
     void Serialize(CArchive& archive) override;
-    // Derived items hear of their own changes here.
+
+    // What the object tells; then derived items hear of it.
+    void objectChanged(ItemChange change, DWORD detail);
     virtual void OnChange(ItemChange change, DWORD detail);
+    // True when the item has dealt with a failure that its user would be told of.
+    virtual bool takeFailure(HRESULT) { return false; }
 
 protected:
     // Where a file says that the item is.
@@ -72,14 +104,30 @@ protected:
 
 private:
     friend class COleDocument;
+    class RunningObject;
+
+    bool answer(HRESULT result) noexcept {
+        lastStatus_ = result;
+        return succeeded(result);
+    }
+    HRESULT run(bool classMayDiffer);
+    HRESULT createEmbedded(const ItemCreation& wanted);
+    // S_FALSE when it is the same as before.
+    HRESULT refreshPicture();
+    bool runsInStorage() const noexcept { return running_ && kind_ == ItemKind::embedded; }
 
     IStorage& documentStorage() const;
+    CountedPtr<IStorage> createStorage() const;
     void openStorage();
+    void writeObject(CountedPtr<IStorage> target, bool isOwnStorage);
+    void writeMarks(IStorage& target) const;
 
     COleDocument* document_ = nullptr;
     CountedPtr<IStorage> storage_;  // none for a picture that was never saved, and while the document lets go
     CountedPtr<IStorage> writtenStorage_;  // of a save that isn't committed yet
+    std::unique_ptr<RunningObject> running_;
     ItemKind kind_ = ItemKind::none;
+    CLSID classId_;
     DWORD number_ = 0;
     bool hasMoniker_ = false;
     DrawAspect aspect_ = DrawAspect::content;
@@ -87,6 +135,7 @@ private:
     ItemPicture picture_;
     LinkSource link_;
     bool stored_ = false;
+    bool changed_ = false;
 };
 
 }  // namespace varnock

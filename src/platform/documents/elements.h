@@ -44,4 +44,24 @@ private:
     bool ok_ = true;
 };
 
+// Puts little-endian fields one after the other.
+class FieldWriter {
+public:
+    void bytes(std::span<const BYTE> added) { written_.insert(written_.end(), added.begin(), added.end()); }
+    template <class T>
+    void value(T field) {
+        written_.resize(written_.size() + sizeof(T));
+        storeLittle(&written_[written_.size() - sizeof(T)], field);
+    }
+    // The size in 32 bits before the bytes.
+    void sized(std::span<const BYTE> added) {
+        value(static_cast<DWORD>(added.size()));
+        bytes(added);
+    }
+    const std::vector<BYTE>& written() const noexcept { return written_; }
+
+private:
+    std::vector<BYTE> written_;
+};
+
 }  // namespace varnock

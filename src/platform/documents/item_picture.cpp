@@ -39,7 +39,7 @@ ItemPicture parsePicture(std::span<const BYTE> stream) {
 
     switch (format) {
         case StoredFormat::windowsMetafile:
-            picture.metafile = windowsToEnhanced(data, picture.extent);
+            picture.metafile = convertToEnhancedMetafile(data, picture.extent);
             break;
         case StoredFormat::enhancedMetafile:
             picture.metafile = Metafile::fromBits(data);
@@ -51,6 +51,20 @@ ItemPicture parsePicture(std::span<const BYTE> stream) {
     return picture;
 }
 
+// Where the picture for the aspect stands, or the first free place.
+int findPicture(IStorage& storage, DrawAspect aspect, ItemPicture& picture) {
+    int index = 0;
+    for (; index < maximumPictures; ++index) {
+        const std::vector<BYTE> stream = readElement(storage, pictureStreamName(index));
+        if (stream.empty()) break;
+        if (ItemPicture found = parsePicture(stream); found && found.aspect == aspect) {
+            picture = std::move(found);
+            break;
+        }
+    }
+    return index;
+}
+
 }  // namespace
 
 bool ItemPicture::draw(DeviceContext& context, const RECT& target) const {
@@ -60,12 +74,9 @@ bool ItemPicture::draw(DeviceContext& context, const RECT& target) const {
 }
 
 ItemPicture readItemPicture(IStorage& storage, DrawAspect aspect) {
-    for (int index = 0; index < maximumPictures; ++index) {
-        const std::vector<BYTE> stream = readElement(storage, pictureStreamName(index));
-        if (stream.empty()) break;
-        if (ItemPicture picture = parsePicture(stream); picture && picture.aspect == aspect) return picture;
-    }
-    return {.aspect = aspect};
+    ItemPicture picture{.aspect = aspect};
+    findPicture(storage, aspect, picture);
+    return picture;
 }
 
 HRESULT writeItemPicture(IStorage& storage, const ItemPicture& picture) {
@@ -88,7 +99,10 @@ HRESULT writeItemPicture(IStorage& storage, const ItemPicture& picture) {
     std::vector<BYTE> stream(sizeof head + data.size());
     for (std::size_t i = 0; i < std::size(head); ++i) storeLittle(stream.data() + i * 4, head[i]);
     std::ranges::copy(data, stream.begin() + sizeof head);
-    return writeElement(storage, pictureStreamName(0), stream);
+    ItemPicture former;
+    const int index = findPicture(storage, picture.aspect, former);
+    return index < maximumPictures ? writeElement(storage, pictureStreamName(index), stream)
+                                   : STG_E_MEDIUMFULL;
 }
 
 }  // namespace varnock

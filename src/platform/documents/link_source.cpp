@@ -1,5 +1,6 @@
 #include "platform/documents/link_source.h"
 
+#include "platform/base/file_time.h"
 #include "platform/documents/elements.h"
 #include "platform/text/code_page.h"
 
@@ -8,6 +9,7 @@ namespace varnock {
 namespace {
 
 constexpr CLSID fileMoniker{0x00000303, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+constexpr CLSID itemMoniker{0x00000304, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 constexpr CLSID compositeMoniker{0x00000309, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 constexpr CLSID urlMoniker{0x79EAC9E0, 0xBAF9, 0x11CE, {0x8C, 0x82, 0, 0xAA, 0, 0x4B, 0xA9, 0x0B}};
 constexpr int deepestComposite = 16;
@@ -47,6 +49,14 @@ CString readFileName(FieldReader& fields) {
     return wideText(wide.bytes(textSize));
 }
 
+// Narrow text, which the same text in wide characters may follow.
+CString readItemText(FieldReader& fields) {
+    const std::span<const BYTE> bytes = fields.bytes(fields.value<DWORD>());
+    const auto narrowEnd = std::ranges::find(bytes, 0);
+    const std::span<const BYTE> wide(narrowEnd == bytes.end() ? narrowEnd : narrowEnd + 1, bytes.end());
+    return wide.size() >= 2 ? wideText(wide) : narrowText(bytes);
+}
+
 Moniker readMoniker(FieldReader& fields, int depth) {
     Moniker moniker;
     const CLSID id = readId(fields);
@@ -56,6 +66,10 @@ Moniker readMoniker(FieldReader& fields, int depth) {
     } else if (id == urlMoniker) {
         moniker.kind = Moniker::Kind::url;
         moniker.displayName = wideText(fields.bytes(fields.value<DWORD>()));
+    } else if (id == itemMoniker) {
+        moniker.kind = Moniker::Kind::item;
+        moniker.displayName = readItemText(fields);
+        moniker.displayName += readItemText(fields);
     } else if (id == compositeMoniker && depth < deepestComposite) {
         moniker.kind = Moniker::Kind::composite;
         for (DWORD left = fields.value<DWORD>(); left > 0 && fields.ok(); --left) {
@@ -71,6 +85,10 @@ Moniker readMoniker(FieldReader& fields, int depth) {
     return moniker;
 }
 
+void writeId(FieldWriter& fields, const CLSID& id) {
+    fields.bytes({reinterpret_cast<const BYTE*>(&id), sizeof id});
+}
+
 }  // namespace
 
 bool readLinkSource(IStorage& storage, LinkSource& source) {
@@ -84,11 +102,65 @@ bool readLinkSource(IStorage& storage, LinkSource& source) {
     source.update =
         update == static_cast<DWORD>(LinkUpdate::always) ? LinkUpdate::always : LinkUpdate::onCall;
 
-    fields.bytes(fields.value<DWORD>());  // the object's own name
-    // The name relative to the document, then the absolute one, which counts when it is there.
-    for (int i = 0; i < 2; ++i) {
-        FieldReader name(fields.bytes(fields.value<DWORD>()));
-        if (!name.left().empty()) source.moniker = readMoniker(name, 0);
+    for (std::vector<BYTE>& name : source.names) {
+        const std::span<const BYTE> stored = fields.bytes(fields.value<DWORD>());
+        name.assign(stored.begin(), stored.end());
+    }
+    // The full name counts when it is there.
+    const std::vector<BYTE>& counting = source.names[2].empty() ? source.names[1] : source.names[2];
+    FieldReader name(counting);
+    source.moniker = counting.empty() ? Moniker() : readMoniker(name, 0);
+    fields.value<DWORD>();  // marks a class
+    source.classId = readId(fields);
+    return true;
+}
+
+HRESULT writeLinkSource(IStorage& storage, const LinkSource& source) {
+    FieldWriter fields;
+    fields.value<DWORD>(0x02000001);  // version
+    fields.value<DWORD>(1);           // a link
+    fields.value(static_cast<DWORD>(source.update));
+    fields.value<DWORD>(0);
+    for (const std::vector<BYTE>& name : source.names) fields.sized(name);
+    fields.value<DWORD>(0xFFFFFFFF);
+    writeId(fields, source.classId);
+    fields.value<DWORD>(0);  // no name for users
+    fields.value<DWORD>(0);
+    // When it was updated, asked for changes, and changed itself.
+    for (int i = 0; i < 3; ++i) fields.value(fileTimeNow());
+    return writeElement(storage, u"\001Ole", fields.written());
+}
+
+LinkSource linkToFile(TextView path) {
+    const std::string narrow = toMultiByte(path);
+    FieldWriter fields;
+    writeId(fields, fileMoniker);
+    fields.value<WORD>(0);
+    fields.value(static_cast<DWORD>(narrow.size() + 1));
+    fields.bytes({reinterpret_cast<const BYTE*>(narrow.c_str()), narrow.size() + 1});
+    fields.value<WORD>(0xFFFF);
+    fields.value<WORD>(0xDEAD);
+    for (int i = 0; i < 5; ++i) fields.value<DWORD>(0);
+    fields.value(static_cast<DWORD>(6 + 2 * path.size()));
+    fields.value(static_cast<DWORD>(2 * path.size()));
+    fields.value<WORD>(3);
+    for (const char16_t unit : path) fields.value(static_cast<WORD>(unit));
+
+    LinkSource source;
+    source.moniker = {Moniker::Kind::file, path, {}};
+    source.names[2] = fields.written();
+    return source;
+}
+
+bool findSourceFile(const Moniker& moniker, SourceFile& source) {
+    const bool isWhole = moniker.kind == Moniker::Kind::file;
+    const bool hasFile = isWhole || (!moniker.parts.empty() && moniker.parts[0].kind == Moniker::Kind::file);
+    if (!hasFile) return false;
+    source.path = isWhole ? moniker.displayName : moniker.parts[0].displayName;
+    source.part.clear();
+    for (std::size_t i = 1; i < moniker.parts.size(); ++i) {
+        if (moniker.parts[i].kind != Moniker::Kind::item) return false;
+        source.part += moniker.parts[i].displayName;
     }
     return true;
 }

@@ -77,7 +77,7 @@ bool Metafile::play(DeviceContext& context, const RECT& target) const {
         {x, 0, 0, y, target.left - x * frame_.left * scale.x, target.top - y * frame_.top * scale.y}, dots);
 }
 
-MetafilePtr windowsToEnhanced(std::span<const BYTE> bits, SIZE extent) {
+MetafilePtr convertToEnhancedMetafile(std::span<const BYTE> bits, SIZE extent) {
     const MetafilePtr original = Metafile::fromBits(bits);
     if (!original || original->form() != Metafile::Form::windows) return {};
     if (extent.cx <= 0 || extent.cy <= 0) {

@@ -55,6 +55,6 @@ private:
 };
 
 // The same picture in the enhanced form, with a size in hundredths of a millimetre.
-MetafilePtr windowsToEnhanced(std::span<const BYTE> bits, SIZE extent);
+MetafilePtr convertToEnhancedMetafile(std::span<const BYTE> bits, SIZE extent);
 
 }  // namespace varnock

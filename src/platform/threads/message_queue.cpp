@@ -4,6 +4,23 @@
 
 namespace varnock {
 
+namespace {
+
+thread_local bool answeringSender = false;
+
+// However the handling ends, the sender goes on.
+struct Handling {
+    explicit Handling(const Message& handled) : message(handled) {}
+    ~Handling() {
+        answeringSender = interrupted;
+        if (message.sent) message.sent->done.set();
+    }
+    const Message& message;
+    const bool interrupted = std::exchange(answeringSender, message.sent != nullptr);
+};
+
+}  // namespace
+
 struct MessageQueue::OfThread {
     std::shared_ptr<MessageQueue> queue = std::make_shared<MessageQueue>();
 
@@ -33,6 +50,17 @@ MessageReceiver::~MessageReceiver() {
 
 bool MessageReceiver::post(DWORD number, WordParam first, WordParam second) {
     return queue_->post({id_, number, first, second});
+}
+
+std::optional<WordParam> MessageReceiver::send(DWORD number, WordParam first, WordParam second) {
+    MessageQueue& own = MessageQueue::current();
+    if (queue_.get() == &own) return onMessage(number, first, second);
+    const auto call = std::make_shared<SentMessage>();
+    // A message that is dropped lets its sender go on, too.
+    std::shared_ptr<SentMessage> sent(call.get(), [call](SentMessage* dropped) { dropped->done.set(); });
+    if (!queue_->post({id_, number, first, second, std::move(sent)})) return {};
+    own.serveUntil(call->done);
+    return call->answer;
 }
 
 MessageQueue& MessageQueue::current() {
@@ -69,14 +97,21 @@ bool MessageQueue::get(Message& message) {
     return true;
 }
 
+bool MessageQueue::isAnsweringSender() noexcept {
+    return answeringSender;
+}
+
 void MessageQueue::dispatch(const Message& message) {
+    const Handling handling(message);
     MessageReceiver* receiver = nullptr;
     {
         const std::lock_guard hold(lock_);
         const auto found = receivers_.find(message.receiver);
         if (found != receivers_.end()) receiver = found->second;
     }
-    if (receiver) receiver->onMessage(message.number, message.first, message.second);
+    if (!receiver) return;
+    const WordParam answer = receiver->onMessage(message.number, message.first, message.second);
+    if (message.sent) message.sent->answer = answer;
 }
 
 void MessageQueue::postQuit() {
@@ -91,6 +126,16 @@ MessageQueue::Woken MessageQueue::wait(CEvent& event, TimeLimit limit) {
         if (deadline.passed()) return Woken::byTime;
         pollfd ready[]{{event.descriptor(), POLLIN, 0}, {arrived_.descriptor(), POLLIN, 0}};
         ::poll(ready, 2, deadline.remaining());
+    }
+}
+
+void MessageQueue::serveUntil(CEvent& event) {
+    while (wait(event) != Woken::byEvent) {
+        Message message;
+        while (take(message)) {
+            dispatch(message);
+            if (event.take()) return;
+        }
     }
 }
 

@@ -3,6 +3,7 @@
 
 #include <deque>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 
 #include "platform/threads/sync.h"
@@ -11,11 +12,18 @@ namespace varnock {
 
 class MessageQueue;
 
+// A message whose sender waits for the answer.
+struct SentMessage {
+    CEvent done{CEvent::Reset::manual};
+    std::optional<WordParam> answer;  // none when nobody handled it
+};
+
 struct Message {
     DWORD receiver = 0;
     DWORD number = 0;
     WordParam first = 0;
     WordParam second = 0;
+    std::shared_ptr<SentMessage> sent{};  // none for a posted one
 };
 
 // Receives messages on the thread that made it and must be destroyed there; what still waits for it then is
@@ -29,6 +37,9 @@ public:
 
     // From any thread; false when the receiver's thread has ended.
     bool post(DWORD number, WordParam first = 0, WordParam second = 0);
+    // From any thread; waits for the receiver's answer and handles the caller's own messages meanwhile. None
+    // when the receiver or its thread ended before.
+    std::optional<WordParam> send(DWORD number, WordParam first = 0, WordParam second = 0);
     virtual WordParam onMessage(DWORD number, WordParam first, WordParam second) = 0;
 
 private:
@@ -53,10 +64,14 @@ public:
     // Waits for the next message; false, once, when the thread shall quit.
     bool get(Message& message);
     void dispatch(const Message& message);
+    // True while the calling thread handles a message that another thread sent and waits for.
+    static bool isAnsweringSender() noexcept;
     // Asks the loop of this thread to end when all messages are handled.
     void postQuit();
     // The one wait for events and messages together; an event that is signalled comes first and is taken.
     Woken wait(CEvent& event, TimeLimit limit = {});
+    // Handles messages until the event is signalled.
+    void serveUntil(CEvent& event);
 
 private:
     friend class MessageReceiver;
