@@ -1,5 +1,6 @@
 #include "foundation/text/scrambler.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <optional>
@@ -29,7 +30,6 @@ constexpr std::size_t currentOffset = 53;
 
 enum class Variant { older, current };
 
-// Works both ways.
 std::string scrambleBytes(std::string bytes, Variant variant) {
     const std::size_t start = variant == Variant::current ? base + currentOffset : base;
     for (std::size_t i = 0; i < bytes.size(); ++i) {
@@ -38,6 +38,8 @@ std::string scrambleBytes(std::string bytes, Variant variant) {
     }
     return bytes;
 }
+// A mask taken twice leaves a byte as it was.
+constexpr auto unscrambleBytes = scrambleBytes;
 
 // --- Six bits a character, from "0" on. Four characters hold three bytes; the first four hold their number.
 
@@ -57,6 +59,11 @@ void encodeSixBitGroup(BYTE first, BYTE second, BYTE third, CString& text) {
     const int values[groupLength] = {first & 0x3F, first >> 6 << 4 | (second & 0x0F),
                                      third >> 6 << 4 | second >> 4, third & 0x3F};
     for (const int value : values) text += static_cast<char16_t>(firstDigit + value);
+}
+
+bool isSixBitGroup(TextView group) {
+    return group.size() == groupLength &&
+           std::ranges::all_of(group, [](char16_t c) { return c >= firstDigit && c <= lastDigit; });
 }
 
 void decodeSixBitGroup(TextView group, std::string& bytes) {
@@ -81,8 +88,7 @@ void encodeSixBitText(const std::string& bytes, CString& text) {
 
 // None when the text has another form.
 std::optional<std::string> decodeSixBitText(TextView text) {
-    const auto isDigit = [](char16_t c) { return c >= firstDigit && c <= lastDigit; };
-    if (text.size() < groupLength || !std::ranges::all_of(text, isDigit)) return {};
+    if (!isSixBitGroup(text.substr(0, groupLength))) return {};
     std::string bytes;
     decodeSixBitGroup(text.substr(0, groupLength), bytes);
     std::size_t count = 0;
@@ -91,10 +97,17 @@ std::optional<std::string> decodeSixBitText(TextView text) {
     bytes.clear();
     bytes.reserve(groupsFor(count) * groupBytes);
     for (std::size_t at = groupLength; at < text.size(); at += groupLength) {
+        if (!isSixBitGroup(text.substr(at, groupLength))) return {};
         decodeSixBitGroup(text.substr(at, groupLength), bytes);
     }
     bytes.resize(count);
     return bytes;
+}
+
+CString scrambleAndEncode(std::string bytes) {
+    CString text(1, marker);
+    encodeSixBitText(scrambleBytes(std::move(bytes), Variant::current), text);
+    return text;
 }
 
 std::optional<std::string> decodeMarkedText(TextView text) {
@@ -102,21 +115,18 @@ std::optional<std::string> decodeMarkedText(TextView text) {
 }
 
 std::string decodeAndUnscramble(TextView text) {
-    if (auto bytes = decodeMarkedText(text)) return scrambleBytes(*std::move(bytes), Variant::current);
-    if (auto bytes = decodeSixBitText(text)) return scrambleBytes(*std::move(bytes), Variant::older);
-    return scrambleBytes(toMultiByte(text), Variant::older);
+    if (auto bytes = decodeMarkedText(text)) return unscrambleBytes(*std::move(bytes), Variant::current);
+    if (auto bytes = decodeSixBitText(text)) return unscrambleBytes(*std::move(bytes), Variant::older);
+    return unscrambleBytes(toMultiByte(text), Variant::older);
 }
 
 }  // namespace
 
 CString scrambleText(TextView text) {
-    CString result;
-    if (text.empty()) return result;
+    if (text.empty()) return {};
     std::string bytes(text.size() * sizeof(char16_t), '\0');
     std::memcpy(bytes.data(), text.data(), bytes.size());
-    result += marker;
-    encodeSixBitText(scrambleBytes(std::move(bytes), Variant::current), result);
-    return result;
+    return scrambleAndEncode(std::move(bytes));
 }
 
 bool isScrambledText(TextView text) {
