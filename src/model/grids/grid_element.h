@@ -1,5 +1,5 @@
-// What the cells of a cross-tab have in common, whatever they show: the grid owns them, places them and saves them
-// with itself.
+// What the cells of a cross-tab have in common, whatever they show: the grid owns them, places them and saves
+// them with itself.
 #pragma once
 
 #include "foundation/errors/error_chain.h"

@@ -3,6 +3,7 @@
 #include "fields/manager/field_references.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_fields.h"
+#include "model/groups/sort_field_face.h"
 
 namespace varnock {
 
@@ -31,6 +32,10 @@ bool RDSortField::isEqual(const CZObject& other) const {
 
 OwnerDocument* RDSortField::getDocument() const {
     return getField() ? getField()->getDocument() : nullptr;
+}
+
+std::unique_ptr<CZProxy> RDSortField::createProxy() {
+    return std::make_unique<RDSortFieldProxy>(*this);
 }
 
 void RDSortField::update(CZObject* sender, DWORD hint1, WordParam) {

@@ -17,12 +17,14 @@ constexpr WORD endOfCell = 162;
 }  // namespace
 
 const ReportObjectKind& RDFieldObjectInCrossTab::kind() const {
-    static constexpr ReportObjectKind cell{ReportObjectRecord::none, 0, 11, 26, u"Field", 25229, u"FormattedField", &host_id::fieldObjectClass};
+    static constexpr ReportObjectKind cell{
+        ReportObjectRecord::none, 0, 11, 26, u"Field", 25229, u"FormattedField", &host_id::fieldObjectClass};
     return cell;
 }
 
 void RDFieldObjectInCrossTab::update(CZObject* sender, DWORD hint1, WordParam hint2) {
-    if (grid_ && hint1 == hint::valueTypeChanged && sender == getFieldDefinition()) grid_->elementTypeChanged(*this);
+    if (grid_ && hint1 == hint::valueTypeChanged && sender == getFieldDefinition())
+        grid_->elementTypeChanged(*this);
     RDFieldObject::update(sender, hint1, hint2);
 }
 

@@ -19,7 +19,8 @@ class RDFieldObjectInCrossTab : public GridElement<RDFieldObject> {
 
     ErrorNumber save(TslvStream& stream) const override;
     // What `save` wrote. On failure there is no object.
-    static ErrorNumber create(TslvStream& stream, RDGridObject& grid, std::unique_ptr<RDFieldObjectInCrossTab>& object);
+    static ErrorNumber create(TslvStream& stream, RDGridObject& grid,
+                              std::unique_ptr<RDFieldObjectInCrossTab>& object);
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:

@@ -16,12 +16,16 @@ HRESULT RDReportObject::exportToExchange(IOutsideReportObject* target) {
     target->put_Width(size_.cx);
     target->put_Height(size_.cy);
     CountedPtr<IOutsideBorder> border;
-    if (const HRESULT result = createInstance(describeOutsideBorder.id, border); failed(result)) return result;
-    if (const HRESULT result = getBorderFormat().writeToComponent(border.get()); failed(result)) return result;
+    if (const HRESULT result = createInstance(describeOutsideBorder.id, border); failed(result))
+        return result;
+    if (const HRESULT result = getBorderFormat().writeToComponent(border.get()); failed(result))
+        return result;
     target->put_Border(border.get());
     CountedPtr<IOutsideObjectFormat> format;
-    if (const HRESULT result = createInstance(describeOutsideObjectFormat.id, format); failed(result)) return result;
-    if (const HRESULT result = getObjectFormat().writeToComponent(format.get()); failed(result)) return result;
+    if (const HRESULT result = createInstance(describeOutsideObjectFormat.id, format); failed(result))
+        return result;
+    if (const HRESULT result = getObjectFormat().writeToComponent(format.get()); failed(result))
+        return result;
     return target->put_Format(format.get());
 }
 
@@ -91,7 +95,8 @@ HRESULT RDReportObject::applyExchangeText(const CString& text, bool direct) {
     CString reason;
     if (!parseXml(text, reason)) return E_INVALIDARG;
     CountedPtr<IOutsideSerializer> serializer;
-    if (const HRESULT result = createInstance(describeOutsideSerializer.id, serializer); failed(result)) return result;
+    if (const HRESULT result = createInstance(describeOutsideSerializer.id, serializer); failed(result))
+        return result;
     CountedPtr<IUnknown> object;
     if (const HRESULT result = serializer->ObjectFromText(Bstr(text).get(), object.out()); failed(result)) {
         return result;

@@ -46,6 +46,7 @@ enum class ReportChange : DWORD {
     guidelines = 1019,
     objectDetails = 1020,
     objectFormat = 1021,
+    sortFields = 1022,
     textContent = 1025,
     areas = 1027,
     sectionOptions = 1028,
@@ -129,6 +130,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void beginChangingReportStructure() noexcept { structureChanging_ = true; }
     ErrorNumber endChangingReportStructure(bool keepPrinter);
     bool isChangingStructure() const noexcept { return structureChanging_; }
+    // For hosts: not while pages are made, when sections aren't in their design state.
+    bool allowsChanges() const;
     // Tells the document's views, whatever goes on.
     void broadcastChange(ReportChange change, CZChangeData* record = nullptr);
     // The usual end of an operation: broadcasts, and marks the document modified.

@@ -63,7 +63,8 @@ ErrorNumber RDReportDefinition::buildSelectionFormula(RDFormulaFieldDefinition*&
     return guarded([&]() -> ErrorNumber {
         CString first;
         CString second;
-        if (ErrorNumber error = joined.takeCondition(*fieldManager_, *recordSelection_.get(), first)) return error;
+        if (ErrorNumber error = joined.takeCondition(*fieldManager_, *recordSelection_.get(), first))
+            return error;
         if (ErrorNumber error = joined.takeCondition(*fieldManager_, *additionalSelection_.get(), second))
             return error;
         joined.formula.set(makeFormula(FormulaKind::recordSelection));

@@ -1,4 +1,6 @@
 // The end of many changes at once: everything that was put off until the report is whole again.
+#include <algorithm>
+
 #include "foundation/system/diagnostics_log.h"
 #include "model/grids/grid_object.h"
 #include "model/report/report_definition.h"
@@ -27,6 +29,11 @@ ErrorNumber RDReportDefinition::endChangingReportStructure(bool keepPrinter) {
     alignObjectsOnGuidelines().ignore();
     for (RDGridObject* grid : olapGrids_) grid->refresh().ignore();
     return error;
+}
+
+bool RDReportDefinition::allowsChanges() const {
+    return std::ranges::all_of(
+        sections_, [](const RDSection* section) { return section->state() == RDSection::State::design; });
 }
 
 }  // namespace varnock

@@ -27,7 +27,8 @@ ErrorNumber RDTextObjectInCrossTab::create(RDSection& section, const CString& te
                         : report ? getDefaultObjectFont(*report->getFontCache(), object_font::text)
                                  : nullptr;
     if (!font) return setError(errors::memoryFull);
-    auto made = std::make_unique<RDTextObjectInCrossTab>(&section, text, font, looks ? looks->colour : 0, grid);
+    auto made =
+        std::make_unique<RDTextObjectInCrossTab>(&section, text, font, looks ? looks->colour : 0, grid);
     if (model) {
         made->setHorAlignment(model->getObjectFormat().horAlignment);
         if (ErrorNumber error = made->setBorderFormat(model->getBorderFormat())) return error;
@@ -37,8 +38,10 @@ ErrorNumber RDTextObjectInCrossTab::create(RDSection& section, const CString& te
 }
 
 const ReportObjectKind& RDTextObjectInCrossTab::kind() const {
-    static constexpr ReportObjectKind plain{ReportObjectRecord::none, 2, 13, 28, u"", 25221, u"FormattedText", &host_id::textObjectClass};
-    static constexpr ReportObjectKind withFields{ReportObjectRecord::none, 2, 13, 27, u"", 25221, u"FormattedText", &host_id::textObjectClass};
+    static constexpr ReportObjectKind plain{ReportObjectRecord::none, 2, 13, 28, u"", 25221, u"FormattedText",
+                                            &host_id::textObjectClass};
+    static constexpr ReportObjectKind withFields{
+        ReportObjectRecord::none, 2, 13, 27, u"", 25221, u"FormattedText", &host_id::textObjectClass};
     return isPlainText() ? plain : withFields;
 }
 

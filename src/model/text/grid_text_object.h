@@ -14,8 +14,8 @@ class RDTextObjectInCrossTab : public GridElement<RDTextObject> {
                            RDGridObject& grid)
         : GridElement(grid, section, text, font, colour) {}
     // Looks like another cell: its font, colour, alignment and border. Without one, like any new text.
-    static ErrorNumber create(RDSection& section, const CString& text, RDGridObject& grid, const RDReportObject* model,
-                              std::unique_ptr<RDTextObjectInCrossTab>& object);
+    static ErrorNumber create(RDSection& section, const CString& text, RDGridObject& grid,
+                              const RDReportObject* model, std::unique_ptr<RDTextObjectInCrossTab>& object);
 
     const ReportObjectKind& kind() const override;
     bool mayGrowWithContent() const override { return false; }
