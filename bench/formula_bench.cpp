@@ -106,5 +106,32 @@ void runLua(benchmark::State& state) {
 }
 BENCHMARK(runLua)->DenseRange(0, std::size(calculations) - 1);
 
+// Formulas of so many statements, each kind of which compiles in time that grows with the length of the text.
+constexpr const char16_t* statements[] = {
+    u"x := x + {Orders.Amount} * 2;\n",
+    u"if {Orders.Name} = 'Ann' then s := 'a' else s := s & 'more';\n",
+    u"for x := 1 to 3 do (s := Left(s, 3); redim preserve a[x]);\n",
+};
+void compileFormula(benchmark::State& state) {
+    MemoryReport report;
+    report.database.addColumn(u"Orders", u"Amount", ValueType::number);
+    report.database.addColumn(u"Orders", u"Name", ValueType::string);
+    RDFormulaFieldDefinition* formula = nullptr;
+    if (report.getFieldManager()->createFormulaField(u"Measured", formula))
+        return state.SkipWithError("create");
+    const FieldReference used(formula);
+    CString text = u"local numberVar x; local stringVar s; local numberVar array a;\n";
+    for (std::int64_t i = 0; i < state.range(1); ++i) text += statements[state.range(0)];
+    for (auto _ : state) {
+        formula->setFormulaText(text, QVFormulaSyntax::varnock);
+        formula->discardCompiledCode();
+        if (formula->compile()) return state.SkipWithError("compile");
+    }
+    state.SetComplexityN(state.range(1));
+}
+BENCHMARK(compileFormula)
+    ->Unit(benchmark::kMillisecond)
+    ->ArgsProduct({{0, 1, 2}, {250, 1000, 4000}});
+
 }  // namespace
 }  // namespace varnock
