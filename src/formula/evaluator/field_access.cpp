@@ -1,4 +1,5 @@
 // Values of fields in the records around the running formula, and alerts.
+#include <cmath>
 #include <cstring>
 
 #include "fields/values/data_value.h"
@@ -92,14 +93,14 @@ bool FLEvaluator::Run::learnField(FLInstruction::Operand operand, DWORD referenc
     if (operand != FLInstruction::Operand::field) return false;
     Slot& slot = frame_.slots[reference];
     DSRecordCursor* records = evaluator_.environment_.recordSource();
-    if (slot.isFieldKnown || !records) return false;
+    if (!std::isnan(slot.fieldNumber) || !records) return false;
     const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->reference(reference));
     const ValueType type = field.valueType();
     const void* stored = nullptr;
     if (type != ValueType::number && type != ValueType::currency) return false;
     if (records->getValue(RecordPlace::current, field, stored) || !stored) return false;
     std::memcpy(&slot.fieldNumber, stored, sizeof slot.fieldNumber);
-    return slot.isFieldKnown = true;
+    return !std::isnan(slot.fieldNumber);
 }
 
 bool FLEvaluator::Run::testNull(RecordPlace place, DWORD reference) {

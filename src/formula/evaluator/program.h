@@ -35,25 +35,24 @@ struct FLInstruction {
     FLOpcode code = FLOpcode::End;
     FLStep step = FLStep::plain;
     BYTE small = 0;  // range flags, counts of values
-    WORD count = 0;  // arguments, elements, the type of an array
-    LONG start = 0;  // the place in the formula text
-    LONG end = 0;
-    DWORD operand = 0;  // a reference, a function, a constant
-    double number = 0;  // of a number constant
-    // Where a jump goes, and a shortcut whose condition holds.
-    const FLInstruction* target = nullptr;
-
-    // Of steps alone.
-    const FLInstruction* otherwise = nullptr;
-    const FLInstruction* plain = nullptr;  // what a shortcut stands for
-    DWORD leftReference = 0;               // of variables and fields
-    DWORD rightReference = 0;
+    // How a step gets its operands, and what becomes of the result.
     Operand left = Operand::stack;
     Operand right = Operand::stack;
     Result result = Result::stack;
     FLValueKind kind = FLValueKind::number;  // of the result
     bool countsPass = false;                 // the branch is that of a loop
+    WORD count = 0;                          // arguments, elements, the type of an array
+    LONG start = 0;                          // the place in the formula text
+    LONG end = 0;
+    DWORD operand = 0;        // a reference, a function, a constant
+    DWORD leftReference = 0;  // of a variable or field
+    DWORD rightReference = 0;
+    double number = 0;                      // of a number constant
+    const FLInstruction* target = nullptr;  // where a jump goes, and a shortcut whose condition holds
+    const FLInstruction* otherwise = nullptr;
+    const FLInstruction* plain = nullptr;  // what a shortcut stands for
 };
+static_assert(sizeof(FLInstruction) == 64, "a line of the processor's cache");
 
 struct FLCode::Program {
     // The program itself ends with End; behind it are the instructions that shortcuts stand for.

@@ -15,7 +15,7 @@ void FLEvaluator::Run::begin(RDFormulaFieldDefinitionBase* formula, bool caseSen
     source_ = {};
     lastError_ = errors::none;
     variables_ = evaluator_.environment_.getVariableSet();
-    slots_.clear();
+    usedSlots_ = 0;
     slotsVersion_ = variables_ ? variables_->version() : 0;
     loopPasses_ = 0;
     loopLimit_ = defaultLoopLimit;
@@ -33,12 +33,15 @@ bool FLEvaluator::Run::execute(const FLCode& code) {
     const FLCode::Program& program = programOf(code);
     if (!program.isSound) return raiseError(evaluationErrors::badCode, {});
     const Frame caller = frame_;
-    frame_ = {&code, slots_.size(), top_, nullptr};
-    slots_.resize(slots_.size() + code.references().size());
+    const std::size_t count = code.references().size();
+    frame_ = {&code, usedSlots_, top_, nullptr};
+    usedSlots_ += count;
+    if (slots_.size() < usedSlots_) slots_.resize(usedSlots_);
     frame_.slots = slots_.data() + frame_.firstSlot;
+    std::fill_n(frame_.slots, count, Slot());
     const bool succeeded = runInstructions(program);
     if (!succeeded || stopped_) pop(static_cast<std::size_t>(top_ - frame_.base));
-    slots_.resize(frame_.firstSlot);
+    usedSlots_ = frame_.firstSlot;
     frame_ = caller;
     frame_.slots = slots_.data() + frame_.firstSlot;
     return succeeded;
@@ -178,8 +181,8 @@ private:
         } else if (operand == Operand::constant) {
             number = one.number;
         } else if (operand == Operand::field) {
-            if (!slots_[reference].isFieldKnown) return false;
             number = slots_[reference].fieldNumber;
+            return !std::isnan(number);
         } else {
             if (!(--top)->isNumeric()) return false;
             number = top->engineNumber();
@@ -259,10 +262,15 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
             continue;
         }
         steps.pause(one);
-        if (learnFields(one)) continue;
-        if (one.plain) {
-            next = one.plain;
-            continue;
+        if (one.step != FLStep::plain) {
+            if (learnFields(one)) {
+                forgetReplacedVariables();
+                continue;
+            }
+            if (one.plain) {
+                next = one.plain;
+                continue;
+            }
         }
         if (one.code == FLOpcode::End)
             return top_ >= frame_.base || raiseError(evaluationErrors::badCode, {});

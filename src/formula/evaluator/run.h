@@ -1,6 +1,8 @@
 // One evaluation: its stack, its place in the code, and what it found of variables so far.
 #pragma once
 
+#include <limits>
+
 #include "formula/environment/record_source.h"
 #include "formula/errors/formula_error.h"
 #include "formula/evaluator/arithmetic.h"
@@ -41,10 +43,10 @@ private:
     struct Slot {
         FLFormulaVariableValue* holder = nullptr;  // of a variable
         const FLValue* number = nullptr;           // what the variable holds, if that is a number
-        FLValue* target = nullptr;                 // the same for writing
-        double fieldNumber = 0;                    // what a field holds in the current record
-        bool isFieldKnown = false;
+        FLValue* target = nullptr;                 // the same for writing, if no other set shares it
+        double fieldNumber = unknown;              // what a field holds in the current record
     };
+    static constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
     // What is looked up once for each block that runs.
     struct Frame {
         const FLCode* code;
@@ -128,7 +130,8 @@ private:
     FLValue::Source source_;
     ErrorNumber lastError_;
     FLFormulaVariableSet* variables_ = nullptr;
-    std::vector<Slot> slots_;  // of all running blocks
+    std::vector<Slot> slots_;
+    std::size_t usedSlots_ = 0;  // by the running blocks
     DWORD slotsVersion_ = 0;
     DWORD loopPasses_ = 0;
     DWORD loopLimit_ = defaultLoopLimit;

@@ -19,7 +19,7 @@ FLFormulaVariable& FLEvaluator::Run::variableAt(DWORD reference) const {
 }
 
 void FLEvaluator::Run::forgetVariables() {
-    std::ranges::fill(slots_, Slot());
+    for (Slot& slot : slots_) slot = {.fieldNumber = slot.fieldNumber};
     slotsVersion_ = variables_ ? variables_->version() : 0;
 }
 

@@ -46,7 +46,10 @@ void CString::retain() const noexcept {
 }
 
 void CString::drop() noexcept {
-    if (head().count >= 0 && __atomic_fetch_sub(&head().count, 1, __ATOMIC_ACQ_REL) == 1) heapFree(&head());
+    const std::int32_t count = __atomic_load_n(&head().count, __ATOMIC_ACQUIRE);
+    if (count < 0) return;
+    // Nobody can take a share of what only this string holds.
+    if (count == 1 || __atomic_fetch_sub(&head().count, 1, __ATOMIC_ACQ_REL) == 1) heapFree(&head());
 }
 
 void CString::setLength(std::size_t length) noexcept {
