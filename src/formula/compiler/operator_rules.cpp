@@ -200,7 +200,10 @@ bool FLFormulaCompiler::checkProduct(FLParseNode& node) {
     }
     if (takeOperator(node)) return true;
     if (!requireAmount(*node.left)) return false;
-    const bool takesCurrency = isProduct == (node.left->type == FLType::number);
+    const bool isCurrency = node.left->type == FLType::currency;
+    if (isCurrency && node.kind == FLNodeKind::modulo)
+        return fail(numberOrCurrencyRequired, node.right.get());
+    const bool takesCurrency = isProduct != isCurrency;
     return takesCurrency ? requireAmount(*node.right) : requireNumber(*node.right);
 }
 
