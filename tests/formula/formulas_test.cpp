@@ -90,6 +90,7 @@ TEST_F(Formulas, BranchAndLoop) {
 
     const Case basic[] = {
         {"dim x as number\nx = 5\nformula = x * 2", "10"},
+        {"dim never as number\nformula = 7 - never", "7"},
         {"if 1 > 2 then\nformula = 1\nelse\nformula = 2\nend if", "2"},
         {"select case 3\ncase 1\nformula = \"a\"\ncase 2 to 4\nformula = \"b\"\nend select", "\"b\""},
         {"dim i\ni = 0\ndo while i < 5\ni = i + 1\nloop\nformula = i", "5"},

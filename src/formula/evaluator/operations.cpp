@@ -20,8 +20,8 @@ bool FLEvaluator::Run::operate(const FLInstruction& one) {
         return compare(FLComparison::equal);
     }
     if (code >= ToRange && code <= DateRangeArrayToDateTimeRangeArray) return convert(code);
-    if (code >= AddDateNumber && code <= SubtractDateTimeNumber && code != SubtractCurrency &&
-        code != ConcatenateStrings && code != ConcatenateArrays) {
+    if ((code >= AddDateNumber && code <= AddDateTimeNumber) ||
+        (code >= SubtractDates && code <= SubtractDateTimeNumber)) {
         return computeWithDates(code);
     }
     if (code >= SubscriptString && code <= SubscriptArrayRangeVar) {
