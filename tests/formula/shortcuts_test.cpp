@@ -28,6 +28,8 @@ TEST_F(Shortcuts, GiveWhatTheirInstructionsGive) {
          currency(23)},
         {u"local numberVar x := {Orders.Amount}; if x / 2 <= {Orders.Price} then x else 0", number(5)},
         {u"{Orders.Price} * {Orders.Amount} - {Orders.Price}", currency(10)},
+        // Variables that nothing was assigned to yet.
+        {u"local numberVar x; local currencyVar c; if 5 - x > 4 + x then ($2 - c) * (1 - x)", currency(2)},
         // Another formula changes the variable meanwhile.
         {u"numberVar n := 5; local numberVar s; local numberVar i; for i := 1 to 3 do (s := s + n; "
          u"{@Counted}); s",
@@ -53,6 +55,7 @@ TEST_F(Shortcuts, FailWhereTheirInstructionsFail) {
         const char16_t* place;
     } cases[] = {
         {u"local numberVar x := 10 ^ 200; x := x * x; x", ErrorNumber{29313}, u"x * x"},
+        {u"local numberVar x := 10 ^ 306; -x - x", ErrorNumber{29313}, u"-x - x"},
         {u"local numberVar x; if 7 / x > 2 then 1", ErrorNumber{29314}, u"7 / x"},
         {u"local numberVar i; for i := 1 to 100000 do 0; i", ErrorNumber{29352},
          u"for i := 1 to 100000 do 0;"},
