@@ -118,6 +118,18 @@ TEST_F(Archive, ReadsAGraphOfObjects) {
     EXPECT_TRUE(archive->takeOrphans().empty());
 }
 
+TEST_F(Archive, PassesOverWhatNobodyReads) {
+    // Beginnings of the class's record, across the ends of the buffer.
+    for (const std::size_t length : {0, 1, 120, 127, 300}) {
+        Bytes unread(length, 0xFF);
+        CArchive& in = load(unread + newClass("ArchivedStrange") + newClass("ArchivedStranger") + word(7));
+        in.skipToFirstOf(ArchivedStranger::runtimeClass);
+        EXPECT_TRUE(in.ReadObject(&ArchivedStranger::runtimeClass)) << length;
+        EXPECT_EQ(in.readValue<WORD>(), 7);
+        EXPECT_THROW(in.skipToFirstOf(ArchivedStranger::runtimeClass), CArchiveException);
+    }
+}
+
 TEST_F(Archive, RefusesWhatIsNoSoundGraph) {
     const Bytes start = newClass("ArchivedNode") + word(0x0500) + word(1) + narrow("");
     const Bytes sibling = word(0x8001) + word(0x0500) + word(1) + narrow("");

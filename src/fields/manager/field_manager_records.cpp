@@ -142,7 +142,10 @@ ErrorNumber RDFieldManager::loadArchive(CArchive& archive) {
     const auto readList = [&]<class Field>(std::vector<std::unique_ptr<Field>> read) {
         fields.objects(read);
         for (auto& field : read) {
-            if (field) add(std::move(field));
+            if (!field) continue;
+            // Each names the manager that it is in.
+            if (field->owner() != this) fields.fail(errors::invalidRecord);
+            add(std::move(field));
         }
     };
     readList(std::vector<std::unique_ptr<RDDatabaseFieldDefinition>>());

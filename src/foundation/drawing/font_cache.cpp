@@ -236,10 +236,10 @@ ErrorNumber FontManager::writeFontRecord(TslvStream& stream, const LogicalFont& 
 ErrorNumber FontManager::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     fields.version();
-    fields.reference(printer_);
+    // Whoever reads the manager has the printer, and sets it.
+    fields.skipObject();
     fields.objects(faces_);
     std::erase(faces_, nullptr);
-    if (!fields.error()) realizeAll();
     return fields.error();
 }
 

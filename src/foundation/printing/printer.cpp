@@ -1,5 +1,7 @@
 #include "foundation/printing/printer.h"
 
+#include "foundation/drawing/font_cache.h"
+#include "foundation/errors/error_chain.h"
 #include "foundation/printing/page_settings.h"
 #include "foundation/system/app_settings.h"
 
@@ -116,8 +118,9 @@ void Printer::setSettings(const DEVMODEW& settings) {
     if (context_.device()) context_.attach(createContext(PrinterUse::measure));
 }
 
-ErrorNumber Printer::loadArchive(CArchive&) {
-    return errors::notSupported;
+ErrorNumber Printer::loadArchive(CArchive& archive) {
+    // Its length isn't stored, but the report's fonts always follow it.
+    return guarded([&] { archive.skipToFirstOf(FontManager::runtimeClass); });
 }
 
 ErrorNumber Printer::read(TslvStream& stream, std::unique_ptr<Printer>& printer) {

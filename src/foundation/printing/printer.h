@@ -42,7 +42,7 @@ class Printer : public CZObject {
 
     // Any kind of printer, as `save` wrote it.
     static ErrorNumber read(TslvStream& stream, std::unique_ptr<Printer>& printer);
-    // NOT_BUILT: how the oldest report files hold a printer isn't known.
+    // The oldest report files hold the printer of the computer that they were made on; nothing of it is read.
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:

@@ -59,16 +59,13 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     fields.int16(sourceKind);
     fields.int16(reportFormatStyle);
     fields.part(detailColumnLayout);
-    fields.object(printer_);
+    fields.skipObject();  // the printer of another computer
     fields.object(fontCache_);
     if (getMainReport()) {
         fontCache_.reset();
-        printer_.reset();
-    } else if (!printer_ || !fontCache_) {
-        fontCache_.reset();
-        if (!printer_) printer_ = createDefaultPrinter();
-        fontCache_ = std::make_unique<FontCache>(printer_.get());
     } else {
+        printer_ = createDefaultPrinter();
+        if (!fontCache_) fontCache_ = std::make_unique<FontCache>();
         fontCache_->setPrinter(printer_.get());
     }
     fields.skipObject();
@@ -115,11 +112,13 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     setCaseInsensitiveCompare(databaseSettings.caseSensitiveSQLData ? StringComparison::exact
                                                                     : StringComparison::ignoreCase);
     // Grids that were read with their sections are known already.
-    CZTypedPtrArray<RDGridObject> grids;
-    if (version >= withCrossTabs) fields.references(grids);
-    for (RDGridObject* grid : grids) registerGridObject(*grid);
-    if (version >= withOlapGrids) fields.references(grids);
-    for (RDGridObject* grid : grids) registerGridObject(*grid);
+    for (const WORD firstWithList : {withCrossTabs, withOlapGrids}) {
+        CZTypedPtrArray<RDGridObject> grids;
+        if (version >= firstWithList) fields.references(grids);
+        for (RDGridObject* grid : grids) {
+            if (grid) registerGridObject(*grid);
+        }
+    }
     if (fields.error()) return fields.error();
 
     if (ErrorNumber error = walkObjects([](RDReportObject& object) {

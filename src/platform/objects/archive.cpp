@@ -233,6 +233,32 @@ CObject* CArchive::ReadObject(const CRuntimeClass* wanted) {
     return object;
 }
 
+void CArchive::skipToFirstOf(const CRuntimeClass& wanted) {
+    require(Mode::load);
+    const std::string_view name = wanted.name;
+    const WORD words[] = {newClass, wanted.schema, static_cast<WORD>(name.size())};
+    std::vector<BYTE> sought(reinterpret_cast<const BYTE*>(words), reinterpret_cast<const BYTE*>(words + 3));
+    sought.insert(sought.end(), name.begin(), name.end());
+    buffer_.resize(std::max(buffer_.size(), 2 * sought.size()));
+    while (true) {
+        const auto begin = buffer_.begin() + next_;
+        const auto end = buffer_.begin() + end_;
+        const auto found = std::search(begin, end, sought.begin(), sought.end());
+        next_ = static_cast<std::uint32_t>(found - buffer_.begin());
+        if (found != end) return;
+        // Its beginning may be the end of what was searched.
+        const auto kept =
+            std::min<std::ptrdiff_t>(end - begin, static_cast<std::ptrdiff_t>(sought.size()) - 1);
+        std::copy(end - kept, end, buffer_.begin());
+        next_ = 0;
+        end_ = static_cast<std::uint32_t>(kept);
+        const std::uint32_t more =
+            file_.read(&buffer_[end_], static_cast<std::uint32_t>(buffer_.size()) - end_);
+        if (more == 0) throw CArchiveException(Cause::endOfFile);
+        end_ += more;
+    }
+}
+
 void CArchive::whenRead(Step step, std::function<void()> action) {
     waiting_[static_cast<std::size_t>(step)].push_back({reading_, std::move(action)});
     if (depth_ == 0) runWaiting();

@@ -55,6 +55,9 @@ public:
     // that occurs again is answered again.
     CObject* ReadObject(const CRuntimeClass* wanted);
     void WriteObject(const CObject* object);
+    // Passes over what nobody can read, up to the first object of a class that hasn't occurred before; raises
+    // endOfFile when there is none.
+    void skipToFirstOf(const CRuntimeClass& wanted);
 
     // Who deletes the objects that were read: the archive does, until it is told that an object has an owner
     // now. False when the object has one already, or several counted uses where one owner was asked for.
