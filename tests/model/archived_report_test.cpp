@@ -1,8 +1,12 @@
 // The definition of the oldest report files.
+#include <gmock/gmock.h>
+
 #include "fields/definitions/olap_fields.h"
 #include "fields/formats/conditioned_format.h"
 #include "foundation/text/connection_text.h"
 #include "support/archived_object.h"
+#include "support/compound_files.h"
+#include "support/fonts.h"
 #include "support/stored_report.h"
 
 namespace varnock {
@@ -57,99 +61,136 @@ struct WrittenPair : Written {
 };
 
 // The part that all fields have.
-void writeField(CArchive& out, TextView name) {
+void writeField(CArchive& out, TextView name, const CObject* manager) {
     out.writeValue(firstVersion);
     out.writeString(name);
     writeWords(out, {static_cast<WORD>(ValueType::string), 8});
-    out.WriteObject(nullptr);
+    out.WriteObject(manager);
     out.writeString(u"");
     out.writeValue(firstVersion);
 }
 
+// As it stands in a file: nothing but its fonts tells where a printer ends.
+const char unreadable[] = "\\\\SERVER\\Laser\0\xFF\xFF\0\0\xFF\xFF\0\0\x0B\0Font";
+
 class ArchivedReport : public testing::Test {
 protected:
-    // `owner` is the report that its areas name.
-    ErrorNumber load(bool areasAreItsOwn, std::unique_ptr<RDReportDefinition>& report) {
+    // What follows the definition may refer to it. `owner` is the report that its areas name.
+    static void write(CArchive& out, bool areasAreItsOwn,
+                      const std::function<void(const CObject&)>& writeDefinition) {
         const CObject* self = nullptr;
         const CObject* owner = nullptr;
         const WrittenPair whole("RDReportAreaPair", owner, AreaPairKind::report);
         const WrittenPair details("RDDetailArea", owner, AreaPairKind::details);
+        const Written printer("SpecificPrinter",
+                              [](CArchive& to) { to.write(unreadable, sizeof unreadable - 1); });
+        const CObject* faceSelf = nullptr;
+        const Written font("LogicalFont", [&](CArchive& to) {
+            to.writeValue(firstVersion);
+            to.WriteObject(faceSelf);
+            writeWords(to, {0, 0, 0, 700, 12});
+        });
+        const Written face("TypeFace", [&](CArchive& to) {
+            to.writeValue(firstVersion);
+            to.writeString(u"Liberation Sans");
+            writeWords(to, {0x20, 0x02, 0, 0});
+            to.writeValue(DWORD{1});
+            to.WriteObject(&font);
+        });
+        faceSelf = &face;
+        const Written fonts("FontManager", [&](CArchive& to) {
+            to.writeValue(firstVersion);
+            to.WriteObject(&printer);
+            to.writeValue(DWORD{1});
+            to.WriteObject(&face);
+        });
         const CObject* cubesSelf = nullptr;
-        const Written cube("RDOlapCubeInfo", [&](CArchive& out) {
-            out.writeValue(firstVersion);
-            out.WriteObject(cubesSelf);
+        const Written cube("RDOlapCubeInfo", [&](CArchive& to) {
+            to.writeValue(firstVersion);
+            to.WriteObject(cubesSelf);
             for (const TextView text : {u"OLE DB", u"", u"P7STARVS.DLL", u"", u"Sales", u"ann", u"P=a"}) {
-                writeWords(out, {text.empty()});
-                if (!text.empty()) out.writeString(text);
+                writeWords(to, {text.empty()});
+                if (!text.empty()) to.writeString(text);
             }
         });
-        const Written cubes("RDOLAPCubeManager", [&](CArchive& out) {
-            out.writeValue(firstVersion);
-            out.WriteObject(self);
-            out.writeValue(DWORD{1});
-            out.WriteObject(&cube);
+        const Written cubes("RDOLAPCubeManager", [&](CArchive& to) {
+            to.writeValue(firstVersion);
+            to.WriteObject(self);
+            to.writeValue(DWORD{1});
+            to.WriteObject(&cube);
         });
         cubesSelf = &cubes;
-        const Written dimension("RDOlapDimensionFieldDefinition", [&](CArchive& out) {
-            writeField(out, u"Time");
-            writeWords(out, {0});
-            out.writeString(u"Time");
-            out.WriteObject(&cube);
+        const CObject* manager = nullptr;
+        const Written dimension("RDOlapDimensionFieldDefinition", [&](CArchive& to) {
+            writeField(to, u"Time", manager);
+            writeWords(to, {0});
+            to.writeString(u"Time");
+            to.WriteObject(&cube);
         });
-        const Written level("RDOlapGenerationFieldDefinition", [&](CArchive& out) {
-            writeField(out, u"Year");
-            writeWords(out, {2});
-            out.WriteObject(&dimension);
+        const Written level("RDOlapGenerationFieldDefinition", [&](CArchive& to) {
+            writeField(to, u"Year", manager);
+            writeWords(to, {2});
+            to.WriteObject(&dimension);
         });
-        const Written fields("RDFieldManager", [&](CArchive& out) {
-            out.writeValue(WORD{0x0501});
-            out.WriteObject(self);
-            for (int kind = 0; kind < 6; ++kind) out.writeValue(DWORD{0});
+        const Written fields("RDFieldManager", [&](CArchive& to) {
+            to.writeValue(WORD{0x0501});
+            to.WriteObject(self);
+            for (int kind = 0; kind < 6; ++kind) to.writeValue(DWORD{0});
             for (const Written* field : {&dimension, &level}) {
-                out.writeValue(DWORD{1});
-                out.WriteObject(field);
+                to.writeValue(DWORD{1});
+                to.WriteObject(field);
             }
-            out.WriteObject(nullptr);
+            to.WriteObject(nullptr);
         });
-        const Written definition("RDReportDefinition", [&](CArchive& out) {
-            writeWords(out, {0x0502, 2, 3, 4});
-            out.writeValue(firstVersion);
-            for (const TextView text : {u"a", u"b"}) out.writeString(text);
-            for (const LONG value : {2880, 0, 0, 0}) out.writeValue(value);
-            out.writeValue(WORD{1});
-            for (int i = 0; i < 3; ++i) out.WriteObject(nullptr);  // printer, fonts, and one that has no use
-            out.WriteObject(&cubes);
-            out.WriteObject(&fields);
-            for (int i = 0; i < 4; ++i) out.WriteObject(nullptr);  // selections and searches
-            for (const LONG margin : {720, 700, 360, 300}) out.writeValue(margin);
-            for (int i = 0; i < 2; ++i) out.writeValue(DWORD{0});  // sort fields
-            out.writeValue(DWORD{2});
-            out.WriteObject(&whole);
-            out.WriteObject(&details);
-            out.WriteObject(nullptr);
-            for (int i = 0; i < 4; ++i) out.writeValue(DWORD{0});
+        manager = &fields;
+        const Written definition("RDReportDefinition", [&](CArchive& to) {
+            writeWords(to, {0x0502, 2, 3, 4});
+            to.writeValue(firstVersion);
+            for (const TextView text : {u"a", u"b"}) to.writeString(text);
+            for (const LONG value : {2880, 0, 0, 0}) to.writeValue(value);
+            to.writeValue(WORD{1});
+            to.WriteObject(&printer);
+            to.WriteObject(&fonts);
+            to.WriteObject(nullptr);  // without use
+            to.WriteObject(&cubes);
+            to.WriteObject(&fields);
+            for (int i = 0; i < 4; ++i) to.WriteObject(nullptr);  // selections and searches
+            for (const LONG margin : {720, 700, 360, 300}) to.writeValue(margin);
+            for (int i = 0; i < 2; ++i) to.writeValue(DWORD{0});  // sort fields
+            to.writeValue(DWORD{2});
+            to.WriteObject(&whole);
+            to.WriteObject(&details);
+            to.WriteObject(nullptr);
+            for (int i = 0; i < 4; ++i) to.writeValue(DWORD{0});
         });
         self = &definition;
         owner = areasAreItsOwn ? self : nullptr;
+        writeDefinition(definition);
+        out.close();
+    }
+
+    ErrorNumber load(bool areasAreItsOwn, std::unique_ptr<RDReportDefinition>& report) {
         CZMemoryFile file;
         CArchive out(file.getFile(), CArchive::Mode::store);
-        out.WriteObject(&definition);
-        out.close();
+        write(out, areasAreItsOwn, [&](const CObject& definition) { out.WriteObject(&definition); });
         EXPECT_EQ(file.seekToBegin(), errors::none);
         CArchive in(file.getFile(), CArchive::Mode::load);
         in.m_pDocument = document.get();
         return archiveReadObjectSafe(in, report);
     }
 
-    void SetUp() override {
-        ASSERT_TRUE(document->newDocument());
+    static void writeDatabase(IStorage& storage) {
         auto file = std::make_unique<CZOleStreamFile>();
-        ASSERT_EQ(file->createStream(*document->rootStorage(), u"Database (TLV)",
-                                     stgm::create | stgm::readWrite | stgm::shareExclusive),
-                  errors::none);
+        ASSERT_EQ(file->createStream(storage, u"Database (TLV)", stgm::create | ownReadWrite), errors::none);
         TslvStream stream(std::move(file), TslvStream::reportVersion);
         ASSERT_EQ(StoredDatabase().save(stream), errors::none);
         ASSERT_EQ(stream.flush(), errors::none);
+    }
+
+    static void SetUpTestSuite() { pinFonts(); }
+    void SetUp() override {
+        ASSERT_TRUE(document->newDocument());
+        writeDatabase(*document->rootStorage());
     }
 
     CountedPtr<StoredReport> document{new StoredReport};
@@ -166,7 +207,10 @@ TEST_F(ArchivedReport, HasAreasAndSettings) {
     EXPECT_TRUE(report->databaseNeedsVerify);
     EXPECT_TRUE(report->getReportAreaPair());
     EXPECT_TRUE(report->getDetailArea());
-    EXPECT_TRUE(report->getPrinter());
+    // The printer of this computer, with the fonts of the report.
+    ASSERT_TRUE(report->getPrinter());
+    EXPECT_EQ(report->getFontCache()->printer(), report->getPrinter());
+    EXPECT_GT(report->getFontCache()->getFont(u"Liberation Sans", 0, 0, {240, 0, 0, 0, 700})->height(), 0);
     const RDOlapCubeInfo* cube = report->getOlapCubes()->getCube(0);
     ASSERT_TRUE(cube);
     EXPECT_EQ(cube->source().driverName, u"PQSOLAP.DLL");
@@ -181,6 +225,107 @@ TEST_F(ArchivedReport, HasAreasAndSettings) {
     std::unique_ptr<RDReportDefinition> refused;
     EXPECT_TRUE(load(false, refused));
     EXPECT_FALSE(refused);
+}
+
+// The whole document.
+class ArchivedDocument : public ArchivedReport {
+protected:
+    struct Head {
+        WORD schema = 0x0502;
+        WORD major = 5;
+        WORD minor = 1;
+    };
+
+    static std::string contents(const Head& head) {
+        CZMemoryFile file;
+        CArchive out(file.getFile(), CArchive::Mode::store);
+        write(out, true, [&](const CObject& definition) {
+            writeWords(out, {head.schema, head.major, head.minor});
+            out.writeString(u"Oldest");
+            writeWords(out, {3, 0});
+            out.WriteObject(&definition);
+            for (const LONG value : {40000, 3600}) out.writeValue(value);
+            out.writeValue(WORD{1});
+            const Written formulas("RDReportFormulaInterface", [&](CArchive& to) {
+                to.writeValue(firstVersion);
+                to.WriteObject(&definition);
+                to.WriteObject(nullptr);
+                to.writeValue(firstVersion);
+                to.WriteObject(nullptr);
+            });
+            out.WriteObject(&formulas);
+            // The document, without subreports.
+            out.writeValue(firstVersion);
+            for (const LONG value : {36000, 60, 9}) out.writeValue(value);
+            out.writeValue(WORD{0});
+            // The data of the last run.
+            writeWords(out, {3, 1, 1, firstVersion});
+            for (const LONG number : {4, 0, 5, 0, 0, 6}) out.writeValue(number);
+        });
+        const std::vector<BYTE> bytes = file.detach();
+        return {bytes.begin(), bytes.end()};
+    }
+
+    // In memory.
+    static CountedPtr<IStorage> file(const std::string& contents) {
+        CountedPtr<IStorage> storage;
+        EXPECT_EQ(StgCreateDocfileOnILockBytes(createMemoryLockBytes().get(), stgm::create | ownReadWrite,
+                                               storage.out()),
+                  S_OK);
+        writeDatabase(*storage);
+        for (const TextView name : {u"DataSource0 4l", u"SavedRecordsStream 5l", u"MemoValuesStream 6l"})
+            EXPECT_EQ(writeStream(*storage, name, "old"), S_OK);
+        EXPECT_EQ(writeStream(*storage, u"Contents", contents), S_OK);
+        return storage;
+    }
+};
+
+TEST_F(ArchivedDocument, IsAReportLikeOthers) {
+    const auto storage = file(contents({}));
+    ASSERT_EQ(document->loadFromGivenStorage(storage.get()), errors::none);
+    EXPECT_EQ(document->reportName, u"Oldest");
+    EXPECT_EQ(document->version, (ReportVersion{5, 0, 0}));
+    EXPECT_EQ(document->getPrintDate(), 40000);
+    EXPECT_EQ(document->getPrintTime(), 3600);
+    EXPECT_EQ(document->modificationDay(), 36000);
+    EXPECT_EQ(document->report().reportKind, ReportKind::multiColumn);
+    EXPECT_FALSE(document->report().isChangingStructure());
+    // Its data is gone.
+    EXPECT_FALSE(document->getSaveDataWithReport());
+    EXPECT_THAT(contentsOf(*storage), testing::SizeIs(2));
+
+    // From now on it is a file of today.
+    ASSERT_EQ(document->saveToGivenStorage(storage.get(), true), errors::none);
+    const CountedPtr<StoredReport> again(new StoredReport);
+    ASSERT_EQ(again->loadFromGivenStorage(storage.get()), errors::none);
+    EXPECT_EQ(again->version, ReportVersion());
+    EXPECT_TRUE(again->saved() == document->saved());
+    EXPECT_EQ(again->getPrintDate(), 40000);
+}
+
+TEST_F(ArchivedDocument, RefusesOtherVersions) {
+    const struct {
+        Head head;
+        ErrorNumber error;
+    } cases[] = {{{0x1000, 5, 1}, 29825}, {{0x0503, 5, 1}, 29831}, {{0x04FF, 5, 1}, 29831},
+                 {{0x0502, 5, 2}, 29832}, {{0x0502, 6, 0}, 29832}, {{0x0502, 4, 9}, {}}};
+    for (const auto& one : cases) {
+        const CountedPtr<StoredReport> read(new StoredReport);
+        EXPECT_EQ(read->loadFromGivenStorage(file(contents(one.head)).get()), one.error);
+        EXPECT_EQ(read->lastError(), one.error);
+    }
+}
+
+TEST_F(ArchivedDocument, SurvivesDamage) {
+    const std::string whole = contents({});
+    for (std::size_t i = 0; i < whole.size(); ++i) {
+        std::string damaged = whole;
+        damaged[i] = static_cast<char>(damaged[i] ^ (i % 3 == 0 ? 0xFF : 1));
+        const CountedPtr<StoredReport> read(new StoredReport);
+        if (!read->loadFromGivenStorage(file(damaged).get())) read->saved();
+        const CountedPtr<StoredReport> cut(new StoredReport);
+        EXPECT_TRUE(cut->loadFromGivenStorage(file(whole.substr(0, i)).get())) << "cut at " << i;
+    }
 }
 
 }  // namespace

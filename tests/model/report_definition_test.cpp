@@ -232,36 +232,6 @@ TEST(ReportDefinition, SurvivesDamagedRecords) {
     }
 }
 
-TEST(RDReportDocument, SavesItsReportIntoAFile) {
-    const TempFolder folder;
-    const CString path = folder.text("report");
-    {
-        const CountedPtr<StoredReport> document(new StoredReport);
-        ASSERT_TRUE(document->newDocument());
-        document->addGroup(u"Orders.Region");
-        document->addFormula(u"Tax", u"{Orders.Amount} * 0.2");
-        document->reportName = u"Taxes";
-        auto* child = static_cast<StoredReport*>(document->createSubdocument());
-        ASSERT_TRUE(child);
-        EXPECT_EQ(order(child->report()), "RH D RF");
-        ASSERT_TRUE(document->saveDocument(path, 0));
-    }
-    const CountedPtr<StoredReport> document(new StoredReport);
-    ASSERT_EQ(document->openReport(path, AccessMode::edit, false), errors::none);
-    EXPECT_FALSE(document->isModified());
-    EXPECT_EQ(document->reportName, u"Taxes");
-    EXPECT_FALSE(document->report().isChangingStructure());
-    EXPECT_EQ(order(document->report()), "RH PH 1H D 1F RF PF");
-    EXPECT_TRUE(document->fieldsOf().findFormulaFieldByName(u"Tax"));
-    ASSERT_EQ(document->subdocuments().size(), 1u);
-    const auto& child = static_cast<StoredReport&>(*document->subdocuments()[0]);
-    EXPECT_EQ(child.report().getMainReport(), &document->report());
-    EXPECT_EQ(child.report().getPrinter(), document->report().getPrinter());
-    // And goes on with it.
-    document->reportName = u"More taxes";
-    EXPECT_TRUE(document->saveDocument(path, 0));
-}
-
 TEST(ReportDefinition, JoinsBothSelectionsInItsFile) {
     constexpr auto varnock = QVFormulaSyntax::varnock;
     constexpr auto basic = QVFormulaSyntax::basic;

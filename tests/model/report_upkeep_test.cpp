@@ -196,9 +196,21 @@ TEST_F(ReportUpkeep, MovesTables) {
     table.module = u"QVDB_P7BBTRV.dll";
     EXPECT_EQ(report().setTableLocation(0, u"data.btr", {}, {}), errors::none);
     EXPECT_EQ(table.file, u"data.btr");
+}
 
-    // Values for parameters can't be asked for yet; the report is usable all the same.
-    EXPECT_EQ(report().resyncParameterSets(true, true, nullptr, false, false), errors::notSupported);
+TEST_F(ReportUpkeep, VerifiesItsDatabaseWithoutBeingRun) {
+    auto& database = static_cast<StoredDatabase&>(*report().database());
+    PathTable table;
+    database.table = &table;
+    database.tables = 1;
+    report().databaseNeedsVerify = true;
+    database.verifyResult = errors::diskFull;
+    EXPECT_EQ(report().resyncParameterSets(true, true, nullptr, true, false), errors::diskFull);
+    EXPECT_EQ(report().document()->lastError(), errors::diskFull);
+    EXPECT_TRUE(report().databaseNeedsVerify);
+    database.verifyResult = {};
+    EXPECT_EQ(report().resyncParameterSets(true, true, nullptr, true, false), errors::none);
+    EXPECT_FALSE(report().databaseNeedsVerify);
     EXPECT_FALSE(report().isChangingStructure());
 }
 

@@ -14,6 +14,8 @@ class RDReportFormulaInterface : public FLFormulaInterface {
     static ErrorNumber createFromStream(TslvStream& stream, ReportInterface& report,
                                         std::unique_ptr<RDReportFormulaInterface>& result);
 
+    ReportInterface* report() const noexcept { return report_; }
+
     FLFormulaVariableManager* getMainVariableManager() const override;
     FLUserFunctionUsage* getMainUserFunctionAccess() const override;
     // The installed cursor's values; the report's own ones without a cursor.

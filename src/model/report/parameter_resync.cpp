@@ -49,11 +49,14 @@ ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, Rep
         if (error == errors::userCancelled) return parameters->syncWithParameterFields();
         if (error) return error;
     }
-    if (refresh) {
+    if (refresh && parameters) {
         if (ErrorNumber error = document_->syncParameters(*parameters)) return error;
     }
+    // A report that isn't run has no values; tables and columns are verified without them.
     std::unique_ptr<ReportParameterValues> values;
-    if (ErrorNumber error = parameters->collectValues(*document_, values)) return error;
+    if (parameters) {
+        if (ErrorNumber error = parameters->collectValues(*document_, values)) return error;
+    }
 
     bool changed = false;
     ErrorNumber error = database_->verify(verify, values.get(), detail, changed);

@@ -70,7 +70,8 @@ public:
     virtual std::unique_ptr<BlobReader> openBlob(DSFieldDataValue&) { return nullptr; }
     // The next use connects again.
     virtual void discardConnectionState() {}
-    // Brings the tables in line with the data source; userCancelled when the user doesn't want that.
+    // Brings the tables in line with the data source; userCancelled when the user doesn't want that. A report
+    // that isn't run has no values.
     virtual ErrorNumber verify(bool /*force*/, const ReportParameterValues*, bool /*detail*/, bool& changed) {
         changed = false;
         return errors::none;

@@ -109,7 +109,7 @@ void RDReportDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
 // --- For fields and formulas
 
 FLFormulaInterface* RDReportDefinition::getFormulaInterface() const {
-    return document_ ? document_->formulaInterface() : nullptr;
+    return document_ ? document_->getFormulaInterface() : nullptr;
 }
 
 RDReportDefinition* RDReportDefinition::getMainReport() const {
@@ -123,11 +123,11 @@ FontCache* RDReportDefinition::getFontCache() const {
 }
 
 LONG RDReportDefinition::getPrintDate() const {
-    return document_ ? document_->rootReport().printDate : -1;
+    return document_ ? document_->getPrintDate() : -1;
 }
 
 LONG RDReportDefinition::getPrintTime() const {
-    return document_ ? document_->rootReport().printTime : -1;
+    return document_ ? document_->getPrintTime() : -1;
 }
 
 RDFormulaFieldDefinition* RDReportDefinition::getSpecialFormula(SpecialFormula which) const {
@@ -164,7 +164,7 @@ void RDReportDefinition::renameColumnReferences(const CString& oldName, const CS
 // --- Telling others
 
 void RDReportDefinition::setDocumentError(ErrorNumber error) {
-    if (document_) document_->setError(error);
+    if (document_) document_->reportError(error);
 }
 
 void RDReportDefinition::setModified() {

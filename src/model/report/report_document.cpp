@@ -1,10 +1,17 @@
 #include "model/report/report_document.h"
 
+#include <semaphore>
+
 #include "formula/environment/report_formula_interface.h"
+#include "foundation/dates/day_numbers.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/records/record_fields.h"
 #include "foundation/system/diagnostics_log.h"
+#include "foundation/text/text_compare.h"
+#include "model/data/temp_streams.h"
 #include "model/report/report_definition.h"
+#include "model/report/report_parameters.h"
+#include "model/settings/database_options.h"
+#include "model/settings/new_object_defaults.h"
 
 namespace varnock {
 
@@ -12,29 +19,24 @@ VARNOCK_CLASS_RECORD(RDReportDocument, CZDoc)
 
 namespace {
 
-constexpr TextView contentsName = u"Contents";
-constexpr DWORD newStream = stgm::create | stgm::readWrite | stgm::shareExclusive;
-constexpr RecordKind documentRecord{.tag = 100, .width = LengthWidth::four};
-constexpr RecordKind importRecord{.tag = 322};
-constexpr WORD documentEnd = 101;
-// What saved data is written in.
-constexpr WORD savedDataFormat = 0x1001;
-
-void check(ErrorNumber error) {
-    if (error) throwErrorCode(error);
-}
-
-void guidFields(RecordFields& record, GUID& id) {
-    record.int32(id.Data1);
-    record.int16(id.Data2);
-    record.int16(id.Data3);
-    for (BYTE& byte : id.Data4) record.int8(byte);
-}
+// Reports that are being opened at the same time take much memory.
+constexpr int mostLoads = 15;
+std::counting_semaphore<mostLoads> loadPlaces(mostLoads);
 
 }  // namespace
 
-RDReportDocument::RDReportDocument() = default;
-RDReportDocument::RDReportDocument(RDReportDocument& parent, DWORD number) : CZDoc(parent, number) {}
+RDImportSource::RDImportSource()
+    : date(getTodayDayNumber()),
+      time(getNowSeconds()),
+      isFrozen(!getNewObjectDefaults().reimportSubreportsOnFileOpen) {}
+
+RDReportDocument::RDReportDocument() {
+    setSaveDataWithReport(getDatabaseOptions().saveDataWithReport, true);
+    setSaveSummariesWithReport(getDatabaseOptions().saveSummariesWithReport, true);
+}
+
+RDReportDocument::RDReportDocument(RDReportDocument& parent, DWORD number)
+    : CZDoc(parent, number), saveData_(rootReport().saveData_), saveSummaries_(rootReport().saveSummaries_) {}
 
 RDReportDocument::~RDReportDocument() {
     RDReportDocument::deleteContents();
@@ -42,7 +44,7 @@ RDReportDocument::~RDReportDocument() {
 
 // --- The report
 
-FLFormulaInterface* RDReportDocument::formulaInterface() const noexcept {
+FLFormulaInterface* RDReportDocument::getFormulaInterface() const noexcept {
     return formulas_.get();
 }
 
@@ -71,14 +73,9 @@ ErrorNumber RDReportDocument::createReportDefinition() {
     return error;
 }
 
-ErrorNumber RDReportDocument::createParameters(bool, std::unique_ptr<ReportParameters>&) {
-    // NOT_BUILT: values of parameters come with record processing.
-    return varnock::setError(errors::notSupported);
-}
-
-void RDReportDocument::setModified(bool modified, bool keepStamp) {
-    if (modified && definition_ && definition_->isChangingStructure()) return;
-    CZDoc::setModified(modified, keepStamp);
+ErrorNumber RDReportDocument::createParameters(bool, std::unique_ptr<ReportParameters>& parameters) {
+    parameters.reset();
+    return errors::none;
 }
 
 bool RDReportDocument::afterNew() {
@@ -94,152 +91,100 @@ void RDReportDocument::deleteContents() {
     for (CZDoc* child : subdocuments()) child->deleteContents();
     definition_.reset();
     formulas_.reset();
+    releaseAttachedStreams();
     CZDoc::deleteContents();
 }
 
-// --- The file
+// --- Subreports
 
-void ImportSource::fields(RecordFields& record) {
-    record.string(path);
-    record.int32(date);
-    record.int32(time);
-    record.packed15(isFrozen);
-    record.int32(fileDate);
-    record.int32(fileTime);
-}
-
-void RDReportDocument::fields(RecordFields& record, bool& hasFormulaInterface) {
-    record.int16(version.major);
-    record.int16(version.minor);
-    record.int8(version.letter);
-    record.spare16();
-    record.string(reportName);
-    record.packed15(headerValue_);
-    record.int32(printDate);
-    record.int32(printTime);
-    record.int16(isPrintDateSet);
-    WORD saveOptions = static_cast<WORD>(saveDataWithReport << 1 | saveSummariesWithReport);
-    record.int16(saveOptions);
-    saveDataWithReport = saveOptions & 2;
-    saveSummariesWithReport = saveOptions & 1;
-    // NOT_BUILT: the data of the last run comes with record processing; until then reports are saved without.
-    bool hasSavedData = false;
-    record.int16(hasSavedData);
-    record.int16(hasFormulaInterface);
-    record.custom([this](TslvStream& stream) { return loadDocumentRecord(stream); },
-                  [this](TslvStream& stream) { return saveDocumentRecord(stream); });
-    if (hasSavedData) record.spare32();
-    record.whileBytesRemain();
-    guidFields(record, dynamicType_.libraryId);
-    guidFields(record, dynamicType_.interfaceId);
-    record.int32(dynamicType_.cookie);
-    record.int32(dynamicType_.nextMemberId);
-    record.spare16();  // the schema of the saved data
-    // NOT_BUILT: streams that others attach to the report belong to the saved data, too.
-    std::vector<std::pair<DWORD, CString>> attachedStreams;
-    record.list32(attachedStreams, [&](std::pair<DWORD, CString>& stream) {
-        record.int32(stream.first);
-        record.string(stream.second);
-    });
-    WORD savesPreviewPicture = optionWord();
-    record.int16(savesPreviewPicture);
-    record.spare16(savedDataFormat);
-}
-
-ErrorNumber RDReportDocument::load(TslvStream& stream) {
-    const DiagnosticsEvent event(u"Loading report document");
-    bool hasFormulaInterface = false;
-    if (ErrorNumber error = loadRecord(stream, documentRecord,
-                                       [&](RecordFields& record) { fields(record, hasFormulaInterface); })) {
-        return error;
-    }
-    setReportDefinition(std::make_unique<RDReportDefinition>(this));
-    if (ErrorNumber error = definition_->load(stream)) return error;
-    const ErrorNumber error =
-        hasFormulaInterface ? RDReportFormulaInterface::createFromStream(stream, *definition_, formulas_)
-                            : createFormulaInterface();
-    if (error) return error;
-    // A report with a formula that doesn't compile is opened all the same, so that the formula can be mended.
-    definition_->endChangingReportStructure(false).ignore();
-
-    ImportSource source;
-    const ErrorNumber missing = loadRecord(stream, importRecord, source);
-    if (missing && missing != errors::recordNotFound) return missing;
-    importSource = std::move(source);
-    // Files of version 8 have other tags there.
-    const WORD extraTag = version.major == 8 ? 353 : 362;
-    return loadFields(stream, [&](RecordFields& record) {
-        bool hasExtra = true;
-        record.optionalRecord({.tag = extraTag}, hasExtra,
-                              [&](RecordFields& inner) { inner.packed15(extraValue_); });
-        if (hasExtra) record.mark(static_cast<WORD>(extraTag + 1));
-        record.record({.tag = documentEnd, .width = LengthWidth::none, .stopTag = 0}, [](RecordFields&) {});
+bool RDReportDocument::isSubreportNameTaken(TextView name) const {
+    return std::ranges::any_of(rootReport().subdocuments(), [&](const CZDoc* document) {
+        return document != this &&
+               compareStringsNoCase(static_cast<const RDReportDocument*>(document)->reportName, name) == 0;
     });
 }
 
-ErrorNumber RDReportDocument::save(TslvStream& stream) {
-    const DiagnosticsEvent event(isSubreport() ? u"Storing document (subreport)"
-                                               : u"Storing document (main doc)");
-    bool hasFormulaInterface = formulas_ != nullptr;
-    if (ErrorNumber error = saveRecord(stream, documentRecord,
-                                       [&](RecordFields& record) { fields(record, hasFormulaInterface); })) {
-        return error;
+void RDReportDocument::dropUnusedSubdocuments() {
+    const std::vector<CZDoc*> documents = subdocuments();
+    for (CZDoc* document : documents) {
+        if (!definition_->findSubreportObjectByDocument(document)) deleteSubdocument(document);
     }
-    if (ErrorNumber error = definition_->save(stream)) return error;
-    if (formulas_) {
-        if (ErrorNumber error = formulas_->save(stream)) return error;
-    }
-    return saveFields(stream, [&](RecordFields& record) {
-        record.record(importRecord, importSource);
-        record.record({.tag = 362}, [&](RecordFields& inner) { inner.packed15(extraValue_); });
-        record.mark(363);
-        record.mark(documentEnd);
-    });
 }
 
-void RDReportDocument::loadContents(bool discardSavedData) {
-    auto file = std::make_unique<CZOleStreamFile>();
-    check(file->openStream(*rootStorage(), contentsName, stgm::read | stgm::shareExclusive));
-    TslvStream stream(std::move(file), TslvStream::reportVersion);
-    stream.setDocument(this);
-    bool hasHeader = false;
-    bool hasRecord = false;
-    check(stream.isFileHeaderNext(hasHeader));
-    if (!hasHeader) check(stream.peekRecordTag(documentRecord.tag, hasRecord));
-    if (!hasHeader && !hasRecord) {
-        // NOT_BUILT: the contents of the oldest files are an archive.
-        throwErrorCode(varnock::setError(errors::notSupported));
-    }
-    if (hasHeader) check(stream.readFileHeader());
-    check(load(stream));
-    if (hasHeader) check(stream.endCompressedRead());
-    check(loadSubdocuments(discardSavedData));
-    if (isSubreport()) {
-        // They don't hold subreports of their own.
-        definition_->deleteAllSubreports();
-        return;
-    }
-    definition_->refreshSubreportLinks();
-    definition_->setMorePrintEngineErrorMessages(definition_->databaseSettings.morePrintEngineErrorMessages);
+// --- Settings
+
+void RDReportDocument::setPrintDate(LONG day, bool given) {
+    printDate_ = day;
+    printDateSet_ = given;
 }
 
-void RDReportDocument::saveToStorage(DWORD flags) {
-    if (!definition_) throwErrorCode(errors::notSupported);
-    const ReportVersion readVersion = std::exchange(version, ReportVersion());
-    const ErrorNumber error = guarded([&] {
-        auto file = std::make_unique<CZOleStreamFile>();
-        check(file->createStream(*rootStorage(), contentsName, newStream));
-        TslvStream stream(std::move(file), TslvStream::reportVersion);
-        stream.setDocument(this);
-        check(stream.writeFileHeader());
-        check(save(stream));
-        check(stream.commitCompressed());
-        check(stream.flush());
-        check(saveSubdocuments(flags));
-        COleException::throwIfFailed(rootStorage()->Commit(commitOnlyIfCurrent));
-    });
-    if (error || !isRemember()) version = readVersion;
-    check(error);
+void RDReportDocument::setPrintTime(LONG seconds, bool given) {
+    printTime_ = seconds;
+    printDateSet_ = given;
+}
+
+void RDReportDocument::setSaveDataWithReport(bool on, bool fromHere) {
+    if (!fromHere && isSubreport()) return rootReport().setSaveDataWithReport(on);
+    saveData_ = on;
+    saveSummaries_ = on && (saveSummaries_ || getDatabaseOptions().saveSummariesWithReport);
+    for (CZDoc* child : subdocuments())
+        static_cast<RDReportDocument*>(child)->setSaveDataWithReport(on, true);
+}
+
+void RDReportDocument::setSaveSummariesWithReport(bool on, bool fromHere) {
+    if (!fromHere && isSubreport()) return rootReport().setSaveSummariesWithReport(on);
+    saveSummaries_ = on && saveData_;
+    for (CZDoc* child : subdocuments())
+        static_cast<RDReportDocument*>(child)->setSaveSummariesWithReport(on, true);
+}
+
+void RDReportDocument::suspendSections() {
+    sectionsSuspended_ = true;
+    if (definition_) {
+        for (RDSection* section : definition_->sections()) section->endFormatEvent();
+    }
+    for (CZDoc* child : subdocuments()) static_cast<RDReportDocument*>(child)->suspendSections();
+}
+
+void RDReportDocument::resumeSections() {
+    if (!std::exchange(sectionsSuspended_, false)) return;
+    if (definition_) {
+        for (RDSection* section : definition_->sections()) section->resume();
+    }
+    for (CZDoc* child : subdocuments()) static_cast<RDReportDocument*>(child)->resumeSections();
+}
+
+// --- Errors and changes
+
+bool RDReportDocument::reportWarning(ErrorNumber number, WORD& flags) {
+    lastError_ = number;
+    flags = 0;
+    // Who cancelled knows.
+    const CZErrorInfoPtr error = ensureCurrentError(number);
+    if (error && error->hasCode(errors::userCancelled)) return true;
+    return CZDoc::reportWarning(number, flags);
+}
+
+bool RDReportDocument::reportError(ErrorNumber number) {
+    lastError_ = number;
+    return true;
+}
+
+void RDReportDocument::setModified(bool modified, bool keepStamp) {
+    if (modified && definition_ && definition_->isChangingStructure()) return;
+    CZDoc::setModified(modified, keepStamp);
+    if (modified) markDataSourcesChanged();
+}
+
+ErrorNumber RDReportDocument::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
+    DiagnosticsEvent event(u"Load document");
+    event.logString(u"Document name", path);
+    event.logBool(u"Access mode will discard saved data", mode == AccessMode::withoutSavedData);
+    loadPlaces.acquire();
+    const ErrorNumber error = guarded([&] { return CZDoc::openDocument(path, mode, useTemporaryCopy); });
+    loadPlaces.release();
+    if (error) reportError(error);
+    return error;
 }
 
 }  // namespace varnock

@@ -1,5 +1,6 @@
-// The document that holds a report: its definition, the surroundings of its formulas, and both in the file.
-// Saved data, pages and hosts join in the classes that derive from it.
+// The document that holds a report: its definition, the surroundings of its formulas, the streams that others
+// attach to it, and all of them in the file. The document that runs reports derives from it and adds the data
+// of the last run, pages and hosts.
 #pragma once
 
 #include "fields/value_types.h"
@@ -13,6 +14,7 @@ class RDReportFormulaInterface;
 class RDSection;
 class ReportDatabase;
 class ReportParameters;
+class TempStreamFactory;
 
 enum class ReportKind : LONG { columnar = 0, label = 1, multiColumn = 2 };
 
@@ -25,14 +27,17 @@ struct ReportVersion {
     friend auto operator<=>(const ReportVersion&, const ReportVersion&) = default;
 };
 
-// Where a report was imported from.
-struct ImportSource {
+// Where a report was imported from, and when.
+struct RDImportSource {
+    // Now, from nowhere.
+    RDImportSource();
+
     CString path;
-    LONG date = -1;
-    LONG time = -1;
-    bool isFrozen = false;  // never imported again
-    LONG fileDate = -1;
-    LONG fileTime = -1;
+    LONG date;
+    LONG time;
+    bool isFrozen;  // not imported again when the report is opened
+    LONG fileDate = 0;
+    LONG fileTime = 0;
 
     void fields(RecordFields& record);
 };
@@ -49,7 +54,7 @@ class RDReportDocument : public CZDoc {
     void setReportDefinition(std::unique_ptr<RDReportDefinition> definition);
     // An empty report in the place of the present one.
     ErrorNumber createReportDefinition();
-    FLFormulaInterface* formulaInterface() const noexcept;
+    FLFormulaInterface* getFormulaInterface() const noexcept;
     ErrorNumber createFormulaInterface();
     virtual ReportKind reportKind() const { return ReportKind::columnar; }
 
@@ -60,6 +65,34 @@ class RDReportDocument : public CZDoc {
         return static_cast<RDReportDocument&>(*getRootDocument());
     }
     bool isSubreport() const noexcept { return parentDocument() != nullptr; }
+    // By another subreport; case doesn't count.
+    bool isSubreportNameTaken(TextView name) const;
+    void dropUnusedSubdocuments();
+
+    // --- One date and time hold for a report with all its subreports; -1 when they aren't set.
+    LONG getPrintDate() const noexcept { return rootReport().printDate_; }
+    LONG getPrintTime() const noexcept { return rootReport().printTime_; }
+    bool isPrintDateSet() const noexcept { return rootReport().printDateSet_; }
+    // `given`: by a user or host, and kept with the report.
+    void setPrintDate(LONG day, bool given);
+    void setPrintTime(LONG seconds, bool given);
+
+    // --- Whether the data of the last run goes into the file; the main report's answer counts. Setting it
+    // holds for the whole report, or only from here down.
+    bool getSaveDataWithReport() const noexcept { return saveData_; }
+    bool getSaveSummariesWithReport() const noexcept { return saveSummaries_; }
+    void setSaveDataWithReport(bool on, bool fromHere = false);
+    void setSaveSummariesWithReport(bool on, bool fromHere = false);
+
+    // --- Streams that others attach to the report. The document keeps them through every save.
+    // Made by the factory of the root document, which all subreports share.
+    TempStreamFactory& getTempStreamFactory();
+    // The stream is the factory's. Those with ".data" in their names are saved with the data only.
+    void addAttachedStream(CZFileBase& stream, const CString& name);
+
+    // Between these two, no section takes part in formatting.
+    void suspendSections();
+    void resumeSections();
 
     // --- What record processing, page formatting and hosts add.
     // What was read of the report's data doesn't fit any more.
@@ -68,10 +101,8 @@ class RDReportDocument : public CZDoc {
     // Told to the root document, whose pages may show the section.
     virtual void sectionAdded(RDSection&) {}
     virtual void sectionRemoved(RDSection&) {}
-    // An error in the background, for a later report to the user.
-    virtual void setError(ErrorNumber error) { lastError_ = error; }
-    ErrorNumber lastError() const noexcept { return lastError_; }
-    // Values for the parameters of this report and its subreports, asked of the user unless `quiet`.
+    // Values for the parameters of this report and its subreports, asked of the user unless `quiet`. None, as
+    // here, for a document that doesn't run its report.
     virtual ErrorNumber createParameters(bool quiet, std::unique_ptr<ReportParameters>& parameters);
     virtual ErrorNumber syncParameters(ReportParameters&) { return errors::none; }
 
@@ -79,8 +110,16 @@ class RDReportDocument : public CZDoc {
     QVFormulaSyntax getLastGetFormulaSyntax() const noexcept { return lastGetFormulaSyntax_; }
     void setLastGetFormulaSyntax(QVFormulaSyntax syntax) noexcept { lastGetFormulaSyntax_ = syntax; }
 
+    // The last error that was reported, for hosts that ask later.
+    ErrorNumber lastError() const noexcept { return lastError_; }
+    bool reportWarning(ErrorNumber number, WORD& flags) override;
+    bool reportError(ErrorNumber number) override;
+
     // Ignored while the report's structure changes.
     void setModified(bool modified, bool keepStamp) override;
+    bool acceptsSchema(WORD sideArchive) const override;
+    ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) override;
+    bool doSaveCopy(TextView path, bool remember, DWORD flags) override;
     bool afterNew() override;
     void deleteContents() override;
     void loadContents(bool discardSavedData) override;
@@ -89,16 +128,24 @@ class RDReportDocument : public CZDoc {
     CString reportName;
     // In the file that was read; that of this program for new reports.
     ReportVersion version;
-    // -1 when not set. The root document's hold for all.
-    LONG printDate = -1;
-    LONG printTime = -1;
-    bool isPrintDateSet = false;
-    bool saveDataWithReport = false;
-    bool saveSummariesWithReport = false;
-    ImportSource importSource;
+    RDImportSource importSource;
 
 protected:
     virtual std::unique_ptr<ReportDatabase> createDatabase() = 0;
+
+    // --- The data of the last run. A document that doesn't run its report has none, and what a file holds of
+    // it is gone with the next save. The one that does overrides all of these.
+    // Whether a file's data can be taken, and whether there is data that a save could write.
+    virtual bool keepsSavedData() const { return false; }
+    // `number` is that of the stream that lists the data. The record stream stands behind the report's
+    // records, where saved charts and grids have theirs. Data that can't be used is no error; it is then
+    // discarded.
+    virtual ErrorNumber loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable);
+    virtual ErrorNumber storeSavedData(TslvStream& stream, DWORD number);
+    // The oldest files list it in their archive.
+    virtual ErrorNumber loadArchivedData(CArchive& archive, WORD schema, bool& usable);
+    // A save without the data. Here: what an earlier one left in the same storage goes.
+    virtual ErrorNumber leaveOutSavedData();
 
 private:
     friend class RDReportDefinition;
@@ -110,17 +157,45 @@ private:
         LONG cookie = 0;
         LONG nextMemberId = 16384;
     };
+    struct AttachedStream {
+        DWORD number;  // in the file that is being read or written
+        CString name;
+        CZFileBase* file;
+    };
+    struct StoredParts;
 
-    void fields(RecordFields& record, bool& hasFormulaInterface);
-    ErrorNumber load(TslvStream& stream);
-    ErrorNumber save(TslvStream& stream);
+    void readArchive(std::unique_ptr<CZFileBase> file, bool discardSavedData);
+    ErrorNumber serializeDocument(CArchive& archive, bool discardSavedData);
+    ErrorNumber destroyOldSavedDataStreams(CArchive& archive, WORD schema);
+
+    void fields(RecordFields& record, StoredParts& parts);
+    ErrorNumber readDocument(TslvStream& stream, bool discardSavedData);
+    ErrorNumber writeDocument(TslvStream& stream, DWORD flags);
+    void extraFields(RecordFields& record);
+    void makeNameUnique();
+    bool finishStructure();
+    void shareErrorSetting();
+    void finishLoading(bool saveData, bool saveSummaries);
+
+    void attachedFields(RecordFields& record, bool withData);
+    ErrorNumber loadAttachedStreams(const std::vector<AttachedStream>& stored);
+    ErrorNumber storeAttachedStreams(const std::vector<AttachedStream>& stored);
+    void releaseAttachedStreams();
 
     // The fields of the definition need it to their end.
     std::unique_ptr<RDReportFormulaInterface> formulas_;
     std::unique_ptr<RDReportDefinition> definition_;
+    std::unique_ptr<TempStreamFactory> tempStreams_;
+    std::vector<AttachedStream> attachedStreams_;
     LONG headerValue_ = 0;
     LONG extraValue_ = 0;
     DynamicType dynamicType_;
+    LONG printDate_ = -1;
+    LONG printTime_ = -1;
+    bool printDateSet_ = false;
+    bool saveData_ = false;
+    bool saveSummaries_ = false;
+    bool sectionsSuspended_ = false;
     ErrorNumber lastError_;
     QVFormulaSyntax lastGetFormulaSyntax_ = QVFormulaSyntax::varnock;
 };

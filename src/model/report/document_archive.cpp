@@ -1,0 +1,115 @@
+// Report documents of the oldest form, whose contents are an archive.
+#include "formula/environment/report_formula_interface.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/objects/archive_fields.h"
+#include "foundation/system/diagnostics_log.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr WORD firstSchema = 0x0500;
+constexpr WORD newestSchema = 0x0502;
+// The contents are in chunks, as they were before there were archives.
+constexpr WORD chunkedSchema = 0x1000;
+constexpr ReportVersion newestVersion{5, 1, 0};
+
+constexpr ErrorNumber olderReport{29825};
+constexpr ErrorNumber invalidSchema{29831};
+constexpr ErrorNumber invalidVersion{29832};
+
+// What later versions of the program put beside the archive: the first three in every file that has them, the
+// others since version 5.0b.
+constexpr WORD hostMembers = 0x0610;
+constexpr WORD sideArchives[] = {0x050A, 0x050B, hostMembers};
+constexpr WORD laterSideArchives[] = {0x0502, 0x050C, 0x0601};
+constexpr ReportVersion firstWithMore{5, 0, 'b'};
+
+void guidFields(ArchiveFields& fields, GUID& id) {
+    fields.int32(id.Data1);
+    fields.int16(id.Data2);
+    fields.int16(id.Data3);
+    for (BYTE& byte : id.Data4) fields.int8(byte);
+}
+
+}  // namespace
+
+bool RDReportDocument::acceptsSchema(WORD sideArchive) const {
+    if (std::ranges::find(sideArchives, sideArchive) != std::end(sideArchives)) return true;
+    if (std::ranges::find(laterSideArchives, sideArchive) != std::end(laterSideArchives))
+        return version >= firstWithMore;
+    return CZDoc::acceptsSchema(sideArchive);
+}
+
+void RDReportDocument::readArchive(std::unique_ptr<CZFileBase> file, bool discardSavedData) {
+    if (ErrorNumber error = file->seekToBegin()) throwErrorCode(error);
+    CZObjectArchive archive(*file, CArchive::Mode::load, this);
+    archive.m_pDocument = this;
+    const ErrorNumber error = guarded([&] { return serializeDocument(archive, discardSavedData); });
+    // What nobody owns may still be used by the report.
+    ownedObjects_ = archive.takeOrphans();
+    if (error) throwErrorCode(error);
+    archive.close();
+}
+
+ErrorNumber RDReportDocument::serializeDocument(CArchive& archive, bool discardSavedData) {
+    DiagnosticsEvent event(u"Serialize report document");
+    ArchiveFields fields(archive);
+    WORD schema = 0;
+    fields.int16(schema);
+    if (fields.error()) return fields.error();
+    event.logInt(u"Document schema", schema);
+    if (schema == chunkedSchema) return setError(olderReport);
+    if (schema < firstSchema || schema > newestSchema) return setError(invalidSchema);
+    version = {0, 0, 0};
+    fields.int16(version.major);
+    fields.int16(version.minor);
+    if (fields.error()) return fields.error();
+    if (version > newestVersion) return setError(invalidVersion);
+    version = {5, 0, 0};
+    fields.side(hostMembers, [this](ArchiveFields& more) {
+        guidFields(more, dynamicType_.libraryId);
+        guidFields(more, dynamicType_.interfaceId);
+        more.int32(dynamicType_.cookie);
+        more.int32(dynamicType_.nextMemberId);
+    });
+
+    setReportDefinition(nullptr);
+    fields.string(reportName);
+    std::int16_t headerValue = 0;
+    fields.int16(headerValue);
+    headerValue_ = headerValue;
+    if (schema == newestSchema) fields.skip16();
+    fields.object(definition_);
+    if (!definition_) fields.fail(errors::invalidRecord);
+    fields.int32(printDate_);
+    fields.int32(printTime_);
+    fields.int16(printDateSet_);
+    fields.object(formulas_);
+    if (formulas_ && formulas_->report() != definition_.get()) fields.fail(errors::invalidRecord);
+    if (!fields.error() && !formulas_) fields.fail(createFormulaInterface());
+    if (fields.error()) return fields.error();
+    const bool isWhole = finishStructure();
+
+    if (ErrorNumber error = serializeArchive(archive, discardSavedData)) return error;
+    shareErrorSetting();
+    WORD saveOptions = 0;
+    bool hasSavedData = false;
+    fields.int16(saveOptions);
+    fields.int16(hasSavedData);
+    if (fields.error()) return fields.error();
+    const bool discards = discardSavedData || (hasSavedData && !keepsSavedData());
+    if (hasSavedData) {
+        bool usable = false;
+        if (ErrorNumber error = discards || !isWhole ? destroyOldSavedDataStreams(archive, schema)
+                                                     : loadArchivedData(archive, schema, usable)) {
+            return error;
+        }
+        if (!usable) discardAllSavedData();
+    }
+    finishLoading(saveOptions & 2 && !discards, saveOptions & 1 && !discards);
+    return errors::none;
+}
+
+}  // namespace varnock
