@@ -38,10 +38,11 @@ void check(ErrorNumber error) {
 
 // --- What the author of a report does.
 
-RDFormulaFieldDefinition& addFormula(RDReportDefinition& report, const CString& name, const CString& text) {
+RDFormulaFieldDefinition& addFormula(RDReportDefinition& report, const CString& name, const CString& text,
+                                     QVFormulaSyntax syntax = QVFormulaSyntax::varnock) {
     RDFormulaFieldDefinition* formula = nullptr;
     check(report.getFieldManager()->createFormulaField(name, formula));
-    formula->setFormulaText(text, QVFormulaSyntax::varnock);
+    formula->setFormulaText(text, syntax);
     return *formula;
 }
 
@@ -55,9 +56,10 @@ void writeReport(RDReportDefinition& report) {
     const auto place = [](LONG column, LONG width) {
         return RECT{column * twipsPerCharacter, 0, (column + width) * twipsPerCharacter, 220};
     };
-    const auto write = [&](RDSection& section, LONG column, LONG width, const CString& text) {
-        report.insertObject(std::make_unique<RDTextObject>(&section, text, font, 0), section,
-                            place(column, width));
+    const auto write = [&](RDSection& section, LONG column, LONG width,
+                           const CString& text) -> RDTextObject& {
+        return report.insertObject(std::make_unique<RDTextObject>(&section, text, font, 0), section,
+                                   place(column, width));
     };
     const auto show = [&](RDSection& section, LONG column, LONG width,
                           const CString& name) -> RDFieldObject& {
@@ -71,15 +73,17 @@ void writeReport(RDReportDefinition& report) {
     RDPromptingVarFieldDefinition* parameter = nullptr;
     check(report.getFieldManager()->createParameterField(season, parameter));
     addFormula(report, u"Discount",
-               u"if {Orders.Amount} >= 2000 then \"10 %\" else if {Orders.Amount} >= 1000 then \"5 %\"");
+               u"select case {Orders.Amount}\n  case is >= 2000\n    formula = \"10 %\"\n"
+               u"  case is >= 1000\n    formula = \"5 %\"\nend select",
+               QVFormulaSyntax::basic);
     addFormula(report, u"Sold",
                u"currencyVar sold; if not IsNull({Orders.Amount}) then sold := sold + {Orders.Amount}; sold");
+    addFormula(report, u"Sold so far", u"currencyVar sold; sold");
     report.addGroup(*field(u"Orders.Region"));
     report.addGroup(*field(u"Orders.Customer"));
 
     RDSection& title = *report.getSection(AreaPairKind::report, 0, 0, true);
-    write(title, 0, 6, u"SALES");
-    show(title, 6, 20, u"?Season");
+    write(title, 0, 30, u"Sales in ").insertFieldElement(field(u"?Season"), font, 0, 9);
     RDSection& headings = *report.getSection(AreaPairKind::page, 0, 0, true);
     write(headings, 2, 10, u"Date");
     write(headings, 19, 6, u"Amount");
@@ -95,6 +99,13 @@ void writeReport(RDReportDefinition& report) {
     show(order, 27, 8, u"@Discount");
     show(order, 38, 13, u"@Sold");
 
+    RDSection& regionEnd = *report.getSection(AreaPairKind::group, 0, 0, false);
+    write(regionEnd, 0, 30, u"Sold up to ").insertFieldElement(field(u"Orders.Region"), font, 0, 11);
+    show(regionEnd, 38, 13, u"@Sold so far");
+
+    // Large amounts come without cents, and the largest in red.
+    check(amount.setCondition(ConditionId::decimalPlaces, u"if CurrentFieldValue >= 1000 then 0 else 2",
+                              QVFormulaSyntax::varnock));
     auto large = std::make_unique<FieldValueHighlightingItem>();
     large->comparison = HighlightingOperator::greaterOrEqual;
     large->setFirstValue(
@@ -151,16 +162,31 @@ private:
     }
 
     std::u16string textOf(const RDReportObject& object) {
-        if (object.isTextObject()) return std::u16string(static_cast<const RDTextObject&>(object).getText());
-        const RDFieldDefinition& field = *object.getFieldDefinition();
+        if (!object.isTextObject())
+            return textOf(*object.getFieldDefinition(), *object.getFieldFormat(), *object.getFontColour());
+        std::u16string text;
+        static_cast<const RDTextObject&>(object).content().forEachElement(
+            [&](const RDParagraphElement& part) {
+                if (part.isField()) {
+                    const auto& shown = static_cast<const RDFieldElement&>(part);
+                    text += textOf(*shown.getFieldDefinition(), shown.fieldFormat(), shown.fontColour());
+                } else {
+                    text += TextView(part.getText());
+                }
+            });
+        return text;
+    }
+
+    std::u16string textOf(const RDFieldDefinition& field, const RDFieldFormat& options,
+                          const RDFontColour& font) {
         const void* stored = nullptr;
         check(orders_.getValue(RecordPlace::current, field, stored));
         DataValueView value(field.valueType(), stored);
         const EvaluationContext context{.currentFieldValue = &value};
         CountedPtr<const RDFieldFormatInstance> format;
         CountedPtr<const RDFontColourInstance> look;
-        check(object.getFieldFormat()->evaluate(&orders_, context, field.valueType(), format));
-        check(object.getFontColour()->evaluate(&orders_, context, nullptr, look));
+        check(options.evaluate(&orders_, context, field.valueType(), format));
+        check(font.evaluate(&orders_, context, nullptr, look));
         check(formatter_.formatForFieldElement(nullptr, field, value, *format, true));
         return (look->colour == red ? u"*" : u"") + std::u16string(formatter_.getFormattedText());
     }

@@ -102,15 +102,10 @@ HRESULT getConditionFormulaTypeByName(TextView propertyName, LONG& type) {
 ErrorNumber updateConditionFormula(const ConditionFormulaType& type, const CString& text,
                                    QVFormulaSyntax syntax, RDFieldManager& manager,
                                    RDFormulaFieldDefinition*& formula) {
-    if (!formula || type.getsNewFormula) {
-        if (ErrorNumber error = manager.createFormulaField(u"???", formula, FormulaKind::condition,
-                                                           describeCondition(type.condition).attributeCode,
-                                                           static_cast<LONG>(type.condition))) {
-            return error;
-        }
-    }
+    if (!formula || type.getsNewFormula)
+        return manager.createConditionFormula(type.condition, text, syntax, formula);
     formula->setFormulaText(text, syntax);
-    // A new formula compiles when it comes into use. What is wrong with it shows when it is to run.
+    // What is wrong with it shows when it is to run.
     if (formula->useCount() > 0 && !manager.defersCompiling()) formula->compile().ignore();
     return errors::none;
 }

@@ -55,12 +55,10 @@ CString colourToFormulaText(COLORREF colour, bool& isDefault) {
 ErrorNumber createConditionFormulaFromText(RDFieldManager& manager, const CString& text, ConditionId id,
                                            RDFieldDefinition* formattedField, ConditionSlot& slot) {
     RDFormulaFieldDefinition* formula = nullptr;
-    if (ErrorNumber error = manager.createFormulaField(u"???", formula, FormulaKind::condition,
-                                                       describeCondition(id).attributeCode,
-                                                       static_cast<LONG>(id), formattedField)) {
+    if (ErrorNumber error =
+            manager.createConditionFormula(id, text, QVFormulaSyntax::varnock, formula, formattedField)) {
         return error;
     }
-    formula->setFormulaText(text, QVFormulaSyntax::varnock);
     slot.setFormula(formula);
     return errors::none;
 }

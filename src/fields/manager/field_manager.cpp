@@ -193,6 +193,19 @@ ErrorNumber RDFieldManager::createFormulaField(const CString& name, RDFormulaFie
     });
 }
 
+ErrorNumber RDFieldManager::createConditionFormula(ConditionId option, const CString& text,
+                                                   QVFormulaSyntax syntax, RDFormulaFieldDefinition*& formula,
+                                                   RDFieldDefinition* formattedField,
+                                                   RDReportObject* formattedObject) {
+    if (ErrorNumber error = createFormulaField(u"???", formula, FormulaKind::condition,
+                                               describeCondition(option).attributeCode,
+                                               static_cast<LONG>(option), formattedField, formattedObject)) {
+        return error;
+    }
+    formula->setFormulaText(text, syntax);
+    return errors::none;
+}
+
 ErrorNumber RDFieldManager::createCustomFunction(const CString& name,
                                                  RDCustomFunctionFieldDefinition*& field) {
     return makeField(formulaFailed, field, [&] {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <unordered_map>
 
+#include "fields/formats/condition_ids.h"
 #include "fields/manager/field_manager_interface.h"
 #include "fields/manager/field_references.h"
 #include "fields/report/field_database.h"
@@ -36,17 +37,25 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber createDatabaseField(const DatabaseColumnPtr& column, bool create, RDFieldDefinition*& field);
     // By "table.column".
     ErrorNumber findOrCreateDatabaseFieldByName(const CString& text, RDFieldDefinition*& field);
-    ErrorNumber getDatabaseFieldByName(const CString& column, const CString& table, RDFieldDefinition*& field);
+    ErrorNumber getDatabaseFieldByName(const CString& column, const CString& table,
+                                       RDFieldDefinition*& field);
     ErrorNumber createFormulaField(const CString& name, RDFormulaFieldDefinition*& field,
                                    FormulaKind kind = FormulaKind::ordinary, LONG attributeCode = 0,
                                    LONG conditionId = 0, RDFieldDefinition* formattedField = nullptr,
                                    RDReportObject* formattedObject = nullptr);
+    // Decides an option of a format; in use and compiled as soon as the option has it.
+    ErrorNumber createConditionFormula(ConditionId option, const CString& text, QVFormulaSyntax syntax,
+                                       RDFormulaFieldDefinition*& formula,
+                                       RDFieldDefinition* formattedField = nullptr,
+                                       RDReportObject* formattedObject = nullptr);
     ErrorNumber createCustomFunction(const CString& name, RDCustomFunctionFieldDefinition*& field);
-    ErrorNumber createParameterField(const ParameterSettings& settings, RDPromptingVarFieldDefinition*& field);
+    ErrorNumber createParameterField(const ParameterSettings& settings,
+                                     RDPromptingVarFieldDefinition*& field);
     ErrorNumber getOrCreateSQLExpressionField(const CString& name, RDSQLExpressionFieldDefinition*& field);
     ErrorNumber getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) override;
-    ErrorNumber getOrCreateGroupNameField(LONG groupKind, WORD groupNumber, RDFieldDefinition*& field) override;
+    ErrorNumber getOrCreateGroupNameField(LONG groupKind, WORD groupNumber,
+                                          RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateRunningTotalField(const RunningTotalSettings& settings, RDFieldDefinition*& field);
     ErrorNumber getOrCreateOlapDimensionField(RDOlapCubeInfo& cube, const CString& dimensionName,
                                               RDOlapDimensionFieldDefinition*& field);
@@ -102,7 +111,8 @@ class RDFieldManager : public RDFieldManagerInterface {
     // --- Summaries that belong to no cross-tab, as hosts count them.
     LONG getSummaryCountOutsideCrossTabs() const;
     RDFieldDefinition* getSummaryOutsideCrossTabs(LONG index) const;
-    // True when a formula in use has a shared variable. The list gets each once, with a reference to give back.
+    // True when a formula in use has a shared variable. The list gets each once, with a reference to give
+    // back.
     bool collectSharedVariables(std::vector<FLFormulaVariable*>* variables) const;
 
 private:

@@ -17,9 +17,11 @@ VARNOCK_CLASS_RECORD(RDReportObject, RDNamedObjectWithProxy)
 RDReportObject::RDReportObject()
     : format_(std::make_unique<RDReportObjectFormat>()), border_(std::make_unique<RDAdornmentType>()) {}
 
-RDReportObject::RDReportObject(RDSection* section, const RDReportObjectFormat* format, const RDAdornmentType* border)
+RDReportObject::RDReportObject(RDSection* section, const RDReportObjectFormat* format,
+                               const RDAdornmentType* border)
     : container_(std::make_unique<RDSectionContainerRef>(section)),
-      format_(format ? std::make_unique<RDReportObjectFormat>(*format) : std::make_unique<RDReportObjectFormat>()),
+      format_(format ? std::make_unique<RDReportObjectFormat>(*format)
+                     : std::make_unique<RDReportObjectFormat>()),
       border_(border ? std::make_unique<RDAdornmentType>(*border) : std::make_unique<RDAdornmentType>()) {}
 
 RDReportObject::~RDReportObject() {
@@ -152,8 +154,8 @@ namespace {
 
 // The stored format, or during a format event the one that shadows it, takes the source's values.
 template <class Format>
-ErrorNumber takeFormat(const Format& source, Format& stored, CountedPtr<Format>& temporary, RDReportObject& object,
-                       bool isTemporary) {
+ErrorNumber takeFormat(const Format& source, Format& stored, CountedPtr<Format>& temporary,
+                       RDReportObject& object, bool isTemporary) {
     return guarded([&] {
         if (isTemporary && !temporary) {
             temporary = makeCounted<Format>(source);
@@ -186,7 +188,8 @@ ErrorNumber RDReportObject::applyBorder(const RDAdornmentType& source) {
     RECT rect = getRect();
     const RECT covered = source.getAdornedRect(rect);
     const RDSection* section = getSection();
-    const bool hangsOnGuideline = section && !section->getOptions().guidelineSetting && getBaselineGuideline();
+    const bool hangsOnGuideline =
+        section && !section->getOptions().guidelineSetting && getBaselineGuideline();
     const LONG right = std::max<LONG>(-covered.left, 0);
     const LONG down = hangsOnGuideline ? 0 : std::max<LONG>(-covered.top, 0);
     rect = {rect.left + right, rect.top + down, rect.right + right, rect.bottom + down};
@@ -227,6 +230,16 @@ RDFormatOptionsBase* RDReportObject::findConditionRecord(ConditionId id) const {
         default:
             return nullptr;
     }
+}
+
+ErrorNumber RDReportObject::setCondition(ConditionId option, const CString& text, QVFormulaSyntax syntax) {
+    RDFormulaFieldDefinition* formula = nullptr;
+    if (ErrorNumber error = getReportDefinition()->getFieldManager()->createConditionFormula(
+            option, text, syntax, formula, getFieldDefinition(), this)) {
+        return error;
+    }
+    setConditionFormula(formula, static_cast<LONG>(option));
+    return errors::none;
 }
 
 void RDReportObject::setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId) {
@@ -356,7 +369,8 @@ RDGuideline* RDReportObject::getBaselineGuideline() const {
 void RDReportObject::disconnectGuidelines(bool horizontal) {
     for (std::size_t left = connections_.size(); left > 0; --left) {
         RDConnection& connection = *connections_[left - 1];
-        if (connection.guideline() && connection.guideline()->isHorizontal() == horizontal) connection.disconnect();
+        if (connection.guideline() && connection.guideline()->isHorizontal() == horizontal)
+            connection.disconnect();
     }
 }
 

@@ -111,6 +111,8 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual RDFieldFormat* getFieldFormat() const { return nullptr; }
     virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; }
     virtual void setConditionFormula(RDFormulaFieldDefinition* formula, LONG conditionId);
+    // A new formula decides the option from now on.
+    ErrorNumber setCondition(ConditionId option, const CString& text, QVFormulaSyntax syntax);
     virtual RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
     bool hasHyperlink() const;
     virtual bool canChangeHeight() const;
