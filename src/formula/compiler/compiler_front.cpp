@@ -4,6 +4,7 @@
 
 #include "formula/compiler/compiler.h"
 #include "formula/environment/formula_interface.h"
+#include "formula/library/function_ids.h"
 #include "formula/parser/formula_parser.h"
 
 namespace varnock {
@@ -59,13 +60,12 @@ protected:
     }
 
     bool checkFunctionCall(Node& call) override {
-        constexpr LONG currentTime = 145;
-        constexpr LONG currentDate = 146;
+        using namespace functionIds;
         const LONG id = call->left->functionId;
-        if (id == currentDate) return makeSpecialVariable(call, 0);
-        if (id == currentTime) return makeSpecialVariable(call, 1);
-        const bool isSummary = id >= 92 && id <= 116;
-        const bool isVariable = id >= 324 && id <= 340;
+        if (id == PrintDate) return makeSpecialVariable(call, 0);
+        if (id == PrintTime) return makeSpecialVariable(call, 1);
+        const bool isSummary = isFrom(id, Sum, PercentOfDistinctCount);
+        const bool isVariable = isFrom(id, ModificationDate, PageNofM);
         if (!isSummary && !isVariable) return fail(compilerErrors::fieldRequired, call.get());
         return FLFormulaCompiler::checkFunctionCall(call);
     }

@@ -4,6 +4,7 @@
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/functions/function_signature.h"
+#include "formula/library/function_ids.h"
 #include "formula/ufl/manager_module.h"
 
 namespace varnock {
@@ -194,9 +195,7 @@ bool FLFormulaCompiler::visitField(FLParseNode& node) {
 
 // Functions that take a field itself: its neighbours' values, and tests for missing ones.
 bool FLFormulaCompiler::checkFieldFunction(Node& call, LONG id) {
-    constexpr LONG evaluateAfter = 3;
-    constexpr LONG next = 5;
-    constexpr LONG isNull = 7;
+    using namespace functionIds;
     if (!call->right) return fail(notEnoughArguments, call.get());
     if (call->right->kind == FLNodeKind::list) return fail(tooManyArguments, call->right->right.get());
     FLParseNode& argument = *call->right;
@@ -206,23 +205,23 @@ bool FLFormulaCompiler::checkFieldFunction(Node& call, LONG id) {
     static constexpr FLNodeKind kinds[] = {FLNodeKind::evaluateAfter, FLNodeKind::previous,
                                            FLNodeKind::next,          FLNodeKind::previousIsNull,
                                            FLNodeKind::isNull,        FLNodeKind::nextIsNull};
-    call->kind = kinds[id - evaluateAfter];
+    call->kind = kinds[id - EvaluateAfter];
     call->left.reset();
-    if (id == evaluateAfter) {
+    if (id == EvaluateAfter) {
         call->type = FLType::number;
         return true;
     }
-    if (id == isNull) {
+    if (id == IsNull) {
         call->type = FLType::boolean;
         return !isBlobType(field.valueType()) || allowPrintTime() || fail(functionTooLate, call.get());
     }
     const bool hasNeighbours = field.isEvaluatedBeforeReading() || field.isEvaluatedWhileReading();
-    if (!hasNeighbours || (id <= next && !FLType::isScalar(argument.type)))
+    if (!hasNeighbours || (id <= Next && !FLType::isScalar(argument.type)))
         return fail(noPreviousOrNext, &argument);
     const bool isGroupSelection = formula_ && formula_->formulaKind() == FormulaKind::groupSelection;
     if (isGroupSelection || !allowPrintTime()) return fail(functionTooLate, call.get());
     facts_.usesPreviousOrNext = true;
-    call->type = id <= next ? argument.type : FLType::boolean;
+    call->type = id <= Next ? argument.type : FLType::boolean;
     call->size = argument.size;
     return true;
 }

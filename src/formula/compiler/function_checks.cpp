@@ -12,6 +12,7 @@
 namespace varnock {
 
 using namespace compilerErrors;
+using namespace functionIds;
 
 namespace {
 
@@ -134,30 +135,26 @@ bool FLFormulaCompiler::checkFunctionCall(Node& call) {
         !isFunctionAllowedInCustomFunction(id)) {
         return fail(notInCustomFunction, call.get());
     }
-    constexpr LONG firstNullTest = 6;
-    constexpr LONG lastNullTest = 8;
-    const bool isNullTest = id >= firstNullTest && id <= lastNullTest;
-    const bool testsBlob = isNullTest && call->right && call->right->kind == FLNodeKind::field &&
+    const bool testsBlob = isFrom(id, PreviousIsNull, NextIsNull) && call->right &&
+                           call->right->kind == FLNodeKind::field &&
                            isBlobType(call->right->field->valueType());
     if (!testsBlob && !checkNode(call->right)) return false;
-    // The ids from 3 on take the field itself.
-    if (id < 3 || id > lastNullTest) {
-        if (call->right && call->right->kind != FLNodeKind::list) readAsValue(call->right);
-    }
+    const bool takesField = isFrom(id, EvaluateAfter, NextIsNull);
+    if (!takesField && call->right && call->right->kind != FLNodeKind::list) readAsValue(call->right);
     return applyFunctionRule(call, id);
 }
 
 bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
     double constant = 0;
-    if (id >= 0 && id <= 2) return checkCount(*call, argumentsOf(*call), 0, 0) && declareTime(call);
-    if (id <= 8) return checkFieldFunction(call, id);
-    if (id <= 12) {
-        call->type = id == 12 ? FLType::number : FLType::boolean;
+    if (isFrom(id, BeforeReadingRecords, WhilePrintingRecords))
+        return checkCount(*call, argumentsOf(*call), 0, 0) && declareTime(call);
+    if (isFrom(id, EvaluateAfter, NextIsNull)) return checkFieldFunction(call, id);
+    if (isFrom(id, InRepeatedGroupHeader, DrillDownGroupLevel)) {
+        call->type = id == DrillDownGroupLevel ? FLType::number : FLType::boolean;
         return checkCount(*call, argumentsOf(*call), 0, 0) &&
                (allowPrintTime() || fail(functionTooLate, call.get()));
     }
-    if (id == 13) {
-        // Remainder
+    if (id == Remainder) {
         const std::vector<Node*> arguments = argumentsOf(*call);
         const bool ofCurrency = !arguments.empty() && (*arguments.front())->type == FLType::currency;
         return checkArguments(call, ofCurrency ? "CC" : "NN", 'T');
@@ -165,45 +162,43 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
     if (constantOfFunction(id, constant)) {
         return checkCount(*call, argumentsOf(*call), 0, 0) && replaceByConstant(call, constant);
     }
-    if (id == 230) return checkArguments(call, "NNN", 'n');  // Color
-    if (id >= 82 && id <= 84) return checkChoice(call, id);
-    if (id == 85) {
-        // MakeArray is the literal in another form.
+    if (id == Color) return checkArguments(call, "NNN", 'n');
+    if (isFrom(id, Choose, Switch)) return checkChoice(call, id);
+    if (id == MakeArray) {
+        // The literal in another form.
         call->kind = FLNodeKind::arrayLiteral;
         call->left = std::move(call->right);
         return checkArrayLiteral(*call);
     }
-    if (id >= 88 && id <= 91) return checkBoundTest(call, id);
-    if (id >= 92 && id <= 101) return checkArrayFunction(call, id);
-    if (id >= 102 && id <= 110) return checkSummary(call, id);
-    if (id >= 111 && id <= 116) return checkPercentageSummary(call, id);
-    if ((id >= 117 && id <= 122) || (id >= 142 && id <= 144)) return checkDateFunction(call, id);
-    if (id >= 159 && id <= 161) return checkConversion(call, id);
-    if (id == 166) return checkInStr(call);
-    if (id == 176) {
-        // UBound
+    if (isFrom(id, HasLowerBound, IncludesUpperBound)) return checkBoundTest(call, id);
+    if (isFrom(id, Sum, DistinctCount)) return checkArrayFunction(call, id);
+    if (isFrom(id, Correlation, NthMostFrequent)) return checkSummary(call, id);
+    if (isFrom(id, PercentOfSum, PercentOfDistinctCount)) return checkPercentageSummary(call, id);
+    if (isFrom(id, CDate, IsDateTime) || isFrom(id, Hour, Second)) return checkDateFunction(call, id);
+    if (isFrom(id, ToNumber, ToText)) return checkConversion(call, id);
+    if (id == InStr) return checkInStr(call);
+    if (id == UBound) {
         const std::vector<Node*> arguments = argumentsOf(*call);
         if (!checkCount(*call, arguments, 1, 1)) return false;
         call->type = FLType::number;
         return FLType::isArray((*arguments[0])->type) || fail(arrayRequired, arguments[0]->get());
     }
-    if (id == 185) {
+    if (id == IsBusinessDay) {
         const std::vector<Node*> arguments = argumentsOf(*call);
         if (!checkCount(*call, arguments, 1, 1)) return false;
         call->type = FLType::boolean;
         return requireType(*arguments[0], FLType::date);
     }
     if (const FunctionShape* shape = functionShape(id)) {
-        if (id == 25) facts_.usesRecordData = true;
-        if (id == 130 || (id >= 145 && id <= 147) || (id >= 186 && id <= 212))
-            facts_.usesCurrentDateTime = true;
-        if (id == 163) facts_.usesToWords = true;
+        if (id == Rnd) facts_.usesRecordData = true;
+        if (dependsOnCurrentTime(id)) facts_.usesCurrentDateTime = true;
+        if (id == ToWords) facts_.usesToWords = true;
         return checkArguments(call, shape->arguments, shape->result);
     }
-    if (id >= 321 && id <= 323) return checkFormattingFunction(call, id);
-    if (id == 334) return checkGroupName(call);
-    if (id >= 324 && id <= 340) return checkSpecialVariable(call, id);
-    if (id >= 341 && id <= 343) return checkAlertFunction(call, id);
+    if (isFrom(id, DefaultAttribute, GridRowColumnValue)) return checkFormattingFunction(call, id);
+    if (id == GroupName) return checkGroupName(call);
+    if (isFrom(id, ModificationDate, PageNofM)) return checkSpecialVariable(call, id);
+    if (isFrom(id, IsAlertEnabled, AlertMessage)) return checkAlertFunction(call, id);
     if (id == libraryFunctionCall) return checkUserFunction(call);
     if (id == customFunctionCall) return checkCustomFunction(call);
     return fail(badTree, call.get());
@@ -211,19 +206,17 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
 
 bool FLFormulaCompiler::checkChoice(Node& call, LONG id) {
     constexpr std::size_t most = 1000;
-    constexpr LONG ifFunction = 83;
-    constexpr LONG switchFunction = 84;
-    std::vector<Node*> arguments = argumentsOf(*call);
-    if (!checkCount(*call, arguments, id == ifFunction ? 3 : 2, id == ifFunction ? 3 : most)) return false;
+    const std::vector<Node*> arguments = argumentsOf(*call);
+    if (!checkCount(*call, arguments, id == IIf ? 3 : 2, id == IIf ? 3 : most)) return false;
     std::vector<Node*> values;
-    if (id == switchFunction) {
+    if (id == Switch) {
         if (arguments.size() % 2 != 0) return fail(notEnoughArguments, call.get());
         for (std::size_t i = 0; i < arguments.size(); i += 2) {
             if (!requireBoolean(**arguments[i])) return false;
             values.push_back(arguments[i + 1]);
         }
     } else {
-        const bool isFit = id == ifFunction ? requireBoolean(**arguments[0]) : requireNumber(**arguments[0]);
+        const bool isFit = id == IIf ? requireBoolean(**arguments[0]) : requireNumber(**arguments[0]);
         if (!isFit) return false;
         values.assign(arguments.begin() + 1, arguments.end());
     }
@@ -236,8 +229,7 @@ bool FLFormulaCompiler::checkBoundTest(Node& call, LONG id) {
     const FLType::Code type = (*arguments[0])->type;
     call->type = FLType::boolean;
     if (FLType::isRangeType(type)) {
-        constexpr LONG firstInclusionTest = 90;
-        if (id >= firstInclusionTest && FLType::baseOf(type) == FLType::string)
+        if (id >= IncludesLowerBound && FLType::baseOf(type) == FLType::string)
             facts_.usesStringComparison = true;
         return true;
     }
@@ -249,32 +241,28 @@ bool FLFormulaCompiler::checkBoundTest(Node& call, LONG id) {
 
 // Functions that sum up an array, or the records of a report when they are given a field.
 bool FLFormulaCompiler::checkArrayFunction(Node& call, LONG id) {
-    constexpr LONG lastMoment = 95;  // Sum to PopulationStdDev
-    constexpr LONG lastVariance = 97;
-    constexpr LONG lastExtreme = 99;
     const std::vector<Node*> arguments = argumentsOf(*call);
     if (arguments.empty()) return fail(notEnoughArguments, call.get());
     const FLType::Code type = (*arguments[0])->type;
     const bool isCollection = FLType::isArray(type) || FLType::isRangeType(type);
     if (!isCollection) return checkSummary(call, id);
     if (arguments.size() > 1) return fail(tooManyArguments, arguments[1]->get());
-    if (id <= lastVariance) {
+    if (isFrom(id, Sum, PopulationVariance)) {
         if (type != FLType::numberArray && type != FLType::currencyArray) {
             return fail(numericFieldRequired, arguments[0]->get());
         }
-        call->type = id <= lastMoment ? FLType::elementOf(type) : FLType::number;
+        call->type = id <= PopulationStdDev ? FLType::elementOf(type) : FLType::number;
         return true;
     }
-    if (id <= lastExtreme) {
+    if (id == Maximum || id == Minimum) {
         call->type = FLType::baseOf(type);
         if (call->type == FLType::string) facts_.usesStringComparison = true;
         return true;
     }
-    constexpr LONG distinctCount = 101;
     if (!FLType::isArray(type) && type != FLType::dateRange && type != FLType::timeRange) {
         return fail(fieldRequired, arguments[0]->get());
     }
-    if (id == distinctCount && FLType::baseOf(type) == FLType::string) facts_.usesStringComparison = true;
+    if (id == DistinctCount && FLType::baseOf(type) == FLType::string) facts_.usesStringComparison = true;
     call->type = FLType::number;
     return true;
 }
@@ -284,9 +272,8 @@ bool FLFormulaCompiler::checkDateFunction(Node& call, LONG id) {
     if (arguments.empty()) return fail(notEnoughArguments, call.get());
     const FLType::Code first = (*arguments[0])->type;
     const std::size_t count = arguments.size();
-    if (id >= 120 && !checkCount(*call, arguments, 1, 1)) return false;
-    if (id >= 142) {
-        // Hour, Minute, Second
+    if (id >= IsDate && !checkCount(*call, arguments, 1, 1)) return false;
+    if (isFrom(id, Hour, Second)) {
         call->type = FLType::number;
         if (first != FLType::time && first != FLType::dateTime) {
             const bool isArray = isOneOf(first, {FLType::timeArray, FLType::dateTimeArray});
@@ -294,8 +281,7 @@ bool FLFormulaCompiler::checkDateFunction(Node& call, LONG id) {
         }
         return true;
     }
-    if (id >= 120) {
-        // IsDate, IsTime, IsDateTime
+    if (isFrom(id, IsDate, IsDateTime)) {
         call->type = FLType::boolean;
         if (first != FLType::number && first != FLType::string) {
             const bool isArray = isOneOf(first, {FLType::numberArray, FLType::stringArray});
@@ -303,16 +289,15 @@ bool FLFormulaCompiler::checkDateFunction(Node& call, LONG id) {
         }
         return true;
     }
-    constexpr LONG toDateTime = 119;
-    call->type = id == 117 ? FLType::date : id == 118 ? FLType::time : FLType::dateTime;
+    call->type = id == CDate ? FLType::date : id == CTime ? FLType::time : FLType::dateTime;
     if (first == FLType::number) {
-        const std::size_t most = id == toDateTime ? 6 : 3;
+        const std::size_t most = id == CDateTime ? 6 : 3;
         if (!checkCount(*call, arguments, 1, most)) return false;
         if (count != 1 && count != 3 && count != most) return fail(notEnoughArguments, call.get());
         return std::ranges::all_of(arguments, [this](Node* argument) { return requireNumber(**argument); });
     }
     if (first == FLType::string) return checkCount(*call, arguments, 1, 1);
-    if (id == toDateTime) {
+    if (id == CDateTime) {
         if (first != FLType::date) return fail(dateRequired, arguments[0]->get());
         return checkCount(*call, arguments, 1, 2) && (count == 1 || requireType(*arguments[1], FLType::time));
     }
@@ -321,16 +306,14 @@ bool FLFormulaCompiler::checkDateFunction(Node& call, LONG id) {
 }
 
 bool FLFormulaCompiler::checkConversion(Node& call, LONG id) {
-    constexpr LONG toText = 161;
-    constexpr LONG toCurrency = 160;
-    if (id == toText) return checkToText(call);
+    if (id == ToText) return checkToText(call);
     const std::vector<Node*> arguments = argumentsOf(*call);
     if (!checkCount(*call, arguments, 1, 1)) return false;
     const FLType::Code type = (*arguments[0])->type;
-    call->type = id == toCurrency ? FLType::currency : FLType::number;
+    call->type = id == CCur ? FLType::currency : FLType::number;
     const auto isFit = [id](FLType::Code one) {
         return isOneOf(one, {FLType::number, FLType::currency, FLType::string}) ||
-               (id != toCurrency && one == FLType::boolean);
+               (id != CCur && one == FLType::boolean);
     };
     if (isFit(type)) return true;
     return fail(isFit(FLType::elementOf(type)) ? subscriptRequired : stringRequired, arguments[0]->get());
@@ -392,10 +375,8 @@ bool FLFormulaCompiler::checkInStr(Node& call) {
 }
 
 bool FLFormulaCompiler::checkFormattingFunction(Node& call, LONG id) {
-    constexpr LONG defaultAttribute = 321;
-    constexpr LONG currentFieldValue = 322;
     const std::vector<Node*> arguments = argumentsOf(*call);
-    if (id == defaultAttribute) {
+    if (id == DefaultAttribute) {
         if (!checkCount(*call, arguments, 0, 0)) return false;
         const bool isFormatting = formula_ && (formula_->formulaKind() == FormulaKind::condition ||
                                                formula_->formulaKind() == FormulaKind::alertMessage);
@@ -417,7 +398,7 @@ bool FLFormulaCompiler::checkFormattingFunction(Node& call, LONG id) {
     }
     RDFieldDefinition* formatted = formula_ ? formula_->formattedField() : nullptr;
     if (!formatted) return fail(fieldFormattingOnly, call.get());
-    if (id == currentFieldValue) {
+    if (id == CurrentFieldValue) {
         if (!checkCount(*call, arguments, 0, 0)) return false;
         facts_.usesCurrentFieldValue = true;
         if (formatted->namesGridGroup()) formatted = formatted->getGroupField();
@@ -444,15 +425,13 @@ bool FLFormulaCompiler::checkAlertFunction(Node& call, LONG id) {
     const bool isSelection = formula_ && (formula_->formulaKind() == FormulaKind::recordSelection ||
                                           formula_->formulaKind() == FormulaKind::additionalSelection);
     if (!isSelection && !allowPrintTime()) return fail(functionTooLate, call.get());
-    constexpr LONG isEnabled = 341;
-    constexpr LONG alertMessage = 343;
     const auto kind =
-        static_cast<FLNodeKind>(static_cast<LONG>(FLNodeKind::isAlertEnabled) + (id - isEnabled));
+        static_cast<FLNodeKind>(static_cast<LONG>(FLNodeKind::isAlertEnabled) + (id - IsAlertEnabled));
     const LONG start = call->start;
     const LONG end = call->end;
     call = FLParseNode::operation(kind, nullptr, FLParseNode::alertReference(alert, name.start, name.end),
                                   start, end);
-    call->type = id == alertMessage ? FLType::string : FLType::boolean;
+    call->type = id == AlertMessage ? FLType::string : FLType::boolean;
     return true;
 }
 

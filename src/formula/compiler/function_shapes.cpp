@@ -4,99 +4,103 @@
 #include <iterator>
 #include <numbers>
 
+#include "formula/library/function_ids.h"
+
 namespace varnock {
+
+using namespace functionIds;
 
 namespace {
 
 // In the order of the numbers.
 constexpr FunctionShape shapes[] = {
-    {14, 15, "C", 'T'},           // Abs, Int
-    {16, 16, "C", 'n'},           // Sgn
-    {18, 24, "N", 'n'},           // Sin to Log
-    {25, 25, "|N", 'n'},          // Rnd
-    {26, 26, "N|N", 's'},         // Roman
-    {27, 27, "CCNN|N", 'n'},      // DDB
-    {28, 28, "NNC|CN", 'n'},      // FV
-    {29, 29, "NNNC|CN", 'n'},     // IPmt
-    {30, 30, "M|N", 'n'},         // IRR
-    {31, 31, "MNN", 'n'},         // MIRR
-    {32, 32, "NCC|CN", 'n'},      // NPer
-    {33, 33, "NM", 'n'},          // NPV
-    {34, 34, "NNC|CN", 'n'},      // Pmt
-    {35, 35, "NNNC|CN", 'n'},     // PPmt
-    {36, 36, "NNC|CN", 'n'},      // PV
-    {37, 37, "NCC|CNN", 'n'},     // Rate
-    {38, 38, "CCN", 'n'},         // SLN
-    {39, 39, "CCNN|N", 'n'},      // DB
-    {40, 41, "NN", 'n'},          // Effect, Nominal
-    {42, 43, "NNCNNN", 'n'},      // CUMIPMT, CUMPRINC
-    {44, 44, "CF", 'n'},          // FVSchedule
-    {45, 45, "DDCC|N", 'n'},      // IntRate
-    {46, 48, "DDN|N", 'n'},       // CoupDayBS, CoupDaysNC, CoupDays
-    {49, 50, "DDN", 'd'},         // CoupNCD, CoupPCD
-    {51, 51, "DDN", 'n'},         // CoupNum
-    {52, 53, "NN", 'n'},          // DollarFR, DollarDE
-    {54, 54, "NNNC", 'n'},        // ISPMT
-    {55, 55, "ME|N", 'n'},        // XIRR
-    {56, 56, "NME", 'n'},         // XNPV
-    {57, 57, "DDCC|N", 'n'},      // DISC
-    {58, 59, "DDN", 'n'},         // TBillEq, TBillPrice
-    {60, 60, "DDC", 'n'},         // TBillYield
-    {61, 61, "DDDNCN|N", 'n'},    // ACCRINT
-    {62, 62, "DDNC|N", 'n'},      // ACCRINTM
-    {63, 63, "DD|B", 'n'},        // DAYS360
-    {64, 64, "DDCN|N", 'n'},      // Received
-    {65, 66, "DDNNN|N", 'n'},     // Duration, MDuration
-    {67, 67, "DDNNCN|N", 'n'},    // Price
-    {68, 68, "DDNC|N", 'n'},      // PriceDisc
-    {69, 69, "DDDNN|N", 'n'},     // PriceMat
-    {70, 70, "DDNCCN|N", 'n'},    // Yield
-    {71, 71, "DDCC|N", 'n'},      // YieldDisc
-    {72, 72, "DDDNC|N", 'n'},     // YieldMat
-    {73, 73, "DD|N", 'n'},        // YearFrac
-    {74, 75, "CDDCNN|N", 'n'},    // AmorLINC, AmorDEGRC
-    {76, 76, "CCNNN|NB", 'n'},    // VDB
-    {77, 77, "DDDDNNCN|N", 'n'},  // OddFPrice
-    {78, 78, "DDDDNCCN|N", 'n'},  // OddFYield
-    {79, 79, "DDDNNCN|N", 'n'},   // OddLPrice
-    {80, 80, "DDDNCCN|N", 'n'},   // OddLYield
-    {81, 81, "CCNN", 'n'},        // SYD
-    {86, 87, "C|I", 'T'},         // Round, Truncate
-    {123, 123, "N|B", 's'},       // MonthName
-    {124, 124, "N|BN", 's'},      // WeekdayName
-    {125, 125, "SNX", 'x'},       // DateAdd
-    {126, 126, "SXX|N", 'n'},     // DateDiff
-    {127, 127, "SX|NN", 'n'},     // DatePart
-    {128, 128, "NNN", 'd'},       // DateSerial
-    {129, 129, "NNN", 't'},       // TimeSerial
-    {130, 130, "", 'n'},          // Timer
-    {145, 145, "", 't'},          // CurrentTime
-    {146, 146, "", 'd'},          // CurrentDate
-    {147, 147, "", 'x'},          // CurrentDateTime
-    {148, 150, "D", 'n'},         // Year, Month, Day
-    {151, 151, "D|N", 'n'},       // DayOfWeek
-    {152, 152, "S", 'n'},         // Length
-    {153, 157, "S", 's'},         // TrimLeft to ProperCase
-    {158, 158, "S", 'b'},         // IsNumeric
-    {162, 162, "C", 'b'},         // CBool
-    {163, 163, "C|II", 's'},      // ToWords
-    {164, 164, "SI", 's'},        // ReplicateString
-    {165, 165, "SN|N", 's'},      // Mid
-    {167, 167, "N", 's'},         // Space
-    {168, 168, "SS|N", 'n'},      // StrCmp
-    {169, 169, "S", 's'},         // Trim
-    {170, 171, "SN", 's'},        // Left, Right
-    {172, 172, "AS|BN", 'A'},     // Filter
-    {173, 173, "SSS|NNN", 's'},   // Replace
-    {174, 174, "A|S", 's'},       // Join
-    {175, 175, "S|SNN", 'A'},     // Split
-    {177, 177, "SS|NN", 'n'},     // InStrRev
-    {178, 178, "S", 's'},         // StrReverse
-    {179, 179, "S", 'n'},         // Val
-    {180, 181, "N", 's'},         // Chr, ChrW
-    {182, 183, "S", 'n'},         // Asc, AscW
-    {184, 184, "N", 'a'},         // NextNBusinessDays
-    {186, 212, "", 'r'},          // the date ranges around today
+    {Abs, "C", 'T', Int},
+    {Sgn, "C", 'n'},
+    {Sin, "N", 'n', Log},
+    {Rnd, "|N", 'n'},
+    {Roman, "N|N", 's'},
+    {DDB, "CCNN|N", 'n'},
+    {FV, "NNC|CN", 'n'},
+    {IPmt, "NNNC|CN", 'n'},
+    {IRR, "M|N", 'n'},
+    {MIRR, "MNN", 'n'},
+    {NPer, "NCC|CN", 'n'},
+    {NPV, "NM", 'n'},
+    {Pmt, "NNC|CN", 'n'},
+    {PPmt, "NNNC|CN", 'n'},
+    {PV, "NNC|CN", 'n'},
+    {Rate, "NCC|CNN", 'n'},
+    {SLN, "CCN", 'n'},
+    {DB, "CCNN|N", 'n'},
+    {Effect, "NN", 'n', Nominal},
+    {CUMIPMT, "NNCNNN", 'n', CUMPRINC},
+    {FVSchedule, "CF", 'n'},
+    {IntRate, "DDCC|N", 'n'},
+    {CoupDayBS, "DDN|N", 'n', CoupDays},
+    {CoupNCD, "DDN", 'd', CoupPCD},
+    {CoupNum, "DDN", 'n'},
+    {DollarFR, "NN", 'n', DollarDE},
+    {ISPMT, "NNNC", 'n'},
+    {XIRR, "ME|N", 'n'},
+    {XNPV, "NME", 'n'},
+    {DISC, "DDCC|N", 'n'},
+    {TBillEq, "DDN", 'n', TBillPrice},
+    {TBillYield, "DDC", 'n'},
+    {ACCRINT, "DDDNCN|N", 'n'},
+    {ACCRINTM, "DDNC|N", 'n'},
+    {DAYS360, "DD|B", 'n'},
+    {Received, "DDCN|N", 'n'},
+    {Duration, "DDNNN|N", 'n', MDuration},
+    {Price, "DDNNCN|N", 'n'},
+    {PriceDisc, "DDNC|N", 'n'},
+    {PriceMat, "DDDNN|N", 'n'},
+    {Yield, "DDNCCN|N", 'n'},
+    {YieldDisc, "DDCC|N", 'n'},
+    {YieldMat, "DDDNC|N", 'n'},
+    {YearFrac, "DD|N", 'n'},
+    {AmorLINC, "CDDCNN|N", 'n', AmorDEGRC},
+    {VDB, "CCNNN|NB", 'n'},
+    {OddFPrice, "DDDDNNCN|N", 'n'},
+    {OddFYield, "DDDDNCCN|N", 'n'},
+    {OddLPrice, "DDDNNCN|N", 'n'},
+    {OddLYield, "DDDNCCN|N", 'n'},
+    {SYD, "CCNN", 'n'},
+    {Round, "C|I", 'T', Truncate},
+    {MonthName, "N|B", 's'},
+    {WeekdayName, "N|BN", 's'},
+    {DateAdd, "SNX", 'x'},
+    {DateDiff, "SXX|N", 'n'},
+    {DatePart, "SX|NN", 'n'},
+    {DateSerial, "NNN", 'd'},
+    {TimeSerial, "NNN", 't'},
+    {Timer, "", 'n'},
+    {CurrentTime, "", 't'},
+    {CurrentDate, "", 'd'},
+    {CurrentDateTime, "", 'x'},
+    {Year, "D", 'n', Day},
+    {DayOfWeek, "D|N", 'n'},
+    {Length, "S", 'n'},
+    {TrimLeft, "S", 's', ProperCase},
+    {IsNumeric, "S", 'b'},
+    {CBool, "C", 'b'},
+    {ToWords, "C|II", 's'},
+    {ReplicateString, "SI", 's'},
+    {Mid, "SN|N", 's'},
+    {Space, "N", 's'},
+    {StrCmp, "SS|N", 'n'},
+    {Trim, "S", 's'},
+    {Left, "SN", 's', Right},
+    {Filter, "AS|BN", 'A'},
+    {Replace, "SSS|NNN", 's'},
+    {Join, "A|S", 's'},
+    {Split, "S|SNN", 'A'},
+    {InStrRev, "SS|NN", 'n'},
+    {StrReverse, "S", 's'},
+    {Val, "S", 'n'},
+    {Chr, "N", 's', ChrW},
+    {Asc, "S", 'n', AscW},
+    {NextNBusinessDays, "N", 'a'},
+    {WeekToDateFromSun, "", 'r', LastYearYTD},
 };
 
 // From `first` on, one value after the other.
@@ -106,57 +110,55 @@ struct ConstantRow {
 };
 
 constexpr ConstantRow smallConstants[] = {
-    {131, "0"},        // qvUseSystem
-    {132, "1234567"},  // the days of the week
-    {139, "123"},      // qvFirstJan1, qvFirstFourDays, qvFirstFullWeek
-    {231, "01324"},    // default, left, right, centred, justified
-    {236, "6687"},     // default, top, bottom, centred
-    {240, "01234"},    // line styles
-    {245, "0123"},     // date and time order
-    {249, "021"},      // year-month-day, month-day-year, day-month-year
-    {252, "012"},      // short, long and no year
-    {255, "01234"},    // month forms
-    {260, "012"},      // day forms
-    {263, "201"},      // no, short and long leading day
-    {266, "012"},      // system formats
-    {269, "01"},       // hours of the day
-    {271, "201"},      // no hour, leading zero, numeric
-    {274, "201"},      // the same for minutes
-    {277, "201"},      // and seconds
-    {280, "01"},       // AM and PM before or after
-    {282, "01234"},    // booleans
-    {287, "0123"},     // negative numbers
-    {291, "1032"},     // places of the currency symbol
-    {295, "012"},      // kinds of currency symbol
-    {298, "012"},      // plain, RTF and HTML text
-    {301, "012"},      // short, long and no day of the week
-    {304, "01"},       // before or after the date
-    {306, "01234"},    // what encloses it
-    {311, "012"},      // short, long and no era
-    {314, "123"},      // calendars
-    {317, "0123"},     // font styles
+    {qvUseSystem, "0"},
+    {qvSunday, "1234567"},                      // the days of the week
+    {qvFirstJan1, "123"},                       // what the first week of a year is
+    {qvDefaultHorAligned, "01324"},             // default, left, right, centred, justified
+    {qvDefaultVerAligned, "6687"},              // default, top, bottom, centred
+    {qvNoLine, "01234"},                        // line styles
+    {qvDateThenTime, "0123"},                   // date and time order
+    {qvYearMonthDay, "021"},                    // year-month-day, month-day-year, day-month-year
+    {qvShortYear, "012"},                       // short, long and no year
+    {qvNumericMonth, "01234"},                  // month forms
+    {qvNumericDay, "012"},                      // day forms
+    {qvNoLeadingDay, "201"},                    // no, short and long leading day
+    {qvWindowsLong, "012"},                     // system formats
+    {qvTwelveHour, "01"},                       // hours of the day
+    {qvNoHour, "201"},                          // no hour, leading zero, numeric
+    {qvNoMinute, "201"},                        // the same for minutes
+    {qvNoSecond, "201"},                        // and seconds
+    {qvAMPMBefore, "01"},                       // AM and PM before or after
+    {qvTrueOrFalse, "01234"},                   // booleans
+    {qvNoNegativeSign, "0123"},                 // negative numbers
+    {qvLeadingCurrencyInsideNegative, "1032"},  // places of the currency symbol
+    {qvNoCurrencySymbol, "012"},                // kinds of currency symbol
+    {qvUninterpretedText, "012"},               // plain, RTF and HTML text
+    {qvShortDayOfWeek, "012"},                  // short, long and no day of the week
+    {qvLeadingDayOfWeek, "01"},                 // before or after the date
+    {qvDayOfWeekNotEnclosed, "01234"},          // what encloses it
+    {qvShortEra, "012"},                        // short, long and no era
+    {qvGregorianCalendar, "123"},               // calendars
+    {qvRegular, "0123"},                        // font styles
 };
 
 constexpr DWORD colours[] = {0x000000, 0x000080, 0x008000, 0x008080, 0x800000,  0x800080,
                              0x808000, 0x808080, 0xC0C0C0, 0x0000FF, 0x00FF00,  0x00FFFF,
                              0xFF0000, 0xFF00FF, 0xFFFF00, 0xFFFFFF, 0xFFFFFFFF};
-constexpr LONG firstColour = 213;
 
 }  // namespace
 
 const FunctionShape* functionShape(LONG id) noexcept {
-    const auto found = std::ranges::lower_bound(shapes, id, {}, &FunctionShape::last);
-    return found != std::end(shapes) && found->first <= id ? found : nullptr;
+    const auto behind = std::ranges::upper_bound(shapes, id, {}, &FunctionShape::first);
+    return behind != std::begin(shapes) && id <= behind[-1].last ? behind - 1 : nullptr;
 }
 
 bool constantOfFunction(LONG id, double& engineNumber) noexcept {
-    constexpr LONG pi = 17;
-    if (id == pi) {
+    if (id == qvPi) {
         engineNumber = std::numbers::pi * 100.0;
         return true;
     }
-    if (id >= firstColour && id < firstColour + std::ssize(colours)) {
-        engineNumber = colours[id - firstColour] * 100.0;
+    if (isFrom(id, qvBlack, qvNoColor)) {
+        engineNumber = colours[id - qvBlack] * 100.0;
         return true;
     }
     for (const ConstantRow& row : smallConstants) {

@@ -14,9 +14,9 @@ namespace varnock {
 //   T the type of the first argument
 struct FunctionShape {
     WORD first;
-    WORD last;
     const char* arguments;
     char result;
+    WORD last = first;  // of several functions with one shape
 };
 
 // None for functions with rules of their own.

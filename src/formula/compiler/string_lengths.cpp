@@ -281,6 +281,7 @@ DWORD FLStringLengthAnalyser::sizeOfText(const FLParseNode& value, const std::ve
 }
 
 DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
+    using namespace functionIds;
     const std::vector<FLParseNode*> arguments = listElements(call.right.get());
     const LONG id = call.left->functionId;
     if (id == customFunctionCall) return sizeOfCustomCall(call, arguments);
@@ -293,41 +294,41 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
     double number = 0;
     double length = 0;
     switch (id) {
-        case 26:  // Roman
+        case Roman:
             return 32;
-        case 82:  // Choose
-        case 83:  // IIf
+        case Choose:
+        case IIf:
             return largestFrom(1, 1);
-        case 84:  // Switch
+        case Switch:
             return largestFrom(1, 2);
-        case 98:   // Maximum
-        case 99:   // Minimum
-        case 174:  // Join
-        case 321:  // DefaultAttribute
-        case 323:  // GridRowColumnValue
+        case Maximum:
+        case Minimum:
+        case Join:
+        case DefaultAttribute:
+        case GridRowColumnValue:
             return longest;
-        case 123:  // MonthName
-        case 124:  // WeekdayName
+        case MonthName:
+        case WeekdayName:
             return 50;
-        case 322:  // CurrentFieldValue
+        case CurrentFieldValue:
             return formula_.formattedField() ? formula_.formattedField()->valueLength() : longest;
-        case 180:  // Chr
-        case 181:  // ChrW
+        case Chr:
+        case ChrW:
             return 4;
-        case 170:  // Left
-        case 171:  // Right
+        case Left:
+        case Right:
             return literalNumber(at(arguments, 1), number) ? bounded((number + 1) * 2) : longest;
-        case 153:
-        case 154:
-        case 155:
-        case 156:
-        case 157:
-        case 169:
-        case 172:
-        case 175:
-        case 178:  // trims, case, Filter, Split, StrReverse
+        case TrimLeft:
+        case TrimRight:
+        case UpperCase:
+        case LowerCase:
+        case ProperCase:
+        case Trim:
+        case Filter:
+        case Split:
+        case StrReverse:
             return sizeOf(at(arguments, 0));
-        case 173: {  // Replace
+        case Replace: {
             const double text = sizeOf(arguments[0]) - emptyText;
             const double with = sizeOf(arguments[2]) - emptyText;
             // A text that isn't known yet may be as short as one character.
@@ -337,15 +338,15 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
             const double times = std::floor(text / find);
             return bounded(times * with + (text - times * find) + emptyText);
         }
-        case 161:  // ToText
+        case ToText:
             return sizeOfText(*arguments[0], {arguments.begin() + 1, arguments.end()});
-        case 163:  // ToWords
+        case ToWords:
             return 1400;
-        case 164:  // ReplicateString
+        case ReplicateString:
             return literalNumber(at(arguments, 1), number)
                        ? bounded((double(sizeOf(arguments[0])) - emptyText) * number + emptyText)
                        : longest;
-        case 165: {  // Mid
+        case Mid: {
             const double text = sizeOf(arguments[0]);
             if (!literalNumber(at(arguments, 1), number)) return longest;
             if (number * 2 > text) return emptyText;
@@ -353,7 +354,7 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
             if (arguments.size() < 3) return bounded(rest);
             return literalNumber(arguments[2], length) ? bounded(std::min((length + 1) * 2, rest)) : longest;
         }
-        case 167:  // Space
+        case Space:
             return literalNumber(at(arguments, 0), number) ? bounded(number * 2 + emptyText) : longest;
         case libraryFunctionCall: {
             UserFunctionInfo info;

@@ -3,15 +3,13 @@
 
 #include "formula/compiler/compiler.h"
 #include "formula/environment/formula_interface.h"
+#include "formula/library/function_ids.h"
 
 namespace varnock {
 
 using namespace compilerErrors;
 
 namespace {
-
-constexpr LONG firstSummary = 92;
-constexpr LONG firstPercentage = 111;
 
 // The operation of each summary function, from Sum on.
 constexpr LONG operations[] = {0, 1, 3, 8, 2, 7, 4, 5, 6, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18};
@@ -81,7 +79,7 @@ bool FLFormulaCompiler::resolveGroup(const FLParseNode* field, const FLParseNode
 }
 
 bool FLFormulaCompiler::checkSummary(Node& call, LONG id) {
-    const LONG operation = operations[id - firstSummary];
+    const LONG operation = operations[id - functionIds::Sum];
     const std::vector<Node*> arguments = argumentsOf(*call);
     const std::size_t own = takesTwoFields(operation) || takesNumber(operation) ? 2 : 1;
     if (!checkCount(*call, arguments, own, own + 2)) return false;
@@ -127,7 +125,7 @@ bool FLFormulaCompiler::checkPercentageSummary(Node& call, LONG id) {
     const std::vector<Node*> arguments = argumentsOf(*call);
     if (!checkCount(*call, arguments, 1, 5)) return false;
     SummarySettings settings;
-    settings.operation = percentageOperations[id - firstPercentage];
+    settings.operation = percentageOperations[id - functionIds::PercentOfSum];
     settings.isPercentage = true;
     const FLParseNode& field = **arguments[0];
     if (!summarizable(field, needsNumbers(settings.operation))) return false;
@@ -170,9 +168,9 @@ bool FLFormulaCompiler::checkGroupName(Node& call) {
 
 bool FLFormulaCompiler::checkSpecialVariable(Node& call, LONG id) {
     // From ModificationDate on; GroupName among them is no special variable.
-    constexpr LONG first = 324;
     static constexpr LONG types[] = {2, 3, 4, 5, 7, 9, 6, 8, 10, 11, -1, 12, 13, 14, 15, 16, 17};
-    return checkCount(*call, argumentsOf(*call), 0, 0) && makeSpecialVariable(call, types[id - first]);
+    return checkCount(*call, argumentsOf(*call), 0, 0) &&
+           makeSpecialVariable(call, types[id - functionIds::ModificationDate]);
 }
 
 bool FLFormulaCompiler::makeSpecialVariable(Node& call, LONG type) {

@@ -7,6 +7,9 @@
 
 namespace varnock {
 
+using functionIds::customFunctionCall;
+using functionIds::libraryFunctionCall;
+
 namespace {
 
 // Custom functions can't call themselves, so only a long chain of them gets here.

@@ -52,7 +52,7 @@ ErrorNumber recognizeCustomFunctionCall(RDFormulaFieldDefinitionBase& formula, F
     FLParseNode::Ptr* expression = tree ? resultExpression(formula.syntax(), tree) : nullptr;
     if (!expression || (*expression)->kind != FLNodeKind::call) return errors::none;
     FLParseNode& node = **expression;
-    if (node.left->functionId != customFunctionCall) return errors::none;
+    if (node.left->functionId != functionIds::customFunctionCall) return errors::none;
 
     auto found = std::make_unique<FormulaExpertCustomFunctionCall>(node.left->field.get());
     for (FLParseNode::Ptr* rest = &node.right; *rest; rest = &(*rest)->right) {

@@ -64,13 +64,13 @@ bool FLTreeFolder::isFoldableField(const RDFieldDefinition& field) const {
 }
 
 bool FLTreeFolder::isFoldableFunction(const FLParseNode& name) const {
+    using namespace functionIds;
     const LONG id = name.functionId;
-    const auto isIn = [id](LONG first, LONG last) { return id >= first && id <= last; };
-    if (isIn(13, 16) || isIn(18, 24) || isIn(26, 84) || isIn(86, 101) || isIn(117, 129) || isIn(142, 144) ||
-        isIn(148, 183) || id == 230) {
-        return true;
-    }
-    return foldCurrentTime_ && (id == 130 || isIn(145, 147) || isIn(186, 212) || id == customFunctionCall);
+    // Those that compute from their arguments alone. Named constants and MakeArray are no calls any more.
+    const bool isPlain = isFrom(id, Remainder, Log) || isFrom(id, Roman, DistinctCount) ||
+                         isFrom(id, CDate, TimeSerial) || isFrom(id, Hour, Second) ||
+                         isFrom(id, Year, AscW) || id == Color;
+    return isPlain || (foldCurrentTime_ && (dependsOnCurrentTime(id) || id == customFunctionCall));
 }
 
 // Each tree is asked about once in a pass, however often those above it are.

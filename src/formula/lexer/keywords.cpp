@@ -1,35 +1,94 @@
 #include "formula/lexer/keywords.h"
 
+#include "formula/library/function_ids.h"
+#include "formula/tree/parse_node.h"
+
 namespace varnock {
 
+namespace {
+
+using enum FLNodeKind;
+
+constexpr WordEntry word(TextView text, FLNodeKind kind) {
+    return {text, static_cast<LONG>(kind)};
+}
+
+}  // namespace
+
 const WordTable& commonKeywords() {
-    static constexpr WordEntry words[] = {
-        {u"shared", 15},   {u"global", 16},     {u"local", 17},   {u"range", 27}, {u"not", 37},
-        {u"to", 47},       {u"_to", 48},        {u"to_", 49},     {u"_to_", 50},  {u"upTo", 51},
-        {u"upTo_", 52},    {u"upFrom", 53},     {u"upFrom_", 54}, {u"is", 55},    {u"in", 56},
-        {u"and", 63},      {u"or", 64},         {u"xor", 65},     {u"eqv", 66},   {u"imp", 67},
-        {u"mod", 42},      {u"if", 68},         {u"then", 69},    {u"else", 70},  {u"do", 73},
-        {u"for", 74},      {u"while", 75},      {u"exit", 78},    {u"step", 81},  {u"select", 82},
-        {u"case", 83},     {u"startsWith", 91}, {u"like", 90},    {u"redim", 92}, {u"preserve", 93},
-        {u"function", 12}, {u"optional", 13},   {u"option", 9},   {u"loop", 77}};
+    static constexpr WordEntry words[] = {word(u"shared", sharedScope),
+                                          word(u"global", globalScope),
+                                          word(u"local", localScope),
+                                          word(u"range", range),
+                                          word(u"not", logicalNot),
+                                          word(u"to", rangeTo),
+                                          word(u"_to", rangeToOpenLow),
+                                          word(u"to_", rangeToOpenHigh),
+                                          word(u"_to_", rangeToOpen),
+                                          word(u"upTo", upTo),
+                                          word(u"upTo_", upToOpen),
+                                          word(u"upFrom", upFrom),
+                                          word(u"upFrom_", upFromOpen),
+                                          word(u"is", is),
+                                          word(u"in", in),
+                                          word(u"and", logicalAnd),
+                                          word(u"or", logicalOr),
+                                          word(u"xor", logicalXor),
+                                          word(u"eqv", logicalEqv),
+                                          word(u"imp", logicalImp),
+                                          word(u"mod", modulo),
+                                          word(u"if", ifThen),
+                                          word(u"then", then),
+                                          word(u"else", otherwise),
+                                          word(u"do", doLoop),
+                                          word(u"for", forLoop),
+                                          word(u"while", whileLoop),
+                                          word(u"exit", exit),
+                                          word(u"step", step),
+                                          word(u"select", select),
+                                          word(u"case", caseLabel),
+                                          word(u"startsWith", startsWith),
+                                          word(u"like", like),
+                                          word(u"redim", redim),
+                                          word(u"preserve", redimPreserve),
+                                          word(u"function", customFunction),
+                                          word(u"optional", optionalParameter),
+                                          word(u"option", option),
+                                          word(u"loop", loop)};
     static const WordTable table(words);
     return table;
 }
 
 const WordTable& declarationWords() {
-    static constexpr WordEntry words[] = {{u"numberVar", 20}, {u"currencyVar", 21}, {u"booleanVar", 22},
-                                          {u"dateVar", 23},   {u"timeVar", 24},     {u"dateTimeVar", 25},
-                                          {u"stringVar", 26}, {u"array", 28},       {u"default", 84}};
+    static constexpr WordEntry words[] = {
+        word(u"numberVar", numberType),   word(u"currencyVar", currencyType),
+        word(u"booleanVar", booleanType), word(u"dateVar", dateType),
+        word(u"timeVar", timeType),       word(u"dateTimeVar", dateTimeType),
+        word(u"stringVar", stringType),   word(u"array", array),
+        word(u"default", defaultLabel)};
     static const WordTable table(words);
     return table;
 }
 
 const WordTable& basicKeywords() {
-    static constexpr WordEntry words[] = {
-        {u"dim", 18},     {u"as", 19},   {u"number", 20}, {u"double", 20},   {u"currency", 21},
-        {u"boolean", 22}, {u"date", 23}, {u"time", 24},   {u"dateTime", 25}, {u"string", 26},
-        {u"elseIf", 71},  {u"end", 72},  {u"until", 76},  {u"wend", 79},     {u"next", 80},
-        {u"rem", 85},     {u"let", 86},  {u"call", 87}};
+    static constexpr WordEntry words[] = {word(u"dim", dim),
+                                          word(u"as", as),
+                                          word(u"number", numberType),
+                                          word(u"double", numberType),
+                                          word(u"currency", currencyType),
+                                          word(u"boolean", booleanType),
+                                          word(u"date", dateType),
+                                          word(u"time", timeType),
+                                          word(u"dateTime", dateTimeType),
+                                          word(u"string", stringType),
+                                          word(u"elseIf", elseIf),
+                                          word(u"end", end),
+                                          word(u"until", until),
+                                          word(u"wend", wend),
+                                          word(u"next", loopNext),
+                                          word(u"rem", remark),
+                                          word(u"let", let),
+                                          word(u"call", callWord)};
     static const WordTable table(words);
     return table;
 }
@@ -41,14 +100,19 @@ const WordTable& booleanWords() {
 }
 
 const WordTable& firstSyntaxFunctions() {
-    static constexpr WordEntry words[] = {
-        {u"Date", 117}, {u"Time", 118}, {u"DateTime", 119}, {u"Previous", 4}, {u"Next", 5}};
+    static constexpr WordEntry words[] = {{u"Date", functionIds::CDate},
+                                          {u"Time", functionIds::CTime},
+                                          {u"DateTime", functionIds::CDateTime},
+                                          {u"Previous", functionIds::Previous},
+                                          {u"Next", functionIds::Next}};
     static const WordTable table(words);
     return table;
 }
 
 const WordTable& basicFunctions() {
-    static constexpr WordEntry words[] = {{u"Array", 85}, {u"PreviousValue", 4}, {u"NextValue", 5}};
+    static constexpr WordEntry words[] = {{u"Array", functionIds::MakeArray},
+                                          {u"PreviousValue", functionIds::Previous},
+                                          {u"NextValue", functionIds::Next}};
     static const WordTable table(words);
     return table;
 }

@@ -160,14 +160,14 @@ void FLLexer::classifyName(TextView name) {
     const bool found = !environment_.findFieldByName(u"!" + token_.text, field) && field;
     if (found && field->getKind() == FieldKind::customFunction && field != formula_) {
         token_.kind = FLNodeKind::functionName;
-        token_.functionId = customFunctionCall;
+        token_.functionId = functionIds::customFunctionCall;
         token_.field = field;
         return;
     }
     WORD index = 0;
     if (callFXManagerLookUpUF(token_.text, index)) {
         token_.kind = FLNodeKind::functionName;
-        token_.functionId = libraryFunctionCall;
+        token_.functionId = functionIds::libraryFunctionCall;
         token_.libraryFunction = index;
     }
 }

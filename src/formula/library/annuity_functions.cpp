@@ -83,7 +83,8 @@ bool numberOfPeriods(FLFunctionCall& call) {
                                std::log(1 + rate));
 }
 
-double interestPart(double rate, double period, double periods, double present, double future, double timing) {
+double interestPart(double rate, double period, double periods, double present, double future,
+                    double timing) {
     if (rate == 0 || (timing == 1 && period == 1)) return 0;
     const double before = std::pow(1 + rate, period - 1);
     return -(before * present * rate / (1 + timing * rate)) -
@@ -104,14 +105,16 @@ bool partOfPayment(FLFunctionCall& call) {
     const double present = call.amount(3);
     const double future = amountOr(call, 4, 0);
     const double interest = interestPart(rate, period, periods, present, future, timing);
-    return call.amountResult(principal ? paymentOf(rate, periods, present, future, timing) - interest : interest);
+    return call.amountResult(principal ? paymentOf(rate, periods, present, future, timing) - interest
+                                       : interest);
 }
 
 bool netPresentValue(FLFunctionCall& call) {
     const double factor = 1 + call.quantity(0);
     double discount = 1;
     double sum = 0;
-    for (const FLValue& value : call.argument(1).asArray().elements) sum += value.engineNumber() / (discount *= factor);
+    for (const FLValue& value : call.argument(1).asArray().elements)
+        sum += value.engineNumber() / (discount *= factor);
     return call.amountResult(sum);
 }
 
@@ -199,14 +202,17 @@ bool sumOfYearsDigits(FLFunctionCall& call) {
     if (life <= 0) return call.argumentOutOfRange(2);
     if (period <= 0) return call.argumentOutOfRange(3);
     if (period > life) return badCombination(call);
-    return call.amountResult(2 * (call.amount(0) - call.amount(1)) * (life - period + 1) / ((life + 1) * life));
+    return call.amountResult(2 * (call.amount(0) - call.amount(1)) * (life - period + 1) /
+                             ((life + 1) * life));
 }
 
+using namespace functionIds;
+
 constexpr FunctionEntry functions[] = {
-    {27, doubleDeclining},      {28, futureValue},     {29, partOfPayment<false>}, {30, internalRate},
-    {31, modifiedInternalRate}, {32, numberOfPeriods}, {33, netPresentValue},      {34, payment},
-    {35, partOfPayment<true>},  {36, presentValue},    {37, rateOfAnnuity},        {38, straightLine},
-    {81, sumOfYearsDigits}};
+    {DDB, doubleDeclining},       {FV, futureValue},       {IPmt, partOfPayment<false>}, {IRR, internalRate},
+    {MIRR, modifiedInternalRate}, {NPer, numberOfPeriods}, {NPV, netPresentValue},       {Pmt, payment},
+    {PPmt, partOfPayment<true>},  {PV, presentValue},      {Rate, rateOfAnnuity},        {SLN, straightLine},
+    {SYD, sumOfYearsDigits}};
 
 }  // namespace
 

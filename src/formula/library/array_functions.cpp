@@ -27,9 +27,11 @@ bool compute(FLFunctionCall& call) {
     if constexpr (statistic == Statistic::average) {
         result = elements.empty() ? 0 : sum / count;
     } else if constexpr (statistic != Statistic::sum) {
-        // From the distances to the average: squares of the values themselves would leave nothing of small ones.
+        // From the distances to the average: squares of the values themselves would leave nothing of small
+        // ones.
         double squares = 0;
-        for (const FLValue& element : elements) squares += std::pow(element.engineNumber() - sum / count, 2) / 100.0;
+        for (const FLValue& element : elements)
+            squares += std::pow(element.engineNumber() - sum / count, 2) / 100.0;
         result = count <= 1 ? 0 : squares / (ofPopulation ? count : count - 1);
         if constexpr (statistic == Statistic::standardDeviation) result = std::sqrt(result) * 10.0;
     }
@@ -136,22 +138,24 @@ bool includesBound(FLFunctionCall& call) {
     return call.result(FLValue::boolean(!(ordered.flags & missing) && (ordered.flags & included)));
 }
 
+using namespace functionIds;
+
 constexpr FunctionEntry functions[] = {
-    {88, hasBound<rangeFlag::noLower>},
-    {89, hasBound<rangeFlag::noUpper>},
-    {90, includesBound<true>},
-    {91, includesBound<false>},
-    {92, compute<Statistic::sum>},
-    {93, compute<Statistic::average>},
-    {94, compute<Statistic::standardDeviation>},
-    {95, compute<Statistic::standardDeviation, true>},
-    {96, compute<Statistic::variance>},
-    {97, compute<Statistic::variance, true>},
-    {98, extreme<true>},
-    {99, extreme<false>},
-    {100, countElements},
-    {101, countDistinct},
-    {176, upperBound},
+    {HasLowerBound, hasBound<rangeFlag::noLower>},
+    {HasUpperBound, hasBound<rangeFlag::noUpper>},
+    {IncludesLowerBound, includesBound<true>},
+    {IncludesUpperBound, includesBound<false>},
+    {Sum, compute<Statistic::sum>},
+    {Average, compute<Statistic::average>},
+    {StdDev, compute<Statistic::standardDeviation>},
+    {PopulationStdDev, compute<Statistic::standardDeviation, true>},
+    {Variance, compute<Statistic::variance>},
+    {PopulationVariance, compute<Statistic::variance, true>},
+    {Maximum, extreme<true>},
+    {Minimum, extreme<false>},
+    {Count, countElements},
+    {DistinctCount, countDistinct},
+    {UBound, upperBound},
 };
 
 }  // namespace

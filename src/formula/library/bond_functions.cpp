@@ -30,7 +30,8 @@ template <CouponDays wanted>
 bool couponDays(FLFunctionCall& call) {
     int frequency = 0;
     DayCountBasis basis{};
-    if (!requireEarlier(call, 0, 1) || !readFrequency(call, 2, frequency) || !readBasis(call, 3, basis)) return false;
+    if (!requireEarlier(call, 0, 1) || !readFrequency(call, 2, frequency) || !readBasis(call, 3, basis))
+        return false;
     const LONG settlement = dayOf(call, 0);
     const CouponSchedule schedule(dayOf(call, 1), frequency);
     LONG next = 0;
@@ -39,7 +40,8 @@ bool couponDays(FLFunctionCall& call) {
     if (wanted == CouponDays::sinceLast) return call.quantityResult(countDays(last, settlement, basis).days);
     if (wanted == CouponDays::inPeriod) {
         const DayCount period = countDays(last, next, basis);
-        return call.quantityResult(basis == DayCountBasis::actualActual ? period.days : period.yearLength / frequency);
+        return call.quantityResult(basis == DayCountBasis::actualActual ? period.days
+                                                                        : period.yearLength / frequency);
     }
     const double rest = basis == DayCountBasis::us30360
                             ? 360.0 / frequency - countDays(last, settlement, basis).days
@@ -57,7 +59,8 @@ bool couponDate(FLFunctionCall& call) {
     LONG coupon = 0;
     if (!schedule.next(dayOf(call, 0), coupon)) return call.argumentOutOfRange(2);
     if (question == CouponQuestion::count) return call.quantityResult(schedule.countUntilAnchor(coupon));
-    if (question == CouponQuestion::previous && !schedule.previous(coupon, coupon)) return call.argumentOutOfRange(2);
+    if (question == CouponQuestion::previous && !schedule.previous(coupon, coupon))
+        return call.argumentOutOfRange(2);
     return call.result(FLValue::date(coupon));
 }
 
@@ -91,8 +94,10 @@ struct Bond {
 
     double price(double yield) const {
         const double growth = 1 + yield / frequency;
-        const double coupons = 100 * coupon * std::pow(growth, place.fraction) * discountedSum(growth, place.coupons);
-        return redemption / std::pow(growth, place.coupons - place.fraction) + coupons - 100 * coupon * place.fraction;
+        const double coupons =
+            100 * coupon * std::pow(growth, place.fraction) * discountedSum(growth, place.coupons);
+        return redemption / std::pow(growth, place.coupons - place.fraction) + coupons -
+               100 * coupon * place.fraction;
     }
     double remaining() const { return 1 - place.fraction; }
 };
@@ -105,7 +110,8 @@ double firstGuess(double years, double rate, double price, double redemption) {
 
 bool answerYield(FLFunctionCall& call, const FLRootSolver& solver, double guess) {
     double root = 0;
-    return solver.solve(root, guess) ? call.quantityResult(root) : call.fail(evaluationErrors::numericMethodFailed);
+    return solver.solve(root, guess) ? call.quantityResult(root)
+                                     : call.fail(evaluationErrors::numericMethodFailed);
 }
 
 template <bool yieldWanted>
@@ -119,7 +125,8 @@ bool regularBond(FLFunctionCall& call) {
     }
     bond.coupon = call.quantity(2) / bond.frequency;
     bond.redemption = call.quantity(4);
-    if (!CouponSchedule(dayOf(call, 1), bond.frequency).locate(dayOf(call, 0), basis, Part::elapsed, bond.place)) {
+    if (!CouponSchedule(dayOf(call, 1), bond.frequency)
+             .locate(dayOf(call, 0), basis, Part::elapsed, bond.place)) {
         return call.argumentOutOfRange(5);
     }
     const double given = call.quantity(3);
@@ -128,7 +135,8 @@ bool regularBond(FLFunctionCall& call) {
     const bool isLastPeriod = bond.place.coupons == 1;
     if (!yieldWanted) {
         if (!isLastPeriod) return call.quantityResult(bond.price(given));
-        return call.quantityResult((repaid / (1 + bond.remaining() * given / bond.frequency) - accrued) * 100);
+        return call.quantityResult((repaid / (1 + bond.remaining() * given / bond.frequency) - accrued) *
+                                   100);
     }
     if (isLastPeriod) {
         const double paid = accrued + given / 100;
@@ -199,7 +207,8 @@ bool oddFirstPeriod(FLFunctionCall& call) {
     const auto price = [=](double yield) {
         const double growth = 1 + yield / frequency;
         // The coupons behind the first one.
-        const double others = std::pow(growth, 1 - untilFirst) * (discountedSum(growth, coupons) - 1 / growth);
+        const double others =
+            std::pow(growth, 1 - untilFirst) * (discountedSum(growth, coupons) - 1 / growth);
         return redemption / std::pow(growth, untilFirst + coupons - 1) +
                100 * rate * (firstPeriods / std::pow(growth, untilFirst) + others - accrued);
     };
@@ -239,22 +248,24 @@ bool oddLastPeriod(FLFunctionCall& call) {
     return call.quantityResult(repaid / (1 + untilMaturity * given / frequency) - accrued);
 }
 
+using namespace functionIds;
+
 constexpr FunctionEntry functions[] = {
-    {46, couponDays<CouponDays::sinceLast>},
-    {47, couponDays<CouponDays::untilNext>},
-    {48, couponDays<CouponDays::inPeriod>},
-    {49, couponDate<CouponQuestion::next>},
-    {50, couponDate<CouponQuestion::previous>},
-    {51, couponDate<CouponQuestion::count>},
-    {61, accruedInterest},
-    {65, duration<false>},
-    {66, duration<true>},
-    {67, regularBond<false>},
-    {70, regularBond<true>},
-    {77, oddFirstPeriod<false>},
-    {78, oddFirstPeriod<true>},
-    {79, oddLastPeriod<false>},
-    {80, oddLastPeriod<true>},
+    {CoupDayBS, couponDays<CouponDays::sinceLast>},
+    {CoupDaysNC, couponDays<CouponDays::untilNext>},
+    {CoupDays, couponDays<CouponDays::inPeriod>},
+    {CoupNCD, couponDate<CouponQuestion::next>},
+    {CoupPCD, couponDate<CouponQuestion::previous>},
+    {CoupNum, couponDate<CouponQuestion::count>},
+    {ACCRINT, accruedInterest},
+    {Duration, duration<false>},
+    {MDuration, duration<true>},
+    {Price, regularBond<false>},
+    {Yield, regularBond<true>},
+    {OddFPrice, oddFirstPeriod<false>},
+    {OddFYield, oddFirstPeriod<true>},
+    {OddLPrice, oddLastPeriod<false>},
+    {OddLYield, oddLastPeriod<true>},
 };
 
 }  // namespace

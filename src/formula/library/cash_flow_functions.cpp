@@ -20,10 +20,12 @@ public:
 
     bool hasEqualSizes() const { return values_.size() == dates_.size(); }
     bool beginsWithFirstDate() const {
-        return std::ranges::all_of(dates_, [this](const FLValue& date) { return date.day() >= dates_[0].day(); });
+        return std::ranges::all_of(dates_,
+                                   [this](const FLValue& date) { return date.day() >= dates_[0].day(); });
     }
     bool isOfOneDay() const {
-        return std::ranges::all_of(dates_, [this](const FLValue& date) { return date.day() == dates_[0].day(); });
+        return std::ranges::all_of(dates_,
+                                   [this](const FLValue& date) { return date.day() == dates_[0].day(); });
     }
     bool hasBothSigns() const {
         return std::ranges::any_of(values_, [](const FLValue& value) { return value.engineNumber() > 0; }) &&
@@ -97,11 +99,13 @@ bool cumulative(FLFunctionCall& call) {
     return call.quantityResult(principal ? (until - before) - (last - first + 1) * payment : before - until);
 }
 
-constexpr FunctionEntry functions[] = {{42, cumulative<false>},
-                                       {43, cumulative<true>},
-                                       {44, futureValueOfSchedule},
-                                       {55, internalRateByDate},
-                                       {56, presentValueByDate}};
+using namespace functionIds;
+
+constexpr FunctionEntry functions[] = {{CUMIPMT, cumulative<false>},
+                                       {CUMPRINC, cumulative<true>},
+                                       {FVSchedule, futureValueOfSchedule},
+                                       {XIRR, internalRateByDate},
+                                       {XNPV, presentValueByDate}};
 
 }  // namespace
 

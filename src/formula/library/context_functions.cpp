@@ -70,7 +70,8 @@ bool isBusinessDay(FLFunctionCall& call) {
     const LONG day = call.argument(0).day();
     if (day != -1) {
         if (ErrorNumber error = environment.isBusinessDay(day, answer)) {
-            return call.fail(error == errors::notImplemented ? error : evaluationErrors::outsideBusinessCalendar);
+            return call.fail(error == errors::notImplemented ? error
+                                                             : evaluationErrors::outsideBusinessCalendar);
         }
     }
     return call.result(FLValue::boolean(answer));
@@ -118,10 +119,17 @@ bool gridRowColumnValue(FLFunctionCall& call) {
     return answerHeldValue(call, environment.getObjectValueSource(cell, call.text(0)), type);
 }
 
-constexpr FunctionEntry functions[] = {
-    {9, inRepeatedGroupHeader}, {10, onFirstRecord},      {11, onLastRecord},
-    {12, drillDownGroupLevel},  {184, nextBusinessDays},  {185, isBusinessDay},
-    {321, defaultAttribute},    {322, currentFieldValue}, {323, gridRowColumnValue}};
+using namespace functionIds;
+
+constexpr FunctionEntry functions[] = {{InRepeatedGroupHeader, inRepeatedGroupHeader},
+                                       {OnFirstRecord, onFirstRecord},
+                                       {OnLastRecord, onLastRecord},
+                                       {DrillDownGroupLevel, drillDownGroupLevel},
+                                       {NextNBusinessDays, nextBusinessDays},
+                                       {IsBusinessDay, isBusinessDay},
+                                       {DefaultAttribute, defaultAttribute},
+                                       {CurrentFieldValue, currentFieldValue},
+                                       {GridRowColumnValue, gridRowColumnValue}};
 
 }  // namespace
 

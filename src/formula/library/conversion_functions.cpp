@@ -279,14 +279,16 @@ bool leadingNumber(FLFunctionCall& call) {
     return call.amountResult(isNegative ? -digits.engineNumber() : digits.engineNumber());
 }
 
+using namespace functionIds;
+
 constexpr FunctionEntry functions[] = {
-    {158, isNumericText},
-    {159, toNumber<FLValueKind::number>},
-    {160, toNumber<FLValueKind::currency>},
-    {161, toText},
-    {162, toBoolean},
-    {163, toWords},
-    {179, leadingNumber},
+    {IsNumeric, isNumericText},
+    {ToNumber, toNumber<FLValueKind::number>},
+    {CCur, toNumber<FLValueKind::currency>},
+    {ToText, toText},
+    {CBool, toBoolean},
+    {ToWords, toWords},
+    {Val, leadingNumber},
 };
 
 }  // namespace

@@ -36,7 +36,8 @@ bool momentOfNumber(double days, Moment& moment) {
 bool momentOfText(const CString& text, Moment& moment) {
     const std::optional<DateFields> fields = parseDateText(text);
     if (!fields) return false;
-    const bool isTimeAlone = fields->year == 1899 && fields->month == 12 && fields->day == 30 && text.find(u"1899") < 0;
+    const bool isTimeAlone =
+        fields->year == 1899 && fields->month == 12 && fields->day == 30 && text.find(u"1899") < 0;
     if (!isTimeAlone) moment.day = makeDayNumber(fields->year, fields->month, fields->day);
     moment.seconds = makeTimeSeconds(fields->hour, fields->minute, fields->second);
     return true;
@@ -139,9 +140,11 @@ bool isMoment(FLFunctionCall& call) {
     Moment moment;
     if (value.kind() == FLValueKind::number) {
         const double days = call.quantity(0);
-        return call.result(FLValue::boolean(momentOfNumber(timeOnly ? days - std::trunc(days) : days, moment)));
+        return call.result(
+            FLValue::boolean(momentOfNumber(timeOnly ? days - std::trunc(days) : days, moment)));
     }
-    if (value.kind() == FLValueKind::string) return call.result(FLValue::boolean(momentOfText(value.text(), moment)));
+    if (value.kind() == FLValueKind::string)
+        return call.result(FLValue::boolean(momentOfText(value.text(), moment)));
     const bool isOne = value.kind() >= FLValueKind::date && value.kind() <= FLValueKind::dateTime;
     return isOne ? call.result(FLValue::boolean(true)) : call.fail(evaluationErrors::badCode);
 }
@@ -315,7 +318,8 @@ bool timeSerial(FLFunctionCall& call) {
     LONG seconds = 0;
     const DateInterval units[] = {DateInterval::hour, DateInterval::minute, DateInterval::second};
     for (LONG i = 0; i < 3; ++i) {
-        if (ErrorNumber error = moveByInterval(units[i], call.quantity(i), noDate, seconds)) return call.fail(error);
+        if (ErrorNumber error = moveByInterval(units[i], call.quantity(i), noDate, seconds))
+            return call.fail(error);
     }
     return call.result(FLValue::time(seconds));
 }
@@ -355,42 +359,41 @@ bool dayOfWeek(FLFunctionCall& call) {
 
 // The functions from WeekToDateFromSun on name the ranges in their order.
 bool dateRange(FLFunctionCall& call) {
-    constexpr LONG first = 186;
     const LONG today = call.evaluator().environment().getToday();
-    const DayRange range = dayRangeFrom(static_cast<DateRange>(call.id() - first), today);
-    return call.result(FLValue::range(FLValue::date(range.first), FLValue::date(range.last), rangeFlag::closed));
+    const DayRange range =
+        dayRangeFrom(static_cast<DateRange>(call.id() - functionIds::WeekToDateFromSun), today);
+    return call.result(
+        FLValue::range(FLValue::date(range.first), FLValue::date(range.last), rangeFlag::closed));
 }
 
+using namespace functionIds;
+
 constexpr FunctionEntry functions[] = {
-    {117, toDate},
-    {118, toTime},
-    {119, toDateTime},
-    {120, isMoment<false>},
-    {121, isMoment<true>},
-    {122, isMoment<false>},
-    {123, monthName},
-    {124, weekdayName},
-    {125, dateAdd},
-    {126, dateDiff},
-    {127, datePart},
-    {128, dateSerial},
-    {129, timeSerial},
-    {130, timer},
-    {142, partOfTime<3600, 24>},
-    {143, partOfTime<60, 60>},
-    {144, partOfTime<1, 60>},
-    {145, currentTime},
-    {146, currentDate},
-    {147, currentDateTime},
-    {148, partOfDate<&Parts::year>},
-    {149, partOfDate<&Parts::month>},
-    {150, partOfDate<&Parts::dayOfMonth>},
-    {151, dayOfWeek},
-    {186, dateRange}, {187, dateRange}, {188, dateRange}, {189, dateRange}, {190, dateRange}, {191, dateRange},
-    {192, dateRange}, {193, dateRange}, {194, dateRange}, {195, dateRange}, {196, dateRange}, {197, dateRange},
-    {198, dateRange}, {199, dateRange}, {200, dateRange}, {201, dateRange}, {202, dateRange}, {203, dateRange},
-    {204, dateRange}, {205, dateRange}, {206, dateRange}, {207, dateRange}, {208, dateRange}, {209, dateRange},
-    {210, dateRange}, {211, dateRange}, {212, dateRange},
+    {CDate, toDate},
+    {CTime, toTime},
+    {CDateTime, toDateTime},
+    {IsDate, isMoment<false>},
+    {IsTime, isMoment<true>},
+    {IsDateTime, isMoment<false>},
+    {MonthName, monthName},
+    {WeekdayName, weekdayName},
+    {DateAdd, dateAdd},
+    {DateDiff, dateDiff},
+    {DatePart, datePart},
+    {DateSerial, dateSerial},
+    {TimeSerial, timeSerial},
+    {Timer, timer},
+    {Hour, partOfTime<3600, 24>},
+    {Minute, partOfTime<60, 60>},
+    {Second, partOfTime<1, 60>},
+    {CurrentTime, currentTime},
+    {CurrentDate, currentDate},
+    {CurrentDateTime, currentDateTime},
+    {Year, partOfDate<&Parts::year>},
+    {Month, partOfDate<&Parts::month>},
+    {Day, partOfDate<&Parts::dayOfMonth>},
+    {DayOfWeek, dayOfWeek},
+    {WeekToDateFromSun, dateRange, LastYearYTD},
 };
 
 }  // namespace

@@ -21,7 +21,8 @@ bool fixedDeclining(FLFunctionCall& call) {
     const double period = std::floor(call.quantity(3));
     const double months = std::floor(call.quantityOr(4, 12));
     if (cost == 0) return call.quantityResult(0);
-    if (!requireNotNegative(call, 0) || !requireNotNegative(call, 1) || !requirePositive(call, 2)) return false;
+    if (!requireNotNegative(call, 0) || !requireNotNegative(call, 1) || !requirePositive(call, 2))
+        return false;
     const bool isStub = period == life + 1;
     if (period <= 0 || period > life + 1 || (isStub && months == 12)) return call.argumentOutOfRange(3);
 
@@ -54,8 +55,9 @@ struct Declining {
         };
         // What is written off within one period is so in equal parts.
         const bool isAtOnce = rate >= 1;
-        const double first =
-            mayNotSwitch || isAtOnce ? between(start) : std::min((1 - std::pow(left(), start)) * cost, most());
+        const double first = mayNotSwitch || isAtOnce
+                                 ? between(start)
+                                 : std::min((1 - std::pow(left(), start)) * cost, most());
         return std::max(0.0, std::min(between(end), most()) - first);
     }
 
@@ -93,7 +95,8 @@ struct Declining {
 };
 
 bool variableDeclining(FLFunctionCall& call) {
-    Declining asset{call.quantity(0), call.quantity(1), call.quantity(2), call.quantity(3), call.quantity(4), 0, false};
+    Declining asset{
+        call.quantity(0), call.quantity(1), call.quantity(2), call.quantity(3), call.quantity(4), 0, false};
     const bool hasFactor = call.has(5) && call.argument(5).kind() != FLValueKind::boolean;
     const double factor = hasFactor ? call.quantity(5) : 2;
     if (call.has(6)) {
@@ -129,7 +132,8 @@ struct FirstPeriod {
 
 bool readFirstPeriod(FLFunctionCall& call, bool isDegressive, FirstPeriod& asset) {
     DayCountBasis basis{};
-    asset = {call.quantity(0), call.quantity(0) - call.quantity(3), std::floor(call.quantity(4)), call.quantity(5), 0};
+    asset = {call.quantity(0), call.quantity(0) - call.quantity(3), std::floor(call.quantity(4)),
+             call.quantity(5), 0};
     const LONG bought = call.argument(1).day();
     const LONG end = call.argument(2).day();
     if (!requirePositive(call, 0)) return false;
@@ -184,7 +188,10 @@ bool degressive(FLFunctionCall& call) {
     return call.quantityResult(std::max(0.0, std::min(rounded(amount, 0), rest)));
 }
 
-constexpr FunctionEntry functions[] = {{39, fixedDeclining}, {74, linear}, {75, degressive}, {76, variableDeclining}};
+using namespace functionIds;
+
+constexpr FunctionEntry functions[] = {
+    {DB, fixedDeclining}, {AmorLINC, linear}, {AmorDEGRC, degressive}, {VDB, variableDeclining}};
 
 }  // namespace
 

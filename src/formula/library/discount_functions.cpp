@@ -65,8 +65,10 @@ bool accruedAtMaturity(FLFunctionCall& call) {
 template <bool yieldWanted>
 bool atMaturity(FLFunctionCall& call) {
     DayCountBasis basis{};
-    if (!requireEarlier(call, 0, 1) || !requireEarlier(call, 2, 0) || !requireNotNegative(call, 3)) return false;
-    if (!(yieldWanted ? requirePositive(call, 4) : requireNotNegative(call, 4)) || !readBasis(call, 5, basis)) {
+    if (!requireEarlier(call, 0, 1) || !requireEarlier(call, 2, 0) || !requireNotNegative(call, 3))
+        return false;
+    if (!(yieldWanted ? requirePositive(call, 4) : requireNotNegative(call, 4)) ||
+        !readBasis(call, 5, basis)) {
         return false;
     }
     const LONG settlement = dayOf(call, 0);
@@ -159,12 +161,26 @@ bool fractionalPrice(FLFunctionCall& call) {
         std::copysign(whole + (toDecimal ? rest * scale / fraction : rest * fraction / scale), price));
 }
 
-constexpr FunctionEntry functions[] = {
-    {40, convertRate<true>},     {41, convertRate<false>},     {45, gainRate},          {52, fractionalPrice<false>},
-    {53, fractionalPrice<true>}, {54, straightInterest},       {57, discountRate},      {58, billEquivalent},
-    {59, billPrice},             {60, billYield},              {62, accruedAtMaturity}, {63, days360},
-    {64, received},              {68, priceOfDiscounted},      {69, atMaturity<false>}, {71, gainRate},
-    {72, atMaturity<true>},      {73, yearFraction}};
+using namespace functionIds;
+
+constexpr FunctionEntry functions[] = {{Effect, convertRate<true>},
+                                       {Nominal, convertRate<false>},
+                                       {IntRate, gainRate},
+                                       {DollarFR, fractionalPrice<false>},
+                                       {DollarDE, fractionalPrice<true>},
+                                       {ISPMT, straightInterest},
+                                       {DISC, discountRate},
+                                       {TBillEq, billEquivalent},
+                                       {TBillPrice, billPrice},
+                                       {TBillYield, billYield},
+                                       {ACCRINTM, accruedAtMaturity},
+                                       {DAYS360, days360},
+                                       {Received, received},
+                                       {PriceDisc, priceOfDiscounted},
+                                       {PriceMat, atMaturity<false>},
+                                       {YieldDisc, gainRate},
+                                       {YieldMat, atMaturity<true>},
+                                       {YearFrac, yearFraction}};
 
 }  // namespace
 

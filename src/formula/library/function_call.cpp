@@ -16,11 +16,11 @@ namespace {
 // As error messages name the function.
 TextView nameInMessages(LONG id) {
     switch (id) {
-        case 42:
+        case functionIds::CUMIPMT:
             return u"CumIPMT";
-        case 43:
+        case functionIds::CUMPRINC:
             return u"CumPRINC";
-        case 151:
+        case functionIds::DayOfWeek:
             return u"Weekday/DayOfWeek";
         default:
             return functionName(id);
@@ -39,7 +39,8 @@ bool FLFunctionCall::result(FLValue value) {
 }
 
 bool FLFunctionCall::finite(FLValue value) {
-    return std::isfinite(value.engineNumber()) ? result(std::move(value)) : fail(evaluationErrors::numericOverflow);
+    return std::isfinite(value.engineNumber()) ? result(std::move(value))
+                                               : fail(evaluationErrors::numericOverflow);
 }
 
 bool FLFunctionCall::textResult(CString text) {
@@ -57,21 +58,22 @@ bool FLFunctionCall::failAt(LONG index, const CString& message) {
 
 bool FLFunctionCall::argumentOutOfRange(LONG index) {
     CString message;
-    loadFormattedMessage(message, evaluationErrors::argumentOutOfRange.value(), index + 1, nameInMessages(id_));
+    loadFormattedMessage(message, evaluationErrors::argumentOutOfRange.value(), index + 1,
+                         nameInMessages(id_));
     return failAt(index, message);
 }
 
 bool FLFunctionCall::argumentNotEarlier(LONG first, LONG second) {
     CString message;
-    loadFormattedMessage(message, evaluationErrors::argumentNotEarlier.value(), nameInMessages(id_), first + 1,
-                         second + 1);
+    loadFormattedMessage(message, evaluationErrors::argumentNotEarlier.value(), nameInMessages(id_),
+                         first + 1, second + 1);
     return failAt(first, message);
 }
 
 bool FLFunctionCall::argumentNotSmaller(LONG first, LONG second) {
     CString message;
-    loadFormattedMessage(message, evaluationErrors::argumentNotSmaller.value(), nameInMessages(id_), first + 1,
-                         second + 1);
+    loadFormattedMessage(message, evaluationErrors::argumentNotSmaller.value(), nameInMessages(id_),
+                         first + 1, second + 1);
     return failAt(first, message);
 }
 

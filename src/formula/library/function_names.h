@@ -2,12 +2,9 @@
 #pragma once
 
 #include "formula/lexer/word_table.h"
+#include "formula/library/function_ids.h"
 
 namespace varnock {
-
-// Calls that the lexer resolves through the report, not through the table.
-inline constexpr LONG libraryFunctionCall = 344;
-inline constexpr LONG customFunctionCall = 345;
 
 const WordTable& functionNames();
 // The first name of the number, as messages show it; empty for none.

@@ -4,12 +4,14 @@
 #include <span>
 
 #include "formula/library/function_call.h"
+#include "formula/library/function_ids.h"
 
 namespace varnock {
 
 struct FunctionEntry {
     WORD id;
     FLFunctionBody body;
+    WORD last = id;  // of several functions with one body
 };
 
 std::span<const FunctionEntry> mathFunctions();

@@ -67,11 +67,11 @@ bool roman(FLFunctionCall& call) {
         const char16_t* text;
     };
     static constexpr Row rows[] = {
-        {1000, 0, u"M"}, {999, 4, u"IM"}, {995, 3, u"VM"}, {990, 2, u"XM"}, {950, 1, u"LM"}, {900, 0, u"CM"},
-        {500, 0, u"D"},  {499, 4, u"ID"}, {495, 3, u"VD"}, {490, 2, u"XD"}, {450, 1, u"LD"}, {400, 0, u"CD"},
-        {100, 0, u"C"},  {99, 2, u"IC"},  {95, 1, u"VC"},  {90, 0, u"XC"},  {50, 0, u"L"},   {49, 2, u"IL"},
-        {45, 1, u"VL"},  {40, 0, u"XL"},  {10, 0, u"X"},   {9, 0, u"IX"},   {5, 0, u"V"},    {4, 0, u"IV"},
-        {1, 0, u"I"}};
+        {1000, 0, u"M"}, {999, 4, u"IM"}, {995, 3, u"VM"}, {990, 2, u"XM"}, {950, 1, u"LM"},
+        {900, 0, u"CM"}, {500, 0, u"D"},  {499, 4, u"ID"}, {495, 3, u"VD"}, {490, 2, u"XD"},
+        {450, 1, u"LD"}, {400, 0, u"CD"}, {100, 0, u"C"},  {99, 2, u"IC"},  {95, 1, u"VC"},
+        {90, 0, u"XC"},  {50, 0, u"L"},   {49, 2, u"IL"},  {45, 1, u"VL"},  {40, 0, u"XL"},
+        {10, 0, u"X"},   {9, 0, u"IX"},   {5, 0, u"V"},    {4, 0, u"IV"},   {1, 0, u"I"}};
     LONG number = toLongClamped(call.quantity(0));
     const LONG form = toLongClamped(call.quantityOr(1, 0));
     if (number < 0 || number > 3999) return call.argumentOutOfRange(0);
@@ -97,7 +97,8 @@ bool noChoice(FLFunctionCall& call, const FLValue& first) {
 
 bool choose(FLFunctionCall& call) {
     const double place = std::floor(call.quantity(0));
-    if (place >= 1 && place < call.count()) return call.result(std::move(call.argument(static_cast<LONG>(place))));
+    if (place >= 1 && place < call.count())
+        return call.result(std::move(call.argument(static_cast<LONG>(place))));
     return noChoice(call, call.argument(1));
 }
 
@@ -131,26 +132,28 @@ bool colour(FLFunctionCall& call) {
     return call.quantityResult(parts[0] + 256.0 * parts[1] + 65536.0 * parts[2]);
 }
 
+using namespace functionIds;
+
 constexpr FunctionEntry functions[] = {
-    {13, remainder},
-    {14, absolute},
-    {15, integerPart},
-    {16, sign},
-    {18, elementary<std::sin>},
-    {19, elementary<std::cos>},
-    {20, elementary<std::tan>},
-    {21, elementary<std::atan>},
-    {22, squareRoot},
-    {23, elementary<std::exp>},
-    {24, logarithm},
-    {25, randomNumber},
-    {26, roman},
-    {82, choose},
-    {83, immediateIf},
-    {84, switchValue},
-    {86, toPlaces<roundEngineNumber>},
-    {87, toPlaces<truncateEngineNumber>},
-    {230, colour},
+    {Remainder, remainder},
+    {Abs, absolute},
+    {Int, integerPart},
+    {Sgn, sign},
+    {Sin, elementary<std::sin>},
+    {Cos, elementary<std::cos>},
+    {Tan, elementary<std::tan>},
+    {Atn, elementary<std::atan>},
+    {Sqr, squareRoot},
+    {Exp, elementary<std::exp>},
+    {Log, logarithm},
+    {Rnd, randomNumber},
+    {Roman, roman},
+    {Choose, choose},
+    {IIf, immediateIf},
+    {Switch, switchValue},
+    {Round, toPlaces<roundEngineNumber>},
+    {Truncate, toPlaces<truncateEngineNumber>},
+    {Color, colour},
 };
 
 }  // namespace

@@ -106,7 +106,8 @@ bool inString(FLFunctionCall& call) {
 bool inStringFromEnd(FLFunctionCall& call) {
     LONG start = -1;
     bool ignoresCase = false;
-    if (call.has(2) && (!call.whole(2, start) || (start < 1 && start != -1))) return call.argumentOutOfRange(2);
+    if (call.has(2) && (!call.whole(2, start) || (start < 1 && start != -1)))
+        return call.argumentOutOfRange(2);
     if (!readCompare(call, 3, ignoresCase)) return false;
     const CString& text = call.text(0);
     if (start == -1) start = text.length();
@@ -125,7 +126,8 @@ bool compareTexts(FLFunctionCall& call) {
 
 bool spaces(FLFunctionCall& call) {
     LONG count = 0;
-    if (!call.whole(0, count) || count < 0 || count > longestText) return call.fail(evaluationErrors::copiesOutOfRange);
+    if (!call.whole(0, count) || count < 0 || count > longestText)
+        return call.fail(evaluationErrors::copiesOutOfRange);
     return call.textResult(CString(static_cast<std::size_t>(count), u' '));
 }
 
@@ -168,7 +170,8 @@ bool replaceText(FLFunctionCall& call) {
         if (found < 0) break;
         result += text.view().substr(static_cast<std::size_t>(rest), static_cast<std::size_t>(found - rest));
         result += call.text(2).view();
-        if (result.size() > static_cast<std::size_t>(longestText)) return call.fail(evaluationErrors::stringTooLong);
+        if (result.size() > static_cast<std::size_t>(longestText))
+            return call.fail(evaluationErrors::stringTooLong);
         rest = found + searcher.wantedLength();
     }
     result += text.view().substr(static_cast<std::size_t>(rest));
@@ -205,7 +208,8 @@ bool join(FLFunctionCall& call) {
         if (!isFirst) result += delimiter;
         isFirst = false;
         result += element.text().view();
-        if (result.size() > static_cast<std::size_t>(longestText)) return call.fail(evaluationErrors::stringTooLong);
+        if (result.size() > static_cast<std::size_t>(longestText))
+            return call.fail(evaluationErrors::stringTooLong);
     }
     return call.textResult(TextView(result));
 }
@@ -223,7 +227,8 @@ bool filter(FLFunctionCall& call) {
 }
 
 bool readCharacterCode(FLFunctionCall& call, LONG& code) {
-    return (call.whole(0, code) && code >= 0 && code <= 65535) || call.fail(evaluationErrors::numericOverflow);
+    return (call.whole(0, code) && code >= 0 && code <= 65535) ||
+           call.fail(evaluationErrors::numericOverflow);
 }
 
 // A character of two bytes has its lead byte in the low half of the code.
@@ -254,31 +259,33 @@ bool codeOfWideCharacter(FLFunctionCall& call) {
     return call.quantityResult(call.text(0).empty() ? 0 : call.text(0)[0]);
 }
 
+using namespace functionIds;
+
 constexpr FunctionEntry functions[] = {
-    {152, length},
-    {153, changed<&CString::trimLeft>},
-    {154, changed<&CString::trimRight>},
-    {155, changed<&CString::makeUpper>},
-    {156, changed<&CString::makeLower>},
-    {157, properCase},
-    {164, replicate},
-    {165, middle},
-    {166, inString},
-    {167, spaces},
-    {168, compareTexts},
-    {169, changed<&CString::trim>},
-    {170, part<true>},
-    {171, part<false>},
-    {172, filter},
-    {173, replaceText},
-    {174, join},
-    {175, split},
-    {177, inStringFromEnd},
-    {178, reversed},
-    {180, characterOfCode},
-    {181, wideCharacterOfCode},
-    {182, codeOfCharacter},
-    {183, codeOfWideCharacter},
+    {Length, length},
+    {TrimLeft, changed<&CString::trimLeft>},
+    {TrimRight, changed<&CString::trimRight>},
+    {UpperCase, changed<&CString::makeUpper>},
+    {LowerCase, changed<&CString::makeLower>},
+    {ProperCase, properCase},
+    {ReplicateString, replicate},
+    {Mid, middle},
+    {InStr, inString},
+    {Space, spaces},
+    {StrCmp, compareTexts},
+    {Trim, changed<&CString::trim>},
+    {Left, part<true>},
+    {Right, part<false>},
+    {Filter, filter},
+    {Replace, replaceText},
+    {Join, join},
+    {Split, split},
+    {InStrRev, inStringFromEnd},
+    {StrReverse, reversed},
+    {Chr, characterOfCode},
+    {ChrW, wideCharacterOfCode},
+    {Asc, codeOfCharacter},
+    {AscW, codeOfWideCharacter},
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fields/report/report_alert.h"
+#include "formula/library/function_ids.h"
 #include "formula/parser/formula_parser.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"
@@ -10,9 +11,6 @@
 namespace varnock {
 
 namespace {
-
-constexpr LONG firstAlertFunction = 341;
-constexpr LONG lastAlertFunction = 343;
 
 struct Place {
     LONG start;
@@ -28,7 +26,7 @@ std::vector<Place> findNames(const FLParseNode* tree, const CString& name) {
         open.pop_back();
         if (!node) continue;
         const LONG function = node->kind == FLNodeKind::call && node->left ? node->left->functionId : 0;
-        if (function >= firstAlertFunction && function <= lastAlertFunction) {
+        if (isFrom(function, functionIds::IsAlertEnabled, functionIds::AlertMessage)) {
             const FLParseNode* argument = node->right.get();
             if (argument && argument->kind == FLNodeKind::string &&
                 compareStringsNoCase(argument->text, name) == 0) {

@@ -29,9 +29,10 @@ bool isReservedFormulaWord(const CString& name) {
 }
 
 bool isFunctionAllowedInCustomFunction(LONG id) {
-    constexpr LONG randomNumber = 25;
-    if (id == randomNumber) return false;
-    return (id >= 13 && id <= 101) || (id >= 117 && id <= 320) || id == customFunctionCall;
+    using namespace functionIds;
+    if (id == Rnd) return false;
+    return isFrom(id, Remainder, DistinctCount) || isFrom(id, CDate, qvBoldItalic) ||
+           id == customFunctionCall;
 }
 
 }  // namespace varnock

@@ -34,6 +34,11 @@ enum class FLNodeKind : LONG {
     dim = 18,
     as = 19,
     numberType = 20,
+    currencyType = 21,
+    booleanType = 22,
+    dateType = 23,
+    timeType = 24,
+    dateTimeType = 25,
     stringType = 26,
     range = 27,
     array = 28,
@@ -189,8 +194,8 @@ public:
     LONG size = 0;   // bytes of a string constant with its closing zero
     LONG start = 0;  // the range of the formula text that the node covers
     LONG end = 0;
-    // Of the tree below. The parsers keep it in bounds, so that trees can be walked by recursion; but the long
-    // side of a list (right) and of a sequence (left) doesn't count and must be walked with a loop.
+    // Of the tree below. The parsers keep it in bounds, so that trees can be walked by recursion; but the
+    // long side of a list (right) and of a sequence (left) doesn't count and must be walked with a loop.
     LONG height = 1;
     CString text;   // names of names, variables and functions
     FLValue value;  // constants

@@ -1,0 +1,32 @@
+// The numbers of the functions that formulas can call. Parsers, compiler, code and library know them by
+// these.
+#pragma once
+
+#include "platform/base/types.h"
+
+namespace varnock::functionIds {
+
+// Functions that share something follow each other, so that much is said of them from the first to the last.
+enum Id : LONG {
+#define FUNCTION(id, name) name = id,
+#include "formula/library/function_names.inc"
+#undef FUNCTION
+    // Named by the words of each syntax (lexer/keywords.cpp).
+    Previous = 4,
+    Next = 5,
+    // Resolved through the report, not by a name of the language.
+    libraryFunctionCall = 344,
+    customFunctionCall = 345
+};
+
+constexpr bool isFrom(LONG id, Id first, Id last) noexcept {
+    return id >= first && id <= last;
+}
+
+// Their answers change with the clock.
+constexpr bool dependsOnCurrentTime(LONG id) noexcept {
+    return id == Timer || isFrom(id, CurrentTime, CurrentDateTime) ||
+           isFrom(id, WeekToDateFromSun, LastYearYTD);
+}
+
+}  // namespace varnock::functionIds
