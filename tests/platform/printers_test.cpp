@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <future>
 
 #include "platform/drawing/print_device.h"
+#include "platform/drawing/print_system.h"
 #include "platform/settings/profile.h"
 #include "support/fonts.h"
 #include "support/temp_folder.h"
@@ -53,10 +55,13 @@ TEST_F(PrintersTest, AreFoundWithOneOfTheirPorts) {
 TEST_F(PrintersTest, GetJobsWithTheirOptions) {
     ASSERT_TRUE(profile::write(u"devices", u"Floor 2", u"Driver," + peer_.port()));
     DEVMODEW settings;
-    settings.dmFields = pageField::orientation | pageField::copies | pageField::collate | pageField::duplex;
+    settings.dmFields = pageField::orientation | pageField::copies | pageField::collate | pageField::duplex |
+                        pageField::colour | pageField::printQuality;
     settings.dmOrientation = DEVMODEW::landscape;
     settings.dmCopies = 3;
     settings.dmDuplex = 2;
+    settings.dmColor = 1;
+    settings.dmPrintQuality = -1;
     DeviceContextPtr context = createPrinterContext(u"Floor 2", {}, &settings, PrinterUse::print);
     ASSERT_TRUE(context);
     // The printer's own paper, turned to the left with its edges.
@@ -71,6 +76,8 @@ TEST_F(PrintersTest, GetJobsWithTheirOptions) {
     EXPECT_EQ(job.options["copies"], "3");
     EXPECT_EQ(job.options["multiple-document-handling"], "separate-documents-uncollated-copies");
     EXPECT_EQ(job.options["sides"], "two-sided-long-edge");
+    EXPECT_EQ(job.options["print-color-mode"], "monochrome");
+    EXPECT_EQ(job.options["print-quality"], "3");
     EXPECT_EQ(job.options["media"], "iso_a4_210x297mm");
     EXPECT_TRUE(job.document.starts_with("%PDF-"));
     EXPECT_NE(job.document.find("%%EOF"), std::string::npos);
@@ -95,6 +102,37 @@ TEST_F(PrintersTest, FailJobsThatAreNotTaken) {
     peer_.switchOff();
     EXPECT_FALSE(print(context, u"Off"));
     EXPECT_TRUE(createPrinterContext(u"Floor 2", {}, nullptr, PrinterUse::measure));
+}
+
+TEST_F(PrintersTest, AreGivenUpWhenTheyMisbehave) {
+    const auto body = [](const std::string& text) {
+        return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(text.size()) + "\r\n\r\n" + text;
+    };
+    // Each collection holds the next one.
+    std::string nested("\2\0\0\0\0\0\0\1\4\x34\0\1c\0\0", 15);
+    for (int depth = 0; depth < 50'000; ++depth) nested += std::string("\x4A\0\0\0\1m\x34\0\0\0\0", 11);
+    const struct {
+        std::string answer;
+        bool slowly = false;
+    } cases[] = {
+        {"HTTP/1.1 301 Moved\r\nLocation: https://elsewhere/\r\nContent-Length: 0\r\n\r\n"},
+        {"HTTP/1.1 401 Unauthorized\r\nWWW-Authenticate: Basic realm=\"x\"\r\nContent-Length: 0\r\n\r\n"},
+        {body("no printer")},
+        {body(nested)},
+        {"HTTP/1.1 200 OK\r\nNote: " + std::string(1000, 'x'), true},
+    };
+    const auto ask = [](const CString& port) { return printerAt(port).name; };
+    // All at once: those that are slow hold up nobody else.
+    std::vector<std::unique_ptr<TestPrinter>> peers;
+    std::vector<std::future<CString>> answers;
+    for (const auto& [answer, slowly] : cases) {
+        peers.push_back(std::make_unique<TestPrinter>());
+        peers.back()->misbehave(answer, slowly);
+        answers.push_back(std::async(std::launch::async, ask, peers.back()->port()));
+    }
+    peers.push_back(std::make_unique<TestPrinter>());
+    EXPECT_EQ(ask(peers.back()->port()).view(), u"Office");
+    for (std::future<CString>& answer : answers) EXPECT_EQ(answer.get().view(), u"");
 }
 
 TEST_F(PrintersTest, AreAlsoThePrintSystemsQueues) {

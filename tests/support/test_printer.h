@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <map>
 #include <mutex>
 #include <string>
@@ -53,6 +54,12 @@ public:
         const std::lock_guard lock(mutex_);
         jobStatus_ = status;
         jobState_ = state;
+    }
+    // Every request gets this text, one character after the other when it comes slowly.
+    void misbehave(std::string text, bool slowly = false) {
+        const std::lock_guard lock(mutex_);
+        nonsense_ = std::move(text);
+        isSlow_ = slowly;
     }
     // The newest job, once.
     Request takeJob() {
@@ -119,7 +126,7 @@ private:
             place += 2 + nameSize;
             std::string value = message.substr(place + 2, number16(place));
             place += 2 + value.size();
-            if (tag == integer) value = std::to_string(number16(place - 2));
+            if (tag == integer || tag == enumeration) value = std::to_string(number16(place - 2));
             request.options.emplace(name, value);
         }
         request.document = message.substr(place + 1);
@@ -144,6 +151,24 @@ private:
         return text + endOfAttributes;
     }
 
+    bool answerNonsense(int peer) {
+        std::string left;
+        bool isSlow;
+        {
+            const std::lock_guard lock(mutex_);
+            left = nonsense_;
+            isSlow = isSlow_;
+        }
+        const bool isWanted = !left.empty();
+        while (!left.empty()) {
+            const ssize_t sent = ::send(peer, left.data(), isSlow ? 1 : left.size(), MSG_NOSIGNAL);
+            if (sent <= 0) break;
+            left.erase(0, static_cast<std::size_t>(sent));
+            if (isSlow) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        return isWanted;
+    }
+
     void serve() {
         for (int peer; (peer = ::accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC)) >= 0; ::close(peer)) {
             std::string received;
@@ -165,7 +190,7 @@ private:
             if (received.find("Expect: 100") < body) reply("HTTP/1.1 100 Continue\r\n\r\n");
             while (received.size() < end && receiveMore()) {
             }
-            if (received.size() < end) continue;
+            if (received.size() < end || answerNonsense(peer)) continue;
             const std::string text = answer(received.substr(body + 4));
             reply("HTTP/1.1 200 OK\r\nContent-Type: application/ipp\r\nContent-Length: " +
                   std::to_string(text.size()) + "\r\n\r\n" + text);
@@ -178,6 +203,8 @@ private:
     unsigned jobStatus_ = 0;
     unsigned jobState_ = 3;  // waiting
     int questions_ = 0;
+    std::string nonsense_;
+    bool isSlow_ = false;
     Request job_;
     std::thread thread_;
 };

@@ -58,7 +58,9 @@ bool PdfTarget::startJob(TextView title, TextView outputFile) {
     cairo_pdf_surface_set_metadata(surface_, CAIRO_PDF_METADATA_TITLE, toUtf8(title).c_str());
     // Pictures with more than a screen's detail keep it.
     cairo_surface_set_fallback_resolution(surface_, dots.cx, dots.cy);
-    return cairo_surface_status(surface_) == CAIRO_STATUS_SUCCESS;
+    if (cairo_surface_status(surface_) == CAIRO_STATUS_SUCCESS) return true;
+    abortJob();
+    return false;
 }
 
 bool PdfTarget::startPage() {

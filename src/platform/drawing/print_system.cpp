@@ -2,10 +2,12 @@
 
 #include <cups/cups.h>
 #include <cups/pwg.h>
+#include <sys/stat.h>
 
-#include <chrono>
+#include <future>
 
 #include "platform/base/mul_div.h"
+#include "platform/drawing/printer_exchange.h"
 #include "platform/text/code_page.h"
 
 namespace varnock {
@@ -15,19 +17,7 @@ namespace {
 constexpr LONG twipsPerInch = 1440;
 constexpr LONG hundredthsPerInch = 2540;  // of a millimetre, in which printers tell lengths
 
-using Connection = std::unique_ptr<http_t, decltype(&httpClose)>;
-using Message = std::unique_ptr<ipp_t, decltype(&ippDelete)>;
-
-// Whom to ask, and about what.
-struct Address {
-    std::string host;
-    int port = 0;
-    http_encryption_t encryption = HTTP_ENCRYPTION_IF_REQUESTED;
-    std::string resource = "/";
-    std::string printer;  // empty for the print system as a whole
-};
-
-Address printSystem() {
+PrinterAddress printSystem() {
     return {cupsServer(), ippPort(), cupsEncryption(), "/", {}};
 }
 
@@ -35,10 +25,10 @@ bool isNetworkAddress(const std::string& port) {
     return port.starts_with("ipp://") || port.starts_with("ipps://");
 }
 
-std::optional<Address> addressOf(const std::string& port) {
+std::optional<PrinterAddress> addressOf(const std::string& port) {
     char uri[HTTP_MAX_URI];
     if (!isNetworkAddress(port)) {
-        Address address = printSystem();
+        PrinterAddress address = printSystem();
         address.resource = "/printers/" + port;
         if (httpAssembleURI(HTTP_URI_CODING_ALL, uri, sizeof uri, "ipp", nullptr, "localhost", address.port,
                             address.resource.c_str()) != HTTP_URI_STATUS_OK) {
@@ -59,36 +49,18 @@ std::optional<Address> addressOf(const std::string& port) {
         return {};
     }
     const bool secure = port.starts_with("ipps:");
-    return Address{host, number, secure ? HTTP_ENCRYPTION_ALWAYS : HTTP_ENCRYPTION_IF_REQUESTED, resource,
-                   uri};
+    return PrinterAddress{host, number, secure ? HTTP_ENCRYPTION_ALWAYS : HTTP_ENCRYPTION_IF_REQUESTED,
+                          resource, uri};
 }
 
-Message newRequest(ipp_op_t operation, const Address& address) {
-    Message request(ippNewRequest(operation), ippDelete);
+PrinterMessage newRequest(ipp_op_t operation, const PrinterAddress& address) {
+    PrinterMessage request(ippNewRequest(operation));
     if (!address.printer.empty()) {
         ippAddString(request.get(), IPP_TAG_OPERATION, IPP_TAG_URI, "printer-uri", nullptr,
                      address.printer.c_str());
     }
     ippAddString(request.get(), IPP_TAG_OPERATION, IPP_TAG_NAME, "requesting-user-name", nullptr, cupsUser());
     return request;
-}
-
-// The answer, if it is a good one. Whoever stays silent for longer than the patience is given up.
-Message exchange(const Address& address, Message request, std::chrono::seconds patience, int document = -1) {
-    const auto limit = static_cast<int>(std::chrono::milliseconds(patience).count());
-    const Connection connection(httpConnect2(address.host.c_str(), address.port, nullptr, AF_UNSPEC,
-                                             address.encryption, 1, limit, nullptr),
-                                httpClose);
-    if (!connection) return {nullptr, ippDelete};
-    httpSetTimeout(
-        connection.get(), static_cast<double>(patience.count()), [](http_t*, void*) { return 0; }, nullptr);
-    Message answer(
-        cupsDoIORequest(connection.get(), request.release(), address.resource.c_str(), document, -1),
-        ippDelete);
-    constexpr int firstFault = 0x100;
-    const int status = answer ? ippGetStatusCode(answer.get()) : firstFault;
-    if (status < 0 || status >= firstFault) answer.reset();
-    return answer;
 }
 
 // 0 for what isn't told or can't be.
@@ -131,31 +103,50 @@ std::vector<PrinterTraits> printersIn(ipp_t* answer) {
     return printers;
 }
 
-// Layout makes contexts often, and a printer that is off must not hold it up each time.
-std::vector<PrinterTraits> askOnceAMinute(const Address& address) {
+std::vector<PrinterTraits> ask(const PrinterAddress& address) {
+    PrinterMessage request = newRequest(
+        address.printer.empty() ? IPP_OP_CUPS_GET_PRINTERS : IPP_OP_GET_PRINTER_ATTRIBUTES, address);
+    static constexpr const char* wanted[] = {"printer-name", "printer-make-and-model", "media-col-default"};
+    ippAddStrings(request.get(), IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes",
+                  std::size(wanted), nullptr, wanted);
+    constexpr PrinterPatience patience{.silence = std::chrono::seconds(2), .whole = std::chrono::seconds(3)};
+    const PrinterMessage answer = exchange(address, std::move(request), patience);
+    return answer ? printersIn(answer.get()) : std::vector<PrinterTraits>();
+}
+
+// Layout makes contexts often, and a printer that is off must not hold it up each time. Threads that want to
+// know of other printers go on meanwhile.
+std::vector<PrinterTraits> askOnceAMinute(const PrinterAddress& address) {
     using Clock = std::chrono::steady_clock;
+    using Printers = std::vector<PrinterTraits>;
     struct Answer {
         Clock::time_point time;
-        std::vector<PrinterTraits> printers;
+        std::shared_future<Printers> printers;
     };
     static std::mutex mutex;
     static auto* answers = new std::map<std::string, Answer>;
 
     const std::string key = address.host + ' ' + std::to_string(address.port) + ' ' + address.printer;
-    const std::lock_guard lock(mutex);
-    const auto known = answers->find(key);
-    if (known != answers->end() && Clock::now() - known->second.time < std::chrono::minutes(1)) {
-        return known->second.printers;
+    std::promise<Printers> fresh;
+    std::shared_future<Printers> known;
+    {
+        const std::lock_guard lock(mutex);
+        Answer& newest = (*answers)[key];
+        if (newest.printers.valid() && Clock::now() - newest.time < std::chrono::minutes(1)) {
+            known = newest.printers;
+        } else {
+            newest = {Clock::now(), fresh.get_future().share()};
+        }
     }
-    Message request = newRequest(
-        address.printer.empty() ? IPP_OP_CUPS_GET_PRINTERS : IPP_OP_GET_PRINTER_ATTRIBUTES, address);
-    static constexpr const char* wanted[] = {"printer-name", "printer-make-and-model", "media-col-default"};
-    ippAddStrings(request.get(), IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes",
-                  std::size(wanted), nullptr, wanted);
-    const Message answer = exchange(address, std::move(request), std::chrono::seconds(2));
-    Answer& kept = (*answers)[key];
-    kept = {Clock::now(), answer ? printersIn(answer.get()) : std::vector<PrinterTraits>()};
-    return kept.printers;
+    if (known.valid()) return known.get();
+    Printers printers;
+    try {
+        printers = ask(address);
+    } catch (const std::bad_alloc&) {
+        // Like a printer that doesn't answer.
+    }
+    fresh.set_value(printers);
+    return printers;
 }
 
 // Printers refuse names that are too long or not of one line.
@@ -194,6 +185,18 @@ void addOptions(ipp_t* request, SIZE paper, const DEVMODEW& settings) {
     if (has(pageField::duplex) && settings.dmDuplex >= 1 && settings.dmDuplex <= int{std::size(sides)}) {
         keyword("sides", sides[settings.dmDuplex - 1]);
     }
+    static constexpr const char* colours[] = {"monochrome", "color"};
+    if (has(pageField::colour) && settings.dmColor >= 1 && settings.dmColor <= int{std::size(colours)}) {
+        keyword("print-color-mode", colours[settings.dmColor - 1]);
+    }
+    // From a draft at -1 to the best at -4; other values are dots per inch.
+    static constexpr ipp_quality_t qualities[] = {IPP_QUALITY_DRAFT, IPP_QUALITY_DRAFT, IPP_QUALITY_NORMAL,
+                                                  IPP_QUALITY_HIGH};
+    if (has(pageField::printQuality) && settings.dmPrintQuality < 0 &&
+        -settings.dmPrintQuality <= int{std::size(qualities)}) {
+        ippAddInteger(request, IPP_TAG_JOB, IPP_TAG_ENUM, "print-quality",
+                      qualities[-settings.dmPrintQuality - 1]);
+    }
 }
 
 }  // namespace
@@ -204,22 +207,28 @@ std::vector<PrinterTraits> printQueues() {
 
 PrinterTraits printerAt(TextView port) {
     const std::string native = toUtf8(port);
-    const std::optional<Address> address = addressOf(native);
+    const std::optional<PrinterAddress> address = addressOf(native);
     const std::vector<PrinterTraits> answer =
         address ? askOnceAMinute(*address) : std::vector<PrinterTraits>();
     return answer.empty() ? PrinterTraits() : answer.front();
 }
 
 bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document) {
-    const std::optional<Address> address = addressOf(toUtf8(port));
+    const std::optional<PrinterAddress> address = addressOf(toUtf8(port));
     if (!address) return false;
-    Message request = newRequest(IPP_OP_PRINT_JOB, *address);
+    PrinterMessage request = newRequest(IPP_OP_PRINT_JOB, *address);
     ippAddString(request.get(), IPP_TAG_OPERATION, IPP_TAG_NAME, "job-name", nullptr, jobName(title).c_str());
     ippAddString(request.get(), IPP_TAG_OPERATION, IPP_TAG_MIMETYPE, "document-format", nullptr,
                  "application/pdf");
     addOptions(request.get(), paper, settings);
+    struct stat file;
+    if (::fstat(document, &file) != 0) return false;
     // A printer may take a long document no faster than it prints.
-    const Message answer = exchange(*address, std::move(request), std::chrono::minutes(2), document);
+    constexpr std::chrono::minutes silence{2};
+    constexpr int slowest = 500;  // bytes a second
+    const PrinterPatience patience{.silence = silence,
+                                   .whole = silence + std::chrono::seconds(file.st_size / slowest)};
+    const PrinterMessage answer = exchange(*address, std::move(request), patience, document);
     if (!answer) return false;
     const int state = ippGetInteger(ippFindAttribute(answer.get(), "job-state", IPP_TAG_ENUM), 0);
     return state != IPP_JSTATE_CANCELED && state != IPP_JSTATE_ABORTED;
