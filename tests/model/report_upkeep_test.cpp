@@ -127,6 +127,15 @@ TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {
     ASSERT_EQ(again->report().alerts().size(), 2u);
     EXPECT_EQ(again->report().alerts()[0]->conditionFormula()->text(), u"{Orders.Amount} > 5");
     EXPECT_EQ(again->report().alerts()[0]->level(), 2);
+
+    record->conditionFormula()->setFormulaText(u"Sum ({Orders.Amount}) > 5", QVFormulaSyntax::varnock);
+    EXPECT_EQ(record->conditionFormula()->compile(), errors::none);
+    EXPECT_EQ(record->level(), 0);
+    EXPECT_THAT(report().alerts(), ElementsAre(group, record));
+    // No moment of the run has both values.
+    record->conditionFormula()->setFormulaText(u"{Orders.Amount} > Sum ({Orders.Amount}, {Orders.Region})",
+                                               QVFormulaSyntax::varnock);
+    EXPECT_EQ(record->conditionFormula()->compile(), ErrorNumber{29273});
 }
 
 TEST_F(ReportUpkeep, KnowsWhichFieldsGoTogether) {

@@ -146,6 +146,8 @@ bool FLFormulaCompiler::useField(RDFieldDefinition& field) {
 
 bool FLFormulaCompiler::visitField(FLParseNode& node) {
     RDFieldDefinition& field = *node.field.get();
+    // Alerts are asked what they refer to already: that isn't what their former text did.
+    if (isAlertFormula() && !seenFields_.contains(&field)) formula_->setUsedFields(usedFields_);
     if (!useField(field)) return true;
 
     const bool isRecordTime = field.isEvaluatedWhileReading();
