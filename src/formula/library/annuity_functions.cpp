@@ -1,20 +1,12 @@
-// Annuities, cash flows and plain depreciation. Rates and periods are plain numbers, amounts stay in engine
-// units.
-#include <algorithm>
+// Annuities. Rates and periods are plain numbers, amounts stay in engine units.
 #include <cmath>
 
-#include "formula/errors/evaluation_errors.h"
-#include "formula/library/function_names.h"
+#include "formula/library/financial_calls.h"
 #include "formula/library/function_table.h"
-#include "formula/numeric/root_solver.h"
 
 namespace varnock {
 
 namespace {
-
-bool badCombination(FLFunctionCall& call) {
-    return call.fail(evaluationErrors::argumentCombination, functionName(call.id()));
-}
 
 // 1 when payments are made at the beginning of each period.
 bool readTiming(FLFunctionCall& call, LONG index, double& timing) {
@@ -109,54 +101,6 @@ bool partOfPayment(FLFunctionCall& call) {
                                        : interest);
 }
 
-bool netPresentValue(FLFunctionCall& call) {
-    const double factor = 1 + call.quantity(0);
-    double discount = 1;
-    double sum = 0;
-    for (const FLValue& value : call.argument(1).asArray().elements)
-        sum += value.engineNumber() / (discount *= factor);
-    return call.amountResult(sum);
-}
-
-bool hasBothSigns(const std::vector<FLValue>& values) {
-    return std::ranges::any_of(values, [](const FLValue& value) { return value.engineNumber() > 0; }) &&
-           std::ranges::any_of(values, [](const FLValue& value) { return value.engineNumber() < 0; });
-}
-
-bool answerRoot(FLFunctionCall& call, const FLRootSolver& solver, double guess) {
-    double root = 0;
-    return solver.solve(root, guess) ? call.quantityResult(root) : call.fail(evaluationErrors::noConvergence);
-}
-
-bool internalRate(FLFunctionCall& call) {
-    const std::vector<FLValue>& values = call.argument(0).asArray().elements;
-    if (!hasBothSigns(values)) return call.fail(evaluationErrors::needsBothSigns, functionName(call.id()));
-    const FLRootSolver solver([&values](double rate) {
-        double sum = 0;
-        double discount = 1;
-        for (const FLValue& value : values) sum += value.engineNumber() / 100.0 / (discount *= 1 + rate);
-        return sum;
-    });
-    return answerRoot(call, solver, call.quantityOr(1, 0.1));
-}
-
-bool modifiedInternalRate(FLFunctionCall& call) {
-    const std::vector<FLValue>& values = call.argument(0).asArray().elements;
-    if (!hasBothSigns(values)) return call.fail(evaluationErrors::needsBothSigns, functionName(call.id()));
-    const double financing = 1 + call.quantity(1);
-    const double reinvesting = 1 + call.quantity(2);
-    const auto last = static_cast<double>(values.size() - 1);
-    double future = 0;
-    double present = 0;
-    for (std::size_t i = 0; i < values.size(); ++i) {
-        const double value = values[i].engineNumber();
-        const auto period = static_cast<double>(i);
-        if (value > 0) future += value * std::pow(reinvesting, last - period);
-        if (value < 0) present += value / std::pow(financing, period);
-    }
-    return call.quantityResult(std::pow(-(future / present), 1 / last) - 1);
-}
-
 bool rateOfAnnuity(FLFunctionCall& call) {
     const double periods = call.quantity(0);
     const double paid = call.quantity(1);
@@ -173,46 +117,11 @@ bool rateOfAnnuity(FLFunctionCall& call) {
     return answerRoot(call, solver, call.quantityOr(5, 0.1));
 }
 
-bool doubleDeclining(FLFunctionCall& call) {
-    const double cost = call.amount(0);
-    const double salvage = call.amount(1);
-    const double life = call.quantity(2);
-    const double period = call.quantity(3);
-    const double factor = call.quantityOr(4, 2);
-    const double checks[] = {cost, salvage, life, period, factor};
-    for (LONG i = 0; i < 5; ++i) {
-        const bool mayBeZero = i < 2;
-        if (checks[i] < 0 || (!mayBeZero && checks[i] == 0)) return call.argumentOutOfRange(i);
-    }
-    if (period > life || cost < salvage) return badCombination(call);
-    const double rate = factor / life;
-    double book = cost;
-    if (period > 1) book = rate >= 1 ? 0 : cost * std::pow(1 - rate, period - 1);
-    return call.amountResult(std::max(0.0, std::min(book * rate, book - salvage)));
-}
-
-bool straightLine(FLFunctionCall& call) {
-    if (call.quantity(2) == 0) return call.argumentOutOfRange(2);
-    return call.amountResult((call.amount(0) - call.amount(1)) / call.quantity(2));
-}
-
-bool sumOfYearsDigits(FLFunctionCall& call) {
-    const double life = call.quantity(2);
-    const double period = call.quantity(3);
-    if (life <= 0) return call.argumentOutOfRange(2);
-    if (period <= 0) return call.argumentOutOfRange(3);
-    if (period > life) return badCombination(call);
-    return call.amountResult(2 * (call.amount(0) - call.amount(1)) * (life - period + 1) /
-                             ((life + 1) * life));
-}
-
 using namespace functionIds;
 
 constexpr FunctionEntry functions[] = {
-    {DDB, doubleDeclining},       {FV, futureValue},       {IPmt, partOfPayment<false>}, {IRR, internalRate},
-    {MIRR, modifiedInternalRate}, {NPer, numberOfPeriods}, {NPV, netPresentValue},       {Pmt, payment},
-    {PPmt, partOfPayment<true>},  {PV, presentValue},      {Rate, rateOfAnnuity},        {SLN, straightLine},
-    {SYD, sumOfYearsDigits}};
+    {FV, futureValue},           {IPmt, partOfPayment<false>}, {NPer, numberOfPeriods}, {Pmt, payment},
+    {PPmt, partOfPayment<true>}, {PV, presentValue},           {Rate, rateOfAnnuity}};
 
 }  // namespace
 

@@ -1,10 +1,8 @@
 // Securities with periodic coupons.
 #include <cmath>
 
-#include "formula/errors/evaluation_errors.h"
-#include "formula/library/coupon_schedule.h"
+#include "formula/library/financial_calls.h"
 #include "formula/library/function_table.h"
-#include "formula/numeric/root_solver.h"
 
 namespace varnock {
 
@@ -12,10 +10,6 @@ namespace {
 
 using Part = CouponSchedule::Part;
 using Place = CouponSchedule::Place;
-
-LONG dayOf(const FLFunctionCall& call, LONG index) {
-    return call.argument(index).day();
-}
 
 // v + v^2 + ... + v^count for v = 1 / growth.
 double discountedSum(double growth, double count) {
@@ -108,12 +102,6 @@ double firstGuess(double years, double rate, double price, double redemption) {
            (100 * years + (0.5 * years + 0.25) * (price - redemption));
 }
 
-bool answerYield(FLFunctionCall& call, const FLRootSolver& solver, double guess) {
-    double root = 0;
-    return solver.solve(root, guess) ? call.quantityResult(root)
-                                     : call.fail(evaluationErrors::numericMethodFailed);
-}
-
 template <bool yieldWanted>
 bool regularBond(FLFunctionCall& call) {
     Bond bond;
@@ -143,8 +131,9 @@ bool regularBond(FLFunctionCall& call) {
         return call.quantityResult((repaid - paid) / paid * bond.frequency / bond.remaining());
     }
     const double years = (dayOf(call, 1) - dayOf(call, 0)) / 365.0;
-    return answerYield(call, FLRootSolver([&](double yield) { return given - bond.price(yield); }),
-                       firstGuess(years, call.quantity(2), given, bond.redemption));
+    return answerRoot(call, FLRootSolver([&](double yield) { return given - bond.price(yield); }),
+                      firstGuess(years, call.quantity(2), given, bond.redemption),
+                      evaluationErrors::numericMethodFailed);
 }
 
 template <bool modified>
@@ -215,8 +204,9 @@ bool oddFirstPeriod(FLFunctionCall& call) {
     const double given = call.quantity(5);
     if (!yieldWanted) return call.quantityResult(price(given));
     const double years = (dayOf(call, 1) - dayOf(call, 0)) / 365.25;
-    return answerYield(call, FLRootSolver([&](double yield) { return given - price(yield); }),
-                       firstGuess(years, call.quantity(4), given, redemption));
+    return answerRoot(call, FLRootSolver([&](double yield) { return given - price(yield); }),
+                      firstGuess(years, call.quantity(4), given, redemption),
+                      evaluationErrors::numericMethodFailed);
 }
 
 template <bool yieldWanted>

@@ -1,16 +1,57 @@
-// Payments at irregular dates, and what a loan costs between two periods.
+// Payments in even periods and at any dates, and what a loan costs between two periods.
 #include <algorithm>
 #include <cmath>
 
-#include "formula/errors/evaluation_errors.h"
-#include "formula/library/coupon_schedule.h"
+#include "formula/library/financial_calls.h"
 #include "formula/library/function_names.h"
 #include "formula/library/function_table.h"
-#include "formula/numeric/root_solver.h"
 
 namespace varnock {
 
 namespace {
+
+bool hasBothSigns(const std::vector<FLValue>& values) {
+    return std::ranges::any_of(values, [](const FLValue& value) { return value.engineNumber() > 0; }) &&
+           std::ranges::any_of(values, [](const FLValue& value) { return value.engineNumber() < 0; });
+}
+
+bool netPresentValue(FLFunctionCall& call) {
+    const double factor = 1 + call.quantity(0);
+    double discount = 1;
+    double sum = 0;
+    for (const FLValue& value : call.argument(1).asArray().elements)
+        sum += value.engineNumber() / (discount *= factor);
+    return call.amountResult(sum);
+}
+
+bool internalRate(FLFunctionCall& call) {
+    const std::vector<FLValue>& values = call.argument(0).asArray().elements;
+    if (!hasBothSigns(values)) return call.fail(evaluationErrors::needsBothSigns, functionName(call.id()));
+    const FLRootSolver solver([&values](double rate) {
+        double sum = 0;
+        double discount = 1;
+        for (const FLValue& value : values) sum += value.engineNumber() / 100.0 / (discount *= 1 + rate);
+        return sum;
+    });
+    return answerRoot(call, solver, call.quantityOr(1, 0.1));
+}
+
+bool modifiedInternalRate(FLFunctionCall& call) {
+    const std::vector<FLValue>& values = call.argument(0).asArray().elements;
+    if (!hasBothSigns(values)) return call.fail(evaluationErrors::needsBothSigns, functionName(call.id()));
+    const double financing = 1 + call.quantity(1);
+    const double reinvesting = 1 + call.quantity(2);
+    const auto last = static_cast<double>(values.size() - 1);
+    double future = 0;
+    double present = 0;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        const double value = values[i].engineNumber();
+        const auto period = static_cast<double>(i);
+        if (value > 0) future += value * std::pow(reinvesting, last - period);
+        if (value < 0) present += value / std::pow(financing, period);
+    }
+    return call.quantityResult(std::pow(-(future / present), 1 / last) - 1);
+}
 
 // Values and their dates, in two arrays of one size.
 class CashFlow {
@@ -26,10 +67,6 @@ public:
     bool isOfOneDay() const {
         return std::ranges::all_of(dates_,
                                    [this](const FLValue& date) { return date.day() == dates_[0].day(); });
-    }
-    bool hasBothSigns() const {
-        return std::ranges::any_of(values_, [](const FLValue& value) { return value.engineNumber() > 0; }) &&
-               std::ranges::any_of(values_, [](const FLValue& value) { return value.engineNumber() < 0; });
     }
     double presentValue(double rate) const {
         double sum = 0;
@@ -57,12 +94,11 @@ bool internalRateByDate(FLFunctionCall& call) {
     const CashFlow flow(call.argument(0), call.argument(1));
     if (!flow.hasEqualSizes()) return call.fail(evaluationErrors::arraySizesDiffer, functionName(call.id()));
     if (!flow.beginsWithFirstDate()) return call.argumentOutOfRange(1);
-    if (!flow.hasBothSigns()) return call.fail(evaluationErrors::needsBothSigns, functionName(call.id()));
+    if (!hasBothSigns(call.argument(0).asArray().elements))
+        return call.fail(evaluationErrors::needsBothSigns, functionName(call.id()));
     if (flow.isOfOneDay()) return call.quantityResult(0);
-    double root = 0;
     const FLRootSolver solver([&flow](double rate) { return flow.presentValue(rate); });
-    if (!solver.solve(root, call.quantityOr(2, 0.1))) return call.fail(evaluationErrors::noConvergence);
-    return call.quantityResult(root);
+    return answerRoot(call, solver, call.quantityOr(2, 0.1));
 }
 
 bool futureValueOfSchedule(FLFunctionCall& call) {
@@ -101,11 +137,10 @@ bool cumulative(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {{CUMIPMT, cumulative<false>},
-                                       {CUMPRINC, cumulative<true>},
-                                       {FVSchedule, futureValueOfSchedule},
-                                       {XIRR, internalRateByDate},
-                                       {XNPV, presentValueByDate}};
+constexpr FunctionEntry functions[] = {{IRR, internalRate},          {MIRR, modifiedInternalRate},
+                                       {NPV, netPresentValue},       {CUMIPMT, cumulative<false>},
+                                       {CUMPRINC, cumulative<true>}, {FVSchedule, futureValueOfSchedule},
+                                       {XIRR, internalRateByDate},   {XNPV, presentValueByDate}};
 
 }  // namespace
 

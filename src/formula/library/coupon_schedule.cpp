@@ -108,36 +108,12 @@ bool CouponSchedule::locate(LONG day, DayCountBasis basis, Part part, Place& pla
         place.fraction = part == Part::remaining ? 1 : 0;
         return true;
     }
-    const DayCount count = part == Part::elapsed ? countDays(before, day, basis) : countDays(day, after, basis);
-    place.fraction = basis == DayCountBasis::actualActual ? double(count.days) / countDays(before, after, basis).days
-                                                          : count.fraction() * frequency_;
+    const DayCount count =
+        part == Part::elapsed ? countDays(before, day, basis) : countDays(day, after, basis);
+    place.fraction = basis == DayCountBasis::actualActual
+                         ? double(count.days) / countDays(before, after, basis).days
+                         : count.fraction() * frequency_;
     return true;
-}
-
-bool readFrequency(FLFunctionCall& call, LONG index, int& frequency) {
-    const double value = std::floor(call.quantity(index));
-    if (value != 1 && value != 2 && value != 4) return call.argumentOutOfRange(index);
-    frequency = static_cast<int>(value);
-    return true;
-}
-
-bool readBasis(FLFunctionCall& call, LONG index, DayCountBasis& basis) {
-    const double value = std::floor(call.quantityOr(index, 0));
-    if (!(value >= 0 && value <= 4)) return call.argumentOutOfRange(index);
-    basis = static_cast<DayCountBasis>(static_cast<int>(value));
-    return true;
-}
-
-bool requireEarlier(FLFunctionCall& call, LONG first, LONG second) {
-    return call.argument(first).day() < call.argument(second).day() || call.argumentNotEarlier(first, second);
-}
-
-bool requirePositive(FLFunctionCall& call, LONG index) {
-    return call.quantity(index) > 0 || call.argumentOutOfRange(index);
-}
-
-bool requireNotNegative(FLFunctionCall& call, LONG index) {
-    return call.quantity(index) >= 0 || call.argumentOutOfRange(index);
 }
 
 }  // namespace varnock

@@ -1,7 +1,7 @@
 // Day counts and coupon dates, as the functions for securities share them.
 #pragma once
 
-#include "formula/library/function_call.h"
+#include "platform/base/types.h"
 
 namespace varnock {
 
@@ -15,10 +15,12 @@ struct DayCount {
 
 DayCount countDays(LONG first, LONG second, DayCountBasis basis);
 
-// Coupons lie at whole periods before and behind an anchor date, at the end of the month where the anchor does.
+// Coupons lie at whole periods before and behind an anchor date, at the end of the month where the anchor
+// does.
 class CouponSchedule {
 public:
-    CouponSchedule(LONG anchor, int frequency) : anchor_(anchor), frequency_(frequency), months_(12 / frequency) {}
+    CouponSchedule(LONG anchor, int frequency)
+        : anchor_(anchor), frequency_(frequency), months_(12 / frequency) {}
 
     // The first coupon behind the day, and the one before a coupon. False beyond the years 1 to 9999.
     bool next(LONG day, LONG& coupon) const;
@@ -41,12 +43,5 @@ private:
     int frequency_;
     LONG months_;
 };
-
-// Frequency, basis and counts are rounded down. Each answers false after the argument was refused.
-bool readFrequency(FLFunctionCall& call, LONG index, int& frequency);
-bool readBasis(FLFunctionCall& call, LONG index, DayCountBasis& basis);
-bool requireEarlier(FLFunctionCall& call, LONG first, LONG second);
-bool requirePositive(FLFunctionCall& call, LONG index);
-bool requireNotNegative(FLFunctionCall& call, LONG index);
 
 }  // namespace varnock

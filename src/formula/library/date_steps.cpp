@@ -16,7 +16,8 @@ namespace {
 constexpr double furthest = 1e12;
 
 ErrorNumber finish(double day, LONG& result) {
-    if (!(std::abs(day) < 1e9) || !isDateInRange(static_cast<LONG>(day))) return evaluationErrors::dateOutOfRange;
+    if (!(std::abs(day) < 1e9) || !isDateInRange(static_cast<LONG>(day)))
+        return evaluationErrors::dateOutOfRange;
     result = static_cast<LONG>(day);
     return errors::none;
 }
@@ -66,7 +67,8 @@ ErrorNumber moveByInterval(DateInterval interval, double count, LONG& day, LONG&
     }
     const double unit = interval == DateInterval::hour ? 3600 : interval == DateInterval::minute ? 60 : 1;
     const double moved = count * unit;
-    if (seconds == noTime) return day == noDay ? errors::none : finish(day + std::trunc(moved / secondsPerDay), day);
+    if (seconds == noTime)
+        return day == noDay ? errors::none : finish(day + std::trunc(moved / secondsPerDay), day);
     const double total = seconds + moved;
     const double days = std::floor(total / secondsPerDay);
     seconds = static_cast<LONG>(total - days * secondsPerDay);

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "formula/evaluator/arithmetic.h"
-#include "formula/library/coupon_schedule.h"
+#include "formula/library/financial_calls.h"
 #include "formula/library/function_table.h"
 #include "foundation/dates/day_numbers.h"
 
@@ -31,6 +31,39 @@ bool fixedDeclining(FLFunctionCall& call) {
     // Each further year takes its part of what is left.
     if (period > 1) depreciation = (cost - depreciation) * std::pow(1 - rate, period - 2) * rate;
     return call.quantityResult(isStub ? depreciation * (12 - months) / 12 : depreciation);
+}
+
+bool doubleDeclining(FLFunctionCall& call) {
+    const double cost = call.amount(0);
+    const double salvage = call.amount(1);
+    const double life = call.quantity(2);
+    const double period = call.quantity(3);
+    const double factor = call.quantityOr(4, 2);
+    const double checks[] = {cost, salvage, life, period, factor};
+    for (LONG i = 0; i < 5; ++i) {
+        const bool mayBeZero = i < 2;
+        if (checks[i] < 0 || (!mayBeZero && checks[i] == 0)) return call.argumentOutOfRange(i);
+    }
+    if (period > life || cost < salvage) return badCombination(call);
+    const double rate = factor / life;
+    double book = cost;
+    if (period > 1) book = rate >= 1 ? 0 : cost * std::pow(1 - rate, period - 1);
+    return call.amountResult(std::max(0.0, std::min(book * rate, book - salvage)));
+}
+
+bool straightLine(FLFunctionCall& call) {
+    if (call.quantity(2) == 0) return call.argumentOutOfRange(2);
+    return call.amountResult((call.amount(0) - call.amount(1)) / call.quantity(2));
+}
+
+bool sumOfYearsDigits(FLFunctionCall& call) {
+    const double life = call.quantity(2);
+    const double period = call.quantity(3);
+    if (life <= 0) return call.argumentOutOfRange(2);
+    if (period <= 0) return call.argumentOutOfRange(3);
+    if (period > life) return badCombination(call);
+    return call.amountResult(2 * (call.amount(0) - call.amount(1)) * (life - period + 1) /
+                             ((life + 1) * life));
 }
 
 struct Declining {
@@ -191,7 +224,8 @@ bool degressive(FLFunctionCall& call) {
 using namespace functionIds;
 
 constexpr FunctionEntry functions[] = {
-    {DB, fixedDeclining}, {AmorLINC, linear}, {AmorDEGRC, degressive}, {VDB, variableDeclining}};
+    {DDB, doubleDeclining},  {SLN, straightLine},      {DB, fixedDeclining},   {AmorLINC, linear},
+    {AmorDEGRC, degressive}, {VDB, variableDeclining}, {SYD, sumOfYearsDigits}};
 
 }  // namespace
 

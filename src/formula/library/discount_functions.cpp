@@ -2,18 +2,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "formula/errors/evaluation_errors.h"
-#include "formula/library/coupon_schedule.h"
 #include "formula/library/date_steps.h"
+#include "formula/library/financial_calls.h"
 #include "formula/library/function_table.h"
 
 namespace varnock {
 
 namespace {
-
-LONG dayOf(const FLFunctionCall& call, LONG index) {
-    return call.argument(index).day();
-}
 
 // Two dates, two positive amounts or rates, and the basis: what most of these functions begin with.
 bool readSecurity(FLFunctionCall& call, DayCount& count) {

@@ -41,14 +41,26 @@ struct PictureRow {
     DWORD longest;
 };
 
-constexpr PictureRow pictures[] = {
-    {u"yy", Picture::shortYear, 2},        {u"yyyy", Picture::year, 4},         {u"M", Picture::month, 2},
-    {u"MM", Picture::paddedMonth, 2},      {u"MMM", Picture::shortMonthName, 11}, {u"MMMM", Picture::monthName, 25},
-    {u"d", Picture::day, 2},               {u"dd", Picture::paddedDay, 2},      {u"ddd", Picture::shortDayName, 18},
-    {u"dddd", Picture::dayName, 14},       {u"h", Picture::hour12, 2},          {u"hh", Picture::paddedHour12, 2},
-    {u"H", Picture::hour24, 2},            {u"HH", Picture::paddedHour24, 2},   {u"m", Picture::minute, 2},
-    {u"mm", Picture::paddedMinute, 2},     {u"s", Picture::second, 2},          {u"ss", Picture::paddedSecond, 2},
-    {u"t", Picture::halfDayLetter, 1},     {u"tt", Picture::halfDay, 0}};
+constexpr PictureRow pictures[] = {{u"yy", Picture::shortYear, 2},
+                                   {u"yyyy", Picture::year, 4},
+                                   {u"M", Picture::month, 2},
+                                   {u"MM", Picture::paddedMonth, 2},
+                                   {u"MMM", Picture::shortMonthName, 11},
+                                   {u"MMMM", Picture::monthName, 25},
+                                   {u"d", Picture::day, 2},
+                                   {u"dd", Picture::paddedDay, 2},
+                                   {u"ddd", Picture::shortDayName, 18},
+                                   {u"dddd", Picture::dayName, 14},
+                                   {u"h", Picture::hour12, 2},
+                                   {u"hh", Picture::paddedHour12, 2},
+                                   {u"H", Picture::hour24, 2},
+                                   {u"HH", Picture::paddedHour24, 2},
+                                   {u"m", Picture::minute, 2},
+                                   {u"mm", Picture::paddedMinute, 2},
+                                   {u"s", Picture::second, 2},
+                                   {u"ss", Picture::paddedSecond, 2},
+                                   {u"t", Picture::halfDayLetter, 1},
+                                   {u"tt", Picture::halfDay, 0}};
 
 // Walks a picture token by token: `visit` gets each with its letters or its literal text. False for a picture
 // that makes no sense.
@@ -92,27 +104,51 @@ public:
         if (day_ == noDay && picture <= Picture::dayName) return;
         const LONG hour12 = hour_ % 12 == 0 ? 12 : hour_ % 12;
         switch (picture) {
-            case Picture::shortYear: return number(year_ % 100, true);
-            case Picture::year: return number(year_, true, 0);
-            case Picture::month: return number(month_, true, 0);
-            case Picture::paddedMonth: return number(month_, true);
-            case Picture::shortMonthName: return name(locale_item::shortMonthNames, month_ - 1);
-            case Picture::monthName: return name(locale_item::monthNames, month_ - 1);
-            case Picture::day: return number(dayOfMonth_, false);
-            case Picture::paddedDay: return number(dayOfMonth_, true);
-            case Picture::shortDayName: return name(locale_item::shortDayNames, dayFromMonday());
-            case Picture::dayName: return name(locale_item::dayNames, dayFromMonday());
-            case Picture::hour12: return number(hour12, false);
-            case Picture::paddedHour12: return number(hour12, true);
-            case Picture::hour24: return number(hour_, false);
-            case Picture::paddedHour24: return number(hour_, true);
-            case Picture::minute: return number(minute_, false);
-            case Picture::paddedMinute: return number(minute_, true);
-            case Picture::second: return number(second_, false);
-            case Picture::paddedSecond: return number(second_, true);
-            case Picture::halfDayLetter: text_ += halfDay_.substr(0, 1); return;
-            case Picture::halfDay: text_ += halfDay_; return;
-            case Picture::literal: text_ += literal; return;
+            case Picture::shortYear:
+                return number(year_ % 100, true);
+            case Picture::year:
+                return number(year_, true, 0);
+            case Picture::month:
+                return number(month_, true, 0);
+            case Picture::paddedMonth:
+                return number(month_, true);
+            case Picture::shortMonthName:
+                return name(locale_item::shortMonthNames, month_ - 1);
+            case Picture::monthName:
+                return name(locale_item::monthNames, month_ - 1);
+            case Picture::day:
+                return number(dayOfMonth_, false);
+            case Picture::paddedDay:
+                return number(dayOfMonth_, true);
+            case Picture::shortDayName:
+                return name(locale_item::shortDayNames, dayFromMonday());
+            case Picture::dayName:
+                return name(locale_item::dayNames, dayFromMonday());
+            case Picture::hour12:
+                return number(hour12, false);
+            case Picture::paddedHour12:
+                return number(hour12, true);
+            case Picture::hour24:
+                return number(hour_, false);
+            case Picture::paddedHour24:
+                return number(hour_, true);
+            case Picture::minute:
+                return number(minute_, false);
+            case Picture::paddedMinute:
+                return number(minute_, true);
+            case Picture::second:
+                return number(second_, false);
+            case Picture::paddedSecond:
+                return number(second_, true);
+            case Picture::halfDayLetter:
+                text_ += halfDay_.substr(0, 1);
+                return;
+            case Picture::halfDay:
+                text_ += halfDay_;
+                return;
+            case Picture::literal:
+                text_ += literal;
+                return;
         }
     }
 
@@ -124,7 +160,9 @@ private:
         formatULong(digits, static_cast<DWORD>(std::abs(value)), zeros, width);
         text_ += digits;
     }
-    void name(DWORD names, LONG index) { text_ += localeItem(systemDefaultLocale, names + static_cast<DWORD>(index)); }
+    void name(DWORD names, LONG index) {
+        text_ += localeItem(systemDefaultLocale, names + static_cast<DWORD>(index));
+    }
     LONG dayFromMonday() const { return (weekdayOf(day_) + 5) % 7; }
 
     LONG day_;
@@ -150,7 +188,8 @@ bool writePicture(LONG day, LONG seconds, TextView picture, bool dates, bool tim
     return isSound;
 }
 
-// The digits of a picture with the number's own in them: a 0 shows where there is no digit, a # leaves a blank.
+// The digits of a picture with the number's own in them: a 0 shows where there is no digit, a # leaves a
+// blank.
 std::u16string merged(TextView picture, TextView digits, TextView separator, bool hasExponent) {
     std::u16string text;
     bool hasDigit = false;
@@ -178,11 +217,13 @@ bool formatTimePicture(LONG seconds, TextView picture, TextView am, TextView pm,
     return writePicture(0, seconds, picture, false, true, am, pm, text);
 }
 
-bool formatDateTimePicture(LONG day, LONG seconds, TextView picture, TextView am, TextView pm, CString& text) {
+bool formatDateTimePicture(LONG day, LONG seconds, TextView picture, TextView am, TextView pm,
+                           CString& text) {
     return writePicture(day, seconds, picture, true, true, am, pm, text);
 }
 
-bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView decimalSeparator, CString& number) {
+bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView decimalSeparator,
+                        CString& number) {
     const std::size_t point = std::min(picture.find(u'.'), picture.size());
     const TextView wholePicture = picture.substr(0, point);
     const TextView fractionPicture = picture.substr(std::min(point + 1, picture.size()));
@@ -210,7 +251,8 @@ bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView 
         positions.insert(0, whole.size() - count, u'#');
     }
     std::u16string result = merged(positions, whole, thousandsSeparator, !exponent.empty());
-    if (!fraction.empty()) result.append(decimalSeparator).append(merged(fractionPicture, fraction, {}, false));
+    if (!fraction.empty())
+        result.append(decimalSeparator).append(merged(fractionPicture, fraction, {}, false));
     if (!exponent.empty()) {
         result.erase(result.find_last_not_of(u' ') + 1);
         result += exponent;
@@ -224,7 +266,8 @@ DWORD maxPictureLength(TextView picture, DWORD longestHalfOfDay, bool allowsDate
     DWORD length = 0;
     const bool isSound =
         forEachToken(picture, allowsDates, allowsTimes, [&](Picture token, TextView literal, DWORD longest) {
-            length += token == Picture::halfDay ? longestHalfOfDay : longest + static_cast<DWORD>(literal.size());
+            length +=
+                token == Picture::halfDay ? longestHalfOfDay : longest + static_cast<DWORD>(literal.size());
         });
     return isSound ? length : unknown;
 }

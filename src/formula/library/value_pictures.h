@@ -10,7 +10,8 @@ namespace varnock {
 bool formatDatePicture(LONG day, TextView picture, CString& text);
 bool formatTimePicture(LONG seconds, TextView picture, TextView am, TextView pm, CString& text);
 bool formatDateTimePicture(LONG day, LONG seconds, TextView picture, TextView am, TextView pm, CString& text);
-bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView decimalSeparator, CString& number);
+bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView decimalSeparator,
+                        CString& number);
 
 // The most characters that the picture can yield.
 DWORD maxPictureLength(TextView picture, DWORD longestHalfOfDay, bool allowsDates, bool allowsTimes);
