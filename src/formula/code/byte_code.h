@@ -2,6 +2,7 @@
 // which part of a selection the database can do.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "platform/base/types.h"
@@ -177,6 +178,11 @@ constexpr FLOpcode operator+(FLOpcode first, LONG steps) {
     return static_cast<FLOpcode>(static_cast<LONG>(first) + steps);
 }
 
+// Those whose operand is a place in the code.
+constexpr bool isJump(FLOpcode code) noexcept {
+    return (code >= FLOpcode::JumpIfFalse && code <= FLOpcode::ForTest) || code == FLOpcode::LoopJump;
+}
+
 // Every instruction is the opcode, the u32 start and end of its place in the formula text, and its operands,
 // little-endian and unaligned. Variables, fields, alerts and custom functions are named by their index among
 // the code's references; the objects outlive the code, since the formula holds its uses.
@@ -186,7 +192,6 @@ public:
 
     FLCode(std::vector<BYTE> bytes, std::vector<CZObject*> references)
         : bytes_(std::move(bytes)), references_(std::move(references)) {}
-    ~FLCode();
 
     const std::vector<BYTE>& bytes() const noexcept { return bytes_; }
     const std::vector<CZObject*>& references() const noexcept { return references_; }
@@ -195,9 +200,9 @@ public:
         return a.bytes_ == b.bytes_ && a.references_ == b.references_;
     }
 
-    // The evaluator keeps its own decoded form here.
+    // The evaluator keeps its own decoded form here (evaluator/program.h).
     struct Program;
-    mutable Program* program = nullptr;
+    mutable std::shared_ptr<const Program> program;
 
 private:
     std::vector<BYTE> bytes_;

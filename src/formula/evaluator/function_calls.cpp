@@ -23,7 +23,7 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
         return raiseError(evaluationErrors::badCode, {});
     const auto id = static_cast<LONG>(one.operand);
     if (id == customFunctionCall) {
-        const auto reference = static_cast<DWORD>(one.number);
+        const DWORD reference = one.leftReference;
         if (reference >= frame_.code->references().size()) return raiseError(evaluationErrors::badCode, {});
         return callCustomFunction(
             static_cast<RDFormulaFieldDefinitionBase&>(*frame_.code->reference(reference)), count);
@@ -34,7 +34,7 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
     FLFunctionCall call(evaluator_, id, arguments, static_cast<LONG>(count));
     bool succeeded = false;
     if (id == libraryFunctionCall) {
-        succeeded = callUserFunction(call, static_cast<WORD>(one.number));
+        succeeded = callUserFunction(call, static_cast<WORD>(one.leftReference));
     } else if (const FLFunctionBody body = functionBody(id)) {
         succeeded = body(call);
     } else {
@@ -91,7 +91,7 @@ bool FLEvaluator::Run::enterFunction(const FLInstruction& one) {
     // On the stack: the given arguments, then the defaults of all optional parameters. The parameters come
     // from the last to the first.
     const std::size_t parameters = one.count;
-    const auto optional = static_cast<std::size_t>(one.number);
+    const std::size_t optional = one.optionalCount;
     const std::size_t given = givenArguments_;
     if (given > parameters || parameters - given > optional) return raiseError(evaluationErrors::badCode, {});
     const FLCode::Program& program = programOf(*frame_.code);

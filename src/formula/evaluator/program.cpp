@@ -130,12 +130,11 @@ private:
                 one.operand = read<WORD>();
                 one.count = read<WORD>();
                 one.small = read<BYTE>();
-                // The custom function or that of a library, in the place that no other operand needs here.
-                one.number = read<DWORD>();
+                one.leftReference = read<DWORD>();
                 break;
             case FLOpcode::EnterFunction: {
                 one.count = read<WORD>();
-                one.number = read<WORD>();  // those that may be left out
+                one.optionalCount = read<WORD>();
                 one.operand = static_cast<DWORD>(program_.parameters.size());
                 for (WORD i = 0; i < one.count; ++i) program_.parameters.push_back(readReference());
                 break;
@@ -185,10 +184,7 @@ private:
     // Jumps name a place in the bytes; the program counts instructions.
     bool resolveTargets(const std::vector<DWORD>& offsets) {
         for (FLInstruction& one : program_.instructions) {
-            const bool jumps = one.code == FLOpcode::JumpIfFalse || one.code == FLOpcode::Jump ||
-                               one.code == FLOpcode::LoopJumpIfFalse || one.code == FLOpcode::ForTest ||
-                               one.code == FLOpcode::LoopJump;
-            if (!jumps) continue;
+            if (!isJump(one.code)) continue;
             const auto found = std::ranges::lower_bound(offsets, one.operand);
             if (found == offsets.end() || *found != one.operand) return false;
             one.operand = static_cast<DWORD>(found - offsets.begin());
@@ -205,15 +201,11 @@ private:
 
 }  // namespace
 
-FLCode::~FLCode() {
-    delete program;
-}
-
 const FLCode::Program& decodeProgram(const FLCode& code) {
-    auto program = std::make_unique<FLCode::Program>();
+    auto program = std::make_shared<FLCode::Program>();
     program->isSound = Decoder(code, *program).run();
     if (program->isSound) program->instructions = linkInstructions(code, program->instructions);
-    code.program = program.release();
+    code.program = std::move(program);
     return *code.program;
 }
 

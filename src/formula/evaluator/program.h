@@ -41,11 +41,13 @@ struct FLInstruction {
     Result result = Result::stack;
     FLValueKind kind = FLValueKind::number;  // of the result
     bool countsPass = false;                 // the branch is that of a loop
-    WORD count = 0;                          // arguments, elements, the type of an array
+    WORD count = 0;                          // arguments, parameters, elements
+    WORD optionalCount = 0;                  // of the parameters, those that may be left out
     LONG start = 0;                          // the place in the formula text
     LONG end = 0;
-    DWORD operand = 0;        // a reference, a function, a constant
-    DWORD leftReference = 0;  // of a variable or field
+    DWORD operand = 0;  // a reference, a function, a constant, the type of an array
+    // Of a variable or field; in a call, the custom function or that of a library.
+    DWORD leftReference = 0;
     DWORD rightReference = 0;
     double number = 0;                      // of a number constant
     const FLInstruction* target = nullptr;  // where a jump goes, and a shortcut whose condition holds

@@ -263,6 +263,7 @@ bool FLEvaluator::Run::runInstructions(const FLCode::Program& program) {
         }
         steps.pause(one);
         if (one.step != FLStep::plain) {
+            // Reading a field for the first time may be all that the step lacked.
             if (learnFields(one)) {
                 forgetReplacedVariables();
                 continue;

@@ -239,11 +239,6 @@ private:
     const std::vector<FLInstruction>& decoded_;
 };
 
-bool isJump(FLOpcode code) {
-    return code == FLOpcode::JumpIfFalse || code == FLOpcode::Jump || code == FLOpcode::LoopJumpIfFalse ||
-           code == FLOpcode::ForTest || code == FLOpcode::LoopJump;
-}
-
 }  // namespace
 
 std::vector<FLInstruction> linkInstructions(const FLCode& code, const std::vector<FLInstruction>& decoded) {
