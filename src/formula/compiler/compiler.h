@@ -85,6 +85,11 @@ protected:
     void settleVariableType(FLParseNode& variable, FLType::Code type);
     bool collectVariable(FLParseNode& variable);
     bool declareTime(Node& call);
+    // The formula can still be left until records are printed.
+    bool canWaitForPrinting() const noexcept {
+        return time_ == EvaluationTime::unknown || time_ == EvaluationTime::whilePrinting;
+    }
+    // Each notes what the formula uses, and answers false when it must be evaluated too early for that.
     bool allowRecordData();
     bool allowSummaries();
     bool allowRunningTotals();
@@ -94,7 +99,7 @@ protected:
     bool allowPageTimeSpecials();
     bool isAlertFormula() const;
 
-    // Functions (function_checks.cpp, function_rules.cpp).
+    // Functions (function_checks.cpp).
     virtual bool checkFunctionCall(Node& call);
     bool applyFunctionRule(Node& call, LONG id);
     bool checkCount(const FLParseNode& call, const std::vector<Node*>& arguments, std::size_t least,
@@ -146,7 +151,6 @@ private:
     ErrorNumber run(RDFormulaFieldDefinitionBase& formula, const CString& basicResult);
     bool runPasses(Node& tree, std::shared_ptr<const FLCode>& code);
     bool setResultType(const FLParseNode& tree);
-    bool checkParameterDefaults(FLParseNode* parameters);
     bool storeSignature(Node& tree);
     void storeFacts(std::shared_ptr<const FLCode> code);
 
@@ -166,8 +170,8 @@ private:
 };
 
 // The arguments of a call in their order, each where it can be replaced.
-std::vector<FLParseNode::Ptr*> argumentsOf(FLParseNode& call);
-// Library functions take their arguments as they are.
-ErrorNumber checkUserArgument(LONG declared, FLType::Code type) noexcept;
+inline std::vector<FLParseNode::Ptr*> argumentsOf(FLParseNode& call) {
+    return listPlaces(call.right);
+}
 
 }  // namespace varnock

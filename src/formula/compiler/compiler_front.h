@@ -11,13 +11,14 @@ namespace varnock {
 
 class FLFormulaInterface;
 
-// Each compile runs in a compiler of its own, so that a formula may compile those that it refers to. On success
-// the formula holds its code and facts; on failure it holds no code, and the thread's last error tells why.
+// Each compile runs in a compiler of its own, so that a formula may compile those that it refers to. On
+// success the formula holds its code and facts; on failure it holds no code, and the thread's last error
+// tells why.
 class FLFormulaCompilerFront : public CZObject {
     VARNOCK_RUNTIME_CLASS(FLFormulaCompilerFront)
 
-    // How many formulas may stand on each other. What nests without end would use up the stack, here or when its
-    // last use goes.
+    // How many formulas may stand on each other. What nests without end would use up the stack, here or when
+    // its last use goes.
     static constexpr std::size_t mostNestedFormulas = 200;
 
     explicit FLFormulaCompilerFront(FLFormulaInterface& environment);
@@ -34,7 +35,8 @@ class FLFormulaCompilerFront : public CZObject {
     // Is the formula being compiled now, for itself or for another one that uses it?
     bool isCompiling(const RDFormulaFieldDefinitionBase& formula) const noexcept;
 
-    // Makes the summary field that a function call names, and puts a reference to it in the place of the call.
+    // Makes the summary field that a function call names, and puts a reference to it in the place of the
+    // call.
     ErrorNumber createSummaryFromCall(RDFormulaFieldDefinitionBase& formula, FLParseNode::Ptr& call);
     // The field that a text such as "{Orders.Amount}" or "Sum ({Orders.Amount})" names; none when it names
     // none. A field that was made for the text lives as long as it is claimed.

@@ -5,6 +5,7 @@
 #include "formula/environment/formula_interface.h"
 #include "formula/functions/function_signature.h"
 #include "formula/library/function_ids.h"
+#include "formula/ufl/library_types.h"
 #include "formula/ufl/manager_module.h"
 
 namespace varnock {

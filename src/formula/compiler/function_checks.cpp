@@ -91,16 +91,6 @@ FLType::Code resultOf(char letter, FLType::Code firstArgument) {
 
 }  // namespace
 
-std::vector<Node*> argumentsOf(FLParseNode& call) {
-    std::vector<Node*> arguments;
-    for (Node* rest = &call.right; *rest; rest = &(*rest)->right) {
-        const bool isCell = (*rest)->kind == FLNodeKind::list;
-        arguments.push_back(isCell ? &(*rest)->left : rest);
-        if (!isCell) break;
-    }
-    return arguments;
-}
-
 bool FLFormulaCompiler::checkCount(const FLParseNode& call, const std::vector<Node*>& arguments,
                                    std::size_t least, std::size_t most) {
     if (arguments.size() > most) return fail(tooManyArguments, arguments[most]->get());

@@ -12,6 +12,7 @@
 #include "formula/library/function_names.h"
 #include "formula/library/value_pictures.h"
 #include "formula/ufl/library_call.h"
+#include "formula/ufl/library_types.h"
 #include "formula/ufl/manager_module.h"
 
 namespace varnock {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "formula/compiler/compiler.h"
+#include "formula/evaluator/collections.h"
 
 namespace varnock {
 
@@ -63,14 +64,11 @@ bool FLFormulaCompiler::checkNode(Node& node) {
         }
         case FLNodeKind::customFunction:
             // Parameters are declared here, not read.
-            for (FLParseNode* rest = node->left.get(); rest;) {
-                const bool isCell = rest->kind == FLNodeKind::list;
-                FLParseNode* parameter = isCell ? rest->left.get() : rest;
+            for (FLParseNode* parameter : listElements(node->left.get())) {
                 if (parameter->kind == FLNodeKind::optionalParameter &&
                     (!checkNode(parameter->right) || !requireType(parameter->right, parameter->left->type))) {
                     return false;
                 }
-                rest = isCell ? rest->right.get() : nullptr;
             }
             if (!checkNode(node->right)) return false;
             readAsValue(node->right);
@@ -81,12 +79,9 @@ bool FLFormulaCompiler::checkNode(Node& node) {
 }
 
 bool FLFormulaCompiler::checkList(Node& list) {
-    for (Node* rest = &list; *rest; rest = &(*rest)->right) {
-        const bool isCell = (*rest)->kind == FLNodeKind::list;
-        Node& element = isCell ? (*rest)->left : *rest;
-        if (!checkNode(element)) return false;
-        readAsValue(element);
-        if (!isCell) break;
+    for (Node* element : listPlaces(list)) {
+        if (!checkNode(*element)) return false;
+        readAsValue(*element);
     }
     return true;
 }
@@ -169,15 +164,9 @@ bool FLFormulaCompiler::unify(const std::vector<Node*>& values, bool ofArray, FL
 }
 
 bool FLFormulaCompiler::checkArrayLiteral(FLParseNode& node) {
-    constexpr std::size_t mostItems = 1000;
-    std::vector<Node*> items;
-    for (Node* rest = &node.left; *rest; rest = &(*rest)->right) {
-        const bool isCell = (*rest)->kind == FLNodeKind::list;
-        items.push_back(isCell ? &(*rest)->left : rest);
-        if (items.size() > mostItems) return fail(tooManyItems, items.back()->get());
-        if (!isCell) break;
-    }
+    const std::vector<Node*> items = listPlaces(node.left);
     if (items.empty()) return fail(notEnoughArguments, &node);
+    if (items.size() > mostArrayElements) return fail(tooManyItems, items[mostArrayElements]->get());
     FLType::Code type = FLType::none;
     if (!unify(items, true, type)) return false;
     node.type = FLType::toArrayType(type);

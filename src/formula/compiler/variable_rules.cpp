@@ -119,37 +119,36 @@ bool FLFormulaCompiler::allowRecordData() {
     return time_ != EvaluationTime::beforeReading;
 }
 
-// All further ones wait for the printing of records.
 bool FLFormulaCompiler::allowSummaries() {
     facts_.usesSummaries = true;
-    return time_ == EvaluationTime::unknown || time_ == EvaluationTime::whilePrinting;
+    return canWaitForPrinting();
 }
 
 bool FLFormulaCompiler::allowRunningTotals() {
     facts_.usesRunningTotals = true;
-    return time_ == EvaluationTime::unknown || time_ == EvaluationTime::whilePrinting;
+    return canWaitForPrinting();
 }
 
 bool FLFormulaCompiler::allowPrintTime() {
     if (isAlertFormula()) return false;
     facts_.needsPrintTime = true;
-    return time_ == EvaluationTime::unknown || time_ == EvaluationTime::whilePrinting;
+    return canWaitForPrinting();
 }
 
 bool FLFormulaCompiler::allowAlerts() {
     if (isAlertFormula()) return false;
     facts_.usesAlerts = true;
-    return time_ == EvaluationTime::unknown || time_ == EvaluationTime::whilePrinting;
+    return canWaitForPrinting();
 }
 
 bool FLFormulaCompiler::allowTotalPageCount() {
     facts_.usesTotalPageCount = true;
-    return time_ == EvaluationTime::unknown || time_ == EvaluationTime::whilePrinting;
+    return canWaitForPrinting();
 }
 
 bool FLFormulaCompiler::allowPageTimeSpecials() {
     facts_.usesPageTimeSpecials = true;
-    return time_ == EvaluationTime::unknown || time_ == EvaluationTime::whilePrinting;
+    return canWaitForPrinting();
 }
 
 }  // namespace varnock

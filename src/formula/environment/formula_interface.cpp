@@ -66,6 +66,7 @@ void FLFormulaInterface::setTodayAndNow(LONG day, LONG seconds) {
 }
 
 void FLFormulaInterface::setRecordSource(DSRecordCursor* records) {
+    // Evaluations bring it along each time, and it is nearly always the same.
     if (records_ != records) records_ = records;
 }
 

@@ -55,21 +55,18 @@ ErrorNumber recognizeCustomFunctionCall(RDFormulaFieldDefinitionBase& formula, F
     if (node.left->functionId != functionIds::customFunctionCall) return errors::none;
 
     auto found = std::make_unique<FormulaExpertCustomFunctionCall>(node.left->field.get());
-    for (FLParseNode::Ptr* rest = &node.right; *rest; rest = &(*rest)->right) {
-        const bool isCell = (*rest)->kind == FLNodeKind::list;
-        FLParseNode::Ptr& argument = isCell ? (*rest)->left : *rest;
-        if (ErrorNumber error = folder.run(&formula, true, false, argument)) return error;
-        const FLParseNode* value = argument.get();
+    for (FLParseNode::Ptr* argument : listPlaces(node.right)) {
+        if (ErrorNumber error = folder.run(&formula, true, false, *argument)) return error;
+        const FLParseNode* value = argument->get();
         while (value && isConversion(value->kind)) value = value->left.get();
         if (!value) return errors::none;
         if (value->kind == FLNodeKind::field) {
             found->arguments.push_back(std::make_unique<FormulaExpertArgument>(value->field.get()));
-        } else if (auto literal = valueFromLiteralNode(*argument)) {
+        } else if (auto literal = valueFromLiteralNode(**argument)) {
             found->arguments.push_back(std::make_unique<FormulaExpertArgument>(std::move(literal)));
         } else {
             return errors::none;
         }
-        if (!isCell) break;
     }
     call = std::move(found);
     return errors::none;

@@ -5,6 +5,7 @@
 #include "fields/values/value_formatter.h"
 #include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/comparison.h"
+#include "formula/evaluator/stored_values.h"
 
 namespace varnock {
 
@@ -13,55 +14,25 @@ VARNOCK_CLASS_RECORD(FormulaExpertArgument, CZObject)
 
 namespace {
 
-// A scalar in the layout that records keep it in.
-struct StoredScalar {
-    explicit StoredScalar(const FLValue& value) {
-        switch (value.kind()) {
-            case FLValueKind::number:
-            case FLValueKind::integer:
-                number = value.engineNumber();
-                type = ValueType::number;
-                if (getWholeNumber(value, words[2])) {
-                    type = ValueType::int32s;
-                    address = &words[2];
-                    return;
-                }
-                address = &number;
-                break;
-            case FLValueKind::currency:
-                number = value.engineNumber();
-                type = ValueType::currency;
-                address = &number;
-                break;
-            case FLValueKind::boolean:
-                truth = value.truth() ? 1 : 0;
-                type = ValueType::boolean;
-                address = &truth;
-                break;
-            case FLValueKind::time:
-                words[0] = value.seconds();
-                type = ValueType::time;
-                address = words;
-                break;
-            default:
-                words[0] = value.day();
-                words[1] = value.seconds();
-                type = value.kind() == FLValueKind::date ? ValueType::date : ValueType::dateTime;
-                address = words;
-                break;
-        }
+// The type under which records would keep the scalar. Whole numbers show no decimals.
+ValueType storedTypeOf(const FLValue& value) {
+    LONG whole = 0;
+    switch (value.kind()) {
+        case FLValueKind::number:
+        case FLValueKind::integer:
+            return getWholeNumber(value, whole) ? ValueType::int32s : ValueType::number;
+        case FLValueKind::currency:
+            return ValueType::currency;
+        case FLValueKind::boolean:
+            return ValueType::boolean;
+        case FLValueKind::date:
+            return ValueType::date;
+        case FLValueKind::time:
+            return ValueType::time;
+        default:
+            return ValueType::dateTime;
     }
-    StoredScalar(const StoredScalar&) = delete;
-    StoredScalar& operator=(const StoredScalar&) = delete;
-
-    ValueType type;
-    const void* address;
-
-private:
-    double number = 0;
-    LONG words[3] = {};
-    WORD truth = 0;
-};
+}
 
 struct Bounds {
     const FLValue* lower;
@@ -98,9 +69,10 @@ CString displayText(const FLValue& value) {
         if (!bounds.lower) return u"value" + upper;
         return displayText(*bounds.lower) + (bounds.includesLower ? u" <= " : u" < ") + u"value" + upper;
     }
-    const StoredScalar stored(value);
+    const ValueType type = storedTypeOf(value);
+    std::vector<BYTE> stored;
     CString text;
-    formatValueToText(stored.type, stored.address, text);
+    if (!storeValue(type, value, stored)) formatValueToText(type, stored.data(), text);
     return text;
 }
 
@@ -138,10 +110,13 @@ CString formulaText(const FLValue& value, QVFormulaSyntax syntax) {
                                        : (bounds.includesUpper ? u"upTo " : u"upTo_ ");
         return CString(word) + formulaText(*bounds.upper, syntax);
     }
-    const StoredScalar stored(value);
+    const ValueType type = storedTypeOf(value);
+    std::vector<BYTE> stored;
     CString text;
-    formatValueAsFormulaLiteral(stored.type, stored.address,
-                                isBasic ? LiteralForm::basic : LiteralForm::first, text);
+    if (!storeValue(type, value, stored)) {
+        formatValueAsFormulaLiteral(type, stored.data(), isBasic ? LiteralForm::basic : LiteralForm::first,
+                                    text);
+    }
     return text;
 }
 

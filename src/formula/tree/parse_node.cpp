@@ -229,13 +229,6 @@ LONG listLength(const FLParseNode* list) {
     return length;
 }
 
-FLParseNode* listElement(FLParseNode* list, LONG index) {
-    for (; list && list->kind == FLNodeKind::list; list = list->right.get()) {
-        if (index-- == 0) return list->left.get();
-    }
-    return index == 0 ? list : nullptr;
-}
-
 std::vector<FLParseNode*> sequenceElements(FLParseNode* sequence) {
     std::vector<FLParseNode*> elements;
     for (; sequence && sequence->kind == FLNodeKind::sequence; sequence = sequence->left.get()) {
@@ -252,6 +245,15 @@ std::vector<FLParseNode*> listElements(FLParseNode* list) {
         elements.push_back(list->left.get());
     if (list) elements.push_back(list);
     return elements;
+}
+
+std::vector<FLParseNode::Ptr*> listPlaces(FLParseNode::Ptr& list) {
+    std::vector<FLParseNode::Ptr*> places;
+    FLParseNode::Ptr* rest = &list;
+    for (; *rest && (*rest)->kind == FLNodeKind::list; rest = &(*rest)->right)
+        places.push_back(&(*rest)->left);
+    if (*rest) places.push_back(rest);
+    return places;
 }
 
 FLParseNode::Ptr makeList(std::vector<FLParseNode::Ptr> elements, FLNodeKind cell) {

@@ -216,8 +216,9 @@ bool numberToLong(double engineNumber, LONG& out);
 
 // Lists are chains of `list` nodes whose last one holds the last element itself in `right`.
 LONG listLength(const FLParseNode* list);
-FLParseNode* listElement(FLParseNode* list, LONG index);
 std::vector<FLParseNode*> listElements(FLParseNode* list);
+// The same, each where it can be replaced.
+std::vector<FLParseNode::Ptr*> listPlaces(FLParseNode::Ptr& list);
 // Statements are chained the other way round: ((a; b); c). Answers them in order; some may be null.
 std::vector<FLParseNode*> sequenceElements(FLParseNode* sequence);
 // The chain over the elements; one element stands alone.

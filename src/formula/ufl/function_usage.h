@@ -34,7 +34,9 @@ class FLUserFunctionUsage : public CZObject {
     static ErrorNumber restoreLibraryStates(DWORD job, const std::vector<CountedPtr<FLLibraryState>>& states);
 
     ErrorNumber getUsedLibraries(std::vector<UFUsedFunctionsInUFL>& libraries, bool& anyInUse) const;
-    void setRememberedLibraries(std::vector<UFUsedFunctionsInUFL> libraries) { remembered_ = std::move(libraries); }
+    void setRememberedLibraries(std::vector<UFUsedFunctionsInUFL> libraries) {
+        remembered_ = std::move(libraries);
+    }
     // The remembered library that has the function, in any case.
     bool findLibraryOfFunction(const CString& function, CString& library) const;
 

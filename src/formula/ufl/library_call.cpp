@@ -4,11 +4,11 @@
 #include <cmath>
 #include <cstring>
 
-#include "formula/compiler/compiler.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/collections.h"
 #include "formula/evaluator/evaluator.h"
+#include "formula/ufl/library_types.h"
 #include "formula/ufl/manager_access.h"
 #include "formula/ufl/manager_module.h"
 #include "formula/value_parts.h"
@@ -72,22 +72,6 @@ FLValue fromLibraryValue(FLType::Code type, const FXValue& value, std::string_vi
             return FLValue::dateTime(value.moment.day, value.moment.seconds);
         default:
             return FLValue::string(toWideString(text));
-    }
-}
-
-// Where either kind of amount is taken, currency is passed.
-LONG passedType(LONG declared) {
-    switch (declared) {
-        case fxAmount:
-            return fxCurrency;
-        case fxAmountRange:
-            return fxCurrencyRange;
-        case fxAmountArray:
-            return fxCurrencyArray;
-        case fxAmountRangeArray:
-            return fxCurrencyRangeArray;
-        default:
-            return declared;
     }
 }
 

@@ -9,13 +9,14 @@
 
 namespace varnock {
 
-#define VARNOCK_FX_ENTRIES(ENTRY)                                                                         \
-    ENTRY(Initialize)                                                                                     \
-    ENTRY(Terminate) ENTRY(GetVersion) ENTRY(GetNUserFunctions) ENTRY(LookUpUF) ENTRY(LoadUFText)         \
-        ENTRY(LoadUFModuleName) ENTRY(LoadUFTemplate) ENTRY(FreeString) ENTRY(GetNInUseUFLs)              \
-            ENTRY(GetFunctionInfo) ENTRY(UsingFunction) ENTRY(NotUsingFunction) ENTRY(GetNthInUseUFLInfo) \
-                ENTRY(CallUFEntry) ENTRY(CallUFMemCalc) ENTRY(StartJob) ENTRY(EndJob) ENTRY(SaveUFLState) \
-                    ENTRY(RestoreUFLState) ENTRY(ErrorHandler) ENTRY(GetQVToWordsDLLLoadStatus)           \
+#define VARNOCK_FX_ENTRIES(ENTRY)                                                                        \
+    ENTRY(Initialize)                                                                                    \
+    ENTRY(Terminate)                                                                                     \
+    ENTRY(GetVersion) ENTRY(GetNUserFunctions) ENTRY(LookUpUF) ENTRY(LoadUFText) ENTRY(LoadUFModuleName) \
+        ENTRY(LoadUFTemplate) ENTRY(FreeString) ENTRY(GetNInUseUFLs) ENTRY(GetFunctionInfo)              \
+            ENTRY(UsingFunction) ENTRY(NotUsingFunction) ENTRY(GetNthInUseUFLInfo) ENTRY(CallUFEntry)    \
+                ENTRY(CallUFMemCalc) ENTRY(StartJob) ENTRY(EndJob) ENTRY(SaveUFLState)                   \
+                    ENTRY(RestoreUFLState) ENTRY(ErrorHandler) ENTRY(GetQVToWordsDLLLoadStatus)          \
                         ENTRY(TranslateNumberToWordsUnicode)
 
 struct FXManagerEntries {

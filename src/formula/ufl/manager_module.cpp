@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <iterator>
 #include <memory>
 
 #include "formula/errors/evaluation_errors.h"
@@ -39,40 +38,6 @@ private:
 
 // Calls ask for it without the lock.
 std::atomic<FXManagerModule*> currentManager{nullptr};
-
-using enum FLType::Code;
-
-// By the library's return type codes from 1 on.
-constexpr FLType::Code returnTypes[] = {string,
-                                        number,
-                                        date,
-                                        boolean,
-                                        currency,
-                                        dateRange,
-                                        numberRange,
-                                        currencyRange,
-                                        stringRange,
-                                        stringArray,
-                                        numberArray,
-                                        dateArray,
-                                        booleanArray,
-                                        currencyArray,
-                                        time,
-                                        dateTime,
-                                        timeRange,
-                                        dateTimeRange,
-                                        timeArray,
-                                        dateTimeArray,
-                                        numberRangeArray,
-                                        currencyRangeArray,
-                                        dateRangeArray,
-                                        timeRangeArray,
-                                        dateTimeRangeArray,
-                                        stringRangeArray};
-
-// By the formula's type codes from 0 on.
-constexpr BYTE parameterTypes[] = {0,  1,  2,  5,  6,  23, 24, 7,  0,  8,  9,  13, 25, 26,
-                                   14, 15, 16, 19, 20, 27, 28, 21, 29, 30, 32, 33, 34, 35};
 
 }  // namespace
 
@@ -119,11 +84,6 @@ bool callFXManagerLookUpUF(const CString& name, WORD& index) {
     return manager && manager->LookUpUF(name.c_str(), &index) != 0;
 }
 
-std::size_t getUserFunctionCount() {
-    const FXManagerEntries* manager = loadedFXManager();
-    return manager ? manager->GetNUserFunctions() : 0;
-}
-
 bool getUserFunctionInfo(WORD index, UserFunctionInfo& info) {
     const FXManagerEntries* manager = loadedFXManager();
     const FXFunctionInfo* found = manager ? manager->GetFunctionInfo(index) : nullptr;
@@ -134,19 +94,6 @@ bool getUserFunctionInfo(WORD index, UserFunctionInfo& info) {
     info.keepsState = found->keepsState != 0;
     info.computesResultSize = found->computesResultSize != 0;
     return true;
-}
-
-FLType::Code toFormulaTypeCode(LONG returnType) noexcept {
-    const bool isKnown = returnType >= 1 && returnType <= static_cast<LONG>(std::size(returnTypes));
-    return isKnown ? returnTypes[returnType - 1] : none;
-}
-
-LONG toLibraryTypeCode(FLType::Code type) noexcept {
-    return type >= 0 && type < static_cast<LONG>(std::size(parameterTypes)) ? parameterTypes[type] : 0;
-}
-
-bool isStringReturnType(LONG returnType) noexcept {
-    return FLType::baseOf(toFormulaTypeCode(returnType)) == string;
 }
 
 ErrorNumber mapLibraryResult(LONG result) noexcept {

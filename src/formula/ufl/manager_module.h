@@ -3,7 +3,6 @@
 
 #include <vector>
 
-#include "formula/types.h"
 #include "foundation/errors/error_number.h"
 #include "platform/text/string.h"
 
@@ -16,7 +15,7 @@ void unloadFXManager();
 // True, with the function's number, when the name is a user library function. False without a manager.
 bool callFXManagerLookUpUF(const CString& name, WORD& index);
 
-// How a user library function is declared, in the library's own type codes.
+// How a user library function is declared, in the library's own type codes (library_types.h).
 struct UserFunctionInfo {
     LONG returnType = 0;
     std::vector<LONG> parameterTypes;
@@ -26,13 +25,6 @@ struct UserFunctionInfo {
 };
 
 bool getUserFunctionInfo(WORD index, UserFunctionInfo& info);
-std::size_t getUserFunctionCount();
-
-// The formula's type for a library's return type; `none` for an unknown one.
-FLType::Code toFormulaTypeCode(LONG returnType) noexcept;
-// The library's parameter type for a formula's type; 0 for an unknown one.
-LONG toLibraryTypeCode(FLType::Code type) noexcept;
-bool isStringReturnType(LONG returnType) noexcept;
 
 // The engine's error for what a library function or the manager answered.
 ErrorNumber mapLibraryResult(LONG result) noexcept;
