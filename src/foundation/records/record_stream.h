@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "foundation/buffers/file_buffer.h"
+#include "foundation/objects/stored_value.h"
 #include "platform/base/byte_order.h"
 #include "platform/crypto/aes.h"
 
@@ -239,7 +240,7 @@ private:
             if (ErrorNumber error = readRaw(&stored, sizeof(stored))) return error;
             stored = bigEndian(stored);
         }
-        value = fieldValue<T>(stored);
+        value = fromStored<T>(stored);
         return errors::none;
     }
     // A set top bit tells that as many bytes again belong to the number.
@@ -250,24 +251,12 @@ private:
         Half second = 0;
         if (ErrorNumber error = read<Half>(first)) return error;
         if (first >> (bits - 1) == 0) {
-            value = fieldValue<T>(static_cast<DWORD>(first));
+            value = fromStored<T>(static_cast<DWORD>(first));
             return errors::none;
         }
         if (ErrorNumber error = read<Half>(second)) return error;
-        value = fieldValue<T>((static_cast<DWORD>(first) << bits | second) & ~(1u << (2 * bits - 1)));
+        value = fromStored<T>((static_cast<DWORD>(first) << bits | second) & ~(1u << (2 * bits - 1)));
         return errors::none;
-    }
-    template <class T, class Stored>
-    static T fieldValue(Stored stored) noexcept {
-        if constexpr (std::is_enum_v<T>) {
-            return static_cast<T>(fieldValue<std::underlying_type_t<T>>(stored));
-        } else if constexpr (std::is_same_v<T, bool>) {
-            return stored != 0;
-        } else if constexpr (std::is_signed_v<T>) {
-            return static_cast<T>(static_cast<std::make_signed_t<Stored>>(stored));
-        } else {
-            return static_cast<T>(stored);
-        }
     }
 
     // Hostile files may nest records without end; sound ones stay far below.
