@@ -32,10 +32,10 @@ ErrorNumber CZOleStreamFile::copyTo(CZOleStreamFile& target, std::uint64_t count
 }
 
 ErrorNumber CZOleStreamFile::copyAllTo(CZOleStreamFile& target) {
-    const std::uint32_t length = getLength();
+    constexpr std::uint64_t toTheEnd = ~std::uint64_t{0};
     std::uint64_t read;
     std::uint64_t written;
-    return copyTo(target, length == unknownPosition ? 0 : length, read, written);
+    return copyTo(target, toTheEnd, read, written);
 }
 
 ErrorNumber CZOleStreamFile::duplicate(std::unique_ptr<CZFileBase>& out, DWORD) {
