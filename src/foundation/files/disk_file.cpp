@@ -7,15 +7,6 @@ namespace varnock {
 VARNOCK_CLASS_RECORD(CZFileImpl, CZFileBase)
 VARNOCK_CLASS_RECORD(CZFile, CZFileImpl)
 
-ErrorNumber CZFileBase::duplicate(std::unique_ptr<CZFileBase>& out, DWORD) {
-    out.reset();
-    return setError(errors::notImplemented);
-}
-
-CFile* CZFileBase::getMfcFile() {
-    return nullptr;
-}
-
 template <class Operation>
 ErrorNumber CZFileImpl::operate(Operation&& operation) const {
     if (!isOpen()) return setError(errors::invalidFileHandle);
