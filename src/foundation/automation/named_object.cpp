@@ -11,13 +11,6 @@ namespace varnock {
 
 VARNOCK_CLASS_RECORD(CZNamedObjectWithProxy, CZObjectWithProxy)
 
-namespace {
-
-// Names joined the reports later, in an archive beside the one that holds the objects.
-constexpr WORD nameArchive = 0x0101;
-
-}  // namespace
-
 CZNamedObjectWithProxy::~CZNamedObjectWithProxy() {
     detachName();
 }
@@ -101,7 +94,7 @@ void CZNamedObjectWithProxy::readName(CArchive& archive) {
 
 ErrorNumber CZNamedObjectWithProxy::loadArchive(CArchive& archive) {
     if (const ErrorNumber error = CZObjectWithProxy::loadArchive(archive)) return error;
-    CArchive* const side = sideArchive(archive, nameArchive);
+    CArchive* const side = sideArchive(archive, objectNamesArchive);
     if (!archive.isLoading()) {
         if (!side) return errors::memoryFull;
         return guarded([&] {

@@ -108,8 +108,7 @@ ErrorNumber CZDoc::loadArchivePart(CArchive& archive, DWORD flags) {
 }
 
 bool CZDoc::acceptsSchema(WORD sideArchive) const {
-    constexpr WORD objectNames = 0x0101;
-    return sideArchive == objectNames;
+    return sideArchive == objectNamesArchive;
 }
 
 void CZDoc::Serialize(CArchive& archive) {

@@ -7,6 +7,9 @@
 
 namespace varnock {
 
+// Names joined the reports after the archive had its layout.
+inline constexpr WORD objectNamesArchive = 0x0101;
+
 // The document that a report's archive belongs to.
 class SideStreams {
 public:
