@@ -27,9 +27,9 @@ private:
     CZErrorInfo* record_;
 };
 
-// Ends of files and of searches are no events.
+// Ends of files and of searches are no events, and neither is a file that is for another reader.
 constexpr ErrorNumber unlogged[] = {errors::endOfFile, errors::noMoreFiles, errors::invalidRecord,
-                                    errors::recordNotFound, 29833};
+                                    errors::recordNotFound, errors::notOldestReport};
 
 void logNewError(ErrorNumber code, const CString& detail) {
     if (std::ranges::find(unlogged, code) != std::end(unlogged)) return;

@@ -1,8 +1,6 @@
 // Engine operations answer an error number: 0, or the id of the message that tells what failed.
 #pragma once
 
-#include <iosfwd>
-
 #include "platform/base/types.h"
 
 namespace varnock {
@@ -53,6 +51,8 @@ inline constexpr ErrorNumber wrongVersion{14598};
 // Old archives: 14657 plus the cause of the archive exception.
 inline constexpr ErrorNumber archiveGroup{14656};
 inline constexpr ErrorNumber oleFailed{14667};
+// The oldest report files.
+inline constexpr ErrorNumber notOldestReport{29833};
 // Loadable modules.
 inline constexpr ErrorNumber moduleLoadFailed{14721};
 inline constexpr ErrorNumber moduleNotFound{14722};

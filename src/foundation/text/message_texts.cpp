@@ -148,7 +148,8 @@ bool formatMessageArgs(CString& text, TextView format, MessageArguments argument
 }
 
 bool preloadOutOfMemoryTexts() {
-    return memoryText.load(errors::memoryFull.value()) && memoryCaption.load(14592);
+    constexpr LONG generalCaption = 14592;
+    return memoryText.load(errors::memoryFull.value()) && memoryCaption.load(generalCaption);
 }
 
 TextView outOfMemoryText() noexcept {
