@@ -4,22 +4,18 @@
 #include "foundation/document/document_messages.h"
 #include "foundation/drawing/global_memory.h"
 #include "foundation/drawing/placeable_metafile.h"
+#include "foundation/drawing/twips_mapping.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
 #include "foundation/files/file_replace.h"
 #include "foundation/text/message_box.h"
 #include "platform/base/byte_order.h"
-#include "platform/base/mul_div.h"
 
 namespace varnock {
 
 VARNOCK_STORED_CLASS_RECORD(CZOleItem, COleClientItem)
 
 namespace {
-
-LONG twipsToHundredthMillimetres(LONG twips) {
-    return mulDiv(twips, 1000, 567);
-}
 
 // Empty when the file can't be read as a whole.
 std::vector<BYTE> readFile(TextView path) {
@@ -94,8 +90,7 @@ bool CZOleItem::createFromMetafile(std::span<const BYTE> windowsMetafile, SIZE e
 
 bool CZOleItem::createFromDib(GlobalBlockPtr bitmap) {
     if (!isValidDib(bitmap.get())) return false;
-    const SIZE twips = CZGlobalMemory(bitmap).getSizeInTwips();
-    const SIZE extent{twipsToHundredthMillimetres(twips.cx), twipsToHundredthMillimetres(twips.cy)};
+    const SIZE extent = twipsToHiMetric(CZGlobalMemory(bitmap).getSizeInTwips());
     createStatic({.extent = extent, .bitmap = std::move(bitmap)});
     return true;
 }
