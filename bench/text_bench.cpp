@@ -2,6 +2,7 @@
 #include <benchmark/benchmark.h>
 
 #include "foundation/drawing/draw_context.h"
+#include "foundation/drawing/font_manager.h"
 #include "foundation/printing/printer.h"
 
 namespace varnock {

@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "foundation/drawing/font_manager.h"
 #include "foundation/drawing/screen_units.h"
 #include "foundation/printing/printer.h"
 #include "support/fonts.h"

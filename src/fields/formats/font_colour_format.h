@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "fields/formats/conditioned_format.h"
-#include "foundation/drawing/font_cache.h"
+#include "foundation/drawing/font_manager.h"
 #include "platform/base/results.h"
 
 namespace varnock {

@@ -42,7 +42,6 @@ class CZObjectWithProxy : public CZObjectWithDependencies {
 
     // Made at the first request; none when it can't be made.
     CZProxy* getProxy();
-    bool hasProxy() const noexcept { return proxy_ != nullptr; }
     // E_OUTOFMEMORY when no proxy can be made.
     HRESULT queryProxyInterface(const IID& id, void** out);
     template <class Interface>

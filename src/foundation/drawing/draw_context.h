@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "foundation/drawing/font_cache.h"
+#include "foundation/drawing/logical_font.h"
 #include "foundation/drawing/rotated_frame.h"
 #include "foundation/drawing/twips_mapping.h"
 #include "foundation/objects/dependants.h"

@@ -1,11 +1,19 @@
-// The fonts of one face name. Part of the font manager.
+// The fonts of one face name, as the font manager keeps them.
 #pragma once
 
 #include <vector>
 
-#include "foundation/drawing/font_cache.h"
+#include "foundation/drawing/logical_font.h"
 
 namespace varnock {
+
+// Descriptions of fonts hold both in one byte.
+constexpr LONG familyOf(DWORD pitchAndFamily) {
+    return static_cast<LONG>(pitchAndFamily & 0xF0);
+}
+constexpr LONG pitchOf(DWORD pitchAndFamily) {
+    return static_cast<LONG>(pitchAndFamily & 0x0F);
+}
 
 class TypeFace : public CZObject {
     VARNOCK_RUNTIME_CLASS(TypeFace)

@@ -1,6 +1,6 @@
 #include "foundation/printing/printer.h"
 
-#include "foundation/drawing/font_cache.h"
+#include "foundation/drawing/font_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/printing/page_settings.h"
 #include "foundation/system/app_settings.h"

@@ -9,7 +9,7 @@
 #include "fields/definitions/formula_definition.h"
 
 #include "fields/manager/field_manager.h"
-#include "foundation/drawing/font_cache.h"
+#include "foundation/drawing/font_manager.h"
 #include "foundation/printing/printer.h"
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"

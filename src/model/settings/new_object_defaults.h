@@ -5,7 +5,7 @@
 
 #include "fields/formats/object_format.h"
 #include "fields/value_types.h"
-#include "foundation/drawing/font_cache.h"
+#include "foundation/drawing/font_manager.h"
 #include "model/borders/border.h"
 
 namespace varnock {

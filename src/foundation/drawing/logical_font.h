@@ -1,8 +1,5 @@
-// The fonts of a report: measured on its printer, whatever device they are later drawn on.
+// A font of a report: measured on the report's printer, whatever device it is later drawn on.
 #pragma once
-
-#include <memory>
-#include <vector>
 
 #include "foundation/objects/object_root.h"
 #include "platform/drawing/device_font.h"
@@ -11,11 +8,13 @@ namespace varnock {
 
 struct FontDescription;
 class CZDrawContext;
-class Printer;
 class TypeFace;
 
 // The values that tell the fonts of a face apart, as they are stored.
 struct FontStyle {
+    // Some files give sizes in whole points.
+    static constexpr LONG twipsPerPoint = 20;
+
     LONG size = 0;  // em size in twips
     WORD italic = 0;
     WORD underline = 0;
@@ -25,7 +24,7 @@ struct FontStyle {
     friend bool operator==(const FontStyle&, const FontStyle&) = default;
 };
 
-// Made by the font manager and by old report files only, so equal fonts are the same object. Whoever points
+// Made by the font manager and by the oldest report files only, so equal fonts are the same object. Whoever points
 // to one for longer than a call holds it by CountedPtr<LogicalFont>.
 class LogicalFont : public CZObject {
     VARNOCK_RUNTIME_CLASS(LogicalFont)
@@ -91,39 +90,5 @@ private:
 };
 
 using LogicalFontPtr = CountedPtr<LogicalFont>;
-
-// One manager serves a main report and all its subreports.
-class FontManager : public CZObject {
-    VARNOCK_RUNTIME_CLASS(FontManager)
-
-    // The printer outlives the manager or is replaced before it goes.
-    explicit FontManager(Printer* printer = nullptr);
-    ~FontManager() override;
-    FontManager(const FontManager&) = delete;
-    FontManager& operator=(const FontManager&) = delete;
-
-    // The one font for these values. The manager keeps it alive; none when the printer can't realise it.
-    LogicalFont* getFont(TextView faceName, LONG family, LONG pitch, const FontStyle& style);
-    // Height in twips.
-    LogicalFont* getFontForLogFont(const LOGFONTW& font);
-    // None unless the description is complete.
-    LogicalFont* getFontForDescription(const FontDescription& description);
-    // What the description leaves open comes from the base font.
-    LogicalFont* getFontForFontRecord(const FontDescription& description, const LogicalFont& base);
-
-    // Measures every font again on another printer; the font objects stay.
-    void setPrinter(Printer* printer);
-    Printer* printer() const noexcept { return printer_; }
-    bool realizeAll();
-
-    ErrorNumber readFontRecord(TslvStream& stream, LogicalFontPtr& out);
-    static ErrorNumber writeFontRecord(TslvStream& stream, const LogicalFont& font);
-
-    ErrorNumber loadArchive(CArchive& archive) override;
-
-private:
-    Printer* printer_;
-    std::vector<std::unique_ptr<TypeFace>> faces_;
-};
 
 }  // namespace varnock

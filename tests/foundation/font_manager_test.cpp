@@ -1,4 +1,4 @@
-#include "foundation/drawing/font_cache.h"
+#include "foundation/drawing/font_manager.h"
 
 #include <gtest/gtest.h>
 
@@ -12,7 +12,7 @@
 
 namespace varnock {
 
-class FontCacheTest : public testing::Test {
+class FontManagerTest : public testing::Test {
 protected:
     static void SetUpTestSuite() { pinFonts(); }
 
@@ -20,7 +20,7 @@ protected:
     FontManager fonts_{printer_.get()};
 };
 
-TEST_F(FontCacheTest, EqualRequestsGiveOneFont) {
+TEST_F(FontManagerTest, EqualRequestsGiveOneFont) {
     LogicalFont* arial = fonts_.getFont(u"Arial", fontFamily::swiss, fontPitch::variable, {200});
     ASSERT_TRUE(arial);
     EXPECT_EQ(fonts_.getFont(u"Arial", fontFamily::roman, fontPitch::fixed, {200}), arial);
@@ -30,7 +30,7 @@ TEST_F(FontCacheTest, EqualRequestsGiveOneFont) {
     EXPECT_NE(fonts_.getFont(u"ARIAL", 0, 0, {200}), arial);
 }
 
-TEST_F(FontCacheTest, MeasuresOnThePrinterAndKeepsTheWantedName) {
+TEST_F(FontManagerTest, MeasuresOnThePrinterAndKeepsTheWantedName) {
     // 83 device units high: 75 above and 18 below the baseline.
     LogicalFont* arial = fonts_.getFont(u"Arial", fontFamily::swiss, fontPitch::variable, {200});
     EXPECT_EQ(arial->ascent(), 180);
@@ -46,7 +46,7 @@ TEST_F(FontCacheTest, MeasuresOnThePrinterAndKeepsTheWantedName) {
     EXPECT_EQ(arial->getDeviceFont()->description().lfHeight, -83);
 }
 
-TEST_F(FontCacheTest, MeasuresAgainForAnotherPrinter) {
+TEST_F(FontManagerTest, MeasuresAgainForAnotherPrinter) {
     FontManager later;
     const LogicalFontPtr font = later.getFont(u"Arial", 0, 0, {200});
     ASSERT_TRUE(font);
@@ -57,7 +57,7 @@ TEST_F(FontCacheTest, MeasuresAgainForAnotherPrinter) {
     EXPECT_TRUE(font->getDeviceFont());
 }
 
-TEST_F(FontCacheTest, ReadsDescriptions) {
+TEST_F(FontManagerTest, ReadsDescriptions) {
     LogicalFont* base =
         fonts_.getFont(u"Courier New", fontFamily::modern, fontPitch::fixed, {240, 1, 0, 0, 700});
     FontDescription description;
@@ -78,7 +78,7 @@ TEST_F(FontCacheTest, ReadsDescriptions) {
     EXPECT_EQ(changed->style(), (FontStyle{300, 1, 1, 0, 700}));
 }
 
-TEST_F(FontCacheTest, FontsPassThroughRecords) {
+TEST_F(FontManagerTest, FontsPassThroughRecords) {
     constexpr WORD version = TslvStream::reportVersion;
     TslvStream stream(std::make_unique<CZMemoryFile>(), version);
     const LogicalFontPtr written =
@@ -101,7 +101,7 @@ TEST_F(FontCacheTest, FontsPassThroughRecords) {
 }
 
 // The manager of the oldest report files, without a printer, with one face of one font.
-TEST_F(FontCacheTest, ReadsOldArchives) {
+TEST_F(FontManagerTest, ReadsOldArchives) {
     std::vector<BYTE> bytes;
     const auto words = [&](std::initializer_list<int> values) {
         for (const int value : values) {

@@ -1,0 +1,41 @@
+#include "foundation/drawing/type_face.h"
+
+#include "foundation/drawing/draw_context.h"
+#include "foundation/objects/archive_fields.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(TypeFace, CZObject)
+
+LogicalFont* TypeFace::findOrCreateFont(const FontStyle& style, CZDrawContext* context) {
+    for (const LogicalFontPtr& font : fonts_) {
+        if (font->style() == style) return font.get();
+    }
+    const LogicalFontPtr& font = fonts_.emplace_back(new LogicalFont(*this, style));
+    return !context || !context->device() || font->realize(*context) ? font.get() : nullptr;
+}
+
+bool TypeFace::realizeFonts(CZDrawContext& context) {
+    return std::all_of(fonts_.begin(), fonts_.end(),
+                       [&](const LogicalFontPtr& font) { return font->realize(context); });
+}
+
+ErrorNumber TypeFace::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive, CZObject::loadArchive(archive));
+    fields.version();
+    fields.string(name_);
+    WORD one = 0;
+    WORD other = 0;
+    fields.int16(one);
+    fields.int16(other);
+    family_ = familyOf(one | other);
+    pitch_ = pitchOf(one | other);
+    fields.skip16();
+    fields.skip16();
+    fields.objects(fonts_);
+    // A damaged file may list nothing in place of a font.
+    std::erase(fonts_, LogicalFontPtr());
+    return fields.error();
+}
+
+}  // namespace varnock
