@@ -3,7 +3,7 @@
 
 #include "fields/formats/default_formats.h"
 #include "foundation/modules/application.h"
-#include "foundation/system/app_settings.h"
+#include "foundation/settings/app_settings.h"
 #include "platform/locale/locale_items.h"
 #include "platform/settings/profile.h"
 #include "support/temp_folder.h"

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "foundation/errors/error_chain.h"
+#include "foundation/modules/dialog_templates.h"
 #include "foundation/modules/resource_module.h"
-#include "foundation/system/dialog_templates.h"
 #include "foundation/text/message_texts.h"
 #include "platform/com/interface_description.h"
 #include "platform/settings/atoms.h"

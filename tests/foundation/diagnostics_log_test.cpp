@@ -1,4 +1,4 @@
-#include "foundation/system/diagnostics_log.h"
+#include "foundation/logs/diagnostics_log.h"
 
 #include <regex>
 

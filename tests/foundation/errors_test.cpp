@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "foundation/errors/thread_context.h"
+#include "foundation/threads/thread_context.h"
 #include "support/text.h"
 
 namespace varnock {

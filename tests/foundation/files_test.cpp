@@ -9,7 +9,7 @@
 #include "foundation/files/disk_file.h"
 #include "foundation/files/file_replace.h"
 #include "foundation/files/memory_files.h"
-#include "foundation/text/path_text.h"
+#include "foundation/files/path_text.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 

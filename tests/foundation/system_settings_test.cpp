@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "foundation/files/file_access_check.h"
+#include "foundation/files/shell_folders.h"
 #include "foundation/modules/application.h"
-#include "foundation/system/app_settings.h"
-#include "foundation/system/dialog_templates.h"
-#include "foundation/system/file_access_check.h"
-#include "foundation/system/shell_folders.h"
+#include "foundation/modules/dialog_templates.h"
+#include "foundation/settings/app_settings.h"
 #include "platform/settings/atoms.h"
 #include "platform/settings/profile.h"
 #include "platform/settings/registry.h"

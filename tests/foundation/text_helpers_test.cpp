@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
-#include "foundation/system/locale_text.h"
-#include "foundation/system/units.h"
-#include "foundation/text/path_text.h"
+#include "foundation/drawing/point_sizes.h"
+#include "foundation/files/path_text.h"
+#include "foundation/text/guarded_strings.h"
+#include "foundation/text/locale_text.h"
 #include "foundation/text/quoted_text.h"
-#include "foundation/text/string_edit.h"
 #include "foundation/text/text_compare.h"
 #include "support/temp_folder.h"
 #include "support/text.h"

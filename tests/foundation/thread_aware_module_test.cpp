@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "foundation/errors/thread_context.h"
+#include "foundation/threads/thread_context.h"
 #include "platform/files/native_path.h"
 #include "platform/threads/message_queue.h"
 #include "support/text.h"

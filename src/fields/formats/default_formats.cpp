@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "foundation/errors/error_chain.h"
-#include "foundation/modules/conditional_lock.h"
+#include "foundation/threads/conditional_lock.h"
 
 namespace varnock {
 

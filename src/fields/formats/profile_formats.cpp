@@ -5,7 +5,7 @@
 #include <span>
 
 #include "fields/formats/default_formats.h"
-#include "foundation/system/app_settings.h"
+#include "foundation/settings/app_settings.h"
 
 namespace varnock {
 

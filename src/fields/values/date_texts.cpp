@@ -6,7 +6,7 @@
 #include "fields/values/formatted_parts.h"
 #include "foundation/dates/date_periods.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/system/locale_text.h"
+#include "foundation/text/locale_text.h"
 #include "foundation/text/number_text.h"
 #include "platform/locale/date_pictures.h"
 

@@ -6,8 +6,8 @@
 #include <limits>
 
 #include "foundation/buffers/compression_module.h"
+#include "foundation/dates/stopwatch.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/system/stopwatch.h"
 
 namespace varnock {
 

@@ -6,8 +6,8 @@
 #include "formula/variables/variable.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/errors/thread_context.h"
 #include "foundation/objects/archive_fields.h"
+#include "foundation/threads/thread_context.h"
 
 namespace varnock {
 

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "formula/ufl/manager_entries.h"
-#include "foundation/modules/read_write_lock.h"
+#include "foundation/threads/read_write_lock.h"
 #include "platform/text/string.h"
 
 namespace varnock {

@@ -1,7 +1,7 @@
 // The first base of automation objects: it keeps the report's document alive while a host holds the object.
 #pragma once
 
-#include "foundation/document/owner_document.h"
+#include "foundation/automation/owner_document.h"
 #include "platform/com/command_target.h"
 
 namespace varnock {

@@ -2,8 +2,8 @@
 
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/file_finder.h"
-#include "foundation/modules/conditional_lock.h"
 #include "foundation/modules/dll.h"
+#include "foundation/threads/conditional_lock.h"
 
 namespace varnock {
 

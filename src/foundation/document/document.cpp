@@ -3,7 +3,7 @@
 #include "foundation/automation/named_object.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/document/storage_open.h"
-#include "foundation/system/cipher_settings.h"
+#include "foundation/settings/cipher_settings.h"
 
 namespace varnock {
 

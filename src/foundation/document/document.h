@@ -9,12 +9,12 @@
 #include <vector>
 
 #include "foundation/automation/change_data.h"
+#include "foundation/automation/owner_document.h"
 #include "foundation/document/name_registry.h"
-#include "foundation/document/owner_document.h"
 #include "foundation/document/summary_info.h"
+#include "foundation/files/file_access_check.h"
 #include "foundation/objects/side_archives.h"
 #include "foundation/records/record_stream.h"
-#include "foundation/system/file_access_check.h"
 #include "platform/documents/document.h"
 
 namespace varnock {

@@ -5,8 +5,8 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
 #include "foundation/files/file_replace.h"
+#include "foundation/files/path_text.h"
 #include "foundation/text/message_box.h"
-#include "foundation/text/path_text.h"
 #include "platform/files/native_path.h"
 #include "platform/files/overwrite_file.h"
 

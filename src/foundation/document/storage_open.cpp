@@ -6,7 +6,7 @@
 #include "foundation/buffers/file_buffer.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
-#include "foundation/text/path_text.h"
+#include "foundation/files/path_text.h"
 
 namespace varnock {
 

@@ -2,7 +2,7 @@
 #include "foundation/document/document.h"
 #include "foundation/document/storage_open.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/system/diagnostics_log.h"
+#include "foundation/logs/diagnostics_log.h"
 #include "platform/documents/document_item.h"
 #include "platform/documents/elements.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include "foundation/system/diagnostics_log.h"
+#include "foundation/logs/diagnostics_log.h"
 #include "foundation/text/message_texts.h"
 
 namespace varnock {

@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "foundation/errors/error_chain.h"
-#include "foundation/text/path_text.h"
+#include "foundation/files/path_text.h"
 #include "foundation/text/text_compare.h"
 #include "platform/files/native_path.h"
 #include "platform/modules/loader.h"

@@ -7,8 +7,8 @@
 
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
+#include "foundation/files/path_text.h"
 #include "foundation/text/message_texts.h"
-#include "foundation/text/path_text.h"
 #include "platform/com/guid.h"
 #include "platform/files/native_path.h"
 

@@ -1,8 +1,8 @@
 #include "foundation/modules/application.h"
 
+#include "foundation/logs/diagnostics_log.h"
 #include "foundation/modules/dll.h"
 #include "foundation/modules/resource_module.h"
-#include "foundation/system/diagnostics_log.h"
 #include "foundation/text/message_texts.h"
 #include "platform/com/interface_description.h"
 #include "platform/objects/exceptions.h"

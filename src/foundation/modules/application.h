@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "foundation/errors/error_number.h"
-#include "foundation/modules/conditional_lock.h"
+#include "foundation/threads/conditional_lock.h"
 #include "platform/base/results.h"
 #include "platform/text/string.h"
 #include "platform/threads/message_queue.h"

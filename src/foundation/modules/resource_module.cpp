@@ -1,9 +1,9 @@
 #include "foundation/modules/resource_module.h"
 
 #include "foundation/errors/error_chain.h"
-#include "foundation/system/app_settings.h"
-#include "foundation/system/locale_text.h"
-#include "foundation/system/shell_folders.h"
+#include "foundation/files/shell_folders.h"
+#include "foundation/settings/app_settings.h"
+#include "foundation/text/locale_text.h"
 #include "foundation/text/message_texts.h"
 
 namespace varnock {

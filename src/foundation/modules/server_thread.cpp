@@ -4,8 +4,8 @@
 #include <system_error>
 #include <thread>
 
-#include "foundation/errors/thread_context.h"
 #include "foundation/modules/thread_aware_module.h"
+#include "foundation/threads/thread_context.h"
 #include "platform/threads/message_queue.h"
 
 namespace varnock {

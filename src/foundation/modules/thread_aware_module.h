@@ -2,8 +2,8 @@
 #pragma once
 
 #include "foundation/modules/dll.h"
-#include "foundation/modules/read_write_lock.h"
 #include "foundation/modules/server_thread.h"
+#include "foundation/threads/read_write_lock.h"
 
 namespace varnock {
 

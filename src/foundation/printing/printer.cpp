@@ -3,7 +3,7 @@
 #include "foundation/drawing/font_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/printing/page_settings.h"
-#include "foundation/system/app_settings.h"
+#include "foundation/settings/app_settings.h"
 
 namespace varnock {
 

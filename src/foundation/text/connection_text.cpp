@@ -1,6 +1,6 @@
 #include "foundation/text/connection_text.h"
 
-#include "foundation/system/cipher_settings.h"
+#include "foundation/settings/cipher_settings.h"
 #include "foundation/text/scrambler.h"
 
 namespace varnock {

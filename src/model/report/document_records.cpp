@@ -2,8 +2,8 @@
 // and the data of the last run.
 #include "formula/environment/report_formula_interface.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/logs/diagnostics_log.h"
 #include "foundation/records/record_fields.h"
-#include "foundation/system/diagnostics_log.h"
 #include "foundation/text/number_text.h"
 #include "model/report/report_definition.h"
 

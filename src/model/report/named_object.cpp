@@ -1,6 +1,6 @@
 #include "model/report/named_object.h"
 
-#include "foundation/document/owner_document.h"
+#include "foundation/automation/owner_document.h"
 #include "platform/com/command_target.h"
 #include "platform/locale/locale_settings.h"
 

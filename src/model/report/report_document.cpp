@@ -5,7 +5,7 @@
 #include "formula/environment/report_formula_interface.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/system/diagnostics_log.h"
+#include "foundation/logs/diagnostics_log.h"
 #include "foundation/text/text_compare.h"
 #include "model/data/temp_streams.h"
 #include "model/report/report_definition.h"

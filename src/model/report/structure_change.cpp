@@ -1,7 +1,7 @@
 // The end of many changes at once: everything that was put off until the report is whole again.
 #include <algorithm>
 
-#include "foundation/system/diagnostics_log.h"
+#include "foundation/logs/diagnostics_log.h"
 #include "model/grids/grid_object.h"
 #include "model/report/report_definition.h"
 

@@ -1,7 +1,7 @@
 // One group of the application's settings: the machine's values are the defaults of the user's own.
 #pragma once
 
-#include "foundation/system/app_settings.h"
+#include "foundation/settings/app_settings.h"
 
 namespace varnock {
 

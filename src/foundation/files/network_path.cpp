@@ -1,4 +1,4 @@
-#include "foundation/system/network_path.h"
+#include "foundation/files/network_path.h"
 
 #include <filesystem>
 

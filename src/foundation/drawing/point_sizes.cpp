@@ -1,4 +1,4 @@
-#include "foundation/system/units.h"
+#include "foundation/drawing/point_sizes.h"
 
 #include <limits>
 

@@ -1,4 +1,4 @@
-#include "foundation/system/shell_folders.h"
+#include "foundation/files/shell_folders.h"
 
 #include <cstdlib>
 #include <filesystem>

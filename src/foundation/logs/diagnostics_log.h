@@ -1,7 +1,7 @@
 // The trace that an administrator switches on in the registry: named events with name and value pairs.
 #pragma once
 
-#include "foundation/system/stopwatch.h"
+#include "foundation/dates/stopwatch.h"
 #include "platform/text/string.h"
 #include "platform/threads/sync.h"
 

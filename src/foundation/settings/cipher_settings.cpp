@@ -1,6 +1,6 @@
-#include "foundation/system/cipher_settings.h"
+#include "foundation/settings/cipher_settings.h"
 
-#include "foundation/system/diagnostics_log.h"
+#include "foundation/logs/diagnostics_log.h"
 #include "platform/settings/registry.h"
 
 namespace varnock {

@@ -1,4 +1,4 @@
-#include "foundation/system/file_access_check.h"
+#include "foundation/files/file_access_check.h"
 
 #include <sys/stat.h>
 #include <sys/xattr.h>

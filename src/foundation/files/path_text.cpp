@@ -1,4 +1,4 @@
-#include "foundation/text/path_text.h"
+#include "foundation/files/path_text.h"
 
 #include <filesystem>
 

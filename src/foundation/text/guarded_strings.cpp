@@ -1,4 +1,4 @@
-#include "foundation/text/string_edit.h"
+#include "foundation/text/guarded_strings.h"
 
 namespace varnock {
 

@@ -1,4 +1,4 @@
-#include "foundation/system/dialog_templates.h"
+#include "foundation/modules/dialog_templates.h"
 
 #include "platform/text/code_page.h"
 

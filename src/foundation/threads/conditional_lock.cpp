@@ -1,7 +1,7 @@
-#include "foundation/modules/conditional_lock.h"
+#include "foundation/threads/conditional_lock.h"
 
-#include "foundation/errors/thread_context.h"
 #include "foundation/modules/application.h"
+#include "foundation/threads/thread_context.h"
 
 namespace varnock {
 

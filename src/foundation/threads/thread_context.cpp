@@ -1,4 +1,4 @@
-#include "foundation/errors/thread_context.h"
+#include "foundation/threads/thread_context.h"
 
 #include <unistd.h>
 

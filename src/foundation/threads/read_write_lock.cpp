@@ -1,6 +1,6 @@
-#include "foundation/modules/read_write_lock.h"
+#include "foundation/threads/read_write_lock.h"
 
-#include "foundation/modules/conditional_lock.h"
+#include "foundation/threads/conditional_lock.h"
 
 namespace varnock {
 

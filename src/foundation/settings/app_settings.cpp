@@ -1,4 +1,4 @@
-#include "foundation/system/app_settings.h"
+#include "foundation/settings/app_settings.h"
 
 #include <charconv>
 
