@@ -11,16 +11,6 @@ std::atomic<bool> perThreadMode{false};
 // Without destructors, for threads that still run or end while the process does.
 thread_local CZThreadContext* threadContext = nullptr;
 
-struct SharedError {
-    std::mutex lock;
-    CZErrorInfoPtr error;
-};
-
-SharedError& sharedError() {
-    static auto* shared = new SharedError;
-    return *shared;
-}
-
 struct ThreadEnd {
     ~ThreadEnd() { setAppThreadContext(nullptr); }
     void watch() const noexcept {}
@@ -85,32 +75,6 @@ void setPerThreadMode(bool on) noexcept {
 
 bool isPerThreadMode() noexcept {
     return perThreadMode;
-}
-
-CZErrorInfoPtr getCurrentError() {
-    if (threadContext) return threadContext->lastError();
-    if (perThreadMode) return {};
-    SharedError& shared = sharedError();
-    const std::lock_guard hold(shared.lock);
-    return shared.error;
-}
-
-ErrorNumber setCurrentError(const CZErrorInfoPtr& error) {
-    const ErrorNumber code = error ? error->code() : errors::none;
-    // The old chain goes last, when nothing refers to it and no lock is held.
-    CZErrorInfoPtr old = error;
-    if (threadContext) {
-        threadContext->exchangeLastError(old);
-    } else if (!perThreadMode) {
-        SharedError& shared = sharedError();
-        const std::lock_guard hold(shared.lock);
-        shared.error.swap(old);
-    }
-    return code;
-}
-
-void clearCurrentError() {
-    setCurrentError({}).ignore();
 }
 
 }  // namespace varnock
