@@ -26,7 +26,11 @@ constexpr Setting storedSettings[] = {
     {pageField::trueTypeOption, &DEVMODEW::dmTTOption},
     {pageField::collate, &DEVMODEW::dmCollate},
 };
-constexpr DWORD storedFields = 0x1FF1F;
+constexpr DWORD storedFields = [] {
+    DWORD fields = pageField::formName;
+    for (const Setting& setting : storedSettings) fields |= setting.field;
+    return fields;
+}();
 
 struct DriverSetting {
     DWORD field;

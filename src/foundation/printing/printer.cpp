@@ -51,19 +51,34 @@ std::optional<PrinterNames> defaultNames() {
     return names;
 }
 
-ErrorNumber savePrinter(TslvStream& stream, const RecordKind& kind, const Printer& printer,
-                        PrinterNames* names) {
-    const auto fields = [&](RecordFields& record) {
-        bool hasSettings = printer.settings().has_value();
+struct PrinterRecord {
+    bool hasSettings = false;
+    std::optional<PrinterNames> names;  // only of a named printer
+
+    void fields(RecordFields& record) {
         record.int16(hasSettings);
         if (!names) return;
         for (CString* name : {&names->device, &names->driver, &names->port}) record.string(*name);
-    };
-    if (ErrorNumber error = saveRecord(stream, kind, fields)) return error;
+    }
+};
+
+ErrorNumber savePrinter(TslvStream& stream, const RecordKind& kind, const Printer& printer,
+                        std::optional<PrinterNames> names = {}) {
+    const PrinterRecord own{printer.settings().has_value(), std::move(names)};
+    if (ErrorNumber error = saveRecord(stream, kind, own)) return error;
     if (printer.settings()) {
         if (ErrorNumber error = savePageSettings(stream, *printer.settings())) return error;
     }
-    return saveFields(stream, [&](RecordFields& record) { record.mark(endOf(kind)); });
+    return saveMark(stream, endOf(kind));
+}
+
+std::unique_ptr<Printer> namedPrinter(PrinterNames names) {
+    // It may have got another driver or port since the report was saved.
+    if (const std::optional<PrintDevice> installed = findPrintDevice(names.device, names.port)) {
+        names.driver = installed->driver;
+        names.port = installed->port;
+    }
+    return std::make_unique<SpecificPrinter>(names.device, names.driver, names.port);
 }
 
 }  // namespace
@@ -124,43 +139,29 @@ ErrorNumber Printer::loadArchive(CArchive& archive) {
 }
 
 ErrorNumber Printer::read(TslvStream& stream, std::unique_ptr<Printer>& printer) {
+    constexpr RecordKind kinds[]{defaultRecord, namedRecord, standInRecord};
     WORD tag = 0;
     if (ErrorNumber error = stream.peekNextTag(tag)) return error;
-    bool hasSettings = false;
+    const auto* kind = std::ranges::find(kinds, tag, &RecordKind::tag);
+    if (kind == std::end(kinds)) return errors::notSupported;
+
+    PrinterRecord own;
+    if (tag == namedRecord.tag) own.names.emplace();
+    if (ErrorNumber error = loadRecord(stream, *kind, own)) return error;
     std::unique_ptr<Printer> result;
-    RecordKind kind = defaultRecord;
-    ErrorNumber error;
-    const auto flag = [&](RecordFields& record) { record.int16(hasSettings); };
-    if (tag == defaultRecord.tag) {
-        error = loadRecord(stream, kind, flag);
-        result = std::make_unique<DefaultPrinter>();
+    if (own.names) {
+        result = namedPrinter(*std::move(own.names));
     } else if (tag == standInRecord.tag) {
-        kind = standInRecord;
-        error = loadRecord(stream, kind, flag);
         result = std::make_unique<UnPrinter>();
-    } else if (tag == namedRecord.tag) {
-        kind = namedRecord;
-        PrinterNames names;
-        error = loadRecord(stream, kind, [&](RecordFields& record) {
-            record.int16(hasSettings);
-            for (CString* name : {&names.device, &names.driver, &names.port}) record.string(*name);
-        });
-        // It may have got another driver or port meanwhile.
-        if (const std::optional<PrintDevice> installed = findPrintDevice(names.device, names.port)) {
-            names.driver = installed->driver;
-            names.port = installed->port;
-        }
-        result = std::make_unique<SpecificPrinter>(names.device, names.driver, names.port);
     } else {
-        return errors::notSupported;
+        result = std::make_unique<DefaultPrinter>();
     }
-    if (error) return error;
-    if (hasSettings) {
+    if (own.hasSettings) {
         DEVMODEW settings;
-        if ((error = loadPageSettings(stream, settings))) return error;
+        if (ErrorNumber error = loadPageSettings(stream, settings)) return error;
         result->setSettings(settings);
     }
-    if ((error = loadFields(stream, [&](RecordFields& record) { record.mark(endOf(kind)); }))) return error;
+    if (ErrorNumber error = loadMark(stream, endOf(*kind))) return error;
     printer = std::move(result);
     return errors::none;
 }
@@ -178,8 +179,7 @@ DeviceContextPtr SpecificPrinter::createContext(PrinterUse use) const {
 }
 
 ErrorNumber SpecificPrinter::save(TslvStream& stream) const {
-    PrinterNames names{device_, driver_, port_};
-    return savePrinter(stream, namedRecord, *this, &names);
+    return savePrinter(stream, namedRecord, *this, PrinterNames{device_, driver_, port_});
 }
 
 void DefaultPrinter::getNames(CString& device, CString& driver, CString& port) const {
@@ -190,7 +190,7 @@ void DefaultPrinter::getNames(CString& device, CString& driver, CString& port) c
 }
 
 ErrorNumber DefaultPrinter::save(TslvStream& stream) const {
-    return savePrinter(stream, defaultRecord, *this, nullptr);
+    return savePrinter(stream, defaultRecord, *this);
 }
 
 bool UnPrinter::getMargins(RECT& margins) {
@@ -209,7 +209,7 @@ DeviceContextPtr UnPrinter::createContext(PrinterUse use) const {
 }
 
 ErrorNumber UnPrinter::save(TslvStream& stream) const {
-    return savePrinter(stream, standInRecord, *this, nullptr);
+    return savePrinter(stream, standInRecord, *this);
 }
 
 std::unique_ptr<Printer> createDefaultPrinter() {
