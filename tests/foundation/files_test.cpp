@@ -10,6 +10,8 @@
 #include "foundation/files/file_replace.h"
 #include "foundation/files/memory_files.h"
 #include "foundation/files/path_text.h"
+#include "foundation/files/stream_file.h"
+#include "support/compound_files.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 
@@ -126,6 +128,19 @@ TEST_F(Files, AreCopiedWithTheirPermissions) {
     EXPECT_GT(times.written, 0);
     EXPECT_GT(times.created, 0);
     EXPECT_FALSE(getFileTimes(folder.text("missing"), times));
+}
+
+TEST_F(Files, CopyTheRestOfAStream) {
+    CountedPtr<IStorage> storage;
+    ASSERT_EQ(StgCreateDocfile(folder.text("a"), stgm::create | ownReadWrite, storage.out()), S_OK);
+    ASSERT_EQ(writeStream(*storage, u"From", "abcdef"), S_OK);
+    CZOleStreamFile from, to;
+    ASSERT_FALSE(from.openStream(*storage, u"From", ownRead));
+    ASSERT_FALSE(to.createStream(*storage, u"To", stgm::create | ownReadWrite));
+    ASSERT_FALSE(from.seekTo(2));
+    EXPECT_FALSE(from.copyAllTo(to));
+    EXPECT_FALSE(to.close());
+    EXPECT_EQ(contentOf(*storage, u"To"), "cdef");
 }
 
 TEST_F(Files, HavePathsOfSeveralParts) {
