@@ -105,7 +105,9 @@ void CZSummaryInfo::prepareSave() {
     const auto revision = static_cast<DWORD>(numberIn(getStringProperty(Id::revisionNumber))) + 1;
     setProperty(Id::revisionNumber, toWideString(std::to_string(static_cast<LONG>(revision))));
     setProperty(Id::lastAuthor, getStringProperty(Id::author));
-    section.setFileTime(editingTime, section.getFileTime(editingTime) + (now - editingSince_));
+    // A clock that was set back takes nothing away.
+    const FileTime spent = now - std::min(now, editingSince_);
+    section.setFileTime(editingTime, section.getFileTime(editingTime) + spent);
     editingSince_ = now;
 }
 
