@@ -1,6 +1,7 @@
 #include "foundation/modules/dll.h"
 
 #include "foundation/errors/error_chain.h"
+#include "foundation/files/path_text.h"
 #include "foundation/modules/application.h"
 
 namespace varnock {
@@ -38,9 +39,7 @@ ErrorNumber CZDLL::unload() {
 }
 
 CString CZDLL::baseNameLower() const {
-    const LONG separator = std::max(path_.findLast(u'/'), path_.findLast(u'\\'));
-    CString name = path_.mid(separator + 1);
-    if (const LONG dot = name.findLast(u'.'); dot >= 0) name.truncate(dot);
+    CString name = splitPath(path_).name;
     name.makeLower();
     return name;
 }
