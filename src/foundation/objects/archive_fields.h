@@ -122,8 +122,9 @@ public:
         });
     }
 
-    // For parts of a whole that refer to each other all over the file, so that one may be read inside another that
-    // owns it. The members get them when all have been read, and the action follows; see CArchive::whenRead.
+    // For parts of a whole that refer to each other all over the file, so that one may be read inside another
+    // that owns it. The members get them when all have been read, and the action follows; see
+    // CArchive::whenRead.
     template <class T>
     void objectLater(std::unique_ptr<T>& owner) {
         T* object = nullptr;

@@ -1,3 +1,4 @@
+// The header record of stand-alone streams and the compressed section behind it.
 #include "foundation/buffers/section_file.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/memory_files.h"

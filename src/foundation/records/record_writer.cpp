@@ -1,3 +1,4 @@
+// The writing half of TslvStream.
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_stream.h"
 #include "foundation/text/utf8.h"

@@ -20,8 +20,8 @@ bool writeAppProfileString(TextView section, std::optional<TextView> entry, std:
 // Settings that belong to no application, such as the printers ("devices").
 CString getProfileStringLocked(TextView section, TextView key, TextView defaultText = {});
 
-// What the installation keeps for all its programs. notSupported where there is no such value; one that isn't a text
-// leaves the text as it is.
+// What the installation keeps for all its programs. notSupported where there is no such value; one that isn't
+// a text leaves the text as it is.
 ErrorNumber readProductRegistryString(TextView name, CString& text);
 // The folder of the modules that the programs share.
 ErrorNumber readCommonFilesPath(CString& path);
