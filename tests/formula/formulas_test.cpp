@@ -258,7 +258,21 @@ TEST_F(Formulas, OfAnyShapeEndWithAValueOrAnError) {
         for (std::size_t i = 0; i < times; ++i) text += part;
         return text;
     };
+    const auto numbered = [](TextView before, TextView behind) {
+        std::u16string text;
+        for (int i = 0; i < 20000; ++i) {
+            text += before;
+            for (const char digit : std::to_string(i)) text += static_cast<char16_t>(digit);
+            text += behind;
+        }
+        return text;
+    };
+    const std::u16string parameters = numbered(u"numberVar p", u", ") + u"numberVar last";
+    addFunction(u"Wide", TextView(u"function (" + parameters + u") 1"));
+    EXPECT_EQ(errorOf(u"Wide (1)"), ErrorNumber{29270});
+
     const std::u16string deep[] = {
+        numbered(u"numberVar v", u" := 1;"),
         repeated(u"(", depth),
         repeated(u"-", depth) + u"1",
         repeated(u"not ", depth),

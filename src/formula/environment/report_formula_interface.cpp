@@ -93,7 +93,8 @@ ErrorNumber RDReportFormulaInterface::getSpecialVarField(LONG kind, RDFieldDefin
 }
 
 ErrorNumber RDReportFormulaInterface::getGroupNameField(ReportAreaPair& group, RDFieldDefinition*& field) {
-    return report_->getFieldManager()->getOrCreateGroupNameField(0, static_cast<WORD>(group.groupLevel() - 1), field);
+    return report_->getFieldManager()->getOrCreateGroupNameField(0, static_cast<WORD>(group.groupLevel() - 1),
+                                                                 field);
 }
 
 ReportAreaPair* RDReportFormulaInterface::getReportAreaPair() const {

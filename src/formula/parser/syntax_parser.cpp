@@ -279,9 +279,12 @@ FLParseNode::Ptr FLSyntaxParser::declareVariable(FLType::Code type, FLScope scop
 }
 
 bool FLSyntaxParser::parseParameters(Node& result) {
+    // A call with more arguments finds no room on the evaluator's stack.
+    constexpr std::size_t mostParameters = 1000;
     std::vector<Node> parameters;
     bool isOptional = false;  // and so is every one behind it
     for (;;) {
+        if (parameters.size() == mostParameters) return reportError(formulaErrors::tooComplex);
         const LONG start = token_.start;
         if (is(FLNodeKind::optionalParameter)) {
             isOptional = true;

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "formula/environment/formula_interface.h"
+#include "formula/lexer/word_table.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_fields.h"
-#include "foundation/text/text_compare.h"
 
 namespace varnock {
 
@@ -36,6 +36,11 @@ void FLFormulaVariable::addUse(UseClass kind, bool increment) {
     } else if (uses > 0) {
         --uses;
     }
+}
+
+void FLFormulaVariable::forgetName() {
+    if (manager_) manager_->unlist(*this);
+    name_.clear();
 }
 
 void FLFormulaVariable::releaseReference() {
@@ -110,12 +115,24 @@ const FLFormulaVariableManager& FLFormulaVariableManager::root() const {
 
 FLFormulaVariable* FLFormulaVariableManager::find(const CString& name, FLScope scope,
                                                   const RDFormulaFieldDefinitionBase* owner) const {
-    const auto& variables = (scope == FLScope::shared ? root() : *this).variables_;
-    const auto found = std::ranges::find_if(variables, [&](const auto& one) {
-        return one->scope_ == scope && (scope != FLScope::local || one->owner_ == owner) &&
-               !one->name_.empty() && compareStringsNoCase(one->name_, name) == 0;
+    const auto& variables = (scope == FLScope::shared ? root() : *this).byName_;
+    const auto [first, last] = variables.equal_range(foldedName(name));
+    const auto found = std::find_if(first, last, [&](const auto& entry) {
+        const FLFormulaVariable& one = *entry.second;
+        return one.scope_ == scope && (scope != FLScope::local || one.owner_ == owner);
     });
-    return found == variables.end() ? nullptr : found->get();
+    return found == last ? nullptr : found->second;
+}
+
+void FLFormulaVariableManager::list(FLFormulaVariable& variable) {
+    if (!variable.name_.empty()) byName_.emplace(foldedName(variable.name_), &variable);
+}
+
+void FLFormulaVariableManager::unlist(const FLFormulaVariable& variable) {
+    const auto [first, last] = byName_.equal_range(foldedName(variable.name_));
+    const auto found =
+        std::find_if(first, last, [&](const auto& entry) { return entry.second == &variable; });
+    if (found != last) byName_.erase(found);
 }
 
 FLFormulaVariable* FLFormulaVariableManager::create(const CString& name, FLType::Code type, FLScope scope,
@@ -123,12 +140,14 @@ FLFormulaVariable* FLFormulaVariableManager::create(const CString& name, FLType:
     FLFormulaVariableManager& home = scope == FLScope::shared ? root() : *this;
     const RDFormulaFieldDefinitionBase* const formula = scope == FLScope::local ? owner : nullptr;
     home.variables_.push_back(std::make_unique<FLFormulaVariable>(&home, name, type, scope, formula));
+    home.list(*home.variables_.back());
     return home.variables_.back().get();
 }
 
 void FLFormulaVariableManager::remove(FLFormulaVariable& variable) {
     const auto found = std::ranges::find(variables_, &variable, &std::unique_ptr<FLFormulaVariable>::get);
     if (found == variables_.end()) return;
+    unlist(variable);
     // Whoever hears of its end no longer finds it here.
     const std::unique_ptr<FLFormulaVariable> removed = std::move(*found);
     variables_.erase(found);
@@ -175,12 +194,14 @@ ErrorNumber FLFormulaVariableManager::load(TslvStream& stream) {
     return loadFields(stream, [this](RecordFields& record) {
         WORD stored = 0;
         record.record(managerRecord, [&](RecordFields& inner) { inner.int16(stored); });
+        byName_.clear();
         variables_.clear();
         record.elements(variables_, stored, [&](std::unique_ptr<FLFormulaVariable>& one) {
             one = std::make_unique<FLFormulaVariable>();
             one->manager_ = this;
             record.object(*one);
         });
+        for (const auto& one : variables_) list(*one);
         record.mark(managerEnd);
     });
 }
@@ -190,7 +211,10 @@ ErrorNumber FLFormulaVariableManager::loadArchive(CArchive& archive) {
     fields.version();
     fields.objects(variables_);
     std::erase(variables_, nullptr);
-    for (const auto& one : variables_) one->manager_ = this;
+    for (const auto& one : variables_) {
+        one->manager_ = this;
+        list(*one);
+    }
     return fields.error();
 }
 

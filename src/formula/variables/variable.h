@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "formula/tree/parse_node.h"
@@ -38,7 +39,7 @@ class FLFormulaVariable : public CZObjectWithDependencies {
     // By any formula that holds code.
     bool isUsed() const noexcept { return uses_[0] + uses_[1] + uses_[2] > 0; }
     // The variable can't be found any more.
-    void forgetName() { name_.clear(); }
+    void forgetName();
 
     // The variable deletes itself when nothing references or holds it any more.
     void addReference() noexcept { ++references_; }
@@ -95,10 +96,15 @@ class FLFormulaVariableManager : public CZObject {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
+    friend class FLFormulaVariable;
+    void list(FLFormulaVariable& variable);
+    void unlist(const FLFormulaVariable& variable);
     FLFormulaVariableManager& root();
     const FLFormulaVariableManager& root() const;
 
     FLFormulaInterface* owner_;
+    // Compiling looks for the variable at each place that names it.
+    std::unordered_multimap<std::u16string, FLFormulaVariable*> byName_;
     std::vector<std::unique_ptr<FLFormulaVariable>> variables_;
 };
 

@@ -181,13 +181,15 @@ ErrorNumber FLLibraryState::loadArchive(CArchive& archive) {
 // In the order of the report's variables. Shared ones belong to the main report, and so do their values.
 std::vector<const FLFormulaVariableValue*> FLFormulaVariableSet::storedValues() const {
     const bool isMainReport = !parent_ || !parent_();
-    std::vector<const FLFormulaVariableValue*> stored;
+    std::vector<std::pair<WORD, const FLFormulaVariableValue*>> places;
     for (const auto& [variable, holder] : values_) {
         const FLScope scope = variable->scope();
         if (scope == FLScope::global || (scope == FLScope::shared && isMainReport))
-            stored.push_back(holder.get());
+            places.emplace_back(variable->getIndex(true), holder.get());
     }
-    std::ranges::sort(stored, {}, [](const auto* holder) { return holder->variable->getIndex(true); });
+    std::ranges::sort(places);
+    std::vector<const FLFormulaVariableValue*> stored;
+    for (const auto& [place, holder] : places) stored.push_back(holder);
     return stored;
 }
 

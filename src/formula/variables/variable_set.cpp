@@ -128,13 +128,21 @@ FLFormulaVariableValue& FLFormulaVariableSet::getOwnValue(FLFormulaVariable& var
     return *copy;
 }
 
-void FLFormulaVariableSet::removeValue(const FLFormulaVariable& variable) {
-    setFor(variable).dropValues([&](const auto& holder) { return holder.variable == &variable; });
+void FLFormulaVariableSet::dropValue(const FLFormulaVariable& variable) {
+    const auto found = values_.find(&variable);
+    if (found == values_.end()) return;
+    found->second->variable->removeDependant(this);
+    values_.erase(found);
+    ++version_;
 }
 
+void FLFormulaVariableSet::removeValue(const FLFormulaVariable& variable) {
+    setFor(variable).dropValue(variable);
+}
+
+// Only variables have sets as their dependants.
 void FLFormulaVariableSet::update(CZObject* sender, DWORD hint1, WordParam) {
-    if (hint1 == hint::deleted)
-        dropValues([sender](const auto& holder) { return holder.variable == sender; });
+    if (hint1 == hint::deleted) dropValue(*static_cast<const FLFormulaVariable*>(sender));
 }
 
 bool FLFormulaVariableSet::isEqual(const CZObject& other) const {

@@ -84,7 +84,8 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
         libraryStates_ = std::move(states);
     }
 
-    // Rises whenever a holder is replaced, shared or goes, so that others may keep what they found until then.
+    // Rises whenever a holder is replaced, shared or goes, so that others may keep what they found until
+    // then.
     DWORD version() const noexcept { return version_; }
 
     // A variable's value ends with it; those of others go on, for they may count through a whole run.
@@ -104,6 +105,7 @@ private:
     const FLFormulaVariableSet& setFor(const FLFormulaVariable& variable) const;
     FLFormulaVariableSet& setFor(const FLFormulaVariable& variable);
     void adopt(const CountedPtr<FLFormulaVariableValue>& holder);
+    void dropValue(const FLFormulaVariable& variable);
     template <class Condition>
     void dropValues(Condition&& condition);
     void clear();
