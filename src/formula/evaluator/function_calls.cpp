@@ -76,7 +76,7 @@ bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function
     source_ = callSource;
 
     if (stopped_ || !succeeded || top_ != base + 1) {
-        pop(static_cast<std::size_t>(top_ - base));
+        popDownTo(base);
         if (succeeded) {
             stopped_ = false;
             return raiseError(evaluationErrors::badCode, {});

@@ -26,7 +26,7 @@ void FLEvaluator::Run::begin(RDFormulaFieldDefinitionBase* formula, bool caseSen
 }
 
 void FLEvaluator::Run::clearStack() noexcept {
-    pop(static_cast<std::size_t>(top_ - stack_.get()));
+    popDownTo(bottom());
 }
 
 bool FLEvaluator::Run::execute(const FLCode& code) {
@@ -40,7 +40,7 @@ bool FLEvaluator::Run::execute(const FLCode& code) {
     frame_.slots = slots_.data() + frame_.firstSlot;
     std::fill_n(frame_.slots, count, Slot());
     const bool succeeded = runInstructions(program);
-    if (!succeeded || stopped_) pop(static_cast<std::size_t>(top_ - frame_.base));
+    if (!succeeded || stopped_) popDownTo(frame_.base);
     usedSlots_ = frame_.firstSlot;
     frame_ = caller;
     frame_.slots = slots_.data() + frame_.firstSlot;

@@ -68,6 +68,10 @@ private:
     // The stack.
     bool push(FLValue value);
     void pop(std::size_t count = 1) noexcept;
+    // Pops whatever lies above the place.
+    void popDownTo(const FLValue* place) noexcept {
+        if (top_ > place) pop(static_cast<std::size_t>(top_ - place));
+    }
     void settle(FLValue& value) noexcept { value.setSource(source_); }
     bool checked(ErrorNumber error) { return !error || raiseError(error, {}); }
     // The same for what comes with an error record of its own, such as that of another formula: it is the
