@@ -1,5 +1,4 @@
-// The numbers of the functions that formulas can call. Parsers, compiler, code and library know them by
-// these.
+// The numbers of the functions that formulas can call, by the functions' names.
 #pragma once
 
 #include "platform/base/types.h"
