@@ -19,13 +19,6 @@ namespace {
 constexpr WORD interfaceBegin = 276;
 constexpr WORD interfaceEnd = 277;
 
-// Why a custom function can't have a name.
-constexpr ErrorNumber functionExists{18100};
-constexpr ErrorNumber nameIsEmpty{18101};
-constexpr ErrorNumber nameIsInvalid{18102};
-constexpr ErrorNumber nameIsReserved{18103};
-constexpr ErrorNumber variableExists{18104};
-
 }  // namespace
 
 RDReportFormulaInterface::RDReportFormulaInterface(ReportInterface* report)
@@ -157,16 +150,16 @@ DSFieldDataValue* RDReportFormulaInterface::getObjectValueSource(RDReportObject*
 }
 
 ErrorNumber RDReportFormulaInterface::checkNewFunctionName(const CString& name) const {
-    if (name.empty()) return setError(nameIsEmpty);
+    if (name.empty()) return setError(nameErrors::isEmpty);
     RDFieldDefinition* existing = nullptr;
     if (ErrorNumber error = report_->getFieldManager()->findFieldByFormulaName(u"!" + name, existing))
         return error;
-    if (existing) return setError(functionExists);
-    if (!isValidFormulaName(name)) return setError(nameIsInvalid);
-    if (isReservedFormulaWord(name)) return setError(nameIsReserved, errors::none, name);
+    if (existing) return setError(nameErrors::functionExists);
+    if (!isValidFormulaName(name)) return setError(nameErrors::isInvalid);
+    if (isReservedFormulaWord(name)) return setError(nameErrors::isReserved, errors::none, name);
     const FLFormulaVariableManager* main = getMainVariableManager();
     if ((main ? *main : variableManager()).isNameTaken(name))
-        return setError(variableExists, errors::none, name);
+        return setError(nameErrors::variableExists, errors::none, name);
     return errors::none;
 }
 

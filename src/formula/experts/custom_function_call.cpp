@@ -1,7 +1,6 @@
 #include "formula/experts/custom_function_call.h"
 
 #include "formula/folder/tree_folder.h"
-#include "formula/lexer/word_table.h"
 #include "formula/library/function_names.h"
 
 namespace varnock {
@@ -9,22 +8,6 @@ namespace varnock {
 VARNOCK_CLASS_RECORD(FormulaExpertCustomFunctionCall, CZObject)
 
 namespace {
-
-bool isResultVariable(const FLParseNode& node) {
-    return node.kind == FLNodeKind::variable && node.scope == FLScope::local &&
-           foldedName(node.text) == u"formula";
-}
-
-// The expression whose value the formula has; none when it does more than compute one.
-FLParseNode::Ptr* resultExpression(QVFormulaSyntax syntax, FLParseNode::Ptr& tree) {
-    if (syntax != QVFormulaSyntax::basic) return &tree;
-    if (tree->kind != FLNodeKind::sequence || !tree->left || !tree->right) return nullptr;
-    const FLParseNode& assignment = *tree->left;
-    const FLParseNode& result = *tree->right;
-    const bool isPlain = assignment.kind == FLNodeKind::assignment && isResultVariable(*assignment.left) &&
-                         result.kind == FLNodeKind::declarationValue && isResultVariable(*result.left);
-    return isPlain ? &tree->left->right : nullptr;
-}
 
 bool isConversion(FLNodeKind kind) {
     return kind == FLNodeKind::toCurrency || kind >= FLNodeKind::scalarToRange;
@@ -49,8 +32,9 @@ ErrorNumber recognizeCustomFunctionCall(RDFormulaFieldDefinitionBase& formula, F
                                         FLTreeFolder& folder,
                                         std::unique_ptr<FormulaExpertCustomFunctionCall>& call) {
     call.reset();
-    FLParseNode::Ptr* expression = tree ? resultExpression(formula.syntax(), tree) : nullptr;
-    if (!expression || (*expression)->kind != FLNodeKind::call) return errors::none;
+    const bool isBasic = formula.syntax() == QVFormulaSyntax::basic;
+    FLParseNode::Ptr* expression = isBasic ? onlyAssignedValue(tree) : &tree;
+    if (!expression || !*expression || (*expression)->kind != FLNodeKind::call) return errors::none;
     FLParseNode& node = **expression;
     if (node.left->functionId != functionIds::customFunctionCall) return errors::none;
 

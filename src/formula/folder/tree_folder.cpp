@@ -22,6 +22,17 @@ FLParseNode::Ptr constantFromValue(const FLValue& value, FLType::Code type, LONG
     return literal;
 }
 
+FLParseNode::Ptr* onlyAssignedValue(FLParseNode::Ptr& tree) {
+    if (!tree || tree->kind != FLNodeKind::sequence || !tree->left || !tree->right) return nullptr;
+    if (tree->left->kind != FLNodeKind::assignment || tree->right->kind != FLNodeKind::declarationValue)
+        return nullptr;
+    const FLParseNode& target = *tree->left->left;
+    const FLParseNode& result = *tree->right->left;
+    const bool isSame = target.kind == FLNodeKind::variable && target.scope == FLScope::local &&
+                        foldedName(target.text) == foldedName(result.text);
+    return isSame ? &tree->left->right : nullptr;
+}
+
 FLValue valueFromConstant(const FLParseNode& node) {
     if (node.isConstant() || !node.isConstantExpression()) return node.value;
     std::vector<FLValue> elements;
@@ -40,16 +51,9 @@ ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepPa
     if (ErrorNumber error = fold(root)) return error;
     if (!root) return errors::none;
 
-    // A Basic formula that only assigns its result is that value.
-    if (root->kind == FLNodeKind::sequence && root->left && root->left->kind == FLNodeKind::assignment &&
-        root->right && root->right->kind == FLNodeKind::declarationValue) {
-        const FLParseNode& target = *root->left->left;
-        const FLParseNode& result = *root->right->left;
-        if (target.kind == FLNodeKind::variable && target.scope == FLScope::local &&
-            foldedName(target.text) == foldedName(result.text)) {
-            Node value = std::move(root->left->right);
-            root = std::move(value);
-        }
+    if (Node* assigned = onlyAssignedValue(root)) {
+        Node value = std::move(*assigned);
+        root = std::move(value);
     }
     return simplify(root);
 }

@@ -46,5 +46,8 @@ private:
 FLParseNode::Ptr constantFromValue(const FLValue& value, FLType::Code type, LONG start, LONG end);
 // The other way round; none for an expression that isn't constant.
 FLValue valueFromConstant(const FLParseNode& node);
+// The value of a tree that does nothing but give it to a local variable and answer that, as Basic formulas
+// do; none for any other tree.
+FLParseNode::Ptr* onlyAssignedValue(FLParseNode::Ptr& tree);
 
 }  // namespace varnock

@@ -13,9 +13,6 @@ namespace varnock {
 namespace {
 
 constexpr ErrorNumber badDocument = errors::wrongVersion;
-constexpr LONG nameIsEmpty = 18101;
-constexpr LONG nameIsInvalid = 18102;
-constexpr LONG nameIsReserved = 18103;
 
 struct TypeName {
     TextView name;
@@ -97,18 +94,18 @@ private:
 };
 
 ErrorNumber checkName(const CString& name) {
-    LONG message = 0;
+    ErrorNumber fault;
     if (name.empty()) {
-        message = nameIsEmpty;
+        fault = nameErrors::isEmpty;
     } else if (!isValidFormulaName(name)) {
-        message = nameIsInvalid;
+        fault = nameErrors::isInvalid;
     } else if (isReservedFormulaWord(name)) {
-        message = nameIsReserved;
+        fault = nameErrors::isReserved;
     } else {
         return errors::none;
     }
     CString detail;
-    loadFormattedMessage(detail, message, name);
+    loadFormattedMessage(detail, fault.value(), name);
     return setError(errors::notImplemented, errors::none, detail);
 }
 

@@ -7,10 +7,9 @@
 #include "formula/errors/formula_error.h"
 #include "formula/lexer/keywords.h"
 #include "formula/lexer/lexer.h"
+#include "formula/lexer/moment_text.h"
 #include "formula/library/function_names.h"
 #include "formula/ufl/manager_module.h"
-#include "foundation/dates/day_numbers.h"
-#include "platform/locale/date_parser.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -21,10 +20,6 @@ constexpr LONG longestString = 65534;
 constexpr LONG longestDateTime = 254;
 constexpr LONG longestFieldName = 256;
 constexpr LCID literalLocale = 1033;
-
-bool isDateOfTimeAlone(const DateFields& fields) {
-    return fields.year == 1899 && fields.month == 12 && fields.day == 30;
-}
 
 }  // namespace
 
@@ -66,17 +61,14 @@ void FLLexer::readDateTime() {
     }
     advance();
     // The forms that literals take don't depend on the user's settings.
-    const std::optional<DateFields> fields = parseDateText(buffer_, literalLocale);
-    if (!fields) {
+    std::optional<FLValue> moment = readMomentText(buffer_, literalLocale);
+    if (!moment) {
         failLiteral(formulaErrors::dateTimeNotUnderstood);
         return;
     }
-    const bool hasDate = !isDateOfTimeAlone(*fields) || buffer_.find(u"1899") != std::u16string::npos;
     endToken(FLNodeKind::dateTime);
     token_.type = FLType::dateTime;
-    token_.value =
-        FLValue::dateTime(hasDate ? makeDayNumber(fields->year, fields->month, fields->day) : noDay,
-                          makeTimeSeconds(fields->hour, fields->minute, fields->second));
+    token_.value = std::move(*moment);
 }
 
 void FLLexer::readField() {

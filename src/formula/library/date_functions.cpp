@@ -4,10 +4,11 @@
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/evaluator.h"
+#include "formula/lexer/moment_text.h"
 #include "formula/library/date_steps.h"
 #include "formula/library/function_table.h"
 #include "foundation/dates/date_ranges.h"
-#include "platform/locale/date_parser.h"
+#include "foundation/dates/day_numbers.h"
 #include "platform/locale/locale_items.h"
 
 namespace varnock {
@@ -32,15 +33,10 @@ bool momentOfNumber(double days, Moment& moment) {
     return true;
 }
 
-// A text with a time alone has no day.
 bool momentOfText(const CString& text, Moment& moment) {
-    const std::optional<DateFields> fields = parseDateText(text);
-    if (!fields) return false;
-    const bool isTimeAlone =
-        fields->year == 1899 && fields->month == 12 && fields->day == 30 && text.find(u"1899") < 0;
-    if (!isTimeAlone) moment.day = makeDayNumber(fields->year, fields->month, fields->day);
-    moment.seconds = makeTimeSeconds(fields->hour, fields->minute, fields->second);
-    return true;
+    const std::optional<FLValue> read = readMomentText(text);
+    if (read) moment = {read->day(), read->seconds()};
+    return read.has_value();
 }
 
 bool wholeArguments(FLFunctionCall& call, LONG first, LONG (&parts)[3]) {

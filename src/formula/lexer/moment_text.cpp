@@ -1,0 +1,18 @@
+#include "formula/lexer/moment_text.h"
+
+#include "foundation/dates/day_numbers.h"
+#include "platform/locale/date_parser.h"
+
+namespace varnock {
+
+std::optional<FLValue> readMomentText(TextView text, LCID locale) {
+    const std::optional<DateFields> fields = parseDateText(text, locale);
+    if (!fields) return std::nullopt;
+    // Times come with this date, which a text may also spell out.
+    const bool isTimeAlone = fields->year == 1899 && fields->month == 12 && fields->day == 30 &&
+                             text.find(u"1899") == TextView::npos;
+    return FLValue::dateTime(isTimeAlone ? noDay : makeDayNumber(fields->year, fields->month, fields->day),
+                             makeTimeSeconds(fields->hour, fields->minute, fields->second));
+}
+
+}  // namespace varnock

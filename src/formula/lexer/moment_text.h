@@ -1,0 +1,14 @@
+// Dates and times that texts name: literals of formulas, and what functions are given.
+#pragma once
+
+#include <optional>
+
+#include "formula/value.h"
+#include "platform/locale/locale_settings.h"
+
+namespace varnock {
+
+// A text with a time alone has no day. None for what is neither date nor time.
+std::optional<FLValue> readMomentText(TextView text, LCID locale = userDefaultLocale);
+
+}  // namespace varnock
