@@ -19,8 +19,8 @@ private:
     mutable std::size_t lastPlace_ = 0;
 };
 
-// The index of an object in the list that it stands in, -1 when it isn't there. All remember their places when one is
-// looked for in vain, so that each object of a long list is found at once.
+// The index of an object in the list that it stands in, -1 when it isn't there. All remember their places
+// when one is looked for in vain, so that each object of a long list is found at once.
 template <class List>
 LONG findPlace(const List& list, const RDNamedObjectWithProxy& object) {
     const auto isThere = [&] {

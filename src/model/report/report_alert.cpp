@@ -69,7 +69,8 @@ void RDReportAlert::update(CZObject* sender, DWORD hint1, WordParam) {
     if (hint1 == hint::groupNumberChanged || hint1 == hint::groupOptionsChanged) {
         computeLevel();
         if (auto* formula = objectCast<RDFormulaFieldDefinition>(sender)) formula->discardCompiledCode();
-    } else if (hint1 == hint::usedFormulaChanged && (sender == condition_.get() || sender == message_.get())) {
+    } else if (hint1 == hint::usedFormulaChanged &&
+               (sender == condition_.get() || sender == message_.get())) {
         // Compiled with a new text, which may ask for the totals of another group.
         computeLevel();
     } else if (sender != condition_.get() ||

@@ -104,7 +104,8 @@ public:
     ~JoinedSelection();
 
     // What stands for the condition in an expression.
-    ErrorNumber takeCondition(RDFieldManager& fields, const RDFormulaFieldDefinition& condition, CString& expression);
+    ErrorNumber takeCondition(RDFieldManager& fields, const RDFormulaFieldDefinition& condition,
+                              CString& expression);
 
     OwnFormula formula;
 
@@ -121,8 +122,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
 
     explicit RDReportDefinition(RDReportDocument* document = nullptr);
     ~RDReportDefinition() override;
-    // A new report: page areas only where asked, since subreports have none. Without a printer the default one is
-    // taken and the structure change ends here; otherwise the caller ends it.
+    // A new report: page areas only where asked, since subreports have none. Without a printer the default
+    // one is taken and the structure change ends here; otherwise the caller ends it.
     ErrorNumber initialize(std::unique_ptr<ReportDatabase> database, std::unique_ptr<Printer> printer,
                            bool withPageArea, bool loadDefaults);
 
@@ -167,7 +168,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
 
     // --- Areas, groups and sections (section_order.cpp).
     const std::vector<std::unique_ptr<RDAreaPair>>& areaPairs() const noexcept { return areaPairs_; }
-    // In report order: report header, page header, group headers, details, group footers, report and page footer.
+    // In report order: report header, page header, group headers, details, group footers, report and page
+    // footer.
     const std::vector<RDSection*>& sections() const noexcept { return sections_; }
     LONG getGroupCount() const override;
     RDGroupAreaPair* getGroupAreaPair(LONG group) const override;
@@ -179,7 +181,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // -1 when it isn't there.
     LONG findAreaPair(const RDAreaPair& pair) const;
     LONG findSection(const RDSection& section) const;
-    RDGroupAreaPair* findGroupAreaPair(const RDGroupOptions& options, bool ignoreDirection, bool byFieldOnly) const;
+    RDGroupAreaPair* findGroupAreaPair(const RDGroupOptions& options, bool ignoreDirection,
+                                       bool byFieldOnly) const;
     RDSection* getSection(AreaPairKind kind, WORD index, WORD groupNumber, bool header) const;
     bool anyHierarchicalGroup() const;
     bool isPlainGrouping() const;
@@ -204,12 +207,15 @@ class RDReportDefinition : public CZObject, public ReportInterface {
         takeObject(std::move(object), section, rect, index);
         return added;
     }
-    ErrorNumber placeObjectAt(RDReportObject& object, RDSection& section, LONG x, LONG y, WORD index, WORD flags);
+    ErrorNumber placeObjectAt(RDReportObject& object, RDSection& section, LONG x, LONG y, WORD index,
+                              WORD flags);
     // `fromStructure`: it goes because something else goes or is made anew.
     void deleteObject(RDReportObject& object, bool fromStructure);
     ErrorNumber setObjectRect(RDReportObject& object, const RECT& rect, WORD flags = 0);
-    // The section grows where it must. What doesn't fit into the column of a label is cut or stays where it is.
-    ErrorNumber setObjectRectInSection(RDReportObject& object, RDSection& section, const RECT& rect, WORD flags);
+    // The section grows where it must. What doesn't fit into the column of a label is cut or stays where it
+    // is.
+    ErrorNumber setObjectRectInSection(RDReportObject& object, RDSection& section, const RECT& rect,
+                                       WORD flags);
     void setSectionHeight(RDSection& section, LONG height, bool allowShrink);
     ErrorNumber applyFieldFormat(RDFieldObject& object, const RDFieldFormat& format);
     ErrorNumber applyObjectFormat(RDReportObject& object, const RDReportObjectFormat& format);
@@ -263,10 +269,11 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ErrorNumber prepareSQLExpressionFields();
     void recompileObjectFormulas();
     void setFormulaText(RDFormulaFieldDefinition& formula, const CString& text, QVFormulaSyntax syntax);
-    void setFormulaTextIfChanged(RDFormulaFieldDefinition& formula, const CString& text, QVFormulaSyntax syntax);
+    void setFormulaTextIfChanged(RDFormulaFieldDefinition& formula, const CString& text,
+                                 QVFormulaSyntax syntax);
     void setSQLExpressionText(RDSQLExpressionFieldDefinition& field, const CString& text);
-    // The record selection, joined with an additional one where there is one; `joined` keeps what had to be made.
-    // When both don't compile together, the answer is the error, and the formula still has both texts.
+    // The record selection, joined with an additional one where there is one; `joined` keeps what had to be
+    // made. When both don't compile together, the answer is the error, and the formula still has both texts.
     ErrorNumber buildSelectionFormula(RDFormulaFieldDefinition*& formula, JoinedSelection& joined) const;
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
@@ -329,13 +336,15 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void removeIncompleteSubreportLinks();
     void refreshSubreportLinks();
     void deleteAllSubreports();
-    // What an outside component wrote about objects, by their exchange keys; it doesn't go into the file. No text
-    // for an unknown key.
+    // What an outside component wrote about objects, by their exchange keys; it doesn't go into the file. No
+    // text for an unknown key.
     CString lookupExchangeText(const CString& key) const {
         const auto found = exchangeTexts_.find(key);
         return found == exchangeTexts_.end() ? CString() : found->second;
     }
-    void storeExchangeText(const CString& key, const CString& text) { exchangeTexts_.insert_or_assign(key, text); }
+    void storeExchangeText(const CString& key, const CString& text) {
+        exchangeTexts_.insert_or_assign(key, text);
+    }
     // Objects with an exchange key, from their loading to their end.
     const std::vector<RDReportObject*>& loadedObjects() const noexcept { return loadedObjects_; }
     void registerLoadedObject(RDReportObject& object) { loadedObjects_.push_back(&object); }
@@ -366,7 +375,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
 
     // --- Upkeep of database and parameters (parameter_resync.cpp, table_location.cpp, olap_upgrade.cpp,
     // blob_picture.cpp).
-    ErrorNumber resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters, bool refresh, bool detail);
+    ErrorNumber resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters, bool refresh,
+                                    bool detail);
     void discardDatabaseState();
     ErrorNumber setTableLocation(WORD index, const CString& location, const CString& connectText,
                                  const CString& subLocation);
@@ -423,7 +433,8 @@ private:
     ErrorNumber loadParts(TslvStream& stream, const StoredParts& parts);
     ErrorNumber loadFormula(TslvStream& stream, OwnFormula& formula, FormulaKind kind);
     // With the right kind and name, whatever the file says; an empty one in place of none.
-    void takeFormula(OwnFormula& formula, std::unique_ptr<RDFormulaFieldDefinition> loaded, FormulaKind kind) const;
+    void takeFormula(OwnFormula& formula, std::unique_ptr<RDFormulaFieldDefinition> loaded,
+                     FormulaKind kind) const;
     // What everything else relies on: one report pair, details at the end, groups numbered in their order.
     bool hasSoundAreas() const;
     // None beyond any paper.

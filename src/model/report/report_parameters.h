@@ -1,4 +1,5 @@
-// The values that a report and its subreports run with, as the report needs them; record processing implements this.
+// The values that a report and its subreports run with, as the report needs them; record processing
+// implements this.
 #pragma once
 
 #include <memory>

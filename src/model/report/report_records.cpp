@@ -122,7 +122,8 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
     RDFormulaFieldDefinition* selection = nullptr;
     JoinedSelection joined;
     // What doesn't compile is kept to be mended.
-    if (const ErrorNumber error = buildSelectionFormula(selection, joined); error && !joined.formula) return error;
+    if (const ErrorNumber error = buildSelectionFormula(selection, joined); error && !joined.formula)
+        return error;
     if (selection && selection == additionalSelection_.get()) {
         // A reader knows one selection only.
         joined.formula.set(makeFormula(FormulaKind::recordSelection));

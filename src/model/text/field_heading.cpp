@@ -14,9 +14,10 @@ constexpr RecordKind headingRecord{.tag = 358, .width = LengthWidth::four, .stop
 }  // namespace
 
 const ReportObjectKind& RDFieldHeadingObject::kind() const {
-    static constexpr ReportObjectKind plain{ReportObjectRecord::text, 2, 16, 28, u"Text", 25221, u"FormattedText", &host_id::textObjectClass};
-    static constexpr ReportObjectKind withFields{ReportObjectRecord::text, 2, 16, 27, u"Text", 25221,
-                                                 u"FormattedText", &host_id::textObjectClass};
+    static constexpr ReportObjectKind plain{
+        ReportObjectRecord::text, 2, 16, 28, u"Text", 25221, u"FormattedText", &host_id::textObjectClass};
+    static constexpr ReportObjectKind withFields{
+        ReportObjectRecord::text, 2, 16, 27, u"Text", 25221, u"FormattedText", &host_id::textObjectClass};
     return isPlainText() ? plain : withFields;
 }
 

@@ -14,6 +14,7 @@ struct NamedColour {
 };
 
 // In the order of their names.
+// clang-format off
 constexpr NamedColour colours[] = {
     {u"AliceBlue", 0xF0F8FF}, {u"AntiqueWhite", 0xFAEBD7}, {u"Aqua", 0x00FFFF}, {u"Aquamarine", 0x7FFFD4},
     {u"Azure", 0xF0FFFF}, {u"Beige", 0xF5F5DC}, {u"Bisque", 0xFFE4C4}, {u"Black", 0x000000},
@@ -54,6 +55,7 @@ constexpr NamedColour colours[] = {
     {u"Teal", 0x008080}, {u"Thistle", 0xD8BFD8}, {u"Tomato", 0xFF6347}, {u"Turquoise", 0x40E0D0},
     {u"Violet", 0xEE82EE}, {u"VioletRed", 0xD02090}, {u"Wheat", 0xF5DEB3}, {u"White", 0xFFFFFF},
     {u"WhiteSmoke", 0xF5F5F5}, {u"Yellow", 0xFFFF00}, {u"YellowGreen", 0x9ACD32}};
+// clang-format on
 
 constexpr char16_t smallLetter(char16_t c) {
     return isAsciiLetter(c) ? static_cast<char16_t>(c | 0x20) : c;

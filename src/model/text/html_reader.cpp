@@ -17,10 +17,12 @@ enum class HtmlElement { unknown, block, inlined, skipped };
 HtmlElement kindOf(const HtmlNode& node) {
     static constexpr TextView blocks[] = {u"div", u"tr", u"li", u"p",  u"br", u"h1",
                                           u"h2",  u"h3", u"h4", u"h5", u"h6", u"center"};
-    static constexpr TextView styles[] = {u"html",  u"body", u"span", u"font", u"big",   u"small",
-                                          u"b",     u"i",    u"s",    u"u",    u"strike"};
+    static constexpr TextView styles[] = {u"html", u"body", u"span", u"font", u"big",   u"small",
+                                          u"b",    u"i",    u"s",    u"u",    u"strike"};
     static constexpr TextView hidden[] = {u"script", u"object"};
-    const auto isIn = [&](const auto& names) { return std::ranges::find(names, node.name.view()) != std::end(names); };
+    const auto isIn = [&](const auto& names) {
+        return std::ranges::find(names, node.name.view()) != std::end(names);
+    };
     if (node.isSelfClosed && node.name != u"br") return HtmlElement::unknown;
     return isIn(blocks)   ? HtmlElement::block
            : isIn(styles) ? HtmlElement::inlined
@@ -78,7 +80,8 @@ private:
 
 }  // namespace
 
-ErrorNumber interpretHtml(RDTextContent& target, TextView text, LogicalFont& baseFont, RDReportDefinition& report) {
+ErrorNumber interpretHtml(RDTextContent& target, TextView text, LogicalFont& baseFont,
+                          RDReportDefinition& report) {
     return guarded([&]() -> ErrorNumber {
         const std::optional<HtmlNode> root = parseHtml(text);
         const HtmlNode* const document = root ? root->child(u"html") : nullptr;

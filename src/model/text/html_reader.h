@@ -11,6 +11,7 @@ class RDReportDefinition;
 class RDTextContent;
 
 // Adds the text's paragraphs to the content. Without other words, text looks as the base font does.
-ErrorNumber interpretHtml(RDTextContent& target, TextView text, LogicalFont& baseFont, RDReportDefinition& report);
+ErrorNumber interpretHtml(RDTextContent& target, TextView text, LogicalFont& baseFont,
+                          RDReportDefinition& report);
 
 }  // namespace varnock

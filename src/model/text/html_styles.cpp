@@ -123,7 +123,8 @@ void applyFontSize(HtmlStyle& style, TextView value) {
     while (length < value.size() && (isAsciiDigit(value[length]) || value[length] == u'.')) ++length;
     bool isValid = false;
     const double points = parseNumberWithDot(value.substr(0, length), isValid);
-    if (isValid) setSize(style.font, static_cast<std::int64_t>(std::min<double>(points, largestSize) * twipsPerPoint));
+    if (isValid)
+        setSize(style.font, static_cast<std::int64_t>(std::min<double>(points, largestSize) * twipsPerPoint));
 }
 
 void applyFontStyle(HtmlStyle& style, TextView value) {
@@ -156,7 +157,8 @@ void applyDeclarations(HtmlStyle& style, TextView text) {
         const std::size_t colon = declaration.find(u':');
         if (colon == 0 || colon == TextView::npos || colon + 1 == declaration.size()) return;
         for (const auto& [name, apply] : properties) {
-            if (isSameHtmlWord(declaration.substr(0, colon), name)) apply(style, declaration.substr(colon + 1));
+            if (isSameHtmlWord(declaration.substr(0, colon), name))
+                apply(style, declaration.substr(colon + 1));
         }
     }
 }

@@ -13,7 +13,8 @@ void ParagraphFormat::insertTabStop(const RDTabStop& stop) {
 }
 
 const RDTabStop* ParagraphFormat::findTabStop(LONG x) const {
-    const auto found = std::ranges::find_if(tabStops_, [x](const RDTabStop& stop) { return stop.position > x; });
+    const auto found =
+        std::ranges::find_if(tabStops_, [x](const RDTabStop& stop) { return stop.position > x; });
     return found != tabStops_.end() ? &*found : nullptr;
 }
 
@@ -53,7 +54,8 @@ void RDParagraph::insertElementAt(std::unique_ptr<RDFieldElement> element, LONG 
     if (there.isText() && offset < there.getLength()) {
         auto& text = static_cast<RDTextElement&>(there);
         const CString whole = text.getText();
-        insert(index + 1, std::make_unique<RDTextElement>(whole.mid(offset), text.fontColour(), text.characterSpacing));
+        insert(index + 1,
+               std::make_unique<RDTextElement>(whole.mid(offset), text.fontColour(), text.characterSpacing));
         text.setText(whole.left(offset));
     }
     insert(index + 1, std::move(element));

@@ -31,8 +31,8 @@ bool RDTextElement::merge(const RDParagraphElement& next) {
     return looksAlike;
 }
 
-RDFieldElement::RDFieldElement(RDFieldDefinition* field, const RDFontColour& fontColour, const RDFieldFormat& format,
-                               LONG characterSpacing)
+RDFieldElement::RDFieldElement(RDFieldDefinition* field, const RDFontColour& fontColour,
+                               const RDFieldFormat& format, LONG characterSpacing)
     : RDParagraphElement(fontColour, characterSpacing), format_(format) {
     field_.set(field);
 }
@@ -43,7 +43,8 @@ RDFieldElement::RDFieldElement(RDFieldDefinition* field, LogicalFont* font, COLO
     if (field) getDefaultFieldFormats().applyDefaults(format_, field->valueType());
 }
 
-RDFieldElement::RDFieldElement(const RDFieldElement& other) : RDParagraphElement(other), format_(other.format_) {
+RDFieldElement::RDFieldElement(const RDFieldElement& other)
+    : RDParagraphElement(other), format_(other.format_) {
     field_.set(other.field_.get());
 }
 

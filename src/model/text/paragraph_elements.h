@@ -75,7 +75,9 @@ class RDTextElement : public RDParagraphElement {
     bool isText() const override { return true; }
     const CString& getText() const override { return text_; }
     bool merge(const RDParagraphElement& next) override;
-    std::unique_ptr<RDParagraphElement> clone() const override { return std::make_unique<RDTextElement>(*this); }
+    std::unique_ptr<RDParagraphElement> clone() const override {
+        return std::make_unique<RDTextElement>(*this);
+    }
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber loadArchive(CArchive& archive) override;
@@ -107,7 +109,9 @@ class RDFieldElement : public RDParagraphElement {
     bool isField() const override { return true; }
     const CString& getText() const override;
     bool merge(const RDParagraphElement& next) override;
-    std::unique_ptr<RDParagraphElement> clone() const override { return std::make_unique<RDFieldElement>(*this); }
+    std::unique_ptr<RDParagraphElement> clone() const override {
+        return std::make_unique<RDFieldElement>(*this);
+    }
     // A summary becomes that of the area pair in which it stands now.
     ErrorNumber setSection(const RDSection& section) override;
     void collectFields(FieldCollector& collector) const override;

@@ -21,7 +21,8 @@ constexpr RecordKind fieldRecord{.tag = 196, .width = LengthWidth::two};
 constexpr WORD fieldEnd = 197;
 constexpr RecordKind tabStopRecord{.tag = 202, .width = LengthWidth::one};
 
-// Elements never contain line breaks; old files had some. Only a single one at the very end leaves nothing behind.
+// Elements never contain line breaks; old files had some. Only a single one at the very end leaves nothing
+// behind.
 CString withoutLineBreaks(const CString& text) {
     if (text.findOneOf(u"\r\n") < 0) return text;
     CString clean;
@@ -54,7 +55,8 @@ ErrorNumber RDParagraphElement::read(TslvStream& stream, RDReportDefinition& rep
         return setError(errors::notSupported);
     }
     const ErrorNumber error = element->load(stream, report);
-    const bool hasLostField = element->isField() && !static_cast<RDFieldElement&>(*element).getFieldDefinition();
+    const bool hasLostField =
+        element->isField() && !static_cast<RDFieldElement&>(*element).getFieldDefinition();
     if (error || hasLostField) element.reset();
     return error;
 }
@@ -72,7 +74,8 @@ void RDParagraphElement::scaleFont(RDReportDefinition& report) {
 
 ErrorNumber RDParagraphElement::loadFontColour(TslvStream& stream, RDReportDefinition& report) {
     constexpr WORD presentTexts = 8;
-    if (ErrorNumber error = fontColour_.load(stream, *report.getFieldManager(), *report.getFontCache())) return error;
+    if (ErrorNumber error = fontColour_.load(stream, *report.getFieldManager(), *report.getFontCache()))
+        return error;
     const RDReportDocument* document = report.document();
     if (document && document->version.major < presentTexts) scaleFont(report);
     return errors::none;
@@ -258,8 +261,8 @@ ErrorNumber RDParagraph::loadArchive(CArchive& archive) {
     format.setAlignment(alignment);
     if (fields.error()) return fields.error();
     for (auto& element : elements) {
-        const bool isWhole = element && (!element->isField() ||
-                                         static_cast<RDFieldElement&>(*element).getFieldDefinition());
+        const bool isWhole =
+            element && (!element->isField() || static_cast<RDFieldElement&>(*element).getFieldDefinition());
         if (isWhole) insert(elements_.size(), std::move(element));
     }
     for (const auto& stop : tabStops) {

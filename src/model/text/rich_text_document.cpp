@@ -19,10 +19,9 @@ constexpr TextView usualFace = u"Arial";
 
 // Of the characters that fonts of a character set write as bytes; none where the document's own holds.
 CodePage codePageOfCharSet(LONG charSet) {
-    constexpr std::pair<LONG, CodePage> pages[] = {{128, 932},  {129, 949},  {134, 936},  {136, 950},
-                                                   {161, 1253}, {162, 1254}, {163, 1258}, {177, 1255},
-                                                   {178, 1256}, {186, 1257}, {204, 1251}, {222, 874},
-                                                   {238, 1250}};
+    constexpr std::pair<LONG, CodePage> pages[] = {
+        {128, 932},  {129, 949},  {134, 936},  {136, 950},  {161, 1253}, {162, 1254}, {163, 1258},
+        {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874},  {238, 1250}};
     const auto* found = std::ranges::find(pages, charSet, &std::pair<LONG, CodePage>::first);
     return found != std::end(pages) ? found->second : CodePage{0};
 }
@@ -76,7 +75,7 @@ private:
     struct ControlWord {
         TextView word;
         Act act;
-        LONG usualValue = 0;     // where the text has none
+        LONG usualValue = 0;       // where the text has none
         bool forcesValue = false;  // whatever the text has
     };
     static const ControlWord* findWord(TextView word);
@@ -194,7 +193,8 @@ private:
         if (position_ < text_.size() && text_[position_] == u' ') ++position_;
 
         if (word == u"bin") {
-            position_ += std::min<std::size_t>(text_.size() - position_, static_cast<std::size_t>(std::max(value, 0)));
+            position_ +=
+                std::min<std::size_t>(text_.size() - position_, static_cast<std::size_t>(std::max(value, 0)));
             return;
         }
         if (skip_ > 0) {
@@ -353,7 +353,8 @@ private:
     void addTabStop(LONG position) {
         constexpr std::size_t most = 32;
         if (state_.paragraph.tabStops().size() < most) {
-            state_.paragraph.insertTabStop(RDTabStop(position, std::exchange(state_.nextTabAlignment, RDTabStop::left)));
+            state_.paragraph.insertTabStop(
+                RDTabStop(position, std::exchange(state_.nextTabAlignment, RDTabStop::left)));
         }
     }
 
@@ -372,9 +373,8 @@ private:
         const std::int64_t spacing = state_.lineSpacing;
         if (spacing == 0) return;
         if (state_.isSpacingMultiple) {
-            paragraph.format.lineSpacing =
-                static_cast<LONG>(std::min<std::int64_t>(std::abs(spacing) * ParagraphFormat::oneLine / oneLine,
-                                                         0x7FFFFFFF));
+            paragraph.format.lineSpacing = static_cast<LONG>(
+                std::min<std::int64_t>(std::abs(spacing) * ParagraphFormat::oneLine / oneLine, 0x7FFFFFFF));
         } else {
             paragraph.format.lineSpacing = static_cast<LONG>(std::abs(spacing));
             paragraph.format.lineSpacingType = LineSpacingType::exact;

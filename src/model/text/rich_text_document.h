@@ -31,8 +31,8 @@ struct RichTextParagraph {
 struct RichTextDocument {
     std::vector<RichTextParagraph> paragraphs;
 
-    // Line breaks within paragraphs begin new ones of the same format. wrongVersion for what isn't RTF, and for
-    // groups that are nested without measure.
+    // Line breaks within paragraphs begin new ones of the same format. wrongVersion for what isn't RTF, and
+    // for groups that are nested without measure.
     ErrorNumber read(TextView text);
 };
 

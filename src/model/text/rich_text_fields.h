@@ -1,6 +1,6 @@
-// Fields that stand in a rich text as placeholders: a brace, the placeholder's name as hidden text, the field's name
-// for people, and the closing brace. Whoever edits the text meets each as one piece that can't be divided. Positions
-// count the characters of the text, hidden ones too.
+// Fields that stand in a rich text as placeholders: a brace, the placeholder's name as hidden text, the
+// field's name for people, and the closing brace. Whoever edits the text meets each as one piece that can't
+// be divided. Positions count the characters of the text, hidden ones too.
 #pragma once
 
 #include <map>

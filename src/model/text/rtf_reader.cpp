@@ -14,7 +14,8 @@ namespace {
 
 class RichTextFiller {
 public:
-    RichTextFiller(RDReportDefinition& report, const RichTextFields* fields) : report_(report), fields_(fields) {}
+    RichTextFiller(RDReportDefinition& report, const RichTextFields* fields)
+        : report_(report), fields_(fields) {}
 
     ErrorNumber fill(RDParagraph& paragraph, const RichTextParagraph& source) {
         paragraph.format = source.format;
@@ -27,11 +28,13 @@ public:
                 continue;
             }
             if (text.size() > 1) {
-                if (ErrorNumber error = addText(paragraph, text.substr(0, text.size() - 1), run.looks)) return error;
+                if (ErrorNumber error = addText(paragraph, text.substr(0, text.size() - 1), run.looks))
+                    return error;
             }
             const RichTextField* field = fields_ ? fields_->lookupField(source.runs[i + 1].text) : nullptr;
             if (!field) return setError(errors::notSupported);
-            paragraph.addElement(std::make_unique<RDFieldElement>(field->field.get(), field->fontColour, field->format));
+            paragraph.addElement(
+                std::make_unique<RDFieldElement>(field->field.get(), field->fontColour, field->format));
             // The rest of the run with the closing brace comes next.
             i = end - 1;
         }

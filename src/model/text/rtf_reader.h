@@ -10,7 +10,8 @@ class RDReportDefinition;
 class RDTextContent;
 class RichTextFields;
 
-// The text's paragraphs take the place of the content's. A placeholder that isn't among the fields is notSupported.
+// The text's paragraphs take the place of the content's. A placeholder that isn't among the fields is
+// notSupported.
 ErrorNumber interpretRichText(RDTextContent& target, TextView text, RDReportDefinition& report,
                               const RichTextFields* fields = nullptr);
 

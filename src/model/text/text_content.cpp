@@ -35,7 +35,8 @@ RDParagraphElement* RDTextContent::firstElement() const {
 }
 
 bool RDTextContent::hasFieldElement() const {
-    return std::ranges::any_of(paragraphs_, [](const auto& paragraph) { return paragraph->hasFieldElement(); });
+    return std::ranges::any_of(paragraphs_,
+                               [](const auto& paragraph) { return paragraph->hasFieldElement(); });
 }
 
 CString RDTextContent::getText(bool withLineBreaks) const {
@@ -57,7 +58,8 @@ LONG RDTextContent::getLength() const {
 bool RDTextContent::findText(TextView text, LONG& position, bool matchCase, bool wholeWord) const {
     const CString all = getText();
     const LONG start = std::clamp(position, 0, all.length());
-    const LONG found = findWholeWord(all.view().substr(static_cast<std::size_t>(start)), text, matchCase, wholeWord);
+    const LONG found =
+        findWholeWord(all.view().substr(static_cast<std::size_t>(start)), text, matchCase, wholeWord);
     if (found < 0) return false;
     position = start + found;
     return true;
@@ -79,13 +81,14 @@ ErrorNumber RDTextContent::appendText(TextView text, bool endsLine) {
     return appendStyledText(text, RDFontColour(last.font(), last.colour()), last.characterSpacing, endsLine);
 }
 
-ErrorNumber RDTextContent::appendStyledText(TextView text, const RDFontColour& fontColour, LONG characterSpacing,
-                                            bool endsLine) {
+ErrorNumber RDTextContent::appendStyledText(TextView text, const RDFontColour& fontColour,
+                                            LONG characterSpacing, bool endsLine) {
     if (paragraphs_.empty()) return setError(errors::notSupported);
     for (;;) {
         const std::size_t length = std::min(text.find_first_of(u"\r\n"), text.size());
         RDParagraph& paragraph = *paragraphs_.back();
-        paragraph.addElement(std::make_unique<RDTextElement>(text.substr(0, length), fontColour, characterSpacing));
+        paragraph.addElement(
+            std::make_unique<RDTextElement>(text.substr(0, length), fontColour, characterSpacing));
         if (length == text.size()) return errors::none;
         text.remove_prefix(length + newlineLength(text.substr(length)));
         if (text.empty() && endsLine) return errors::none;
@@ -121,9 +124,9 @@ ErrorNumber RDTextContent::copyRange(const RDTextContent& source, LONG from, LON
             if (element->isField()) {
                 if (first == 0 && last > 0) paragraphs_.back()->addElement(element->clone());
             } else if (first < last || length == 0) {
-                paragraphs_.back()->addElement(std::make_unique<RDTextElement>(
-                    element->getText().mid(first, std::max(last - first, 0)), element->fontColour(),
-                    element->characterSpacing));
+                paragraphs_.back()->addElement(
+                    std::make_unique<RDTextElement>(element->getText().mid(first, std::max(last - first, 0)),
+                                                    element->fontColour(), element->characterSpacing));
             }
         }
     }

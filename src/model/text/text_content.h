@@ -1,5 +1,5 @@
-// A text as report objects show it: paragraphs of runs and fields. Positions count UTF-16 units, fields as two, and
-// nothing between paragraphs.
+// A text as report objects show it: paragraphs of runs and fields. Positions count UTF-16 units, fields as
+// two, and nothing between paragraphs.
 #pragma once
 
 #include "model/text/paragraph.h"
@@ -40,11 +40,13 @@ class RDTextContent : public CZObjectWithDependencies {
 
     // False without a paragraph.
     bool insertElementAt(std::unique_ptr<RDFieldElement> element, LONG position);
-    // To the end, as the last element looks or as given; line breaks begin paragraphs of the last one's format.
-    // `endsLine`: a break at the end begins none. notSupported without a paragraph.
+    // To the end, as the last element looks or as given; line breaks begin paragraphs of the last one's
+    // format. `endsLine`: a break at the end begins none. notSupported without a paragraph.
     ErrorNumber appendText(TextView text, bool endsLine);
-    ErrorNumber appendStyledText(TextView text, const RDFontColour& fontColour, LONG characterSpacing, bool endsLine);
-    // A part of another text. A field that the range reaches comes as a whole, unless the range begins inside it.
+    ErrorNumber appendStyledText(TextView text, const RDFontColour& fontColour, LONG characterSpacing,
+                                 bool endsLine);
+    // A part of another text. A field that the range reaches comes as a whole, unless the range begins inside
+    // it.
     ErrorNumber copyRange(const RDTextContent& source, LONG from, LONG to);
 
     // The text stands in another section; the first error ends the walk.

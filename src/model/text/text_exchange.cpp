@@ -111,7 +111,8 @@ HRESULT importElements(RDParagraph& paragraph, IOutsideTextElements& collection)
 
 // --- Paragraphs
 
-HRESULT moveFormat(ParagraphFormat& format, IOutsideTextParagraphFormat& component, ExchangeDirection direction) {
+HRESULT moveFormat(ParagraphFormat& format, IOutsideTextParagraphFormat& component,
+                   ExchangeDirection direction) {
     using Format = IOutsideTextParagraphFormat;
     ComponentProperties<Format> properties(component, direction, ExchangeFailure::endsExchange);
     double spacing = format.lineSpacing;
@@ -144,17 +145,21 @@ HRESULT exportParagraph(const RDParagraph& paragraph, CountedPtr<IUnknown>& out)
     then([&] {
         return makeCollection(
             describeOutsideTextElements.id, paragraph.elements(),
-            [](const auto& element, CountedPtr<IUnknown>& item) { return exportElement(*element, item); }, elements);
+            [](const auto& element, CountedPtr<IUnknown>& item) { return exportElement(*element, item); },
+            elements);
     });
     then([&] { return made->put_Elements(elements.get()); });
     if (!paragraph.format.tabStops().empty()) {
         CountedPtr<IOutsideTabStops> tabStops;
         then([&] {
-            return makeCollection(describeOutsideTabStops.id, paragraph.format.tabStops(), exportTabStop, tabStops);
+            return makeCollection(describeOutsideTabStops.id, paragraph.format.tabStops(), exportTabStop,
+                                  tabStops);
         });
         then([&] { return made->put_TabStops(tabStops.get()); });
     }
-    then([&] { return made->put_Alignment(outsideAlignment(static_cast<LONG>(paragraph.format.alignment()))); });
+    then([&] {
+        return made->put_Alignment(outsideAlignment(static_cast<LONG>(paragraph.format.alignment())));
+    });
     then([&] { return made->put_RightToLeft(paragraph.format.rightToLeft); });
     CountedPtr<IOutsideTextParagraphFormat> format;
     then([&] { return createInstance(describeOutsideTextParagraphFormat.id, format); });
@@ -245,7 +250,9 @@ HRESULT RDTextObject::exportToExchange(IOutsideReportObject* target) {
         then([&] {
             return makeCollection(
                 describeOutsideParagraphs.id, content_->paragraphs(),
-                [](const auto& paragraph, CountedPtr<IUnknown>& item) { return exportParagraph(*paragraph, item); },
+                [](const auto& paragraph, CountedPtr<IUnknown>& item) {
+                    return exportParagraph(*paragraph, item);
+                },
                 paragraphs);
         });
         then([&] { return object->put_Paragraphs(paragraphs.get()); });
@@ -267,7 +274,8 @@ HRESULT RDTextObject::importFromExchange(IOutsideReportObject* source, bool dire
     if (!object) return E_NOINTERFACE;
     RDReportDefinition* report = getReportDefinition();
     if (!report) return E_FAIL;
-    if (const HRESULT result = RDReportObject::importFromExchange(source, direct); failed(result)) return result;
+    if (const HRESULT result = RDReportObject::importFromExchange(source, direct); failed(result))
+        return result;
     LONG lines = 0;
     if (succeeded(object->get_MaximumLines(&lines))) {
         setMaxNumberOfLines(static_cast<WORD>(std::clamp<LONG>(lines, 0, 0xFFFF)));

@@ -1,5 +1,5 @@
-// Texts broken into lines. The engine that does it stands above the model, with the page formatter, and announces
-// itself:
+// Texts broken into lines. The engine that does it stands above the model, with the page formatter, and
+// announces itself:
 //   static const RDTextLayouterRegistration registration(layouter);
 #pragma once
 

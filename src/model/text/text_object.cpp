@@ -42,9 +42,10 @@ CountedPtr<RDTextContent> RDTextObject::makeContent() {
 }
 
 const ReportObjectKind& RDTextObject::kind() const {
-    static constexpr ReportObjectKind plain{ReportObjectRecord::text, 2, 12, 28, u"Text", 25221, u"FormattedText", &host_id::textObjectClass};
-    static constexpr ReportObjectKind withFields{ReportObjectRecord::text, 2, 12, 27, u"Text", 25221,
-                                                 u"FormattedText", &host_id::textObjectClass};
+    static constexpr ReportObjectKind plain{
+        ReportObjectRecord::text, 2, 12, 28, u"Text", 25221, u"FormattedText", &host_id::textObjectClass};
+    static constexpr ReportObjectKind withFields{
+        ReportObjectRecord::text, 2, 12, 27, u"Text", 25221, u"FormattedText", &host_id::textObjectClass};
     return isPlainText() ? plain : withFields;
 }
 
@@ -59,8 +60,10 @@ void RDTextObject::setContainerOwner(RDSection* section) {
 
 void RDTextObject::ensureFirstElement() {
     if (content_->firstElement()) return;
-    if (content_->paragraphs().empty()) content_->appendParagraph(std::make_unique<RDParagraph>(getReportDefinition()));
-    content_->paragraphs().front()->addElement(std::make_unique<RDTextElement>(CString(), defaultFont(*this), 0));
+    if (content_->paragraphs().empty())
+        content_->appendParagraph(std::make_unique<RDParagraph>(getReportDefinition()));
+    content_->paragraphs().front()->addElement(
+        std::make_unique<RDTextElement>(CString(), defaultFont(*this), 0));
 }
 
 template <class Change>
@@ -132,7 +135,8 @@ void RDTextObject::setFontColourAll(const RDFontColour& fontColour) {
 
 QVAlignment RDTextObject::getHorAlignment() const {
     if (temporary_.alignment && isInFormatEvent()) return *temporary_.alignment;
-    return content_->paragraphs().empty() ? QVAlignment::left : content_->paragraphs().front()->format.alignment();
+    return content_->paragraphs().empty() ? QVAlignment::left
+                                          : content_->paragraphs().front()->format.alignment();
 }
 
 void RDTextObject::setHorAlignment(QVAlignment alignment) {
@@ -179,7 +183,8 @@ void RDTextObject::setIndent(TextIndent which, LONG twips) {
 
 LONG RDTextObject::getLineSpacing(LineSpacingType& type) const {
     const ParagraphFormat usual;
-    const ParagraphFormat& format = content_->paragraphs().empty() ? usual : content_->paragraphs().front()->format;
+    const ParagraphFormat& format =
+        content_->paragraphs().empty() ? usual : content_->paragraphs().front()->format;
     type = format.lineSpacingType;
     return format.lineSpacing;
 }
@@ -228,7 +233,8 @@ RDFieldElement* RDTextObject::getEmbeddedFieldElement(WORD index) const {
     return found;
 }
 
-bool RDTextObject::insertFieldElement(RDFieldDefinition* field, LogicalFont* font, COLORREF colour, LONG position) {
+bool RDTextObject::insertFieldElement(RDFieldDefinition* field, LogicalFont* font, COLORREF colour,
+                                      LONG position) {
     contentChanged();
     return content_->insertElementAt(std::make_unique<RDFieldElement>(field, font, colour), position);
 }
@@ -265,7 +271,8 @@ ErrorNumber RDTextObject::getLayout(CountedPtr<const RDTextLayout>& layout) cons
     if (!layout_ && layouter && printer && printer->hasDC()) {
         const SIZE size = getSize();
         const LONG width = getObjectFormat().rotation != 0 ? size.cy : size.cx;
-        if (ErrorNumber error = layouter->layout(*content_, printer->getDrawContext(), width, layout_)) return error;
+        if (ErrorNumber error = layouter->layout(*content_, printer->getDrawContext(), width, layout_))
+            return error;
     }
     layout = layout_;
     return errors::none;
@@ -301,7 +308,8 @@ bool RDTextObject::getBaseline(LONG& offset) const {
 bool RDTextObject::fieldTestA() const {
     bool passes = false;
     content_->forEachElement([&](const RDParagraphElement& element) {
-        const auto* field = element.isField() ? static_cast<const RDFieldElement&>(element).getFieldDefinition() : nullptr;
+        const auto* field =
+            element.isField() ? static_cast<const RDFieldElement&>(element).getFieldDefinition() : nullptr;
         passes = passes || (field && field->isUsedAtMostOnce());
     });
     return passes;
@@ -348,7 +356,8 @@ void RDTextObject::update(CZObject*, DWORD hint1, WordParam hint2) {
 void RDTextObject::refreshLayout() {
     bool isChanged = false;
     content_->forEachElement([&](RDParagraphElement& element) {
-        if (element.isField() && static_cast<RDFieldElement&>(element).applySystemDefaults()) isChanged = true;
+        if (element.isField() && static_cast<RDFieldElement&>(element).applySystemDefaults())
+            isChanged = true;
     });
     if (isChanged) announceChange();
 }
@@ -357,7 +366,8 @@ void RDTextObject::refreshLayout() {
 void RDTextObject::keepHeightOfPageCounts() {
     if (!canChangeHeight()) return;
     content_->forEachElement([this](const RDParagraphElement& element) {
-        const auto* field = element.isField() ? static_cast<const RDFieldElement&>(element).getFieldDefinition() : nullptr;
+        const auto* field =
+            element.isField() ? static_cast<const RDFieldElement&>(element).getFieldDefinition() : nullptr;
         const bool isPageCount =
             field && field->getSpecialVarType() == static_cast<LONG>(SpecialVariable::totalPageCount);
         if (isPageCount) ownFormat().canGrow = false;
@@ -382,7 +392,8 @@ void RDTextObject::releaseTemporaryState() {
 
 bool RDTextObject::hasTemporaryState() const noexcept {
     return temporary_.text || temporary_.font || temporary_.colour || temporary_.alignment ||
-           temporary_.suppressIfDuplicated || temporary_.maxNumberOfLines || RDReportObject::hasTemporaryState();
+           temporary_.suppressIfDuplicated || temporary_.maxNumberOfLines ||
+           RDReportObject::hasTemporaryState();
 }
 
 }  // namespace varnock

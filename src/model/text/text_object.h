@@ -20,8 +20,8 @@ class RDTextObject : public RDReportObject {
     const ReportObjectKind& kind() const override;
     void setContainerOwner(RDSection* section) override;
 
-    // --- The text as a whole. What a host sets while the section is formatted holds for that record; the content
-    // stays. Getters answer for the first paragraph and its first element, setters change all.
+    // --- The text as a whole. What a host sets while the section is formatted holds for that record; the
+    // content stays. Getters answer for the first paragraph and its first element, setters change all.
     CString getText(bool withLineBreaks = false) const;
     // Looks as the first element did. A field that stands first stays in front.
     void setText(const CString& text);
@@ -33,7 +33,9 @@ class RDTextObject : public RDReportObject {
     void setFontColourAll(const RDFontColour& fontColour);
     QVAlignment getHorAlignment() const;
     void setHorAlignment(QVAlignment alignment);
-    bool getSuppressIfDuplicated() const { return temporary_.suppressIfDuplicated.value_or(suppressIfDuplicated_); }
+    bool getSuppressIfDuplicated() const {
+        return temporary_.suppressIfDuplicated.value_or(suppressIfDuplicated_);
+    }
     void setSuppressIfDuplicated(bool on);
     // 0: as many as there are.
     WORD getMaxNumberOfLines() const { return temporary_.maxNumberOfLines.value_or(maxNumberOfLines_); }

@@ -86,12 +86,13 @@ ErrorNumber RDTextObject::loadArchive(CArchive& archive) {
 
 ErrorNumber RDTextObject::writeGeometry(TslvStream& stream) const {
     const bool isPlain = isPlainText();
-    if (ErrorNumber error = saveRecord(stream, isPlain ? plainTextPage : textWithFieldsPage, [this](RecordFields& record) {
-            record.fail(RDReportObject::writeGeometry(record.stream()));
-            record.spareString();
-            CString name = storedName();
-            record.string(name);
-        })) {
+    if (ErrorNumber error =
+            saveRecord(stream, isPlain ? plainTextPage : textWithFieldsPage, [this](RecordFields& record) {
+                record.fail(RDReportObject::writeGeometry(record.stream()));
+                record.spareString();
+                CString name = storedName();
+                record.string(name);
+            })) {
         return error;
     }
     if (!isPlain) return errors::none;
