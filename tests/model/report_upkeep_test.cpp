@@ -1,6 +1,7 @@
 // What a report checks and keeps in line beside its layout: senseless totals, alerts, sort fields, tables.
 #include <gmock/gmock.h>
 
+#include "fields/definitions/sql_expression_field.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/values/data_value.h"
 #include "foundation/errors/error_chain.h"
@@ -221,6 +222,18 @@ TEST_F(ReportUpkeep, VerifiesItsDatabaseWithoutBeingRun) {
     EXPECT_EQ(report().resyncParameterSets(true, true, nullptr, true, false), errors::none);
     EXPECT_FALSE(report().databaseNeedsVerify);
     EXPECT_FALSE(report().isChangingStructure());
+}
+
+TEST_F(ReportUpkeep, AsksTheDatabaseOnlyAboutExpressionsInUse) {
+    auto& database = static_cast<StoredDatabase&>(*report().database());
+    RDSQLExpressionFieldDefinition* expression = nullptr;
+    ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Net", expression), errors::none);
+    expression->setSQLText(u"nonsense");
+    database.expressionError = errors::notSupported;
+    report().beginChangingReportStructure();
+    EXPECT_EQ(report().endChangingReportStructure(true), errors::none);
+    const FieldReference used(expression);
+    EXPECT_EQ(report().prepareSQLExpressionFields(), ErrorNumber{31492});
 }
 
 TEST_F(ReportUpkeep, FindsPicturesInLargeValues) {

@@ -67,6 +67,13 @@ void RDReportDefinition::removeAnalysisObject(RDAnalysisObject& object) {
     std::erase(analysisObjects_, &object);
 }
 
+ErrorNumber RDReportDefinition::initOlapGroups() {
+    for (RDGridObject* grid : olapGrids_) {
+        if (ErrorNumber error = grid->initGroups()) return error;
+    }
+    return errors::none;
+}
+
 bool RDReportDefinition::anyCrossTabInvalid() const {
     return !std::ranges::all_of(crossTabs_, &RDGridObject::testDefinitionFields);
 }

@@ -109,8 +109,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     fields.objects(unused);
     if (fields.error()) return fields.error();
     rebuildSectionList();
-    setCaseInsensitiveCompare(databaseSettings.caseSensitiveSQLData ? StringComparison::exact
-                                                                    : StringComparison::ignoreCase);
+    compareStringsAsDatabase();
     // Grids that were read with their sections are known already.
     for (const WORD firstWithList : {withCrossTabs, withOlapGrids}) {
         CZTypedPtrArray<RDGridObject> grids;
@@ -127,9 +126,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
         return error;
     }
     databaseNeedsVerify = true;
-    for (RDGridObject* grid : olapGrids_) {
-        if (ErrorNumber error = grid->initGroups()) return error;
-    }
+    if (ErrorNumber error = initOlapGroups()) return error;
     if (ErrorNumber error = walkObjects([](RDReportObject& object) { return object.afterArchiveLoad(); }))
         return error;
     registerSectionNames();

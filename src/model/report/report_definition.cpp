@@ -67,8 +67,7 @@ ErrorNumber RDReportDefinition::initialize(std::unique_ptr<ReportDatabase> datab
             fontCache_ = std::make_unique<FontCache>(printer_.get());
         }
         if (loadDefaults) databaseSettings.loadDefaults();
-        setCaseInsensitiveCompare(databaseSettings.caseSensitiveSQLData ? StringComparison::exact
-                                                                        : StringComparison::ignoreCase);
+        compareStringsAsDatabase();
         const DatabaseOptionSettings& options = getDatabaseOptions();
         setGroupingOnServer(options.groupingOnServer, true);
         suppressPrintingIfNoRecords_ = options.suppressPrintingIfNoRecordsSelected;
@@ -210,6 +209,11 @@ void RDReportDefinition::setGroupingOnServer(bool on, bool notify) {
 
 void RDReportDefinition::setCaseInsensitiveCompare(StringComparison mode) {
     if (std::exchange(comparison_, mode) != mode) announceSetting(ReportChange::stringComparison);
+}
+
+void RDReportDefinition::compareStringsAsDatabase() {
+    setCaseInsensitiveCompare(databaseSettings.caseSensitiveSQLData ? StringComparison::exact
+                                                                    : StringComparison::ignoreCase);
 }
 
 RDReportDefinition::StringCompare RDReportDefinition::getStringCompare() const {

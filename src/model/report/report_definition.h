@@ -453,7 +453,9 @@ private:
     void forEachTag(Visit&& visit);
     bool removeFromList(RDSection& section);
     void announceSetting(ReportChange change);
+    void compareStringsAsDatabase();
     ErrorNumber finishLoad();
+    ErrorNumber initOlapGroups();
     void registerSectionNames();
     template <class Visit>
     void forEachGroupOptions(Visit&& visit);

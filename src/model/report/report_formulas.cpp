@@ -43,6 +43,7 @@ ErrorNumber RDReportDefinition::prepareSQLExpressionFields() {
     ErrorNumber last;
     const bool visited =
         fieldManager_->forEachField(FieldKind::sqlExpression, [&last](RDFieldDefinition& field) {
+            if (field.useCount() == 0) return true;
             if (ErrorNumber error = static_cast<RDSQLExpressionFieldDefinition&>(field).prepare())
                 last = error;
             return true;

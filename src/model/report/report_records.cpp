@@ -299,8 +299,8 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
         alerts_.push_back(std::move(alert));
     }
     if (ErrorNumber error = databaseSettings.load(stream)) return error;
-    setCaseInsensitiveCompare(databaseSettings.caseSensitiveSQLData ? StringComparison::exact
-                                                                    : StringComparison::ignoreCase);
+    compareStringsAsDatabase();
+    if (ErrorNumber error = initOlapGroups()) return error;
     return loadMark(stream, definitionEnd);
 }
 
