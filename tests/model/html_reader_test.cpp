@@ -115,6 +115,11 @@ TEST_F(InterpretedText, PlaceholdersInRichTextBecomeFields) {
     fields.add(u"1", document_->field(u"Orders.City"), RDFontColour(font(), 0), {}, {});
     ASSERT_EQ(interpretRichText(content_, text, report(), &fields), errors::none);
     EXPECT_EQ(outline(), "a|[]|b");
+
+    std::u16string unended = u"{\\rtf1 ";
+    for (int i = 0; i < 100'000; ++i) unended += u"\\{{\\v 1}";
+    EXPECT_EQ(interpretRichText(content_, unended, report(), &fields), errors::none);
+    EXPECT_EQ(content_.getLength(), 200'000);
     EXPECT_EQ(interpretRichText(content_, u"no rich text", report()), errors::wrongVersion);
 }
 

@@ -187,6 +187,10 @@ TEST_F(TextContentTest, TabStopsStandInOrder) {
     std::vector<LONG> positions;
     for (const RDTabStop& stop : format.tabStops()) positions.push_back(stop.position);
     EXPECT_EQ(positions, (std::vector<LONG>{300, 900, 900, 900}));
+    ParagraphFormat atOnce;
+    atOnce.setTabStops({RDTabStop(900, 3), RDTabStop(300, 2), RDTabStop(900, 5)});
+    EXPECT_EQ(atOnce.tabStops().front().position, 300);
+    EXPECT_EQ(atOnce.findTabStop(300)->alignment, 5);
     struct Case {
         LONG x;
         LONG limit;

@@ -12,6 +12,12 @@ void ParagraphFormat::insertTabStop(const RDTabStop& stop) {
     tabStops_.insert(place, stop);
 }
 
+void ParagraphFormat::setTabStops(std::vector<RDTabStop> stops) {
+    std::ranges::reverse(stops);
+    std::ranges::stable_sort(stops, {}, &RDTabStop::position);
+    tabStops_ = std::move(stops);
+}
+
 const RDTabStop* ParagraphFormat::findTabStop(LONG x) const {
     const auto found =
         std::ranges::find_if(tabStops_, [x](const RDTabStop& stop) { return stop.position > x; });

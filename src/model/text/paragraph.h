@@ -30,7 +30,8 @@ struct ParagraphFormat {
     // In the order of their positions; a new one before others at the same place.
     const std::vector<RDTabStop>& tabStops() const noexcept { return tabStops_; }
     void insertTabStop(const RDTabStop& stop);
-    void clearTabStops() noexcept { tabStops_.clear(); }
+    // As if they were inserted one after the other.
+    void setTabStops(std::vector<RDTabStop> stops);
     // The first one beyond x, or none.
     const RDTabStop* findTabStop(LONG x) const;
     // Behind the last one they stand in regular distances; none beyond the limit.

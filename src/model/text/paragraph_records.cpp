@@ -232,11 +232,11 @@ ErrorNumber RDParagraph::load(TslvStream& stream) {
         })) {
         return error;
     }
+    std::vector<RDTabStop> tabStops;
     for (; tabStopCount > 0; --tabStopCount) {
-        RDTabStop stop;
-        if (ErrorNumber error = loadRecord(stream, tabStopRecord, stop)) return error;
-        format.insertTabStop(stop);
+        if (ErrorNumber error = loadRecord(stream, tabStopRecord, tabStops.emplace_back())) return error;
     }
+    format.setTabStops(std::move(tabStops));
     for (; elementCount > 0; --elementCount) {
         std::unique_ptr<RDParagraphElement> element;
         if (ErrorNumber error = RDParagraphElement::read(stream, *report_, element)) return error;
@@ -254,8 +254,8 @@ ErrorNumber RDParagraph::loadArchive(CArchive& archive) {
     fields.int32(format.leftIndent);
     fields.int32(format.rightIndent);
     fields.int32(format.firstLineIndent);
-    std::vector<std::unique_ptr<RDTabStop>> tabStops;
-    fields.objects(tabStops);
+    std::vector<std::unique_ptr<RDTabStop>> archivedStops;
+    fields.objects(archivedStops);
     QVAlignment alignment = QVAlignment::left;
     fields.int16(alignment);
     format.setAlignment(alignment);
@@ -265,9 +265,11 @@ ErrorNumber RDParagraph::loadArchive(CArchive& archive) {
             element && (!element->isField() || static_cast<RDFieldElement&>(*element).getFieldDefinition());
         if (isWhole) insert(elements_.size(), std::move(element));
     }
-    for (const auto& stop : tabStops) {
-        if (stop) format.insertTabStop(*stop);
+    std::vector<RDTabStop> tabStops;
+    for (const auto& stop : archivedStops) {
+        if (stop) tabStops.push_back(*stop);
     }
+    format.setTabStops(std::move(tabStops));
     return errors::none;
 }
 

@@ -19,6 +19,7 @@ public:
 
     ErrorNumber fill(RDParagraph& paragraph, const RichTextParagraph& source) {
         paragraph.format = source.format;
+        hasBraceAhead_ = true;
         for (std::size_t i = 0; i < source.runs.size(); ++i) {
             const RichTextRun& run = source.runs[i];
             const TextView text = run.text.view().substr(std::exchange(skipped_, 0));
@@ -44,13 +45,15 @@ public:
 private:
     // The hidden name stands before the run.
     bool findPlaceholderEnd(const RichTextParagraph& source, std::size_t& run) {
-        if (run >= source.runs.size() || !source.runs[run - 1].looks.isHidden) return false;
+        if (!hasBraceAhead_ || run >= source.runs.size() || !source.runs[run - 1].looks.isHidden)
+            return false;
         for (; run < source.runs.size(); ++run) {
             const LONG brace = source.runs[run].text.find(u'}');
             if (brace < 0) continue;
             skipped_ = static_cast<std::size_t>(brace) + 1;
             return true;
         }
+        hasBraceAhead_ = false;
         return false;
     }
 
@@ -68,6 +71,8 @@ private:
     RDReportDefinition& report_;
     const RichTextFields* fields_;
     std::size_t skipped_ = 0;
+    // Until none was found, so that each paragraph is searched to its end only once.
+    bool hasBraceAhead_ = true;
     FontDescription description_;
     LogicalFontPtr font_;
 };

@@ -175,15 +175,15 @@ HRESULT exportParagraph(const RDParagraph& paragraph, CountedPtr<IUnknown>& out)
 HRESULT importTabStops(ParagraphFormat& format, IOutsideTabStops& collection) {
     std::vector<CountedPtr<IOutsideTabStop>> sources;
     if (const HRESULT result = readCollection(collection, sources); failed(result)) return result;
-    format.clearTabStops();
+    std::vector<RDTabStop> tabStops;
     for (const auto& source : sources) {
-        RDTabStop stop;
+        RDTabStop& stop = tabStops.emplace_back();
         HRESULT result = source->get_Position(&stop.position);
         if (succeeded(result)) result = source->get_Alignment(&stop.alignment);
         if (failed(result)) return result;
         stop.alignment = insideAlignment(stop.alignment);
-        format.insertTabStop(stop);
     }
+    format.setTabStops(std::move(tabStops));
     return S_OK;
 }
 
@@ -199,7 +199,7 @@ HRESULT importParagraph(RDParagraph& paragraph, IOutsideParagraph& source) {
     then([&] { return source.get_TabStops(tabStops.out()); });
     then([&] {
         if (tabStops) return importTabStops(paragraph.format, *tabStops);
-        paragraph.format.clearTabStops();
+        paragraph.format.setTabStops({});
         return S_OK;
     });
     LONG alignment = 0;
