@@ -11,8 +11,6 @@ VARNOCK_STORED_CLASS_RECORD(RDFormulaFieldDefinition, RDFormulaFieldDefinitionBa
 
 namespace {
 
-constexpr DWORD alertChanged = 1079;
-
 // These formulas belong to the objects that use them, and end with their last use.
 bool endsWithLastUse(FormulaKind kind) {
     return kind == FormulaKind::groupOrder || kind == FormulaKind::condition ||
@@ -109,7 +107,7 @@ void RDFormulaFieldDefinition::unhold() {
 void RDFormulaFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     const bool isAlert =
         std::ranges::any_of(alerts_, [sender](const auto& alert) { return alert.get() == sender; });
-    if (hint1 == alertChanged && isAlert) {
+    if (hint1 == hint::alertNameChanged && isAlert) {
         compile().ignore();
     } else {
         RDFormulaFieldDefinitionBase::update(sender, hint1, hint2);

@@ -7,6 +7,10 @@ namespace varnock {
 
 class RDFormulaFieldDefinitionBase;
 
+namespace hint {
+inline constexpr DWORD alertNameChanged = 1079;
+}
+
 class ReportAlert : public CZObjectWithProxy {
 public:
     virtual CString alertName() const = 0;

@@ -14,8 +14,6 @@ VARNOCK_CLASS_RECORD(RDReportAlert, CZObjectWithProxy)
 namespace {
 
 constexpr RecordKind alertRecord{.tag = 336, .version = 0x0701, .stopTag = 2};
-constexpr DWORD nameChanged = 1079;
-constexpr DWORD alertChanged = 1080;
 
 constexpr LONG noGroup = -1;
 
@@ -46,7 +44,7 @@ OwnerDocument* RDReportAlert::getDocument() const {
 void RDReportAlert::setName(const CString& name) {
     if (name_ == name) return;
     name_ = name;
-    notifyDependants(nameChanged);
+    notifyDependants(hint::alertNameChanged);
 }
 
 bool RDReportAlert::isDetailLevel() const {
@@ -79,8 +77,9 @@ void RDReportAlert::update(CZObject* sender, DWORD hint1, WordParam) {
     }
     if (!owner_) return;
     owner_->sortAlerts();
+    // Views of the whole report list the alerts of its subreports, too.
     if (RDReportDocument* document = owner_->document())
-        document->rootReport().notifyChange(nullptr, alertChanged, nullptr);
+        document->rootReport().notifyChange(nullptr, static_cast<DWORD>(ReportChange::alerts), nullptr);
 }
 
 void RDReportAlert::formulaIndex(RecordFields& record, FieldReference& formula, bool present) {

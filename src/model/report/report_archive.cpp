@@ -31,17 +31,6 @@ ErrorNumber readDatabase(RDReportDocument& document, ReportDatabase& database) {
 
 }  // namespace
 
-ErrorNumber DetailColumnLayout::loadArchive(CArchive& archive) {
-    ArchiveFields fields(archive);
-    const WORD version = fields.version(0x0501, 0);
-    fields.string(text1);
-    fields.string(text2);
-    for (int i = 0; i < 4; ++i) fields.int32(values[i]);
-    fields.int16(values[4]);
-    if (version >= 0x0501) fields.int16(groupsFormatted);
-    return fields.error();
-}
-
 ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
     const WORD version = fields.version(newestVersion);

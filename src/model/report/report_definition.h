@@ -6,19 +6,21 @@
 #include <unordered_map>
 #include <vector>
 
-#include "fields/definitions/formula_definition.h"
-
 #include "fields/manager/field_manager.h"
 #include "foundation/drawing/font_manager.h"
 #include "foundation/printing/printer.h"
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
 #include "model/report/database_settings.h"
+#include "model/report/detail_columns.h"
+#include "model/report/own_formula.h"
+#include "model/report/report_change.h"
 #include "model/report/report_database.h"
 #include "model/report/report_document.h"
 
 namespace varnock {
 
+class JoinedSelection;
 class RDAnalysisObject;
 class RDBurstingField;
 class RDGridObject;
@@ -33,86 +35,6 @@ class RDSubreportObject;
 class RDTextObject;
 class RDVerticalGuideline;
 class ReportParameters;
-
-// What the model announces to a document's views and dependants; hosts know the numbers.
-enum class ReportChange : DWORD {
-    sectionHeight = 1000,
-    objectPlaced = 1001,
-    objectDeleted = 1002,
-    objectMoved = 1003,
-    objectChanged = 1004,
-    formulaText = 1012,
-    fieldFormat = 1018,
-    guidelines = 1019,
-    objectDetails = 1020,
-    objectFormat = 1021,
-    sortFields = 1022,
-    textContent = 1025,
-    areas = 1027,
-    sectionOptions = 1028,
-    sectionDeleted = 1029,
-    groupDeleted = 1030,
-    drillDown = 1031,
-    subreportLinks = 1033,
-    printer = 1034,
-    margins = 1035,
-    reportStyle = 1040,
-    stringComparison = 1046,
-    sectionSuppressed = 1049,
-    suppressWithoutRecords = 1051,
-    subreportMoved = 1052,
-    sqlExpressionText = 1062,
-    groupingOnServer = 1064,
-    headersOnDrillDown = 1070,
-    formulaEdited = 1075
-};
-
-// Columns of label and multi-column reports.
-struct DetailColumnLayout {
-    CString text1;
-    CString text2;
-    LONG values[5] = {0, 0, 0, 0, 1};
-    bool groupsFormatted = false;
-
-    void fields(RecordFields& record);  // record 108
-    ErrorNumber loadArchive(CArchive& archive);
-};
-
-// A formula outside the lists of the field manager, in use as long as it lives.
-class OwnFormula {
-public:
-    void set(std::unique_ptr<RDFormulaFieldDefinition> formula) {
-        use_.set(nullptr);
-        formula_ = std::move(formula);
-        use_.set(formula_.get());
-    }
-    RDFormulaFieldDefinition* get() const noexcept { return formula_.get(); }
-    RDFormulaFieldDefinition* operator->() const noexcept { return formula_.get(); }
-    explicit operator bool() const noexcept { return formula_ != nullptr; }
-
-private:
-    std::unique_ptr<RDFormulaFieldDefinition> formula_;
-    FieldReference use_;
-};
-
-// Two selections in one formula, for as long as it is needed.
-class JoinedSelection {
-public:
-    JoinedSelection() = default;
-    JoinedSelection(const JoinedSelection&) = delete;
-    JoinedSelection& operator=(const JoinedSelection&) = delete;
-    ~JoinedSelection();
-
-    // What stands for the condition in an expression.
-    ErrorNumber takeCondition(RDFieldManager& fields, const RDFormulaFieldDefinition& condition,
-                              CString& expression);
-
-    OwnFormula formula;
-
-private:
-    RDFieldManager* fields_ = nullptr;
-    std::vector<RDFormulaFieldDefinition*> conditions_;
-};
 
 class RDReportDefinition : public CZObject, public ReportInterface {
     VARNOCK_RUNTIME_CLASS(RDReportDefinition)

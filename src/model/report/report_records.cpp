@@ -12,6 +12,7 @@
 #include "model/report/bursting_field.h"
 #include "model/report/report_alert.h"
 #include "model/report/report_definition.h"
+#include "model/report/selection_formula.h"
 #include "model/settings/saved_data_settings.h"
 
 namespace varnock {
@@ -41,14 +42,6 @@ ErrorNumber saveAll(TslvStream& stream, const List& list) {
 }
 
 }  // namespace
-
-void DetailColumnLayout::fields(RecordFields& record) {
-    record.string(text1);
-    record.string(text2);
-    for (int i = 0; i < 4; ++i) record.int32(values[i]);
-    record.packed15(values[4]);
-    record.int16(groupsFormatted);
-}
 
 // What follows the first record.
 struct RDReportDefinition::StoredParts {

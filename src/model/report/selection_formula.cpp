@@ -1,4 +1,5 @@
-// The record selection that a run of the report uses and its file keeps.
+#include "model/report/selection_formula.h"
+
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/number_text.h"
 #include "model/report/report_definition.h"
@@ -28,7 +29,9 @@ CString freeFormulaName(const RDFieldManager& fields) {
 
 JoinedSelection::~JoinedSelection() {
     formula.set(nullptr);
-    for (RDFormulaFieldDefinition* condition : conditions_) fields_->deleteField(*condition);
+    for (const FieldReference& condition : conditions_) {
+        if (condition) fields_->deleteField(*condition.get());
+    }
 }
 
 // Statements can't stand inside an expression: a condition in the Basic syntax becomes a formula of its own.
@@ -43,7 +46,7 @@ ErrorNumber JoinedSelection::takeCondition(RDFieldManager& fields, const RDFormu
     conditions_.reserve(conditions_.size() + 1);
     if (ErrorNumber error = fields.createFormulaField(name, formula)) return error;
     fields_ = &fields;
-    conditions_.push_back(formula);
+    conditions_.emplace_back(formula, FieldClaim::observe);
     formula->setFormulaText(condition.text(), condition.syntax());
     expression = u"{@" + name + u"}";
     return errors::none;

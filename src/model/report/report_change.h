@@ -1,0 +1,42 @@
+// What the model announces to a document's views and dependants.
+#pragma once
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+// Hosts know the numbers.
+enum class ReportChange : DWORD {
+    sectionHeight = 1000,
+    objectPlaced = 1001,
+    objectDeleted = 1002,
+    objectMoved = 1003,
+    objectChanged = 1004,
+    formulaText = 1012,
+    fieldFormat = 1018,
+    guidelines = 1019,
+    objectDetails = 1020,
+    objectFormat = 1021,
+    sortFields = 1022,
+    textContent = 1025,
+    areas = 1027,
+    sectionOptions = 1028,
+    sectionDeleted = 1029,
+    groupDeleted = 1030,
+    drillDown = 1031,
+    subreportLinks = 1033,
+    printer = 1034,
+    margins = 1035,
+    reportStyle = 1040,
+    stringComparison = 1046,
+    sectionSuppressed = 1049,
+    suppressWithoutRecords = 1051,
+    subreportMoved = 1052,
+    sqlExpressionText = 1062,
+    groupingOnServer = 1064,
+    headersOnDrillDown = 1070,
+    formulaEdited = 1075,
+    alerts = 1080
+};
+
+}  // namespace varnock

@@ -1,0 +1,31 @@
+// Two selections in one formula, for as long as it is needed.
+#pragma once
+
+#include <vector>
+
+#include "model/report/own_formula.h"
+
+namespace varnock {
+
+class RDFieldManager;
+
+class JoinedSelection {
+public:
+    JoinedSelection() = default;
+    JoinedSelection(const JoinedSelection&) = delete;
+    JoinedSelection& operator=(const JoinedSelection&) = delete;
+    ~JoinedSelection();
+
+    // What stands for the condition in an expression.
+    ErrorNumber takeCondition(RDFieldManager& fields, const RDFormulaFieldDefinition& condition,
+                              CString& expression);
+
+    OwnFormula formula;
+
+private:
+    RDFieldManager* fields_ = nullptr;
+    // In the lists of the manager for as long.
+    std::vector<FieldReference> conditions_;
+};
+
+}  // namespace varnock
