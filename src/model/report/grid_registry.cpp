@@ -74,6 +74,17 @@ ErrorNumber RDReportDefinition::initOlapGroups() {
     return errors::none;
 }
 
+ErrorNumber RDReportDefinition::prepareSavedDataLoad() {
+    fieldManager_->purgeUnusedFields();
+    for (RDGridObject* grid : crossTabs_) {
+        if (grid->needsRefresh()) {
+            if (ErrorNumber error = grid->refresh()) return error;
+        }
+        if (ErrorNumber error = grid->initGroups()) return error;
+    }
+    return errors::none;
+}
+
 bool RDReportDefinition::anyCrossTabInvalid() const {
     return !std::ranges::all_of(crossTabs_, &RDGridObject::testDefinitionFields);
 }

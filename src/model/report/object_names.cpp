@@ -1,9 +1,11 @@
-// Names of areas, sections and objects in formatted output: none is given twice.
+// Names of areas, sections and objects: those by which hosts know them, and those in formatted output, of
+// which none is given twice.
 #include <algorithm>
 
 #include "foundation/text/message_texts.h"
 #include "foundation/text/number_text.h"
 #include "model/report/report_definition.h"
+#include "model/text/field_heading.h"
 
 namespace varnock {
 
@@ -92,14 +94,19 @@ void RDReportDefinition::forEachTag(Visit&& visit) {
 
 void RDReportDefinition::clearNames() {
     objectNames_.clear();
-    forEachTag([](RDXmlTag& tag) {
-        tag.clear();
-        tag.output = false;
-    });
+    forEachTag([](RDXmlTag& tag) { tag.clear(); });
 }
 
 void RDReportDefinition::registerTags() {
     forEachTag([this](RDXmlTag& tag) { tag.resolveAttributes(*this); });
+}
+
+bool RDReportDefinition::renameObject(RDReportObject& object, const CString& newName) {
+    const CString oldName = object.getName();
+    if (!object.setName(newName)) return false;
+    if (RDFieldHeadingObject* heading = findFieldHeadingByText(*this, oldName))
+        heading->setHeadingText(newName);
+    return true;
 }
 
 void RDReportDefinition::registerSectionNames() {

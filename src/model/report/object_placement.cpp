@@ -173,6 +173,8 @@ ErrorNumber RDReportDefinition::applyObjectFormat(RDReportObject& object,
     return errors::none;
 }
 
+// --- Guidelines
+
 RDVerticalGuideline* RDReportDefinition::addVerticalGuideline(LONG position, LONG index) {
     if (!horizontalRuler_) horizontalRuler_ = std::make_unique<RDHorizontalRulerDefinition>(this);
     auto* guideline = static_cast<RDVerticalGuideline*>(horizontalRuler_->createGuideline(index));
@@ -183,6 +185,15 @@ RDVerticalGuideline* RDReportDefinition::addVerticalGuideline(LONG position, LON
 
 void RDReportDefinition::deleteHorizontalRuler() {
     horizontalRuler_.reset();
+}
+
+ErrorNumber RDReportDefinition::alignObjectsOnGuidelines() {
+    if (refreshingStructure_) return errors::none;
+    for (const RDSection* section : sections_) {
+        if (section->getOptions().guidelineSetting || !section->verticalRuler()) continue;
+        if (ErrorNumber error = section->verticalRuler()->alignAttachedObjects()) return error;
+    }
+    return errors::none;
 }
 
 // --- Finding objects

@@ -3,10 +3,8 @@
 #include "fields/definitions/running_total_field.h"
 #include "fields/definitions/summary_field.h"
 #include "foundation/errors/error_chain.h"
-#include "model/areas/ruler.h"
 #include "model/grids/grid_object.h"
 #include "model/report/report_definition.h"
-#include "model/text/field_heading.h"
 
 namespace varnock {
 
@@ -105,23 +103,6 @@ ErrorNumber RDReportDefinition::checkReport() const {
             return fail(groupNotRecurring, *field);
     }
     return walkObjects([](const RDReportObject& object) { return checkAnalysis(object); });
-}
-
-ErrorNumber RDReportDefinition::alignObjectsOnGuidelines() {
-    if (refreshingStructure_) return errors::none;
-    for (const RDSection* section : sections_) {
-        if (section->getOptions().guidelineSetting || !section->verticalRuler()) continue;
-        if (ErrorNumber error = section->verticalRuler()->alignAttachedObjects()) return error;
-    }
-    return errors::none;
-}
-
-bool RDReportDefinition::renameObject(RDReportObject& object, const CString& newName) {
-    const CString oldName = object.getName();
-    if (!object.setName(newName)) return false;
-    if (RDFieldHeadingObject* heading = findFieldHeadingByText(*this, oldName))
-        heading->setHeadingText(newName);
-    return true;
 }
 
 }  // namespace varnock

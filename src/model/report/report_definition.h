@@ -144,6 +144,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     RDVerticalGuideline* addVerticalGuideline(LONG position, LONG index);
     // With all vertical guidelines.
     void deleteHorizontalRuler();
+    ErrorNumber alignObjectsOnGuidelines();
     bool getObjectPosition(const RDReportObject& object, ObjectPosition& position) const;
     RDReportObject* getObjectAtPosition(const ObjectPosition& position) const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
@@ -177,7 +178,10 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     }
     RDHorizontalRulerDefinition* horizontalRuler() const noexcept { return horizontalRuler_.get(); }
 
-    // --- Names in formatted output (object_names.cpp).
+    // --- Names of objects (object_names.cpp).
+    // A heading that belongs to the object follows.
+    bool renameObject(RDReportObject& object, const CString& newName);
+    // The rest is for formatted output.
     CString makeUniqueObjectName(TextView base, bool sanitize) const;
     bool isNameFree(TextView name) const;
     bool registerObjectName(const CString& name);
@@ -202,7 +206,6 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;
     void renameInGroups(const CString& oldName, const CString& newName, FieldKind kind);
     void renameSpecifiedGroup(const CString& oldColumn, const CString& newColumn, bool updateTexts);
-    ErrorNumber prepareSavedDataLoad();
 
     // --- Sort fields, alerts, grids, subreports (sort_field_lists.cpp, alert_list.cpp, grid_registry.cpp,
     // subreport_registry.cpp).
@@ -245,6 +248,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void addAnalysisObject(RDAnalysisObject& object);
     void removeAnalysisObject(RDAnalysisObject& object);
     bool anyCrossTabInvalid() const;
+    // Before the data of the last run is read: unused fields go, and cross-tabs set up their groups.
+    ErrorNumber prepareSavedDataLoad();
 
     const std::vector<RDSubreportObject*>& subreports() const noexcept { return subreports_; }
     void registerSubreportObject(RDSubreportObject& object);
@@ -289,11 +294,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // --- Checks and conversions (report_check.cpp, page_area_conversion.cpp).
     // What would make a run of the report senseless.
     ErrorNumber checkReport() const;
-    ErrorNumber alignObjectsOnGuidelines();
     // For a report that becomes a subreport.
     ErrorNumber convertPageAreaToReportArea();
-    // A heading that shows the object's old name gets the new one.
-    bool renameObject(RDReportObject& object, const CString& newName);
 
     // --- Upkeep of database and parameters (parameter_resync.cpp, table_location.cpp, olap_upgrade.cpp,
     // blob_picture.cpp).

@@ -114,15 +114,4 @@ void RDReportDefinition::renameSpecifiedGroup(const CString& oldColumn, const CS
     });
 }
 
-ErrorNumber RDReportDefinition::prepareSavedDataLoad() {
-    fieldManager_->purgeUnusedFields();
-    for (RDGridObject* grid : crossTabs_) {
-        if (grid->needsRefresh()) {
-            if (ErrorNumber error = grid->refresh()) return error;
-        }
-        if (ErrorNumber error = grid->initGroups()) return error;
-    }
-    return errors::none;
-}
-
 }  // namespace varnock

@@ -26,8 +26,11 @@ ErrorNumber RDReportDefinition::endChangingReportStructure(bool keepPrinter) {
             false, true);
     }
     refreshingStructure_ = false;
+    // An object that can't follow its guidelines stays where it is.
     alignObjectsOnGuidelines().ignore();
-    for (RDGridObject* grid : olapGrids_) grid->refresh().ignore();
+    for (RDGridObject* grid : olapGrids_) {
+        if (ErrorNumber failure = grid->refresh()) setDocumentError(failure);
+    }
     return error;
 }
 
