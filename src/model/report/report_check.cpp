@@ -96,7 +96,7 @@ ErrorNumber RDReportDefinition::checkReport() const {
         if (ErrorNumber error = checkRunningTotal(static_cast<RDRunningTotalFieldDefinition&>(*field)))
             return error;
     }
-    for (LONG i = 0; const RDGroupAreaPair* group = getGroupAreaPair(i); ++i) {
+    for (const RDGroupAreaPair* group : groups()) {
         if (ErrorNumber error = group->groupOptions().checkSpecifiedOrder()) return error;
         const RDFieldDefinition* field = group->groupField();
         if (field && hasKnownTime(*field) && !field->isEvaluatedWhileReading())

@@ -93,6 +93,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // In report order: report header, page header, group headers, details, group footers, report and page
     // footer.
     const std::vector<RDSection*>& sections() const noexcept { return sections_; }
+    // From the outermost one inwards.
+    std::vector<RDGroupAreaPair*> groups() const;
     LONG getGroupCount() const override;
     RDGroupAreaPair* getGroupAreaPair(LONG group) const override;
     RDPageAreaPair* getPageAreaPair() const;
@@ -372,6 +374,8 @@ private:
     // A section that is in its area already.
     void putInOrder(RDSection& added);
     void rebuildSectionList();
+    // By their order.
+    void renumberGroups();
     void takeObject(std::unique_ptr<RDReportObject> object, RDSection& section, const RECT& rect, WORD index);
     template <class Visit>
     void forEachTag(Visit&& visit);

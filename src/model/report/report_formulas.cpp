@@ -86,7 +86,7 @@ void RDReportDefinition::setSQLExpressionText(RDSQLExpressionFieldDefinition& fi
 
 template <class Visit>
 void RDReportDefinition::forEachGroupOptions(Visit&& visit) {
-    for (LONG i = 0; RDGroupAreaPair* group = getGroupAreaPair(i); ++i) visit(group->groupOptions());
+    for (RDGroupAreaPair* group : groups()) visit(group->groupOptions());
     for (RDGridObject* grid : crossTabs_) {
         for (RDGroupOptions* options : grid->groupOptions()) visit(*options);
     }

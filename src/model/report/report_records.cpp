@@ -312,8 +312,9 @@ bool RDReportDefinition::hasSoundAreas() const {
         count(AreaPairKind::page) > 1 || areaPairs_.back()->areaPairKind() != AreaPairKind::details) {
         return false;
     }
-    for (LONG i = 0; const RDGroupAreaPair* group = getGroupAreaPair(i); ++i) {
-        if (group->code().groupNumber != i) return false;
+    WORD number = 0;
+    for (const RDGroupAreaPair* group : groups()) {
+        if (group->code().groupNumber != number++) return false;
     }
     // In an archive, they say themselves whose they are.
     return std::ranges::all_of(areaPairs_,

@@ -16,15 +16,18 @@ Pair* findPair(const std::vector<std::unique_ptr<RDAreaPair>>& pairs, AreaPairKi
     return nullptr;
 }
 
-// A group's new number, after it got it. The old one is told.
-void tellNewNumber(RDGroupAreaPair& group, WORD oldNumber) {
-    DWORD old = oldNumber;
-    group.notifyDependants(hint::groupNumberChanged, reinterpret_cast<WordParam>(&old));
-}
-
 }  // namespace
 
 // --- Look-ups
+
+std::vector<RDGroupAreaPair*> RDReportDefinition::groups() const {
+    std::vector<RDGroupAreaPair*> groups;
+    for (const auto& pair : areaPairs_) {
+        if (pair->areaPairKind() == AreaPairKind::group)
+            groups.push_back(static_cast<RDGroupAreaPair*>(pair.get()));
+    }
+    return groups;
+}
 
 LONG RDReportDefinition::getGroupCount() const {
     return static_cast<LONG>(std::ranges::count(areaPairs_, AreaPairKind::group, &RDAreaPair::areaPairKind));
@@ -70,7 +73,7 @@ LONG RDReportDefinition::findSection(const RDSection& section) const {
 
 RDGroupAreaPair* RDReportDefinition::findGroupAreaPair(const RDGroupOptions& options, bool ignoreDirection,
                                                        bool byFieldOnly) const {
-    for (LONG i = 0; RDGroupAreaPair* group = getGroupAreaPair(i); ++i) {
+    for (RDGroupAreaPair* group : groups()) {
         if (group->matchesGroupOptions(options, ignoreDirection, byFieldOnly)) return group;
     }
     return nullptr;
@@ -128,12 +131,12 @@ void RDReportDefinition::rebuildSectionList() {
     };
     RDAreaPair* const report = getReportAreaPair();
     RDAreaPair* const page = getPageAreaPair();
-    const LONG groups = getGroupCount();
+    const std::vector<RDGroupAreaPair*> outerFirst = groups();
     append(report, true);
     append(page, true);
-    for (LONG i = 0; i < groups; ++i) append(getGroupAreaPair(i), true);
+    for (RDGroupAreaPair* group : outerFirst) append(group, true);
     append(getDetailArea(), true);
-    for (LONG i = groups; i-- > 0;) append(getGroupAreaPair(i), false);
+    for (auto group = outerFirst.rbegin(); group != outerFirst.rend(); ++group) append(*group, false);
     append(report, false);
     append(page, false);
 }
@@ -155,23 +158,34 @@ RDGroupAreaPair& RDReportDefinition::addGroup(RDFieldDefinition& field) {
     return group;
 }
 
+void RDReportDefinition::renumberGroups() {
+    std::vector<std::pair<RDGroupAreaPair*, DWORD>> renumbered;
+    WORD number = 0;
+    for (RDGroupAreaPair* group : groups()) {
+        const DWORD old = group->code().groupNumber;
+        if (old != number) {
+            group->setGroupNumber(number);
+            renumbered.emplace_back(group, old);
+        }
+        ++number;
+    }
+    // Whoever hears of it may ask for the numbers of other groups.
+    for (auto& [group, old] : renumbered)
+        group->notifyDependants(hint::groupNumberChanged, reinterpret_cast<WordParam>(&old));
+}
+
 void RDReportDefinition::deleteGroup(RDGroupAreaPair& group) {
     RDGroupChangeData record(group);
     broadcastChange(ReportChange::groupDeleted, &record);
     for (const bool header : {true, false}) {
         for (const auto& section : group.area(header).sections()) removeFromList(*section);
     }
-    const WORD number = group.code().groupNumber;
     const auto place = areaPairs_.begin() + findAreaPair(group);
     const std::unique_ptr<RDAreaPair> last = std::move(*place);
     areaPairs_.erase(place);
     last->notifyDependants(hint::deleted);
 
-    for (WORD i = number; RDGroupAreaPair* next = getGroupAreaPair(i); ++i) {
-        const WORD old = next->code().groupNumber;
-        next->setGroupNumber(i);
-        tellNewNumber(*next, old);
-    }
+    renumberGroups();
     reportChanged(ReportChange::areas);
 }
 
@@ -190,15 +204,8 @@ void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& orde
         }
     };
     std::ranges::stable_sort(areaPairs_, {}, rank);
-    std::vector<std::pair<RDGroupAreaPair*, WORD>> renumbered;
-    for (WORD i = 0; RDGroupAreaPair* group = getGroupAreaPair(i); ++i) {
-        const WORD old = group->code().groupNumber;
-        if (old == i) continue;
-        group->setGroupNumber(i);
-        renumbered.emplace_back(group, old);
-    }
     rebuildSectionList();
-    for (const auto& [group, old] : renumbered) tellNewNumber(*group, old);
+    renumberGroups();
     reportChanged(ReportChange::areas);
 }
 

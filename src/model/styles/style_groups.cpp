@@ -172,7 +172,8 @@ void styleGroups(const StylePass& pass) {
         !pass.isTable() &&
         !pass.isOneOf(QVReportFormatStyle::trailingBreak, QVReportFormatStyle::executiveTrailingBreak);
     LONG x = 0;
-    for (LONG i = 0; RDGroupAreaPair* group = pass.report.getGroupAreaPair(i); ++i) {
+    for (RDGroupAreaPair* group : pass.report.groups()) {
+        const bool isOutermost = group->code().groupNumber == 0;
         RDSection* header =
             pass.isOlapReport() ? firstSection(group->headerArea()) : lastSection(group->headerArea());
         RDSection* footer = firstSection(group->footerArea());
@@ -189,8 +190,8 @@ void styleGroups(const StylePass& pass) {
             if (hasNamesInHeaders) placeGroupName(pass, *header, x);
             if (!showsChart) placeGroupName(pass, *footer, x);
         }
-        styleSectionObjects(pass, *header, {.isOutermost = i == 0, .isGroupHeader = true});
-        styleSectionObjects(pass, *footer, {.isOutermost = i == 0});
+        styleSectionObjects(pass, *header, {.isOutermost = isOutermost, .isGroupHeader = true});
+        styleSectionObjects(pass, *footer, {.isOutermost = isOutermost});
     }
 }
 

@@ -89,7 +89,7 @@ void drawTable(const StylePass& pass, RDSection& details) {
         details,
         {.start = {sides.left, height}, .end = {sides.right, height}, .extendToBottomOfSection = true});
     if (pass.isOlapReport()) return;
-    for (LONG i = 0; RDGroupAreaPair* group = pass.report.getGroupAreaPair(i); ++i) {
+    for (RDGroupAreaPair* group : pass.report.groups()) {
         if (!group->headerArea().options().showArea)
             pass.report.toggleAreaHideForDrillDown(group->headerArea());
     }
