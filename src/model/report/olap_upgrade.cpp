@@ -9,7 +9,6 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG olapSource = 16;
 constexpr WORD presentNames = 8;
 constexpr LONG askToReadCubes = 16730;
 constexpr ErrorNumber dimensionsMissing{29464};
@@ -24,7 +23,7 @@ bool isPresentName(const CString& name) {
 ErrorNumber RDReportDefinition::upgradeOldOlapReport() {
     if (legacyOlapChecked_) return errors::none;
     const bool isOld =
-        sourceKind == olapSource && document_ && document_->version.major < presentNames &&
+        isOlapReport() && document_ && document_->version.major < presentNames &&
         !std::ranges::all_of(fieldManager_->getFields(FieldKind::database),
                              [](const RDFieldDefinition* field) { return isPresentName(field->getName()); });
     ErrorNumber error;

@@ -35,7 +35,7 @@ Printer* RDReportDefinition::getPrinter() const {
 }
 
 void RDReportDefinition::setPrinter(std::unique_ptr<Printer> printer, bool discardPrevious, bool notify) {
-    if (!printer || printer == printer_) return;
+    if (!printer) return;
     if (fontCache_) fontCache_->setPrinter(printer.get());
     std::unique_ptr<Printer> old = std::exchange(printer_, std::move(printer));
     if (scaleMarginsToPrinter && old) setMargins(convertMargins(*old, *printer_));

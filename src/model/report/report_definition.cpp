@@ -234,14 +234,10 @@ void RDReportDefinition::setMorePrintEngineErrorMessages(bool on) {
     if (getMainReport()) return;
     databaseSettings.morePrintEngineErrorMessages = on;
     if (!document_) return;
-    const auto tell = [on](const auto& self, const CZDoc& document) -> void {
-        for (CZDoc* child : document.subdocuments()) {
-            RDReportDefinition* report = static_cast<RDReportDocument*>(child)->reportDefinition();
-            if (report) report->databaseSettings.morePrintEngineErrorMessages = on;
-            self(self, *child);
-        }
-    };
-    tell(tell, *document_);
+    for (CZDoc* child : document_->subdocuments()) {
+        RDReportDefinition* report = static_cast<RDReportDocument*>(child)->reportDefinition();
+        if (report) report->databaseSettings.morePrintEngineErrorMessages = on;
+    }
 }
 
 }  // namespace varnock

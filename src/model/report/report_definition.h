@@ -322,6 +322,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ReportKind reportKind = ReportKind::columnar;
     LONG reportFormatStyle = 0;
     LONG sourceKind = 0;
+    // Its groups follow the levels of a cube.
+    bool isOlapReport() const noexcept { return sourceKind == 16; }
     bool alwaysSortLocally = false;
     bool keepImageColourDepth = false;
     bool use70TextCompatibility = false;

@@ -44,7 +44,7 @@ ObjectLook lookOf(const StylePass& pass, const StylePlace& place, bool isSummary
     const bool isEmphasised = isSummary || place.isGroupHeader || place.isReportFooter;
     switch (pass.style) {
         case QVReportFormatStyle::standard: {
-            const QVLineStyle single = pass.isOlapReport() ? QVLineStyle::none : QVLineStyle::single;
+            const QVLineStyle single = pass.report.isOlapReport() ? QVLineStyle::none : QVLineStyle::single;
             if (place.isGroupHeader) {
                 border.bottomLineStyle = single;
             } else if (isSummary) {
@@ -94,7 +94,7 @@ ObjectLook lookOf(const StylePass& pass, const StylePlace& place, bool isSummary
 
 RDFieldObject* findGroupName(const StylePass& pass, const RDSection& section, const RDGroupOptions& options) {
     RDFieldObject* found = nullptr;
-    if (options.conditionField() && !pass.isOlapReport())
+    if (options.conditionField() && !pass.report.isOlapReport())
         found = section.findFieldObject(*options.conditionField());
     if (!found && options.groupNameField()) found = section.findFieldObject(*options.groupNameField());
     return found;
@@ -175,15 +175,15 @@ void styleGroups(const StylePass& pass) {
     for (RDGroupAreaPair* group : pass.report.groups()) {
         const bool isOutermost = group->code().groupNumber == 0;
         RDSection* header =
-            pass.isOlapReport() ? firstSection(group->headerArea()) : lastSection(group->headerArea());
+            pass.report.isOlapReport() ? firstSection(group->headerArea()) : lastSection(group->headerArea());
         RDSection* footer = firstSection(group->footerArea());
         if (!header || !footer) continue;
         const bool showsChart = holdsOnlyAChart(*footer);
         if (!pass.isTable()) {
-            ensureGuidelines(*header, false, 2);
-            ensureGuidelines(*footer, false, 2);
+            ensureGuidelines(*header, 2);
+            ensureGuidelines(*footer, 2);
         }
-        if (pass.isOlapReport()) {
+        if (pass.report.isOlapReport()) {
             if (footer->getOptions().visible == footer->objects().empty())
                 pass.report.toggleSectionSuppress(*footer);
         } else {

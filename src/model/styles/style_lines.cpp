@@ -88,7 +88,7 @@ void drawTable(const StylePass& pass, RDSection& details) {
     addDrawing<RDLineObject>(
         details,
         {.start = {sides.left, height}, .end = {sides.right, height}, .extendToBottomOfSection = true});
-    if (pass.isOlapReport()) return;
+    if (pass.report.isOlapReport()) return;
     for (RDGroupAreaPair* group : pass.report.groups()) {
         if (!group->headerArea().options().showArea)
             pass.report.toggleAreaHideForDrillDown(group->headerArea());

@@ -67,9 +67,9 @@ RDVerticalRulerDefinition& guidelinesOf(RDSection& section) {
     return *section.verticalRuler();
 }
 
-void ensureGuidelines(RDSection& section, bool atEnd, std::size_t count) {
+void ensureGuidelines(RDSection& section, std::size_t count) {
     for (std::size_t has = guidelinesOf(section).guidelines().size(); has < count; ++has) {
-        section.insertGuidelineAt(atEnd ? -1 : 0);
+        section.insertGuidelineAt(0);
     }
 }
 

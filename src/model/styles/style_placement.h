@@ -17,8 +17,8 @@ RDSection* lastSection(const RDArea& area);
 
 // The section's guidelines; objects are put on new ones first where there are none.
 RDVerticalRulerDefinition& guidelinesOf(RDSection& section);
-// New ones come above the others, or below them.
-void ensureGuidelines(RDSection& section, bool atEnd, std::size_t count);
+// New ones come above the others.
+void ensureGuidelines(RDSection& section, std::size_t count);
 // The objects may be moved to other guidelines meanwhile.
 std::vector<RDReportObject*> attachedObjects(const RDGuideline& guideline);
 // The one with the most texts; of equal ones the lower one. None without texts.

@@ -18,8 +18,6 @@ struct StylePass {
     bool isOneOf(Styles... styles) const noexcept {
         return ((style == styles) || ...);
     }
-    // Its groups follow the levels of a cube.
-    bool isOlapReport() const noexcept { return report.sourceKind == 16; }
 
     RDReportDefinition& report;
     const QVReportFormatStyle style;

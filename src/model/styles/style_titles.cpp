@@ -137,7 +137,7 @@ void stylePageTexts(const StylePass& pass) {
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     if (!page) return;
     if (RDSection* header = lastSection(page->headerArea())) {
-        ensureGuidelines(*header, false, 4);
+        ensureGuidelines(*header, 4);
         styleTitle(pass, *header, *header->verticalRuler()->getByRank(0));
         if (RDFieldObject* date = placeSpecialField(pass, *header, *header->verticalRuler()->getByRank(1),
                                                     QVSpecialVarType::printDate)) {

@@ -24,7 +24,7 @@ void applyHtmlElement(HtmlStyle& style, const HtmlNode& element, LONG baseSize);
 // By name, without regard to case; none for others.
 std::optional<COLORREF> findHtmlColour(TextView name);
 
-// Plain letters alone make no difference.
+// Case makes no difference for the letters A to Z alone.
 bool isSameHtmlWord(TextView a, TextView b) noexcept;
 
 }  // namespace varnock
