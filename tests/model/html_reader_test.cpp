@@ -2,8 +2,8 @@
 #include "model/text/html_reader.h"
 
 #include "model/text/html_styles.h"
+#include "model/text/rich_text_content.h"
 #include "model/text/rich_text_fields.h"
-#include "model/text/rtf_reader.h"
 #include "support/placed_objects.h"
 
 namespace varnock {

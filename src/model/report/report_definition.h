@@ -1,4 +1,5 @@
 // One report: its areas and sections with their objects, its fields, groups, sorting, selection and settings.
+// The headings below name the files of the operations under them; without one it is report_definition.cpp.
 #pragma once
 
 #include <limits>
@@ -49,7 +50,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     ErrorNumber initialize(std::unique_ptr<ReportDatabase> database, std::unique_ptr<Printer> printer,
                            bool withPageArea, bool loadDefaults);
 
-    // --- Many changes at once: nothing is announced meanwhile, and the end compiles all formulas.
+    // --- Many changes at once (structure_change.cpp): nothing is announced meanwhile, and the end compiles
+    // all formulas.
     void beginChangingReportStructure() noexcept { structureChanging_ = true; }
     ErrorNumber endChangingReportStructure(bool keepPrinter);
     bool isChangingStructure() const noexcept { return structureChanging_; }

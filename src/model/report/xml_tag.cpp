@@ -1,6 +1,7 @@
 #include "model/report/xml_tag.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "foundation/records/record_fields.h"
@@ -48,14 +49,17 @@ LONG RDXmlTag::findAttribute(const CString& name) const {
 }
 
 void RDXmlTag::resolveAttributes(const RDReportDefinition& report) {
+    if (std::ranges::all_of(attributes_, &RDXmlAttribute::isLiteral)) return;
+    // The first object that shows a field stands for it.
+    std::unordered_map<CString, RDReportObject*> fieldObjects;
+    report.forEachObject([&fieldObjects](RDReportObject& object) {
+        const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+        if (field) fieldObjects.emplace(field->getName(), &object);
+    });
     for (RDXmlAttribute& attribute : attributes_) {
         if (attribute.isLiteral) continue;
-        attribute.target = {};
-        report.forEachObject([&attribute](RDReportObject& object) {
-            if (attribute.target || !object.isFieldObject()) return;
-            const RDFieldDefinition* field = object.getFieldDefinition();
-            if (field && field->getName() == attribute.value) attribute.target = &object;
-        });
+        const auto found = fieldObjects.find(attribute.value);
+        attribute.target = found != fieldObjects.end() ? found->second : nullptr;
         attribute.isLiteral = !attribute.target;
     }
 }

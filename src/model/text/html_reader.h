@@ -1,4 +1,4 @@
-// Texts that values hold as HTML.
+// Texts that values hold as HTML, as the content of text objects.
 #pragma once
 
 #include "foundation/errors/error_number.h"

@@ -1,4 +1,4 @@
-// Texts that values hold as RTF.
+// Texts that values hold as RTF, as the content of text objects.
 #pragma once
 
 #include "foundation/errors/error_number.h"

@@ -1,4 +1,4 @@
-#include "model/text/rtf_reader.h"
+#include "model/text/rich_text_content.h"
 
 #include <algorithm>
 
