@@ -5,7 +5,7 @@ find_package(GTest REQUIRED)
 find_package(ZLIB REQUIRED)
 
 set(VARNOCK_PLATFORM_LIBRARIES
-    icu-uc icu-i18n cairo fontconfig freetype2 harfbuzz fribidi libxml-2.0
+    icu-uc icu-i18n cairo fontconfig freetype2 harfbuzz libxml-2.0
     zlib libpng libjpeg libtiff-4 libcrypto)
 pkg_check_modules(PLATFORM_DEPENDENCIES REQUIRED IMPORTED_TARGET ${VARNOCK_PLATFORM_LIBRARIES})
 
@@ -15,4 +15,4 @@ find_library(CUPS_LIBRARY cups REQUIRED)
 
 add_library(platform_dependencies INTERFACE)
 target_link_libraries(platform_dependencies INTERFACE
-    PkgConfig::PLATFORM_DEPENDENCIES ${TIDY_LIBRARY} ${CUPS_LIBRARY} Threads::Threads ${CMAKE_DL_LIBS})
+    PkgConfig::PLATFORM_DEPENDENCIES ${TIDY_LIBRARY} Threads::Threads ${CMAKE_DL_LIBS})

@@ -1,4 +1,4 @@
-#include "platform/drawing/print_device.h"
+#include "platform/printing/print_device.h"
 
 #include <gtest/gtest.h>
 

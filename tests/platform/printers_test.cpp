@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <future>
 
-#include "platform/drawing/print_device.h"
-#include "platform/drawing/print_system.h"
+#include "platform/printing/print_device.h"
+#include "platform/printing/print_system.h"
 #include "platform/settings/profile.h"
 #include "support/fonts.h"
 #include "support/temp_folder.h"

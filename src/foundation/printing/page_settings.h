@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/records/record_fields.h"
-#include "platform/drawing/print_device.h"
+#include "platform/printing/print_device.h"
 
 namespace varnock {
 

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "foundation/drawing/draw_context.h"
-#include "platform/drawing/print_device.h"
+#include "platform/printing/print_device.h"
 
 namespace varnock {
 

@@ -1,4 +1,4 @@
-#include "platform/drawing/printer_exchange.h"
+#include "printer_exchange.h"
 
 #include <fcntl.h>
 #include <sys/socket.h>

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "platform/drawing/device_settings.h"
+#include "platform/printing/device_settings.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -24,5 +24,13 @@ PrinterTraits printerAt(TextView port);
 
 // The document is an open PDF file, the paper is upright. False unless the printer has taken the job over.
 bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document);
+
+// The three functions above as the module "print_system.so" has them; its entry point "varnockPrintSystem" answers
+// them. It is loaded when one of them is first called, since the library that it talks through takes long to load.
+struct PrintSystem {
+    std::vector<PrinterTraits> (*queues)();
+    PrinterTraits (*printerAt)(TextView port);
+    bool (*send)(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document);
+};
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-#include "platform/drawing/pdf_target.h"
+#include "platform/printing/pdf_target.h"
 
 #include <cairo-pdf.h>
 #include <unistd.h>

@@ -1,14 +1,18 @@
-#include "platform/drawing/print_system.h"
+// Talks to printers, and to the print system of this machine.
+#include "platform/printing/print_system.h"
 
 #include <cups/cups.h>
 #include <cups/pwg.h>
 #include <sys/stat.h>
 
 #include <future>
+#include <map>
+#include <mutex>
+#include <optional>
 
 #include "platform/base/mul_div.h"
-#include "platform/drawing/printer_exchange.h"
 #include "platform/text/code_page.h"
+#include "printer_exchange.h"
 
 namespace varnock {
 
@@ -199,13 +203,11 @@ void addOptions(ipp_t* request, SIZE paper, const DEVMODEW& settings) {
     }
 }
 
-}  // namespace
-
-std::vector<PrinterTraits> printQueues() {
+std::vector<PrinterTraits> queues() {
     return askOnceAMinute(printSystem());
 }
 
-PrinterTraits printerAt(TextView port) {
+PrinterTraits traitsAt(TextView port) {
     const std::string native = toUtf8(port);
     const std::optional<PrinterAddress> address = addressOf(native);
     const std::vector<PrinterTraits> answer =
@@ -213,7 +215,7 @@ PrinterTraits printerAt(TextView port) {
     return answer.empty() ? PrinterTraits() : answer.front();
 }
 
-bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document) {
+bool send(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document) {
     const std::optional<PrinterAddress> address = addressOf(toUtf8(port));
     if (!address) return false;
     PrinterMessage request = newRequest(IPP_OP_PRINT_JOB, *address);
@@ -234,4 +236,11 @@ bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& set
     return state != IPP_JSTATE_CANCELED && state != IPP_JSTATE_ABORTED;
 }
 
+}  // namespace
+
 }  // namespace varnock
+
+extern "C" __attribute__((visibility("default"))) const varnock::PrintSystem* varnockPrintSystem() {
+    static constexpr varnock::PrintSystem system{varnock::queues, varnock::traitsAt, varnock::send};
+    return &system;
+}

@@ -1,8 +1,8 @@
-#include "platform/drawing/print_device.h"
+#include "platform/printing/print_device.h"
 
 #include "platform/base/mul_div.h"
-#include "platform/drawing/pdf_target.h"
-#include "platform/drawing/print_system.h"
+#include "platform/printing/pdf_target.h"
+#include "platform/printing/print_system.h"
 #include "platform/settings/profile.h"
 #include "platform/text/collation.h"
 

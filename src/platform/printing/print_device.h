@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "platform/drawing/device_context.h"
-#include "platform/drawing/device_settings.h"
+#include "platform/printing/device_settings.h"
 
 namespace varnock {
 

@@ -1,4 +1,4 @@
-#include "platform/drawing/device_settings.h"
+#include "platform/printing/device_settings.h"
 
 namespace varnock {
 
