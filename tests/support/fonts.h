@@ -1,7 +1,7 @@
 // The same fonts on every machine.
 #pragma once
 
-#include "platform/drawing/font_catalogue.h"
+#include "platform/fonts/font_catalogue.h"
 
 namespace varnock {
 

@@ -5,7 +5,7 @@
 #include "fields/formats/highlighting_formulas.h"
 #include "foundation/drawing/font_description.h"
 #include "foundation/errors/error_chain.h"
-#include "platform/drawing/font_catalogue.h"
+#include "platform/fonts/font_catalogue.h"
 
 namespace varnock {
 

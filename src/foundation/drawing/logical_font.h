@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/objects/object_root.h"
-#include "platform/drawing/device_font.h"
+#include "platform/fonts/device_font.h"
 
 namespace varnock {
 

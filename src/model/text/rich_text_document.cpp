@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 #include "foundation/errors/error_chain.h"
-#include "platform/drawing/device_font.h"
+#include "platform/fonts/device_font.h"
 #include "platform/text/characters.h"
 #include "platform/text/code_page.h"
 

@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "platform/drawing/device_context.h"
+#include "platform/fonts/font_catalogue.h"
 
 namespace varnock {
 

@@ -8,7 +8,7 @@
 #include "platform/drawing/bitmap.h"
 #include "platform/drawing/clip.h"
 #include "platform/drawing/pens.h"
-#include "platform/drawing/scaled_font.h"
+#include "platform/fonts/scaled_font.h"
 
 namespace varnock {
 

@@ -3,7 +3,7 @@
 
 #include "platform/drawing/bitmap.h"
 #include "platform/drawing/clip.h"
-#include "platform/drawing/text_shaping.h"
+#include "platform/fonts/text_shaping.h"
 
 namespace varnock {
 

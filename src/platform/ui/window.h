@@ -1,7 +1,7 @@
 // Windows as the library knows them: their state without a picture, which is the matter of a view.
 #pragma once
 
-#include "platform/drawing/device_font.h"
+#include "platform/fonts/device_font.h"
 
 namespace varnock {
 

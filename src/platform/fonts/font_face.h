@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "platform/drawing/device_font.h"
+#include "platform/fonts/device_font.h"
 
 struct hb_font_t;
 struct _cairo_font_face;

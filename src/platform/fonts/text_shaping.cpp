@@ -1,11 +1,12 @@
-#include "platform/drawing/text_shaping.h"
+#include "platform/fonts/text_shaping.h"
 
 #include <hb.h>
-#include <unicode/brkiter.h>
 #include <unicode/ubidi.h>
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>
 #include <unicode/utf16.h>
+
+#include "platform/fonts/font_catalogue.h"
 
 namespace varnock {
 
@@ -148,31 +149,6 @@ std::vector<std::size_t> visualOrder(std::span<const TextItem> items) {
     std::vector<int32_t> order(items.size());
     ubidi_reorderVisual(levels.data(), static_cast<int32_t>(levels.size()), order.data());
     return {order.begin(), order.end()};
-}
-
-std::vector<BYTE> textBreaks(TextView text) {
-    std::vector<BYTE> result(text.size());
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        if (u_isUWhiteSpace(text[i]) && text[i] != u'\u00A0') result[i] |= textBreak::whitespace;
-    }
-    // Making an iterator costs far more than using it.
-    const auto make = [](auto* create) {
-        UErrorCode status = U_ZERO_ERROR;
-        return std::unique_ptr<icu::BreakIterator>(create(icu::Locale::getRoot(), status));
-    };
-    thread_local const auto lines = make(&icu::BreakIterator::createLineInstance);
-    thread_local const auto characters = make(&icu::BreakIterator::createCharacterInstance);
-    const icu::UnicodeString whole(false, text.data(), static_cast<int32_t>(text.size()));
-    const auto mark = [&](icu::BreakIterator* iterator, BYTE bit) {
-        if (!iterator) return;
-        iterator->setText(whole);
-        for (int32_t at = iterator->first(); at != icu::BreakIterator::DONE; at = iterator->next()) {
-            if (static_cast<std::size_t>(at) < text.size()) result[static_cast<std::size_t>(at)] |= bit;
-        }
-    };
-    mark(lines.get(), textBreak::softBreak);
-    mark(characters.get(), textBreak::characterStop);
-    return result;
 }
 
 LONG GlyphRun::width() const {

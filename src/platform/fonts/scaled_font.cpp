@@ -1,4 +1,4 @@
-#include "platform/drawing/scaled_font.h"
+#include "platform/fonts/scaled_font.h"
 
 #include <cmath>
 

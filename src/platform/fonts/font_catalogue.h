@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "platform/drawing/device_font.h"
-#include "platform/drawing/font_face.h"
+#include "platform/fonts/device_font.h"
+#include "platform/fonts/font_face.h"
 
 namespace varnock {
 
@@ -25,9 +25,6 @@ public:
     // 0 when no installed font has it.
     static BYTE fallbackFor(char32_t character);
     static const FontFace& fallback(BYTE number);
-
-    // All family names, in order.
-    static std::vector<CString> families();
 };
 
 }  // namespace varnock

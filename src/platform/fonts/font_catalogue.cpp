@@ -1,27 +1,21 @@
-#include "platform/drawing/font_catalogue.h"
+#include "platform/fonts/font_catalogue.h"
 
 #include <fontconfig/fontconfig.h>
-#include <unicode/uchar.h>
-#include <unicode/unistr.h>
 
 #include <map>
 #include <mutex>
-#include <set>
 #include <shared_mutex>
+
+#include "platform/text/code_page.h"
 
 namespace varnock {
 
 namespace {
 
-std::u16string folded(TextView name) {
-    std::u16string result(name);
-    for (char16_t& unit : result) unit = static_cast<char16_t>(u_tolower(unit));
+CString inSmallLetters(TextView name) {
+    CString result(name);
+    result.makeLower();
     return result;
-}
-
-CString fromUtf8(const FcChar8* text) {
-    const auto wide = icu::UnicodeString::fromUTF8(reinterpret_cast<const char*>(text));
-    return CString(TextView(wide.getBuffer(), static_cast<std::size_t>(wide.length())));
 }
 
 // Families with the same character widths come first, so that lines break as the author saw them.
@@ -118,7 +112,7 @@ public:
         });
         for (std::size_t i = 0; i < entries_.size(); ++i) {
             for (const CString& name : entries_[i].names) {
-                Family& family = families_[folded(name)];
+                Family& family = families_[inSmallLetters(name)];
                 family.name = name;
                 family.entries.push_back(i);
             }
@@ -127,18 +121,16 @@ public:
     Installed(const Installed&) = delete;
     Installed& operator=(const Installed&) = delete;
 
-    const std::vector<Entry>& entries() const { return entries_; }
-
     // The family itself or one of the same widths.
     Choice findByName(const LOGFONTW& font) const {
         TextView name = font.faceName();
         if (name.starts_with(u'@')) name.remove_prefix(1);  // upright characters for vertical lines
-        const std::u16string wanted = folded(name);
+        const CString wanted = inSmallLetters(name);
         if (Choice choice = best(wanted, font)) return choice;
         for (const Substitute& substitute : substitutes) {
-            if (substitute.wanted != wanted) continue;
+            if (wanted != substitute.wanted) continue;
             for (const TextView family : substitute.instead) {
-                if (Choice choice = best(std::u16string(family), font)) return choice;
+                if (Choice choice = best(family, font)) return choice;
             }
         }
         return {};
@@ -155,7 +147,7 @@ public:
                                     : family == fontFamily::roman ? u"dejavu serif"
                                                                   : u"dejavu sans"};
         for (const TextView next : general) {
-            if (Choice choice = best(std::u16string(next), font)) return choice;
+            if (Choice choice = best(next, font)) return choice;
         }
         for (const Entry& entry : entries_) {
             if (entry.characters.has('a')) return {&entry, entry.names.front()};
@@ -167,7 +159,7 @@ public:
     const Entry* findCharacter(char32_t character) const {
         const LOGFONTW plain;
         for (const TextView family : {u"liberation sans", u"dejavu sans"}) {
-            const Entry* entry = best(std::u16string(family), plain).entry;
+            const Entry* entry = best(family, plain).entry;
             if (entry && entry->characters.has(character)) return entry;
         }
         const Entry* found = nullptr;
@@ -200,7 +192,7 @@ private:
         std::vector<CString> names;
         FcChar8* family = nullptr;
         for (int i = 0; FcPatternGetString(font, FC_FAMILY, i, &family) == FcResultMatch; ++i) {
-            names.push_back(fromUtf8(family));
+            names.push_back(fromUtf8(reinterpret_cast<const char*>(family)));
         }
         if (names.empty()) return;
         entries_.push_back({reinterpret_cast<const char*>(file), static_cast<unsigned>(index),
@@ -209,7 +201,7 @@ private:
                             Characters(characters)});
     }
 
-    Choice best(const std::u16string& family, const LOGFONTW& font) const {
+    Choice best(const CString& family, const LOGFONTW& font) const {
         const auto found = families_.find(family);
         if (found == families_.end()) return {};
         const LONG weight = font.lfWeight ? font.lfWeight : normalWeight;
@@ -228,7 +220,7 @@ private:
     }
 
     std::vector<Entry> entries_;
-    std::unordered_map<std::u16string, Family> families_;
+    std::unordered_map<CString, Family> families_;
 };
 
 struct Catalogue {
@@ -320,13 +312,6 @@ BYTE FontCatalogue::fallbackFor(char32_t character) {
 
 const FontFace& FontCatalogue::fallback(BYTE number) {
     return *catalogue().fallbacks[number].load(std::memory_order_acquire);
-}
-
-std::vector<CString> FontCatalogue::families() {
-    const std::shared_ptr<const Installed> fonts = catalogue().fonts();
-    std::set<CString> names;
-    for (const Entry& entry : fonts->entries()) names.insert(entry.names.front());
-    return {names.begin(), names.end()};
 }
 
 }  // namespace varnock

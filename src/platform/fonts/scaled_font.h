@@ -1,9 +1,7 @@
 // A font at the size of one device.
 #pragma once
 
-#include <optional>
-
-#include "platform/drawing/font_catalogue.h"
+#include "platform/fonts/font_face.h"
 
 namespace varnock {
 

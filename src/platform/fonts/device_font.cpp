@@ -1,6 +1,6 @@
-#include "platform/drawing/device_font.h"
+#include "platform/fonts/device_font.h"
 
-#include "platform/drawing/font_catalogue.h"
+#include "platform/fonts/font_catalogue.h"
 
 namespace varnock {
 
@@ -39,16 +39,19 @@ DeviceFontPtr stockFont(StockFont which) {
         font.setFaceName(u"Arial");
         return DeviceFont::create(font);
     };
-    static const DeviceFontPtr system = make(16, boldWeight);
-    static const DeviceFontPtr deviceDefault = make(16, normalWeight);
-    static const DeviceFontPtr userInterface = make(-11, normalWeight);
+    struct Fonts {
+        DeviceFontPtr system, deviceDefault, userInterface;
+    };
+    // Never destroyed: contexts of a host's static objects still ask for them while the process ends.
+    static const Fonts& fonts =
+        *new Fonts{make(16, boldWeight), make(16, normalWeight), make(-11, normalWeight)};
     switch (which) {
         case StockFont::deviceDefault:
-            return deviceDefault;
+            return fonts.deviceDefault;
         case StockFont::userInterface:
-            return userInterface;
+            return fonts.userInterface;
         default:
-            return system;
+            return fonts.system;
     }
 }
 

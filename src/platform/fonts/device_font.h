@@ -69,7 +69,6 @@ struct TextMetrics {
     bool italic = false;
     bool underlined = false;
     bool struckOut = false;
-    bool deviceFont = false;
     BYTE pitchAndFamily = 0;
     BYTE charSet = 0;
 };

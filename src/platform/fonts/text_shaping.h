@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/drawing/scaled_font.h"
+#include "platform/fonts/scaled_font.h"
 
 namespace varnock {
 
@@ -37,14 +37,6 @@ std::vector<TextItem> itemizeText(TextView text, bool rightToLeft);
 
 // Indices of the items in the order in which they stand on the line.
 std::vector<std::size_t> visualOrder(std::span<const TextItem> items);
-
-// For each unit, what may happen before it.
-namespace textBreak {
-inline constexpr BYTE softBreak = 1;  // a line may end before the unit
-inline constexpr BYTE whitespace = 2;
-inline constexpr BYTE characterStop = 4;  // a character as readers see it begins here
-}  // namespace textBreak
-std::vector<BYTE> textBreaks(TextView text);
 
 struct PlacedGlyph {
     std::uint32_t glyph;  // top byte: number of the fallback face, 0 for the font itself
