@@ -5,8 +5,8 @@
 #include <gtest/gtest.h>
 
 #include "foundation/modules/application.h"
-#include "platform/base/debug_output.h"
 #include "platform/settings/registry.h"
+#include "platform/ui/debug_output.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/base/debug_output.h"
+#include "platform/ui/debug_output.h"
 #include "support/text.h"
 
 namespace varnock {

@@ -9,12 +9,12 @@
 #include <filesystem>
 
 #include "foundation/modules/application.h"
-#include "platform/base/debug_output.h"
 #include "platform/files/native_path.h"
 #include "platform/files/share_locks.h"
 #include "platform/modules/loader.h"
 #include "platform/settings/registry.h"
 #include "platform/text/code_page.h"
+#include "platform/ui/debug_output.h"
 
 namespace varnock {
 

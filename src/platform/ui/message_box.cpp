@@ -1,18 +1,14 @@
 #include "platform/ui/message_box.h"
 
-#include "platform/base/debug_output.h"
+#include "platform/base/hook.h"
+#include "platform/ui/debug_output.h"
 
 namespace varnock {
 
 namespace {
 
-struct Hook {
-    std::mutex lock;
-    std::shared_ptr<const MessageBoxHook> function;
-};
-
-Hook& hook() {
-    static auto* one = new Hook;
+Hook<MessageBoxButton(Window*, TextView, TextView, DWORD)>& hook() {
+    static auto* one = new Hook<MessageBoxButton(Window*, TextView, TextView, DWORD)>;
     return *one;
 }
 
@@ -32,23 +28,13 @@ MessageBoxButton defaultButton(DWORD style) noexcept {
 }
 
 MessageBoxButton showMessageBox(Window* owner, TextView text, TextView caption, DWORD style) {
-    std::shared_ptr<const MessageBoxHook> function;
-    {
-        const std::lock_guard hold(hook().lock);
-        function = hook().function;
-    }
-    if (function) return (*function)(owner, text, caption, style);
+    if (const auto function = hook().get()) return (*function)(owner, text, caption, style);
     writeDebugOutput(CString(caption) + u": " + text + u"\n");
     return defaultButton(style);
 }
 
 MessageBoxHook setMessageBoxHook(MessageBoxHook function) {
-    auto fresh = function ? std::make_shared<const MessageBoxHook>(std::move(function)) : nullptr;
-    {
-        const std::lock_guard hold(hook().lock);
-        hook().function.swap(fresh);
-    }
-    return fresh ? *fresh : MessageBoxHook();
+    return hook().exchange(std::move(function));
 }
 
 }  // namespace varnock
