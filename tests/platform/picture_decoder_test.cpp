@@ -151,4 +151,20 @@ TEST(PackedBitmaps, ReadEveryDepthAndCompression) {
     }
 }
 
+TEST(PackedBitmaps, KeepRunsInsideTheirRows) {
+    BITMAPINFOHEADER header;
+    header.biWidth = header.biHeight = 4;
+    header.biBitCount = 8;
+    header.biCompression = 1;
+    header.biClrUsed = 1;
+    std::vector<BYTE> packed(sizeof header + 4);
+    std::memcpy(packed.data(), &header, sizeof header);
+    // To the right again and again, as far as a number reaches.
+    for (int i = 0; i <= 0x7FFFFFFF / 255; ++i) packed.insert(packed.end(), {0, 2, 255, 0});
+    packed.insert(packed.end(), {1, 0, 0, 1});
+    const BitmapPtr bitmap = Bitmap::fromPacked(packed);
+    ASSERT_TRUE(bitmap);
+    EXPECT_EQ(inkBox(*bitmap), (RECT{0, 0, 4, 4}));
+}
+
 }  // namespace varnock

@@ -32,28 +32,18 @@ COLORREF Bitmap::pixel(LONG x, LONG y) const noexcept {
 }
 
 GlobalBlockPtr Bitmap::toPacked(int bitCount, LONG pixelsPerMetre) const {
-    const std::size_t pixelSize = bitCount == 32 ? 4 : 3;
-    const std::size_t rowBytes = (static_cast<std::size_t>(width_) * pixelSize + 3) / 4 * 4;
-    GlobalBlockPtr block =
-        GlobalBlock::allocate(sizeof(BITMAPINFOHEADER) + rowBytes * static_cast<std::size_t>(height_));
-    if (!block) return {};
-    BITMAPINFOHEADER header;
-    header.biWidth = width_;
-    header.biHeight = height_;
-    header.biBitCount = static_cast<WORD>(pixelSize * 8);
-    header.biSizeImage = static_cast<DWORD>(block->size() - sizeof header);
-    header.biXPelsPerMeter = header.biYPelsPerMeter = pixelsPerMetre;
-    std::memcpy(block->data(), &header, sizeof header);
-    BYTE* target = block->data() + sizeof header;
-    for (LONG y = height_ - 1; y >= 0; --y, target += rowBytes) {
+    NewPackedBitmap packed(width_, height_, bitCount, {pixelsPerMetre, pixelsPerMetre});
+    if (!packed) return {};
+    for (LONG y = 0; y < height_; ++y) {
+        BYTE* target = packed.row(static_cast<std::size_t>(y));
         const DWORD* source = row(y);
-        if (pixelSize == 4) {
-            std::memcpy(target, source, rowBytes);
+        if (bitCount == 32) {
+            std::memcpy(target, source, packed.rowBytes());
             continue;
         }
         for (LONG x = 0; x < width_; ++x) std::memcpy(target + x * 3, &source[x], 3);
     }
-    return block;
+    return packed.take();
 }
 
 bool Bitmap::writePng(const char* path) const {

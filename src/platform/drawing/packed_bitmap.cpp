@@ -1,4 +1,5 @@
-// Reading packed bitmaps. Their bytes come from files and other programs: nothing in them is believed.
+#include "platform/drawing/packed_bitmap.h"
+
 #include <bit>
 #include <cstring>
 
@@ -65,16 +66,16 @@ public:
         LONG x = 0;
         LONG y = 0;
         std::size_t at = 0;
-        const auto put = [&](BYTE value) {
-            if (x < layout_.width) rowAt(y)[x] = colours_[value];
-            ++x;
-        };
+        // What reaches beyond the right edge isn't drawn, and x never leads there.
+        const auto shown = [&](int count) { return std::min(count, layout_.width - x); };
+        const auto put = [&](BYTE value) { rowAt(y)[x++] = colours_[value]; };
         while (at + 2 <= bits_.size() && y < layout_.height) {
             const BYTE count = bits_[at];
             const BYTE value = bits_[at + 1];
             at += 2;
             if (count) {
-                for (int i = 0; i < count; ++i) put(!half ? value : i % 2 ? value & 0xF : value >> 4);
+                for (int i = 0, end = shown(count); i < end; ++i)
+                    put(!half ? value : i % 2 ? value & 0xF : value >> 4);
             } else if (value == 0) {
                 x = 0;
                 ++y;
@@ -82,13 +83,13 @@ public:
                 return;
             } else if (value == 2) {
                 if (at + 2 > bits_.size()) return;
-                x += bits_[at];
+                x += shown(bits_[at]);
                 y += bits_[at + 1];
                 at += 2;
             } else {
                 const std::size_t length = half ? (value + 1u) / 2 : value;
                 if (at + length > bits_.size()) return;
-                for (std::size_t i = 0; i < value; ++i) {
+                for (std::size_t i = 0, end = static_cast<std::size_t>(shown(value)); i < end; ++i) {
                     put(!half ? bits_[at + i] : i % 2 ? bits_[at + i / 2] & 0xF : bits_[at + i / 2] >> 4);
                 }
                 at += length + length % 2;
@@ -150,6 +151,22 @@ private:
 
 }  // namespace
 
+NewPackedBitmap::NewPackedBitmap(LONG width, LONG height, int bitCount, SIZE pixelsPerMetre) noexcept
+    : rowBytes_((static_cast<std::size_t>(width) * static_cast<std::size_t>(bitCount) + 31) / 32 * 4),
+      height_(static_cast<std::size_t>(height)),
+      block_(GlobalBlock::allocate(sizeof(BITMAPINFOHEADER) + rowBytes_ * height_)) {
+    if (!block_) return;
+    BITMAPINFOHEADER header;
+    header.biWidth = width;
+    header.biHeight = height;
+    header.biBitCount = static_cast<WORD>(bitCount);
+    header.biSizeImage = static_cast<DWORD>(rowBytes_ * height_);
+    header.biXPelsPerMeter = pixelsPerMetre.cx;
+    header.biYPelsPerMeter = pixelsPerMetre.cy;
+    std::memcpy(block_->data(), &header, sizeof header);
+}
+
+// The bytes come from files and other programs: nothing in them is believed.
 std::optional<PackedBitmapLayout> readPackedBitmap(std::span<const BYTE> packed) {
     if (packed.size() < oldestHeader) return std::nullopt;
     PackedBitmapLayout layout;

@@ -27,41 +27,16 @@ DecodedPicture failed(PictureFailure failure) {
     return {{}, failure};
 }
 
-// A new bitmap of 24 bits a pixel, and where its rows lie.
-class NewBitmap {
-public:
-    // The first failure that the size alone tells.
-    PictureFailure create(std::int64_t width, std::int64_t height, LONG xPerMetre, LONG yPerMetre) {
-        if (width < 1 || height < 1) return PictureFailure::damaged;
-        if (width > Bitmap::maximumExtent || height > Bitmap::maximumExtent || width * height > mostPixels) {
-            return PictureFailure::tooLarge;
-        }
-        rowBytes_ = (static_cast<std::size_t>(width) * 3 + 3) / 4 * 4;
-        height_ = static_cast<std::size_t>(height);
-        block_ = GlobalBlock::allocate(sizeof(BITMAPINFOHEADER) + rowBytes_ * height_);
-        if (!block_) return PictureFailure::outOfMemory;
-        BITMAPINFOHEADER header;
-        header.biWidth = static_cast<LONG>(width);
-        header.biHeight = static_cast<LONG>(height);
-        header.biBitCount = 24;
-        header.biSizeImage = static_cast<DWORD>(rowBytes_ * height_);
-        header.biXPelsPerMeter = xPerMetre;
-        header.biYPelsPerMeter = yPerMetre;
-        std::memcpy(block_->data(), &header, sizeof header);
-        return PictureFailure::none;
+// Makes a bitmap of 24 bits a pixel, unless its size alone is a failure.
+PictureFailure create(std::optional<NewPackedBitmap>& bitmap, std::int64_t width, std::int64_t height,
+                      SIZE pixelsPerMetre) {
+    if (width < 1 || height < 1) return PictureFailure::damaged;
+    if (width > Bitmap::maximumExtent || height > Bitmap::maximumExtent || width * height > mostPixels) {
+        return PictureFailure::tooLarge;
     }
-    // Counted from the top.
-    BYTE* row(std::size_t y) {
-        return block_->data() + sizeof(BITMAPINFOHEADER) + (height_ - 1 - y) * rowBytes_;
-    }
-    std::size_t rowBytes() const { return rowBytes_; }
-    DecodedPicture finish() { return {std::move(block_), PictureFailure::none}; }
-
-private:
-    GlobalBlockPtr block_;
-    std::size_t rowBytes_ = 0;
-    std::size_t height_ = 0;
-};
+    bitmap.emplace(static_cast<LONG>(width), static_cast<LONG>(height), 24, pixelsPerMetre);
+    return *bitmap ? PictureFailure::none : PictureFailure::outOfMemory;
+}
 
 DecodedPicture decodeBitmapFile(std::span<const BYTE> bytes) {
     constexpr std::size_t fileHeader = 14;
@@ -120,18 +95,18 @@ DecodedPicture decodePng(std::span<const BYTE> bytes) {
         return failed(PictureFailure::damaged);
     }
     const LONG resolution = pngResolution(bytes);
-    NewBitmap bitmap;
-    if (const PictureFailure failure = bitmap.create(image.width, image.height, resolution, resolution);
+    std::optional<NewPackedBitmap> bitmap;
+    if (const PictureFailure failure = create(bitmap, image.width, image.height, {resolution, resolution});
         failure != PictureFailure::none) {
         return failed(failure);
     }
     image.format = PNG_FORMAT_BGR;
     const png_color paper{255, 255, 255};  // shines through where the picture is transparent
-    const auto stride = -static_cast<png_int_32>(bitmap.rowBytes());
-    if (!png_image_finish_read(&image, &paper, bitmap.row(image.height - 1), stride, nullptr)) {
+    const auto stride = -static_cast<png_int_32>(bitmap->rowBytes());
+    if (!png_image_finish_read(&image, &paper, bitmap->row(image.height - 1), stride, nullptr)) {
         return failed(PictureFailure::damaged);
     }
-    return bitmap.finish();
+    return {bitmap->take(), PictureFailure::none};
 }
 
 struct JpegErrors {
@@ -141,7 +116,7 @@ struct JpegErrors {
 };
 
 // Only plain values may live here: errors leave by a jump.
-bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, NewBitmap& bitmap) {
+bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, const NewPackedBitmap& bitmap) {
     if (setjmp(errors.escape)) return false;
     jpeg_start_decompress(&picture);
     while (picture.output_scanline < picture.output_height) {
@@ -185,16 +160,16 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
         return failed(PictureFailure::unsupported);
 
     const double scale = picture.density_unit == 1 ? 1 : picture.density_unit == 2 ? 2.54 : 0;
-    NewBitmap bitmap;
+    std::optional<NewPackedBitmap> bitmap;
     if (const PictureFailure failure =
-            bitmap.create(picture.image_width, picture.image_height, perMetre(picture.X_density * scale),
-                          perMetre(picture.Y_density * scale));
+            create(bitmap, picture.image_width, picture.image_height,
+                   {perMetre(picture.X_density * scale), perMetre(picture.Y_density * scale)});
         failure != PictureFailure::none) {
         return failed(failure);
     }
     picture.out_color_space = JCS_EXT_BGR;
-    if (!readJpegRows(picture, errors, bitmap)) return failed(PictureFailure::damaged);
-    return bitmap.finish();
+    if (!readJpegRows(picture, errors, *bitmap)) return failed(PictureFailure::damaged);
+    return {bitmap->take(), PictureFailure::none};
 }
 
 // A file in memory, as the TIFF library wants it.
@@ -248,9 +223,9 @@ DecodedPicture decodeTiff(std::span<const BYTE> bytes) {
     TIFFGetField(file.get(), TIFFTAG_YRESOLUTION, &down);
     TIFFGetFieldDefaulted(file.get(), TIFFTAG_RESOLUTIONUNIT, &unit);
     const double scale = unit == RESUNIT_INCH ? 1 : unit == RESUNIT_CENTIMETER ? 2.54 : 0;
-    NewBitmap bitmap;
+    std::optional<NewPackedBitmap> bitmap;
     if (const PictureFailure failure =
-            bitmap.create(width, height, perMetre(across * scale), perMetre(down * scale));
+            create(bitmap, width, height, {perMetre(across * scale), perMetre(down * scale)});
         failure != PictureFailure::none) {
         return failed(failure);
     }
@@ -264,7 +239,7 @@ DecodedPicture decodeTiff(std::span<const BYTE> bytes) {
         return failed(PictureFailure::damaged);
     }
     for (std::uint32_t y = 0; y < height; ++y) {
-        BYTE* row = bitmap.row(y);
+        BYTE* row = bitmap->row(y);
         for (std::uint32_t x = 0; x < width; ++x) {
             const std::uint32_t colour = *colours++;
             // Colours were multiplied by how much they cover; the paper shines through the rest.
@@ -274,7 +249,7 @@ DecodedPicture decodeTiff(std::span<const BYTE> bytes) {
             *row++ = static_cast<BYTE>(std::min<std::uint32_t>(255, TIFFGetR(colour) + paper));
         }
     }
-    return bitmap.finish();
+    return {bitmap->take(), PictureFailure::none};
 }
 
 struct PictureForm {
