@@ -63,8 +63,12 @@ TEST_F(Settings, profileKeepsWhatIsWritten) {
     EXPECT_TRUE(profile::write(u"Options", {}, {}));
     EXPECT_FALSE(profile::text(u"Options", odd));
 
-    profile::setFile(u"/proc/none/profile.ini");
-    EXPECT_FALSE(profile::write(u"Options", u"Name", u"x"));
+    // A folder that isn't there, and a file that can't be read.
+    for (const TextView path : {u"/proc/none/profile.ini", u"/proc/self"}) {
+        profile::setFile(path);
+        EXPECT_FALSE(profile::text(u"Options", u"Name"));
+        EXPECT_FALSE(profile::write(u"Options", u"Name", u"x"));
+    }
 }
 
 TEST_F(Settings, writersDoNotUndoEachOther) {

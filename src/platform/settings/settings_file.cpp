@@ -167,8 +167,8 @@ bool SettingsFile::write(TextView section, std::optional<TextView> name, const s
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path_).parent_path(), ignored);
     const WriterLock turn(path_);
-    if (!turn.isHeld()) return false;
-    refresh();
+    // What can't be read must not be replaced by the new value alone.
+    if (!turn.isHeld() || !refresh()) return false;
     if (!name) {
         sections_.erase(foldName(section));
     } else if (value) {
@@ -196,7 +196,7 @@ SettingsFile::StoredValue SettingsFile::parseValue(std::string_view text) {
     return std::string(text);
 }
 
-void SettingsFile::refresh() {
+bool SettingsFile::refresh() {
     struct stat status;
     Version now;
     if (!path_.empty() && ::stat(path_.c_str(), &status) == 0) {
@@ -204,11 +204,18 @@ void SettingsFile::refresh() {
                static_cast<std::uint64_t>(status.st_mtim.tv_sec),
                static_cast<std::uint64_t>(status.st_mtim.tv_nsec)};
     }
-    if (now == version_) return;
+    if (now == version_) return true;
     sections_.clear();
+    version_ = {};
+    if (now == Version()) return true;
     std::ifstream file(path_, std::ios::binary);
-    parse(std::string(std::istreambuf_iterator<char>(file), {}));
+    std::string content(now.size, '\0');
+    file.read(content.data(), static_cast<std::streamsize>(content.size()));
+    if (!file.is_open() || file.bad()) return false;
+    content.resize(static_cast<std::size_t>(file.gcount()));
+    parse(content);
     version_ = now;
+    return true;
 }
 
 void SettingsFile::parse(std::string_view content) {

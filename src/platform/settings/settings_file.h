@@ -51,7 +51,8 @@ private:
 
     static StoredValue parseValue(std::string_view text);
     std::optional<StoredValue> storedValue(TextView section, TextView name);
-    void refresh();
+    // False, without values, for a file that is there but can't be read.
+    bool refresh();
     void parse(std::string_view content);
     bool save() const;
 
