@@ -3,6 +3,7 @@
 
 #include "foundation/buffers/progress_reporter.h"
 #include "foundation/files/file_base.h"
+#include "platform/base/counted_ptr.h"
 
 namespace varnock {
 

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "foundation/objects/status_sink.h"
+#include "platform/base/counted_ptr.h"
 
 namespace varnock {
 

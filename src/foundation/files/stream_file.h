@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/files/disk_file.h"
+#include "platform/files/stream_file.h"
 
 namespace varnock {
 

@@ -1,4 +1,4 @@
-#include "platform/files/file.h"
+#include "platform/files/stream_file.h"
 
 namespace varnock {
 

@@ -1,18 +1,12 @@
 #include "platform/storage/element_tree.h"
 
-#include <unicode/uchar.h>
+#include "platform/text/characters.h"
 
 namespace varnock {
 
 using namespace compound;
 
 namespace {
-
-char16_t upperCase(char16_t unit) noexcept {
-    if (unit < 0x80) return unit >= u'a' && unit <= u'z' ? unit - 0x20 : unit;
-    const UChar32 upper = u_toupper(unit);
-    return upper <= 0xFFFF ? static_cast<char16_t>(upper) : unit;
-}
 
 CString nameOf(const DirectoryEntry& entry) {
     const TextView all(entry.name, longestName);
@@ -87,8 +81,8 @@ bool ElementOrder::operator()(TextView left, TextView right) const noexcept {
     if (left.size() != right.size()) return left.size() < right.size();
     for (std::size_t index = 0; index < left.size(); ++index) {
         if (left[index] == right[index]) continue;
-        const char16_t a = upperCase(left[index]);
-        const char16_t b = upperCase(right[index]);
+        const char16_t a = toUpperChar(left[index]);
+        const char16_t b = toUpperChar(right[index]);
         if (a != b) return a < b;
     }
     return false;

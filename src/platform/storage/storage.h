@@ -6,9 +6,6 @@
 #include "platform/com/unknown.h"
 #include "platform/text/string.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wnon-virtual-dtor"
-
 namespace varnock {
 
 // Open modes: one access, one share mode and any of the rest, added together.
@@ -111,5 +108,3 @@ HRESULT StgOpenStorageOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out
 CountedPtr<ILockBytes> createMemoryLockBytes(std::vector<BYTE> content = {});
 
 }  // namespace varnock
-
-#pragma GCC diagnostic pop
