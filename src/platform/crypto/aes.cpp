@@ -26,8 +26,11 @@ AesCipher::~AesCipher() {
 
 void AesCipher::encryptBlocks(const BYTE* input, BYTE* output, std::size_t blockCount) const {
     int done = 0;
-    EVP_EncryptUpdate(static_cast<EVP_CIPHER_CTX*>(context_), output, &done, input,
-                      static_cast<int>(blockCount * sizeof(CipherBlock)));
+    // Unnoticed, a failure would leave the text in the clear.
+    if (EVP_EncryptUpdate(static_cast<EVP_CIPHER_CTX*>(context_), output, &done, input,
+                          static_cast<int>(blockCount * sizeof(CipherBlock))) != 1) {
+        throw CResourceException();
+    }
 }
 
 CfbStream::CfbStream(const AesCipher& cipher, const CipherBlock& initialVector)

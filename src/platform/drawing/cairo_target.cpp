@@ -4,7 +4,6 @@
 #include <unicode/unistr.h>
 
 #include <cmath>
-#include <numbers>
 #include <numeric>
 
 #include "platform/drawing/device_context.h"
@@ -273,19 +272,17 @@ void CairoTarget::stroke(const Path& path, const Pen& pen, double miterLimit) {
 
 void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) {
     if (!context_ || run.glyphs.empty()) return;
-    const double angle = font.escapement * std::numbers::pi / 1800;
-    const double c = std::cos(angle);
-    const double s = std::sin(angle);
+    const Transform line = Transform::alongLine(start, font.escapement);
     std::vector<PathPoint> places;
     places.reserve(run.glyphs.size());
     double x = 0;
     for (const PlacedGlyph& glyph : run.glyphs) {
-        const double along = x + glyph.dx;
-        const double down = -glyph.dy;
-        places.push_back({start.x + along * c + down * s, start.y - along * s + down * c});
+        places.push_back(line.apply({x + glyph.dx, -static_cast<double>(glyph.dy)}));
         x += glyph.advance;
     }
 
+    const double c = line.xx;
+    const double s = line.xy;
     const double width = font.em * font.stretch;
     const double slant = font.slant ? 0.2 * font.em : 0;
     const cairo_matrix_t matrix{width * c, -width * s, slant * c * -1 + font.em * s, slant * s + font.em * c,

@@ -1,6 +1,5 @@
 // Measuring and drawing text on a device context.
 #include <cmath>
-#include <numbers>
 
 #include "platform/drawing/device_context.h"
 #include "platform/drawing/draw_target.h"
@@ -135,12 +134,9 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
     } else if (alignment & textAlign::bottom) {
         down = -metrics.descent;
     }
-    const double angle = font.escapement * std::numbers::pi / 1800;
-    const double c = std::cos(angle);
-    const double s = std::sin(angle);
-    const PathPoint reference = whole(start);
-    const auto turned = [&](double x, double y) -> PathPoint {
-        return {reference.x + x * c + y * s, reference.y - x * s + y * c};
+    const Transform line = Transform::alongLine(whole(start), font.escapement);
+    const auto at = [&line](LONG x, LONG y) {
+        return line.apply({static_cast<double>(x), static_cast<double>(y)});
     };
 
     const bool clips = box && options & textOption::clipped;
@@ -148,20 +144,17 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
     if (clips) intersectClip(*box);
     if (state_.backgroundMode == BackgroundMode::opaque && !(options & textOption::opaque) && width > 0) {
         Path cell;
-        cell.moveTo(turned(along, down - metrics.ascent));
-        cell.lineTo(turned(along + width, down - metrics.ascent));
-        cell.lineTo(turned(along + width, down + metrics.descent));
-        cell.lineTo(turned(along, down + metrics.descent));
-        cell.close();
+        cell.addRectangle({along, down - metrics.ascent, along + width, down + metrics.descent});
+        cell.transform(line);
         fillDevice(cell, FillMode::winding, Brush::solid(state_.backgroundColour));
     }
-    drawRuns(turned(along, down), runs, width, font);
+    drawRuns(at(along, down), runs, width, font);
     if (clips) {
         state_.clip = former;
         clipChanged_ = true;
     }
     if (alignment & textAlign::updatePosition) {
-        const PathPoint end = turned(alignment & textAlign::right ? along : along + width, 0);
+        const PathPoint end = at(alignment & textAlign::right ? along : along + width, 0);
         state_.position =
             toLogical(POINT{static_cast<LONG>(std::lround(end.x)), static_cast<LONG>(std::lround(end.y))});
     }
@@ -172,15 +165,10 @@ void DeviceContext::drawRuns(PathPoint start, const std::vector<GlyphRun>& runs,
                              const ScaledFont& font) {
     DrawTarget* target = clippedTarget();
     if (!target) return;
-    const double angle = font.escapement * std::numbers::pi / 1800;
-    const double c = std::cos(angle);
-    const double s = std::sin(angle);
-    const auto at = [&](double x, double y) -> PathPoint {
-        return {start.x + x * c + y * s, start.y - x * s + y * c};
-    };
+    const Transform baseline = Transform::alongLine(start, font.escapement);
     LONG x = 0;
     for (const GlyphRun& run : runs) {
-        target->drawGlyphs(font, at(x, 0), run, state_.textColour);
+        target->drawGlyphs(font, baseline.apply({static_cast<double>(x), 0}), run, state_.textColour);
         x += run.width();
     }
     const auto line = [&](LONG middle, LONG thickness) {
@@ -188,11 +176,8 @@ void DeviceContext::drawRuns(PathPoint start, const std::vector<GlyphRun>& runs,
         const double height = std::max(1.0, std::round(thickness * scale));
         const double top = std::round(middle * scale - height / 2);
         Path strip;
-        strip.moveTo(at(0, top));
-        strip.lineTo(at(width, top));
-        strip.lineTo(at(width, top + height));
-        strip.lineTo(at(0, top + height));
-        strip.close();
+        strip.addRectangle({0, static_cast<LONG>(top), width, static_cast<LONG>(top + height)});
+        strip.transform(baseline);
         target->fill(strip, FillMode::winding, Brush::solid(state_.textColour), {});
     };
     const FontFace::Metrics& m = font.face->metrics();

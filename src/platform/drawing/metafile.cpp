@@ -12,6 +12,10 @@ constexpr std::size_t windowsHeader = 18;
 constexpr DWORD enhancedSignature = 0x464D4520;
 constexpr LONG perInch = 2540;  // hundredths of a millimetre
 
+LONG whole(double value) {
+    return static_cast<LONG>(std::clamp(value, -1e9, 1e9));
+}
+
 SIZE sizeAt(std::span<const BYTE> bits, std::size_t offset) {
     return CommandReader(bits, offset).size();
 }
@@ -43,9 +47,8 @@ MetafilePtr Metafile::fromBits(std::span<const BYTE> bits) {
         result->frame_ = CommandReader(bits, 24).rectangle();
         if (isEmpty(result->frame_)) {
             const RECT& b = result->bounds_;
-            result->frame_ = {static_cast<LONG>(b.left / scale.x), static_cast<LONG>(b.top / scale.y),
-                              static_cast<LONG>((b.right + 1.0) / scale.x),
-                              static_cast<LONG>((b.bottom + 1.0) / scale.y)};
+            result->frame_ = {whole(b.left / scale.x), whole(b.top / scale.y),
+                              whole((b.right + 1.0) / scale.x), whole((b.bottom + 1.0) / scale.y)};
             if (isEmpty(result->frame_)) return {};
         }
         return result;
@@ -70,8 +73,8 @@ bool Metafile::play(DeviceContext& context, const RECT& target) const {
     const double height = (static_cast<double>(frame_.bottom) - frame_.top) * scale.y;
     const double x = (static_cast<double>(target.right) - target.left) / width;
     const double y = (static_cast<double>(target.bottom) - target.top) / height;
-    const SIZE dots{std::clamp(static_cast<LONG>(scale.x * perInch + 0.5), 1, 1 << 20),
-                    std::clamp(static_cast<LONG>(scale.y * perInch + 0.5), 1, 1 << 20)};
+    const SIZE dots{std::clamp(whole(scale.x * perInch + 0.5), 1, 1 << 20),
+                    std::clamp(whole(scale.y * perInch + 0.5), 1, 1 << 20)};
     return playEnhanced(
         context, bits_,
         {x, 0, 0, y, target.left - x * frame_.left * scale.x, target.top - y * frame_.top * scale.y}, dots);

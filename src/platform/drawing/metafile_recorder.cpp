@@ -2,8 +2,7 @@
 #include <cmath>
 
 #include "platform/drawing/draw_target.h"
-#include "platform/drawing/metafile.h"
-#include "platform/drawing/metafile_player.h"
+#include "platform/drawing/metafile_commands.h"
 
 namespace varnock {
 
@@ -186,10 +185,9 @@ public:
             out_->put({reinterpret_cast<const BYTE*>(run.text.data()), count * std::size_t{2}});
             for (const LONG width : widths) out_->put(width);
         });
-        const double angle = font.escapement * 3.14159265358979 / 1800;
-        const double width = run.width();
         out_->cover(start, font.em);
-        out_->cover({start.x + width * std::cos(angle), start.y - width * std::sin(angle)}, font.em);
+        const double width = run.width();
+        out_->cover(Transform::alongLine(start, font.escapement).apply({width, 0}), font.em);
     }
 
     void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,

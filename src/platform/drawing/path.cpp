@@ -25,6 +25,13 @@ Transform Transform::inverse() const {
     return result;
 }
 
+Transform Transform::alongLine(PathPoint origin, double tenthsOfDegree) {
+    const double angle = tenthsOfDegree * std::numbers::pi / 1800;
+    const double c = std::cos(angle);
+    const double s = std::sin(angle);
+    return {c, s, -s, c, origin.x, origin.y};
+}
+
 double Transform::widthScale() const {
     return yx == 0 ? std::abs(xx) : std::hypot(xx, yx);
 }

@@ -29,6 +29,9 @@ struct Transform {
     Transform inverse() const;
     double widthScale() const;   // how long a horizontal unit becomes
     double heightScale() const;  // and a vertical one
+    // From places on a line of text, along it and down from it, to where the line stands when it starts at
+    // the origin and rises by so many tenths of a degree.
+    static Transform alongLine(PathPoint origin, double tenthsOfDegree);
 
     friend bool operator==(const Transform&, const Transform&) = default;
 };
