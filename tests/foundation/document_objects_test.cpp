@@ -2,7 +2,9 @@
 
 #include <thread>
 
+#include "platform/base/byte_fields.h"
 #include "platform/settings/registry.h"
+#include "platform/storage/whole_streams.h"
 #include "platform/threads/message_queue.h"
 #include "support/note_document.h"
 #include "support/shown_messages.h"

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "foundation/automation/named_object.h"
+#include "platform/storage/whole_streams.h"
 #include "support/note_document.h"
 #include "support/shown_messages.h"
 #include "support/temp_folder.h"

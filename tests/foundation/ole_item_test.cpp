@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/storage/whole_streams.h"
+#include "platform/text/numbered_name.h"
 #include "support/note_document.h"
 #include "support/shown_messages.h"
 #include "support/temp_folder.h"

@@ -4,11 +4,12 @@
 #include <fstream>
 #include <iterator>
 
+#include "platform/base/byte_fields.h"
 #include "platform/com/dispatch.h"
 #include "platform/com/interface_object.h"
-#include "platform/documents/elements.h"
 #include "platform/documents/object_server.h"
 #include "platform/files/native_path.h"
+#include "platform/storage/whole_streams.h"
 
 namespace varnock {
 namespace {

@@ -1,4 +1,4 @@
-#include "platform/text/collation.h"
+#include "platform/locale/compare_strings.h"
 
 #include <gtest/gtest.h>
 

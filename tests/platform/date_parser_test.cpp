@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "platform/com/date_fields.h"
+#include "platform/base/date_fields.h"
 #include "platform/locale/date_texts.h"
 #include "platform/locale/local_clock.h"
 #include "platform/locale/locale_record.h"

@@ -1,4 +1,4 @@
-#include "platform/documents/html_document.h"
+#include "platform/markup/html_document.h"
 
 #include <gtest/gtest.h>
 

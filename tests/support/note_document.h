@@ -5,7 +5,6 @@
 #include "foundation/document/ole_item.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"
-#include "platform/documents/elements.h"
 
 namespace varnock {
 

@@ -6,7 +6,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_texts.h"
 #include "foundation/text/text_compare.h"
-#include "platform/documents/xml_document.h"
+#include "platform/markup/xml_document.h"
 
 namespace varnock {
 

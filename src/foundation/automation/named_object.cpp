@@ -3,9 +3,9 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/side_archives.h"
 #include "foundation/records/record_fields.h"
-#include "platform/documents/elements.h"
+#include "platform/locale/compare_strings.h"
 #include "platform/text/characters.h"
-#include "platform/text/collation.h"
+#include "platform/text/numbered_name.h"
 
 namespace varnock {
 

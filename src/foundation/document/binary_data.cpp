@@ -3,7 +3,7 @@
 
 #include "foundation/document/document.h"
 #include "foundation/files/stream_file.h"
-#include "platform/documents/elements.h"
+#include "platform/text/numbered_name.h"
 
 namespace varnock {
 

@@ -1,7 +1,7 @@
 #include "foundation/document/name_registry.h"
 
-#include "platform/documents/elements.h"
 #include "platform/text/characters.h"
+#include "platform/text/numbered_name.h"
 
 namespace varnock {
 

@@ -4,7 +4,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "platform/documents/document_item.h"
-#include "platform/documents/elements.h"
+#include "platform/text/numbered_name.h"
 
 namespace varnock {
 

@@ -1,7 +1,7 @@
 // Comparison and search of texts under the user's locale.
 #pragma once
 
-#include "platform/text/collation.h"
+#include "platform/locale/compare_strings.h"
 
 namespace varnock {
 

@@ -4,7 +4,7 @@
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
 #include "platform/com/class_registry.h"
-#include "platform/documents/xml_document.h"
+#include "platform/markup/xml_document.h"
 
 namespace varnock {
 

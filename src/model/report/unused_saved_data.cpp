@@ -5,7 +5,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
 #include "model/report/report_document.h"
-#include "platform/documents/elements.h"
+#include "platform/text/numbered_name.h"
 
 namespace varnock {
 

@@ -6,7 +6,7 @@
 #include "model/report/report_definition.h"
 #include "model/text/html_styles.h"
 #include "model/text/text_content.h"
-#include "platform/documents/html_document.h"
+#include "platform/markup/html_document.h"
 
 namespace varnock {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "foundation/text/number_text.h"
-#include "platform/documents/html_document.h"
+#include "platform/markup/html_document.h"
 #include "platform/text/characters.h"
 
 namespace varnock {

@@ -1,5 +1,9 @@
-// A date and a time of day as the calendar writes them.
+// A date and a time of day as the calendar writes them, and as automation dates count them.
 #pragma once
+
+#include <optional>
+
+#include "platform/base/types.h"
 
 namespace varnock {
 
@@ -14,5 +18,17 @@ struct DateFields {
 
     friend bool operator==(const DateFields&, const DateFields&) = default;
 };
+
+// The day on which a time alone stands.
+inline constexpr DateFields dayZero{.year = 1899, .month = 12, .day = 30};
+
+// Whether there is such a day and time in the Gregorian calendar, which goes back to the year 1 here.
+bool isRealMoment(const DateFields& moment) noexcept;
+
+// Automation dates cover the years 100 to 9999.
+bool isAutomationDate(DATE date) noexcept;
+// Rounded to the nearest second; none outside those years.
+std::optional<DateFields> fieldsFromDate(DATE date) noexcept;
+std::optional<DATE> dateFromFields(const DateFields& fields) noexcept;
 
 }  // namespace varnock

@@ -33,6 +33,25 @@ static_assert(sizeof(GUID) == 16);
 using IID = GUID;
 using CLSID = GUID;
 
+// Days since 30 December 1899; the time of day is the fraction, counted away from zero before that day.
+using DATE = double;
+
+// An amount in ten-thousandths.
+struct CY {
+    std::int64_t int64;
+};
+
+// (high, low) / 10^scale, scale 0 to 28. In a variant it fills the whole: the type stands in the first field.
+struct DECIMAL {
+    static constexpr BYTE negative = 0x80;
+
+    WORD reserved = 0;
+    BYTE scale = 0;
+    BYTE sign = 0;
+    std::uint32_t high = 0;
+    std::uint64_t low = 0;
+};
+
 struct POINT {
     LONG x = 0;
     LONG y = 0;

@@ -50,25 +50,6 @@ constexpr VARIANT_BOOL variantBool(bool value) {
     return value ? VARIANT_TRUE : VARIANT_FALSE;
 }
 
-// Days since 30 December 1899; the time of day is the fraction, counted away from zero before that day.
-using DATE = double;
-
-// An amount in ten-thousandths.
-struct CY {
-    std::int64_t int64;
-};
-
-// (high, low) / 10^scale, scale 0 to 28. In a variant it fills the whole: the type stands in the first field.
-struct DECIMAL {
-    static constexpr BYTE negative = 0x80;
-
-    WORD reserved = 0;
-    BYTE scale = 0;
-    BYTE sign = 0;
-    std::uint32_t high = 0;
-    std::uint64_t low = 0;
-};
-
 // Plain data: a copy shares what the original owns. `Variant` owns.
 struct VARIANT {
     VARTYPE vt;

@@ -4,19 +4,17 @@
 #include <new>
 #include <variant>
 
+#include "platform/base/date_fields.h"
+#include "platform/base/exact_number.h"
 #include "platform/com/dispatch.h"
-#include "platform/com/exact_number.h"
 #include "platform/com/safe_array.h"
 #include "platform/locale/date_texts.h"
 #include "platform/locale/locale_record.h"
-#include "platform/locale/value_texts.h"
+#include "platform/locale/number_texts.h"
 
 namespace varnock {
 
 namespace {
-
-constexpr double firstDate = -657434;
-constexpr double endDate = 2958466;
 
 using Number = std::variant<ExactNumber, double>;
 
@@ -285,7 +283,7 @@ private:
         const HRESULT result = readNumber(from, number);
         if (failed(result)) return result;
         const double date = asDouble(number);
-        if (!(date > firstDate - 1 && date < endDate)) return DISP_E_OVERFLOW;
+        if (!isAutomationDate(date)) return DISP_E_OVERFLOW;
         to = Variant::fromDate(date);
         return S_OK;
     }

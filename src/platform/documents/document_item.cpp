@@ -2,8 +2,8 @@
 #include "platform/documents/document_item.h"
 
 #include "platform/documents/document.h"
-#include "platform/documents/elements.h"
 #include "platform/documents/running_object.h"
+#include "platform/text/numbered_name.h"
 
 namespace varnock {
 

@@ -1,6 +1,7 @@
 #include "platform/documents/item_picture.h"
 
-#include "platform/documents/elements.h"
+#include "platform/base/byte_fields.h"
+#include "platform/storage/whole_streams.h"
 
 namespace varnock {
 

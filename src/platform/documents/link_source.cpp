@@ -1,7 +1,8 @@
 #include "platform/documents/link_source.h"
 
+#include "platform/base/byte_fields.h"
 #include "platform/base/file_time.h"
-#include "platform/documents/elements.h"
+#include "platform/storage/whole_streams.h"
 #include "platform/text/code_page.h"
 
 namespace varnock {

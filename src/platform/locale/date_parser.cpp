@@ -1,6 +1,5 @@
 #include "platform/locale/date_parser.h"
 
-#include "platform/com/date_fields.h"
 #include "platform/locale/date_texts.h"
 #include "platform/locale/item_table.h"
 #include "platform/locale/local_clock.h"
@@ -13,7 +12,6 @@ namespace {
 
 constexpr std::size_t longestDate = 256;
 constexpr int lastYearOfThisCentury = 29;
-constexpr DateFields dayZero{.year = 1899, .month = 12, .day = 30};
 // Scripts from here on write words without blanks between them.
 constexpr char16_t firstIdeograph = 0x2E80;
 

@@ -130,15 +130,6 @@ private:
     bool inHebrew_ = false;
 };
 
-bool isRealMoment(const DateFields& moment) {
-    using namespace std::chrono;
-    return year_month_day(year(moment.year), month(static_cast<unsigned>(moment.month)),
-                          day(static_cast<unsigned>(moment.day)))
-               .ok() &&
-           moment.year > 0 && moment.hour >= 0 && moment.hour < 24 && moment.minute >= 0 &&
-           moment.minute < 60 && moment.second >= 0 && moment.second < 60;
-}
-
 }  // namespace
 
 bool formatDatePicture(CString& text, LCID locale, const DateFields& moment, TextView picture,

@@ -1,6 +1,5 @@
 #include "platform/locale/date_texts.h"
 
-#include "platform/com/date_fields.h"
 #include "platform/locale/date_pictures.h"
 #include "platform/locale/item_table.h"
 #include "platform/text/characters.h"
@@ -68,7 +67,8 @@ void DateTexts::addFillers(TextView picture) {
 std::optional<CString> DateTexts::text(DATE date) const {
     const auto moment = fieldsFromDate(date);
     if (!moment) return std::nullopt;
-    const bool isDayZero = moment->year == 1899 && moment->month == 12 && moment->day == 30;
+    const bool isDayZero =
+        moment->year == dayZero.year && moment->month == dayZero.month && moment->day == dayZero.day;
     const bool isMidnight = moment->hour == 0 && moment->minute == 0 && moment->second == 0;
     CString result;
     if (!isDayZero) writeDatePicture(result, items_, *moment, items_.text(locale_item::shortDatePicture));

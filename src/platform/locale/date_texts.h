@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "platform/base/date_fields.h"
-#include "platform/com/variant.h"
+#include "platform/text/string.h"
 
 namespace varnock {
 

@@ -2,10 +2,10 @@
 
 #include <unicode/uloc.h>
 
+#include "platform/locale/collation.h"
 #include "platform/locale/date_texts.h"
 #include "platform/locale/item_table.h"
-#include "platform/locale/value_texts.h"
-#include "platform/text/collation_order.h"
+#include "platform/locale/number_texts.h"
 
 namespace varnock {
 

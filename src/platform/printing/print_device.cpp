@@ -1,10 +1,10 @@
 #include "platform/printing/print_device.h"
 
 #include "platform/base/mul_div.h"
+#include "platform/locale/compare_strings.h"
 #include "platform/printing/pdf_target.h"
 #include "platform/printing/print_system.h"
 #include "platform/settings/profile.h"
-#include "platform/text/collation.h"
 
 namespace varnock {
 

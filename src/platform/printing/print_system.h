@@ -25,8 +25,9 @@ PrinterTraits printerAt(TextView port);
 // The document is an open PDF file, the paper is upright. False unless the printer has taken the job over.
 bool sendPrintJob(TextView port, TextView title, SIZE paper, const DEVMODEW& settings, int document);
 
-// The three functions above as the module "print_system.so" has them; its entry point "varnockPrintSystem" answers
-// them. It is loaded when one of them is first called, since the library that it talks through takes long to load.
+// The three functions above as the module "print_system.so" has them; its entry point "varnockPrintSystem"
+// answers them. It is loaded when one of them is first called, since the library that it talks through takes
+// long to load.
 struct PrintSystem {
     std::vector<PrinterTraits> (*queues)();
     PrinterTraits (*printerAt)(TextView port);

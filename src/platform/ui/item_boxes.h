@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "platform/text/collation.h"
+#include "platform/locale/compare_strings.h"
 #include "platform/ui/window.h"
 
 namespace varnock {

@@ -4,7 +4,7 @@
 
 #include <limits>
 
-#include "platform/com/date_fields.h"
+#include "platform/base/date_fields.h"
 #include "platform/com/dispatch.h"
 #include "platform/com/safe_array.h"
 #include "support/text.h"

@@ -1,11 +1,12 @@
-// Numbers of automation values as texts of one locale, in both directions.
+// Numbers as short texts of one locale, in both directions.
 #pragma once
 
 #include <unicode/locid.h>
 
 #include <optional>
 
-#include "platform/com/exact_number.h"
+#include "platform/base/exact_number.h"
+#include "platform/text/string.h"
 
 namespace varnock {
 

@@ -1,22 +1,14 @@
-// Elements of a document's compound file: their names, and small streams read and written whole.
+// Little-endian fields one after the other, as small structures of documents are stored.
 #pragma once
 
 #include <span>
 #include <vector>
 
 #include "platform/base/byte_order.h"
-#include "platform/storage/storage.h"
 
 namespace varnock {
 
-// The prefix, the number in decimal and the suffix.
-CString numberedName(TextView prefix, DWORD number, TextView suffix = {});
-
-// Empty when there is no such stream or it can't be read.
-std::vector<BYTE> readElement(IStorage& storage, TextView name);
-HRESULT writeElement(IStorage& storage, TextView name, std::span<const BYTE> bytes);
-
-// Walks little-endian fields; after the first one that isn't there, `ok` is false and everything reads as 0.
+// After the first field that isn't there, `ok` is false and everything reads as 0.
 class FieldReader {
 public:
     explicit FieldReader(std::span<const BYTE> bytes) noexcept : left_(bytes) {}
@@ -44,7 +36,6 @@ private:
     bool ok_ = true;
 };
 
-// Puts little-endian fields one after the other.
 class FieldWriter {
 public:
     void bytes(std::span<const BYTE> added) { written_.insert(written_.end(), added.begin(), added.end()); }

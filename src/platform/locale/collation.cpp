@@ -1,12 +1,10 @@
-#include "platform/text/collation.h"
+#include "platform/locale/collation.h"
 
 #include <unicode/ucol.h>
 #include <unicode/uniset.h>
 #include <unicode/usetiter.h>
 
-#include "platform/locale/locale_record.h"
 #include "platform/text/characters.h"
-#include "platform/text/collation_order.h"
 
 namespace varnock {
 
@@ -127,11 +125,6 @@ int Collation::compare(TextView a, TextView b, bool ignoreCase) const {
     std::ranges::transform(a, lower, toLowerChar);
     std::ranges::transform(b, lower + a.size(), toLowerChar);
     return compareAny({lower, a.size()}, {lower + a.size(), b.size()});
-}
-
-int compareStringLocale(DWORD flags, TextView a, TextView b) {
-    const int order = userLocaleRecord().collation().compare(a, b, (flags & ignoreCase) != 0);
-    return order < 0 ? stringIsLess : order > 0 ? stringIsGreater : stringsAreEqual;
 }
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-#include "platform/com/exact_number.h"
+#include "platform/base/exact_number.h"
 
 #include <charconv>
 #include <cmath>

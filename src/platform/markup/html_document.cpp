@@ -1,4 +1,4 @@
-#include "platform/documents/html_document.h"
+#include "platform/markup/html_document.h"
 
 #include <tidy/tidy.h>
 #include <tidy/tidybuffio.h>

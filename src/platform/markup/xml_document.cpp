@@ -1,4 +1,4 @@
-#include "platform/documents/xml_document.h"
+#include "platform/markup/xml_document.h"
 
 #include <libxml/parser.h>
 #include <libxml/tree.h>

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "platform/com/variant.h"
+#include "platform/base/types.h"
 
 namespace varnock {
 

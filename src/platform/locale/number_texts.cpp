@@ -1,4 +1,4 @@
-#include "platform/locale/value_texts.h"
+#include "platform/locale/number_texts.h"
 
 #include <unicode/dcfmtsym.h>
 

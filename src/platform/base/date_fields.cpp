@@ -1,4 +1,4 @@
-#include "platform/com/date_fields.h"
+#include "platform/base/date_fields.h"
 
 #include <chrono>
 #include <cmath>
@@ -14,10 +14,26 @@ constexpr double firstDay = -657434;  // 1 January 100
 constexpr double endDay = 2958466;    // 1 January 10000
 constexpr int secondsPerDay = 86400;
 
+year_month_day dayOf(const DateFields& fields) noexcept {
+    return {year(fields.year), month(static_cast<unsigned>(fields.month)),
+            day(static_cast<unsigned>(fields.day))};
+}
+
 }  // namespace
 
+bool isRealMoment(const DateFields& moment) noexcept {
+    // The calendar's own types keep the lowest bits of a number only.
+    return moment.year > 0 && moment.year <= int{year::max()} && moment.month > 0 && moment.month <= 12 &&
+           moment.day > 0 && moment.day <= 31 && dayOf(moment).ok() && moment.hour >= 0 && moment.hour < 24 &&
+           moment.minute >= 0 && moment.minute < 60 && moment.second >= 0 && moment.second < 60;
+}
+
+bool isAutomationDate(DATE date) noexcept {
+    return date > firstDay - 1 && date < endDay;
+}
+
 std::optional<DateFields> fieldsFromDate(DATE date) noexcept {
-    if (!(date > firstDay - 1 && date < endDay)) return std::nullopt;
+    if (!isAutomationDate(date)) return std::nullopt;
     const double whole = std::trunc(date);
     long dayNumber = static_cast<long>(whole);
     long seconds = std::lround(std::fabs(date - whole) * secondsPerDay);
@@ -40,13 +56,8 @@ std::optional<DateFields> fieldsFromDate(DATE date) noexcept {
 }
 
 std::optional<DATE> dateFromFields(const DateFields& fields) noexcept {
-    if (fields.year < 100 || fields.year > 9999 || fields.month < 1 || fields.day < 1) return std::nullopt;
-    const year_month_day calendar(year(fields.year), month(static_cast<unsigned>(fields.month)),
-                                  day(static_cast<unsigned>(fields.day)));
-    const bool isTime = fields.hour >= 0 && fields.hour < 24 && fields.minute >= 0 && fields.minute < 60 &&
-                        fields.second >= 0 && fields.second < 60;
-    if (!calendar.ok() || !isTime) return std::nullopt;
-    const double dayNumber = static_cast<double>((sys_days(calendar) - epoch).count());
+    if (fields.year < 100 || fields.year > 9999 || !isRealMoment(fields)) return std::nullopt;
+    const double dayNumber = static_cast<double>((sys_days(dayOf(fields)) - epoch).count());
     const double time = (fields.hour * 3600 + fields.minute * 60 + fields.second) / double{secondsPerDay};
     return dayNumber < 0 ? dayNumber - time : dayNumber + time;
 }
