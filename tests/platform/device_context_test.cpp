@@ -180,6 +180,10 @@ TEST_F(DeviceContextTest, DrawsTextInTheWidthsThatAreGiven) {
 
 TEST_F(DeviceContextTest, SurvivesAbsurdGeometry) {
     constexpr LONG far = std::numeric_limits<LONG>::max();
+    context_->select(makeFont(u"Arial", -far));
+    const CString endless(100'000, u'W');
+    EXPECT_GT(context_->textExtent(endless).cx, 0);
+    context_->textOut({0, 0}, 0, nullptr, u"far", std::vector{far, far, far});
     context_->setMapping(MappingMode::anisotropic);
     context_->setWindowExtent({1, 1});
     context_->setViewportExtent({far, -far});

@@ -8,6 +8,13 @@ namespace varnock {
 
 namespace {
 
+// Longer than any line on a device; twice as much still fits in a LONG.
+constexpr std::int64_t longestLine = 1 << 29;
+
+LONG bounded(std::int64_t width) {
+    return static_cast<LONG>(std::clamp(width, -longestLine, longestLine));
+}
+
 std::vector<GlyphRun> layOutLine(const ScaledFont& font, TextView text, bool rightToLeft) {
     std::vector<GlyphRun> runs;
     if (text.empty()) return runs;
@@ -43,7 +50,7 @@ const ScaledFont& DeviceContext::scaledFont() const {
 SIZE DeviceContext::textExtent(TextView text) const {
     const ScaledFont& font = scaledFont();
     if (!font.face) return {};
-    LONG width = 0;
+    std::int64_t width = 0;
     std::size_t plain = 0;
     for (; plain < text.size(); ++plain) {
         const FontFace::PlainGlyph glyph = font.face->plainGlyph(text[plain]);
@@ -55,7 +62,7 @@ SIZE DeviceContext::textExtent(TextView text) const {
         for (const TextItem& item : itemizeText(text, false)) width += shapeText(font, text, item).width();
     }
     const TextMetrics metrics = textMetrics();
-    return {toLogicalWidth(width), metrics.height};
+    return {toLogicalWidth(bounded(width)), metrics.height};
 }
 
 SIZE DeviceContext::characterPositions(TextView text, std::span<LONG> positions) const {
@@ -73,12 +80,12 @@ SIZE DeviceContext::characterPositions(TextView text, std::span<LONG> positions)
                                              static_cast<std::size_t>(item.length)));
         }
     }
-    LONG sum = 0;
+    std::int64_t sum = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
         sum += positions[i];
-        positions[i] = toLogicalWidth(sum);
+        positions[i] = toLogicalWidth(bounded(sum));
     }
-    return {toLogicalWidth(sum), textMetrics().height};
+    return {toLogicalWidth(bounded(sum)), textMetrics().height};
 }
 
 TextMetrics DeviceContext::textMetrics() const {
@@ -108,17 +115,19 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
 
     const bool rightToLeft = alignment & textAlign::rightToLeft || options & textOption::rightToLeft;
     std::vector<GlyphRun> runs = layOutLine(font, text, rightToLeft);
-    LONG width = 0;
     if (!advances.empty()) {
         std::vector<LONG> widths(text.size());
         const double scale = toDevice_.widthScale();
+        const double widest = static_cast<double>(longestLine) / std::max<std::size_t>(text.size(), 1);
         for (std::size_t i = 0; i < std::min(text.size(), advances.size()); ++i) {
-            widths[i] = scale == 1 ? advances[i] : static_cast<LONG>(std::lround(advances[i] * scale));
+            widths[i] = static_cast<LONG>(std::lround(std::clamp(advances[i] * scale, -widest, widest)));
         }
         for (GlyphRun& run : runs)
             run.applyWidths(std::span(widths).subspan(startOf(run, text), run.text.size()));
     }
-    for (const GlyphRun& run : runs) width += run.width();
+    std::int64_t sum = 0;
+    for (const GlyphRun& run : runs) sum += run.width();
+    const LONG width = bounded(sum);
 
     const DeviceFontPtr& selected = state_.font ? state_.font : stockFont(StockFont::system);
     const TextMetrics metrics = metricsOf(font, selected->description(), selected->match());
@@ -166,10 +175,10 @@ void DeviceContext::drawRuns(PathPoint start, const std::vector<GlyphRun>& runs,
     DrawTarget* target = clippedTarget();
     if (!target) return;
     const Transform baseline = Transform::alongLine(start, font.escapement);
-    LONG x = 0;
+    double x = 0;
     for (const GlyphRun& run : runs) {
-        target->drawGlyphs(font, baseline.apply({static_cast<double>(x), 0}), run, state_.textColour);
-        x += run.width();
+        target->drawGlyphs(font, baseline.apply({x, 0}), run, state_.textColour);
+        x += static_cast<double>(run.width());
     }
     const auto line = [&](LONG middle, LONG thickness) {
         const double scale = static_cast<double>(font.em) / font.face->metrics().unitsPerEm;

@@ -186,7 +186,7 @@ public:
             for (const LONG width : widths) out_->put(width);
         });
         out_->cover(start, font.em);
-        const double width = run.width();
+        const auto width = static_cast<double>(run.width());
         out_->cover(Transform::alongLine(start, font.escapement).apply({width, 0}), font.em);
     }
 

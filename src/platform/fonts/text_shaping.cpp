@@ -151,8 +151,8 @@ std::vector<std::size_t> visualOrder(std::span<const TextItem> items) {
     return {order.begin(), order.end()};
 }
 
-LONG GlyphRun::width() const {
-    LONG sum = 0;
+std::int64_t GlyphRun::width() const {
+    std::int64_t sum = 0;
     for (const PlacedGlyph& glyph : glyphs) sum += glyph.advance;
     return sum;
 }

@@ -53,7 +53,7 @@ struct GlyphRun {
     std::vector<PlacedGlyph> glyphs;
     bool rightToLeft = false;
 
-    LONG width() const;
+    std::int64_t width() const;
     // Each unit's width; what is drawn as one piece counts at its first unit.
     void addWidths(std::span<LONG> widths) const;
     // Gives each piece the sum of its units' widths.
