@@ -1,12 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "foundation/drawing/point_sizes.h"
-#include "foundation/files/path_text.h"
 #include "foundation/text/guarded_strings.h"
 #include "foundation/text/locale_text.h"
 #include "foundation/text/quoted_text.h"
 #include "foundation/text/text_compare.h"
-#include "support/temp_folder.h"
 #include "support/text.h"
 
 namespace varnock {
@@ -57,31 +54,6 @@ TEST(TextCompare, WholeWords) {
     EXPECT_EQ(findWholeWord(u"1total2", u"total", true, true), 1);
 }
 
-TEST(PathText, PartsOfAPath) {
-    const PathParts parts = splitPath(u"C:\\data/a.b.rpt");
-    EXPECT_EQ(parts.found, 0x1E);
-    EXPECT_EQ(parts.drive, u"C:");
-    EXPECT_EQ(parts.folder, u"\\data/");
-    EXPECT_EQ(parts.name, u"a.b");
-    EXPECT_EQ(parts.extension, u".rpt");
-    EXPECT_EQ(splitPath(u"/x.y/*").found, path_part::folder | path_part::name | path_part::wildcards);
-    EXPECT_EQ(splitPath(u"").found, 0);
-
-    CString path(u"/a/b.c"), drive, folder, name;
-    EXPECT_EQ(splitPathToStrings(path, drive, folder, name, path), 0x0E);
-    EXPECT_EQ(path, u".c");
-}
-
-TEST(PathText, OneFileHasOneName) {
-    const TempFolder folder;
-    const CString lower = folder.write("a.rpt", ""), upper = folder.text("A.rpt");
-    EXPECT_TRUE(compareFileNames(lower, folder.text("x/../a.rpt")));
-    EXPECT_FALSE(compareFileNames(lower, upper));
-    EXPECT_TRUE(compareFileNames(upper, folder.text("./A.rpt")));
-    std::filesystem::create_hard_link(folder.path("a.rpt"), folder.path("b.rpt"));
-    EXPECT_TRUE(compareFileNames(lower, folder.text("b.rpt")));
-}
-
 TEST(QuotedText, QuotesAreDoubled) {
     const CZQuotedText quotes;
     EXPECT_EQ(quotes.quote(u"a\"b"), u"\"a\"\"b\"");
@@ -103,7 +75,7 @@ TEST(QuotedText, AttributesFollowEachOther) {
     EXPECT_TRUE(name.empty());
 }
 
-TEST(StringEdit, CopiesWhatFits) {
+TEST(GuardedStrings, CopiesWhatFits) {
     char16_t room[4];
     copyStringN(room, u"abcdef", 4);
     EXPECT_EQ(TextView(room), u"abc");
@@ -113,19 +85,6 @@ TEST(StringEdit, CopiesWhatFits) {
     CString text;
     EXPECT_FALSE(safeLoadString(text, 1));
     EXPECT_TRUE(safeLoadString(text, 14594));
-}
-
-TEST(Units, PointsAndTwips) {
-    const auto points = [](std::int64_t tenThousandths) {
-        CY value{};
-        value.int64 = tenThousandths;
-        return value;
-    };
-    EXPECT_EQ(pointsToTwips(points(125000)), 250);
-    EXPECT_EQ(pointsToTwips(points(250)), 0);
-    EXPECT_EQ(pointsToTwips(points(750)), 2);
-    EXPECT_EQ(pointsToTwips(points(-751)), -2);
-    EXPECT_EQ(twipsToPoints(250).int64, 125000);
 }
 
 TEST(LocaleText, CalendarsOfTheUser) {

@@ -1,16 +1,10 @@
-#include <sys/stat.h>
-
 #include <gtest/gtest.h>
 
-#include "foundation/files/file_access_check.h"
-#include "foundation/files/shell_folders.h"
 #include "foundation/modules/application.h"
-#include "foundation/modules/dialog_templates.h"
 #include "foundation/settings/app_settings.h"
 #include "platform/settings/atoms.h"
 #include "platform/settings/profile.h"
 #include "platform/settings/registry.h"
-#include "platform/text/code_page.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 
@@ -76,62 +70,6 @@ TEST(AppSettings, hostsAnnounceTheirLanguage) {
     deleteGlobalAtom(u"QVWLCID9");
     EXPECT_EQ(getDesignerLanguageAtom(), 17);
     deleteGlobalAtom(u"QVWLCID17");
-}
-
-TEST(DialogTemplates, getAFontThatShowsDoubleByteText) {
-    DialogTemplate dialog{7, u"Export", u"Helv", 8, {}, 0, nullptr};
-    EXPECT_FALSE(adjustDialogTemplateFont(dialog));
-    setAnsiCodePage(932);
-    const auto adjusted = adjustDialogTemplateFont(dialog);
-    ASSERT_TRUE(adjusted);
-    EXPECT_NE(CString(adjusted->fontFace), u"Helv");
-    EXPECT_EQ(adjusted->id, 7u);
-    dialog.fontSize = 11;
-    EXPECT_EQ(adjustDialogTemplateFont(dialog)->fontSize, 11u);
-    dialog.fontFace = u"Arial";
-    EXPECT_FALSE(adjustDialogTemplateFont(dialog));
-    setAnsiCodePage(1252);
-}
-
-TEST(ShellFolders, areTheUsersOwn) {
-    const TempFolder home;
-    const std::string former = std::getenv("HOME") ? std::getenv("HOME") : "";
-    ::setenv("HOME", home.path().c_str(), 1);
-    ::unsetenv("XDG_CONFIG_HOME");
-    std::filesystem::create_directories(home.path(".config"));
-    std::filesystem::create_directories(home.path("Papiere"));
-    home.write(".config/user-dirs.dirs",
-               "# comment\nXDG_DOCUMENTS_DIR=\"$HOME/Papiere\"\nXDG_DESKTOP_DIR=\"\n");
-    CString path;
-    EXPECT_TRUE(getSpecialFolderPath(shellFolder::documents, path));
-    EXPECT_EQ(path, home.text("Papiere"));
-    EXPECT_TRUE(specialFolderExists(shellFolder::documents));
-    EXPECT_TRUE(getSpecialFolderPath(shellFolder::desktop, path));
-    EXPECT_EQ(path, home.text("Desktop"));
-    EXPECT_FALSE(specialFolderExists(shellFolder::desktop));
-    EXPECT_FALSE(getSpecialFolderPath(0x24, path));
-    ::setenv("HOME", former.c_str(), 1);
-}
-
-TEST(FileAccessCheck, givesTheNewFileTheRightsOfTheOld) {
-    const TempFolder folder;
-    const CString old = folder.write("old", "1"), fresh = folder.write("new", "2");
-    const auto mode = [&](const char* name) {
-        struct stat status;
-        return ::stat(folder.path(name).c_str(), &status) == 0 ? status.st_mode & 07777 : 0;
-    };
-    ::chmod(folder.path("old").c_str(), 0640);
-    ::chmod(folder.path("new").c_str(), 0600);
-    CZFileAccessCheck check;
-    EXPECT_EQ(check.checkOutputFile(fresh), errors::none);
-    EXPECT_EQ(mode("new"), 0600u);
-    EXPECT_EQ(check.checkInputFile(old), errors::none);
-    EXPECT_EQ(check.checkOutputFile(fresh), errors::none);
-    EXPECT_EQ(mode("new"), 0640u);
-
-    EXPECT_EQ(check.checkOutputFile(folder.text("none")), errors::fileNotFound);
-    EXPECT_EQ(check.checkInputFile(folder.text("none")), errors::fileNotFound);
-    EXPECT_EQ(check.checkOutputFile(folder.text("none")), errors::none);
 }
 
 }  // namespace

@@ -1,0 +1,30 @@
+#include "foundation/files/shell_folders.h"
+
+#include <gtest/gtest.h>
+
+#include "support/temp_folder.h"
+#include "support/text.h"
+
+namespace varnock {
+
+TEST(ShellFolders, areTheUsersOwn) {
+    const TempFolder home;
+    const std::string former = std::getenv("HOME") ? std::getenv("HOME") : "";
+    ::setenv("HOME", home.path().c_str(), 1);
+    ::unsetenv("XDG_CONFIG_HOME");
+    std::filesystem::create_directories(home.path(".config"));
+    std::filesystem::create_directories(home.path("Papiere"));
+    home.write(".config/user-dirs.dirs",
+               "# comment\nXDG_DOCUMENTS_DIR=\"$HOME/Papiere\"\nXDG_DESKTOP_DIR=\"\n");
+    CString path;
+    EXPECT_TRUE(getSpecialFolderPath(shellFolder::documents, path));
+    EXPECT_EQ(path, home.text("Papiere"));
+    EXPECT_TRUE(specialFolderExists(shellFolder::documents));
+    EXPECT_TRUE(getSpecialFolderPath(shellFolder::desktop, path));
+    EXPECT_EQ(path, home.text("Desktop"));
+    EXPECT_FALSE(specialFolderExists(shellFolder::desktop));
+    EXPECT_FALSE(getSpecialFolderPath(0x24, path));
+    ::setenv("HOME", former.c_str(), 1);
+}
+
+}  // namespace varnock
