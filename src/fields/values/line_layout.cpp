@@ -9,10 +9,6 @@ namespace varnock {
 
 namespace {
 
-bool isLowSurrogate(char16_t unit) {
-    return (unit & 0xFC00) == 0xDC00;
-}
-
 TextView withoutTrailingBlanks(TextView text) {
     return text.substr(0, text.size() - countTrailingSpaces(text));
 }

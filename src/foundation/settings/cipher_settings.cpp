@@ -2,23 +2,18 @@
 
 #include "foundation/logs/diagnostics_log.h"
 #include "platform/settings/registry.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
 namespace {
 
-int digitValue(char16_t digit) {
-    if (digit >= u'0' && digit <= u'9') return digit - u'0';
-    const char16_t letter = digit | 0x20;
-    return letter >= u'a' && letter <= u'f' ? letter - u'a' + 10 : -1;
-}
-
 std::optional<CipherBlock> parseKey(TextView text) {
     CipherBlock key;
     if (text.size() != key.size() * 2) return {};
     for (std::size_t i = 0; i < key.size(); ++i) {
-        const int high = digitValue(text[i * 2]);
-        const int low = digitValue(text[i * 2 + 1]);
+        const int high = hexDigitValue(text[i * 2]);
+        const int low = hexDigitValue(text[i * 2 + 1]);
         if (high < 0 || low < 0) return {};
         key[i] = static_cast<BYTE>(high * 16 + low);
     }

@@ -1,5 +1,7 @@
 #include "foundation/text/guarded_strings.h"
 
+#include "platform/text/characters.h"
+
 namespace varnock {
 
 namespace {
@@ -18,7 +20,7 @@ bool succeeds(Operation operation) noexcept {
 void copyStringN(char16_t* destination, TextView source, std::size_t size) noexcept {
     if (!destination || size == 0) return;
     std::size_t length = std::min(source.size(), size - 1);
-    const bool partsPair = length > 0 && length < source.size() && (source[length - 1] & 0xFC00) == 0xD800;
+    const bool partsPair = length > 0 && length < source.size() && isHighSurrogate(source[length - 1]);
     if (partsPair) --length;
     std::copy_n(source.data(), length, destination);
     destination[length] = u'\0';

@@ -1,6 +1,8 @@
 // What locales say, by item number (platform/locale/locale_items.h), and which calendars the user has.
 #pragma once
 
+#include <algorithm>
+
 #include "platform/locale/calendars.h"
 #include "platform/locale/locale_items.h"
 

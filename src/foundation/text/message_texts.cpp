@@ -5,6 +5,8 @@
 #include <atomic>
 #include <charconv>
 
+#include "platform/text/characters.h"
+
 namespace varnock {
 
 namespace {
@@ -46,10 +48,6 @@ struct FixedText {
 
 FixedText memoryText;
 FixedText memoryCaption;
-
-bool isHighSurrogate(char16_t unit) {
-    return (unit & 0xFC00) == 0xD800;
-}
 
 }  // namespace
 

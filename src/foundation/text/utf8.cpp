@@ -1,15 +1,10 @@
 #include "foundation/text/utf8.h"
 
+#include "platform/text/characters.h"
+
 namespace varnock {
 
 namespace {
-
-constexpr bool isHighSurrogate(DWORD unit) {
-    return unit >= 0xD800 && unit < 0xDC00;
-}
-constexpr bool isLowSurrogate(DWORD unit) {
-    return unit >= 0xDC00 && unit < 0xE000;
-}
 
 // Bytes that follow the first one of a sequence. Old writers used up to five.
 constexpr int trailingBytes(BYTE first) {
@@ -32,7 +27,7 @@ ConversionEnd convertUtf16ToUtf8(const char16_t*& source, const char16_t* source
             continue;
         }
         int units = 1;
-        if (isHighSurrogate(character) && sourceEnd - source > 1 && isLowSurrogate(source[1])) {
+        if (isHighSurrogate(*source) && sourceEnd - source > 1 && isLowSurrogate(source[1])) {
             character = (character - 0xD800) * 0x400 + (source[1] - 0xDC00) + 0x10000;
             units = 2;
         }

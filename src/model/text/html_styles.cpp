@@ -99,10 +99,9 @@ void applyColour(HtmlStyle& style, TextView value) {
     }
     DWORD number = 0;
     for (const char16_t digit : value.substr(1)) {
-        const char16_t letter = static_cast<char16_t>(digit | 0x20);
-        const bool isLetter = letter >= u'a' && letter <= u'f';
-        if (!isAsciiDigit(digit) && !isLetter) break;
-        number = number << 4 | static_cast<DWORD>(isLetter ? letter - u'a' + 10 : digit - u'0');
+        const int half = hexDigitValue(digit);
+        if (half < 0) break;
+        number = number << 4 | static_cast<DWORD>(half);
     }
     style.colour = (number >> 16 & 0xFF) | (number & 0xFF00) | (number & 0xFF) << 16;
 }

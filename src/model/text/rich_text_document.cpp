@@ -249,13 +249,9 @@ private:
     }
 
     void readByte() {
-        const auto digitValue = [](char16_t c) {
-            const auto letter = static_cast<char16_t>(c | 0x20);
-            return isAsciiDigit(c) ? c - u'0' : letter >= u'a' && letter <= u'f' ? letter - u'a' + 10 : -1;
-        };
         if (text_.size() - position_ < 2) return;
-        const int high = digitValue(text_[position_]);
-        const int low = digitValue(text_[position_ + 1]);
+        const int high = hexDigitValue(text_[position_]);
+        const int low = hexDigitValue(text_[position_ + 1]);
         if (high < 0 || low < 0) return;
         position_ += 2;
         addByte(static_cast<BYTE>(high * 16 + low));

@@ -4,6 +4,8 @@
 
 #include <new>
 
+#include "platform/text/characters.h"
+
 namespace varnock {
 
 namespace {
@@ -31,12 +33,6 @@ GUID fromWrittenBytes(const std::array<BYTE, 16>& bytes) {
     return id;
 }
 
-int digitValue(char16_t digit) {
-    if (digit >= u'0' && digit <= u'9') return digit - u'0';
-    const char16_t lower = digit | 0x20;
-    return lower >= u'a' && lower <= u'f' ? lower - u'a' + 10 : -1;
-}
-
 }  // namespace
 
 CString guidText(const GUID& id) {
@@ -62,8 +58,8 @@ std::optional<GUID> parseGuid(TextView text) {
     }
     std::array<BYTE, 16> bytes;
     for (int i = 0; i < 16; ++i) {
-        const int high = digitValue(text[digitPlaces[i]]);
-        const int low = digitValue(text[digitPlaces[i] + 1]);
+        const int high = hexDigitValue(text[digitPlaces[i]]);
+        const int low = hexDigitValue(text[digitPlaces[i] + 1]);
         if (high < 0 || low < 0) return std::nullopt;
         bytes[i] = static_cast<BYTE>(high << 4 | low);
     }

@@ -20,6 +20,19 @@ constexpr bool isAsciiDigit(char16_t c) noexcept {
 constexpr bool isAsciiLetter(char16_t c) noexcept {
     return (c | 0x20) >= u'a' && (c | 0x20) <= u'z';
 }
+// Of a hexadecimal digit in either case; -1 for any other character.
+constexpr int hexDigitValue(char16_t c) noexcept {
+    if (isAsciiDigit(c)) return c - u'0';
+    const char16_t lower = c | 0x20;
+    return lower >= u'a' && lower <= u'f' ? lower - u'a' + 10 : -1;
+}
+// The two halves of a character beyond the first 65536.
+constexpr bool isHighSurrogate(char16_t c) noexcept {
+    return (c & 0xFC00) == 0xD800;
+}
+constexpr bool isLowSurrogate(char16_t c) noexcept {
+    return (c & 0xFC00) == 0xDC00;
+}
 constexpr bool isLineBreak(char16_t c) noexcept {
     return c == u'\r' || c == u'\n';
 }
