@@ -1,3 +1,4 @@
+// How much memory readers may count on.
 #pragma once
 
 #include "platform/base/types.h"

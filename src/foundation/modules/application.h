@@ -72,7 +72,7 @@ private:
     CCriticalSection modulesLock_;
     std::vector<CZDLL*> modules_;
     std::unique_ptr<CZResourceDLL> resources_;
-    LANGID resourceLanguage_ = 4105;
+    LANGID resourceLanguage_ = 4105;  // of the built-in texts: English as in Canada
 };
 
 // Readies the calling thread for objects of other modules, which reach it by messages. Nothing is left behind
