@@ -71,6 +71,7 @@ void RDFieldDefinition::addUse() {
 
 void RDFieldDefinition::releaseUse() {
     if (useCount_ > 0 && --useCount_ == 0) announceUse(hint::fieldUseEnded);
+    endIfUnclaimed();
 }
 
 void RDFieldDefinition::hold() {
@@ -79,6 +80,11 @@ void RDFieldDefinition::hold() {
 
 void RDFieldDefinition::unhold() {
     if (holdCount_ > 0) --holdCount_;
+    endIfUnclaimed();
+}
+
+void RDFieldDefinition::endIfUnclaimed() {
+    if (endsWithLastClaim() && !isClaimed() && owner_) owner_->deleteField(*this);
 }
 
 void RDFieldDefinition::setName(const CString& name) {

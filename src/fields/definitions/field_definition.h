@@ -57,6 +57,10 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // announced to the report document.
     DWORD useCount() const noexcept { return useCount_; }
     DWORD holdCount() const noexcept { return holdCount_; }
+    bool isClaimed() const noexcept { return useCount_ > 0 || holdCount_ > 0; }
+    // Fields that exist for their users alone: giving back the last claim deletes them, so that their classes
+    // can't do anything after the root's `releaseUse` and `unhold`.
+    virtual bool endsWithLastClaim() const { return false; }
     virtual void addUse();
     virtual void releaseUse();
     virtual void hold();
@@ -115,6 +119,7 @@ protected:
 private:
     friend class FieldReference;
     void announceUse(DWORD hint);
+    void endIfUnclaimed();
 
     RDFieldManagerBase* owner_;
     FieldReference* references_ = nullptr;

@@ -98,8 +98,7 @@ void RDFormulaFieldDefinition::releaseUse() {
 
 void RDFormulaFieldDefinition::unhold() {
     RDFormulaFieldDefinitionBase::unhold();
-    const bool isFree = useCount() == 0 && holdCount() == 0;
-    if (isFree && endsWithLastHold(formulaKind_) && owner() && !owner()->defersCompiling()) {
+    if (!isClaimed() && endsWithLastHold(formulaKind_) && owner() && !owner()->defersCompiling()) {
         owner()->deleteFormulaField(*this);
     }
 }

@@ -82,20 +82,6 @@ void RDGroupNameFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam
     if (hint1 == hint::deleted && sender == conditionFormula_) conditionFormula_ = nullptr;
 }
 
-void RDGroupNameFieldDefinition::deleteUnclaimed() {
-    if (useCount() == 0 && holdCount() == 0 && owner()) owner()->deleteField(*this);
-}
-
-void RDGroupNameFieldDefinition::releaseUse() {
-    RDFieldDefinition::releaseUse();
-    deleteUnclaimed();
-}
-
-void RDGroupNameFieldDefinition::unhold() {
-    RDFieldDefinition::unhold();
-    deleteUnclaimed();
-}
-
 CString RDGroupNameFieldDefinition::computeName() const {
     const LONG message = isColumnGroup() ? columnGroupMessage
                          : isRowGroup()  ? rowGroupMessage

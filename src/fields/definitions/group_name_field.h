@@ -43,9 +43,7 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
     RDFormulaFieldDefinition* getConditionFormula() const noexcept { return conditionFormula_; }
     void setConditionFormula(RDFormulaFieldDefinition* formula);
 
-    // The last claim given back deletes the field.
-    void releaseUse() override;
-    void unhold() override;
+    bool endsWithLastClaim() const override { return true; }
 
     CString computeName() const override;
     CString getBraceName() const override { return getName(); }
@@ -74,7 +72,6 @@ private:
     ReportAreaPair* areaPair() const;
     ReportGrid* grid() const;
     CString groupNameCall(bool withBraces) const;
-    void deleteUnclaimed();
 
     GroupKind kind_ = GroupKind::none;
     WORD groupNumber_ = 0;

@@ -44,20 +44,6 @@ ErrorNumber RDOlapGridSummaryFieldDefinition::load(TslvStream& stream) {
 
 // --- Dimensions
 
-void OlapMemberField::deleteUnclaimed() {
-    if (useCount() == 0 && holdCount() == 0 && owner()) owner()->deleteField(*this);
-}
-
-void OlapMemberField::releaseUse() {
-    RDFieldDefinition::releaseUse();
-    deleteUnclaimed();
-}
-
-void OlapMemberField::unhold() {
-    RDFieldDefinition::unhold();
-    deleteUnclaimed();
-}
-
 ErrorNumber RDOlapDimensionFieldDefinition::computeValueType() {
     if (dimensionName_.empty()) return errors::memoryFull;
     setName(dimensionName_);

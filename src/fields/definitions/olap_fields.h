@@ -19,17 +19,13 @@ class RDOlapGridSummaryFieldDefinition : public RDFieldDefinition {
     ErrorNumber load(TslvStream& stream) override;
 };
 
-// Dimensions and levels end with their last claim.
+// A dimension or a level.
 class OlapMemberField : public RDFieldDefinition {
 public:
     using RDFieldDefinition::RDFieldDefinition;
 
     virtual CString getDisplayName() const = 0;
-    void releaseUse() override;
-    void unhold() override;
-
-private:
-    void deleteUnclaimed();
+    bool endsWithLastClaim() const override { return true; }
 };
 
 class RDOlapDimensionFieldDefinition : public OlapMemberField {

@@ -97,7 +97,7 @@ void RDRunningTotalFieldDefinition::update(CZObject* sender, DWORD hint1, WordPa
     const bool losesOperand =
         hint1 == hint::deleted && sender && (sender == getSummarizedField() || sender == getSecondaryField());
     RDSummaryFieldDefinitionBase::update(sender, hint1, hint2);
-    if (losesOperand && useCount() == 0 && holdCount() == 0 && owner()) owner()->deleteField(*this);
+    if (losesOperand && !isClaimed() && owner()) owner()->deleteField(*this);
 }
 
 void RDRunningTotalFieldDefinition::fields(RecordFields& record) {

@@ -71,20 +71,6 @@ bool RDSummaryFieldDefinition::isEqual(const CZObject& other) const {
            crossTabPercentageKind_ == summary->crossTabPercentageKind_;
 }
 
-void RDSummaryFieldDefinition::deleteUnclaimed() {
-    if (useCount() == 0 && holdCount() == 0 && owner()) owner()->deleteField(*this);
-}
-
-void RDSummaryFieldDefinition::releaseUse() {
-    RDFieldDefinition::releaseUse();
-    deleteUnclaimed();
-}
-
-void RDSummaryFieldDefinition::unhold() {
-    RDFieldDefinition::unhold();
-    deleteUnclaimed();
-}
-
 void RDSummaryFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     const auto isPlace = [sender](const CZObject* place) { return place && place == sender; };
     if (!isPlace(areaPair_) && !isPlace(crossTab_) && !isPlace(valueGrid_)) {

@@ -96,9 +96,7 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     bool isSameSummary(const RDSummaryFieldDefinition& other) const;
     bool isEqual(const CZObject& other) const override;
 
-    // The last claim given back deletes the field.
-    void releaseUse() override;
-    void unhold() override;
+    bool endsWithLastClaim() const override { return true; }
 
     CString computeName() const override;
     CString getBraceName() const override;
@@ -133,7 +131,6 @@ private:
     const ReportAreaPair* areaPairOfWhole() const;
     RDFieldDefinition* innermostGroup() const;
     CString percentageOperand(const RDFieldDefinition* group) const;
-    void deleteUnclaimed();
 
     ReportAreaPair* areaPair_ = nullptr;
     ReportGrid* crossTab_ = nullptr;

@@ -59,7 +59,7 @@ void RDFieldManager::endUnclaimedFields(FieldKind kind, End&& end) {
     // The end of one field may end others.
     for (std::size_t left = fields.size(); left > 0; left = std::min(left - 1, fields.size())) {
         RDFieldDefinition& field = *fields[left - 1];
-        if (field.useCount() == 0 && field.holdCount() == 0) end(field);
+        if (!field.isClaimed()) end(field);
     }
 }
 

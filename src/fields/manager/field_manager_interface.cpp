@@ -31,10 +31,6 @@ const ParameterOptions& optionsOf(const RDFieldDefinition& field) {
     return static_cast<const RDPromptingVarFieldDefinition&>(field).options();
 }
 
-bool isClaimed(const RDFieldDefinition& field) {
-    return field.useCount() > 0 || field.holdCount() > 0;
-}
-
 bool countsAsFormula(const RDFieldDefinition& field, bool ordinaryOnly, bool withGroupNames) {
     const FormulaKind kind = formulaKindOf(field);
     return !ordinaryOnly || kind == FormulaKind::ordinary ||
@@ -79,6 +75,10 @@ const RDFieldManagerInterface::FieldList& RDFieldManagerInterface::getFields(Fie
     return index < kindCount ? lists_[index] : none;
 }
 
+bool RDFieldManagerInterface::isSaved(const RDFieldDefinition& field) {
+    return field.getKind() != FieldKind::database || field.isClaimed();
+}
+
 bool RDFieldManagerInterface::takeOut(const RDFieldDefinition& field) {
     const auto kind = static_cast<std::size_t>(field.getKind());
     if (kind >= kindCount) return false;
@@ -101,12 +101,10 @@ WORD RDFieldManagerInterface::getFieldIndex(const RDFieldDefinition& field) cons
     }
     std::size_t index = 0;
     for (const RDFieldDefinition* other : getFields(kind)) {
-        // Columns that nobody needs aren't saved.
-        const bool isSaved = kind != FieldKind::database || isClaimed(*other);
         if (other == &field)
-            return isSaved && index < StoredFieldReference::noIndex ? static_cast<WORD>(index)
-                                                                    : StoredFieldReference::noIndex;
-        index += isSaved;
+            return isSaved(field) && index < StoredFieldReference::noIndex ? static_cast<WORD>(index)
+                                                                           : StoredFieldReference::noIndex;
+        index += isSaved(*other);
     }
     return StoredFieldReference::noIndex;
 }

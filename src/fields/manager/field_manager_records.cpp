@@ -53,11 +53,6 @@ constexpr SavedKind savedKinds[] = {
 // The last kinds are counted apart.
 constexpr std::size_t olapKinds = 3;
 
-// Columns that nobody needs stay out of the file.
-bool isSaved(const RDFieldDefinition& field) {
-    return field.getKind() != FieldKind::database || field.useCount() > 0 || field.holdCount() > 0;
-}
-
 }  // namespace
 
 void RDFieldManager::fields(RecordFields& record) {

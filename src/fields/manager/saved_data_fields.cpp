@@ -171,7 +171,7 @@ RDFieldDefinition* DSFieldManagerInterface::getUsedMemoOrBlobField(LONG n) const
     if (!all) return nullptr;
     for (RDFieldDefinition* field : all->getFields(FieldKind::database)) {
         const bool isLong = isMemoType(field->valueType()) || isBlobType(field->valueType());
-        if (isLong && (field->useCount() > 0 || field->holdCount() > 0) && n-- == 0) return field;
+        if (isLong && field->isClaimed() && n-- == 0) return field;
     }
     return nullptr;
 }
