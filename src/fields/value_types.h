@@ -87,6 +87,25 @@ enum class FieldKind : LONG {
     customFunction
 };
 
+// What begins the names that authors give to fields of the kind where formulas refer to them, as in {?Region}.
+// Nothing for kinds whose names come from elsewhere.
+constexpr char16_t namePrefixOf(FieldKind kind) {
+    switch (kind) {
+        case FieldKind::formula:
+            return u'@';
+        case FieldKind::customFunction:
+            return u'!';
+        case FieldKind::parameter:
+            return u'?';
+        case FieldKind::runningTotal:
+            return u'#';
+        case FieldKind::sqlExpression:
+            return u'%';
+        default:
+            return 0;
+    }
+}
+
 // When a field's value can be known.
 enum class EvaluationTime : LONG { unknown = -1, beforeReading = 0, whileReading = 1, whilePrinting = 2 };
 

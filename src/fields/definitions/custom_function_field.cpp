@@ -34,7 +34,7 @@ RDCustomFunctionFieldDefinition::RDCustomFunctionFieldDefinition(RDFieldManagerB
                                                                  const CString& name)
     : RDFormulaFieldDefinitionBase(owner) {
     formulaKind_ = FormulaKind::customFunction;
-    RDFieldDefinition::setName(name);
+    setName(name);
 }
 
 const FLFunctionSignature* RDCustomFunctionFieldDefinition::getCompiledSignature() {

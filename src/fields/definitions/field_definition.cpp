@@ -88,8 +88,15 @@ void RDFieldDefinition::endIfUnclaimed() {
 }
 
 void RDFieldDefinition::setName(const CString& name) {
+    const bool isNew = name != name_;
     name_ = name;
     cachedName_.clear();
+    if (isNew && namePrefixOf(getKind())) notifyDependants(hint::fieldNameOrTypeChanged);
+}
+
+CString RDFieldDefinition::computeName() const {
+    const char16_t prefix = namePrefixOf(getKind());
+    return prefix ? CString(1, prefix) + name_ : name_;
 }
 
 CString RDFieldDefinition::getName() const {
@@ -109,11 +116,13 @@ CString RDFieldDefinition::getHeadingName(bool) const {
 }
 
 CString RDFieldDefinition::getShortName() const {
-    return shortName_.empty() ? getBraceName() : shortName_;
+    const CString braceName = getBraceName();
+    if (!shortName_.empty() && shortName_ != braceName) return shortName_;
+    return namePrefixOf(getKind()) ? name_ : braceName;
 }
 
 void RDFieldDefinition::setShortName(const CString& name) {
-    CString usual = getKind() == FieldKind::database ? getDatabaseDisplayName(false) : CString();
+    CString usual = getDatabaseDisplayName(false);
     if (usual.empty()) usual = name_;
     shortName_ = name == usual ? CString() : name;
 }

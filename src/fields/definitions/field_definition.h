@@ -69,13 +69,15 @@ class RDFieldDefinition : public CZObjectWithProxy {
 
     // Names: the stored one, the one with its kind's decoration, and the forms in formula text.
     const CString& storedName() const noexcept { return name_; }
-    virtual void setName(const CString& name);
+    // Dependants hear of new names that formulas know.
+    void setName(const CString& name);
     CString getName() const;
-    virtual CString computeName() const { return name_; }
-    virtual CString getBraceName() const { return name_; }
+    virtual CString computeName() const;
+    virtual CString getBraceName() const { return namePrefixOf(getKind()) ? getName() : name_; }
     virtual CString getFormulaForm() const;
     virtual CString getHeadingName(bool plain) const;
     virtual CString getQualifiedName() const { return getName(); }
+    // People see "Region" where formulas say "?Region".
     virtual CString getShortName() const;
     virtual void setShortName(const CString& name);
     virtual CString getFieldDescription() const { return {}; }

@@ -59,13 +59,6 @@ inline ErrorNumber saveDescription(TslvStream& stream, WORD tag, const RDFieldDe
     });
 }
 
-// People see "Region" where formulas say "?Region".
-inline CString shortNameWithoutPrefix(const RDFieldDefinition& field, char16_t prefix) {
-    CString name = field.RDFieldDefinition::getShortName();
-    if (!name.empty() && name[0] == prefix && name == field.getBraceName()) name.erase(0);
-    return name;
-}
-
 // How formulas name a group: its field, and the condition where it has one. Empty without a field.
 inline CString groupReferenceText(const ReportAreaPair& group, bool withBraces = true) {
     const RDFieldDefinition* field = group.groupField();

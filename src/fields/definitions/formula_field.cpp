@@ -66,7 +66,7 @@ ValueType initialType(FormulaKind kind, LONG attributeCode) {
 RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner, const CString& name,
                                                            FormulaKind kind, LONG attributeCode)
     : RDFieldDefinition(owner), formulaKind_(kind), attributeCode_(attributeCode), hasCode_(true) {
-    RDFieldDefinition::setName(name);
+    setName(name);
     const ValueType type = initialType(kind, attributeCode);
     storeValueType(type);
     storeValueLength(type == ValueType::string ? longestStringLength : storedLength(type));
@@ -328,18 +328,7 @@ void RDFormulaFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
     }
 }
 
-// --- Names and tests
-
-void RDFormulaFieldDefinitionBase::setName(const CString& name) {
-    if (name == storedName()) return;
-    RDFieldDefinition::setName(name);
-    notifyDependants(hint::fieldNameOrTypeChanged);
-}
-
-CString RDFormulaFieldDefinitionBase::getShortName() const {
-    const CString name = RDFieldDefinition::getShortName();
-    return name == getBraceName() ? storedName() : name;
-}
+// --- Tests
 
 bool RDFormulaFieldDefinitionBase::isUsedAtMostOnce() const {
     return anyUsedField(*this, [](const RDFieldDefinition& field) {

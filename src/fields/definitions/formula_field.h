@@ -132,10 +132,6 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
 
     void addUse() override;
     void releaseUse() override;
-    void setName(const CString& name) override;
-    CString computeName() const override { return u"@" + storedName(); }
-    CString getBraceName() const override { return getName(); }
-    CString getShortName() const override;
     bool isUsedAtMostOnce() const override;
     bool usesNonLocalVariablesWhilePrinting() const override {
         return isEvaluatedWhilePrinting() && facts_.usesNonLocalVariables;

@@ -36,7 +36,7 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase*
 RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase* owner,
                                                              const ParameterSettings& settings)
     : RDPromptingVarFieldDefinition(owner) {
-    RDFieldDefinition::setName(settings.name);
+    setName(settings.name);
     sourceParameterName_ = settings.name;
     redefine(settings);
 }
@@ -45,7 +45,7 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase*
                                                              const DatabaseParameter& parameter)
     : RDPromptingVarFieldDefinition(owner) {
     setValueType(parameter.valueType());
-    RDFieldDefinition::setName(parameter.name());
+    setName(parameter.name());
     sourceParameterName_ = parameter.name();
     options_.promptText = parameter.promptText();
     options_.parameterType = QVParameterFieldType::storedProcedure;
@@ -194,20 +194,6 @@ bool RDPromptingVarFieldDefinition::setValueDescription(std::size_t index, const
     if (index >= defaultValues_.size()) return false;
     defaultValues_[index].description = text;
     return true;
-}
-
-void RDPromptingVarFieldDefinition::setName(const CString& name) {
-    const bool isChanged = name != storedName();
-    RDFieldDefinition::setName(name);
-    if (isChanged) notifyDependants(hint::fieldNameOrTypeChanged);
-}
-
-CString RDPromptingVarFieldDefinition::computeName() const {
-    return u"?" + storedName();
-}
-
-CString RDPromptingVarFieldDefinition::getShortName() const {
-    return shortNameWithoutPrefix(*this, u'?');
 }
 
 }  // namespace varnock

@@ -64,10 +64,6 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void clearDefaultValues() { defaultValues_.clear(); }
     bool setValueDescription(std::size_t index, const CString& text);
 
-    void setName(const CString& name) override;
-    CString computeName() const override;
-    CString getBraceName() const override { return computeName(); }
-    CString getShortName() const override;
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;

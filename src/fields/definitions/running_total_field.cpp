@@ -30,7 +30,7 @@ RDRunningTotalFieldDefinition::RDRunningTotalFieldDefinition(RDFieldManagerBase*
     : RDSummaryFieldDefinitionBase(owner, summaryPart(settings)),
       resetCondition_(settings.resetCondition),
       evaluateCondition_(settings.evaluateCondition) {
-    RDFieldDefinition::setName(settings.name);
+    setName(settings.name);
 }
 
 void RDRunningTotalFieldDefinition::setSummarizedField(RDFieldDefinition* field) {
@@ -44,20 +44,6 @@ void RDRunningTotalFieldDefinition::setOperation(QVSummaryType operation, bool r
     const bool isChanged = operation != operation_;
     RDSummaryFieldDefinitionBase::setOperation(operation, recompute);
     if (isChanged) notifyDependants(hint::fieldNameOrTypeChanged);
-}
-
-void RDRunningTotalFieldDefinition::setName(const CString& name) {
-    const bool isChanged = name != storedName();
-    RDFieldDefinition::setName(name);
-    if (isChanged) notifyDependants(hint::fieldNameOrTypeChanged);
-}
-
-CString RDRunningTotalFieldDefinition::computeName() const {
-    return u"#" + storedName();
-}
-
-CString RDRunningTotalFieldDefinition::getShortName() const {
-    return shortNameWithoutPrefix(*this, u'#');
 }
 
 ValueType RDRunningTotalFieldDefinition::getNameAndValueType(CString& text) const {

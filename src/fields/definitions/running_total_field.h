@@ -39,10 +39,6 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     void setSummarizedField(RDFieldDefinition* field) override;
     void setOperation(QVSummaryType operation, bool recompute) override;
 
-    void setName(const CString& name) override;
-    CString computeName() const override;
-    CString getBraceName() const override { return getName(); }
-    CString getShortName() const override;
     // "#RTotal0: Sum of Orders.Amount"; empty without a summarized field.
     ValueType getNameAndValueType(CString& text) const;
 

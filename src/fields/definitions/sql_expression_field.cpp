@@ -20,7 +20,7 @@ constexpr ErrorNumber compilingFailed{31492};
 
 RDSQLExpressionFieldDefinition::RDSQLExpressionFieldDefinition(RDFieldManagerBase* owner, const CString& name)
     : RDFieldDefinition(owner) {
-    RDFieldDefinition::setName(name);
+    setName(name);
 }
 
 void RDSQLExpressionFieldDefinition::setSQLText(const CString& text) {
@@ -103,20 +103,6 @@ void RDSQLExpressionFieldDefinition::releaseUse() {
     if (useCount() > 0) return;
     setUsedFields({});
     prepared_ = false;
-}
-
-void RDSQLExpressionFieldDefinition::setName(const CString& name) {
-    const bool isChanged = name != storedName();
-    RDFieldDefinition::setName(name);
-    if (isChanged) notifyDependants(hint::fieldNameOrTypeChanged);
-}
-
-CString RDSQLExpressionFieldDefinition::computeName() const {
-    return u"%" + storedName();
-}
-
-CString RDSQLExpressionFieldDefinition::getShortName() const {
-    return shortNameWithoutPrefix(*this, u'%');
 }
 
 void RDSQLExpressionFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam) {

@@ -34,10 +34,6 @@ class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
     void addUse() override;
     void releaseUse() override;
 
-    void setName(const CString& name) override;
-    CString computeName() const override;
-    CString getBraceName() const override { return getName(); }
-    CString getShortName() const override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     void fields(RecordFields& record);
