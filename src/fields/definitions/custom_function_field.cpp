@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/text/text_compare.h"
 
@@ -154,8 +154,7 @@ void RDCustomFunctionFieldDefinition::update(CZObject* sender, DWORD hint1, Word
 }
 
 void RDCustomFunctionFieldDefinition::fields(RecordFields& record) {
-    record.custom([this](TslvStream& stream) { return RDFormulaFieldDefinitionBase::load(stream); },
-                  [this](TslvStream& stream) { return RDFormulaFieldDefinitionBase::save(stream); });
+    baseFields(record);
     record.whileBytesRemain();
     if (!record.more()) return;
     record.string(info_.repositoryReference);

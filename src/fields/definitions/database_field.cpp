@@ -1,6 +1,6 @@
 #include "fields/definitions/database_field.h"
 
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/manager/field_manager_base.h"
 #include "fields/report/field_database.h"
 #include "foundation/objects/archive_fields.h"

@@ -1,19 +1,15 @@
 #include "fields/definitions/field_definition.h"
 
-#include "fields/definitions/field_collector.h"
+#include "fields/definitions/field_records.h"
 #include "fields/definitions/field_use_change.h"
-#include "fields/manager/field_manager_base.h"
 #include "foundation/document/document.h"
 #include "foundation/objects/archive_fields.h"
-#include "foundation/records/record_fields.h"
 
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDFieldDefinition, CZObjectWithProxy)
 
 namespace {
-
-constexpr RecordKind fieldRecord{.tag = 113, .width = LengthWidth::two};
 
 // Lengths from files decide the size of buffers.
 DWORD soundLength(ValueType type, DWORD length) {
@@ -159,11 +155,11 @@ void RDFieldDefinition::fields(RecordFields& record) {
 }
 
 ErrorNumber RDFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, fieldRecord, *this);
+    return saveRecord(stream, rootRecordKind, *this);
 }
 
 ErrorNumber RDFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, fieldRecord, *this);
+    return loadRecord(stream, rootRecordKind, *this);
 }
 
 ErrorNumber RDFieldDefinition::loadArchive(CArchive& archive) {

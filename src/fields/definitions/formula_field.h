@@ -143,8 +143,6 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     bool isSecret() const override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
 
@@ -153,6 +151,8 @@ protected:
     // Gives the formula the type of result that its kind has before anything is compiled.
     RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
                                  LONG attributeCode = 0);
+    // The record that begins those of formulas and custom functions.
+    void baseFields(RecordFields& record);
 
     CString text_;
     QVFormulaSyntax syntax_ = QVFormulaSyntax::varnock;
@@ -170,7 +170,7 @@ protected:
     bool recompiling_ = false;
 
 private:
-    void fields(RecordFields& record, PendingFieldReferences& references);
+    void fields(RecordFields& record);
     ErrorNumber runCompiler();
     // Libraries and variables know which formulas need them, and when.
     void claimVariables(const std::vector<FLFormulaVariable*>& variables);

@@ -1,17 +1,13 @@
 // Formula fields in report files.
+#include "fields/definitions/field_records.h"
 #include "fields/definitions/formula_definition.h"
-#include "fields/manager/field_manager_base.h"
-#include "fields/manager/field_references.h"
 #include "foundation/objects/archive_fields.h"
-#include "foundation/records/record_fields.h"
 
 namespace varnock {
 
 namespace {
 
-constexpr RecordKind baseRecord{.tag = 118, .width = LengthWidth::four};
 constexpr RecordKind formulaRecord{.tag = 119, .width = LengthWidth::four};
-constexpr RecordKind descriptionRecord{.tag = 603, .version = 0x0550};
 
 constexpr bool isFormulaKind(FormulaKind kind) {
     return kind <= FormulaKind::alertMessage;
@@ -19,9 +15,12 @@ constexpr bool isFormulaKind(FormulaKind kind) {
 
 }  // namespace
 
-void RDFormulaFieldDefinitionBase::fields(RecordFields& record, PendingFieldReferences& references) {
-    record.custom([this](TslvStream& stream) { return RDFieldDefinition::load(stream); },
-                  [this](TslvStream& stream) { return RDFieldDefinition::save(stream); });
+void RDFormulaFieldDefinitionBase::fields(RecordFields& record) {
+    rootRecord(record, *this);
+    PendingFieldReferences references;
+    if (!record.loading()) {
+        for (const FieldReference& used : usedFields_) references.add(StoredFieldReference(used.get()));
+    }
     references.fields(record);
     record.string(text_);
     record.packed15(formulaKind_);
@@ -38,22 +37,12 @@ void RDFormulaFieldDefinitionBase::fields(RecordFields& record, PendingFieldRefe
     record.whileBytesRemain();
     record.packed15(syntax_);
     record.check(syntax_ <= QVFormulaSyntax::basic);
+    handOverReferences(record, *this, std::move(references));
 }
 
-ErrorNumber RDFormulaFieldDefinitionBase::save(TslvStream& stream) const {
-    PendingFieldReferences references;
-    for (const FieldReference& used : usedFields_) references.add(StoredFieldReference(used.get()));
-    return saveRecord(stream, baseRecord, [&](RecordFields& record) {
-        const_cast<RDFormulaFieldDefinitionBase*>(this)->fields(record, references);
-    });
-}
-
-ErrorNumber RDFormulaFieldDefinitionBase::load(TslvStream& stream) {
-    PendingFieldReferences references;
-    const ErrorNumber error =
-        loadRecord(stream, baseRecord, [&](RecordFields& record) { fields(record, references); });
-    if (error || !owner()) return error;
-    return owner()->resolveReferences(*this, std::move(references));
+void RDFormulaFieldDefinitionBase::baseFields(RecordFields& record) {
+    record.record({.tag = 118, .width = LengthWidth::four},
+                  [this](RecordFields& inner) { RDFormulaFieldDefinitionBase::fields(inner); });
 }
 
 ErrorNumber RDFormulaFieldDefinitionBase::resolveFieldReferences(const PendingFieldReferences& references) {
@@ -89,24 +78,19 @@ ErrorNumber RDFormulaFieldDefinitionBase::loadArchive(CArchive& archive) {
     return errors::none;
 }
 
+void RDFormulaFieldDefinition::fields(RecordFields& record) {
+    baseFields(record);
+    record.whileBytesRemain();
+    record.int16(facts_.usesAlerts);
+    record.int16(facts_.usesSharedVariables);
+}
+
 ErrorNumber RDFormulaFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, formulaRecord, [this](RecordFields& record) {
-        record.custom([](TslvStream&) { return errors::none; },
-                      [this](TslvStream& inner) { return RDFormulaFieldDefinitionBase::save(inner); });
-        FormulaFacts facts = facts_;
-        record.int16(facts.usesAlerts);
-        record.int16(facts.usesSharedVariables);
-    });
+    return saveRecord(stream, formulaRecord, *this);
 }
 
 ErrorNumber RDFormulaFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, formulaRecord, [this](RecordFields& record) {
-        record.custom([this](TslvStream& inner) { return RDFormulaFieldDefinitionBase::load(inner); },
-                      [](TslvStream&) { return errors::none; });
-        record.whileBytesRemain();
-        record.int16(facts_.usesAlerts);
-        record.int16(facts_.usesSharedVariables);
-    });
+    return loadRecord(stream, formulaRecord, *this);
 }
 
 ErrorNumber RDFormulaFieldDefinition::loadArchive(CArchive& archive) {
@@ -116,9 +100,7 @@ ErrorNumber RDFormulaFieldDefinition::loadArchive(CArchive& archive) {
 }
 
 ErrorNumber RDFormulaFieldDefinition::writeDescription(TslvStream& stream) const {
-    return saveRecord(stream, descriptionRecord, [this](RecordFields& record) {
-        record.custom([](TslvStream&) { return errors::none; },
-                      [this](TslvStream& inner) { return RDFieldDefinition::writeDescription(inner); });
+    return saveDescription(stream, 603, *this, [this](RecordFields& record) {
         FormulaKind kind = formulaKind_;
         LONG attributeCode = attributeCode_;
         auto flags =

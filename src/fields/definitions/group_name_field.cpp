@@ -1,9 +1,10 @@
 #include "fields/definitions/group_name_field.h"
 
 #include "fields/definitions/field_collector.h"
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/definitions/formula_definition.h"
 #include "fields/manager/field_manager_base.h"
+#include "formula/environment/condition_names.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/text/message_texts.h"
 
@@ -25,6 +26,15 @@ CString numberedName(LONG message, LONG number) {
 }
 
 }  // namespace
+
+CString groupReferenceText(const ReportAreaPair& group, bool withBraces) {
+    const RDFieldDefinition* field = group.groupField();
+    if (!field) return {};
+    CString text = withBraces ? field->getFormulaForm() : field->getBraceName();
+    const TextView condition = getGroupConditionWord(field->valueType(), group.groupCondition());
+    if (!text.empty() && !condition.empty()) text += u", \"" + CString(condition) + u"\"";
+    return text;
+}
 
 RDGroupNameFieldDefinition::RDGroupNameFieldDefinition(RDFieldManagerBase* owner, GroupKind kind,
                                                        WORD groupNumber)

@@ -13,6 +13,9 @@ class ReportGrid;
 
 enum class GroupKind : LONG { none = -1, report = 0, gridColumn = 1, gridRow = 2, unnamed = 3 };
 
+// How formulas name a group: its field, and the condition where it has one. Empty without a field.
+CString groupReferenceText(const ReportAreaPair& group, bool withBraces = true);
+
 class RDGroupNameFieldDefinition : public RDFieldDefinition {
     VARNOCK_RUNTIME_CLASS(RDGroupNameFieldDefinition)
 

@@ -1,6 +1,6 @@
 #include "fields/definitions/olap_fields.h"
 
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/manager/field_manager_interface.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/text/message_texts.h"

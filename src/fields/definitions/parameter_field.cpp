@@ -3,7 +3,7 @@
 #include <atomic>
 #include <utility>
 
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/definitions/parameter_picklist.h"
 #include "fields/manager/field_manager_interface.h"
 #include "fields/report/field_database.h"

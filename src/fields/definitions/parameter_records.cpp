@@ -1,5 +1,5 @@
 // Parameters in report files.
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/definitions/parameter_field.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"

@@ -1,6 +1,6 @@
 #include "fields/definitions/running_total_condition.h"
 
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/definitions/formula_definition.h"
 
 namespace varnock {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/definitions/formula_definition.h"
 
 namespace varnock {

@@ -1,6 +1,6 @@
 #include "fields/definitions/special_variable_field.h"
 
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/manager/field_manager_base.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/text/message_texts.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/definitions/sql_column_scan.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
+#include "fields/definitions/group_name_field.h"
 #include "foundation/objects/archive_fields.h"
 
 namespace varnock {

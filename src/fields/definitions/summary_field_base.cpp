@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "fields/definitions/field_parts.h"
+#include "fields/definitions/field_records.h"
 #include "fields/definitions/summary_field.h"
 #include "foundation/text/number_text.h"
 

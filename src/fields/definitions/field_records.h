@@ -1,4 +1,4 @@
-// What the kinds of fields have in common in their records and names.
+// What the records of all kinds of fields have in common.
 #pragma once
 
 #include <algorithm>
@@ -6,14 +6,14 @@
 #include "fields/definitions/field_collector.h"
 #include "fields/manager/field_manager_base.h"
 #include "fields/manager/field_references.h"
-#include "formula/environment/condition_names.h"
 #include "foundation/records/record_fields.h"
 
 namespace varnock {
 
 // The root's record, which begins that of each kind.
+inline constexpr RecordKind rootRecordKind{.tag = 113};
 inline void rootRecord(RecordFields& record, RDFieldDefinition& field) {
-    record.record({.tag = 113}, [&](RecordFields& inner) { field.RDFieldDefinition::fields(inner); });
+    record.record(rootRecordKind, [&](RecordFields& inner) { field.RDFieldDefinition::fields(inner); });
 }
 
 // What a loaded field refers to comes back in its resolveFieldReferences: at once, or when all fields are
@@ -57,16 +57,6 @@ inline ErrorNumber saveDescription(TslvStream& stream, WORD tag, const RDFieldDe
         bool inUse = field.useCount() > 0;
         record.int8(inUse);
     });
-}
-
-// How formulas name a group: its field, and the condition where it has one. Empty without a field.
-inline CString groupReferenceText(const ReportAreaPair& group, bool withBraces = true) {
-    const RDFieldDefinition* field = group.groupField();
-    if (!field) return {};
-    CString text = withBraces ? field->getFormulaForm() : field->getBraceName();
-    const TextView condition = getGroupConditionWord(field->valueType(), group.groupCondition());
-    if (!text.empty() && !condition.empty()) text += u", \"" + CString(condition) + u"\"";
-    return text;
 }
 
 }  // namespace varnock
