@@ -81,15 +81,17 @@ ValueType RDGroupNameFieldDefinition::valueType() const {
     return field ? field->valueType() : RDFieldDefinition::valueType();
 }
 
-void RDGroupNameFieldDefinition::setConditionFormula(RDFormulaFieldDefinition* formula) {
-    if (formula == conditionFormula_) return;
-    if (conditionFormula_) conditionFormula_->removeDependant(this);
-    conditionFormula_ = formula;
-    if (formula) formula->addDependant(this);
+RDFormulaFieldDefinition* RDGroupNameFieldDefinition::getConditionFormula() const noexcept {
+    return static_cast<RDFormulaFieldDefinition*>(conditionFormula_.get());
 }
 
+void RDGroupNameFieldDefinition::setConditionFormula(RDFormulaFieldDefinition* formula) {
+    conditionFormula_.set(formula);
+}
+
+// Also where the formula only tells that its last use has ended.
 void RDGroupNameFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
-    if (hint1 == hint::deleted && sender == conditionFormula_) conditionFormula_ = nullptr;
+    if (hint1 == hint::deleted && sender == conditionFormula_.get()) conditionFormula_.set(nullptr);
 }
 
 CString RDGroupNameFieldDefinition::computeName() const {
@@ -132,7 +134,7 @@ std::optional<ValueType> RDGroupNameFieldDefinition::getNameAndValueType(CString
 }
 
 void RDGroupNameFieldDefinition::collectFields(FieldCollector& collector) {
-    if (collector.add(*this) && conditionFormula_) collector.add(*conditionFormula_);
+    if (collector.add(*this) && conditionFormula_) collector.add(*conditionFormula_.get());
 }
 
 bool RDGroupNameFieldDefinition::dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const {

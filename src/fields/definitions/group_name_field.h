@@ -42,8 +42,8 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
     // The value that a cross-tab shows at the moment; none outside cross-tabs.
     const void* getCurrentCrossTabGroupValue() const;
 
-    // Gives the name instead of the group's value. The link ends with the formula.
-    RDFormulaFieldDefinition* getConditionFormula() const noexcept { return conditionFormula_; }
+    // Gives the name instead of the group's value.
+    RDFormulaFieldDefinition* getConditionFormula() const noexcept;
     void setConditionFormula(RDFormulaFieldDefinition* formula);
 
     bool endsWithLastClaim() const override { return true; }
@@ -78,7 +78,7 @@ private:
 
     GroupKind kind_ = GroupKind::none;
     WORD groupNumber_ = 0;
-    RDFormulaFieldDefinition* conditionFormula_ = nullptr;
+    FieldReference conditionFormula_{FieldClaim::observe, this};
     CString reservedText_;
 };
 
