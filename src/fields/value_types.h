@@ -87,8 +87,8 @@ enum class FieldKind : LONG {
     customFunction
 };
 
-// What begins the names that authors give to fields of the kind where formulas refer to them, as in {?Region}.
-// Nothing for kinds whose names come from elsewhere.
+// What begins the names that authors give to fields of the kind where formulas refer to them, as in
+// {?Region}. Nothing for kinds whose names come from elsewhere.
 constexpr char16_t namePrefixOf(FieldKind kind) {
     switch (kind) {
         case FieldKind::formula:

@@ -174,7 +174,7 @@ TEST_F(FieldNames, GroupNamesForgetTheirFormulaWhenItGoes) {
 
 TEST_F(FieldNames, UnclaimedGroupNamesEnd) {
     RDFieldDefinition* name = nullptr;
-    ASSERT_EQ(fields.getOrCreateGroupNameField(LONG(GroupKind::report), 0, name), errors::none);
+    ASSERT_EQ(fields.getOrCreateGroupNameField(GroupKind::report, 0, name), errors::none);
     FieldReference held(name, FieldClaim::hold);
     FieldReference used(name);
     used.set(nullptr);

@@ -26,7 +26,7 @@ protected:
     // Over the report where no level is given.
     SummarySettings settings(QVSummaryType operation, const CString& name, LONG level = 0) {
         SummarySettings summary;
-        summary.operation = LONG(operation);
+        summary.operation = operation;
         summary.field = column(name);
         summary.areaPair = report.getAreaPairForLevel(level);
         if (takesSecondField(operation)) summary.secondField = column(u"Count");

@@ -250,7 +250,7 @@ TEST_F(ValueDrawing, ShowsWhatTheObjectFormatAllows) {
     object.showsDisplayString = false;
     RDFieldDefinition counted;
     RDSummaryFieldDefinition summary(
-        nullptr, {.field = &counted, .operation = LONG(QVSummaryType::count), .gridPercentageKind = 1});
+        nullptr, {.field = &counted, .operation = QVSummaryType::count, .gridPercentageKind = 1});
     ASSERT_EQ(summary.computeValueType(), errors::none);
     object.field = &summary;
     EXPECT_TRUE(hasInk());

@@ -64,7 +64,6 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void clearDefaultValues() { defaultValues_.clear(); }
     bool setValueDescription(std::size_t index, const CString& text);
 
-
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
     ErrorNumber loadArchive(CArchive& archive) override;

@@ -16,7 +16,7 @@ constexpr RecordKind runningTotalRecord{.tag = 128, .width = LengthWidth::four};
 SummarySettings summaryPart(const RunningTotalSettings& settings) {
     SummarySettings part;
     part.field = settings.field;
-    part.operation = static_cast<LONG>(settings.operation);
+    part.operation = settings.operation;
     part.secondField = settings.secondField;
     part.operationParameter = settings.operationParameter;
     part.isPercentage = settings.isPercentage;

@@ -26,9 +26,6 @@ enum class QVSpecialVarType : LONG {
     pageNofM
 };
 
-// The former name, until all callers use the new one.
-using SpecialVariable = QVSpecialVarType;
-
 class RDSpecialVarFieldDefinition : public RDFieldDefinition {
     VARNOCK_RUNTIME_CLASS(RDSpecialVarFieldDefinition)
 

@@ -34,7 +34,6 @@ class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
     void addUse() override;
     void releaseUse() override;
 
-
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;

@@ -11,11 +11,11 @@ VARNOCK_CLASS_RECORD(RDSummaryFieldDefinitionBase, RDFieldDefinition)
 RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManagerBase* owner,
                                                            const SummarySettings& settings)
     : RDFieldDefinition(owner),
-      operation_(static_cast<QVSummaryType>(settings.operation)),
-      operationParameter_(static_cast<WORD>(settings.operationParameter)),
-      percentageOfLevel_(static_cast<WORD>(settings.percentageOfLevel)),
-      crossTabPercentageKind_(static_cast<DWORD>(settings.gridPercentageKind)),
-      hierarchicalType_(static_cast<DWORD>(settings.hierarchicalType)),
+      operation_(settings.operation),
+      operationParameter_(settings.operationParameter),
+      percentageOfLevel_(settings.percentageOfLevel),
+      crossTabPercentageKind_(settings.gridPercentageKind),
+      hierarchicalType_(settings.hierarchicalType),
       isPercentage_(settings.isPercentage) {
     secondaryField_.set(settings.secondField);
     summarizedField_.set(settings.field);
@@ -32,8 +32,8 @@ ErrorNumber RDSummaryFieldDefinitionBase::computeValueType() {
         const bool wasUnsigned = valueType() == ValueType::int32u;
         shape = summaryResult(operation_, {summarizedField_->valueType(), summarizedField_->valueLength()},
                               isPercentage_);
-        const bool counts = operation_ == QVSummaryType::count || operation_ == QVSummaryType::distinctCount;
-        if (counts && wasUnsigned && shape.type == ValueType::int32s) shape.type = ValueType::int32u;
+        if (isCount(operation_) && wasUnsigned && shape.type == ValueType::int32s)
+            shape.type = ValueType::int32u;
     }
     storeValueType(shape.type);
     storeValueLength(shape.length);
@@ -60,9 +60,7 @@ bool RDSummaryFieldDefinitionBase::isTemplateField() const {
 }
 
 bool RDSummaryFieldDefinitionBase::dependsOnStringComparison() const {
-    if (!summarizedField_ || summarizedField_->valueType() != ValueType::string) return false;
-    const bool counts = operation_ == QVSummaryType::count || operation_ == QVSummaryType::distinctCount;
-    return !counts && !needsNumbers(operation_) && !summaryFunction(operation_).empty();
+    return summarizedField_ && summarizedField_->valueType() == ValueType::string && picksValue(operation_);
 }
 
 std::vector<RDFieldDefinition*> RDSummaryFieldDefinitionBase::usedFields() const {

@@ -71,6 +71,16 @@ bool needsNumbers(QVSummaryType operation) {
     return known && (known->result == Result::number || known->result == Result::amount);
 }
 
+bool isCount(QVSummaryType operation) {
+    const Operation* known = find(operation);
+    return known && known->result == Result::count;
+}
+
+bool picksValue(QVSummaryType operation) {
+    const Operation* known = find(operation);
+    return known && known->result == Result::value;
+}
+
 TextView summaryFunction(QVSummaryType operation) {
     const Operation* known = find(operation);
     return known ? known->function : TextView();

@@ -28,13 +28,14 @@ enum class QVSummaryType : LONG {
     nthMostFrequent
 };
 
-// The former name, until all callers use the new one.
-using SummaryOperation = QVSummaryType;
-
 bool takesSecondField(QVSummaryType operation);
 // The N of the n-th largest and its like, and the P of percentiles.
 bool takesParameter(QVSummaryType operation);
 bool needsNumbers(QVSummaryType operation);
+// Of all records, or of those that differ.
+bool isCount(QVSummaryType operation);
+// The result is one of the values, whatever their type.
+bool picksValue(QVSummaryType operation);
 
 // "Sum (" and "PercentOfSum (", as formulas begin the call; empty where there is none.
 TextView summaryFunction(QVSummaryType operation);

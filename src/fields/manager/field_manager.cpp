@@ -241,13 +241,11 @@ ErrorNumber RDFieldManager::getOrCreateSpecialVarField(LONG kind, RDFieldDefinit
     });
 }
 
-ErrorNumber RDFieldManager::getOrCreateGroupNameField(LONG groupKind, WORD groupNumber,
+ErrorNumber RDFieldManager::getOrCreateGroupNameField(GroupKind kind, WORD groupNumber,
                                                       RDFieldDefinition*& field) {
     return makeField(groupNameFailed, field, [&] {
-        field = findGroupNameField(groupKind, groupNumber);
-        if (!field)
-            field =
-                &add(std::make_unique<RDGroupNameFieldDefinition>(this, GroupKind{groupKind}, groupNumber));
+        field = findGroupNameField(kind, groupNumber);
+        if (!field) field = &add(std::make_unique<RDGroupNameFieldDefinition>(this, kind, groupNumber));
     });
 }
 

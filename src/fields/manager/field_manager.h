@@ -54,7 +54,7 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber getOrCreateSQLExpressionField(const CString& name, RDSQLExpressionFieldDefinition*& field);
     ErrorNumber getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) override;
-    ErrorNumber getOrCreateGroupNameField(LONG groupKind, WORD groupNumber,
+    ErrorNumber getOrCreateGroupNameField(GroupKind kind, WORD groupNumber,
                                           RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateRunningTotalField(const RunningTotalSettings& settings, RDFieldDefinition*& field);
     ErrorNumber getOrCreateOlapDimensionField(RDOlapCubeInfo& cube, const CString& dimensionName,

@@ -23,7 +23,7 @@ ErrorNumber RDFieldManagerBase::getOrCreateSummaryField(const SummarySettings&, 
     return errors::notImplemented;
 }
 
-ErrorNumber RDFieldManagerBase::getOrCreateGroupNameField(LONG, WORD, RDFieldDefinition*& field) {
+ErrorNumber RDFieldManagerBase::getOrCreateGroupNameField(GroupKind, WORD, RDFieldDefinition*& field) {
     field = nullptr;
     return errors::notImplemented;
 }

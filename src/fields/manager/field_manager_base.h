@@ -11,6 +11,8 @@ namespace varnock {
 class PendingFieldReferences;
 class RDFormulaFieldDefinitionBase;
 class RDReportObject;
+enum class GroupKind : LONG;
+enum class QVSummaryType : LONG;
 
 // Which summary: everything that tells two summaries of a report apart.
 struct SummarySettings {
@@ -18,12 +20,12 @@ struct SummarySettings {
     ReportGrid* grid = nullptr;
     ReportValueGrid* valueGrid = nullptr;
     RDFieldDefinition* field = nullptr;
-    LONG operation = 0;
+    QVSummaryType operation{};
     RDFieldDefinition* secondField = nullptr;
-    LONG operationParameter = 0;
-    LONG hierarchicalType = 0;
-    LONG percentageOfLevel = 0;
-    LONG gridPercentageKind = 0;
+    WORD operationParameter = 0;
+    DWORD hierarchicalType = 0;
+    WORD percentageOfLevel = 0;
+    DWORD gridPercentageKind = 0;
     bool isPercentage = false;
 };
 
@@ -42,8 +44,9 @@ class RDFieldManagerBase : public CZObject {
     virtual ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field);
     virtual ErrorNumber getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field);
     virtual ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field);
-    // By the kind of the group and its number (fields/definitions/group_name_field.h).
-    virtual ErrorNumber getOrCreateGroupNameField(LONG groupKind, WORD groupNumber, RDFieldDefinition*& field);
+    // The number as in fields/definitions/group_name_field.h.
+    virtual ErrorNumber getOrCreateGroupNameField(GroupKind kind, WORD groupNumber,
+                                                  RDFieldDefinition*& field);
 
     // From the last to the first; a visitor that answers false ends the walk, which then answers false.
     virtual bool forEachDatabaseField(const FieldVisitor& visit);

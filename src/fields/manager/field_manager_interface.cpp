@@ -211,10 +211,10 @@ RDFieldDefinition* RDFieldManagerInterface::findSpecialVarField(LONG kind) const
                    [kind](const RDFieldDefinition& field) { return field.getSpecialVarType() == kind; });
 }
 
-RDFieldDefinition* RDFieldManagerInterface::findGroupNameField(LONG groupKind, WORD groupNumber) const {
+RDFieldDefinition* RDFieldManagerInterface::findGroupNameField(GroupKind kind, WORD groupNumber) const {
     return findNth(getFields(FieldKind::groupName), 0, [&](const RDFieldDefinition& field) {
         const auto& name = static_cast<const RDGroupNameFieldDefinition&>(field);
-        return static_cast<LONG>(name.getGroupKind()) == groupKind && name.getGroupNumber() == groupNumber;
+        return name.getGroupKind() == kind && name.getGroupNumber() == groupNumber;
     });
 }
 
@@ -225,11 +225,11 @@ RDFieldDefinition* RDFieldManagerInterface::findMatchingSummaryField(const Summa
         const bool hasLevel = settings.isPercentage || settings.grid;
         return summary.areaPair() == settings.areaPair && summary.crossTab() == settings.grid &&
                summary.valueGrid() == settings.valueGrid && summary.getSummarizedField() == settings.field &&
-               static_cast<LONG>(summary.operation()) == settings.operation &&
+               summary.operation() == settings.operation &&
                summary.getSecondaryField() == settings.secondField &&
                summary.operationParameter() == settings.operationParameter &&
-               static_cast<LONG>(summary.hierarchicalSummaryType()) == settings.hierarchicalType &&
-               static_cast<LONG>(summary.crossTabPercentageKind()) == settings.gridPercentageKind &&
+               summary.hierarchicalSummaryType() == settings.hierarchicalType &&
+               summary.crossTabPercentageKind() == settings.gridPercentageKind &&
                summary.isPercentage() == settings.isPercentage &&
                (!hasLevel || summary.percentageOfLevel() == settings.percentageOfLevel);
     });

@@ -52,7 +52,7 @@ class RDFieldManagerInterface : public RDFieldManagerBase {
     RDFieldDefinition* findRunningTotalFieldByName(const CString& name) const;
     RDFieldDefinition* findDatabaseFieldByName(const CString& text) const;
     RDFieldDefinition* findSpecialVarField(LONG kind) const;
-    RDFieldDefinition* findGroupNameField(LONG groupKind, WORD groupNumber) const;
+    RDFieldDefinition* findGroupNameField(GroupKind kind, WORD groupNumber) const;
     RDFieldDefinition* findMatchingSummaryField(const SummarySettings& settings) const;
 
     void buildFormulaNameIndex() override;

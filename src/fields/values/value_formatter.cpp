@@ -92,9 +92,7 @@ bool isUnknownPageCount(const FormattedFieldObject& object, const void* value) {
 // Counts stay whole numbers when a cross-tab shows them as percentages.
 bool isCountPercentage(const RDFieldDefinition* field) {
     const auto* summary = objectCast<const RDSummaryFieldDefinition>(field);
-    return summary && summary->crossTabPercentageKind() != 0 &&
-           (summary->operation() == QVSummaryType::count ||
-            summary->operation() == QVSummaryType::distinctCount);
+    return summary && summary->crossTabPercentageKind() != 0 && isCount(summary->operation());
 }
 
 CString missingTimeText(const RDTimeFieldFormatInstance& format) {

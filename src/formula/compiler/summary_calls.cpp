@@ -1,6 +1,7 @@
 // Calls that name a summary, a group or a special variable become references to such a field.
 #include <cmath>
 
+#include "fields/definitions/summary_operations.h"
 #include "formula/compiler/compiler.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/library/function_ids.h"
@@ -12,32 +13,28 @@ using namespace compilerErrors;
 namespace {
 
 // The operation of each summary function, from Sum on.
-constexpr LONG operations[] = {0, 1, 3, 8, 2, 7, 4, 5, 6, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18};
-constexpr LONG percentageOperations[] = {0, 1, 4, 5, 6, 9};
-
-constexpr LONG correlation = 10;
-constexpr LONG weightedAverage = 12;
-constexpr LONG percentile = 14;
-constexpr LONG nthSmallest = 16;
-constexpr LONG mostFrequent = 18;
-
-bool takesTwoFields(LONG operation) {
-    return operation >= correlation && operation <= weightedAverage;
-}
-
-bool takesNumber(LONG operation) {
-    return (operation >= percentile && operation <= nthSmallest) || operation == mostFrequent;
-}
-
-// Maxima, counts and modes go over any values, all others over numbers.
-bool needsNumbers(LONG operation) {
-    constexpr LONG maximum = 4;
-    constexpr LONG count = 6;
-    constexpr LONG distinctCount = 9;
-    constexpr LONG nthLargest = 15;
-    return !((operation >= maximum && operation <= count) || operation == distinctCount ||
-             operation >= nthLargest);
-}
+constexpr QVSummaryType operations[] = {QVSummaryType::sum,
+                                        QVSummaryType::average,
+                                        QVSummaryType::sampleStandardDeviation,
+                                        QVSummaryType::populationStandardDeviation,
+                                        QVSummaryType::sampleVariance,
+                                        QVSummaryType::populationVariance,
+                                        QVSummaryType::maximum,
+                                        QVSummaryType::minimum,
+                                        QVSummaryType::count,
+                                        QVSummaryType::distinctCount,
+                                        QVSummaryType::correlation,
+                                        QVSummaryType::covariance,
+                                        QVSummaryType::weightedAverage,
+                                        QVSummaryType::median,
+                                        QVSummaryType::percentile,
+                                        QVSummaryType::nthLargest,
+                                        QVSummaryType::nthSmallest,
+                                        QVSummaryType::mode,
+                                        QVSummaryType::nthMostFrequent};
+constexpr QVSummaryType percentageOperations[] = {QVSummaryType::sum,     QVSummaryType::average,
+                                                  QVSummaryType::maximum, QVSummaryType::minimum,
+                                                  QVSummaryType::count,   QVSummaryType::distinctCount};
 
 }  // namespace
 
@@ -79,28 +76,29 @@ bool FLFormulaCompiler::resolveGroup(const FLParseNode* field, const FLParseNode
 }
 
 bool FLFormulaCompiler::checkSummary(Node& call, LONG id) {
-    const LONG operation = operations[id - functionIds::Sum];
+    const QVSummaryType operation = operations[id - functionIds::Sum];
+    const bool isPercentile = operation == QVSummaryType::percentile;
     const std::vector<Node*> arguments = argumentsOf(*call);
-    const std::size_t own = takesTwoFields(operation) || takesNumber(operation) ? 2 : 1;
+    const std::size_t own = takesSecondField(operation) || takesParameter(operation) ? 2 : 1;
     if (!checkCount(*call, arguments, own, own + 2)) return false;
 
     SummarySettings settings;
     settings.operation = operation;
     std::size_t next = 0;
-    if (takesNumber(operation)) {
+    if (takesParameter(operation)) {
         FLParseNode& number = **arguments[next++];
         if (!number.isConstant() || number.type != FLType::number) return fail(numberRequired, &number);
         const double value = number.value.engineNumber() / 100.0;
-        const double least = operation == percentile ? 0 : 1;
+        const double least = isPercentile ? 0 : 1;
         if (value < least || value > 100 || value != std::floor(value)) {
-            return fail(operation == percentile ? notFrom0To100 : notFrom1To100, &number);
+            return fail(isPercentile ? notFrom0To100 : notFrom1To100, &number);
         }
-        settings.operationParameter = static_cast<LONG>(value);
+        settings.operationParameter = static_cast<WORD>(value);
     }
     const FLParseNode& field = **arguments[next++];
     if (!summarizable(field, needsNumbers(operation))) return false;
     settings.field = field.field.get();
-    if (takesTwoFields(operation)) {
+    if (takesSecondField(operation)) {
         const FLParseNode& second = **arguments[next++];
         if (!summarizable(second, true)) return false;
         settings.secondField = second.field.get();
@@ -148,8 +146,9 @@ bool FLFormulaCompiler::checkPercentageSummary(Node& call, LONG id) {
         return false;
     }
     const LONG level = settings.areaPair ? settings.areaPair->groupLevel() : 0;
-    settings.percentageOfLevel = total ? total->groupLevel() : 0;
-    if (level < settings.percentageOfLevel) return fail(summaryFailed, call.get());
+    const LONG totalLevel = total ? total->groupLevel() : 0;
+    settings.percentageOfLevel = static_cast<WORD>(totalLevel);
+    if (level < totalLevel) return fail(summaryFailed, call.get());
     return makeSummary(call, settings);
 }
 

@@ -1,6 +1,7 @@
 #include "formula/environment/report_formula_interface.h"
 
 #include "fields/definitions/formula_field.h"
+#include "fields/definitions/group_name_field.h"
 #include "fields/manager/field_manager.h"
 #include "formula/environment/business_calendar.h"
 #include "formula/environment/condition_names.h"
@@ -86,8 +87,8 @@ ErrorNumber RDReportFormulaInterface::getSpecialVarField(LONG kind, RDFieldDefin
 }
 
 ErrorNumber RDReportFormulaInterface::getGroupNameField(ReportAreaPair& group, RDFieldDefinition*& field) {
-    return report_->getFieldManager()->getOrCreateGroupNameField(0, static_cast<WORD>(group.groupLevel() - 1),
-                                                                 field);
+    const auto groupNumber = static_cast<WORD>(group.groupLevel() - 1);
+    return report_->getFieldManager()->getOrCreateGroupNameField(GroupKind::report, groupNumber, field);
 }
 
 ReportAreaPair* RDReportFormulaInterface::getReportAreaPair() const {

@@ -31,8 +31,7 @@ void RDGroupOptions::deriveGroupNameField() {
     if (!manager) return;
     if (!groupNameField_) {
         RDFieldDefinition* field = nullptr;
-        if (ErrorNumber error =
-                manager->getOrCreateGroupNameField(static_cast<LONG>(ownerKind_), groupNumber_, field)) {
+        if (ErrorNumber error = manager->getOrCreateGroupNameField(ownerKind_, groupNumber_, field)) {
             return report_->setDocumentError(error);
         }
         replaceFieldReference(groupNameField_, field);

@@ -195,7 +195,7 @@ void writeSummary(RecordFields& record, const RDSummaryFieldDefinitionBase& summ
     const PageField second{summary.getSecondaryField()};
     auto operation = static_cast<BYTE>(static_cast<BYTE>(summary.operation()) | (second.field ? hasSecondField : 0));
     record.int8(operation);
-    if (summary.operation() == SummaryOperation::average) {
+    if (summary.operation() == QVSummaryType::average) {
         WORD parameter = summary.operationParameter();
         record.packed15(parameter);
     }

@@ -14,10 +14,10 @@ ErrorNumber findSummaryForSection(RDFieldDefinition* field, const RDSection& sec
     RDFieldDefinition* match = nullptr;
     const SummarySettings settings{.areaPair = pair,
                                    .field = summary->getSummarizedField(),
-                                   .operation = static_cast<LONG>(summary->operation()),
+                                   .operation = summary->operation(),
                                    .secondField = summary->getSecondaryField(),
                                    .operationParameter = summary->operationParameter(),
-                                   .hierarchicalType = static_cast<LONG>(summary->hierarchicalSummaryType()),
+                                   .hierarchicalType = summary->hierarchicalSummaryType(),
                                    .percentageOfLevel = summary->percentageOfLevel(),
                                    .isPercentage = summary->isPercentage()};
     if (ErrorNumber error = field->owner()->getOrCreateSummaryField(settings, match)) return error;
