@@ -31,6 +31,9 @@ enum class ValueType : DWORD {
     none = 255  // a custom function's body; its signature has the real type
 };
 
+constexpr bool isIntegerType(ValueType type) {
+    return type < ValueType::number;
+}
 constexpr bool isNumericType(ValueType type) {
     return type <= ValueType::currency;
 }
@@ -42,6 +45,13 @@ constexpr bool isBlobType(ValueType type) {
 }
 constexpr bool isBlobOrGraphicType(ValueType type) {
     return isBlobType(type) || (type >= ValueType::bitmap && type <= ValueType::chart);
+}
+
+// What a value counts as in formulas and formats, however it is stored: all whole numbers are numbers, and
+// memos are strings.
+constexpr ValueType plainType(ValueType type) {
+    if (isIntegerType(type)) return ValueType::number;
+    return isMemoType(type) ? ValueType::string : type;
 }
 
 // 65535 UTF-16 units, the closing zero among them.

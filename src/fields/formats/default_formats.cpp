@@ -10,10 +10,6 @@ namespace varnock {
 
 namespace {
 
-constexpr bool isIntegerType(ValueType type) {
-    return type < ValueType::number;
-}
-
 void showWholeNumbers(RDNumericFieldFormatInstance& format) {
     format.setDecimalPlaces(0);
     format.setRoundingType(RoundingType::toUnit);

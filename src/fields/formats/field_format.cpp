@@ -1,6 +1,5 @@
 #include "fields/formats/field_format.h"
 
-#include "fields/plain_type.h"
 #include "foundation/errors/error_chain.h"
 
 namespace varnock {

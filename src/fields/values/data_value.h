@@ -1,7 +1,8 @@
 // One value of a field apart from any record. Record processing keeps such values in several ways.
 #pragma once
 
-#include "fields/definitions/field_definition.h"
+#include "fields/value_types.h"
+#include "foundation/errors/error_number.h"
 #include "platform/base/counted_ptr.h"
 
 namespace varnock {

@@ -30,11 +30,11 @@ constexpr StoredForm storedForms[] = {
 
 // All numbers are kept in one way, whether they are shown as whole ones or not.
 ValueType kindOf(ValueType type) {
-    return type < ValueType::number ? ValueType::number : type;
+    return isIntegerType(type) ? ValueType::number : type;
 }
 
 ValueType sharedType(ValueType type) {
-    return type < ValueType::number ? ValueType::int32s : type;
+    return isIntegerType(type) ? ValueType::int32s : type;
 }
 
 LONG wholePart(double engineNumber) {

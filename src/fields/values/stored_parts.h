@@ -19,10 +19,6 @@ struct StoredInteger {
     bool isSigned;
 };
 
-constexpr bool isIntegerType(ValueType type) {
-    return type < ValueType::number;
-}
-
 // Of one of the six integer types.
 inline StoredInteger readStoredInteger(ValueType type, const void* stored) noexcept {
     switch (type) {

@@ -1,5 +1,4 @@
 // References to fields: their type, and what they say about the formula's own time.
-#include "fields/plain_type.h"
 #include "formula/compiler/compiler.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
