@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "fields/formats/default_formats.h"
+#include "fields/values/value_reader.h"
 #include "foundation/dates/day_numbers.h"
 #include "support/text.h"
 

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "fields/formats/default_formats.h"
-#include "fields/values/formula_literals.h"
 #include "fields/values/value_formatter.h"
+#include "fields/values/value_reader.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/text/number_text.h"
 #include "platform/locale/locale_items.h"

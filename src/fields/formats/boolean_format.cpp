@@ -1,5 +1,7 @@
 #include "fields/formats/boolean_format.h"
 
+#include "foundation/text/message_texts.h"
+
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDBooleanFieldFormatInstance, RDFormatOptionsBase)
@@ -16,6 +18,11 @@ const FormatDescription& RDBooleanFieldFormatInstance::description() {
                                                    .oldestConditions = 1,
                                                    .pageRecord = {.tag = 25, .version = formatPageVersion}};
     return description;
+}
+
+bool RDBooleanFieldFormatInstance::getWord(bool value, CString& word) const {
+    constexpr LONG firstWord = 20576;
+    return loadMessageText(firstWord + 2 * static_cast<LONG>(outputType) + (value ? 1 : 0), word);
 }
 
 void RDBooleanFieldFormatInstance::fields(RecordFields& record) {

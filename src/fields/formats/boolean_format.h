@@ -13,6 +13,9 @@ class RDBooleanFieldFormatInstance : public FormatRecord<RDBooleanFieldFormatIns
 
     BooleanOutputType outputType = BooleanOutputType::trueOrFalse;
 
+    // False when the word can't be had.
+    bool getWord(bool value, CString& word) const;
+
     void fields(RecordFields& record);
     void archiveFields(ArchiveFields& archive);
 };

@@ -15,7 +15,6 @@
 #include "foundation/dates/day_numbers.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/text/message_texts.h"
 #include "foundation/text/text_compare.h"
 #include "platform/text/characters.h"
 
@@ -33,12 +32,6 @@ TextView readText(const void* value) noexcept {
     return value ? TextView(static_cast<const char16_t*>(value)) : TextView();
 }
 
-ErrorNumber writeBoolean(CString& text, bool value, const RDBooleanFieldFormatInstance& format) {
-    constexpr LONG firstWord = 20576;
-    const LONG message = firstWord + 2 * static_cast<LONG>(format.outputType) + (value ? 1 : 0);
-    return loadMessageText(message, text) ? ErrorNumber() : setError(noBooleanWord);
-}
-
 // Everything but texts and memos. The format of numbers may be another one than that of the field.
 ErrorNumber writeValue(FormattedParts& parts, ValueType type, const void* value,
                        const RDFieldFormatInstance& format, const RDNumericFieldFormatInstance* number,
@@ -54,9 +47,9 @@ ErrorNumber writeValue(FormattedParts& parts, ValueType type, const void* value,
         case ValueType::currency:
             return number ? writeNumber(parts, readStored<double>(value), *number, placement) : notFormatted;
         case ValueType::boolean:
-            return format.boolean()
-                       ? writeBoolean(parts.text, readStored<WORD>(value) != 0, *format.boolean())
-                       : notFormatted;
+            if (!format.boolean()) return notFormatted;
+            return format.boolean()->getWord(readStored<WORD>(value) != 0, parts.text) ? errors::none
+                                                                                       : setError(noBooleanWord);
         case ValueType::date:
             return format.date() ? formatDate(parts.text, readStored<LONG>(value), *format.date())
                                  : notFormatted;

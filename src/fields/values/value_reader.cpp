@@ -1,4 +1,5 @@
-// Reads values from what users type, and from literals.
+#include "fields/values/value_reader.h"
+
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -6,9 +7,7 @@
 #include "fields/definitions/field_definition.h"
 #include "fields/formats/default_formats.h"
 #include "fields/values/engine_number.h"
-#include "fields/values/formula_literals.h"
 #include "foundation/dates/day_numbers.h"
-#include "foundation/text/message_texts.h"
 #include "foundation/text/number_text.h"
 #include "foundation/text/text_compare.h"
 #include "platform/locale/date_parser.h"
@@ -344,11 +343,9 @@ CString normalizeNumberText(TextView source, bool isCurrency, LONG* badIndex) {
 }
 
 void getBooleanWords(CString& trueWord, CString& falseWord) {
-    constexpr LONG firstWord = 20576;
-    const LONG type =
-        static_cast<LONG>(getDefaultFieldFormats().getFormat(ValueType::boolean)->boolean().outputType);
-    if (!loadMessageText(firstWord + 1 + 2 * type, trueWord)) trueWord = u"TRUE";
-    if (!loadMessageText(firstWord + 2 * type, falseWord)) falseWord = u"FALSE";
+    const RDBooleanFieldFormat& format = getDefaultFieldFormats().getFormat(ValueType::boolean)->boolean();
+    if (!format.getWord(true, trueWord)) trueWord = u"TRUE";
+    if (!format.getWord(false, falseWord)) falseWord = u"FALSE";
 }
 
 }  // namespace varnock
