@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "fields/formats/default_formats.h"
+#include "fields/values/picture_hints.h"
+#include "fields/values/value_periods.h"
 #include "foundation/dates/day_numbers.h"
+#include "platform/locale/locale_settings.h"
 #include "support/text.h"
 
 namespace varnock {

@@ -1,6 +1,6 @@
-// The pictures that tell users how to type dates and times.
+#include "fields/values/picture_hints.h"
+
 #include "fields/formats/default_formats.h"
-#include "fields/values/date_texts.h"
 #include "foundation/text/message_texts.h"
 
 namespace varnock {
