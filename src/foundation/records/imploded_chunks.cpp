@@ -1,4 +1,4 @@
-#include "fields/values/imploded_chunks.h"
+#include "foundation/records/imploded_chunks.h"
 
 #include <algorithm>
 #include <atomic>
