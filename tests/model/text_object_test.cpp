@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "fields/definitions/special_variable_field.h"
-#include "fields/formats/highlighting_formulas.h"
+#include "fields/formats/condition_slot.h"
 #include "support/placed_objects.h"
 
 namespace varnock {

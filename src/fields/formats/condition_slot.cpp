@@ -1,5 +1,6 @@
 #include "fields/formats/condition_slot.h"
 
+#include "fields/manager/field_manager.h"
 #include "fields/values/data_value.h"
 
 namespace varnock {
@@ -61,6 +62,17 @@ ErrorNumber ConditionSlot::evaluate(DSRecordCursor* records, const EvaluationCon
     const CString stored = text;
     DataValueView value(ValueType::string, stored.c_str());
     return formula()->evaluateToString(records, withDefault(context, value), text);
+}
+
+ErrorNumber createConditionFormulaFromText(RDFieldManager& manager, const CString& text, ConditionId id,
+                                           RDFieldDefinition* formattedField, ConditionSlot& slot) {
+    RDFormulaFieldDefinition* formula = nullptr;
+    if (ErrorNumber error =
+            manager.createConditionFormula(id, text, QVFormulaSyntax::varnock, formula, formattedField)) {
+        return error;
+    }
+    slot.setFormula(formula);
+    return errors::none;
 }
 
 bool isSameConditionFormula(const RDFormulaFieldDefinition* a, const RDFormulaFieldDefinition* b) {

@@ -2,8 +2,11 @@
 #pragma once
 
 #include "fields/definitions/formula_definition.h"
+#include "fields/formats/condition_ids.h"
 
 namespace varnock {
+
+class RDFieldManager;
 
 class ConditionSlot {
 public:
@@ -27,6 +30,10 @@ public:
 private:
     FieldReference formula_;
 };
+
+// A new formula of the system's own, in use and compiled.
+ErrorNumber createConditionFormulaFromText(RDFieldManager& manager, const CString& text, ConditionId id,
+                                           RDFieldDefinition* formattedField, ConditionSlot& slot);
 
 // The same text in the same syntax, or no formula at all.
 bool isSameConditionFormula(const RDFormulaFieldDefinition* a, const RDFormulaFieldDefinition* b);

@@ -1,7 +1,6 @@
 #include "fields/formats/highlighting_formulas.h"
 
 #include "fields/formats/font_colour_format.h"
-#include "fields/manager/field_manager.h"
 #include "fields/values/highlighting_rules.h"
 #include "foundation/text/number_text.h"
 
@@ -50,17 +49,6 @@ CString colourToFormulaText(COLORREF colour, bool& isDefault) {
     CString text;
     formatULong(text, colour);
     return text;
-}
-
-ErrorNumber createConditionFormulaFromText(RDFieldManager& manager, const CString& text, ConditionId id,
-                                           RDFieldDefinition* formattedField, ConditionSlot& slot) {
-    RDFormulaFieldDefinition* formula = nullptr;
-    if (ErrorNumber error =
-            manager.createConditionFormula(id, text, QVFormulaSyntax::varnock, formula, formattedField)) {
-        return error;
-    }
-    slot.setFormula(formula);
-    return errors::none;
 }
 
 ErrorNumber RDFontColour::buildHighlightingFormulas(

@@ -22,6 +22,10 @@ enum class HighlightingOperator : DWORD {
     notBetween
 };
 
+// Bits of a colour that is none.
+inline constexpr COLORREF defaultColourFlag = 0x02000000;  // nothing changes
+inline constexpr COLORREF noColourFlag = 0x04000000;
+
 enum class HighlightingFontStyle : DWORD { unchanged, regular, italic, bold, boldItalic };
 
 // What the owner of a rule has to do when the tested field changed.
@@ -37,9 +41,9 @@ class HighlightingItem : public CZObject {
     VARNOCK_RUNTIME_CLASS(HighlightingItem)
 
     HighlightingOperator comparison = HighlightingOperator::equal;
-    DWORD borderStyle = 0;             // 0 leaves the border alone
-    COLORREF fontColour = 0x02000000;  // bits as in highlighting_formulas.h
-    COLORREF backgroundColour = 0x02000000;
+    DWORD borderStyle = 0;  // 0 leaves the border alone
+    COLORREF fontColour = defaultColourFlag;
+    COLORREF backgroundColour = defaultColourFlag;
     HighlightingFontStyle fontStyle = HighlightingFontStyle::unchanged;
 
     const HighlightingValue* firstValue() const noexcept { return firstValue_.get(); }
