@@ -1,5 +1,6 @@
 #include "fields/formats/field_format.h"
 
+#include "fields/formats/default_formats.h"
 #include "foundation/errors/error_chain.h"
 
 namespace varnock {
@@ -199,6 +200,25 @@ ErrorNumber RDFieldFormat::loadArchive(CArchive& archive) {
     fields.version();
     forEachPart([&](auto& part) { fields.part(part); });
     return fields.error();
+}
+
+void applyEditedFieldFormat(RDFieldFormat& format, ValueType type) {
+    format.common().useSystemDefaults = false;
+    if (type == ValueType::date) format.date().windowsDefaultType = DateWindowsDefaultType::notUsed;
+}
+
+void applyPercentageFormat(RDFieldFormat& format, bool on) {
+    if (!on) {
+        getDefaultFieldFormats().applyDefaults(format, ValueType::number);
+        getDefaultFieldFormats().applyDefaults(format, ValueType::currency);
+        return;
+    }
+    for (RDNumericFieldFormat* part : {&format.number(), &format.currency()}) {
+        part->currencySymbol = u"%";
+        part->currencyPosition = CurrencyPosition::trailingOutsideNegative;
+        part->currencySymbolType = CurrencySymbolType::floatingSymbol;
+    }
+    format.common().useSystemDefaults = false;
 }
 
 }  // namespace varnock

@@ -102,4 +102,9 @@ private:
     mutable CountedPtr<RDFieldFormatInstance> result_;
 };
 
+// A host changed an option of a field: what the locale says no longer holds.
+void applyEditedFieldFormat(RDFieldFormat& format, ValueType type);
+// Percent signs behind the numbers, or the usual formats of numbers and amounts again.
+void applyPercentageFormat(RDFieldFormat& format, bool on);
+
 }  // namespace varnock

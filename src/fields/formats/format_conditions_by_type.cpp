@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fields/formats/default_formats.h"
+#include "fields/formats/condition_slot.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/automation/com_errors.h"
 #include "foundation/text/text_compare.h"
@@ -126,25 +126,6 @@ HRESULT setConditionFormulaByType(RDFormatOptionsBase& record, LONG type, const 
 RDFormulaFieldDefinition* getConditionFormulaByType(const RDFormatOptionsBase& record, LONG type) {
     const ConditionFormulaType* known = findConditionFormulaType(type);
     return known ? record.getConditionFormula(known->condition) : nullptr;
-}
-
-void applyEditedFieldFormat(RDFieldFormat& format, ValueType type) {
-    format.common().useSystemDefaults = false;
-    if (type == ValueType::date) format.date().windowsDefaultType = DateWindowsDefaultType::notUsed;
-}
-
-void applyPercentageFormat(RDFieldFormat& format, bool on) {
-    if (!on) {
-        getDefaultFieldFormats().applyDefaults(format, ValueType::number);
-        getDefaultFieldFormats().applyDefaults(format, ValueType::currency);
-        return;
-    }
-    for (RDNumericFieldFormat* part : {&format.number(), &format.currency()}) {
-        part->currencySymbol = u"%";
-        part->currencyPosition = CurrencyPosition::trailingOutsideNegative;
-        part->currencySymbolType = CurrencySymbolType::floatingSymbol;
-    }
-    format.common().useSystemDefaults = false;
 }
 
 }  // namespace varnock

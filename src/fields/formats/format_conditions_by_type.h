@@ -7,7 +7,6 @@
 
 namespace varnock {
 
-class RDFieldFormat;
 class RDFieldManager;
 
 struct ConditionFormulaType {
@@ -32,10 +31,5 @@ ErrorNumber updateConditionFormula(const ConditionFormulaType& type, const CStri
 HRESULT setConditionFormulaByType(RDFormatOptionsBase& record, LONG type, const CString& text,
                                   QVFormulaSyntax syntax, RDFieldManager& manager, const IID& interfaceId);
 RDFormulaFieldDefinition* getConditionFormulaByType(const RDFormatOptionsBase& record, LONG type);
-
-// A host changed an option of a field: what the locale says no longer holds.
-void applyEditedFieldFormat(RDFieldFormat& format, ValueType type);
-// Percent signs behind the numbers, or the usual formats of numbers and amounts again.
-void applyPercentageFormat(RDFieldFormat& format, bool on);
 
 }  // namespace varnock

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "fields/definitions/running_total_field.h"
-#include "fields/formats/format_conditions_by_type.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/archive_fields.h"
