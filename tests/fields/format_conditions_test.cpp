@@ -1,10 +1,10 @@
 // Formulas that decide the options of formats record by record.
 #include "fields/formats/default_formats.h"
 #include "fields/formats/font_colour_format.h"
-#include "fields/formats/highlighting_formulas.h"
+#include "fields/highlighting/highlighting_formulas.h"
 #include "fields/manager/field_references.h"
 #include "fields/values/data_value.h"
-#include "fields/values/highlighting_rules.h"
+#include "fields/highlighting/highlighting_rules.h"
 #include "foundation/files/memory_files.h"
 #include "foundation/records/record_stream.h"
 #include "support/fonts.h"

@@ -2,7 +2,7 @@
 
 #include "fields/definitions/field_definition.h"
 #include "fields/manager/field_manager_base.h"
-#include "fields/values/highlighting_rules.h"
+#include "fields/highlighting/highlighting_rules.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/files/memory_files.h"
 #include "foundation/objects/dependants.h"

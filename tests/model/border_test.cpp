@@ -3,8 +3,8 @@
 
 #include "fields/definitions/field_collector.h"
 #include "fields/format_component.h"
-#include "fields/formats/highlighting_formulas.h"
-#include "fields/values/highlighting_rules.h"
+#include "fields/highlighting/highlighting_formulas.h"
+#include "fields/highlighting/highlighting_rules.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/files/memory_files.h"
 #include "support/formula_fixture.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fields/formats/highlighting_formulas.h"
+#include "fields/highlighting/highlighting_formulas.h"
 #include "foundation/drawing/font_description.h"
 #include "foundation/errors/error_chain.h"
 #include "platform/fonts/font_catalogue.h"

@@ -1,9 +1,9 @@
 // Borders that change from record to record.
 #include <algorithm>
 
-#include "fields/formats/highlighting_formulas.h"
+#include "fields/highlighting/highlighting_formulas.h"
 #include "fields/manager/field_manager.h"
-#include "fields/values/highlighting_rules.h"
+#include "fields/highlighting/highlighting_rules.h"
 #include "foundation/errors/error_chain.h"
 #include "model/borders/border.h"
 

@@ -6,7 +6,7 @@
 
 #include "fields/formats/field_format.h"
 #include "fields/formats/font_colour_format.h"
-#include "fields/values/highlighting_rules.h"
+#include "fields/highlighting/highlighting_rules.h"
 #include "model/objects/report_object.h"
 
 namespace varnock {

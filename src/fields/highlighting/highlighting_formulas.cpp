@@ -1,7 +1,7 @@
-#include "fields/formats/highlighting_formulas.h"
+#include "fields/highlighting/highlighting_formulas.h"
 
 #include "fields/formats/font_colour_format.h"
-#include "fields/values/highlighting_rules.h"
+#include "fields/highlighting/highlighting_rules.h"
 #include "foundation/text/number_text.h"
 
 namespace varnock {

@@ -1,4 +1,4 @@
-#include "fields/values/highlighting_values.h"
+#include "fields/highlighting/highlighting_values.h"
 
 #include <cmath>
 #include <limits>

@@ -1,4 +1,4 @@
-#include "fields/values/highlighting_rules.h"
+#include "fields/highlighting/highlighting_rules.h"
 
 #include <cmath>
 

@@ -3,7 +3,7 @@
 
 #include "fields/definitions/field_reference.h"
 #include "fields/value_types.h"
-#include "fields/values/highlighting_values.h"
+#include "fields/highlighting/highlighting_values.h"
 
 namespace varnock {
 
