@@ -5,7 +5,7 @@
 #include <lua.hpp>
 
 #include "allocation_count.h"
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/environment/record_source.h"
 #include "formula/variables/variable_set.h"
 #include "platform/text/code_page.h"

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "fields/definitions/database_field.h"
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "fields/definitions/parameter_field.h"
 #include "formula/environment/record_source.h"
 #include "formula/evaluator/stored_values.h"

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "fields/definitions/field_definition.h"
-#include "fields/manager/field_manager_base.h"
 #include "fields/highlighting/highlighting_rules.h"
+#include "fields/manager/field_manager_base.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/files/memory_files.h"
 #include "foundation/objects/dependants.h"

@@ -1,6 +1,6 @@
 // The format that every report object has: its records and its formulas.
 #include "fields/formats/object_format.h"
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "foundation/files/memory_files.h"
 #include "support/formula_fixture.h"
 

@@ -1,7 +1,7 @@
 // How records are grouped: the fields that groups keep for their report, specified groups, limits, records.
 #include "model/groups/group_options.h"
 
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "foundation/files/memory_files.h"
 #include "foundation/records/record_fields.h"
 #include "model/groups/group_path.h"

@@ -1,7 +1,7 @@
 // A report without a file: a real field manager and a real formula interface over a database of columns only.
 #pragma once
 
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
 #include "fields/report/field_database.h"

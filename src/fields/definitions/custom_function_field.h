@@ -2,7 +2,7 @@
 #pragma once
 
 #include "fields/definitions/custom_function_info.h"
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/functions/function_signature.h"
 
 namespace varnock {

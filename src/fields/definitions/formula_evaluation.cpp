@@ -1,7 +1,7 @@
 // Formula fields as their users run them.
 #include <cmath>
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "fields/values/data_value.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"

@@ -1,359 +1,124 @@
 #include "fields/definitions/formula_field.h"
 
-#include <unordered_set>
-
 #include "fields/definitions/field_collector.h"
-#include "fields/manager/field_manager_base.h"
-#include "formula/code/byte_code.h"
-#include "formula/compiler/compiler_front.h"
-#include "formula/environment/formula_interface.h"
+#include "fields/manager/field_manager.h"
+#include "formula/environment/condition_names.h"
 #include "formula/experts/custom_function_call.h"
-#include "formula/functions/function_signature.h"
-#include "formula/ufl/function_usage.h"
-#include "formula/variables/variable.h"
 
 namespace varnock {
 
-VARNOCK_CLASS_RECORD(RDFormulaFieldDefinitionBase, RDFieldDefinition)
+VARNOCK_STORED_CLASS_RECORD(RDFormulaFieldDefinition, RDFormulaFieldDefinitionBase)
 
 namespace {
 
-// Whether the test holds for a field that the formula uses, itself or through other formulas.
-template <class Test>
-bool anyUsedField(const RDFormulaFieldDefinitionBase& formula, Test&& test) {
-    std::vector<const RDFormulaFieldDefinitionBase*> open{&formula};
-    std::unordered_set<const RDFieldDefinition*> met;
-    while (!open.empty()) {
-        const RDFormulaFieldDefinitionBase& user = *open.back();
-        open.pop_back();
-        for (std::size_t i = 0; i < user.getUsedFieldCount(); ++i) {
-            const RDFieldDefinition* field = user.getUsedField(i);
-            if (!field || !met.insert(field).second) continue;
-            if (test(*field)) return true;
-            if (field->isFormulaBased())
-                open.push_back(static_cast<const RDFormulaFieldDefinitionBase*>(field));
-        }
-    }
-    return false;
+// These formulas belong to the objects that use them, and end with their last use.
+bool endsWithLastUse(FormulaKind kind) {
+    return kind == FormulaKind::groupOrder || kind == FormulaKind::condition ||
+           kind == FormulaKind::groupName || kind == FormulaKind::alertCondition ||
+           kind == FormulaKind::alertMessage;
 }
 
-bool belongsToReport(FormulaKind kind) {
-    return kind == FormulaKind::ordinary || kind > FormulaKind::alertMessage;
+bool endsWithLastHold(FormulaKind kind) {
+    return kind == FormulaKind::groupOrder || kind == FormulaKind::condition ||
+           kind == FormulaKind::groupName;
 }
 
-ValueType initialType(FormulaKind kind, LONG attributeCode) {
-    switch (kind) {
-        case FormulaKind::recordSelection:
-        case FormulaKind::groupSelection:
-        case FormulaKind::recordSearch:
-        case FormulaKind::groupSearch:
-        case FormulaKind::additionalSelection:
-        case FormulaKind::alertCondition:
-            return ValueType::boolean;
-        case FormulaKind::groupOrder:
-            return ValueType::number;
-        case FormulaKind::condition:
-            if (attributeCode == 22 || attributeCode == 32 || attributeCode == 33) return ValueType::boolean;
-            return attributeCode < 1 || attributeCode == 23 || attributeCode > 34 ? ValueType::string
-                                                                                  : ValueType::number;
-        default:
-            return ValueType::string;
-    }
+CString nameOf(const CString& given, FormulaKind kind, LONG conditionId) {
+    const TextView usual =
+        kind == FormulaKind::condition ? getConditionFormulaName(conditionId) : getFormulaKindName(kind);
+    return usual.empty() ? given : CString(usual);
 }
 
 }  // namespace
 
-RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner, const CString& name,
-                                                           FormulaKind kind, LONG attributeCode)
-    : RDFieldDefinition(owner), formulaKind_(kind), attributeCode_(attributeCode), hasCode_(true) {
-    setName(name);
-    const ValueType type = initialType(kind, attributeCode);
-    storeValueType(type);
-    storeValueLength(type == ValueType::string ? longestStringLength : storedLength(type));
+RDFormulaFieldDefinition::RDFormulaFieldDefinition(RDFieldManagerBase* owner)
+    : RDFormulaFieldDefinitionBase(owner) {}
+
+RDFormulaFieldDefinition::RDFormulaFieldDefinition(RDFieldManagerBase* owner, const CString& name,
+                                                   FormulaKind kind, LONG attributeCode, LONG conditionId,
+                                                   RDFieldDefinition* formattedField,
+                                                   RDReportObject* formattedObject)
+    : RDFormulaFieldDefinitionBase(owner, nameOf(name, kind, conditionId), kind, attributeCode) {
+    formattedField_.set(formattedField);
+    formattedObject_ = formattedObject;
 }
 
-RDFormulaFieldDefinitionBase::~RDFormulaFieldDefinitionBase() {
-    releaseVariables();
-    claimLibraryFunctions({});
-    claimToWords(false);
+RDFormulaFieldDefinition::~RDFormulaFieldDefinition() = default;
+
+bool RDFormulaFieldDefinition::isTemplateField() const {
+    return text_.find(u"Varnock Report Template Field") > 0;
 }
 
-FLFormulaInterface* RDFormulaFieldDefinitionBase::getFormulaEngine() const {
-    return owner() ? owner()->getFormulaEngine() : nullptr;
-}
-
-bool RDFormulaFieldDefinitionBase::announcesUseChanges() const {
-    return belongsToReport(formulaKind_);
-}
-
-// --- Text and code
-
-void RDFormulaFieldDefinitionBase::setFormulaText(const CString& text, QVFormulaSyntax syntax) {
-    if (text == text_ && syntax == syntax_) return;
-    const CString oldText = std::exchange(text_, text);
-    syntax_ = syntax;
-    discardCompiledCode();
-    textIsNew_ = true;
-    notifyDependants(hint::textChanged, reinterpret_cast<WordParam>(&oldText));
-}
-
-void RDFormulaFieldDefinitionBase::discardCompiledCode() {
-    code_.reset();
-    result_ = {};
-    hasCode_ = false;
-    compiled_ = false;
-}
-
-void RDFormulaFieldDefinitionBase::setCode(std::shared_ptr<const FLCode> code) {
-    hasCode_ = useCount() > 0;
-    code_ = hasCode_ ? std::move(code) : nullptr;
-    result_ = {};
-}
-
-bool RDFormulaFieldDefinitionBase::isCodeDifferent(const FLCode* code) const {
-    return !code || !code_ ? code != code_.get() : !(*code == *code_);
-}
-
-ErrorNumber RDFormulaFieldDefinitionBase::compile() {
-    if (!owner()) return errors::notImplemented;
-    if (owner()->defersCompiling()) {
-        if (hasCode_) discardCompiledCode();
-        return errors::none;
+RDFormulaFieldDefinition* RDFormulaFieldDefinition::cloneFormulaField() const {
+    auto* manager = objectCast<RDFieldManager>(owner());
+    RDFormulaFieldDefinition* copy = nullptr;
+    if (!manager || manager->createFormulaField(storedName(), copy, formulaKind_, attributeCode_, 0,
+                                                formattedField_.get(), formattedObject_)) {
+        return nullptr;
     }
-    if (ErrorNumber error = runCompiler()) return error;
-    // Formulas that use this one dropped their code when the text changed.
-    if (std::exchange(textIsNew_, false)) notifyDependants(hint::usedFormulaChanged);
-    return errors::none;
+    // The name of a condition formula tells the option, which the formula itself doesn't keep.
+    copy->setName(storedName());
+    copy->setFormulaText(text_, syntax_);
+    copy->setLinkedField(linkedField_.get());
+    return copy;
 }
 
-ErrorNumber RDFormulaFieldDefinitionBase::runCompiler() {
-    FLFormulaInterface* engine = getFormulaEngine();
-    if (!engine) return errors::notImplemented;
-    const ReportInterface* report = owner()->isLive() ? owner()->getReport() : nullptr;
-    while (report && report->getMainReport() && report->getMainReport() != report)
-        report = report->getMainReport();
-    engine->setTodayAndNow(report ? report->getPrintDate() : -1, report ? report->getPrintTime() : -1);
-
-    FLFormulaCompilerFront& compiler = engine->compiler();
-    switch (formulaKind_) {
-        case FormulaKind::ordinary:
-        case FormulaKind::groupOrder:
-        case FormulaKind::runningTotalCondition:
-        case FormulaKind::customFunction:
-            return compiler.compile(*this);
-        case FormulaKind::condition:
-        case FormulaKind::groupName:
-        case FormulaKind::alertCondition:
-        case FormulaKind::alertMessage:
-            return compiler.compileWithResultType(*this, valueType());
-        default:
-            return compiler.compileSelection(*this);
-    }
+void RDFormulaFieldDefinition::setAlerts(std::vector<CountedPtr<ReportAlert>> alerts) {
+    if (useCount() > 0) claimAlerts(std::move(alerts));
 }
 
-bool RDFormulaFieldDefinitionBase::isConstantFormula() const {
-    return !facts_.usesNonLocalVariables && !facts_.usesSharedVariables && !facts_.usesPreviousOrNext &&
-           userLibraryFunctions_.empty();
+void RDFormulaFieldDefinition::claimAlerts(std::vector<CountedPtr<ReportAlert>> alerts) {
+    for (const auto& alert : alerts) alert->addDependant(this);
+    alerts_.swap(alerts);
+    for (const auto& alert : alerts) alert->removeDependant(this);
 }
 
-// --- What the compiler found out
-
-void RDFormulaFieldDefinitionBase::setFacts(const FormulaFacts& facts, ValueType type, DWORD length) {
-    const EvaluationTime oldTime = getEvaluationTime();
-    facts_ = facts;
-    storeValueType(type);
-    storeValueLength(length);
-    claimToWords(useCount() > 0 && facts_.usesToWords);
-    if (getEvaluationTime() != oldTime) claimVariables(variables_);
+void RDFormulaFieldDefinition::setExpertValue(std::unique_ptr<FormulaExpertCustomFunctionCall> call) {
+    expertValue_ = std::move(call);
 }
 
-void RDFormulaFieldDefinitionBase::announceChanges(const FormulaShape& old) {
-    const FormulaShape now = shape();
-    if (now.type != old.type) {
-        notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(old.type));
-        notifyDependants(hint::fieldNameOrTypeChanged);
-    }
-    if (now.length != old.length) notifyDependants(hint::stateChanged, old.length);
-    if (now.time != old.time) notifyDependants(hint::evaluationTimeChanged, static_cast<WordParam>(old.time));
+void RDFormulaFieldDefinition::discardCompiledCode() {
+    RDFormulaFieldDefinitionBase::discardCompiledCode();
+    expertValue_.reset();
 }
 
-void RDFormulaFieldDefinitionBase::setUsedFields(const std::vector<RDFieldDefinition*>& fields) {
-    if (useCount() == 0) return;
-    // References register themselves with the field: they stay where they are made.
-    std::vector<FieldReference> used;
-    used.reserve(fields.size());
-    DWORD nesting = 0;
-    for (RDFieldDefinition* field : fields) {
-        if (!field) continue;
-        used.emplace_back(field, FieldClaim::use, this);
-        if (!field->isFormulaBased()) continue;
-        nesting = std::max(nesting, static_cast<RDFormulaFieldDefinitionBase*>(field)->nesting() + 1);
-    }
-    usedFields_.swap(used);
-    nesting_ = nesting;
-}
-
-void RDFormulaFieldDefinitionBase::setVariables(const std::vector<FLFormulaVariable*>& variables) {
-    if (useCount() > 0) claimVariables(variables);
-}
-
-namespace {
-
-void registerUse(FLFormulaVariable& variable, EvaluationTime time, bool begins) {
-    using enum FLFormulaVariable::UseClass;
-    if (time == EvaluationTime::unknown) return;
-    variable.addUse(time == EvaluationTime::beforeReading  ? beforeReading
-                    : time == EvaluationTime::whileReading ? whileReading
-                                                           : whilePrinting,
-                    begins);
-}
-
-}  // namespace
-
-void RDFormulaFieldDefinitionBase::claimVariables(const std::vector<FLFormulaVariable*>& variables) {
-    // A variable of both lists never loses its last reference.
-    std::vector<FLFormulaVariable*> claimed = variables;
-    const EvaluationTime time = getEvaluationTime();
-    for (FLFormulaVariable* variable : claimed) {
-        registerUse(*variable, time, true);
-        variable->addReference();
-    }
-    releaseVariables();
-    variables_ = std::move(claimed);
-    variableTime_ = time;
-}
-
-void RDFormulaFieldDefinitionBase::releaseVariables() {
-    for (FLFormulaVariable* variable : std::exchange(variables_, {})) {
-        registerUse(*variable, variableTime_, false);
-        variable->releaseReference();
-    }
-}
-
-void RDFormulaFieldDefinitionBase::setUserLibraryFunctions(std::vector<WORD> functions) {
-    if (useCount() > 0) claimLibraryFunctions(std::move(functions));
-}
-
-void RDFormulaFieldDefinitionBase::claimLibraryFunctions(std::vector<WORD> functions) {
-    userLibraryFunctions_.swap(functions);
-    if (functions.empty() && userLibraryFunctions_.empty()) return;
-    const FLFormulaInterface* engine = getFormulaEngine();
-    FLUserFunctionUsage* libraries = engine ? engine->userFunctions() : nullptr;
-    if (!libraries) return;
-    for (const WORD function : userLibraryFunctions_) libraries->usingFunction(function);
-    for (const WORD function : functions) libraries->notUsingFunction(function);
-}
-
-void RDFormulaFieldDefinitionBase::claimToWords(bool claim) {
-    if (claim == usesToWordsModule_) return;
-    const FLFormulaInterface* engine = getFormulaEngine();
-    FLUserFunctionUsage* libraries = engine ? engine->userFunctions() : nullptr;
-    if (!libraries) return;
-    usesToWordsModule_ = claim;
-    claim ? libraries->addFormulaUser() : libraries->removeFormulaUser();
-}
-
-void RDFormulaFieldDefinitionBase::setValueType(ValueType type) {
-    const FormulaShape old = shape();
-    storeValueType(type);
-    announceChanges(old);
-}
-
-void RDFormulaFieldDefinitionBase::setValueLength(DWORD length) {
-    const FormulaShape old = shape();
-    storeValueLength(length);
-    announceChanges(old);
-}
-
-void RDFormulaFieldDefinitionBase::setCompiledSignature(std::unique_ptr<FLFunctionSignature>) {}
-void RDFormulaFieldDefinitionBase::setAlerts(std::vector<CountedPtr<ReportAlert>>) {}
-void RDFormulaFieldDefinitionBase::setExpertValue(std::unique_ptr<FormulaExpertCustomFunctionCall>) {}
-
-// --- Uses
-
-void RDFormulaFieldDefinitionBase::addUse() {
-    RDFieldDefinition::addUse();
-    // A failure shows when the formula is to run.
-    if (useCount() == 1 && owner() && !owner()->defersCompiling()) compile().ignore();
-}
-
-void RDFormulaFieldDefinitionBase::releaseUse() {
+void RDFormulaFieldDefinition::releaseUse() {
     const bool wasUsed = useCount() > 0;
-    RDFieldDefinition::releaseUse();
+    RDFormulaFieldDefinitionBase::releaseUse();
     if (!wasUsed || useCount() > 0) return;
-    releaseVariables();
-    claimLibraryFunctions({});
-    claimToWords(false);
-    discardCompiledCode();
-    nesting_ = 0;
-    // The references may end other fields, which this one must not find in its list any more.
-    std::exchange(usedFields_, {}).clear();
+    claimAlerts({});
+    linkedField_.set(nullptr);
+    if (!endsWithLastUse(formulaKind_) || !owner() || owner()->defersCompiling()) return;
+    if (holdCount() > 0) {
+        notifyDependants(hint::deleted);
+    } else {
+        owner()->deleteFormulaField(*this);
+    }
 }
 
-void RDFormulaFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordParam hint2) {
-    const auto* field = objectCast<RDFieldDefinition>(sender);
-    if (!field) return;
-    const bool isGone = hint1 == hint::deleted;
-    const bool isSearch =
-        formulaKind_ == FormulaKind::recordSearch || formulaKind_ == FormulaKind::groupSearch;
-    if (isSearch && (isGone || hint1 == hint::fieldRemoved)) {
-        setFormulaText({}, QVFormulaSyntax::varnock);
+void RDFormulaFieldDefinition::unhold() {
+    RDFormulaFieldDefinitionBase::unhold();
+    if (!isClaimed() && endsWithLastHold(formulaKind_) && owner() && !owner()->defersCompiling()) {
+        owner()->deleteFormulaField(*this);
+    }
+}
+
+void RDFormulaFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {
+    const bool isAlert =
+        std::ranges::any_of(alerts_, [sender](const auto& alert) { return alert.get() == sender; });
+    if (hint1 == hint::alertNameChanged && isAlert) {
         compile().ignore();
-        return;
-    }
-    if (isGone) {
-        for (FieldReference& used : usedFields_) {
-            if (used.get() == field) used.set(nullptr);
-        }
-        std::erase_if(usedFields_, [](const FieldReference& used) { return !used; });
-        discardCompiledCode();
-        return;
-    }
-    if (hint1 == hint::fieldNameOrTypeChanged) return;
-    if (owner() && owner()->defersCompiling()) {
-        discardCompiledCode();
-        notifyDependants(hint::usedFormulaChanged);
-        return;
-    }
-    if (hint1 == hint::textChanged) {
-        discardCompiledCode();
-    } else if (hint1 != hint::usedFormulaChanged || !compiled_) {
-        // Constants keep the parameters that they were made of while only a parameter's options change.
-        recompiling_ = hint1 == hint::parameterOptionsChanged;
-        compile().ignore();
-        recompiling_ = false;
-    }
-    if (formulaKind_ == FormulaKind::alertCondition || formulaKind_ == FormulaKind::alertMessage) {
-        notifyDependants(hint1, hint2);
+    } else {
+        RDFormulaFieldDefinitionBase::update(sender, hint1, hint2);
     }
 }
 
-// --- Tests
-
-bool RDFormulaFieldDefinitionBase::isUsedAtMostOnce() const {
-    return anyUsedField(*this, [](const RDFieldDefinition& field) {
-        return !field.isFormulaBased() && field.isUsedAtMostOnce();
-    });
-}
-
-bool RDFormulaFieldDefinitionBase::isSecret() const {
-    return anyUsedField(
-        *this, [](const RDFieldDefinition& field) { return !field.isFormulaBased() && field.isSecret(); });
-}
-
-bool RDFormulaFieldDefinitionBase::dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const {
-    return RDFieldDefinition::dependsOnAnyOf(fields) ||
-           anyUsedField(*this, [&](const RDFieldDefinition& field) {
-               return field.isFormulaBased() ? field.RDFieldDefinition::dependsOnAnyOf(fields)
-                                             : field.dependsOnAnyOf(fields);
-           });
-}
-
-void RDFormulaFieldDefinitionBase::collectFields(FieldCollector& collector) {
+void RDFormulaFieldDefinition::collectFields(FieldCollector& collector) {
+    RDFormulaFieldDefinitionBase::collectFields(collector);
     if (formulaKind_ == FormulaKind::condition && !collector.withConditions()) return;
-    if (!collector.add(*this)) return;
-    for (const FieldReference& used : usedFields_) {
-        if (used) used->collectFields(collector);
+    for (const auto& alert : alerts_) {
+        if (auto* condition = alert->conditionFormula()) condition->collectFields(collector);
+        if (auto* message = alert->messageFormula()) message->collectFields(collector);
     }
 }
 

@@ -1,192 +1,53 @@
-// Formula fields: text, compiled code and what the compiler found out about it.
+// The formulas of a report: its own, and those that belong to selections, format options, groups and alerts.
 #pragma once
 
-#include <memory>
-
-#include "fields/definitions/field_definition.h"
-#include "fields/definitions/formula_facts.h"
-#include "formula/value.h"
-#include "platform/base/counted_ptr.h"
+#include "fields/definitions/formula_field_base.h"
 
 namespace varnock {
 
-class FLCode;
-class FLFormulaVariable;
-class FLFormulaInterface;
-class DSRecordCursor;
-class DSFieldDataValue;
-class FormulaExpertCustomFunctionCall;
-class ReportAlert;
-struct FLFunctionSignature;
-class RDReportObject;
+class RDFormulaFieldDefinition : public RDFormulaFieldDefinitionBase {
+    VARNOCK_RUNTIME_CLASS(RDFormulaFieldDefinition)
 
-// What a running formula may ask beyond the record: the value that it formats and the place it formats it in.
-struct EvaluationContext {
-    DSFieldDataValue* valueSource = nullptr;  // the default of a condition formula
-    DSFieldDataValue* currentFieldValue = nullptr;
-    RDReportObject* gridCell = nullptr;
-};
+    explicit RDFormulaFieldDefinition(RDFieldManagerBase* owner = nullptr);
+    // The kind decides the type of the result and, for most kinds, the name; condition formulas are named by
+    // the option that they compute.
+    RDFormulaFieldDefinition(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
+                             LONG attributeCode = 0, LONG conditionId = 0,
+                             RDFieldDefinition* formattedField = nullptr,
+                             RDReportObject* formattedObject = nullptr);
+    ~RDFormulaFieldDefinition() override;
 
-// What others build on who use a formula's values.
-struct FormulaShape {
-    ValueType type;
-    DWORD length;
-    EvaluationTime time;
-    friend bool operator==(const FormulaShape&, const FormulaShape&) = default;
-};
+    FieldKind getKind() const override { return FieldKind::formula; }
+    bool isTemplateField() const override;
 
-class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
-    VARNOCK_RUNTIME_CLASS(RDFormulaFieldDefinitionBase)
+    // A new formula of the same owner with the same text; none when the owner makes none.
+    RDFormulaFieldDefinition* cloneFormulaField() const;
+    // Kept in use as long as this formula is.
+    void setLinkedField(RDFieldDefinition* field) { linkedField_.set(field); }
+    RDFieldDefinition* getLinkedField() const noexcept { return linkedField_.get(); }
+    const std::vector<CountedPtr<ReportAlert>>& alerts() const noexcept { return alerts_; }
+    const FormulaExpertCustomFunctionCall* expertValue() const noexcept { return expertValue_.get(); }
 
-    ~RDFormulaFieldDefinitionBase() override;
-
-    bool isFormulaBased() const override { return true; }
-    bool usesRunningTotals() const override { return facts_.usesRunningTotals; }
-    bool isEvaluatedBeforeReading() const override { return !facts_.usesRecordData && !isEvaluatedWhilePrinting(); }
-    bool isEvaluatedWhileReading() const override { return facts_.usesRecordData && !isEvaluatedWhilePrinting(); }
-    bool isEvaluatedWhilePrinting() const override {
-        return facts_.usesSummaries || facts_.usesRunningTotals || facts_.needsPrintTime;
-    }
-    // Only users' formulas matter to the document.
-    bool announcesUseChanges() const override;
-
-    const CString& text() const noexcept { return text_; }
-    QVFormulaSyntax syntax() const noexcept { return syntax_; }
-    FormulaKind formulaKind() const noexcept { return formulaKind_; }
-    // For condition formulas, the attribute that they compute.
-    LONG attributeCode() const noexcept { return attributeCode_; }
-    // What a formatting formula formats; none for the others.
-    RDFieldDefinition* formattedField() const noexcept { return formattedField_.get(); }
-    RDReportObject* formattedObject() const noexcept { return formattedObject_; }
-
-    // For a formatting formula: what it formats decides which texts compile.
-    ErrorNumber setFormattedFieldAndCompile(RDFieldDefinition* field) {
-        formattedField_.set(field);
-        return compile();
-    }
-    // `field` is what the object shows, if it is a field.
-    ErrorNumber setFormattedObjectAndCompile(RDReportObject* object, RDFieldDefinition* field) {
-        formattedObject_ = object;
-        if (field) formattedField_.set(field);
-        return compile();
-    }
-
-    // Drops the code and tells the dependants when text or syntax changes; doesn't compile.
-    void setFormulaText(const CString& text, QVFormulaSyntax syntax);
-    ErrorNumber compile();
-    virtual void discardCompiledCode();
-
-    // Runs the formula for the current record of the cursor. The result stays with the formula until the next
-    // run.
-    ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context = {});
-    const FLValue& result() const noexcept { return result_; }
-    // Typed results. Where the formula yields none, the value source answers; where neither does, the out
-    // value is 0 or empty. A number out of bounds or with a fraction is error 28931.
-    ErrorNumber evaluateToDouble(DSRecordCursor* records, const EvaluationContext& context, double& out);
-    ErrorNumber evaluateToInt16(DSRecordCursor* records, const EvaluationContext& context, std::int16_t& out);
-    ErrorNumber evaluateToString(DSRecordCursor* records, const EvaluationContext& context, CString& out);
-    ErrorNumber evaluateToLong(DSRecordCursor* records, const EvaluationContext& context, LONG count, LONG& out) {
-        return evaluateToLongEx(records, context, count, 0, out);
-    }
-    // `count` whole numbers from `minimum` on.
-    ErrorNumber evaluateToLongEx(DSRecordCursor* records, const EvaluationContext& context, LONG count,
-                                 LONG minimum, LONG& out);
-    ErrorNumber evaluateToUInt16(DSRecordCursor* records, const EvaluationContext& context, WORD& out);
-    ErrorNumber evaluateToInt32(DSRecordCursor* records, const EvaluationContext& context, LONG& out);
-    ErrorNumber evaluateToColour(DSRecordCursor* records, const EvaluationContext& context, COLORREF& out);
-
-    // For the compiler. Code and uses are kept only while the formula is in use itself.
-    const FormulaFacts& facts() const noexcept { return facts_; }
-    // Tells nobody; `announceChanges` does when the formula is ready.
-    void setFacts(const FormulaFacts& facts, ValueType type, DWORD length);
-    FormulaShape shape() const { return {valueType(), valueLength(), getEvaluationTime()}; }
-    void announceChanges(const FormulaShape& old);
-    const std::shared_ptr<const FLCode>& code() const noexcept { return code_; }
-    // An empty text has no code either, but can run: it yields nothing.
-    bool hasCode() const noexcept { return hasCode_; }
-    bool isCodeDifferent(const FLCode* code) const;
-    // The same for every record and place of the report.
-    bool isConstantFormula() const;
-    void setCode(std::shared_ptr<const FLCode> code);
-    void setUsedFields(const std::vector<RDFieldDefinition*>& fields);
-    void setVariables(const std::vector<FLFormulaVariable*>& variables);
-    void setUserLibraryFunctions(std::vector<WORD> functions);
-    void setValueType(ValueType type);
-    void setValueLength(DWORD length);
-    // Custom functions have a signature. Only a report's own formulas refer to alerts and can be edited as a form.
-    virtual const FLFunctionSignature* getCompiledSignature() { return nullptr; }
-    virtual void setCompiledSignature(std::unique_ptr<FLFunctionSignature> signature);
-    virtual void setAlerts(std::vector<CountedPtr<ReportAlert>> alerts);
-    virtual void setExpertValue(std::unique_ptr<FormulaExpertCustomFunctionCall> call);
-    bool isCompiled() const noexcept { return compiled_; }
-    void setCompiled(bool compiled) noexcept { compiled_ = compiled; }
-    bool isRecompiling() const noexcept { return recompiling_; }
-    // How many formulas stand on each other below this one.
-    DWORD nesting() const noexcept { return nesting_; }
-    std::size_t getUsedFieldCount() const noexcept { return usedFields_.size(); }
-    RDFieldDefinition* getUsedField(std::size_t index) const noexcept { return usedFields_[index].get(); }
-    const std::vector<FLFormulaVariable*>& variables() const noexcept { return variables_; }
-    // For the evaluator.
-    void setResult(FLValue result) { result_ = std::move(result); }
-    FLFormulaInterface* getFormulaEngine() const;
-
-    void addUse() override;
+    void setAlerts(std::vector<CountedPtr<ReportAlert>> alerts) override;
+    void setExpertValue(std::unique_ptr<FormulaExpertCustomFunctionCall> call) override;
+    void discardCompiledCode() override;
     void releaseUse() override;
-    bool isUsedAtMostOnce() const override;
-    bool usesNonLocalVariablesWhilePrinting() const override {
-        return isEvaluatedWhilePrinting() && facts_.usesNonLocalVariables;
-    }
-    bool usesSharedVariables() const override { return facts_.usesSharedVariables; }
-    bool dependsOnStringComparison() const override { return facts_.usesStringComparison; }
-    bool dependsOnAnyOf(const std::vector<RDFieldDefinition*>& fields) const override;
-    void collectFields(FieldCollector& collector) override;
-    bool isSecret() const override;
-
+    void unhold() override;
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    void collectFields(FieldCollector& collector) override;
+
+    void fields(RecordFields& record);
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
     ErrorNumber loadArchive(CArchive& archive) override;
-    ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
-
-protected:
-    explicit RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner = nullptr) : RDFieldDefinition(owner) {}
-    // Gives the formula the type of result that its kind has before anything is compiled.
-    RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
-                                 LONG attributeCode = 0);
-    // The record that begins those of formulas and custom functions.
-    void baseFields(RecordFields& record);
-
-    CString text_;
-    QVFormulaSyntax syntax_ = QVFormulaSyntax::varnock;
-    FormulaKind formulaKind_ = FormulaKind::ordinary;
-    LONG attributeCode_ = 0;
-    FieldReference formattedField_{FieldClaim::observe};
-    RDReportObject* formattedObject_ = nullptr;
-    FormulaFacts facts_;
-    std::vector<FieldReference> usedFields_;
-    std::vector<FLFormulaVariable*> variables_;
-    std::vector<WORD> userLibraryFunctions_;
-    std::shared_ptr<const FLCode> code_;
-    FLValue result_;
-    bool compiled_ = false;
-    bool recompiling_ = false;
+    ErrorNumber writeDescription(TslvStream& stream) const override;
 
 private:
-    void fields(RecordFields& record);
-    ErrorNumber runCompiler();
-    // Libraries and variables know which formulas need them, and when.
-    void claimVariables(const std::vector<FLFormulaVariable*>& variables);
-    void releaseVariables();
-    void claimLibraryFunctions(std::vector<WORD> functions);
-    void claimToWords(bool claim);
-    // The result, or where there is none the value source's value.
-    ErrorNumber evaluateOrDefault(DSRecordCursor* records, const EvaluationContext& context, FLValue& value);
-    ErrorNumber evaluateWhole(DSRecordCursor* records, const EvaluationContext& context, double minimum,
-                              double maximum, double& out);
+    void claimAlerts(std::vector<CountedPtr<ReportAlert>> alerts);
 
-    bool hasCode_ = false;
-    bool textIsNew_ = false;
-    bool usesToWordsModule_ = false;
-    EvaluationTime variableTime_ = EvaluationTime::unknown;
-    DWORD nesting_ = 0;
+    std::vector<CountedPtr<ReportAlert>> alerts_;
+    FieldReference linkedField_;
+    std::unique_ptr<FormulaExpertCustomFunctionCall> expertValue_;
 };
 
 }  // namespace varnock

@@ -1,6 +1,6 @@
 // Formula fields in report files.
 #include "fields/definitions/field_records.h"
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "foundation/objects/archive_fields.h"
 
 namespace varnock {

@@ -2,7 +2,7 @@
 
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/field_records.h"
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager_base.h"
 #include "formula/environment/condition_names.h"
 #include "foundation/objects/archive_fields.h"

@@ -1,7 +1,7 @@
 #include "fields/definitions/running_total_condition.h"
 
 #include "fields/definitions/field_records.h"
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 
 namespace varnock {
 

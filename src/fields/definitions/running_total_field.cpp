@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "fields/definitions/field_records.h"
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 
 namespace varnock {
 

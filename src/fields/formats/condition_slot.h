@@ -1,7 +1,7 @@
 // The formula that decides one option of a format record by record.
 #pragma once
 
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/formats/condition_ids.h"
 
 namespace varnock {

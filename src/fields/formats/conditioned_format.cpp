@@ -5,7 +5,7 @@
 
 #include "fields/definitions/field_collector.h"
 #include "fields/manager/field_manager_base.h"
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 
 namespace varnock {
 

@@ -1,6 +1,6 @@
 #include "fields/formats/outside_formulas.h"
 
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/automation/com_errors.h"
 

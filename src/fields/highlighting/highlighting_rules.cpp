@@ -4,7 +4,7 @@
 
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/summary_field.h"
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "fields/values/engine_number.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/objects/dependants.h"

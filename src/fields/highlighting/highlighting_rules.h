@@ -2,8 +2,8 @@
 #pragma once
 
 #include "fields/definitions/field_reference.h"
-#include "fields/value_types.h"
 #include "fields/highlighting/highlighting_values.h"
+#include "fields/value_types.h"
 
 namespace varnock {
 

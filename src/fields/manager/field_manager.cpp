@@ -4,7 +4,7 @@
 
 #include "fields/definitions/custom_function_field.h"
 #include "fields/definitions/database_field.h"
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/olap_fields.h"
 #include "fields/definitions/parameter_field.h"

@@ -6,7 +6,7 @@
 
 #include "fields/formats/condition_ids.h"
 #include "fields/manager/field_manager_interface.h"
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "fields/report/field_database.h"
 
 namespace varnock {

@@ -1,8 +1,8 @@
 // A manager without fields: it finds nothing and makes nothing.
 #include "fields/manager/field_manager_base.h"
 
-#include "fields/definitions/formula_field.h"
-#include "fields/manager/field_references.h"
+#include "fields/definitions/formula_field_base.h"
+#include "fields/manager/stored_references.h"
 
 namespace varnock {
 

@@ -62,7 +62,7 @@ class RDFieldManagerBase : public CZObject {
     virtual void deleteField(RDFieldDefinition&) {}
     virtual void deleteFormulaField(RDFormulaFieldDefinitionBase& field);
 
-    // References in records (fields/manager/field_references.h). A field that was loaded hands over what it
+    // References in records (fields/manager/stored_references.h). A field that was loaded hands over what it
     // refers to, and gets it back in `resolveFieldReferences`: at once, or when all fields are there.
     virtual WORD getFieldIndex(const RDFieldDefinition&) const { return 0xFFFF; }
     virtual RDFieldDefinition* getFieldByKindAndIndex(FieldKind, WORD) const { return nullptr; }

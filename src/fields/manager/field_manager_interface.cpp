@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "fields/definitions/custom_function_field.h"
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/summary_field.h"
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "foundation/text/text_compare.h"
 
 namespace varnock {

@@ -1,7 +1,7 @@
 #include "fields/manager/field_renaming.h"
 
 #include "fields/definitions/database_field.h"
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/functions/function_repository.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "fields/definitions/field_collector.h"
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/manager/field_manager.h"
 

@@ -48,8 +48,9 @@ ErrorNumber writeValue(FormattedParts& parts, ValueType type, const void* value,
             return number ? writeNumber(parts, readStored<double>(value), *number, placement) : notFormatted;
         case ValueType::boolean:
             if (!format.boolean()) return notFormatted;
-            return format.boolean()->getWord(readStored<WORD>(value) != 0, parts.text) ? errors::none
-                                                                                       : setError(noBooleanWord);
+            return format.boolean()->getWord(readStored<WORD>(value) != 0, parts.text)
+                       ? errors::none
+                       : setError(noBooleanWord);
         case ValueType::date:
             return format.date() ? formatDate(parts.text, readStored<LONG>(value), *format.date())
                                  : notFormatted;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/code/code_writer.h"
 #include "formula/code/operators.h"
 #include "formula/environment/formula_interface.h"

@@ -6,7 +6,7 @@
 #include <set>
 #include <unordered_map>
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "fields/manager/field_manager_base.h"
 #include "formula/code/encoder.h"
 #include "formula/compiler/compiler_errors.h"

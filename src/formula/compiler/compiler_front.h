@@ -4,7 +4,7 @@
 #include <list>
 #include <memory>
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/tree/parse_node.h"
 
 namespace varnock {

@@ -3,7 +3,7 @@
 
 #include <unordered_map>
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/tree/parse_node.h"
 #include "formula/variables/variable.h"
 

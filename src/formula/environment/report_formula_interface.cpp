@@ -1,6 +1,6 @@
 #include "formula/environment/report_formula_interface.h"
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "fields/definitions/group_name_field.h"
 #include "fields/manager/field_manager.h"
 #include "formula/environment/business_calendar.h"

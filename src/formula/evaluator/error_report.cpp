@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/evaluator/run.h"
 #include "formula/evaluator/value_text.h"
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/numeric/random.h"
 #include "formula/value.h"
 

@@ -1,7 +1,7 @@
 // Recognises formulas that consist of one call of a custom function, which can be edited as a form.
 #pragma once
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/experts/expert_values.h"
 #include "formula/tree/parse_node.h"
 

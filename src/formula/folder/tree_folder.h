@@ -1,7 +1,7 @@
 // Computes in advance what can't change during a run, and leaves out branches that are never taken.
 #pragma once
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/tree/parse_node.h"
 
 namespace varnock {

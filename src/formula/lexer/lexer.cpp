@@ -1,6 +1,6 @@
 #include "formula/lexer/lexer.h"
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
 #include "formula/lexer/keywords.h"

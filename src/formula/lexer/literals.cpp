@@ -1,7 +1,7 @@
 // Literals, field references and names: what both syntaxes read alike.
 #include <cmath>
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/errors/formula_error.h"

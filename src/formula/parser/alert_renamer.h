@@ -1,7 +1,7 @@
 // Gives an alert another name in the texts of the formulas that ask for it.
 #pragma once
 
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/report/report_alert.h"
 
 namespace varnock {

@@ -1,6 +1,6 @@
 #include "formula/parser/formula_parser.h"
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 
 namespace varnock {
 

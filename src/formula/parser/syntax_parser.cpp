@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 
 namespace varnock {
 

@@ -1,6 +1,6 @@
 #include "formula/parser/varnock_parser.h"
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/formula_field_base.h"
 
 namespace varnock {
 

@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "fields/highlighting/highlighting_formulas.h"
-#include "fields/manager/field_manager.h"
 #include "fields/highlighting/highlighting_rules.h"
+#include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "model/borders/border.h"
 

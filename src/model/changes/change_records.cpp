@@ -1,6 +1,6 @@
 #include "model/changes/change_records.h"
 
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/definitions/sql_expression_field.h"
 #include "foundation/document/document.h"
 #include "model/areas/area_pair.h"

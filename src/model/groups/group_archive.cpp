@@ -1,7 +1,7 @@
 // Group options in the saved data of the oldest files, read and written: fields stand by their places in the
 // field manager there, since they are no objects of that archive.
 #include "fields/manager/field_manager.h"
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "foundation/objects/archive_values.h"
 #include "model/report/report_definition.h"
 

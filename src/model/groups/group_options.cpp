@@ -1,7 +1,7 @@
 #include "model/groups/group_options.h"
 
 #include "fields/definitions/field_collector.h"
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "formula/environment/condition_names.h"
 #include "foundation/errors/error_chain.h"

@@ -1,5 +1,5 @@
 // The fields that attached group options keep for their report, and the formulas of specified groups.
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "fields/manager/field_renaming.h"
 #include "foundation/errors/error_chain.h"

@@ -1,6 +1,6 @@
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/report/report_definition.h"

@@ -1,6 +1,6 @@
 #include "model/groups/sort_field.h"
 
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/groups/sort_field_face.h"

@@ -1,7 +1,7 @@
 #include "model/objects/blob_field_object.h"
 
 #include "fields/definitions/field_collector.h"
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "foundation/buffers/imploder.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/memory_files.h"

@@ -4,7 +4,7 @@
 #include <array>
 #include <memory>
 
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 
 namespace varnock {
 

@@ -4,7 +4,7 @@
 
 #include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
 #include "model/report/report_document.h"

@@ -1,6 +1,6 @@
 #include "model/report/bursting_field.h"
 
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 #include "foundation/records/record_fields.h"
 
 namespace varnock {

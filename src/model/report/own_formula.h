@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 
 namespace varnock {
 

@@ -1,7 +1,7 @@
 // A condition that the report watches while it reads records, and what it says when the condition holds.
 #pragma once
 
-#include "fields/definitions/formula_definition.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/report/report_alert.h"
 
 namespace varnock {

@@ -1,4 +1,4 @@
-#include "fields/manager/field_references.h"
+#include "fields/manager/stored_references.h"
 
 #include "fields/definitions/field_definition.h"
 #include "fields/manager/field_manager_base.h"
