@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "fields/definitions/field_definition.h"
 #include "model/text/rich_text_fields.h"
 #include "support/text.h"
 

@@ -1,5 +1,6 @@
 #include "fields/formats/condition_slot.h"
 
+#include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "fields/values/data_value.h"
 
@@ -17,6 +18,18 @@ EvaluationContext withDefault(const EvaluationContext& context, DataValueView& v
 constexpr double engineScale = 100;
 
 }  // namespace
+
+RDFormulaFieldDefinition* ConditionSlot::formula() const noexcept {
+    return static_cast<RDFormulaFieldDefinition*>(formula_.get());
+}
+
+void ConditionSlot::setFormula(RDFormulaFieldDefinition* formula) {
+    formula_.set(formula);
+}
+
+bool ConditionSlot::isActive() const noexcept {
+    return formula_ && formula()->code();
+}
 
 ErrorNumber ConditionSlot::evaluate(DSRecordCursor* records, const EvaluationContext& context,
                                     bool& flag) const {

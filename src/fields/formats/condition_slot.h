@@ -1,21 +1,22 @@
 // The formula that decides one option of a format record by record.
 #pragma once
 
-#include "fields/definitions/formula_field.h"
+#include "fields/definitions/field_reference.h"
 #include "fields/formats/condition_ids.h"
 
 namespace varnock {
 
+class DSRecordCursor;
 class RDFieldManager;
+class RDFormulaFieldDefinition;
+struct EvaluationContext;
 
 class ConditionSlot {
 public:
-    RDFormulaFieldDefinition* formula() const noexcept {
-        return static_cast<RDFormulaFieldDefinition*>(formula_.get());
-    }
-    void setFormula(RDFormulaFieldDefinition* formula) { formula_.set(formula); }
+    RDFormulaFieldDefinition* formula() const noexcept;
+    void setFormula(RDFormulaFieldDefinition* formula);
     // A formula counts only while it holds compiled code.
-    bool isActive() const noexcept { return formula_ && formula()->code(); }
+    bool isActive() const noexcept;
 
     // Each takes the option's own value, which the formula sees as its default, and leaves there what the
     // formula says; a formula without a result changes nothing. Numbers out of bounds or with a fraction are

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "fields/definitions/field_collector.h"
+#include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager_base.h"
 #include "fields/manager/stored_references.h"
 

@@ -12,6 +12,7 @@ namespace varnock {
 
 class FieldCollector;
 class RDFieldManagerBase;
+class RDReportObject;
 
 // The formulas of one record. Most records have none.
 class FormatConditions {

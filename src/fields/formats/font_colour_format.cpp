@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fields/definitions/formula_field.h"
 #include "fields/highlighting/highlighting_formulas.h"
 #include "foundation/drawing/font_description.h"
 #include "foundation/errors/error_chain.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fields/definitions/formula_field.h"
 #include "fields/formats/condition_slot.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/automation/com_errors.h"

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "fields/definitions/formula_field.h"
+
 namespace varnock {
 
 VARNOCK_STORED_CLASS_RECORD(RDReportObjectFormatInstance, RDFormatOptionsBase)

@@ -1,5 +1,7 @@
 #include "fields/formats/string_format.h"
 
+#include "fields/definitions/formula_field.h"
+
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDStringFieldFormatInstance, RDFormatOptionsBase)

@@ -1,5 +1,6 @@
 #include "fields/highlighting/highlighting_formulas.h"
 
+#include "fields/definitions/formula_field.h"
 #include "fields/formats/font_colour_format.h"
 #include "fields/highlighting/highlighting_rules.h"
 #include "foundation/text/number_text.h"

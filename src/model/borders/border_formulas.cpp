@@ -1,6 +1,7 @@
 // Borders that change from record to record.
 #include <algorithm>
 
+#include "fields/definitions/formula_field.h"
 #include "fields/highlighting/highlighting_formulas.h"
 #include "fields/highlighting/highlighting_rules.h"
 #include "fields/manager/field_manager.h"

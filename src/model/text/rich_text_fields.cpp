@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fields/definitions/field_definition.h"
 #include "model/text/rich_text_document.h"
 
 namespace varnock {
