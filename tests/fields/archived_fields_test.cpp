@@ -43,7 +43,7 @@ TEST_F(ArchivedFields, OfTheSmallKinds) {
                        out.writeValue(WORD{7});
                    }),
               errors::none);
-    EXPECT_EQ(variable.specialVarType(), QVSpecialVarType::pageNumber);
+    EXPECT_EQ(variable.getSpecialVarType(), QVSpecialVarType::pageNumber);
 
     RDGroupNameFieldDefinition group;
     ASSERT_EQ(load(group, ValueType::string,

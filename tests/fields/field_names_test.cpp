@@ -186,12 +186,12 @@ TEST_F(FieldNames, UnclaimedGroupNamesEnd) {
 TEST_F(FieldNames, PageNofMKeepsPageNumberAndCountInUse) {
     const auto claims = [&](QVSpecialVarType variable) {
         RDFieldDefinition* field = nullptr;
-        EXPECT_EQ(fields.getOrCreateSpecialVarField(LONG(variable), field), errors::none);
+        EXPECT_EQ(fields.getOrCreateSpecialVarField(variable, field), errors::none);
         return std::pair(field->useCount(), field->holdCount());
     };
     using Claims = std::pair<DWORD, DWORD>;
     RDFieldDefinition* pages = nullptr;
-    ASSERT_EQ(fields.getOrCreateSpecialVarField(LONG(QVSpecialVarType::pageNofM), pages), errors::none);
+    ASSERT_EQ(fields.getOrCreateSpecialVarField(QVSpecialVarType::pageNofM, pages), errors::none);
     FieldReference held(pages, FieldClaim::hold);
     {
         const FieldReference used(pages);

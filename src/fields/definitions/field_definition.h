@@ -11,6 +11,7 @@ class RDFieldManagerBase;
 class FieldCollector;
 class PendingFieldReferences;
 class RecordFields;
+enum class QVSpecialVarType : LONG;
 
 // What fields tell their dependants, beside the hints of all objects.
 namespace hint {
@@ -90,7 +91,7 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // The field that a summary or running total computes over.
     virtual RDFieldDefinition* getSummarizedField() const { return nullptr; }
     // Which special variable this is (fields/definitions/special_variable_field.h); -1 for other fields.
-    virtual LONG getSpecialVarType() const { return -1; }
+    virtual QVSpecialVarType getSpecialVarType() const { return QVSpecialVarType{-1}; }
     // For a group name: the field of the group, and whether it is a row or column group of a cross-tab.
     virtual RDFieldDefinition* getGroupField() const { return nullptr; }
     virtual bool namesGridGroup() const { return false; }

@@ -71,7 +71,7 @@ bool RDSpecialVarFieldDefinition::isEqual(const CZObject& other) const {
 void RDSpecialVarFieldDefinition::claim(FieldReference& reference, QVSpecialVarType needed) {
     if (!owner()) return;
     RDFieldDefinition* field = nullptr;
-    if (ErrorNumber error = owner()->getOrCreateSpecialVarField(static_cast<LONG>(needed), field)) {
+    if (ErrorNumber error = owner()->getOrCreateSpecialVarField(needed, field)) {
         if (ReportInterface* report = owner()->getReport()) report->setDocumentError(error);
         return;
     }
@@ -108,7 +108,7 @@ void RDSpecialVarFieldDefinition::unhold() {
 
 CString RDSpecialVarFieldDefinition::computeName() const {
     CString name;
-    if (find(type_)) loadMessageText(firstNameMessage + getSpecialVarType(), name);
+    if (find(type_)) loadMessageText(firstNameMessage + static_cast<LONG>(type_), name);
     return name;
 }
 

@@ -33,8 +33,7 @@ class RDSpecialVarFieldDefinition : public RDFieldDefinition {
     RDSpecialVarFieldDefinition(RDFieldManagerBase* owner, QVSpecialVarType type);
 
     FieldKind getKind() const override { return FieldKind::specialVariable; }
-    QVSpecialVarType specialVarType() const noexcept { return type_; }
-    LONG getSpecialVarType() const override { return static_cast<LONG>(type_); }
+    QVSpecialVarType getSpecialVarType() const override { return type_; }
     bool isEvaluatedBeforeReading() const override;
     bool isEvaluatedWhilePrinting() const override;
     bool isEqual(const CZObject& other) const override;

@@ -234,10 +234,10 @@ ErrorNumber RDFieldManager::getOrCreateSQLExpressionField(const CString& name,
     });
 }
 
-ErrorNumber RDFieldManager::getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field) {
+ErrorNumber RDFieldManager::getOrCreateSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field) {
     return makeField(specialVariableFailed, field, [&] {
-        field = findSpecialVarField(kind);
-        if (!field) field = &add(std::make_unique<RDSpecialVarFieldDefinition>(this, QVSpecialVarType{kind}));
+        field = findSpecialVarField(type);
+        if (!field) field = &add(std::make_unique<RDSpecialVarFieldDefinition>(this, type));
     });
 }
 

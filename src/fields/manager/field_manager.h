@@ -52,7 +52,7 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber createParameterField(const ParameterSettings& settings,
                                      RDPromptingVarFieldDefinition*& field);
     ErrorNumber getOrCreateSQLExpressionField(const CString& name, RDSQLExpressionFieldDefinition*& field);
-    ErrorNumber getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field) override;
+    ErrorNumber getOrCreateSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) override;
     ErrorNumber getOrCreateGroupNameField(GroupKind kind, WORD groupNumber,
                                           RDFieldDefinition*& field) override;

@@ -13,7 +13,7 @@ ErrorNumber RDFieldManagerBase::findFieldByFormulaName(const CString&, RDFieldDe
     return errors::none;
 }
 
-ErrorNumber RDFieldManagerBase::getOrCreateSpecialVarField(LONG, RDFieldDefinition*& field) {
+ErrorNumber RDFieldManagerBase::getOrCreateSpecialVarField(QVSpecialVarType, RDFieldDefinition*& field) {
     field = nullptr;
     return errors::notImplemented;
 }

@@ -12,6 +12,7 @@ class PendingFieldReferences;
 class RDFormulaFieldDefinitionBase;
 class RDReportObject;
 enum class GroupKind : LONG;
+enum class QVSpecialVarType : LONG;
 enum class QVSummaryType : LONG;
 
 // Which summary: everything that tells two summaries of a report apart.
@@ -42,7 +43,7 @@ class RDFieldManagerBase : public CZObject {
     // The text between braces: "@" formula, "!" custom function, "?" parameter, "#" running total, "%" SQL
     // expression, anything else a database column. No error and no field when nothing has that name.
     virtual ErrorNumber findFieldByFormulaName(const CString& text, RDFieldDefinition*& field);
-    virtual ErrorNumber getOrCreateSpecialVarField(LONG kind, RDFieldDefinition*& field);
+    virtual ErrorNumber getOrCreateSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field);
     virtual ErrorNumber getOrCreateSummaryField(const SummarySettings& settings, RDFieldDefinition*& field);
     // The number as in fields/definitions/group_name_field.h.
     virtual ErrorNumber getOrCreateGroupNameField(GroupKind kind, WORD groupNumber,

@@ -206,9 +206,9 @@ RDFieldDefinition* RDFieldManagerInterface::findDatabaseFieldByName(const CStrin
     });
 }
 
-RDFieldDefinition* RDFieldManagerInterface::findSpecialVarField(LONG kind) const {
+RDFieldDefinition* RDFieldManagerInterface::findSpecialVarField(QVSpecialVarType type) const {
     return findNth(getFields(FieldKind::specialVariable), 0,
-                   [kind](const RDFieldDefinition& field) { return field.getSpecialVarType() == kind; });
+                   [type](const RDFieldDefinition& field) { return field.getSpecialVarType() == type; });
 }
 
 RDFieldDefinition* RDFieldManagerInterface::findGroupNameField(GroupKind kind, WORD groupNumber) const {

@@ -51,7 +51,7 @@ class RDFieldManagerInterface : public RDFieldManagerBase {
     RDFieldDefinition* findSQLExpressionFieldByName(const CString& name) const;
     RDFieldDefinition* findRunningTotalFieldByName(const CString& name) const;
     RDFieldDefinition* findDatabaseFieldByName(const CString& text) const;
-    RDFieldDefinition* findSpecialVarField(LONG kind) const;
+    RDFieldDefinition* findSpecialVarField(QVSpecialVarType type) const;
     RDFieldDefinition* findGroupNameField(GroupKind kind, WORD groupNumber) const;
     RDFieldDefinition* findMatchingSummaryField(const SummarySettings& settings) const;
 

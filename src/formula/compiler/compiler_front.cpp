@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fields/definitions/special_variable_field.h"
 #include "formula/compiler/compiler.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/library/function_ids.h"
@@ -62,8 +63,8 @@ protected:
     bool checkFunctionCall(Node& call) override {
         using namespace functionIds;
         const LONG id = call->left->functionId;
-        if (id == PrintDate) return makeSpecialVariable(call, 0);
-        if (id == PrintTime) return makeSpecialVariable(call, 1);
+        if (id == PrintDate) return makeSpecialVariable(call, QVSpecialVarType::printDate);
+        if (id == PrintTime) return makeSpecialVariable(call, QVSpecialVarType::printTime);
         const bool isSummary = isFrom(id, Sum, PercentOfDistinctCount);
         const bool isVariable = isFrom(id, ModificationDate, PageNofM);
         if (!isSummary && !isVariable) return fail(compilerErrors::fieldRequired, call.get());

@@ -1,4 +1,5 @@
 // References to fields: their type, and what they say about the formula's own time.
+#include "fields/definitions/special_variable_field.h"
 #include "formula/compiler/compiler.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
@@ -10,12 +11,6 @@
 namespace varnock {
 
 using namespace compilerErrors;
-
-namespace {
-
-constexpr LONG totalPageCount = 9;
-
-}  // namespace
 
 bool FLFormulaCompiler::typeFromValueType(ValueType type, DWORD length, FLParseNode& node) {
     switch (plainType(type)) {
@@ -167,7 +162,8 @@ bool FLFormulaCompiler::visitField(FLParseNode& node) {
         case FieldKind::specialVariable: {
             bool isAllowed = true;
             if (field.isEvaluatedWhilePrinting()) isAllowed = allowPrintTime() && allowPageTimeSpecials();
-            if (field.getSpecialVarType() == totalPageCount) isAllowed = isAllowed && allowTotalPageCount();
+            if (field.getSpecialVarType() == QVSpecialVarType::totalPageCount)
+                isAllowed = isAllowed && allowTotalPageCount();
             return isAllowed || fail(functionTooLate, &node);
         }
         case FieldKind::summary: {

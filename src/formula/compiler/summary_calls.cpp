@@ -169,10 +169,10 @@ bool FLFormulaCompiler::checkSpecialVariable(Node& call, LONG id) {
     // From ModificationDate on; GroupName among them is no special variable.
     static constexpr LONG types[] = {2, 3, 4, 5, 7, 9, 6, 8, 10, 11, -1, 12, 13, 14, 15, 16, 17};
     return checkCount(*call, argumentsOf(*call), 0, 0) &&
-           makeSpecialVariable(call, types[id - functionIds::ModificationDate]);
+           makeSpecialVariable(call, QVSpecialVarType{types[id - functionIds::ModificationDate]});
 }
 
-bool FLFormulaCompiler::makeSpecialVariable(Node& call, LONG type) {
+bool FLFormulaCompiler::makeSpecialVariable(Node& call, QVSpecialVarType type) {
     RDFieldDefinition* field = nullptr;
     const ErrorNumber error = environment_.getSpecialVarField(type, field);
     if (error || !field) return fail(specialVariableFailed, call.get(), {}, error);

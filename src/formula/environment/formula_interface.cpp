@@ -88,7 +88,7 @@ ErrorNumber FLFormulaInterface::getSummaryField(const SummarySettings&, RDFieldD
     return setError(errors::notImplemented);
 }
 
-ErrorNumber FLFormulaInterface::getSpecialVarField(LONG, RDFieldDefinition*& field) {
+ErrorNumber FLFormulaInterface::getSpecialVarField(QVSpecialVarType, RDFieldDefinition*& field) {
     field = nullptr;
     return setError(errors::notImplemented);
 }

@@ -47,7 +47,7 @@ class FLFormulaInterface : public CZObject {
     virtual ErrorNumber findFieldByName(const CString& name, RDFieldDefinition*& field);
     virtual ReportAlert* findAlertByName(const CString& name) const;
     virtual ErrorNumber getSummaryField(const SummarySettings& settings, RDFieldDefinition*& field);
-    virtual ErrorNumber getSpecialVarField(LONG kind, RDFieldDefinition*& field);
+    virtual ErrorNumber getSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field);
     virtual ErrorNumber getGroupNameField(ReportAreaPair& group, RDFieldDefinition*& field);
     virtual ReportAreaPair* getReportAreaPair() const { return nullptr; }
     // The first group of that field and condition.

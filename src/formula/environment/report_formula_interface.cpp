@@ -82,8 +82,8 @@ ErrorNumber RDReportFormulaInterface::getSummaryField(const SummarySettings& set
     return report_->getFieldManager()->getOrCreateSummaryField(settings, field);
 }
 
-ErrorNumber RDReportFormulaInterface::getSpecialVarField(LONG kind, RDFieldDefinition*& field) {
-    return report_->getFieldManager()->getOrCreateSpecialVarField(kind, field);
+ErrorNumber RDReportFormulaInterface::getSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field) {
+    return report_->getFieldManager()->getOrCreateSpecialVarField(type, field);
 }
 
 ErrorNumber RDReportFormulaInterface::getGroupNameField(ReportAreaPair& group, RDFieldDefinition*& field) {

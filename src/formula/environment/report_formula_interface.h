@@ -25,7 +25,7 @@ class RDReportFormulaInterface : public FLFormulaInterface {
     ErrorNumber findFieldByName(const CString& name, RDFieldDefinition*& field) override;
     ReportAlert* findAlertByName(const CString& name) const override;
     ErrorNumber getSummaryField(const SummarySettings& settings, RDFieldDefinition*& field) override;
-    ErrorNumber getSpecialVarField(LONG kind, RDFieldDefinition*& field) override;
+    ErrorNumber getSpecialVarField(QVSpecialVarType type, RDFieldDefinition*& field) override;
     ErrorNumber getGroupNameField(ReportAreaPair& group, RDFieldDefinition*& field) override;
     ReportAreaPair* getReportAreaPair() const override;
     ReportAreaPair* findGroupAreaPair(const RDFieldDefinition& groupField, LONG condition) const override;

@@ -1,4 +1,5 @@
 // Functions whose answer comes from the record, the report or the field that is being formatted.
+#include "fields/definitions/special_variable_field.h"
 #include "fields/values/data_value.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
@@ -9,8 +10,6 @@
 namespace varnock {
 
 namespace {
-
-constexpr LONG printDateField = 0;
 
 bool inRepeatedGroupHeader(FLFunctionCall& call) {
     const DSRecordCursor* records = call.evaluator().environment().recordSource();
@@ -38,7 +37,7 @@ ErrorNumber printDay(FLFormulaInterface& environment, LONG& day) {
     RDFieldDefinition* field = nullptr;
     const void* stored = nullptr;
     DSRecordCursor* records = environment.recordSource();
-    if (!records || environment.getSpecialVarField(printDateField, field) || !field) return errors::none;
+    if (!records || environment.getSpecialVarField(QVSpecialVarType::printDate, field) || !field) return errors::none;
     if (ErrorNumber error = records->getValue(RecordPlace::current, *field, stored)) return error;
     FLValue value;
     if (stored && !readStoredValue(field->valueType(), stored, value)) day = value.day();

@@ -83,8 +83,7 @@ void RDReportDefinition::sortAlerts() {
 }
 
 bool RDReportDefinition::usesTotalPageCountOrAlerts() const {
-    const RDFieldDefinition* pages =
-        fieldManager_->findSpecialVarField(static_cast<LONG>(QVSpecialVarType::totalPageCount));
+    const RDFieldDefinition* pages = fieldManager_->findSpecialVarField(QVSpecialVarType::totalPageCount);
     if (pages && pages->useCount() > 0) return true;
     if (getMainReport() &&
         std::ranges::any_of(alerts_, [](const auto& alert) { return alert->isEnabled(); })) {

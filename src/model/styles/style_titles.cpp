@@ -79,7 +79,7 @@ void setAlignment(const StylePass& pass, RDReportObject& object) {
 RDFieldObject* findSpecialField(const RDSection& section, QVSpecialVarType type) {
     const auto found = std::ranges::find_if(section.objects(), [type](const auto& object) {
         const RDFieldDefinition* field = object->isFieldObject() ? object->getFieldDefinition() : nullptr;
-        return field && field->getSpecialVarType() == static_cast<LONG>(type);
+        return field && field->getSpecialVarType() == type;
     });
     return found == section.objects().end() ? nullptr : static_cast<RDFieldObject*>(found->get());
 }
@@ -95,7 +95,7 @@ RDFieldObject* placeSpecialField(const StylePass& pass, RDSection& section, RDHo
     }
     RDFieldDefinition* field = nullptr;
     RDFieldManager& fields = *pass.report.getFieldManager();
-    if (fields.getOrCreateSpecialVarField(static_cast<LONG>(type), field)) return nullptr;
+    if (fields.getOrCreateSpecialVarField(type, field)) return nullptr;
     return makeFieldObject(*field, section, guideline, 0);
 }
 

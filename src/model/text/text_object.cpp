@@ -369,7 +369,7 @@ void RDTextObject::keepHeightOfPageCounts() {
         const auto* field =
             element.isField() ? static_cast<const RDFieldElement&>(element).getFieldDefinition() : nullptr;
         const bool isPageCount =
-            field && field->getSpecialVarType() == static_cast<LONG>(QVSpecialVarType::totalPageCount);
+            field && field->getSpecialVarType() == QVSpecialVarType::totalPageCount;
         if (isPageCount) ownFormat().canGrow = false;
     });
 }
