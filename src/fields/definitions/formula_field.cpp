@@ -37,7 +37,7 @@ RDFormulaFieldDefinition::RDFormulaFieldDefinition(RDFieldManagerBase* owner)
 RDFormulaFieldDefinition::RDFormulaFieldDefinition(RDFieldManagerBase* owner, const CString& name,
                                                    FormulaKind kind, LONG attributeCode, LONG conditionId,
                                                    RDFieldDefinition* formattedField,
-                                                   RDReportObject* formattedObject)
+                                                   ReportObject* formattedObject)
     : RDFormulaFieldDefinitionBase(owner, nameOf(name, kind, conditionId), kind, attributeCode) {
     formattedField_.set(formattedField);
     formattedObject_ = formattedObject;
@@ -53,7 +53,7 @@ RDFormulaFieldDefinition* RDFormulaFieldDefinition::cloneFormulaField() const {
     auto* manager = objectCast<RDFieldManager>(owner());
     RDFormulaFieldDefinition* copy = nullptr;
     if (!manager || manager->createFormulaField(storedName(), copy, formulaKind_, attributeCode_, 0,
-                                                formattedField_.get(), formattedObject_)) {
+                                                formattedField_.get(), formattedObject())) {
         return nullptr;
     }
     // The name of a condition formula tells the option, which the formula itself doesn't keep.

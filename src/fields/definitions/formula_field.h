@@ -2,6 +2,7 @@
 #pragma once
 
 #include "fields/definitions/formula_field_base.h"
+#include "fields/report/report_object.h"
 
 namespace varnock {
 
@@ -14,7 +15,7 @@ class RDFormulaFieldDefinition : public RDFormulaFieldDefinitionBase {
     RDFormulaFieldDefinition(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
                              LONG attributeCode = 0, LONG conditionId = 0,
                              RDFieldDefinition* formattedField = nullptr,
-                             RDReportObject* formattedObject = nullptr);
+                             ReportObject* formattedObject = nullptr);
     ~RDFormulaFieldDefinition() override;
 
     FieldKind getKind() const override { return FieldKind::formula; }

@@ -5,6 +5,7 @@
 
 #include "fields/definitions/field_definition.h"
 #include "fields/definitions/formula_facts.h"
+#include "fields/report/report_object.h"
 #include "formula/value.h"
 #include "platform/base/counted_ptr.h"
 
@@ -18,13 +19,12 @@ class DSFieldDataValue;
 class FormulaExpertCustomFunctionCall;
 class ReportAlert;
 struct FLFunctionSignature;
-class RDReportObject;
 
 // What a running formula may ask beyond the record: the value that it formats and the place it formats it in.
 struct EvaluationContext {
     DSFieldDataValue* valueSource = nullptr;  // the default of a condition formula
     DSFieldDataValue* currentFieldValue = nullptr;
-    RDReportObject* gridCell = nullptr;
+    ReportObject* gridCell = nullptr;
 };
 
 // What others build on who use a formula's values.
@@ -61,7 +61,7 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     LONG attributeCode() const noexcept { return attributeCode_; }
     // What a formatting formula formats; none for the others.
     RDFieldDefinition* formattedField() const noexcept { return formattedField_.get(); }
-    RDReportObject* formattedObject() const noexcept { return formattedObject_; }
+    ReportObject* formattedObject() const noexcept { return formattedObject_.get(); }
 
     // For a formatting formula: what it formats decides which texts compile.
     ErrorNumber setFormattedFieldAndCompile(RDFieldDefinition* field) {
@@ -69,7 +69,7 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
         return compile();
     }
     // `field` is what the object shows, if it is a field.
-    ErrorNumber setFormattedObjectAndCompile(RDReportObject* object, RDFieldDefinition* field) {
+    ErrorNumber setFormattedObjectAndCompile(ReportObject* object, RDFieldDefinition* field) {
         formattedObject_ = object;
         if (field) formattedField_.set(field);
         return compile();
@@ -165,7 +165,7 @@ protected:
     FormulaKind formulaKind_ = FormulaKind::ordinary;
     LONG attributeCode_ = 0;
     FieldReference formattedField_{FieldClaim::observe};
-    RDReportObject* formattedObject_ = nullptr;
+    ObservedPtr<ReportObject> formattedObject_;
     FormulaFacts facts_;
     std::vector<FieldReference> usedFields_;
     std::vector<FLFormulaVariable*> variables_;

@@ -111,7 +111,7 @@ ErrorNumber FormatConditions::compile(RDFieldDefinition* formattedField) {
     return result;
 }
 
-ErrorNumber FormatConditions::bind(RDReportObject* formattedObject, RDFieldDefinition* formattedField) {
+ErrorNumber FormatConditions::bind(ReportObject* formattedObject, RDFieldDefinition* formattedField) {
     ErrorNumber result;
     forEachFormula([&](ConditionId, RDFormulaFieldDefinition& formula) {
         if (ErrorNumber error = formula.setFormattedObjectAndCompile(formattedObject, formattedField)) {

@@ -7,12 +7,12 @@
 
 #include "fields/formats/condition_slot.h"
 #include "fields/formats/format_options.h"
+#include "fields/report/report_object.h"
 
 namespace varnock {
 
 class FieldCollector;
 class RDFieldManagerBase;
-class RDReportObject;
 
 // The formulas of one record. Most records have none.
 class FormatConditions {
@@ -29,7 +29,7 @@ public:
 
     // All are compiled, for the field or the object whose values they format; the last error is answered.
     ErrorNumber compile(RDFieldDefinition* formattedField);
-    ErrorNumber bind(RDReportObject* formattedObject, RDFieldDefinition* formattedField);
+    ErrorNumber bind(ReportObject* formattedObject, RDFieldDefinition* formattedField);
     void collectFields(FieldCollector& collector) const;
 
     // `values` has the options that the formulas see as their defaults; `result` takes what they say. When
@@ -103,7 +103,7 @@ public:
     ErrorNumber compileConditions(RDFieldDefinition* formattedField) {
         return conditions_.compile(formattedField);
     }
-    ErrorNumber bindConditions(RDReportObject* formattedObject, RDFieldDefinition* formattedField) {
+    ErrorNumber bindConditions(ReportObject* formattedObject, RDFieldDefinition* formattedField) {
         return conditions_.bind(formattedObject, formattedField);
     }
     void collectConditionFields(FieldCollector& collector) const { conditions_.collectFields(collector); }

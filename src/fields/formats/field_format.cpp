@@ -166,7 +166,7 @@ ErrorNumber RDFieldFormat::compileConditions(RDFieldDefinition* formattedField) 
     return result;
 }
 
-ErrorNumber RDFieldFormat::bindConditions(RDReportObject* formattedObject,
+ErrorNumber RDFieldFormat::bindConditions(ReportObject* formattedObject,
                                           RDFieldDefinition* formattedField) {
     ErrorNumber result;
     forEachPart([&](auto& part) {

@@ -8,6 +8,7 @@
 #include "fields/formats/number_format.h"
 #include "fields/formats/string_format.h"
 #include "fields/formats/time_format.h"
+#include "fields/report/report_object.h"
 #include "fields/value_types.h"
 #include "platform/base/results.h"
 
@@ -78,7 +79,7 @@ class RDFieldFormat : public RDFieldFormatInstance {
     // All formulas are compiled, for the field or the object whose values they format; the last error is
     // answered.
     ErrorNumber compileConditions(RDFieldDefinition* formattedField);
-    ErrorNumber bindConditions(RDReportObject* formattedObject, RDFieldDefinition* formattedField);
+    ErrorNumber bindConditions(ReportObject* formattedObject, RDFieldDefinition* formattedField);
     void collectFields(FieldCollector& collector) const;
 
     // Each part that the outside format has replaces the one here, whose formulas go; answers how the last

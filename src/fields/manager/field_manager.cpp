@@ -184,7 +184,7 @@ ErrorNumber RDFieldManager::getDatabaseFieldByName(const CString& column, const 
 ErrorNumber RDFieldManager::createFormulaField(const CString& name, RDFormulaFieldDefinition*& field,
                                                FormulaKind kind, LONG attributeCode, LONG conditionId,
                                                RDFieldDefinition* formattedField,
-                                               RDReportObject* formattedObject) {
+                                               ReportObject* formattedObject) {
     return makeField(formulaFailed, field, [&] {
         if (kind == FormulaKind::ordinary) field = findFormulaFieldByName(name);
         if (field) return;
@@ -196,7 +196,7 @@ ErrorNumber RDFieldManager::createFormulaField(const CString& name, RDFormulaFie
 ErrorNumber RDFieldManager::createConditionFormula(ConditionId option, const CString& text,
                                                    QVFormulaSyntax syntax, RDFormulaFieldDefinition*& formula,
                                                    RDFieldDefinition* formattedField,
-                                                   RDReportObject* formattedObject) {
+                                                   ReportObject* formattedObject) {
     if (ErrorNumber error = createFormulaField(u"???", formula, FormulaKind::condition,
                                                describeCondition(option).attributeCode,
                                                static_cast<LONG>(option), formattedField, formattedObject)) {

@@ -8,6 +8,7 @@
 #include "fields/manager/field_manager_interface.h"
 #include "fields/manager/stored_references.h"
 #include "fields/report/field_database.h"
+#include "fields/report/report_object.h"
 
 namespace varnock {
 
@@ -42,12 +43,12 @@ class RDFieldManager : public RDFieldManagerInterface {
     ErrorNumber createFormulaField(const CString& name, RDFormulaFieldDefinition*& field,
                                    FormulaKind kind = FormulaKind::ordinary, LONG attributeCode = 0,
                                    LONG conditionId = 0, RDFieldDefinition* formattedField = nullptr,
-                                   RDReportObject* formattedObject = nullptr);
+                                   ReportObject* formattedObject = nullptr);
     // Decides an option of a format; in use and compiled as soon as the option has it.
     ErrorNumber createConditionFormula(ConditionId option, const CString& text, QVFormulaSyntax syntax,
                                        RDFormulaFieldDefinition*& formula,
                                        RDFieldDefinition* formattedField = nullptr,
-                                       RDReportObject* formattedObject = nullptr);
+                                       ReportObject* formattedObject = nullptr);
     ErrorNumber createCustomFunction(const CString& name, RDCustomFunctionFieldDefinition*& field);
     ErrorNumber createParameterField(const ParameterSettings& settings,
                                      RDPromptingVarFieldDefinition*& field);

@@ -10,7 +10,6 @@ namespace varnock {
 
 class PendingFieldReferences;
 class RDFormulaFieldDefinitionBase;
-class RDReportObject;
 enum class GroupKind : LONG;
 enum class QVSpecialVarType : LONG;
 enum class QVSummaryType : LONG;

@@ -1,6 +1,7 @@
 // What fields and formulas ask of the report that holds them. The report definition implements it.
 #pragma once
 
+#include "fields/report/report_object.h"
 #include "fields/value_types.h"
 #include "foundation/objects/dependants.h"
 
@@ -18,7 +19,6 @@ class ReportAlert;
 class FLFormulaInterface;
 class DSFieldDataValue;
 class RDFormulaFieldDefinitionBase;
-class RDReportObject;
 struct BusinessCalendar;
 
 // The fonts of a report, as its printer draws them.
@@ -110,8 +110,8 @@ public:
     // The topmost document's; none when it has none.
     virtual const BusinessCalendar* getBusinessCalendar() const { return nullptr; }
     // The value of a row or column of the grid that the object stands in.
-    virtual bool getGridValueType(RDReportObject&, const CString&, ValueType&) const { return false; }
-    virtual DSFieldDataValue* getObjectValueSource(RDReportObject&, const CString&) const { return nullptr; }
+    virtual bool getGridValueType(ReportObject&, const CString&, ValueType&) const { return false; }
+    virtual DSFieldDataValue* getObjectValueSource(ReportObject&, const CString&) const { return nullptr; }
 
     // May the formula refer to the field, given what it refers to already?
     virtual bool checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const = 0;

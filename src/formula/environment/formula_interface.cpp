@@ -116,12 +116,12 @@ bool FLFormulaInterface::parseGroupCondition(ValueType, const CString&, LONG& co
     return false;
 }
 
-bool FLFormulaInterface::getGridValueType(RDReportObject*, const CString&, ValueType& type) const {
+bool FLFormulaInterface::getGridValueType(ReportObject*, const CString&, ValueType& type) const {
     type = ValueType::string;
     return true;
 }
 
-DSFieldDataValue* FLFormulaInterface::getObjectValueSource(RDReportObject*, const CString&) const {
+DSFieldDataValue* FLFormulaInterface::getObjectValueSource(ReportObject*, const CString&) const {
     return nullptr;
 }
 

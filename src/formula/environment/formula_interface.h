@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "fields/manager/field_manager_base.h"
+#include "fields/report/report_object.h"
 #include "formula/environment/record_source.h"
 
 namespace varnock {
@@ -60,13 +61,13 @@ class FLFormulaInterface : public CZObject {
     // The condition's number for a word such as "monthly"; an empty text is condition 0.
     virtual bool parseGroupCondition(ValueType groupFieldType, const CString& word, LONG& condition) const;
     virtual bool isCaseSensitive() const { return false; }
-    virtual bool getGridValueType(RDReportObject* object, const CString& name, ValueType& type) const;
+    virtual bool getGridValueType(ReportObject* object, const CString& name, ValueType& type) const;
     virtual ErrorNumber checkNewFunctionName(const CString& name) const;
 
     // Run time. The installed cursor answers for the records; without one, fields have no values.
     virtual void setRecordSource(DSRecordCursor* records);
     DSRecordCursor* recordSource() const noexcept { return records_.get(); }
-    virtual DSFieldDataValue* getObjectValueSource(RDReportObject* object, const CString& key) const;
+    virtual DSFieldDataValue* getObjectValueSource(ReportObject* object, const CString& key) const;
     virtual bool hasBusinessCalendar() const { return false; }
     virtual ErrorNumber getNextBusinessDays(LONG day, LONG count, std::vector<LONG>& days) const;
     virtual ErrorNumber isBusinessDay(LONG day, bool& answer) const;

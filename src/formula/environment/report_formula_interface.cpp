@@ -139,13 +139,13 @@ bool RDReportFormulaInterface::isCaseSensitive() const {
     return report_->getStringComparisonMode() == StringComparison::exact;
 }
 
-bool RDReportFormulaInterface::getGridValueType(RDReportObject* object, const CString& name,
+bool RDReportFormulaInterface::getGridValueType(ReportObject* object, const CString& name,
                                                 ValueType& type) const {
     type = ValueType::string;
     return object && report_->getGridValueType(*object, name, type);
 }
 
-DSFieldDataValue* RDReportFormulaInterface::getObjectValueSource(RDReportObject* object,
+DSFieldDataValue* RDReportFormulaInterface::getObjectValueSource(ReportObject* object,
                                                                  const CString& key) const {
     return object ? report_->getObjectValueSource(*object, key) : nullptr;
 }

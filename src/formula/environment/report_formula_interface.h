@@ -1,6 +1,7 @@
 // The surroundings of the formulas of one report.
 #pragma once
 
+#include "fields/report/report_object.h"
 #include "formula/environment/formula_interface.h"
 
 namespace varnock {
@@ -35,10 +36,10 @@ class RDReportFormulaInterface : public FLFormulaInterface {
                               const RDFormulaFieldDefinitionBase& formula) const override;
     bool parseGroupCondition(ValueType groupFieldType, const CString& word, LONG& condition) const override;
     bool isCaseSensitive() const override;
-    bool getGridValueType(RDReportObject* object, const CString& name, ValueType& type) const override;
+    bool getGridValueType(ReportObject* object, const CString& name, ValueType& type) const override;
     ErrorNumber checkNewFunctionName(const CString& name) const override;
 
-    DSFieldDataValue* getObjectValueSource(RDReportObject* object, const CString& key) const override;
+    DSFieldDataValue* getObjectValueSource(ReportObject* object, const CString& key) const override;
     bool hasBusinessCalendar() const override;
     ErrorNumber getNextBusinessDays(LONG day, LONG count, std::vector<LONG>& days) const override;
     ErrorNumber isBusinessDay(LONG day, bool& answer) const override;

@@ -110,7 +110,7 @@ bool currentFieldValue(FLFunctionCall& call) {
 bool gridRowColumnValue(FLFunctionCall& call) {
     if (call.argument(0).kind() != FLValueKind::string) return call.fail(evaluationErrors::badCode);
     const FLFormulaInterface& environment = call.evaluator().environment();
-    RDReportObject* cell = call.evaluator().context().gridCell;
+    ReportObject* cell = call.evaluator().context().gridCell;
     ValueType type = ValueType::string;
     if (!cell || !environment.getGridValueType(cell, call.text(0), type)) {
         return call.fail(evaluationErrors::notFormatting);
