@@ -29,8 +29,7 @@ protected:
     }
     RDFieldObject* findSpecial(AreaPairKind kind, bool isHeader, QVSpecialVarType type) const {
         RDFieldDefinition* field = nullptr;
-        EXPECT_EQ(made.document->fieldsOf().getOrCreateSpecialVarField(type, field),
-                  errors::none);
+        EXPECT_EQ(made.document->fieldsOf().getOrCreateSpecialVarField(type, field), errors::none);
         return made.section(kind, isHeader).findFieldObject(*field);
     }
     RDTextObject* findTotalLabel() const {

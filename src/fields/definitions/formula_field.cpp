@@ -46,7 +46,7 @@ RDFormulaFieldDefinition::RDFormulaFieldDefinition(RDFieldManagerBase* owner, co
 RDFormulaFieldDefinition::~RDFormulaFieldDefinition() = default;
 
 bool RDFormulaFieldDefinition::isTemplateField() const {
-    return text_.find(u"Varnock Report Template Field") > 0;
+    return text_.find(u"Varnock Report Template Field") >= 0;
 }
 
 RDFormulaFieldDefinition* RDFormulaFieldDefinition::cloneFormulaField() const {

@@ -166,8 +166,7 @@ ErrorNumber RDFieldFormat::compileConditions(RDFieldDefinition* formattedField) 
     return result;
 }
 
-ErrorNumber RDFieldFormat::bindConditions(ReportObject* formattedObject,
-                                          RDFieldDefinition* formattedField) {
+ErrorNumber RDFieldFormat::bindConditions(ReportObject* formattedObject, RDFieldDefinition* formattedField) {
     ErrorNumber result;
     forEachPart([&](auto& part) {
         if (ErrorNumber error = part.bindConditions(formattedObject, formattedField)) result = error;

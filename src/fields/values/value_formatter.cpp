@@ -78,8 +78,7 @@ QVAlignment usualAlignment(ValueType type) {
 
 // The total page count is -1 until the last page is known.
 bool isUnknownPageCount(const FormattedFieldObject& object, const void* value) {
-    return object.field && value &&
-           object.field->getSpecialVarType() == QVSpecialVarType::totalPageCount &&
+    return object.field && value && object.field->getSpecialVarType() == QVSpecialVarType::totalPageCount &&
            storedLength(object.value->valueType()) == sizeof(LONG) && readStored<LONG>(value) == -1;
 }
 

@@ -37,7 +37,8 @@ ErrorNumber printDay(FLFormulaInterface& environment, LONG& day) {
     RDFieldDefinition* field = nullptr;
     const void* stored = nullptr;
     DSRecordCursor* records = environment.recordSource();
-    if (!records || environment.getSpecialVarField(QVSpecialVarType::printDate, field) || !field) return errors::none;
+    if (!records || environment.getSpecialVarField(QVSpecialVarType::printDate, field) || !field)
+        return errors::none;
     if (ErrorNumber error = records->getValue(RecordPlace::current, *field, stored)) return error;
     FLValue value;
     if (stored && !readStoredValue(field->valueType(), stored, value)) day = value.day();
