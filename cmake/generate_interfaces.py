@@ -246,8 +246,7 @@ class Descriptions:
                 parameters = f'parametersOf{type_.name}{index}'
                 out.append(f'constexpr ParameterDescription {parameters}[] = {{')
                 for p in member.parameters:
-                    passing = 'in_' if p.passing == 'in' else p.passing
-                    passing = {'in_': 'in', 'inout': 'inOut'}.get(passing, passing)
+                    passing = 'inOut' if p.passing == 'inout' else p.passing
                     out.append(f'    {{u"{p.name}", {self.description(p.type, type_)}, '
                                f'ParameterPassing::{passing}, {p.default}}},')
                 out.append('};')
