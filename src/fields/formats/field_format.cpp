@@ -95,16 +95,16 @@ RDFieldFormat& RDFieldFormat::operator=(const RDFieldFormat& other) {
     return *this;
 }
 
-template <class Visit>
-void RDFieldFormat::forEachPart(Visit&& visit) const {
-    visit(common());
-    visit(currency());
-    visit(number());
-    visit(boolean());
-    visit(date());
-    visit(time());
-    visit(dateTime());
-    visit(string());
+template <class Format, class Visit>
+void RDFieldFormat::forEachPart(Format& format, Visit&& visit) {
+    visit(format.common());
+    visit(format.currency());
+    visit(format.number());
+    visit(format.boolean());
+    visit(format.date());
+    visit(format.time());
+    visit(format.dateTime());
+    visit(format.string());
 }
 
 ErrorNumber RDFieldFormat::evaluate(DSRecordCursor* records, const EvaluationContext& context, ValueType type,
@@ -160,7 +160,7 @@ ErrorNumber RDFieldFormat::evaluate(DSRecordCursor* records, const EvaluationCon
 
 ErrorNumber RDFieldFormat::compileConditions(RDFieldDefinition* formattedField) {
     ErrorNumber result;
-    forEachPart([&](auto& part) {
+    forEachPart(*this, [&](auto& part) {
         if (ErrorNumber error = part.compileConditions(formattedField)) result = error;
     });
     return result;
@@ -168,19 +168,19 @@ ErrorNumber RDFieldFormat::compileConditions(RDFieldDefinition* formattedField) 
 
 ErrorNumber RDFieldFormat::bindConditions(ReportObject* formattedObject, RDFieldDefinition* formattedField) {
     ErrorNumber result;
-    forEachPart([&](auto& part) {
+    forEachPart(*this, [&](auto& part) {
         if (ErrorNumber error = part.bindConditions(formattedObject, formattedField)) result = error;
     });
     return result;
 }
 
 void RDFieldFormat::collectFields(FieldCollector& collector) const {
-    forEachPart([&](const auto& part) { part.collectConditionFields(collector); });
+    forEachPart(*this, [&](const auto& part) { part.collectConditionFields(collector); });
 }
 
 ErrorNumber RDFieldFormat::save(TslvStream& stream) const {
     ErrorNumber error = saveMark(stream, startTag);
-    forEachPart([&](const auto& part) {
+    forEachPart(*this, [&](const auto& part) {
         if (!error) error = part.save(stream);
     });
     return error ? error : saveMark(stream, endTag);
@@ -188,7 +188,7 @@ ErrorNumber RDFieldFormat::save(TslvStream& stream) const {
 
 ErrorNumber RDFieldFormat::load(TslvStream& stream, const RDFieldManagerBase& manager) {
     ErrorNumber error = loadMark(stream, startTag);
-    forEachPart([&](auto& part) {
+    forEachPart(*this, [&](auto& part) {
         if (!error) error = part.load(stream, manager);
     });
     return error ? error : loadMark(stream, endTag);
@@ -197,7 +197,7 @@ ErrorNumber RDFieldFormat::load(TslvStream& stream, const RDFieldManagerBase& ma
 ErrorNumber RDFieldFormat::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, RDFieldFormatInstance::loadArchive(archive));
     fields.version();
-    forEachPart([&](auto& part) { fields.part(part); });
+    forEachPart(*this, [&](auto& part) { fields.part(part); });
     return fields.error();
 }
 

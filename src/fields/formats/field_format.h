@@ -63,14 +63,22 @@ class RDFieldFormat : public RDFieldFormatInstance {
     RDFieldFormat(const RDFieldFormat& other);
     RDFieldFormat& operator=(const RDFieldFormat& other);
 
-    RDCommonFieldFormat& common() const noexcept { return part<RDCommonFieldFormat>(common_); }
-    RDNumericFieldFormat& number() const noexcept { return part<RDNumericFieldFormat>(number_); }
-    RDNumericFieldFormat& currency() const noexcept { return part<RDNumericFieldFormat>(currency_); }
-    RDBooleanFieldFormat& boolean() const noexcept { return part<RDBooleanFieldFormat>(boolean_); }
-    RDDateFieldFormat& date() const noexcept { return part<RDDateFieldFormat>(date_); }
-    RDTimeFieldFormat& time() const noexcept { return part<RDTimeFieldFormat>(time_); }
-    RDDateTimeFieldFormat& dateTime() const noexcept { return part<RDDateTimeFieldFormat>(dateTime_); }
-    RDStringFieldFormat& string() const noexcept { return part<RDStringFieldFormat>(string_); }
+    RDCommonFieldFormat& common() noexcept { return part<RDCommonFieldFormat>(common_); }
+    RDNumericFieldFormat& number() noexcept { return part<RDNumericFieldFormat>(number_); }
+    RDNumericFieldFormat& currency() noexcept { return part<RDNumericFieldFormat>(currency_); }
+    RDBooleanFieldFormat& boolean() noexcept { return part<RDBooleanFieldFormat>(boolean_); }
+    RDDateFieldFormat& date() noexcept { return part<RDDateFieldFormat>(date_); }
+    RDTimeFieldFormat& time() noexcept { return part<RDTimeFieldFormat>(time_); }
+    RDDateTimeFieldFormat& dateTime() noexcept { return part<RDDateTimeFieldFormat>(dateTime_); }
+    RDStringFieldFormat& string() noexcept { return part<RDStringFieldFormat>(string_); }
+    const RDCommonFieldFormat& common() const noexcept { return part<RDCommonFieldFormat>(common_); }
+    const RDNumericFieldFormat& number() const noexcept { return part<RDNumericFieldFormat>(number_); }
+    const RDNumericFieldFormat& currency() const noexcept { return part<RDNumericFieldFormat>(currency_); }
+    const RDBooleanFieldFormat& boolean() const noexcept { return part<RDBooleanFieldFormat>(boolean_); }
+    const RDDateFieldFormat& date() const noexcept { return part<RDDateFieldFormat>(date_); }
+    const RDTimeFieldFormat& time() const noexcept { return part<RDTimeFieldFormat>(time_); }
+    const RDDateTimeFieldFormat& dateTime() const noexcept { return part<RDDateTimeFieldFormat>(dateTime_); }
+    const RDStringFieldFormat& string() const noexcept { return part<RDStringFieldFormat>(string_); }
 
     // What holds for the current record and values of the type: this format itself, or one that is valid as
     // long as it is held. After an error there is none.
@@ -97,8 +105,8 @@ private:
         return const_cast<Part&>(static_cast<const Part&>(*held));
     }
     // In the order in which the parts are stored.
-    template <class Visit>
-    void forEachPart(Visit&& visit) const;
+    template <class Format, class Visit>
+    static void forEachPart(Format& format, Visit&& visit);
 
     mutable CountedPtr<RDFieldFormatInstance> result_;
 };
