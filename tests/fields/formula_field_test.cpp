@@ -101,6 +101,16 @@ TEST_F(FormulaFields, OfOtherObjectsEndWithTheirLastClaim) {
     }
 }
 
+TEST_F(FormulaFields, ForgetObjectsThatAreGone) {
+    auto object = std::make_unique<MemoryGrid>(BYTE{1});
+    RDFormulaFieldDefinition& formula = addFormula(u"Colour", u"255");
+    EXPECT_EQ(formula.setFormattedObjectAndCompile(object.get(), nullptr), errors::none);
+    EXPECT_EQ(formula.formattedObject(), object.get());
+    object->notifyDependants(hint::deleted);
+    object.reset();
+    EXPECT_EQ(formula.formattedObject(), nullptr);
+}
+
 TEST_F(FormulaFields, AnswerOnlyWhatFitsTheOption) {
     const struct {
         const char16_t* text;

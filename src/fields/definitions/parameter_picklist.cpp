@@ -4,6 +4,7 @@
 #include <limits>
 #include <unordered_set>
 
+#include "fields/values/stored_parts.h"
 #include "fields/values/value_formatter.h"
 #include "foundation/text/number_text.h"
 #include "foundation/text/text_compare.h"
@@ -28,7 +29,7 @@ double numberOf(const CString& text) {
 
 double sortNumber(const Entry& entry, ValueType type, bool byDescription) {
     if (byDescription || type == ValueType::string) return numberOf(entry.key);
-    return entry.value.value ? *static_cast<const double*>(entry.value.value.get())
+    return entry.value.value ? readStored<double>(entry.value.value.get())
                              : std::numeric_limits<double>::infinity();
 }
 

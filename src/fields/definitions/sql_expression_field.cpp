@@ -95,6 +95,7 @@ void RDSQLExpressionFieldDefinition::setUsedFields(const std::vector<RDFieldDefi
 
 void RDSQLExpressionFieldDefinition::addUse() {
     RDFieldDefinition::addUse();
+    // Whoever reads the records prepares it again, and tells what is wrong.
     if (useCount() == 1 && !prepared_) prepare().ignore();
 }
 
