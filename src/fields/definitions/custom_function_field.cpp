@@ -174,12 +174,12 @@ void RDCustomFunctionFieldDefinition::fields(RecordFields& record) {
     }
 }
 
-ErrorNumber RDCustomFunctionFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, customFunctionRecord, *this);
+RecordKind RDCustomFunctionFieldDefinition::recordKind() const {
+    return customFunctionRecord;
 }
 
 ErrorNumber RDCustomFunctionFieldDefinition::load(TslvStream& stream) {
-    if (ErrorNumber error = loadRecord(stream, customFunctionRecord, *this)) return error;
+    if (ErrorNumber error = RDFieldDefinition::load(stream)) return error;
     syncArgumentInfo();
     return errors::none;
 }

@@ -45,8 +45,8 @@ class RDCustomFunctionFieldDefinition : public RDFormulaFieldDefinitionBase {
     void copyFrom(const RDCustomFunctionFieldDefinition& other);
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber load(TslvStream& stream) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;

@@ -30,12 +30,8 @@ void RDDatabaseFieldDefinitionBase::fields(RecordFields& record) {
     rootRecord(record, *this);
 }
 
-ErrorNumber RDDatabaseFieldDefinitionBase::save(TslvStream& stream) const {
-    return saveRecord(stream, baseRecord, *this);
-}
-
-ErrorNumber RDDatabaseFieldDefinitionBase::load(TslvStream& stream) {
-    return loadRecord(stream, baseRecord, *this);
+RecordKind RDDatabaseFieldDefinitionBase::recordKind() const {
+    return baseRecord;
 }
 
 ErrorNumber RDDatabaseFieldDefinitionBase::loadArchive(CArchive& archive) {
@@ -125,12 +121,8 @@ void RDDatabaseFieldDefinition::fields(RecordFields& record) {
     takeTableFromColumn();
 }
 
-ErrorNumber RDDatabaseFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, databaseFieldRecord, *this);
-}
-
-ErrorNumber RDDatabaseFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, databaseFieldRecord, *this);
+RecordKind RDDatabaseFieldDefinition::recordKind() const {
+    return databaseFieldRecord;
 }
 
 ErrorNumber RDDatabaseFieldDefinition::loadArchive(CArchive& archive) {

@@ -17,9 +17,8 @@ class RDDatabaseFieldDefinitionBase : public RDFieldDefinition {
     FieldKind getKind() const override { return FieldKind::database; }
     bool isEvaluatedWhileReading() const override { return true; }
     CString getShortName() const override;
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber loadArchive(CArchive& archive) override;
 };
 
@@ -52,9 +51,8 @@ class RDDatabaseFieldDefinition : public RDDatabaseFieldDefinitionBase {
     // As the database options want it: the name, the column's description or both.
     CString getDatabaseDisplayName(bool qualified) const override;
 
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
 

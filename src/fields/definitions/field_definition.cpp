@@ -154,12 +154,16 @@ void RDFieldDefinition::fields(RecordFields& record) {
     if (record.loading()) valueLength_ = soundLength(valueType_, valueLength_);
 }
 
+RecordKind RDFieldDefinition::recordKind() const {
+    return rootRecordKind;
+}
+
 ErrorNumber RDFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, rootRecordKind, *this);
+    return saveRecord(stream, recordKind(), *this);
 }
 
 ErrorNumber RDFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, rootRecordKind, *this);
+    return loadRecord(stream, recordKind(), *this);
 }
 
 ErrorNumber RDFieldDefinition::loadArchive(CArchive& archive) {

@@ -11,6 +11,7 @@ class RDFieldManagerBase;
 class FieldCollector;
 class PendingFieldReferences;
 class RecordFields;
+struct RecordKind;
 enum class QVSpecialVarType : LONG;
 
 // What fields tell their dependants, beside the hints of all objects.
@@ -106,8 +107,9 @@ class RDFieldDefinition : public CZObjectWithProxy {
     // Its values are shown nowhere, not even in error reports: passwords, and what is computed from them.
     virtual bool isSecret() const { return false; }
 
-    // The record that begins those of all kinds.
-    void fields(RecordFields& record);
+    // Each class says which record it has and what it holds; the root's part begins them all.
+    virtual RecordKind recordKind() const;
+    virtual void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     virtual ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;

@@ -37,9 +37,8 @@ class RDFormulaFieldDefinition : public RDFormulaFieldDefinitionBase {
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     void collectFields(FieldCollector& collector) override;
 
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
 

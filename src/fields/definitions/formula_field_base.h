@@ -157,6 +157,7 @@ protected:
     // Gives the formula the type of result that its kind has before anything is compiled.
     RDFormulaFieldDefinitionBase(RDFieldManagerBase* owner, const CString& name, FormulaKind kind,
                                  LONG attributeCode = 0);
+    void fields(RecordFields& record) override;
     // The record that begins those of formulas and custom functions.
     void baseFields(RecordFields& record);
 
@@ -176,7 +177,6 @@ protected:
     bool recompiling_ = false;
 
 private:
-    void fields(RecordFields& record);
     ErrorNumber runCompiler();
     // Libraries and variables know which formulas need them, and when.
     void claimVariables(const std::vector<FLFormulaVariable*>& variables);

@@ -85,12 +85,8 @@ void RDFormulaFieldDefinition::fields(RecordFields& record) {
     record.int16(facts_.usesSharedVariables);
 }
 
-ErrorNumber RDFormulaFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, formulaRecord, *this);
-}
-
-ErrorNumber RDFormulaFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, formulaRecord, *this);
+RecordKind RDFormulaFieldDefinition::recordKind() const {
+    return formulaRecord;
 }
 
 ErrorNumber RDFormulaFieldDefinition::loadArchive(CArchive& archive) {

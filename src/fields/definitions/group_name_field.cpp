@@ -155,12 +155,8 @@ void RDGroupNameFieldDefinition::fields(RecordFields& record) {
     record.string(reservedText_);
 }
 
-ErrorNumber RDGroupNameFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, groupNameRecord, *this);
-}
-
-ErrorNumber RDGroupNameFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, groupNameRecord, *this);
+RecordKind RDGroupNameFieldDefinition::recordKind() const {
+    return groupNameRecord;
 }
 
 ErrorNumber RDGroupNameFieldDefinition::loadArchive(CArchive& archive) {

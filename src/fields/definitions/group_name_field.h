@@ -63,9 +63,8 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
     bool isTemplateField() const override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
 

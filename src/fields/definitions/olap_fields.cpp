@@ -34,12 +34,8 @@ void RDOlapGridSummaryFieldDefinition::fields(RecordFields& record) {
     rootRecord(record, *this);
 }
 
-ErrorNumber RDOlapGridSummaryFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, summaryRecord, *this);
-}
-
-ErrorNumber RDOlapGridSummaryFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, summaryRecord, *this);
+RecordKind RDOlapGridSummaryFieldDefinition::recordKind() const {
+    return summaryRecord;
 }
 
 // --- Dimensions
@@ -64,12 +60,8 @@ void RDOlapDimensionFieldDefinition::fields(RecordFields& record) {
     if (record.loading()) cube_ = cubes && !record.error() ? cubes->getCube(index) : nullptr;
 }
 
-ErrorNumber RDOlapDimensionFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, dimensionRecord, *this);
-}
-
-ErrorNumber RDOlapDimensionFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, dimensionRecord, *this);
+RecordKind RDOlapDimensionFieldDefinition::recordKind() const {
+    return dimensionRecord;
 }
 
 ErrorNumber RDOlapDimensionFieldDefinition::loadArchive(CArchive& archive) {
@@ -102,12 +94,8 @@ void RDOlapGenerationFieldDefinition::fields(RecordFields& record) {
         dimension_.set(index < dimensions.size() ? dimensions[index] : nullptr);
 }
 
-ErrorNumber RDOlapGenerationFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, generationRecord, *this);
-}
-
-ErrorNumber RDOlapGenerationFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, generationRecord, *this);
+RecordKind RDOlapGenerationFieldDefinition::recordKind() const {
+    return generationRecord;
 }
 
 ErrorNumber RDOlapGenerationFieldDefinition::loadArchive(CArchive& archive) {

@@ -14,9 +14,8 @@ class RDOlapGridSummaryFieldDefinition : public RDFieldDefinition {
 
     FieldKind getKind() const override { return FieldKind::olapGridSummary; }
 
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
 };
 
 // A dimension or a level.
@@ -43,9 +42,8 @@ class RDOlapDimensionFieldDefinition : public OlapMemberField {
     // Takes the dimension's name.
     ErrorNumber computeValueType() override;
 
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:
@@ -73,9 +71,8 @@ class RDOlapGenerationFieldDefinition : public OlapMemberField {
     // "Time, Level 1": people count below the one that holds all.
     CString getDisplayName() const override;
 
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber loadArchive(CArchive& archive) override;
 
 private:

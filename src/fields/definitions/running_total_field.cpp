@@ -100,12 +100,8 @@ void RDRunningTotalFieldDefinition::fields(RecordFields& record) {
     handOverReferences(record, *this, std::move(references));
 }
 
-ErrorNumber RDRunningTotalFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, runningTotalRecord, *this);
-}
-
-ErrorNumber RDRunningTotalFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, runningTotalRecord, *this);
+RecordKind RDRunningTotalFieldDefinition::recordKind() const {
+    return runningTotalRecord;
 }
 
 ErrorNumber RDRunningTotalFieldDefinition::resolveFieldReferences(const PendingFieldReferences& references) {

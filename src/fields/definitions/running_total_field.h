@@ -45,9 +45,8 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
     bool dependsOnStringComparison() const override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
     // Binds conditions to their groups, when the whole report is there.

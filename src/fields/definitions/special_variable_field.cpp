@@ -122,12 +122,8 @@ void RDSpecialVarFieldDefinition::fields(RecordFields& record) {
     record.packed15(type_);
 }
 
-ErrorNumber RDSpecialVarFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, specialVariableRecord, *this);
-}
-
-ErrorNumber RDSpecialVarFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, specialVariableRecord, *this);
+RecordKind RDSpecialVarFieldDefinition::recordKind() const {
+    return specialVariableRecord;
 }
 
 ErrorNumber RDSpecialVarFieldDefinition::loadArchive(CArchive& archive) {

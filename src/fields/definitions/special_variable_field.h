@@ -49,9 +49,8 @@ class RDSpecialVarFieldDefinition : public RDFieldDefinition {
     // The bare word that formulas use.
     CString getFormulaForm() const override;
 
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
 

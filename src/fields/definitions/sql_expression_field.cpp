@@ -133,12 +133,8 @@ void RDSQLExpressionFieldDefinition::fields(RecordFields& record) {
     handOverReferences(record, *this, std::move(references));
 }
 
-ErrorNumber RDSQLExpressionFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, sqlExpressionRecord, *this);
-}
-
-ErrorNumber RDSQLExpressionFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, sqlExpressionRecord, *this);
+RecordKind RDSQLExpressionFieldDefinition::recordKind() const {
+    return sqlExpressionRecord;
 }
 
 ErrorNumber RDSQLExpressionFieldDefinition::resolveFieldReferences(const PendingFieldReferences& references) {

@@ -35,9 +35,8 @@ class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
     void releaseUse() override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
 
 private:

@@ -227,12 +227,8 @@ void RDSummaryFieldDefinition::fields(RecordFields& record) {
     handOverReferences(record, *this, std::move(references));
 }
 
-ErrorNumber RDSummaryFieldDefinition::save(TslvStream& stream) const {
-    return saveRecord(stream, summaryFieldRecord, *this);
-}
-
-ErrorNumber RDSummaryFieldDefinition::load(TslvStream& stream) {
-    return loadRecord(stream, summaryFieldRecord, *this);
+RecordKind RDSummaryFieldDefinition::recordKind() const {
+    return summaryFieldRecord;
 }
 
 ErrorNumber RDSummaryFieldDefinition::resolveLocation() {

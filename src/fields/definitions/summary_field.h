@@ -110,9 +110,8 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     CString getPercentageDenominatorText() const;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    void fields(RecordFields& record);
-    ErrorNumber save(TslvStream& stream) const override;
-    ErrorNumber load(TslvStream& stream) override;
+    RecordKind recordKind() const override;
+    void fields(RecordFields& record) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber writeDescription(TslvStream& stream) const override;
     // Finds the place that the record named, when the whole report is there.
