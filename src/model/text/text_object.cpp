@@ -368,8 +368,7 @@ void RDTextObject::keepHeightOfPageCounts() {
     content_->forEachElement([this](const RDParagraphElement& element) {
         const auto* field =
             element.isField() ? static_cast<const RDFieldElement&>(element).getFieldDefinition() : nullptr;
-        const bool isPageCount =
-            field && field->getSpecialVarType() == QVSpecialVarType::totalPageCount;
+        const bool isPageCount = field && field->getSpecialVarType() == QVSpecialVarType::totalPageCount;
         if (isPageCount) ownFormat().canGrow = false;
     });
 }
