@@ -91,6 +91,7 @@ public:
         hasGroups = true;
         return errors::none;
     }
+    ErrorNumber refresh() override { return refreshError; }
     RECT resizeElement(RDReportObject&, LONG, LONG) override { return {}; }
     void layOutElements() override {}
     ReportGrid& reportGrid() override { return grid; }
@@ -104,6 +105,7 @@ public:
 
     MemoryGrid grid{1};
     bool hasGroups = false;
+    ErrorNumber refreshError;
 };
 
 TEST_F(GridElements, FindTheGroupsOfOlapGridsReadyAfterLoading) {
@@ -113,7 +115,13 @@ TEST_F(GridElements, FindTheGroupsOfOlapGridsReadyAfterLoading) {
     place(std::make_unique<OlapGrid>());
     const CountedPtr<StoredReport> again = document_->savedAndLoaded();
     ASSERT_EQ(again->report().olapGrids().size(), 1u);
-    EXPECT_TRUE(static_cast<OlapGrid*>(again->report().olapGrids()[0])->hasGroups);
+    auto& grid = static_cast<OlapGrid&>(*again->report().olapGrids()[0]);
+    EXPECT_TRUE(grid.hasGroups);
+
+    // The report is whole all the same.
+    grid.refreshError = errors::fileFailed;
+    EXPECT_EQ(again->report().endChangingReportStructure(false), errors::none);
+    EXPECT_EQ(again->lastError(), errors::fileFailed);
 }
 
 }  // namespace

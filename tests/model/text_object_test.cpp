@@ -46,6 +46,9 @@ TEST_F(TextObjectTest, SettersChangeAllOfTheText) {
     EXPECT_EQ(text.content().paragraphs().back()->format.alignment(), QVAlignment::right);
     EXPECT_EQ(text.content().paragraphs().back()->elements().front()->font(), font(300));
 
+    text.setText(text.content().firstElement()->getText());
+    EXPECT_EQ(text.getText(), u"a");
+
     // A field that stands first stays.
     insertField(text, u"Orders.City", 0);
     text.setText(u"new");

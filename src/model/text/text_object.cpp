@@ -87,6 +87,8 @@ void RDTextObject::setText(const CString& text) {
         temporary_.text = text;
         return;
     }
+    // It may be that of an element, which is emptied or goes now.
+    const CString added = text;
     ensureFirstElement();
     content_->truncate(1);
     RDParagraph& paragraph = *content_->paragraphs().front();
@@ -98,7 +100,7 @@ void RDTextObject::setText(const CString& text) {
     const LONG spacing = first.characterSpacing;
     if (first.isText()) static_cast<RDTextElement&>(first).setText({});
     // There is a paragraph to append to.
-    content_->appendStyledText(text, fontColour, spacing, true).ignore();
+    content_->appendStyledText(added, fontColour, spacing, true).ignore();
     contentChanged();
 }
 
