@@ -9,18 +9,33 @@
 
 namespace varnock {
 
-#define VARNOCK_FX_ENTRIES(ENTRY)                                                                        \
-    ENTRY(Initialize)                                                                                    \
-    ENTRY(Terminate)                                                                                     \
-    ENTRY(GetVersion) ENTRY(GetNUserFunctions) ENTRY(LookUpUF) ENTRY(LoadUFText) ENTRY(LoadUFModuleName) \
-        ENTRY(LoadUFTemplate) ENTRY(FreeString) ENTRY(GetNInUseUFLs) ENTRY(GetFunctionInfo)              \
-            ENTRY(UsingFunction) ENTRY(NotUsingFunction) ENTRY(GetNthInUseUFLInfo) ENTRY(CallUFEntry)    \
-                ENTRY(CallUFMemCalc) ENTRY(StartJob) ENTRY(EndJob) ENTRY(SaveUFLState)                   \
-                    ENTRY(RestoreUFLState) ENTRY(ErrorHandler) ENTRY(GetQVToWordsDLLLoadStatus)          \
-                        ENTRY(TranslateNumberToWordsUnicode)
+#define VARNOCK_FX_ENTRIES(ENTRY)     \
+    ENTRY(Initialize);                \
+    ENTRY(Terminate);                 \
+    ENTRY(GetVersion);                \
+    ENTRY(GetNUserFunctions);         \
+    ENTRY(LookUpUF);                  \
+    ENTRY(LoadUFText);                \
+    ENTRY(LoadUFModuleName);          \
+    ENTRY(LoadUFTemplate);            \
+    ENTRY(FreeString);                \
+    ENTRY(GetNInUseUFLs);             \
+    ENTRY(GetFunctionInfo);           \
+    ENTRY(UsingFunction);             \
+    ENTRY(NotUsingFunction);          \
+    ENTRY(GetNthInUseUFLInfo);        \
+    ENTRY(CallUFEntry);               \
+    ENTRY(CallUFMemCalc);             \
+    ENTRY(StartJob);                  \
+    ENTRY(EndJob);                    \
+    ENTRY(SaveUFLState);              \
+    ENTRY(RestoreUFLState);           \
+    ENTRY(ErrorHandler);              \
+    ENTRY(GetQVToWordsDLLLoadStatus); \
+    ENTRY(TranslateNumberToWordsUnicode);
 
 struct FXManagerEntries {
-#define VARNOCK_FX_MEMBER(name) decltype(&::FXManager##name) name = nullptr;
+#define VARNOCK_FX_MEMBER(name) decltype(&::FXManager##name) name = nullptr
     VARNOCK_FX_ENTRIES(VARNOCK_FX_MEMBER)
 #undef VARNOCK_FX_MEMBER
 };

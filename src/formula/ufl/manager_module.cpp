@@ -26,7 +26,7 @@ protected:
             entry = module().entry<Function>(name);
             isComplete = isComplete && entry;
         };
-#define VARNOCK_FX_BIND(name) bind(entries_.name, "FXManager" #name);
+#define VARNOCK_FX_BIND(name) bind(entries_.name, "FXManager" #name)
         VARNOCK_FX_ENTRIES(VARNOCK_FX_BIND)
 #undef VARNOCK_FX_BIND
         return isComplete ? errors::none : setError(libraryErrors::moduleDamaged, errors::none, path());
