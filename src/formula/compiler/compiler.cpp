@@ -6,7 +6,7 @@
 #include "formula/compiler/string_lengths.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/experts/custom_function_call.h"
-#include "formula/folder/tree_folder.h"
+#include "formula/folding/tree_folder.h"
 #include "formula/functions/function_signature.h"
 #include "formula/parser/formula_parser.h"
 

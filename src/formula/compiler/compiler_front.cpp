@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "fields/definitions/special_variable_field.h"
+#include "formula/builtin_functions/function_ids.h"
 #include "formula/compiler/compiler.h"
 #include "formula/environment/formula_interface.h"
-#include "formula/library/function_ids.h"
 #include "formula/parser/formula_parser.h"
 
 namespace varnock {

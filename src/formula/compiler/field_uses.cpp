@@ -1,10 +1,10 @@
 // References to fields: their type, and what they say about the formula's own time.
 #include "fields/definitions/special_variable_field.h"
+#include "formula/builtin_functions/function_ids.h"
 #include "formula/compiler/compiler.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/functions/function_signature.h"
-#include "formula/library/function_ids.h"
 #include "formula/ufl/library_types.h"
 #include "formula/ufl/manager_module.h"
 

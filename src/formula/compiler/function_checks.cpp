@@ -3,10 +3,10 @@
 #include <cmath>
 #include <cstring>
 
+#include "formula/builtin_functions/function_names.h"
 #include "formula/compiler/compiler.h"
 #include "formula/compiler/function_shapes.h"
 #include "formula/environment/formula_interface.h"
-#include "formula/library/function_names.h"
 #include "formula/parser/name_rules.h"
 
 namespace varnock {

@@ -4,7 +4,7 @@
 #include <iterator>
 #include <numbers>
 
-#include "formula/library/function_ids.h"
+#include "formula/builtin_functions/function_ids.h"
 
 namespace varnock {
 

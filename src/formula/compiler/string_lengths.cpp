@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "formula/builtin_functions/function_names.h"
+#include "formula/builtin_functions/value_pictures.h"
 #include "formula/compiler/compiler_errors.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
-#include "formula/folder/tree_folder.h"
+#include "formula/folding/tree_folder.h"
 #include "formula/functions/function_signature.h"
 #include "formula/lexer/word_table.h"
-#include "formula/library/function_names.h"
-#include "formula/library/value_pictures.h"
 #include "formula/ufl/library_call.h"
 #include "formula/ufl/library_types.h"
 #include "formula/ufl/manager_module.h"

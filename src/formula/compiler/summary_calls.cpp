@@ -2,9 +2,9 @@
 #include <cmath>
 
 #include "fields/definitions/summary_operations.h"
+#include "formula/builtin_functions/function_ids.h"
 #include "formula/compiler/compiler.h"
 #include "formula/environment/formula_interface.h"
-#include "formula/library/function_ids.h"
 
 namespace varnock {
 

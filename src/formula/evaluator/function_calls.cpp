@@ -1,8 +1,8 @@
 // Calls of built-in functions, library functions and custom functions.
+#include "formula/builtin_functions/function_names.h"
+#include "formula/builtin_functions/function_table.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/run.h"
-#include "formula/library/function_names.h"
-#include "formula/library/function_table.h"
 #include "formula/ufl/library_call.h"
 
 namespace varnock {

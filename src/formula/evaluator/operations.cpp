@@ -1,8 +1,8 @@
 // Operators, conversions and what else instructions do with the values on the stack.
+#include "formula/builtin_functions/text_conversion.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/run.h"
-#include "formula/library/text_conversion.h"
 
 namespace varnock {
 

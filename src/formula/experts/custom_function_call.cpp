@@ -1,7 +1,7 @@
 #include "formula/experts/custom_function_call.h"
 
-#include "formula/folder/tree_folder.h"
-#include "formula/library/function_names.h"
+#include "formula/builtin_functions/function_names.h"
+#include "formula/folding/tree_folder.h"
 
 namespace varnock {
 

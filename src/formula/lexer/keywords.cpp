@@ -1,6 +1,6 @@
 #include "formula/lexer/keywords.h"
 
-#include "formula/library/function_ids.h"
+#include "formula/builtin_functions/function_ids.h"
 #include "formula/tree/parse_node.h"
 
 namespace varnock {

@@ -1,10 +1,10 @@
 #include "formula/lexer/lexer.h"
 
 #include "fields/definitions/formula_field_base.h"
+#include "formula/builtin_functions/function_names.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
 #include "formula/lexer/keywords.h"
-#include "formula/library/function_names.h"
 #include "formula/ufl/function_usage.h"
 #include "platform/text/characters.h"
 

@@ -2,13 +2,13 @@
 #include <cmath>
 
 #include "fields/definitions/formula_field_base.h"
+#include "formula/builtin_functions/function_names.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/errors/formula_error.h"
 #include "formula/lexer/keywords.h"
 #include "formula/lexer/lexer.h"
 #include "formula/lexer/moment_text.h"
-#include "formula/library/function_names.h"
 #include "formula/ufl/manager_module.h"
 #include "platform/text/characters.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "fields/report/report_alert.h"
-#include "formula/library/function_ids.h"
+#include "formula/builtin_functions/function_ids.h"
 #include "formula/parser/formula_parser.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"

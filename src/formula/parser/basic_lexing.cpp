@@ -1,6 +1,6 @@
 // How the Basic syntax reads characters and words.
+#include "formula/builtin_functions/function_names.h"
 #include "formula/lexer/keywords.h"
-#include "formula/library/function_names.h"
 #include "formula/parser/basic_parser.h"
 #include "platform/text/characters.h"
 

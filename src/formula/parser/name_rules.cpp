@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "formula/builtin_functions/function_names.h"
 #include "formula/lexer/keywords.h"
 #include "formula/lexer/lexer.h"
-#include "formula/library/function_names.h"
 #include "formula/ufl/manager_module.h"
 #include "platform/text/characters.h"
 

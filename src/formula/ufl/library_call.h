@@ -1,7 +1,7 @@
 // Calls of user library functions from running formulas.
 #pragma once
 
-#include "formula/library/function_call.h"
+#include "formula/builtin_functions/function_call.h"
 
 namespace varnock {
 

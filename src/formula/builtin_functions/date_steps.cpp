@@ -1,4 +1,4 @@
-#include "formula/library/date_steps.h"
+#include "formula/builtin_functions/date_steps.h"
 
 #include <algorithm>
 #include <cmath>

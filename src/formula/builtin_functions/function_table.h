@@ -3,8 +3,8 @@
 
 #include <span>
 
-#include "formula/library/function_call.h"
-#include "formula/library/function_ids.h"
+#include "formula/builtin_functions/function_call.h"
+#include "formula/builtin_functions/function_ids.h"
 
 namespace varnock {
 

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "formula/builtin_functions/function_table.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/evaluator.h"
-#include "formula/library/function_table.h"
 
 namespace varnock {
 

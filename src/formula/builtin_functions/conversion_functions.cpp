@@ -5,10 +5,10 @@
 #include "fields/formats/default_formats.h"
 #include "fields/values/display_numbers.h"
 #include "fields/values/engine_number.h"
+#include "formula/builtin_functions/function_table.h"
+#include "formula/builtin_functions/text_conversion.h"
+#include "formula/builtin_functions/value_pictures.h"
 #include "formula/errors/evaluation_errors.h"
-#include "formula/library/function_table.h"
-#include "formula/library/text_conversion.h"
-#include "formula/library/value_pictures.h"
 #include "formula/ufl/manager_module.h"
 #include "platform/text/characters.h"
 

@@ -1,4 +1,4 @@
-#include "formula/library/function_table.h"
+#include "formula/builtin_functions/function_table.h"
 
 #include <algorithm>
 

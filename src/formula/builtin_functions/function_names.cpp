@@ -1,4 +1,4 @@
-#include "formula/library/function_names.h"
+#include "formula/builtin_functions/function_names.h"
 
 #include <algorithm>
 
@@ -8,7 +8,7 @@ namespace {
 
 constexpr WordEntry table[] = {
 #define FUNCTION(id, name) {u"" #name, id},
-#include "formula/library/function_names.inc"
+#include "formula/builtin_functions/function_names.inc"
 #undef FUNCTION
 };
 

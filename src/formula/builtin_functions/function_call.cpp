@@ -1,12 +1,12 @@
-#include "formula/library/function_call.h"
+#include "formula/builtin_functions/function_call.h"
 
 #include <cmath>
 
+#include "formula/builtin_functions/function_names.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/collections.h"
 #include "formula/evaluator/evaluator.h"
-#include "formula/library/function_names.h"
 #include "foundation/text/message_texts.h"
 
 namespace varnock {

@@ -1,11 +1,11 @@
 // Functions whose answer comes from the record, the report or the field that is being formatted.
 #include "fields/definitions/special_variable_field.h"
 #include "fields/values/data_value.h"
+#include "formula/builtin_functions/function_table.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/evaluator.h"
 #include "formula/evaluator/stored_values.h"
-#include "formula/library/function_table.h"
 
 namespace varnock {
 

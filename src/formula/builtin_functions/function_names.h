@@ -1,8 +1,8 @@
 // The names of the built-in functions and constants.
 #pragma once
 
+#include "formula/builtin_functions/function_ids.h"
 #include "formula/lexer/word_table.h"
-#include "formula/library/function_ids.h"
 
 namespace varnock {
 

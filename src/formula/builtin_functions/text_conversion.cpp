@@ -1,4 +1,4 @@
-#include "formula/library/text_conversion.h"
+#include "formula/builtin_functions/text_conversion.h"
 
 #include "fields/formats/default_formats.h"
 #include "fields/values/date_texts.h"

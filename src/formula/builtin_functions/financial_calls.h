@@ -1,9 +1,9 @@
 // What the financial functions share: reading and refusing their arguments, and answering roots.
 #pragma once
 
+#include "formula/builtin_functions/coupon_schedule.h"
+#include "formula/builtin_functions/function_call.h"
 #include "formula/errors/evaluation_errors.h"
-#include "formula/library/coupon_schedule.h"
-#include "formula/library/function_call.h"
 #include "formula/numeric/root_solver.h"
 
 namespace varnock {

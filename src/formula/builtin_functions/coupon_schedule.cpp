@@ -1,9 +1,9 @@
-#include "formula/library/coupon_schedule.h"
+#include "formula/builtin_functions/coupon_schedule.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "formula/library/date_steps.h"
+#include "formula/builtin_functions/date_steps.h"
 #include "foundation/dates/day_numbers.h"
 
 namespace varnock {

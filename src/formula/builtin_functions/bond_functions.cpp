@@ -1,8 +1,8 @@
 // Securities with periodic coupons.
 #include <cmath>
 
-#include "formula/library/financial_calls.h"
-#include "formula/library/function_table.h"
+#include "formula/builtin_functions/financial_calls.h"
+#include "formula/builtin_functions/function_table.h"
 
 namespace varnock {
 

@@ -1,12 +1,12 @@
 #include <cmath>
 
+#include "formula/builtin_functions/date_steps.h"
+#include "formula/builtin_functions/function_table.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/evaluator.h"
 #include "formula/lexer/moment_text.h"
-#include "formula/library/date_steps.h"
-#include "formula/library/function_table.h"
 #include "foundation/dates/date_ranges.h"
 #include "foundation/dates/day_numbers.h"
 #include "platform/locale/locale_items.h"

@@ -8,7 +8,7 @@ namespace varnock::functionIds {
 // Functions that share something follow each other, so that much is said of them from the first to the last.
 enum Id : LONG {
 #define FUNCTION(id, name) name = id,
-#include "formula/library/function_names.inc"
+#include "formula/builtin_functions/function_names.inc"
 #undef FUNCTION
     // Named by the words of each syntax (lexer/keywords.cpp).
     Previous = 4,

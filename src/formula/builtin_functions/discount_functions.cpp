@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "formula/library/date_steps.h"
-#include "formula/library/financial_calls.h"
-#include "formula/library/function_table.h"
+#include "formula/builtin_functions/date_steps.h"
+#include "formula/builtin_functions/financial_calls.h"
+#include "formula/builtin_functions/function_table.h"
 
 namespace varnock {
 

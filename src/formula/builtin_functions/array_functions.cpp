@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "formula/builtin_functions/function_table.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/comparison.h"
 #include "formula/evaluator/evaluator.h"
-#include "formula/library/function_table.h"
 
 namespace varnock {
 

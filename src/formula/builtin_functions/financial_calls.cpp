@@ -1,8 +1,8 @@
-#include "formula/library/financial_calls.h"
+#include "formula/builtin_functions/financial_calls.h"
 
 #include <cmath>
 
-#include "formula/library/function_names.h"
+#include "formula/builtin_functions/function_names.h"
 
 namespace varnock {
 

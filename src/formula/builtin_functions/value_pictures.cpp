@@ -1,4 +1,4 @@
-#include "formula/library/value_pictures.h"
+#include "formula/builtin_functions/value_pictures.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "formula/builtin_functions/function_table.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/collections.h"
-#include "formula/library/function_table.h"
 #include "foundation/text/text_compare.h"
 #include "platform/text/characters.h"
 #include "platform/text/code_page.h"

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "formula/builtin_functions/financial_calls.h"
+#include "formula/builtin_functions/function_table.h"
 #include "formula/evaluator/arithmetic.h"
-#include "formula/library/financial_calls.h"
-#include "formula/library/function_table.h"
 #include "foundation/dates/day_numbers.h"
 
 namespace varnock {

@@ -1,12 +1,12 @@
-#include "formula/folder/tree_folder.h"
+#include "formula/folding/tree_folder.h"
 
+#include "formula/builtin_functions/function_names.h"
 #include "formula/code/encoder.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
 #include "formula/evaluator/collections.h"
 #include "formula/evaluator/evaluator.h"
 #include "formula/lexer/word_table.h"
-#include "formula/library/function_names.h"
 
 namespace varnock {
 
