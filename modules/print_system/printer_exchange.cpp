@@ -6,8 +6,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <future>
+#include <mutex>
 #include <string_view>
 #include <system_error>
 
@@ -16,6 +18,18 @@ namespace varnock {
 namespace {
 
 using Connection = std::unique_ptr<http_t, decltype(&httpClose)>;
+
+// With its first connection the library has the whole process ignore broken pipes, which is the host's
+// matter.
+void initializeOnce() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        struct sigaction former;
+        ::sigaction(SIGPIPE, nullptr, &former);
+        httpInitialize();
+        ::sigaction(SIGPIPE, &former, nullptr);
+    });
+}
 
 http_status_t sendDocument(http_t* connection, int document) {
     char piece[65536];
@@ -110,9 +124,14 @@ PrinterMessage converse(http_t* connection, const std::string& resource, ipp_t* 
 
 PrinterMessage exchange(const PrinterAddress& address, PrinterMessage request,
                         const PrinterPatience& patience, int document) {
+    initializeOnce();
     std::promise<int> connected;
     std::future<int> socket = connected.get_future();
     const auto work = [&]() -> PrinterMessage {
+        // No signal is for this thread, and a printer that goes away must not end the process.
+        sigset_t all;
+        ::sigfillset(&all);
+        ::pthread_sigmask(SIG_BLOCK, &all, nullptr);
         // The library would ask for a password on the host's terminal. This holds for the thread.
         cupsSetPasswordCB2(
             [](const char*, http_t*, const char*, const char*, void*) -> const char* { return nullptr; },

@@ -104,6 +104,7 @@ TEST_F(DocumentObjects, StayWholeInAContainersStorage) {
     ASSERT_EQ(document->saveToGivenStorage(own.get(), false), errors::none);
     EXPECT_TRUE(item.isModified()) << "it was only copied";
     ASSERT_EQ(document->saveCompleted(own.get()), errors::none);
+    EXPECT_FALSE(item.isModified());
     ASSERT_TRUE(item.activate());
     ASSERT_EQ(document->saveToGivenStorage(own.get(), true), errors::none);
     EXPECT_FALSE(item.isModified());

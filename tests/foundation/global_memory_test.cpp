@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "foundation/drawing/placeable_metafile.h"
+#include "platform/drawing/placeable_metafile.h"
 #include "support/ink.h"
 #include "support/temp_folder.h"
 #include "support/text.h"

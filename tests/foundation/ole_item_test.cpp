@@ -108,6 +108,47 @@ TEST_F(OleItem, PicturesAreStoredWithTheReport) {
     EXPECT_EQ(CZOleItem(read.get()).itemNumber(), 3u);
 }
 
+TEST_F(OleItem, PicturesOfOtherProgramsAreShown) {
+    const Bytes bitmap = packedBitmap();
+    Bytes bitmapFile{'B', 'M'};
+    append(bitmapFile, {static_cast<DWORD>(14 + bitmap.size()), 0, 54});
+    bitmapFile.insert(bitmapFile.end(), bitmap.begin(), bitmap.end());
+    MetafileRecorder recorder({0, 0, 700, 500});
+    recorder.context().fillRect({0, 0, 10, 10}, {});
+    const MetafilePtr drawing = recorder.close();
+
+    // A still picture without any data is sound, too: that is what became of objects in damaged old reports.
+    const struct {
+        DWORD classNumber;
+        Bytes contents;
+        SIZE extent;
+    } cases[] = {{0x316, bitmapFile, {53, 26}},
+                 {0x319, {drawing->bits().begin(), drawing->bits().end()}, {700, 500}},
+                 {0x316, {}, {}}};
+    const CString path = folder.text("report");
+    for (const auto& [classNumber, contents, extent] : cases) {
+        const DWORD number = document->nextItemNumber();
+        putObject(number + 1, {{u"CONTENTS", contents}});
+        CountedPtr<IStorage> place;
+        const DWORD mode = stgm::readWrite | stgm::shareExclusive;
+        ASSERT_EQ(
+            document->rootStorage()->OpenStorage(numberedName(u"Embedding ", number + 1), mode, place.out()),
+            S_OK);
+        ASSERT_EQ(place->SetClass({classNumber, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}}), S_OK);
+        place.reset();
+        CZOleItem& item = add();
+        ASSERT_EQ(item.loadObject(), errors::none);
+        EXPECT_EQ(item.kind(), ItemKind::picture);
+        EXPECT_EQ(item.picture().extent, extent);
+    }
+    ASSERT_TRUE(document->saveDocument(path, 0));
+    const CountedPtr<NoteDocument> read(new NoteDocument);
+    ASSERT_EQ(read->openDocument(path, AccessMode::edit, false), errors::none);
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        EXPECT_EQ(read->pictures.at(i)->picture().extent, cases[i].extent);
+    }
+}
+
 TEST_F(OleItem, APictureThatASaveLeftOutCanComeBack) {
     ASSERT_TRUE(add().createFromDib(GlobalBlock::copyOf(packedBitmap())));
     ASSERT_TRUE(add().createFromDib(GlobalBlock::copyOf(packedBitmap())));

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <future>
 
@@ -133,6 +134,9 @@ TEST_F(PrintersTest, AreGivenUpWhenTheyMisbehave) {
     peers.push_back(std::make_unique<TestPrinter>());
     EXPECT_EQ(ask(peers.back()->port()).view(), u"Office");
     for (std::future<CString>& answer : answers) EXPECT_EQ(answer.get().view(), u"");
+    struct sigaction brokenPipe;
+    sigaction(SIGPIPE, nullptr, &brokenPipe);
+    EXPECT_EQ(brokenPipe.sa_handler, SIG_DFL) << "the host's matter";
 }
 
 TEST_F(PrintersTest, AreAlsoThePrintSystemsQueues) {

@@ -17,19 +17,24 @@ public:
     LONG insertString(LONG index, TextView text) override {
         const LONG place = Box::insertString(index, text);
         if (place < 0) return place;
-        widths_.insert(widths_.begin() + place, itemWidth(text, this->font()));
-        useWidth(widest());
+        const LONG width = itemWidth(text, this->font());
+        widths_.insert(widths_.begin() + place, width);
+        widest_ = std::max(widest_, width);
+        useWidth(widest_);
         return place;
     }
     bool deleteString(LONG index) override {
         if (!Box::deleteString(index)) return false;
+        const LONG width = widths_[static_cast<std::size_t>(index)];
         widths_.erase(widths_.begin() + index);
-        useWidth(widest());
+        if (width == widest_) measureWidest();
+        useWidth(widest_);
         return true;
     }
     void resetContent() override {
         Box::resetContent();
         widths_.clear();
+        widest_ = 0;
         useWidth(0);
     }
     void setFont(DeviceFontPtr font) override {
@@ -37,15 +42,21 @@ public:
         for (LONG i = 0; i < this->count(); ++i) {
             widths_[static_cast<std::size_t>(i)] = itemWidth(this->item(i), this->font());
         }
-        useWidth(widest());
+        measureWidest();
+        useWidth(widest_);
     }
 
 protected:
-    LONG widest() const { return widths_.empty() ? 0 : *std::max_element(widths_.begin(), widths_.end()); }
+    LONG widest() const noexcept { return widest_; }
     virtual void useWidth(LONG width) = 0;
 
 private:
+    void measureWidest() {
+        widest_ = widths_.empty() ? 0 : *std::max_element(widths_.begin(), widths_.end());
+    }
+
     std::vector<LONG> widths_;
+    LONG widest_ = 0;
 };
 
 class CZExtentListBox : public MeasuredBox<ListBox> {

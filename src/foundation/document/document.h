@@ -165,7 +165,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     ULONG externalRelease() override;
 
     // --- What a user asks for; save and close mean the whole report.
-    void onFileSave();
+    bool onFileSave();  // false when it isn't saved
     void onFileSaveAs();
     void onFileClose();
     void askBeforeClosing(bool ask) noexcept { askBeforeClosing_ = ask; }

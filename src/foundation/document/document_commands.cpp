@@ -60,9 +60,9 @@ void CZDoc::reportCurrentException(TextView path, bool saving, LONG defaultPromp
     }
 }
 
-void CZDoc::onFileSave() {
+bool CZDoc::onFileSave() {
     if (root_ != this) return root_->onFileSave();
-    doSaveCopy(isReadOnlyAccess(accessMode_) ? CString() : path(), true, 0);
+    return doSaveCopy(isReadOnlyAccess(accessMode_) ? CString() : path(), true, 0);
 }
 
 void CZDoc::onFileSaveAs() {

@@ -68,12 +68,12 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
     clearCurrentError();
     return guarded([&] {
         try {
+            summary_ = std::make_unique<CZSummaryInfo>();
             if (!path.empty()) {
                 deleteContents();
                 dropStorage();
                 SetPathName(path, false);
             }
-            summary_ = std::make_unique<CZSummaryInfo>();
             setModified(true, false);
             if (!rootStorage()) setRootStorage(openRootStorage(path, useTemporaryCopy));
             loadContents(mode == AccessMode::withoutSavedData);

@@ -3,13 +3,13 @@
 #include "foundation/document/document.h"
 #include "foundation/document/document_messages.h"
 #include "foundation/drawing/global_memory.h"
-#include "foundation/drawing/placeable_metafile.h"
 #include "foundation/drawing/twips_mapping.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
 #include "foundation/files/file_replace.h"
 #include "foundation/text/message_box.h"
 #include "platform/base/byte_order.h"
+#include "platform/drawing/placeable_metafile.h"
 
 namespace varnock {
 

@@ -1,9 +1,9 @@
 // Pictures inside large values of the database, which may have other things around them.
 #include "fields/values/data_value.h"
 #include "foundation/drawing/global_memory.h"
-#include "foundation/drawing/placeable_metafile.h"
 #include "model/report/report_definition.h"
 #include "platform/drawing/picture_decoder.h"
+#include "platform/drawing/placeable_metafile.h"
 
 namespace varnock {
 

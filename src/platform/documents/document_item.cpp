@@ -114,6 +114,7 @@ void COleClientItem::loadItem() {
     if (info.classId == pictureMetafile || info.classId == pictureBitmap ||
         info.classId == pictureWindowsMetafile) {
         kind_ = ItemKind::picture;
+        if (!picture_) picture_ = readStillPicture(*storage_, aspect_);
     } else {
         kind_ = readLinkSource(*storage_, link_) ? ItemKind::link : ItemKind::embedded;
     }
@@ -129,6 +130,7 @@ void COleClientItem::reopenStorage() {
     stored_ = result != STG_E_FILENOTFOUND;
     if (stored_) COleException::throwIfFailed(result);
     storage_ = std::move(opened);
+    changed_ = changed_ && !storage_;
     if (runsInStorage() && storage_) (*running_)->SaveCompleted(storage_.get());
 }
 

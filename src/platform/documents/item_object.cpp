@@ -185,7 +185,8 @@ bool COleClientItem::updateLink() {
     if (kind_ != ItemKind::link) return answer(OLE_E_NOTRUNNING);
     if (!answer(run(false))) return false;
     const HRESULT result = refreshPicture();
-    if (!running_->isActive) running_.reset();
+    // The object may have ended itself meanwhile.
+    if (running_ && !running_->isActive) running_.reset();
     if (result == S_OK) {
         changed_ = true;
         OnChange(ItemChange::changed, 0);

@@ -1,6 +1,9 @@
 #include "platform/documents/item_picture.h"
 
 #include "platform/base/byte_fields.h"
+#include "platform/base/mul_div.h"
+#include "platform/drawing/picture_decoder.h"
+#include "platform/drawing/placeable_metafile.h"
 #include "platform/storage/whole_streams.h"
 
 namespace varnock {
@@ -52,6 +55,24 @@ ItemPicture parsePicture(std::span<const BYTE> stream) {
     return picture;
 }
 
+MetafilePtr readMetafile(std::span<const BYTE> file) {
+    if (MetafilePtr sized = placeableMetafileToEnhanced(file)) return sized;
+    MetafilePtr metafile = Metafile::fromBits(file);
+    const bool isEnhanced = !metafile || metafile->form() == Metafile::Form::enhanced;
+    return isEnhanced ? metafile : convertToEnhancedMetafile(file, {});
+}
+
+SIZE bitmapExtent(const GlobalBlock& bitmap) {
+    constexpr LONG hundredthsPerMetre = 100'000;
+    constexpr LONG usual = 3780;  // 96 dots per inch
+    BITMAPINFOHEADER header;
+    std::memcpy(&header, bitmap.data(), sizeof header);
+    const auto side = [](LONG dots, LONG perMetre) {
+        return mulDiv(std::abs(dots), hundredthsPerMetre, perMetre > 0 ? perMetre : usual);
+    };
+    return {side(header.biWidth, header.biXPelsPerMeter), side(header.biHeight, header.biYPelsPerMeter)};
+}
+
 // Where the picture for the aspect stands, or the first free place.
 int findPicture(IStorage& storage, DrawAspect aspect, ItemPicture& picture) {
     int index = 0;
@@ -77,6 +98,18 @@ bool ItemPicture::draw(DeviceContext& context, const RECT& target) const {
 ItemPicture readItemPicture(IStorage& storage, DrawAspect aspect) {
     ItemPicture picture{.aspect = aspect};
     findPicture(storage, aspect, picture);
+    return picture;
+}
+
+ItemPicture readStillPicture(IStorage& storage, DrawAspect aspect) {
+    const std::vector<BYTE> file = readElement(storage, u"CONTENTS");
+    ItemPicture picture{.aspect = aspect, .metafile = readMetafile(file)};
+    if (picture.metafile) {
+        picture.extent = {picture.metafile->frame().width(), picture.metafile->frame().height()};
+    } else if (GlobalBlockPtr bitmap = decodePicture(file).bitmap) {
+        picture.extent = bitmapExtent(*bitmap);
+        picture.bitmap = std::move(bitmap);
+    }
     return picture;
 }
 

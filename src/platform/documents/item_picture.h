@@ -22,6 +22,8 @@ struct ItemPicture {
 
 // The stored picture for the aspect; an empty one when there is none that can be used.
 ItemPicture readItemPicture(IStorage& storage, DrawAspect aspect);
+// Still pictures of other programs are kept as picture files.
+ItemPicture readStillPicture(IStorage& storage, DrawAspect aspect);
 HRESULT writeItemPicture(IStorage& storage, const ItemPicture& picture);
 
 }  // namespace varnock

@@ -1,7 +1,7 @@
-#include "foundation/drawing/placeable_metafile.h"
+#include "platform/drawing/placeable_metafile.h"
 
-#include "foundation/drawing/twips_mapping.h"
 #include "platform/base/byte_order.h"
+#include "platform/base/mul_div.h"
 
 namespace varnock {
 
@@ -13,10 +13,12 @@ MetafilePtr placeableMetafileToEnhanced(std::span<const BYTE> bytes) {
     };
     const LONG unitsPerInch = loadLittle<WORD>(bytes.data() + 14);
     if (unitsPerInch == 0) return {};
-    const SIZE twips{(side(10) - side(6)) * twipsPerInch / unitsPerInch,
-                     (side(12) - side(8)) * twipsPerInch / unitsPerInch};
     // A box that is drawn from its other side has the same size.
-    const SIZE extent = twipsToHiMetric({std::abs(twips.cx), std::abs(twips.cy)});
+    const auto hundredths = [&](LONG units) {
+        constexpr LONG twipsPerInch = 1440;
+        return mulDiv(std::abs(units * twipsPerInch / unitsPerInch), 1000, 567);
+    };
+    const SIZE extent{hundredths(side(10) - side(6)), hundredths(side(12) - side(8))};
     return extent.cx && extent.cy ? convertToEnhancedMetafile(bytes.subspan(headerSize), extent)
                                   : MetafilePtr();
 }
