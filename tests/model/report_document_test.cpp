@@ -4,6 +4,7 @@
 #include "foundation/errors/error_chain.h"
 #include "model/data/temp_streams.h"
 #include "model/objects/subreport_object.h"
+#include "platform/ui/message_box.h"
 #include "support/compound_files.h"
 #include "support/fonts.h"
 #include "support/stored_report.h"
@@ -98,6 +99,38 @@ TEST_F(ReportFile, HoldsAReportWithItsSubreports) {
     document->setPrintDate(40000, true);
     EXPECT_TRUE(document->saveDocument(path, 0));
     EXPECT_EQ(opened<StoredReport>()->getPrintDate(), 40000);
+}
+
+TEST_F(ReportFile, IsClosedWhenTheUserKnowsWhatBecomesOfChanges) {
+    MessageBoxButton answer = MessageBoxButton::cancel;
+    std::vector<std::string> questions;
+    MessageBoxHook former = setMessageBoxHook([&](Window*, TextView text, TextView, DWORD) {
+        questions.push_back(narrow(text));
+        return answer;
+    });
+    const CountedPtr<StoredReport> document(new StoredReport);
+    ASSERT_TRUE(document->newDocument());
+    document->summaryInfo()->setTitle(u"Orders of the year");
+    EXPECT_TRUE(document->saveModified()) << "nothing changed";
+    document->setModified(true, false);
+    EXPECT_FALSE(document->saveModified());
+    ASSERT_TRUE(document->doSaveCopy(path, true, 0));
+    EXPECT_EQ(document->path(), path);
+    EXPECT_EQ(document->title(), u"Orders of the year");
+
+    document->reportName = u"Changed";
+    document->setModified(true, false);
+    ASSERT_TRUE(document->doSaveCopy(folder.text("copy"), false, 0));
+    EXPECT_EQ(document->path(), path);
+    EXPECT_EQ(opened<StoredReport>()->reportName, u"");
+    answer = MessageBoxButton::no;
+    EXPECT_TRUE(document->saveModified());
+    answer = MessageBoxButton::yes;
+    EXPECT_TRUE(document->saveModified());
+    EXPECT_EQ(opened<StoredReport>()->reportName, u"Changed");
+    EXPECT_EQ(questions.front(), "Save changes to Untitled?");
+    EXPECT_EQ(questions.back(), "Save changes to " + narrow(path) + "?");
+    setMessageBoxHook(std::move(former));
 }
 
 TEST_F(ReportFile, KeepsWhatOthersAttached) {

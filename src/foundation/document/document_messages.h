@@ -8,6 +8,7 @@ namespace varnock::messages {
 inline constexpr LONG generalCaption = 14592;
 inline constexpr LONG saveFailedCaption = 4358;
 inline constexpr LONG savedElsewhere = 4359;
+inline constexpr LONG saveChanges = 4361;
 
 inline constexpr LONG failedToOpen = 61697;
 inline constexpr LONG failedToSave = 61698;

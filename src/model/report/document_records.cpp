@@ -224,8 +224,13 @@ void RDReportDocument::finishLoading(bool saveData, bool saveSummaries) {
 
 // --- Saving
 
-bool RDReportDocument::doSaveCopy(TextView path, bool, DWORD flags) {
-    return !path.empty() && saveDocument(path, flags);
+bool RDReportDocument::doSaveCopy(TextView path, bool remember, DWORD flags) {
+    if (path.empty()) return false;
+    const bool own = isOwnFile(path);
+    const SaveFlags saving(*this, true, remember);
+    if (!saveDocument(path, flags)) return false;
+    if (remember && !own) SetPathName(path);
+    return true;
 }
 
 void RDReportDocument::saveToStorage(DWORD flags) {

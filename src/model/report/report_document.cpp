@@ -4,8 +4,10 @@
 
 #include "formula/environment/report_formula_interface.h"
 #include "foundation/dates/day_numbers.h"
+#include "foundation/document/document_messages.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
+#include "foundation/text/message_box.h"
 #include "foundation/text/text_compare.h"
 #include "model/data/temp_streams.h"
 #include "model/report/report_definition.h"
@@ -176,6 +178,21 @@ void RDReportDocument::setModified(bool modified, bool keepStamp) {
     if (modified) markDataSourcesChanged();
 }
 
+bool RDReportDocument::askToSaveChanges() {
+    if (!isModified()) return true;
+    CString name = path().empty() ? title() : path();
+    if (name.empty()) name = messageText(messages::untitled);
+    const MessageBoxButton answer =
+        messageBoxFromIds(messages::generalCaption, messages::saveChanges,
+                          messageBoxStyle::yesNoCancel | messageBoxStyle::exclamation, {name});
+    return answer == MessageBoxButton::yes ? onFileSave() : answer == MessageBoxButton::no;
+}
+
+void RDReportDocument::SetTitle(TextView title) {
+    const CString given = summaryInfo() ? summaryInfo()->getTitle() : CString();
+    CZDoc::SetTitle(given.empty() ? title : given.view());
+}
+
 ErrorNumber RDReportDocument::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
     DiagnosticsEvent event(u"Load document");
     event.logString(u"Document name", path);
@@ -184,6 +201,7 @@ ErrorNumber RDReportDocument::openDocument(TextView path, AccessMode mode, bool 
     const ErrorNumber error = guarded([&] { return CZDoc::openDocument(path, mode, useTemporaryCopy); });
     loadPlaces.release();
     if (error) reportError(error);
+    SetTitle(title());
     return error;
 }
 

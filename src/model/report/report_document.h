@@ -120,6 +120,9 @@ class RDReportDocument : public CZDoc {
     bool acceptsSchema(WORD sideArchive) const override;
     ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) override;
     bool doSaveCopy(TextView path, bool remember, DWORD flags) override;
+    bool askToSaveChanges() override;
+    // A title that the report's author gave counts more.
+    void SetTitle(TextView title) override;
     bool afterNew() override;
     void deleteContents() override;
     void loadContents(bool discardSavedData) override;
