@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "foundation/archives/archive_fields.h"
 #include "foundation/automation/com_object.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "platform/files/memory_file.h"
 #include "support/text.h"
 

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "foundation/archives/archive_values.h"
 #include "foundation/drawing/font_description.h"
 #include "foundation/files/memory_files.h"
-#include "foundation/objects/archive_values.h"
 #include "foundation/printing/printer.h"
 #include "foundation/records/record_stream.h"
 #include "support/fonts.h"

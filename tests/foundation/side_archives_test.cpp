@@ -1,8 +1,8 @@
-#include "foundation/objects/side_archives.h"
+#include "foundation/archives/side_archives.h"
 
 #include <gtest/gtest.h>
 
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "support/text.h"
 
 namespace varnock {

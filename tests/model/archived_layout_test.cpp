@@ -1,5 +1,5 @@
 // Lines and guidelines of the oldest report files.
-#include "foundation/objects/archive_values.h"
+#include "foundation/archives/archive_values.h"
 #include "model/areas/ruler.h"
 #include "model/areas/section.h"
 #include "model/objects/drawing_object.h"

@@ -3,7 +3,7 @@
 #include "fields/definitions/field_records.h"
 #include "fields/manager/field_manager_base.h"
 #include "fields/report/field_database.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 
 namespace varnock {
 

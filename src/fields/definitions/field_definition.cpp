@@ -2,8 +2,8 @@
 
 #include "fields/definitions/field_records.h"
 #include "fields/definitions/field_use_change.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/document/document.h"
-#include "foundation/objects/archive_fields.h"
 
 namespace varnock {
 

@@ -1,7 +1,7 @@
 // Formula fields in report files.
 #include "fields/definitions/field_records.h"
 #include "fields/definitions/formula_field.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 
 namespace varnock {
 

@@ -5,7 +5,7 @@
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager_base.h"
 #include "formula/environment/condition_names.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/text/message_texts.h"
 
 namespace varnock {

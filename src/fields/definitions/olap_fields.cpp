@@ -2,7 +2,7 @@
 
 #include "fields/definitions/field_records.h"
 #include "fields/manager/field_manager_interface.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/text/message_texts.h"
 #include "foundation/text/number_text.h"
 

@@ -1,8 +1,8 @@
 // Parameters in report files.
 #include "fields/definitions/field_records.h"
 #include "fields/definitions/parameter_field.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 
 namespace varnock {
 

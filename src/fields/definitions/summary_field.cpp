@@ -4,7 +4,7 @@
 
 #include "fields/definitions/field_records.h"
 #include "fields/definitions/group_name_field.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 
 namespace varnock {
 

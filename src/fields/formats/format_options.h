@@ -14,7 +14,7 @@
 #include <span>
 
 #include "fields/formats/condition_ids.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "platform/base/counted_ptr.h"
 

@@ -12,7 +12,7 @@
 #include "fields/definitions/sql_expression_field.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/manager/field_manager.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 
 namespace varnock {

@@ -4,7 +4,7 @@
 
 #include "fields/report/olap_connection_text.h"
 #include "fields/report/olap_driver_names.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "foundation/text/connection_text.h"
 #include "foundation/text/text_compare.h"

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 
 namespace varnock {

@@ -4,9 +4,9 @@
 #include "formula/evaluator/evaluator.h"
 #include "formula/ufl/function_usage.h"
 #include "formula/variables/variable.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "foundation/threads/thread_context.h"
 
 namespace varnock {

@@ -7,8 +7,8 @@
 #include "formula/environment/condition_names.h"
 #include "formula/parser/name_rules.h"
 #include "formula/variables/variable_set.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_fields.h"
 
 namespace varnock {

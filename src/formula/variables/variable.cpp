@@ -4,7 +4,7 @@
 
 #include "formula/environment/formula_interface.h"
 #include "formula/lexer/word_table.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 
 namespace varnock {

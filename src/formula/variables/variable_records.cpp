@@ -3,7 +3,7 @@
 
 #include "formula/value_parts.h"
 #include "formula/variables/variable_set.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 
 namespace varnock {

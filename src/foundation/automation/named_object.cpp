@@ -1,7 +1,7 @@
 #include "foundation/automation/named_object.h"
 
+#include "foundation/archives/side_archives.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/side_archives.h"
 #include "foundation/records/record_fields.h"
 #include "platform/locale/compare_strings.h"
 #include "platform/text/characters.h"

@@ -8,12 +8,12 @@
 #include <optional>
 #include <vector>
 
+#include "foundation/archives/side_archives.h"
 #include "foundation/automation/change_data.h"
 #include "foundation/automation/owner_document.h"
 #include "foundation/document/name_registry.h"
 #include "foundation/document/summary_info.h"
 #include "foundation/files/file_access_check.h"
-#include "foundation/objects/side_archives.h"
 #include "foundation/records/record_stream.h"
 #include "platform/documents/document.h"
 

@@ -1,8 +1,8 @@
 #include "foundation/drawing/font_manager.h"
 
+#include "foundation/archives/archive_fields.h"
 #include "foundation/drawing/font_description.h"
 #include "foundation/drawing/type_face.h"
-#include "foundation/objects/archive_fields.h"
 #include "foundation/printing/printer.h"
 #include "foundation/records/record_fields.h"
 

@@ -1,9 +1,9 @@
 #include "foundation/drawing/logical_font.h"
 
+#include "foundation/archives/archive_fields.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/drawing/font_description.h"
 #include "foundation/drawing/type_face.h"
-#include "foundation/objects/archive_fields.h"
 
 namespace varnock {
 

@@ -1,7 +1,7 @@
 #include "foundation/drawing/type_face.h"
 
+#include "foundation/archives/archive_fields.h"
 #include "foundation/drawing/draw_context.h"
-#include "foundation/objects/archive_fields.h"
 
 namespace varnock {
 

@@ -1,5 +1,5 @@
 // How areas and their pairs stand in report files.
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/report/report_definition.h"
 

@@ -1,8 +1,8 @@
 // Objects on guidelines, and the records of both.
 #include <algorithm>
 
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "model/areas/ruler.h"
 #include "model/report/report_definition.h"
 

@@ -1,6 +1,6 @@
 #include "model/areas/place_codes.h"
 
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 
 namespace varnock {
 

@@ -1,4 +1,4 @@
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/areas/ruler.h"
 #include "model/areas/section_kinds.h"

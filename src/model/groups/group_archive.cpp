@@ -2,7 +2,7 @@
 // field manager there, since they are no objects of that archive.
 #include "fields/manager/field_manager.h"
 #include "fields/manager/stored_references.h"
-#include "foundation/objects/archive_values.h"
+#include "foundation/archives/archive_values.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {

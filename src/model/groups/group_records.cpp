@@ -1,7 +1,7 @@
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "fields/manager/stored_references.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/report/report_definition.h"
 

@@ -1,7 +1,7 @@
 #include "model/groups/sort_field.h"
 
 #include "fields/manager/stored_references.h"
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/groups/sort_field_face.h"
 

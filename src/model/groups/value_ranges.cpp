@@ -1,6 +1,6 @@
 #include "model/groups/value_ranges.h"
 
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 
 namespace varnock {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/areas/section.h"
 #include "model/objects/report_object.h"

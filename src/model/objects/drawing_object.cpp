@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "foundation/text/message_texts.h"
 #include "model/report/host_ids.h"
 #include "model/report/report_definition.h"

@@ -3,8 +3,8 @@
 
 #include "fields/definitions/running_total_field.h"
 #include "fields/manager/field_manager.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "model/objects/field_object.h"
 #include "model/report/report_definition.h"
 

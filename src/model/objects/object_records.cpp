@@ -1,8 +1,8 @@
 // How report objects stand in report files, and their places in formatted pages.
 #include <cstdlib>
 
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "foundation/text/message_texts.h"
 #include "model/areas/guideline.h"

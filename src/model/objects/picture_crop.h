@@ -1,7 +1,7 @@
 // Which part of a picture an object shows, and how much enlarged.
 #pragma once
 
-#include "foundation/objects/archive_fields.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 
 namespace varnock {

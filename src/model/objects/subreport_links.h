@@ -7,8 +7,8 @@
 
 #include "fields/definitions/field_reference.h"
 #include "fields/value_types.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/containers/association_item.h"
-#include "foundation/objects/archive_fields.h"
 
 namespace varnock {
 

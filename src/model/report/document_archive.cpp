@@ -1,8 +1,8 @@
 // Report documents of the oldest form, whose contents are an archive.
 #include "formula/environment/report_formula_interface.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
-#include "foundation/objects/archive_fields.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {

@@ -1,7 +1,7 @@
 // The oldest report files, whose definition is an archive beside the database's own stream.
 #include "fields/report/olap_cubes.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_stream.h"
 #include "model/areas/ruler.h"
 #include "model/grids/grid_object.h"

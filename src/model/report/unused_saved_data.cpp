@@ -2,8 +2,8 @@
 // opened, and gone when they are saved.
 #include <algorithm>
 
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "model/report/report_document.h"
 #include "platform/text/numbered_name.h"
 

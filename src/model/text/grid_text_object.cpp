@@ -1,7 +1,7 @@
 #include "model/text/grid_text_object.h"
 
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
 #include "model/settings/new_object_defaults.h"

@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "fields/manager/field_manager.h"
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "model/report/report_definition.h"
 #include "model/text/text_content.h"
 #include "platform/text/characters.h"

@@ -1,6 +1,6 @@
 // Text objects in report files and in formatted pages.
+#include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/objects/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/report/report_definition.h"
 #include "model/text/text_object.h"

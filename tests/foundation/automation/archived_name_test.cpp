@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "foundation/archives/side_archives.h"
 #include "foundation/automation/sections.h"
-#include "foundation/objects/side_archives.h"
 #include "support/text.h"
 
 namespace varnock {

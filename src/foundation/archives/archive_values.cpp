@@ -1,4 +1,4 @@
-#include "foundation/objects/archive_values.h"
+#include "foundation/archives/archive_values.h"
 
 namespace varnock {
 

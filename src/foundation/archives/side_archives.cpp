@@ -1,4 +1,4 @@
-#include "foundation/objects/side_archives.h"
+#include "foundation/archives/side_archives.h"
 
 #include "foundation/errors/error_chain.h"
 

@@ -15,10 +15,10 @@
 // The first error sticks: later fields keep their values, and `error` answers it.
 #pragma once
 
+#include "foundation/archives/archive_values.h"
+#include "foundation/archives/side_archives.h"
 #include "foundation/containers/pointer_array.h"
 #include "foundation/containers/value_arrays.h"
-#include "foundation/objects/archive_values.h"
-#include "foundation/objects/side_archives.h"
 #include "foundation/objects/stored_value.h"
 
 namespace varnock {
