@@ -7,11 +7,11 @@ namespace varnock {
 
 VARNOCK_STORED_CLASS_RECORD(RDArea, RDNamedObjectWithProxy)
 
-RDArea::RDArea() : options_(makeCounted<RDSectionOptions>(AreaPairKind::none, false, false, false)) {}
+RDArea::RDArea() : options_(std::make_unique<RDSectionOptions>(AreaPairKind::none, false, false, false)) {}
 
 RDArea::RDArea(const AreaCode& code, RDAreaPair* pair)
     : code_(code),
-      options_(makeCounted<RDSectionOptions>(code.kind, code.isHeader, false, false)),
+      options_(std::make_unique<RDSectionOptions>(code.kind, code.isHeader, false, false)),
       pair_(pair) {
     // Hosts find the area by its name from now on.
     if (pair) getName();

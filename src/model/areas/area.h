@@ -85,7 +85,7 @@ private:
     void fields(RecordFields& record, WORD& sectionCount);
 
     AreaCode code_;
-    CountedPtr<RDSectionOptions> options_;
+    std::unique_ptr<RDSectionOptions> options_;
     RDAreaPair* pair_ = nullptr;
     std::vector<std::unique_ptr<RDSection>> sections_;
     LONG reservedValue_ = 0;

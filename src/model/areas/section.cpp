@@ -36,8 +36,8 @@ RDSection::RDSection() : RDSection(nullptr, {}) {}
 RDSection::RDSection(RDArea* area, const SectionCode& code)
     : code_(code),
       area_(area),
-      options_(makeCounted<RDSectionOptions>(code.kind, code.isHeader, true,
-                                             area && area->options().restrictFlag)) {
+      options_(std::make_unique<RDSectionOptions>(code.kind, code.isHeader, true,
+                                                  area && area->options().restrictFlag)) {
     const bool isPageOrReport = code.kind == AreaPairKind::page || code.kind == AreaPairKind::report;
     height_ = isPageOrReport ? newPageOrReportHeight : newGroupOrDetailHeight;
     // Hosts find the section by its name from now on.
@@ -133,18 +133,14 @@ LONG RDSection::getWidth() const {
 
 ErrorNumber RDSection::setOptions(const RDSectionOptions& source) {
     return guarded([&] {
-        CountedPtr<RDSectionOptions>& options = state_ == State::formatting ? temporaryOptions_ : options_;
-        if (options) {
-            *options = source;
-        } else {
-            options = makeCounted<RDSectionOptions>(source);
-        }
-        options->setPlace(code_.kind, code_.isHeader, true);
+        RDSectionOptions& options = options_.toChange(state_ == State::formatting);
+        options = source;
+        options.setPlace(code_.kind, code_.isHeader, true);
     });
 }
 
 void RDSection::setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) {
-    (temporaryOptions_ ? temporaryOptions_ : options_)->setConditionFormula(formula, id);
+    options_.inEffect().setConditionFormula(formula, id);
 }
 
 bool RDSection::isAreaAndSectionVisible() const {
@@ -170,7 +166,7 @@ void RDSection::resume() {
 }
 
 void RDSection::clearTemporaries() {
-    temporaryOptions_.reset();
+    options_.resume();
     temporaryHeight_.reset();
     for (const auto& object : objects_) object->releaseTemporaryState();
 }

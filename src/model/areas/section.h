@@ -69,9 +69,7 @@ class RDSection : public RDNamedObjectWithProxy {
     LONG getLevel() const;
 
     // --- Options.
-    const RDSectionOptions& getOptions() const noexcept {
-        return temporaryOptions_ ? *temporaryOptions_ : *options_;
-    }
+    const RDSectionOptions& getOptions() const noexcept { return options_.inEffect(); }
     RDSectionOptions& ownOptions() noexcept { return *options_; }
     ErrorNumber setOptions(const RDSectionOptions& source);
     bool isAreaAndSectionVisible() const;
@@ -155,9 +153,8 @@ private:
     mutable std::vector<RDReportObject*> objectsByLeft_;
     std::vector<RDDrawingObject*> endingDrawingObjects_;
     LONG height_ = 0;
-    CountedPtr<RDSectionOptions> options_;
+    ShadowedFormat<RDSectionOptions> options_;
     State state_ = State::design;
-    CountedPtr<RDSectionOptions> temporaryOptions_;
     std::optional<LONG> temporaryHeight_;
     RDXmlTag tag_;
     bool tagOutputSetting_ = false;

@@ -98,35 +98,13 @@ ErrorNumber RDFieldObject::compileFormats() {
 }
 
 ErrorNumber RDFieldObject::setFieldFormat(const RDFieldFormat& source) {
-    return guarded([&] {
-        if (!isInFormatEvent()) {
-            *fieldFormat_ = source;
-        } else if (temporaryFieldFormat_) {
-            *temporaryFieldFormat_ = source;
-        } else {
-            temporaryFieldFormat_ = makeCounted<RDFieldFormat>(source);
-        }
-        getFieldFormat()->bindConditions(this, field_.get()).ignore();
-    });
+    return changeFormat(fieldFormat_, source);
 }
 
 ErrorNumber RDFieldObject::setFontColour(const RDFontColour& source) {
-    return guarded([&] {
-        if (!isInFormatEvent()) {
-            *fontColour_ = source;
-            rebuildHighlighting();
-        } else if (temporaryFontColour_) {
-            *temporaryFontColour_ = source;
-        } else {
-            temporaryFontColour_ = makeCounted<RDFontColour>(source);
-        }
-        getFontColour()->bindConditions(this, field_.get()).ignore();
-    });
-}
-
-void RDFieldObject::setColour(COLORREF colour) {
-    if (isInFormatEvent() && !temporaryFontColour_) temporaryFontColour_ = makeCounted<RDFontColour>(*fontColour_);
-    (isInFormatEvent() ? *temporaryFontColour_ : *fontColour_).colour = colour;
+    if (ErrorNumber error = changeFormat(fontColour_, source)) return error;
+    if (!isInFormatEvent()) rebuildHighlighting();
+    return errors::none;
 }
 
 bool RDFieldObject::applySystemDefaults() {
@@ -143,13 +121,13 @@ void RDFieldObject::applyGroupNameDefaults() {
 }
 
 void RDFieldObject::releaseTemporaryState() {
-    temporaryFontColour_.reset();
-    temporaryFieldFormat_.reset();
+    fontColour_.resume();
+    fieldFormat_.resume();
     RDReportObject::releaseTemporaryState();
 }
 
 bool RDFieldObject::hasTemporaryState() const noexcept {
-    return temporaryFontColour_ || temporaryFieldFormat_ || RDReportObject::hasTemporaryState();
+    return fontColour_.isShadowed() || fieldFormat_.isShadowed() || RDReportObject::hasTemporaryState();
 }
 
 // --- Size
@@ -167,7 +145,7 @@ bool RDFieldObject::getNaturalSize(SIZE& size) const {
     const auto inBytes = [](DWORD characters) { return static_cast<DWORD>((characters + 1) * sizeof(char16_t)); };
     const DWORD longest = inBytes(longestSample());
     ValueBox box;
-    box.fontColour = fontColour_.get();
+    box.fontColour = &*fontColour_;
     ValueFormatter formatter;
     const ErrorNumber error = isMemoType(type) ? formatter.formatSampleValue(ValueType::string, longest, box)
                                                : formatter.formatSampleValue(

@@ -38,15 +38,11 @@ class RDFieldObject : public RDReportObject {
     void setContainerOwner(RDSection* section) override;
 
     // --- Formats, as in effect: what a host sets while the section is formatted shadows the stored ones.
-    RDFontColour* getFontColour() const override {
-        return temporaryFontColour_ ? temporaryFontColour_.get() : fontColour_.get();
-    }
-    RDFieldFormat* getFieldFormat() const override {
-        return temporaryFieldFormat_ ? temporaryFieldFormat_.get() : fieldFormat_.get();
-    }
+    RDFontColour* getFontColour() const override { return &fontColour_.inEffect(); }
+    RDFieldFormat* getFieldFormat() const override { return &fieldFormat_.inEffect(); }
     ErrorNumber setFieldFormat(const RDFieldFormat& source);
     ErrorNumber setFontColour(const RDFontColour& source);
-    void setColour(COLORREF colour);
+    void setColour(COLORREF colour) { fontColour_.toChange(isInFormatEvent()).colour = colour; }
 
     // Rules that draw the value in another way, depending on it or on other fields. The first that holds counts.
     const HighlightingRules& getHighlightingItems() const noexcept { return highlighting_; }
@@ -119,11 +115,9 @@ private:
     void forEachTestedField(Visit&& visit);
 
     FieldReference field_{FieldClaim::use, this};
-    std::unique_ptr<RDFontColour> fontColour_ = std::make_unique<RDFontColour>();
-    std::unique_ptr<RDFieldFormat> fieldFormat_ = std::make_unique<RDFieldFormat>();
+    ShadowedFormat<RDFontColour> fontColour_;
+    ShadowedFormat<RDFieldFormat> fieldFormat_;
     HighlightingRules highlighting_;
-    CountedPtr<RDFontColour> temporaryFontColour_;
-    CountedPtr<RDFieldFormat> temporaryFieldFormat_;
     mutable CString toolTipText_;
 };
 

@@ -68,7 +68,7 @@ void RDFieldObject::fields(RecordFields& record, WORD& ruleCount, const RDReport
 }
 
 ErrorNumber RDFieldObject::saveAllFormats(TslvStream& stream) const {
-    const PlainNumbersWhileSaving plain(showsPercentage() ? fieldFormat_.get() : nullptr);
+    const PlainNumbersWhileSaving plain(showsPercentage() ? &*fieldFormat_ : nullptr);
     if (ErrorNumber error = saveFormats(stream)) return error;
     if (ErrorNumber error = fontColour_->save(stream)) return error;
     if (ErrorNumber error = fieldFormat_->save(stream)) return error;
@@ -128,14 +128,14 @@ ErrorNumber RDFieldObject::loadArchive(CArchive& archive) {
     fields.version();
     RDFieldDefinition* field = nullptr;
     fields.reference(field);
-    fields.object(fontColour_);
-    fields.object(fieldFormat_);
-    if (!fontColour_ || !fieldFormat_) {
-        fields.fail(errors::invalidRecord);
-        fontColour_ = std::make_unique<RDFontColour>();
-        fieldFormat_ = std::make_unique<RDFieldFormat>();
-    }
+    std::unique_ptr<RDFontColour> fontColour;
+    std::unique_ptr<RDFieldFormat> fieldFormat;
+    fields.object(fontColour);
+    fields.object(fieldFormat);
+    if (!fontColour || !fieldFormat) fields.fail(errors::invalidRecord);
     if (fields.error()) return fields.error();
+    fontColour_.setStored(std::move(fontColour));
+    fieldFormat_.setStored(std::move(fieldFormat));
     field_.set(field);
     applySystemDefaults();
     compileFormats().ignore();

@@ -210,8 +210,8 @@ ErrorNumber RDReportObject::loadArchive(CArchive& archive) {
     std::unique_ptr<RDAdornmentType> border;
     fields.object(format);
     fields.object(border);
-    if (format) format_ = std::move(format);
-    if (border) border_ = std::move(border);
+    if (format) format_.setStored(std::move(format));
+    if (border) border_.setStored(std::move(border));
     return fields.error();
 }
 

@@ -14,8 +14,7 @@ namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDReportObject, RDNamedObjectWithProxy)
 
-RDReportObject::RDReportObject()
-    : format_(std::make_unique<RDReportObjectFormat>()), border_(std::make_unique<RDAdornmentType>()) {}
+RDReportObject::RDReportObject() = default;
 
 RDReportObject::RDReportObject(RDSection* section, const RDReportObjectFormat* format,
                                const RDAdornmentType* border)
@@ -143,44 +142,19 @@ bool RDReportObject::getNaturalSize(SIZE& size) const {
 // --- Formats
 
 const RDReportObjectFormat& RDReportObject::getObjectFormat() const {
-    return temporaryFormat_ ? *temporaryFormat_ : *format_;
+    return format_.inEffect();
 }
 
 const RDAdornmentType& RDReportObject::getBorderFormat() const {
-    return temporaryBorder_ ? *temporaryBorder_ : *border_;
+    return border_.inEffect();
 }
-
-namespace {
-
-// The stored format, or during a format event the one that shadows it, takes the source's values.
-template <class Format>
-ErrorNumber takeFormat(const Format& source, Format& stored, CountedPtr<Format>& temporary,
-                       RDReportObject& object, bool isTemporary) {
-    return guarded([&] {
-        if (isTemporary && !temporary) {
-            temporary = makeCounted<Format>(source);
-        } else {
-            (isTemporary ? *temporary : stored) = source;
-        }
-        // A formula that doesn't compile keeps its text and decides nothing.
-        (isTemporary ? *temporary : stored).bindConditions(&object, object.getFieldDefinition()).ignore();
-    });
-}
-
-}  // namespace
 
 ErrorNumber RDReportObject::setObjectFormat(const RDReportObjectFormat& source) {
-    return takeFormat(source, *format_, temporaryFormat_, *this, isInFormatEvent());
+    return changeFormat(format_, source);
 }
 
 ErrorNumber RDReportObject::setBorderFormat(const RDAdornmentType& source) {
-    return takeFormat(source, *border_, temporaryBorder_, *this, isInFormatEvent());
-}
-
-RDAdornmentType& RDReportObject::borderToChange() {
-    if (!isInFormatEvent()) return *border_;
-    if (!temporaryBorder_) temporaryBorder_ = makeCounted<RDAdornmentType>(*border_);
-    return *temporaryBorder_;
+    return changeFormat(border_, source);
 }
 
 ErrorNumber RDReportObject::applyBorder(const RDAdornmentType& source) {
@@ -233,8 +207,10 @@ RDFormatOptionsBase* RDReportObject::findConditionRecord(ConditionId id) const {
 }
 
 ErrorNumber RDReportObject::setCondition(ConditionId option, const CString& text, QVFormulaSyntax syntax) {
+    const RDReportDefinition* report = getReportDefinition();
+    if (!report) return setError(errors::notSupported);
     RDFormulaFieldDefinition* formula = nullptr;
-    if (ErrorNumber error = getReportDefinition()->getFieldManager()->createConditionFormula(
+    if (ErrorNumber error = report->getFieldManager()->createConditionFormula(
             option, text, syntax, formula, getFieldDefinition(), this)) {
         return error;
     }
@@ -308,12 +284,12 @@ void RDReportObject::setLinkFormulas(std::unique_ptr<RDObjectLinkFormulas> formu
 void RDReportObject::releaseTemporaryState() {
     temporaryPosition_.reset();
     temporarySize_.reset();
-    temporaryFormat_.reset();
-    temporaryBorder_.reset();
+    format_.resume();
+    border_.resume();
 }
 
 bool RDReportObject::hasTemporaryState() const noexcept {
-    return temporaryPosition_ || temporarySize_ || temporaryFormat_ || temporaryBorder_;
+    return temporaryPosition_ || temporarySize_ || format_.isShadowed() || border_.isShadowed();
 }
 
 // --- Guidelines

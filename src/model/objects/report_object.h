@@ -7,10 +7,12 @@
 
 #include "fields/definitions/field_definition.h"
 #include "fields/formats/object_format.h"
+#include "foundation/errors/error_chain.h"
 #include "model/report/named_object.h"
 #include "model/areas/place_codes.h"
 #include "model/borders/border.h"
 #include "model/objects/container_ref.h"
+#include "model/objects/shadowed_format.h"
 #include "model/report/xml_tag.h"
 
 namespace varnock {
@@ -228,7 +230,17 @@ protected:
     void setStoredSize(const SIZE& size) noexcept { size_ = size; }
     bool isInFormatEvent() const;
     // For single options of lines and boxes.
-    RDAdornmentType& borderToChange();
+    RDAdornmentType& borderToChange() { return border_.toChange(isInFormatEvent()); }
+    // Takes over the source's values; its formulas decide for this object.
+    template <class Format>
+    ErrorNumber changeFormat(ShadowedFormat<Format>& format, const Format& source) {
+        return guarded([&] {
+            Format& changed = format.toChange(isInFormatEvent());
+            changed = source;
+            // A formula that doesn't compile keeps its text and decides nothing.
+            changed.bindConditions(this, getFieldDefinition()).ignore();
+        });
+    }
 
 private:
     // What setters change: after a format event, the stored values again.
@@ -244,12 +256,10 @@ private:
     std::vector<RDConnection*> connections_;
     SIZE size_{};
     RECT auxRect_{};
-    std::unique_ptr<RDReportObjectFormat> format_;
-    std::unique_ptr<RDAdornmentType> border_;
+    ShadowedFormat<RDReportObjectFormat> format_;
+    ShadowedFormat<RDAdornmentType> border_;
     std::optional<POINT> temporaryPosition_;
     std::optional<SIZE> temporarySize_;
-    CountedPtr<RDReportObjectFormat> temporaryFormat_;
-    CountedPtr<RDAdornmentType> temporaryBorder_;
     RDXmlTag tag_;
     std::unique_ptr<RDObjectLinkFormulas> linkFormulas_;
 };
