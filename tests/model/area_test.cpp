@@ -178,8 +178,12 @@ TEST_F(Areas, KeepObjectsByTheirLeftEdge) {
     EXPECT_EQ(section.objects().front().get(), same);
     EXPECT_EQ(section.getObjectByLeft(1), same);
     left->setLeft(700);
-    section.repositionObject(*left);
     EXPECT_EQ(section.getObjectByLeft(2), left);
+    section.beginFormatEvent();
+    right->setLeft(0);
+    EXPECT_EQ(section.getObjectByLeft(0), right);
+    section.resume();
+    EXPECT_EQ(section.getObjectByLeft(0), same);
     ObjectPosition position;
     EXPECT_TRUE(section.locateObject(*right, position));
     EXPECT_EQ(section.getObjectAt(position), right);

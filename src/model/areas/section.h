@@ -46,6 +46,7 @@ class RDSection : public RDNamedObjectWithProxy {
     bool locateObject(const RDReportObject& object, ObjectPosition& position) const;
     // By their left edge; equal ones in the order in which they came.
     RDReportObject* getObjectByLeft(WORD rank) const;
+    // For objects, whose left edge has moved.
     void repositionObject(RDReportObject& object);
     // Lines and boxes that begin in another section and end here.
     void addEndingDrawingObject(RDDrawingObject& object);

@@ -83,11 +83,14 @@ POINT RDReportObject::getPosition() const {
 }
 
 void RDReportObject::setPosition(const POINT& position) {
+    const LONG oldLeft = getPosition().x;
     if (isInFormatEvent()) {
         temporaryPosition_ = position;
     } else if (container_) {
         container_->setPosition(position);
     }
+    RDSection* const section = getSection();
+    if (section && getPosition().x != oldLeft) section->repositionObject(*this);
 }
 
 POINT RDReportObject::positionToChange() const {
@@ -282,7 +285,9 @@ void RDReportObject::setLinkFormulas(std::unique_ptr<RDObjectLinkFormulas> formu
 // --- While the section is formatted
 
 void RDReportObject::releaseTemporaryState() {
+    const bool wasMoved = temporaryPosition_.has_value();
     temporaryPosition_.reset();
+    if (RDSection* section = wasMoved ? getSection() : nullptr) section->repositionObject(*this);
     temporarySize_.reset();
     format_.resume();
     border_.resume();
