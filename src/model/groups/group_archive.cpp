@@ -55,26 +55,20 @@ ErrorNumber RDValueRangeList::serializeArchive(CArchive& archive) {
         if (count != ranges.size()) values.check(errors::notSupported);
         values.int16(count);
         // Ranges are made one by one: a damaged count ends with the archive.
-        std::vector<RDValueRange> stored(values.loading() ? 0 : count);
-        if (!values.loading()) stored = ranges;
+        std::vector<RDValueRange> loaded;
         for (WORD i = 0; i < count; ++i) {
-            if (values.loading()) stored.emplace_back();
             bool isThere = true;
             values.int16(isThere);
-            if (!isThere) {
-                stored.pop_back();
-                continue;
-            }
+            if (!isThere) continue;
             values.version();
-            RDValueRange& range = values.loading() ? stored.back() : stored[i];
+            RDValueRange& range = values.loading() ? loaded.emplace_back() : ranges[i];
             values.string(range.name);
             values.string(range.formula);
         }
         values.int16(othersMode);
-        if (othersMode < OthersMode::keepOwnGroups || othersMode > OthersMode::discard) {
-            othersMode = OthersMode::keepOwnGroups;
-        }
-        ranges = std::move(stored);
+        if (!values.loading()) return;
+        dropUnknownMode();
+        ranges = std::move(loaded);
     });
 }
 
@@ -83,30 +77,20 @@ ErrorNumber RDGroupOptions::serializeArchive(CArchive& archive) {
     const RDFieldManager& manager = *report_->getFieldManager();
     return guarded([&] {
         ArchivedValues values(archive);
-        const auto reference = [&]<class Field>(FieldReference& slot, Field*) {
+        const auto reference = [&](FieldReference& slot) {
             if (!values.loading()) return values.check(writeFieldReferenceToArchive(archive, slot.get()));
             RDFieldDefinition* field = nullptr;
             values.check(readFieldReferenceFromArchive(archive, manager, field));
-            replaceFieldReference(slot, objectCast<Field>(field));
+            takeStoredField(slot, field);
         };
-        constexpr RDFieldDefinition* anyField = nullptr;
-        constexpr RDGroupNameFieldDefinition* nameField = nullptr;
-        constexpr RDFormulaFieldDefinition* formulaField = nullptr;
 
         values.version();
-        reference(conditionField_, anyField);
+        reference(conditionField_);
         values.int16(condition_);
         values.int16(sortDirection_);
         QVSortDirection again = sortDirection_;
         values.int16(again);
-        if (values.loading()) {
-            if (sortDirection_ < QVSortDirection::ascending ||
-                sortDirection_ > QVSortDirection::specifiedOrder) {
-                sortDirection_ = QVSortDirection::ascending;
-            }
-            const ValueType type = conditionField_ ? conditionField_->valueType() : ValueType::none;
-            condition_ = soundGroupCondition(type, condition_, sortDirection_);
-        }
+        if (values.loading()) dropUnsoundOrder();
         RDGroupAreaPair* owner = ownerGroup_;
         if (values.loading()) {
             values.check(archiveReadObjectSafe(archive, owner));
@@ -115,14 +99,11 @@ ErrorNumber RDGroupOptions::serializeArchive(CArchive& archive) {
         }
         bool hasGroups = specifiedGroups_ != nullptr;
         values.int16(hasGroups);
+        if (values.loading()) specifiedGroups_ = hasGroups ? std::make_unique<RDValueRangeList>() : nullptr;
         if (hasGroups) {
-            auto groups =
-                values.loading() ? std::make_unique<RDValueRangeList>() : std::move(specifiedGroups_);
-            const ErrorNumber error = groups->serializeArchive(archive);
-            if (!groups->ranges.empty()) specifiedGroups_ = std::move(groups);
+            const ErrorNumber error = specifiedGroups_->serializeArchive(archive);
+            if (specifiedGroups_->ranges.empty()) specifiedGroups_.reset();
             values.check(error);
-        } else {
-            specifiedGroups_.reset();
         }
         CString others = specifiedOthersName_;
         values.string(others);
@@ -130,8 +111,8 @@ ErrorNumber RDGroupOptions::serializeArchive(CArchive& archive) {
         values.int16(topN_);
         values.int16(discardOtherGroups_);
         values.string(topNOthersName_);
-        reference(groupNameField_, nameField);
-        reference(orderFormula_, formulaField);
+        reference(groupNameField_);
+        reference(orderFormula_);
         if (values.loading()) setOwnerGroup(owner);
     });
 }

@@ -3,7 +3,6 @@
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
-#include "formula/environment/condition_names.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_texts.h"
 #include "model/report/report_definition.h"
@@ -31,12 +30,6 @@ RDFormulaFieldDefinition* asFormula(const FieldReference& slot) {
 }
 
 }  // namespace
-
-LONG soundGroupCondition(ValueType type, LONG condition, QVSortDirection direction) {
-    if (getGroupConditionWord(type, condition).empty()) return 0;
-    const bool needsRecordOrder = type == ValueType::boolean && condition != 0;
-    return needsRecordOrder && direction != QVSortDirection::recordOrder ? 0 : condition;
-}
 
 RDGroupOptions::RDGroupOptions(RDFieldDefinition* conditionField, LONG condition, QVSortDirection direction)
     : condition_(condition),
@@ -280,6 +273,8 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     if (sender == ownerGroup_) {
         if (hint1 == hint::deleted) {
             ownerGroup_ = nullptr;
+            // The whole report may be going.
+            report_ = nullptr;
             replaceFieldReference(conditionField_, nullptr);
         } else if (hint1 == hint::groupOptionsChanged && groupNameField_) {
             groupNameField_->notifyDependants(hint1);

@@ -20,9 +20,6 @@ class ReportInterface;
 
 enum class QVSortDirection : LONG { ascending = 0, descending = 1, recordOrder = 2, specifiedOrder = 3 };
 
-// 0 where the condition doesn't fit the type and direction.
-LONG soundGroupCondition(ValueType type, LONG condition, QVSortDirection direction);
-
 class RDGroupOptions : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDGroupOptions)
 
@@ -117,6 +114,10 @@ private:
     void copySettings(const RDGroupOptions& other);
     // The options depend on each field once, however many references they have to it.
     void replaceFieldReference(FieldReference& slot, RDFieldDefinition* field);
+    // What a damaged file names in place of a formula or a group's name is left out.
+    void takeStoredField(FieldReference& slot, RDFieldDefinition* field);
+    // An unknown direction becomes ascending, a condition that doesn't fit the field and the direction 0.
+    void dropUnsoundOrder();
     int countSlots(const RDFieldDefinition& field) const;
     void clearDerivedFields();
     void depend(RDGroupAreaPair* group);

@@ -1,6 +1,7 @@
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "fields/manager/stored_references.h"
+#include "formula/environment/condition_names.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/report/report_definition.h"
@@ -16,13 +17,27 @@ constexpr std::int16_t noSortValue = -1;
 constexpr WORD sideArchiveWithWord = 1292;
 constexpr WORD sideArchiveWithSettings = 1282;
 
-void dropUnknownDirection(QVSortDirection& direction) {
-    if (direction < QVSortDirection::ascending || direction > QVSortDirection::specifiedOrder) {
-        direction = QVSortDirection::ascending;
-    }
+}  // namespace
+
+void RDGroupOptions::takeStoredField(FieldReference& slot, RDFieldDefinition* field) {
+    const bool isFormula = &slot == &orderFormula_ || &slot == &groupNameFormula_;
+    const bool fits = isFormula                  ? objectCast<RDFormulaFieldDefinition>(field) != nullptr
+                      : &slot == &groupNameField_ ? objectCast<RDGroupNameFieldDefinition>(field) != nullptr
+                                                  : true;
+    replaceFieldReference(slot, fits ? field : nullptr);
 }
 
-}  // namespace
+void RDGroupOptions::dropUnsoundOrder() {
+    if (sortDirection_ < QVSortDirection::ascending || sortDirection_ > QVSortDirection::specifiedOrder) {
+        sortDirection_ = QVSortDirection::ascending;
+    }
+    const ValueType type = conditionField_ ? conditionField_->valueType() : ValueType::none;
+    const bool needsRecordOrder = type == ValueType::boolean && condition_ != 0;
+    if (getGroupConditionWord(type, condition_).empty() ||
+        (needsRecordOrder && sortDirection_ != QVSortDirection::recordOrder)) {
+        condition_ = 0;
+    }
+}
 
 ErrorNumber RDGroupOptions::saveRecord(TslvStream& stream) const {
     return saveFields(stream, [this](RecordFields& record) {
@@ -53,38 +68,30 @@ ErrorNumber RDGroupOptions::load(TslvStream& stream, ReportInterface& report, RD
 
 void RDGroupOptions::fields(RecordFields& record, const RDFieldManagerBase* manager, RDGroupAreaPair* owner,
                             bool& hasGroups) {
-    // What a damaged file names in place of a field of the right kind is left out.
-    const auto reference = [&]<class Field>(FieldReference& slot, Field*) {
+    const auto reference = [&](FieldReference& slot) {
         if (!record.more()) return;
         StoredFieldReference stored(slot.get());
         stored.fields(record);
         if (!record.loading() || record.error()) return;
         RDFieldDefinition* field = nullptr;
         if (ErrorNumber error = stored.resolve(*manager, field)) return record.fail(error);
-        replaceFieldReference(slot, objectCast<Field>(field));
+        takeStoredField(slot, field);
     };
-    constexpr RDFieldDefinition* anyField = nullptr;
-    constexpr RDFormulaFieldDefinition* formulaField = nullptr;
-    constexpr RDGroupNameFieldDefinition* nameField = nullptr;
 
-    reference(conditionField_, anyField);
+    reference(conditionField_);
     record.packed15(condition_);
     record.packed15(sortDirection_);
     QVSortDirection again = sortDirection_;
     record.packed15(again);
-    if (record.loading()) {
-        dropUnknownDirection(sortDirection_);
-        const ValueType type = conditionField_ ? conditionField_->valueType() : ValueType::none;
-        condition_ = soundGroupCondition(type, condition_, sortDirection_);
-    }
+    if (record.loading()) dropUnsoundOrder();
     CString others = specifiedOthersName_;
     record.string(others);
     if (record.loading()) setSpecifiedOthersName(others);
     record.int16(topN_);
     record.int16(discardOtherGroups_);
     record.string(topNOthersName_);
-    reference(groupNameField_, nameField);
-    reference(orderFormula_, formulaField);
+    reference(groupNameField_);
+    reference(orderFormula_);
     std::int16_t sortValue = noSortValue;
     record.int16(sortValue);
     record.int16(extraSettings_[0]);
@@ -95,10 +102,10 @@ void RDGroupOptions::fields(RecordFields& record, const RDFieldManagerBase* mana
     record.whileBytesRemain();
     record.int16(extraSettings_[2]);
     record.int16(extraSettings_[3]);
-    reference(groupNameFormula_, formulaField);
+    reference(groupNameFormula_);
     record.int16(enableHierarchicalGroupSorting);
-    reference(parentIdField_, anyField);
-    reference(instanceIdField_, anyField);
+    reference(parentIdField_);
+    reference(instanceIdField_);
     record.packed15(useGroupNameFormula_);
     record.float64(topNValue_);
     record.list16(sortPairs_, [&record](std::pair<LONG, LONG>& pair) {
@@ -120,24 +127,18 @@ void RDGroupOptions::fields(RecordFields& record, const RDFieldManagerBase* mana
 
 ErrorNumber RDGroupOptions::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));
-    const auto reference = [&]<class Field>(FieldReference& slot, Field*) {
-        if (fields.error()) return;
+    const auto reference = [&](FieldReference& slot) {
         RDFieldDefinition* field = nullptr;
         fields.reference(field);
-        if (!fields.error()) replaceFieldReference(slot, objectCast<Field>(field));
+        if (!fields.error()) takeStoredField(slot, field);
     };
-    constexpr RDFormulaFieldDefinition* formulaField = nullptr;
-    constexpr RDGroupNameFieldDefinition* nameField = nullptr;
-    constexpr RDFieldDefinition* anyField = nullptr;
 
     fields.version();
-    reference(conditionField_, anyField);
+    reference(conditionField_);
     fields.int16(condition_);
     fields.int16(sortDirection_);
     fields.skip16();
-    dropUnknownDirection(sortDirection_);
-    const ValueType type = conditionField_ ? conditionField_->valueType() : ValueType::none;
-    condition_ = soundGroupCondition(type, condition_, sortDirection_);
+    dropUnsoundOrder();
     RDGroupAreaPair* owner = nullptr;
     fields.reference(owner);
     fields.object(specifiedGroups_);
@@ -148,8 +149,8 @@ ErrorNumber RDGroupOptions::loadArchive(CArchive& archive) {
     fields.int16(topN_);
     fields.int16(discardOtherGroups_);
     fields.string(topNOthersName_);
-    reference(groupNameField_, nameField);
-    reference(orderFormula_, formulaField);
+    reference(groupNameField_);
+    reference(orderFormula_);
     fields.side(sideArchiveWithWord, [](ArchiveFields& more) { more.skip16(); });
     fields.side(sideArchiveWithSettings, [this](ArchiveFields& more) {
         more.int16(extraSettings_[0]);

@@ -14,10 +14,6 @@ constexpr RecordKind listRecord{.tag = 231, .width = LengthWidth::one};
 constexpr WORD endOfList = 232;
 constexpr RecordKind rangeRecord{.tag = 233};
 
-void dropUnknownMode(OthersMode& mode) {
-    if (mode < OthersMode::keepOwnGroups || mode > OthersMode::discard) mode = OthersMode::keepOwnGroups;
-}
-
 }  // namespace
 
 bool RDValueRange::isEqual(const CZObject& other) const {
@@ -66,7 +62,7 @@ ErrorNumber RDValueRangeList::load(TslvStream& stream) {
             inner.packed15(othersMode);
             inner.int16(count);
         });
-        dropUnknownMode(othersMode);
+        dropUnknownMode();
         record.elements(ranges, count, rangeRecord);
         record.mark(endOfList);
     });
@@ -82,7 +78,7 @@ ErrorNumber RDValueRangeList::loadArchive(CArchive& archive) {
         if (range) ranges.push_back(*range);
     }
     fields.int16(othersMode);
-    dropUnknownMode(othersMode);
+    dropUnknownMode();
     return fields.error();
 }
 

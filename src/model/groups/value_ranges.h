@@ -41,6 +41,13 @@ class RDValueRangeList : public CZObject {
 
     std::vector<RDValueRange> ranges;
     OthersMode othersMode = OthersMode::keepOwnGroups;
+
+private:
+    void dropUnknownMode() {
+        if (othersMode < OthersMode::keepOwnGroups || othersMode > OthersMode::discard) {
+            othersMode = OthersMode::keepOwnGroups;
+        }
+    }
 };
 
 }  // namespace varnock
