@@ -79,8 +79,8 @@ ErrorNumber RDDrawingObject::afterLoad() {
     if (endSection_) return errors::none;
     const RDReportDefinition* report = getReportDefinition();
     if (!report) return errors::none;
-    const bool isKnown = endSectionIndex_ > 0 && static_cast<std::size_t>(endSectionIndex_) < report->sections().size();
-    setEndSection(isKnown ? report->sections()[static_cast<std::size_t>(endSectionIndex_)] : getSection());
+    const auto index = static_cast<std::size_t>(std::max<std::int16_t>(loadedEndSection_, 0));
+    setEndSection(index > 0 && index < report->sections().size() ? report->sections()[index] : getSection());
     normalise();
     const bool isHorizontalLine = isLineObject() && flag_;
     if (!isHorizontalLine) clampToSections();
@@ -90,24 +90,25 @@ ErrorNumber RDDrawingObject::afterLoad() {
 // --- Records
 
 void RDDrawingObject::fields(RecordFields& record) {
-    record.record(drawingRecord, [this](RecordFields& inner) {
+    const RDReportDefinition* report = record.loading() ? nullptr : getReportDefinition();
+    auto endSection = static_cast<std::int16_t>(report && endSection_ ? report->findSection(*endSection_) : -1);
+    record.record(drawingRecord, [&](RecordFields& inner) {
         commonFields(inner);
-        inner.int16(endSectionIndex_);
+        inner.int16(endSection);
         inner.packedPair(end_.x, end_.y);
         inner.int16(extendToBottomOfSection);
-        if (inner.loading()) end_ = {boundedLength(end_.x), boundedLength(end_.y)};
+        if (!inner.loading()) return;
+        loadedEndSection_ = endSection;
+        end_ = {boundedLength(end_.x), boundedLength(end_.y)};
     });
     record.int16(flag_);
 }
 
 ErrorNumber RDDrawingObject::save(TslvStream& stream) const {
     const auto tag = static_cast<WORD>(kind().record);
-    auto& self = const_cast<RDDrawingObject&>(*this);
-    const RDReportDefinition* report = getReportDefinition();
-    self.endSectionIndex_ =
-        report && endSection_ ? static_cast<std::int16_t>(report->findSection(*endSection_)) : std::int16_t{-1};
-    if (ErrorNumber error = saveRecord(stream, {.tag = tag, .width = LengthWidth::one},
-                                       [&](RecordFields& record) { self.fields(record); })) {
+    if (ErrorNumber error = saveRecord(stream, {.tag = tag, .width = LengthWidth::one}, [this](RecordFields& record) {
+            const_cast<RDDrawingObject*>(this)->fields(record);
+        })) {
         return error;
     }
     if (ErrorNumber error = saveFormats(stream)) return error;

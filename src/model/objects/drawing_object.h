@@ -66,7 +66,7 @@ private:
 
     RDSection* endSection_ = nullptr;
     POINT end_;
-    std::int16_t endSectionIndex_ = -1;  // until the end section is known
+    std::int16_t loadedEndSection_ = -1;  // in report order, until `afterLoad` finds it
 };
 
 class RDLineObject : public RDDrawingObject {

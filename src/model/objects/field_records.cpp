@@ -58,6 +58,10 @@ void RDFieldObject::fields(RecordFields& record, WORD& ruleCount, const RDReport
         record.fail(stored.resolve(*report->getFieldManager(), field));
         field_.set(field);
     }
+    if (!record.loading()) {
+        ruleCount = static_cast<WORD>(highlighting_.size());
+        if (ruleCount != highlighting_.size()) return record.fail(setError(errors::notSupported));
+    }
     // The oldest programs read rules about numbers alone.
     auto numericRules = static_cast<WORD>(
         std::ranges::count_if(highlighting_, [](const auto& rule) { return rule->hasNumericValues(); }));
@@ -100,8 +104,7 @@ ErrorNumber RDFieldObject::loadAllFormats(TslvStream& stream, RDSection& section
 }
 
 ErrorNumber RDFieldObject::save(TslvStream& stream) const {
-    auto ruleCount = static_cast<WORD>(highlighting_.size());
-    if (ruleCount != highlighting_.size()) return setError(errors::notSupported);
+    WORD ruleCount = 0;
     if (ErrorNumber error = saveRecord(stream, fieldObjectRecord, [&](RecordFields& record) {
             const_cast<RDFieldObject&>(*this).fields(record, ruleCount);
         })) {

@@ -34,7 +34,7 @@ void RDFieldObjectInCrossTab::deleteWithField() {
 }
 
 ErrorNumber RDFieldObjectInCrossTab::save(TslvStream& stream) const {
-    auto ruleCount = static_cast<WORD>(getHighlightingItems().size());
+    WORD ruleCount = 0;
     if (ErrorNumber error = saveRecord(stream, cellRecord, [&](RecordFields& record) {
             record.record(fieldObjectRecord, [&](RecordFields& inner) {
                 const_cast<RDFieldObjectInCrossTab&>(*this).fields(inner, ruleCount);

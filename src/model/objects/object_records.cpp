@@ -22,22 +22,22 @@ LONG soundSize(LONG stored) {
 
 // The kinds belong to several folders, so they are made by name.
 struct StoredKind {
-    WORD tag;
+    ReportObjectRecord record;
     const char* className;
 };
-constexpr StoredKind storedKinds[] = {{159, "RDFieldObject"},
-                                      {163, "RDSubreportObject"},
-                                      {165, "RDTextObject"},
-                                      {170, "RDLineObject"},
-                                      {172, "RDBoxObject"},
-                                      {175, "RDOleObject"},
-                                      {177, "RDBlobFieldObject"},
-                                      {180, "RDChartObject"},
-                                      {182, "RDMapObject"},
-                                      {185, "RDCrossTabObject"},
-                                      {187, "RDOlapGridObject"},
-                                      {351, "RDOlapGridObject"},
-                                      {353, "RDOlapGridObject"}};
+constexpr StoredKind storedKinds[] = {{ReportObjectRecord::field, "RDFieldObject"},
+                                      {ReportObjectRecord::subreport, "RDSubreportObject"},
+                                      {ReportObjectRecord::text, "RDTextObject"},
+                                      {ReportObjectRecord::line, "RDLineObject"},
+                                      {ReportObjectRecord::box, "RDBoxObject"},
+                                      {ReportObjectRecord::ole, "RDOleObject"},
+                                      {ReportObjectRecord::blobField, "RDBlobFieldObject"},
+                                      {ReportObjectRecord::chart, "RDChartObject"},
+                                      {ReportObjectRecord::map, "RDMapObject"},
+                                      {ReportObjectRecord::crossTab, "RDCrossTabObject"},
+                                      {ReportObjectRecord::olapGrid, "RDOlapGridObject"},
+                                      {ReportObjectRecord::olapGrid2, "RDOlapGridObject"},
+                                      {ReportObjectRecord::olapGrid3, "RDOlapGridObject"}};
 
 // Headings of fields are texts with one more record before the end.
 ErrorNumber isFieldHeadingNext(TslvStream& stream, bool& isHeading) {
@@ -49,10 +49,11 @@ ErrorNumber isFieldHeadingNext(TslvStream& stream, bool& isHeading) {
 ErrorNumber findStoredClass(TslvStream& stream, const CRuntimeClass*& found) {
     WORD tag = 0;
     if (ErrorNumber error = stream.peekNextTag(tag)) return error;
-    const auto* kind = std::ranges::find(storedKinds, tag, &StoredKind::tag);
+    const auto record = static_cast<ReportObjectRecord>(tag);
+    const auto* kind = std::ranges::find(storedKinds, record, &StoredKind::record);
     if (kind == std::end(storedKinds)) return setError(errors::notSupported);
     bool isHeading = false;
-    if (tag == static_cast<WORD>(ReportObjectRecord::text)) {
+    if (record == ReportObjectRecord::text) {
         if (ErrorNumber error = isFieldHeadingNext(stream, isHeading)) return error;
     }
     found = CRuntimeClass::find(isHeading ? "RDFieldHeadingObject" : kind->className);
@@ -178,6 +179,20 @@ ErrorNumber RDReportObject::writeGeometry(TslvStream& stream) const {
         record.packedPair(width, height);
         record.packedRect(rect);
     });
+}
+
+ErrorNumber RDReportObject::writePageRecord(TslvStream& stream, std::initializer_list<TextView> texts) const {
+    if (ErrorNumber error = stream.beginRecord(kind().pageRecordTag, formatPageVersion, LengthWidth::two)) {
+        return error;
+    }
+    ErrorNumber error = RDReportObject::writeGeometry(stream);
+    for (const TextView text : texts) {
+        if (!error) error = stream.writeString(text);
+    }
+    // Hosts find the object by its name, so it gets one now.
+    if (!error) error = stream.writeString(const_cast<RDReportObject*>(this)->getName());
+    const ErrorNumber closed = stream.endRecord();
+    return error ? error : closed;
 }
 
 // --- The oldest form

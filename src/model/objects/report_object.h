@@ -41,7 +41,10 @@ enum class ReportObjectRecord : WORD {
     chart = 180,
     map = 182,
     crossTab = 185,
-    olapGrid = 187
+    olapGrid = 187,
+    // Later forms of the same.
+    olapGrid2 = 351,
+    olapGrid3 = 353
 };
 
 // Everything that tells one kind of object from another in names and records.
