@@ -1,9 +1,9 @@
 // Cells and titles of cross-tabs, which the grid stores with itself.
 #include "foundation/errors/error_chain.h"
 #include "model/grids/grid_object.h"
-#include "model/objects/grid_field_object.h"
+#include "model/grids/grid_field_object.h"
 #include "model/objects/link_formulas.h"
-#include "model/text/grid_text_object.h"
+#include "model/grids/grid_text_object.h"
 #include "support/placed_objects.h"
 
 namespace varnock {

@@ -1,4 +1,4 @@
-#include "model/objects/grid_field_object.h"
+#include "model/grids/grid_field_object.h"
 
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
