@@ -18,15 +18,6 @@ namespace {
 // Of a line, when the report has no font to measure.
 constexpr LONG usualLineHeight = 220;
 
-bool hasText(const RDReportObject& object) {
-    return (object.isFieldObject() || object.isTextObject()) && !object.isInGrid();
-}
-
-LONG baselineOffset(const RDReportObject& object) {
-    LONG offset = 0;
-    return object.getBaseline(offset) ? offset : object.getHeight();
-}
-
 LONG extentAbove(const RDReportObject& object) {
     return baselineOffset(object) + object.getRect().top - object.getBorderRect().top;
 }
@@ -44,6 +35,15 @@ LONG largestExtent(const RDGuideline& guideline, LONG (*extent)(const RDReportOb
 }
 
 }  // namespace
+
+bool hasBaseline(const RDReportObject& object) {
+    return (object.isFieldObject() || object.isTextObject()) && !object.isInGrid();
+}
+
+LONG baselineOffset(const RDReportObject& object) {
+    LONG offset = 0;
+    return object.getBaseline(offset) ? offset : object.getHeight();
+}
 
 void RDGuideline::connect(RDReportObject& object, HorizontalAnchor horizontal, VerticalAnchor vertical) {
     connections_.push_back(std::make_unique<RDGuidelineConnection>(object, horizontal, vertical));
@@ -144,7 +144,7 @@ bool RDHorizontalGuideline::resizeToRequiredHeight(std::optional<LONG> above, st
 }
 
 bool RDHorizontalGuideline::adjustForObject(RDReportObject& object, bool allowGrow) {
-    if (!hasText(object)) return false;
+    if (!hasBaseline(object)) return false;
     const LONG needed = extentAbove(object);
     if (allowGrow && getSpacing() < needed) setSpacing(needed);
     object.setTop(position() - baselineOffset(object));
@@ -159,7 +159,7 @@ ErrorNumber RDHorizontalGuideline::alignAttachedObjects() {
     LONG lowest = 0;
     for (const auto& connection : connections()) {
         RDReportObject* object = connection->object();
-        if (!object || connection->verticalAnchor() != VerticalAnchor::baseline || !hasText(*object)) continue;
+        if (!object || connection->verticalAnchor() != VerticalAnchor::baseline || !hasBaseline(*object)) continue;
         objects.push_back(object);
         lowest = std::max(lowest, object->getPosition().y + baselineOffset(*object));
     }

@@ -22,6 +22,11 @@ class RDSection;
 class RDVerticalRulerDefinition;
 class RecordFields;
 
+// Fields and texts stand on horizontal guidelines with their baselines; those in grids are placed by the grid.
+bool hasBaseline(const RDReportObject& object);
+// From the object's top. Objects without text stand on their lower edge.
+LONG baselineOffset(const RDReportObject& object);
+
 // Which part of the object lies on the guideline.
 enum class HorizontalAnchor : LONG { left = 0, right = 1, centre = 2 };
 enum class VerticalAnchor : LONG { top = 0, bottom = 1, middle = 2, baseline = 3 };

@@ -19,18 +19,13 @@ LONG topOf(const RDReportObject& object) {
     return object.getPosition().y;
 }
 
-bool hasText(const RDReportObject& object) {
-    return (object.isFieldObject() || object.isTextObject()) && !object.isInGrid();
-}
-
 LONG baselineOf(const RDReportObject& object) {
-    LONG offset = 0;
-    return topOf(object) + (object.getBaseline(offset) ? offset : object.getHeight());
+    return topOf(object) + baselineOffset(object);
 }
 
 // Whether the object moves by its baseline. With `attachedOnly`, no others move at all.
 bool standsOnLine(const RDReportObject& object, bool attachedOnly) {
-    return hasText(object) && (!attachedOnly || object.getBaselineGuideline());
+    return hasBaseline(object) && (!attachedOnly || object.getBaselineGuideline());
 }
 
 struct PlacedText {
@@ -270,7 +265,7 @@ void RDSection::resizeAllGuidelines() {
 const RDHorizontalGuideline* RDSection::putTextsOnGuidelines(bool fill) {
     std::vector<PlacedText> texts;
     for (const auto& object : objects_) {
-        if (!hasText(*object)) continue;
+        if (!hasBaseline(*object)) continue;
         texts.push_back({object.get(), topOf(*object) + object->getHeight() / 2, baselineOf(*object)});
     }
     std::ranges::stable_sort(texts, {}, &PlacedText::middle);
@@ -306,7 +301,7 @@ bool RDSection::arrangeOnGuidelines(bool fill, bool resize) {
         LONG smallestTop = std::numeric_limits<LONG>::max();
         LONG largestBottom = 0;
         for (const auto& object : objects_) {
-            if (!hasText(*object)) continue;
+            if (!hasBaseline(*object)) continue;
             const RECT rect = object->getBorderRect();
             smallestTop = std::min(smallestTop, rect.top);
             largestBottom = std::max(largestBottom, rect.bottom);
