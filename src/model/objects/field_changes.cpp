@@ -17,6 +17,13 @@ bool adaptFormat(RDFieldFormat& format, ValueType oldType, ValueType newType) {
     return !getDefaultFieldFormats().convertFormatForValueType(format, oldType, newType);
 }
 
+// Names of groups stand in texts, where a symbol in a column of its own makes no sense.
+void floatCurrencySymbol(RDNumericFieldFormat& format) {
+    if (format.currencySymbolType == CurrencySymbolType::fixedSymbol) {
+        format.currencySymbolType = CurrencySymbolType::floatingSymbol;
+    }
+}
+
 }  // namespace
 
 void RDFieldObject::changed(ReportChange change) {
@@ -72,16 +79,29 @@ void RDFieldObject::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     }
 }
 
+bool RDFieldObject::applySystemDefaults() {
+    if (!field_ || !fieldFormat_->common().useSystemDefaults) return false;
+    getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType());
+    return true;
+}
+
+void RDFieldObject::applyGroupNameDefaults() {
+    if (!showsGroupName()) return;
+    getDefaultFieldFormats().applyDefaults(*fieldFormat_, valueType());
+    floatCurrencySymbol(fieldFormat_->number());
+    floatCurrencySymbol(fieldFormat_->currency());
+}
+
 void RDFieldObject::refreshLayout() {
     if (applySystemDefaults()) changed(ReportChange::objectChanged);
 }
 
 ErrorNumber RDFieldObject::afterLoad() {
     if (showsGroupName() && applySystemDefaults()) {
-        RDNumericFieldFormat& format =
-            valueType() == ValueType::currency ? fieldFormat_->currency() : fieldFormat_->number();
-        if (isNumericType(valueType()) && format.currencySymbolType == CurrencySymbolType::fixedSymbol) {
-            format.currencySymbolType = CurrencySymbolType::floatingSymbol;
+        if (valueType() == ValueType::currency) {
+            floatCurrencySymbol(fieldFormat_->currency());
+        } else if (isNumericType(valueType())) {
+            floatCurrencySymbol(fieldFormat_->number());
         }
     }
     rebuildHighlighting();

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "fields/definitions/field_collector.h"
-#include "fields/formats/default_formats.h"
 #include "fields/values/value_formatter.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_texts.h"
@@ -43,12 +42,6 @@ LONG typeMessage(ValueType type) {
 
 bool isTextType(ValueType type) {
     return type == ValueType::string || type == ValueType::persistentMemo;
-}
-
-void floatCurrencySymbol(RDNumericFieldFormat& format) {
-    if (format.currencySymbolType == CurrencySymbolType::fixedSymbol) {
-        format.currencySymbolType = CurrencySymbolType::floatingSymbol;
-    }
 }
 
 }  // namespace
@@ -105,19 +98,6 @@ ErrorNumber RDFieldObject::setFontColour(const RDFontColour& source) {
     if (ErrorNumber error = changeFormat(fontColour_, source)) return error;
     if (!isInFormatEvent()) rebuildHighlighting();
     return errors::none;
-}
-
-bool RDFieldObject::applySystemDefaults() {
-    if (!field_ || !fieldFormat_->common().useSystemDefaults) return false;
-    getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType());
-    return true;
-}
-
-void RDFieldObject::applyGroupNameDefaults() {
-    if (!showsGroupName()) return;
-    getDefaultFieldFormats().applyDefaults(*fieldFormat_, valueType());
-    floatCurrencySymbol(fieldFormat_->number());
-    floatCurrencySymbol(fieldFormat_->currency());
 }
 
 void RDFieldObject::releaseTemporaryState() {
