@@ -52,26 +52,22 @@ ErrorNumber RDContainerRef::read(TslvStream& stream, std::unique_ptr<RDContainer
     reference.reset();
     WORD tag = 0;
     if (ErrorNumber error = stream.peekNextTag(tag)) return error;
-    const auto load = [&](const RecordKind& kind, auto made, POINT& place) {
+    const auto load = [&](const RecordKind& kind, std::unique_ptr<RDContainerRef> made) {
+        POINT place{};
         const ErrorNumber error =
             loadRecord(stream, kind, [&](RecordFields& record) { placeFields(record, place); });
-        if (!error) reference = std::move(made);
-        return error;
-    };
-    const auto loadInGrid = [&](const RecordKind& kind, std::unique_ptr<RDAnchoredContainerRef> made) {
-        POINT& place = made->offset_;
-        return load(kind, std::move(made), place);
+        if (error) return error;
+        made->setPosition(place);
+        reference = std::move(made);
+        return errors::none;
     };
     switch (tag) {
-        case sectionRecord.tag: {
-            auto made = std::make_unique<RDSectionContainerRef>();
-            POINT& place = made->position_;
-            return load(sectionRecord, std::move(made), place);
-        }
+        case sectionRecord.tag:
+            return load(sectionRecord, std::make_unique<RDSectionContainerRef>());
         case gridObjectRecord.tag:
-            return loadInGrid(gridObjectRecord, std::make_unique<RDGridObjectContainerRef>());
+            return load(gridObjectRecord, std::make_unique<RDGridObjectContainerRef>());
         case gridHeadingRecord.tag:
-            return loadInGrid(gridHeadingRecord, std::make_unique<RDGridSectionHeadingContainerRef>());
+            return load(gridHeadingRecord, std::make_unique<RDGridSectionHeadingContainerRef>());
         default:
             return setError(errors::notSupported);
     }

@@ -42,7 +42,6 @@ class RDSectionContainerRef : public RDContainerRef {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
-    friend class RDContainerRef;
     RDSection* section_;
     POINT position_;
 };
@@ -57,7 +56,6 @@ class RDAnchoredContainerRef : public RDContainerRef {
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 
 protected:
-    friend class RDContainerRef;
     void setAnchor(RDReportObject* anchor);
 
     RDReportObject* anchor_ = nullptr;
