@@ -48,6 +48,7 @@ class RDArea : public RDNamedObjectWithProxy {
     void collectFields(FieldCollector& collector, bool includeSections) const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
     void collectSummaryFields(std::vector<RDFieldDefinition*>& fields) const;
+    // Whether some object passes `fieldTestB`.
     bool anyObjectAnswers() const;
     bool isInColumnLayout() const;
 

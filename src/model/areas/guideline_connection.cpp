@@ -60,8 +60,7 @@ void RDConnection::fields(RecordFields& record) {
     record.packed15(verticalAnchor_);
     record.whileBytesRemain();
     for (WORD& index : place.sub) record.int16(index);
-    const bool hasObject =
-        place.section != ObjectPosition::none || static_cast<WORD>(place.object) != ObjectPosition::none;
+    const bool hasObject = place.section != ObjectPosition::none || place.object != ObjectPosition::none;
     if (!record.loading() || record.error() || !hasObject) return;
     RDReportObject* object = section  ? section->getObjectAt(place)
                              : report ? report->getObjectAtPosition(place)

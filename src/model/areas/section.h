@@ -144,7 +144,6 @@ private:
     const RDHorizontalGuideline* putTextsOnGuidelines(bool fill);
     void resizeAllGuidelines();
     void moveDown(RDReportObject& object, LONG distance);
-    void buildObjectsByLeft() const;
     void placeByLeft(RDReportObject& object) const;
 
     SectionCode code_;

@@ -65,18 +65,15 @@ bool RDSection::locateObject(const RDReportObject& object, ObjectPosition& posit
 
 // --- By the left edge. The list is made when somebody asks, and kept in order from then on.
 
-void RDSection::buildObjectsByLeft() const {
-    if (!objectsByLeft_.empty()) return;
-    for (const auto& object : objects_) objectsByLeft_.push_back(object.get());
-    std::ranges::stable_sort(objectsByLeft_, {}, leftOf);
-}
-
 void RDSection::placeByLeft(RDReportObject& object) const {
     objectsByLeft_.insert(std::ranges::upper_bound(objectsByLeft_, leftOf(&object), {}, leftOf), &object);
 }
 
 RDReportObject* RDSection::getObjectByLeft(WORD rank) const {
-    buildObjectsByLeft();
+    if (objectsByLeft_.empty()) {
+        for (const auto& object : objects_) objectsByLeft_.push_back(object.get());
+        std::ranges::stable_sort(objectsByLeft_, {}, leftOf);
+    }
     return rank < objectsByLeft_.size() ? objectsByLeft_[rank] : nullptr;
 }
 

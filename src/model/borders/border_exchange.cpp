@@ -54,7 +54,7 @@ HRESULT RDAdornmentTypeInstance::readFromComponent(IOutsideBorder* component) {
 HRESULT RDAdornmentTypeInstance::writeToComponent(IOutsideBorder* component) const {
     if (!component) return E_INVALIDARG;
     RDAdornmentTypeInstance written = *this;
-    written.dropShadow = dropShadow;
+    written.dropShadow = dropShadow;  // copies may lose it
     return moveOptions(*component, ExchangeDirection::write, written);
 }
 

@@ -29,6 +29,7 @@ ErrorNumber RDFieldGrid::setArrangement(FieldArrangement arrangement) {
 }
 
 RDReportObject* RDFieldGrid::getAt(std::size_t row, std::size_t column) const {
+    // There is one row or one column, so that one of the two is 0.
     return row < getRowCount() && column < getColumnCount() ? entries_[row + column].get() : nullptr;
 }
 

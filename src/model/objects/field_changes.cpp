@@ -17,7 +17,7 @@ bool adaptFormat(RDFieldFormat& format, ValueType oldType, ValueType newType) {
     return !getDefaultFieldFormats().convertFormatForValueType(format, oldType, newType);
 }
 
-// Names of groups stand in texts, where a symbol in a column of its own makes no sense.
+// The names of groups are no column of amounts, at whose edge the symbol could stand.
 void floatCurrencySymbol(RDNumericFieldFormat& format) {
     if (format.currencySymbolType == CurrencySymbolType::fixedSymbol) {
         format.currencySymbolType = CurrencySymbolType::floatingSymbol;

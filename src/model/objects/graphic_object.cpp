@@ -14,9 +14,7 @@ constexpr RecordKind graphicRecord{.tag = 174, .width = LengthWidth::one};
 }  // namespace
 
 RDGraphicObject::RDGraphicObject(RDSection* section) : RDReportObject(section) {
-    RDAdornmentType border = getBorderFormat();
-    border.gapToContent = false;
-    setBorderFormat(border).ignore();
+    ownBorder().gapToContent = false;
 }
 
 void RDGraphicObject::setCropAndScale(const PictureCrop& crop) {
@@ -31,7 +29,7 @@ void RDGraphicObject::setCropAndScale(const PictureCrop& crop) {
     const SIZE size = crop_.mapPointToPicture(natural);
     setStoredSize(size);
     RDSection* section = getSection();
-    if ((size.cx == oldSize.cx && size.cy == oldSize.cy) || !section) return;
+    if (size == oldSize || !section) return;
     RDObjectRectChangeData record(*this, *section, oldBorder, 0, wasFormatDependent);
     if (RDReportDefinition* report = getReportDefinition()) {
         report->broadcastChange(ReportChange::objectMoved, &record);

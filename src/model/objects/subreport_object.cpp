@@ -60,10 +60,8 @@ RDSubreportObject::RDSubreportObject(RDSection* section, LogicalFont* font, COLO
     : RDReportObject(section),
       fontColour_(std::make_unique<RDFontColour>(font, colour)),
       subreportNumber_(subreportNumber) {
-    RDReportObjectFormat format = getObjectFormat();
-    format.canGrow = true;
-    format.horAlignment = QVAlignment::left;
-    setObjectFormat(format).ignore();
+    ownFormat().canGrow = true;
+    ownFormat().horAlignment = QVAlignment::left;
     if (!section) return;
     if (RDReportDefinition* report = getReportDefinition()) report->registerSubreportObject(*this);
     getName();
