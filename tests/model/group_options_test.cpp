@@ -7,6 +7,7 @@
 #include "model/groups/group_path.h"
 #include "model/groups/sort_field.h"
 #include "support/formula_fixture.h"
+#include "support/stored_report.h"
 
 namespace varnock {
 namespace {
@@ -81,6 +82,14 @@ TEST_F(GroupOptions, CopyEverythingButTheirPlace) {
     const RDGroupOptions copy(options);
     EXPECT_FALSE(copy.isAttached());
     EXPECT_EQ(copy.groupNameField(), name);
+}
+
+TEST_F(GroupOptions, OutliveTheReportTheyWereCopiedFrom) {
+    CountedPtr<StoredReport> document = StoredReport::create();
+    const RDGroupOptions copy(document->addGroup(u"Orders.Region").groupOptions());
+    document.reset();
+    EXPECT_EQ(copy.conditionField(), nullptr);
+    EXPECT_EQ(copy.makeSpecifiedGroupsFilter(), nullptr);
 }
 
 TEST_F(GroupOptions, TellHowGroupsAreOrdered) {

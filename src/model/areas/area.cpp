@@ -19,6 +19,7 @@ RDArea::RDArea(const AreaCode& code, RDAreaPair* pair)
 
 RDArea::~RDArea() {
     while (!sections_.empty()) sections_.pop_back();
+    notifyDependants(hint::deleted);
 }
 
 RDReportDefinition* RDArea::getReportDefinition() const {

@@ -23,7 +23,7 @@ class RDSection : public RDNamedObjectWithProxy {
     ~RDSection() override;
 
     const SectionCode& code() const noexcept { return code_; }
-    RDArea* area() const noexcept { return area_; }
+    RDArea* area() const noexcept { return area_.get(); }
     // The section takes over what the area is.
     void setPlace(RDArea& area, WORD index);
     RDAreaPair* getAreaPair() const;
@@ -147,7 +147,8 @@ private:
     void placeByLeft(RDReportObject& object) const;
 
     SectionCode code_;
-    RDArea* area_ = nullptr;
+    // A deleted section may be kept for longer than its report.
+    ObservedPtr<RDArea> area_;
     std::unique_ptr<RDVerticalRulerDefinition> ruler_;
     std::vector<std::unique_ptr<RDReportObject>> objects_;
     mutable std::vector<RDReportObject*> objectsByLeft_;

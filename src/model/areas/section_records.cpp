@@ -91,7 +91,9 @@ ErrorNumber RDSection::writeNameRecord(TslvStream& stream) {
 ErrorNumber RDSection::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, RDNamedObjectWithProxy::loadArchive(archive));
     fields.version();
-    fields.reference(area_);
+    RDArea* area = nullptr;
+    fields.reference(area);
+    area_ = area;
     code_.readArchive(fields);
     fields.int32(height_);
     fields.object(ruler_);
