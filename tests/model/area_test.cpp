@@ -192,6 +192,15 @@ TEST_F(Areas, KeepObjectsByTheirLeftEdge) {
     EXPECT_EQ(section.getObjectByLeft(2), nullptr);
 }
 
+TEST_F(Areas, DeletedSectionsMayBeKeptForLongerThanTheirReport) {
+    RDDetailArea& pair = *report().getDetailArea();
+    report().addSection(pair.createSection(true, 1));
+    const std::unique_ptr<RDSection> kept = report().deleteSection(*pair.headerArea().sections()[1], false);
+    EXPECT_EQ(kept->getReportDefinition(), &report());
+    document.reset();
+    EXPECT_EQ(kept->getReportDefinition(), nullptr);
+}
+
 TEST_F(Areas, GrowWithWhatMovesDown) {
     RDSection& section = *details({300}).sections()[0];
     section.addGuideline(250, false);
