@@ -152,6 +152,7 @@ class RDHorizontalGuideline : public RDGuideline {
 private:
     const RDHorizontalGuideline* findPrevious() const;
     LogicalFont* getDefaultFont() const;
+    void boundExtents();
 
     RDVerticalRulerDefinition* ruler_;
 };

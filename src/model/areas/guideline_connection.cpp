@@ -100,7 +100,7 @@ void RDGuideline::baseFields(RecordFields& record, WORD& connectionCount) {
         inner.int32(position_);
         inner.int16(connectionCount);
     });
-    if (record.loading()) position_ = std::clamp(position_, -longestLength, longestLength);
+    if (record.loading()) setPosition(std::clamp(position_, -longestLength, longestLength));
 }
 
 void RDGuideline::connectionFields(RecordFields& record, WORD connectionCount) {
@@ -114,6 +114,11 @@ void RDGuideline::connectionFields(RecordFields& record, WORD connectionCount) {
     });
 }
 
+void RDHorizontalGuideline::boundExtents() {
+    fixedExtentAbove = boundedLength(fixedExtentAbove);
+    fixedExtentBelow = boundedLength(fixedExtentBelow);
+}
+
 void RDHorizontalGuideline::fields(RecordFields& record) {
     WORD connectionCount = 0;
     record.record(horizontalRecord, [&](RecordFields& inner) {
@@ -121,6 +126,7 @@ void RDHorizontalGuideline::fields(RecordFields& record) {
         inner.int32(fixedExtentAbove);
         inner.int32(fixedExtentBelow);
     });
+    if (record.loading()) boundExtents();
     connectionFields(record, connectionCount);
     record.mark(horizontalEnd);
 }
@@ -138,6 +144,7 @@ ErrorNumber RDGuideline::loadArchive(CArchive& archive) {
     // The ruler itself says which guidelines it has.
     fields.skipObject();
     fields.int32(position_);
+    setPosition(std::clamp(position_, -longestLength, longestLength));
     fields.objectsLater(connections_);
     fields.whenRead([this] {
         for (const auto& connection : connections_) connection->guideline_ = this;
@@ -151,6 +158,7 @@ ErrorNumber RDHorizontalGuideline::loadArchive(CArchive& archive) {
     fields.version();
     fields.int32(fixedExtentAbove);
     fields.int32(fixedExtentBelow);
+    boundExtents();
     return fields.error();
 }
 

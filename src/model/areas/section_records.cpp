@@ -15,6 +15,7 @@ constexpr RecordKind pageNameRecord{.tag = 91, .version = formatPageVersion, .wi
 
 void RDSection::fields(RecordFields& record, bool& hasRuler, WORD& objectCount) {
     record.int32(height_);
+    if (record.loading()) height_ = boundedLength(height_);
     record.int16(hasRuler);
     record.int16(objectCount);
     nameFields(record);
@@ -96,6 +97,7 @@ ErrorNumber RDSection::loadArchive(CArchive& archive) {
     area_ = area;
     code_.readArchive(fields);
     fields.int32(height_);
+    height_ = boundedLength(height_);
     fields.object(ruler_);
     fields.part(*options_);
     fields.objectsLater(objects_);

@@ -17,8 +17,14 @@ constexpr WORD endOfCell = 162;
 }  // namespace
 
 const ReportObjectKind& RDFieldObjectInCrossTab::kind() const {
-    static constexpr ReportObjectKind cell{
-        ReportObjectRecord::none, 0, 11, 26, u"Field", 25229, u"FormattedField", &host_id::fieldObjectClass};
+    static constexpr ReportObjectKind cell{.record = ReportObjectRecord::none,
+.nameKind = 0,
+.kindCode = 11,
+.pageRecordTag = 26,
+.namePrefix = u"Field",
+.kindWord = 25229,
+.outputName = u"FormattedField",
+.hostClass = &host_id::fieldObjectClass};
     return cell;
 }
 

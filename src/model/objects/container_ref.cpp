@@ -6,6 +6,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"
 #include "model/areas/section.h"
+#include "model/objects/lengths.h"
 #include "model/objects/report_object.h"
 
 namespace varnock {

@@ -155,7 +155,14 @@ ErrorNumber RDDrawingObject::writeGeometry(TslvStream& stream) const {
 // --- Lines
 
 const ReportObjectKind& RDLineObject::kind() const {
-    static constexpr ReportObjectKind line{ReportObjectRecord::line, 3, 7, 43, u"Line", 25230, u"UnknownObject", &host_id::lineObjectClass};
+    static constexpr ReportObjectKind line{.record = ReportObjectRecord::line,
+.nameKind = 3,
+.kindCode = 7,
+.pageRecordTag = 43,
+.namePrefix = u"Line",
+.kindWord = 25230,
+.outputName = u"UnknownObject",
+.hostClass = &host_id::lineObjectClass};
     return line;
 }
 
@@ -190,7 +197,14 @@ void RDLineObject::normalise() {
 // --- Boxes
 
 const ReportObjectKind& RDBoxObject::kind() const {
-    static constexpr ReportObjectKind box{ReportObjectRecord::box, 4, 6, 44, u"Box", 25231, u"UnknownObject", &host_id::boxObjectClass};
+    static constexpr ReportObjectKind box{.record = ReportObjectRecord::box,
+.nameKind = 4,
+.kindCode = 6,
+.pageRecordTag = 44,
+.namePrefix = u"Box",
+.kindWord = 25231,
+.outputName = u"UnknownObject",
+.hostClass = &host_id::boxObjectClass};
     return box;
 }
 

@@ -63,7 +63,14 @@ RDFieldObject::RDFieldObject(RDSection* section, RDFieldDefinition* field, Logic
 RDFieldObject::~RDFieldObject() = default;
 
 const ReportObjectKind& RDFieldObject::kind() const {
-    static constexpr ReportObjectKind field{ReportObjectRecord::field, 0, 8, 26, u"Field", 25229, u"FormattedField", &host_id::fieldObjectClass};
+    static constexpr ReportObjectKind field{.record = ReportObjectRecord::field,
+.nameKind = 0,
+.kindCode = 8,
+.pageRecordTag = 26,
+.namePrefix = u"Field",
+.kindWord = 25229,
+.outputName = u"FormattedField",
+.hostClass = &host_id::fieldObjectClass};
     return field;
 }
 

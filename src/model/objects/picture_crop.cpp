@@ -1,7 +1,8 @@
 #include "model/objects/picture_crop.h"
 
 #include <algorithm>
-#include <limits>
+
+#include "model/objects/lengths.h"
 
 namespace varnock {
 
@@ -11,8 +12,7 @@ constexpr RecordKind cropRecord{.tag = 9, .width = LengthWidth::one};
 constexpr LONG leastVisible = 180;
 
 LONG toLong(std::int64_t value) {
-    return static_cast<LONG>(
-        std::clamp<std::int64_t>(value, std::numeric_limits<LONG>::min(), std::numeric_limits<LONG>::max()));
+    return static_cast<LONG>(std::clamp<std::int64_t>(value, -longestLength, longestLength));
 }
 
 LONG enlarge(std::int64_t length, LONG scale) {

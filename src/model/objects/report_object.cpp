@@ -29,7 +29,13 @@ RDReportObject::~RDReportObject() {
 }
 
 const ReportObjectKind& RDReportObject::kind() const {
-    static constexpr ReportObjectKind plain{ReportObjectRecord::none, 0, 1, 0, u"", 25220, u"UnknownObject"};
+    static constexpr ReportObjectKind plain{.record = ReportObjectRecord::none,
+                                            .nameKind = 0,
+                                            .kindCode = 1,
+                                            .pageRecordTag = 0,
+                                            .namePrefix = u"",
+                                            .kindWord = 25220,
+                                            .outputName = u"UnknownObject"};
     return plain;
 }
 

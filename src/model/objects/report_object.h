@@ -12,6 +12,7 @@
 #include "model/areas/place_codes.h"
 #include "model/borders/border.h"
 #include "model/objects/container_ref.h"
+#include "model/objects/lengths.h"
 #include "model/objects/shadowed_format.h"
 #include "model/report/xml_tag.h"
 
@@ -58,12 +59,6 @@ struct ReportObjectKind {
     const char16_t* outputName;
     const CLSID* hostClass = nullptr;  // none for kinds that hosts know as plain objects
 };
-
-// Files say lengths in 32 bits. Beyond any paper they are cut, so that places and sizes can be added up.
-inline constexpr LONG longestLength = 1 << 28;  // twips
-constexpr LONG boundedLength(LONG stored) {
-    return stored < 0 ? 0 : stored > longestLength ? longestLength : stored;
-}
 
 class RDReportObject : public RDNamedObjectWithProxy {
     VARNOCK_RUNTIME_CLASS(RDReportObject)
