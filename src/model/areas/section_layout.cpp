@@ -81,7 +81,9 @@ void RDSection::addEndingDrawingObject(RDDrawingObject& object) {
 }
 
 void RDSection::removeEndingDrawingObject(RDDrawingObject& object) {
-    std::erase(endingDrawingObjects_, &object);
+    // Objects mostly go in the opposite order of their coming.
+    const auto found = std::find(endingDrawingObjects_.rbegin(), endingDrawingObjects_.rend(), &object);
+    if (found != endingDrawingObjects_.rend()) endingDrawingObjects_.erase(std::next(found).base());
 }
 
 void RDSection::shiftObjectsBelow(LONG y, LONG distance, bool useBaseline, bool attachedOnly,
