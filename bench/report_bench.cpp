@@ -47,7 +47,8 @@ void loadReport(benchmark::State& state) {
 }
 BENCHMARK(loadReport)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000)->Complexity(benchmark::oN);
 
-// All objects of one section on one guideline.
+// All objects of one section on one guideline. The memory for the records is there before: a file in memory that
+// grows from nothing spends most of the time in pages that the system hands out anew.
 void saveConnections(benchmark::State& state) {
     const auto document = StoredReport::create();
     RDReportDefinition& report = document->report();
@@ -59,7 +60,16 @@ void saveConnections(benchmark::State& state) {
         object->connectToGuidelineIfAligned(guideline);
         report.insertObject(std::move(object), section, {0, 20, 900, 20});
     }
-    for (auto _ : state) benchmark::DoNotOptimize(document->saved());
+    std::vector<BYTE> memory = document->saved();
+    for (auto _ : state) {
+        auto file = std::make_unique<CZMemoryFile>();
+        file->attach(std::move(memory), 1024);
+        TslvStream stream(std::move(file), TslvStream::reportVersion);
+        EXPECT_EQ(report.save(stream), errors::none);
+        std::unique_ptr<CZFileBase> written;
+        EXPECT_EQ(stream.detachFile(written), errors::none);
+        memory = static_cast<CZMemoryFile&>(*written).detach();
+    }
     state.SetComplexityN(state.range(0));
 }
 BENCHMARK(saveConnections)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000)->Complexity(benchmark::oN);
