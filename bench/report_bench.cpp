@@ -47,8 +47,8 @@ void loadReport(benchmark::State& state) {
 }
 BENCHMARK(loadReport)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000)->Complexity(benchmark::oN);
 
-// All objects of one section on one guideline. The memory for the records is there before: a file in memory that
-// grows from nothing spends most of the time in pages that the system hands out anew.
+// All objects of one section on one guideline. The memory for the records is there before: a file in memory
+// that grows from nothing spends most of the time in pages that the system hands out anew.
 void saveConnections(benchmark::State& state) {
     const auto document = StoredReport::create();
     RDReportDefinition& report = document->report();

@@ -1,9 +1,9 @@
 // Cells and titles of cross-tabs, which the grid stores with itself.
 #include "foundation/errors/error_chain.h"
-#include "model/grids/grid_object.h"
 #include "model/grids/grid_field_object.h"
-#include "model/objects/link_formulas.h"
+#include "model/grids/grid_object.h"
 #include "model/grids/grid_text_object.h"
+#include "model/objects/link_formulas.h"
 #include "support/placed_objects.h"
 
 namespace varnock {
@@ -59,8 +59,8 @@ TEST_F(GridElements, ComeBackFromTheirRecords) {
     std::unique_ptr<RDTextObjectInCrossTab> readTitle;
     ASSERT_EQ(RDTextObjectInCrossTab::createFromRecords(stream_, grid_, readTitle), errors::none);
     EXPECT_EQ(readTitle->getText(), u"Total");
-    for (const RDReportObject* read : {static_cast<RDReportObject*>(readCell.get()),
-                                       static_cast<RDReportObject*>(readTitle.get())}) {
+    for (const RDReportObject* read :
+         {static_cast<RDReportObject*>(readCell.get()), static_cast<RDReportObject*>(readTitle.get())}) {
         EXPECT_EQ(read->getOwningGrid(), &grid_);
         ASSERT_NE(read->linkFormulas(), nullptr);
         EXPECT_NE(read->linkFormulas()->formula(1), nullptr);

@@ -23,7 +23,8 @@ LONG extentAbove(const RDReportObject& object) {
 }
 
 LONG extentBelow(const RDReportObject& object) {
-    return object.getHeight() - baselineOffset(object) + object.getBorderRect().bottom - object.getRect().bottom;
+    return object.getHeight() - baselineOffset(object) + object.getBorderRect().bottom -
+           object.getRect().bottom;
 }
 
 LONG largestExtent(const RDGuideline& guideline, LONG (*extent)(const RDReportObject&)) {
@@ -134,8 +135,9 @@ void RDHorizontalGuideline::setSpacing(LONG spacing, const RDReportObject* moved
 bool RDHorizontalGuideline::resizeToRequiredHeight(std::optional<LONG> above, std::optional<LONG> below,
                                                    const RDReportObject* movedObject, LONG movedBaseline) {
     const RDHorizontalGuideline* previous = below ? nullptr : findPrevious();
-    const LONG needed =
-        (above ? *above : getExtentAbove()) + (below ? *below : previous ? previous->getExtentBelow() : 0);
+    const LONG needed = (above ? *above : getExtentAbove()) + (below      ? *below
+                                                               : previous ? previous->getExtentBelow()
+                                                                          : 0);
     const LONG spacing = getSpacing();
     const LONG wanted = needed != 0 ? needed : std::max(spacing, getLineHeight());
     if (wanted < 0 || wanted == spacing) return false;
@@ -159,7 +161,8 @@ ErrorNumber RDHorizontalGuideline::alignAttachedObjects() {
     LONG lowest = 0;
     for (const auto& connection : connections()) {
         RDReportObject* object = connection->object();
-        if (!object || connection->verticalAnchor() != VerticalAnchor::baseline || !hasBaseline(*object)) continue;
+        if (!object || connection->verticalAnchor() != VerticalAnchor::baseline || !hasBaseline(*object))
+            continue;
         objects.push_back(object);
         lowest = std::max(lowest, object->getPosition().y + baselineOffset(*object));
     }

@@ -1,7 +1,7 @@
 // Lines of the layout that report objects stand on or beside.
 //
-// A horizontal guideline lies in one section and belongs to the section's vertical ruler; a vertical one runs through
-// the whole report and belongs to its horizontal ruler.
+// A horizontal guideline lies in one section and belongs to the section's vertical ruler; a vertical one runs
+// through the whole report and belongs to its horizontal ruler.
 #pragma once
 
 #include <memory>
@@ -22,7 +22,7 @@ class RDSection;
 class RDVerticalRulerDefinition;
 class RecordFields;
 
-// Fields and texts stand on horizontal guidelines with their baselines; those in grids are placed by the grid.
+// Fields and texts stand on horizontal guidelines with their baselines, unless a grid places them.
 bool hasBaseline(const RDReportObject& object);
 // From the object's top. Objects without text stand on their lower edge.
 LONG baselineOffset(const RDReportObject& object);
@@ -80,7 +80,9 @@ class RDGuideline : public CZObject {
     // Moves nothing else.
     void setPosition(LONG position) noexcept { position_ = position; }
 
-    const std::vector<std::unique_ptr<RDGuidelineConnection>>& connections() const noexcept { return connections_; }
+    const std::vector<std::unique_ptr<RDGuidelineConnection>>& connections() const noexcept {
+        return connections_;
+    }
     void connect(RDReportObject& object, HorizontalAnchor horizontal, VerticalAnchor vertical);
     void disconnect(RDConnection& connection);
 
@@ -143,7 +145,7 @@ class RDHorizontalGuideline : public RDGuideline {
                                 const RDReportObject* movedObject = nullptr, LONG movedBaseline = 0);
     // Puts a text or field with its baseline on the guideline; true when it is attached now.
     bool adjustForObject(RDReportObject& object, bool allowGrow);
-    // After changes of the attached objects: the guideline goes down to the lowest baseline, and the others follow.
+    // After changes of the attached objects: the guideline goes down to the lowest baseline, and all follow.
     ErrorNumber alignAttachedObjects();
 
     void fields(RecordFields& record);

@@ -49,23 +49,26 @@ void RulerOf<Self, Guideline>::deleteGuideline(Guideline& guideline) {
 
 template <class Self, class Guideline>
 Guideline* RulerOf<Self, Guideline>::getFirst() const {
-    return findByPosition(guidelines_, [](LONG) { return true; }, std::less<>());
+    return findByPosition(
+        guidelines_, [](LONG) { return true; }, std::less<>());
 }
 
 template <class Self, class Guideline>
 Guideline* RulerOf<Self, Guideline>::getLast() const {
-    return findByPosition(guidelines_, [](LONG position) { return position > 0; }, std::greater<>());
+    return findByPosition(
+        guidelines_, [](LONG position) { return position > 0; }, std::greater<>());
 }
 
 template <class Self, class Guideline>
 Guideline* RulerOf<Self, Guideline>::findPrevious(LONG position) const {
-    return findByPosition(guidelines_, [position](LONG other) { return other >= 0 && other < position; },
-                          std::greater<>());
+    return findByPosition(
+        guidelines_, [position](LONG other) { return other >= 0 && other < position; }, std::greater<>());
 }
 
 template <class Self, class Guideline>
 Guideline* RulerOf<Self, Guideline>::findNext(LONG position) const {
-    return findByPosition(guidelines_, [position](LONG other) { return other > position; }, std::less<>());
+    return findByPosition(
+        guidelines_, [position](LONG other) { return other > position; }, std::less<>());
 }
 
 template <class Self, class Guideline>
@@ -138,7 +141,9 @@ RDHorizontalGuideline* RDVerticalRulerDefinition::addGuideline(LONG position, bo
 }
 
 RDHorizontalGuideline* RDVerticalRulerDefinition::insertGuidelineAt(LONG index) {
-    const RDHorizontalGuideline* previous = index < 0 ? getLast() : index == 0 ? nullptr : getByRank(index - 1);
+    const RDHorizontalGuideline* previous = index < 0    ? getLast()
+                                            : index == 0 ? nullptr
+                                                         : getByRank(index - 1);
     RDHorizontalGuideline* guideline = createGuideline(index);
     guideline->setPosition(previous ? previous->position() + 1 : 1);
     guideline->setSpacing(previous ? guideline->getLineHeight() : guideline->getExtentAbove());

@@ -24,10 +24,9 @@ template <>
 VARNOCK_STORED_CLASS_RECORD(RDGroupFooterSection, RDSection)
 
 namespace {
-
-// In twips.
-constexpr LONG newPageOrReportHeight = 600;
-constexpr LONG newGroupOrDetailHeight = 220;
+    // In twips.
+    constexpr LONG newPageOrReportHeight = 600;
+    constexpr LONG newGroupOrDetailHeight = 220;
 
 }  // namespace
 

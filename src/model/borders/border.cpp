@@ -39,10 +39,10 @@ const FormatDescription& RDAdornmentTypeInstance::description() {
         formatOption<&Self::cornerWidth>(0x2000),
         formatOption<&Self::cornerHeight>(0x2000)};
     // Files have a place for a formula of `tightVertical`; what stands there goes.
-    static constexpr ConditionId stored[] = {
-        Id::leftLineStyle, Id::rightLineStyle, Id::topLineStyle, Id::bottomLineStyle,  Id::tightHorizontal,
-        Id::tightVertical, Id::dropShadow,     Id::borderColour, Id::backgroundColour, Id::lineWidth,
-        Id::fillStyle};
+    static constexpr ConditionId stored[] = {Id::leftLineStyle,   Id::rightLineStyle,  Id::topLineStyle,
+                                             Id::bottomLineStyle, Id::tightHorizontal, Id::tightVertical,
+                                             Id::dropShadow,      Id::borderColour,    Id::backgroundColour,
+                                             Id::lineWidth,       Id::fillStyle};
     static constexpr FormatDescription description{.options = options,
                                                    .valuesRecord = {.tag = 236, .width = LengthWidth::one},
                                                    .record = {.tag = 237, .width = LengthWidth::two},
@@ -87,8 +87,9 @@ bool RDAdornmentTypeInstance::isOptionValueDifferent(DWORD bit, const RDFormatOp
 }
 
 bool RDAdornmentTypeInstance::isRounded() const {
-    return leftLineStyle == rightLineStyle && leftLineStyle == topLineStyle && leftLineStyle == bottomLineStyle &&
-           leftLineStyle != QVLineStyle::unseen && cornerWidth != 0 && cornerHeight != 0;
+    return leftLineStyle == rightLineStyle && leftLineStyle == topLineStyle &&
+           leftLineStyle == bottomLineStyle && leftLineStyle != QVLineStyle::unseen && cornerWidth != 0 &&
+           cornerHeight != 0;
 }
 
 LONG RDAdornmentTypeInstance::singleLineWidth() const {
@@ -156,7 +157,8 @@ void RDAdornmentTypeInstance::pageFields(RecordFields& record) {
     record.packed15(fillStyle);
     record.packed15(linePlacement);
     const LONG line = singleLineWidth();
-    for (LONG width : {lineGap(), line, line, lineGap() + line, doubleLineWidth(), cornerWidth, cornerHeight}) {
+    for (LONG width :
+         {lineGap(), line, line, lineGap() + line, doubleLineWidth(), cornerWidth, cornerHeight}) {
         record.packed31(width);
     }
     record.int32(changedOptions);

@@ -1,5 +1,5 @@
-// The border of a report object: the lines on its four sides, its shadow and its background. Lines and boxes keep
-// their own line here, too.
+// The border of a report object: the lines on its four sides, its shadow and its background. Lines and boxes
+// keep their own line here, too.
 #pragma once
 
 #include <array>
@@ -20,8 +20,8 @@ enum class QVLineStyle : LONG {
     twofold = 2,
     dashed = 3,
     dotted = 4,
-    // From records alone. The first takes part in measuring but is never drawn; beside the second, the shadow isn't
-    // set off.
+    // From records alone. The first takes part in measuring but is never drawn; beside the second, the shadow
+    // isn't set off.
     unseen = 5,
     open = 6
 };
@@ -125,8 +125,8 @@ class RDAdornmentTypeInstance : public RDAdornmentOptions {
     };
     void draw(const RECT& object, CZDrawContext& context, const Colours* otherColours = nullptr) const;
 
-    // --- Exchange with the border object of an outside component (border_exchange.cpp). The first call that fails
-    // ends it.
+    // --- Exchange with the border object of an outside component (border_exchange.cpp). The first call that
+    // fails ends it.
     HRESULT readFromComponent(IOutsideBorder* component);
     HRESULT writeToComponent(IOutsideBorder* component) const;
 
@@ -141,16 +141,19 @@ private:
 class RDAdornmentType : public ConditionedFormat<RDAdornmentTypeInstance> {
     VARNOCK_RUNTIME_CLASS(RDAdornmentType)
 
-    // What holds for the current record, as for all formats: formulas decide, and highlighting rules have the last
-    // word.
+    // What holds for the current record: formulas decide, and highlighting rules have the last word.
     ErrorNumber evaluate(DSRecordCursor* records, const EvaluationContext& context,
                          CountedPtr<const RDAdornmentTypeInstance>& out) const;
 
     // The formulas for line width and fill style aren't reached by their ids.
     void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) override;
     RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const override;
-    void setLineWidthFormula(RDFormulaFieldDefinition* formula) { conditions_.set(ConditionId::lineWidth, formula); }
-    void setFillStyleFormula(RDFormulaFieldDefinition* formula) { conditions_.set(ConditionId::fillStyle, formula); }
+    void setLineWidthFormula(RDFormulaFieldDefinition* formula) {
+        conditions_.set(ConditionId::lineWidth, formula);
+    }
+    void setFillStyleFormula(RDFormulaFieldDefinition* formula) {
+        conditions_.set(ConditionId::fillStyle, formula);
+    }
     // Whether the height that the border takes may change from record to record.
     bool hasActiveSizeFormulas() const;
     void collectFields(FieldCollector& collector) const;

@@ -170,7 +170,8 @@ private:
 
 }  // namespace
 
-void RDAdornmentTypeInstance::draw(const RECT& object, CZDrawContext& context, const Colours* otherColours) const {
+void RDAdornmentTypeInstance::draw(const RECT& object, CZDrawContext& context,
+                                   const Colours* otherColours) const {
     if (!context.device()) return;
     // What the border doesn't define is as in a new one.
     RDAdornmentTypeInstance shown;
@@ -182,7 +183,8 @@ void RDAdornmentTypeInstance::draw(const RECT& object, CZDrawContext& context, c
     const SIZE line = context.scaleToDevice({singleLineWidth(), singleLineWidth()});
     const SIZE thickness{std::max<LONG>(line.cx, 1), std::max<LONG>(line.cy, 1)};
     const SIZE corner = context.scaleToDevice({cornerWidth, cornerHeight});
-    BorderPainter(*this, shown, computeDeviceRects(object, context), thickness, *context.device()).paint(corner);
+    BorderPainter(*this, shown, computeDeviceRects(object, context), thickness, *context.device())
+        .paint(corner);
 }
 
 }  // namespace varnock

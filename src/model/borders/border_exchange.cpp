@@ -25,8 +25,10 @@ void moveLine(Properties& properties, Get get, Put put, QVLineStyle& style) {
 HRESULT moveOptions(Component& component, ExchangeDirection direction, RDAdornmentTypeInstance& border) {
     ComponentProperties<Component> properties(component, direction, ExchangeFailure::endsExchange);
     const auto moveSides = [&] {
-        moveLine(properties, &Component::get_LeftLineStyle, &Component::put_LeftLineStyle, border.leftLineStyle);
-        moveLine(properties, &Component::get_RightLineStyle, &Component::put_RightLineStyle, border.rightLineStyle);
+        moveLine(properties, &Component::get_LeftLineStyle, &Component::put_LeftLineStyle,
+                 border.leftLineStyle);
+        moveLine(properties, &Component::get_RightLineStyle, &Component::put_RightLineStyle,
+                 border.rightLineStyle);
         moveLine(properties, &Component::get_TopLineStyle, &Component::put_TopLineStyle, border.topLineStyle);
         moveLine(properties, &Component::get_BottomLineStyle, &Component::put_BottomLineStyle,
                  border.bottomLineStyle);
@@ -60,13 +62,15 @@ HRESULT RDAdornmentTypeInstance::writeToComponent(IOutsideBorder* component) con
 
 HRESULT RDAdornmentType::readFromComponent(IOutsideBorder* component, RDFieldManager* manager) {
     if (!component) return E_POINTER;
-    if (const HRESULT result = RDAdornmentTypeInstance::readFromComponent(component); failed(result)) return result;
+    if (const HRESULT result = RDAdornmentTypeInstance::readFromComponent(component); failed(result))
+        return result;
     return manager ? readOutsideFormulas(*component, formulaPlaces, *manager, *this) : S_OK;
 }
 
 HRESULT RDAdornmentType::writeToComponent(IOutsideBorder* component) const {
     if (!component) return E_POINTER;
-    if (const HRESULT result = RDAdornmentTypeInstance::writeToComponent(component); failed(result)) return result;
+    if (const HRESULT result = RDAdornmentTypeInstance::writeToComponent(component); failed(result))
+        return result;
     return writeOutsideFormulas(*component, formulaPlaces, *this);
 }
 

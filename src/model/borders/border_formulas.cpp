@@ -19,16 +19,17 @@ struct Change {
 
 DWORD changesOf(const RDAdornmentTypeInstance& border, const RDAdornmentTypeInstance& result) {
     using Border = RDAdornmentTypeInstance;
-    const Change changes[] = {{Border::leftChanged, result.leftLineStyle != border.leftLineStyle},
-                              {Border::rightChanged, result.rightLineStyle != border.rightLineStyle},
-                              {Border::topChanged, result.topLineStyle != border.topLineStyle},
-                              {Border::bottomChanged, result.bottomLineStyle != border.bottomLineStyle},
-                              {Border::tightHorizontalChanged, result.tightHorizontal != border.tightHorizontal},
-                              {Border::dropShadowChanged, result.dropShadow != border.dropShadow},
-                              {Border::borderColorChanged, result.borderColor != border.borderColor},
-                              {Border::backColorChanged, result.backColor != border.backColor},
-                              {Border::lineWidthChanged, result.lineWidth != border.lineWidth},
-                              {Border::fillStyleChanged, result.fillStyle != border.fillStyle}};
+    const Change changes[] = {
+        {Border::leftChanged, result.leftLineStyle != border.leftLineStyle},
+        {Border::rightChanged, result.rightLineStyle != border.rightLineStyle},
+        {Border::topChanged, result.topLineStyle != border.topLineStyle},
+        {Border::bottomChanged, result.bottomLineStyle != border.bottomLineStyle},
+        {Border::tightHorizontalChanged, result.tightHorizontal != border.tightHorizontal},
+        {Border::dropShadowChanged, result.dropShadow != border.dropShadow},
+        {Border::borderColorChanged, result.borderColor != border.borderColor},
+        {Border::backColorChanged, result.backColor != border.backColor},
+        {Border::lineWidthChanged, result.lineWidth != border.lineWidth},
+        {Border::fillStyleChanged, result.fillStyle != border.fillStyle}};
     DWORD bits = 0;
     for (const Change& change : changes) {
         if (change.isChanged) bits |= change.bit;
@@ -66,8 +67,8 @@ const HighlightedLines& linesOf(const HighlightingItem& rule) {
 ErrorNumber RDAdornmentType::evaluate(DSRecordCursor* records, const EvaluationContext& context,
                                       CountedPtr<const RDAdornmentTypeInstance>& out) const {
     out.reset();
-    const bool isHighlighted =
-        std::ranges::any_of(highlighting_.formulas, [](const ConditionSlot& slot) { return slot.isActive(); });
+    const bool isHighlighted = std::ranges::any_of(highlighting_.formulas,
+                                                   [](const ConditionSlot& slot) { return slot.isActive(); });
     if (!records || (!hasConditions() && !isHighlighted)) {
         out = this;
         return errors::none;
@@ -114,7 +115,8 @@ bool RDAdornmentType::hasActiveSizeFormulas() const {
     constexpr ConditionId ofSize[] = {ConditionId::topLineStyle, ConditionId::bottomLineStyle,
                                       ConditionId::dropShadow, ConditionId::lineWidth};
     return std::ranges::any_of(ofSize, [this](ConditionId id) { return conditions_.isActive(id); }) ||
-           std::any_of(highlighting_.formulas.begin(), highlighting_.formulas.begin() + Highlighting::backColor,
+           std::any_of(highlighting_.formulas.begin(),
+                       highlighting_.formulas.begin() + Highlighting::backColor,
                        [](const ConditionSlot& slot) { return slot.isActive(); });
 }
 
@@ -131,9 +133,9 @@ void RDAdornmentType::discardHighlightingCode() {
     }
 }
 
-ErrorNumber RDAdornmentType::buildHighlightingFormulas(RDFieldManager& manager,
-                                                       const std::vector<std::unique_ptr<HighlightingItem>>& rules,
-                                                       RDFieldDefinition* formattedField) {
+ErrorNumber RDAdornmentType::buildHighlightingFormulas(
+    RDFieldManager& manager, const std::vector<std::unique_ptr<HighlightingItem>>& rules,
+    RDFieldDefinition* formattedField) {
     constexpr ConditionId conditions[Highlighting::count] = {
         ConditionId::leftLineStyle, ConditionId::rightLineStyle, ConditionId::topLineStyle,
         ConditionId::bottomLineStyle, ConditionId::backgroundColour};

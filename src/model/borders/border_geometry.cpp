@@ -57,8 +57,8 @@ RECT RDAdornmentTypeInstance::applyContentGap(const RECT& object) const {
 }
 
 RECT RDAdornmentTypeInstance::getAdornedRect(const RECT& object) const {
-    const RECT widths{widthOf(leftLineStyle, *this), widthOf(topLineStyle, *this), widthOf(rightLineStyle, *this),
-                      widthOf(bottomLineStyle, *this)};
+    const RECT widths{widthOf(leftLineStyle, *this), widthOf(topLineStyle, *this),
+                      widthOf(rightLineStyle, *this), widthOf(bottomLineStyle, *this)};
     RECT rect = object;
     if (linePlacement == LinePlacement::outside) rect = grown(applyContentGap(object), widths);
     if (linePlacement == LinePlacement::crossed) rect = grown(object, opposite(widths));
@@ -66,8 +66,8 @@ RECT RDAdornmentTypeInstance::getAdornedRect(const RECT& object) const {
     return rect;
 }
 
-RDAdornmentTypeInstance::DeviceRects RDAdornmentTypeInstance::computeDeviceRects(const RECT& object,
-                                                                                 const CZDrawContext& context) const {
+RDAdornmentTypeInstance::DeviceRects RDAdornmentTypeInstance::computeDeviceRects(
+    const RECT& object, const CZDrawContext& context) const {
     const auto deviceWidth = [&](LONG twips) {
         const SIZE scaled = context.scaleToDevice({twips, twips});
         return SIZE{std::max<LONG>(scaled.cx, 1), std::max<LONG>(scaled.cy, 1)};
@@ -78,8 +78,8 @@ RDAdornmentTypeInstance::DeviceRects RDAdornmentTypeInstance::computeDeviceRects
     const auto full = [&](QVLineStyle style, LONG singleWidth, LONG doubleWidth) {
         return style == QVLineStyle::twofold ? doubleWidth : single(style, singleWidth);
     };
-    const RECT singles{single(leftLineStyle, one.cx), single(topLineStyle, one.cy), single(rightLineStyle, one.cx),
-                       single(bottomLineStyle, one.cy)};
+    const RECT singles{single(leftLineStyle, one.cx), single(topLineStyle, one.cy),
+                       single(rightLineStyle, one.cx), single(bottomLineStyle, one.cy)};
     const RECT fulls{full(leftLineStyle, one.cx, two.cx), full(topLineStyle, one.cy, two.cy),
                      full(rightLineStyle, one.cx, two.cx), full(bottomLineStyle, one.cy, two.cy)};
 
@@ -94,8 +94,9 @@ RDAdornmentTypeInstance::DeviceRects RDAdornmentTypeInstance::computeDeviceRects
             break;
         case LinePlacement::inside:
             // A single line lies on the edge itself; the outer one of two goes inwards.
-            rects.outerEdge = shrunk(rects.content, {fulls.left - singles.left, fulls.top - singles.top,
-                                                     fulls.right - singles.right, fulls.bottom - singles.bottom});
+            rects.outerEdge =
+                shrunk(rects.content, {fulls.left - singles.left, fulls.top - singles.top,
+                                       fulls.right - singles.right, fulls.bottom - singles.bottom});
             break;
         default:
             rects.outerEdge = grown(rects.content, opposite(fulls));

@@ -182,7 +182,8 @@ OwnerDocument* RDFormulaTextChangeData::getOwnerDocument() const {
 }
 HRESULT RDFormulaTextChangeData::get_OldText(BSTR* out) {
     // Hosts ask the document afterwards how to read the text.
-    if (auto* report = dynamic_cast<RDReportDocument*>(getOwnerDocument())) report->setLastGetFormulaSyntax(oldSyntax);
+    if (auto* report = dynamic_cast<RDReportDocument*>(getOwnerDocument()))
+        report->setLastGetFormulaSyntax(oldSyntax);
     return giveText(out, oldText);
 }
 HRESULT RDFormulaTextChangeData::get_Formula(IUnknown** out) {

@@ -1,5 +1,5 @@
-// What changed in a report: each operation that changes one announces it with the report's change number and one of
-// these records, which stands on the operation's stack. Old values are taken before the change.
+// What changed in a report: each operation that changes one announces it with the report's change number and
+// one of these records, which stands on the operation's stack. Old values are taken before the change.
 #pragma once
 
 #include <memory>

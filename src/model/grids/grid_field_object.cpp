@@ -18,13 +18,13 @@ constexpr WORD endOfCell = 162;
 
 const ReportObjectKind& RDFieldObjectInCrossTab::kind() const {
     static constexpr ReportObjectKind cell{.record = ReportObjectRecord::none,
-.nameKind = 0,
-.kindCode = 11,
-.pageRecordTag = 26,
-.namePrefix = u"Field",
-.kindWord = 25229,
-.outputName = u"FormattedField",
-.hostClass = &host_id::fieldObjectClass};
+                                           .nameKind = 0,
+                                           .kindCode = 11,
+                                           .pageRecordTag = 26,
+                                           .namePrefix = u"Field",
+                                           .kindWord = 25229,
+                                           .outputName = u"FormattedField",
+                                           .hostClass = &host_id::fieldObjectClass};
     return cell;
 }
 

@@ -21,7 +21,7 @@ constexpr WORD sideArchiveWithSettings = 1282;
 
 void RDGroupOptions::takeStoredField(FieldReference& slot, RDFieldDefinition* field) {
     const bool isFormula = &slot == &orderFormula_ || &slot == &groupNameFormula_;
-    const bool fits = isFormula                  ? objectCast<RDFormulaFieldDefinition>(field) != nullptr
+    const bool fits = isFormula                   ? objectCast<RDFormulaFieldDefinition>(field) != nullptr
                       : &slot == &groupNameField_ ? objectCast<RDGroupNameFieldDefinition>(field) != nullptr
                                                   : true;
     replaceFieldReference(slot, fits ? field : nullptr);

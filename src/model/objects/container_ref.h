@@ -46,7 +46,7 @@ protected:
     POINT position_;
 };
 
-// Placed by another object, whose moves it follows. When that object goes, the section's corner takes its place.
+// Placed by another object, whose moves it follows; by the section's corner when that object is gone.
 class RDAnchoredContainerRef : public RDContainerRef {
     VARNOCK_RUNTIME_CLASS(RDAnchoredContainerRef)
 

@@ -21,8 +21,12 @@ constexpr LONG drawingToolTip = 21463;
 
 }  // namespace
 
-RDDrawingObject::RDDrawingObject(RDSection* section, const DrawingShape& shape, LinePlacement placement, bool flag)
-    : RDReportObject(section), extendToBottomOfSection(shape.extendToBottomOfSection), flag_(flag), end_(shape.end) {
+RDDrawingObject::RDDrawingObject(RDSection* section, const DrawingShape& shape, LinePlacement placement,
+                                 bool flag)
+    : RDReportObject(section),
+      extendToBottomOfSection(shape.extendToBottomOfSection),
+      flag_(flag),
+      end_(shape.end) {
     setEndSection(shape.endSection);
     setPosition(shape.start);
     setSize({shape.end.x - shape.start.x, 0});
@@ -91,7 +95,8 @@ ErrorNumber RDDrawingObject::afterLoad() {
 
 void RDDrawingObject::fields(RecordFields& record) {
     const RDReportDefinition* report = record.loading() ? nullptr : getReportDefinition();
-    auto endSection = static_cast<std::int16_t>(report && endSection_ ? report->findSection(*endSection_) : -1);
+    auto endSection =
+        static_cast<std::int16_t>(report && endSection_ ? report->findSection(*endSection_) : -1);
     record.record(drawingRecord, [&](RecordFields& inner) {
         commonFields(inner);
         inner.int16(endSection);
@@ -106,9 +111,9 @@ void RDDrawingObject::fields(RecordFields& record) {
 
 ErrorNumber RDDrawingObject::save(TslvStream& stream) const {
     const auto tag = static_cast<WORD>(kind().record);
-    if (ErrorNumber error = saveRecord(stream, {.tag = tag, .width = LengthWidth::one}, [this](RecordFields& record) {
-            const_cast<RDDrawingObject*>(this)->fields(record);
-        })) {
+    if (ErrorNumber error = saveRecord(
+            stream, {.tag = tag, .width = LengthWidth::one},
+            [this](RecordFields& record) { const_cast<RDDrawingObject*>(this)->fields(record); })) {
         return error;
     }
     if (ErrorNumber error = saveFormats(stream)) return error;
@@ -117,7 +122,8 @@ ErrorNumber RDDrawingObject::save(TslvStream& stream) const {
 
 ErrorNumber RDDrawingObject::loadBody(TslvStream& stream, RDSection& section) {
     const auto tag = static_cast<WORD>(kind().record);
-    if (ErrorNumber error = loadRecord(stream, {.tag = tag}, [this](RecordFields& record) { fields(record); })) {
+    if (ErrorNumber error =
+            loadRecord(stream, {.tag = tag}, [this](RecordFields& record) { fields(record); })) {
         return error;
     }
     if (ErrorNumber error = loadFormats(stream, section)) return error;
@@ -156,13 +162,13 @@ ErrorNumber RDDrawingObject::writeGeometry(TslvStream& stream) const {
 
 const ReportObjectKind& RDLineObject::kind() const {
     static constexpr ReportObjectKind line{.record = ReportObjectRecord::line,
-.nameKind = 3,
-.kindCode = 7,
-.pageRecordTag = 43,
-.namePrefix = u"Line",
-.kindWord = 25230,
-.outputName = u"UnknownObject",
-.hostClass = &host_id::lineObjectClass};
+                                           .nameKind = 3,
+                                           .kindCode = 7,
+                                           .pageRecordTag = 43,
+                                           .namePrefix = u"Line",
+                                           .kindWord = 25230,
+                                           .outputName = u"UnknownObject",
+                                           .hostClass = &host_id::lineObjectClass};
     return line;
 }
 
@@ -198,13 +204,13 @@ void RDLineObject::normalise() {
 
 const ReportObjectKind& RDBoxObject::kind() const {
     static constexpr ReportObjectKind box{.record = ReportObjectRecord::box,
-.nameKind = 4,
-.kindCode = 6,
-.pageRecordTag = 44,
-.namePrefix = u"Box",
-.kindWord = 25231,
-.outputName = u"UnknownObject",
-.hostClass = &host_id::boxObjectClass};
+                                          .nameKind = 4,
+                                          .kindCode = 6,
+                                          .pageRecordTag = 44,
+                                          .namePrefix = u"Box",
+                                          .kindWord = 25231,
+                                          .outputName = u"UnknownObject",
+                                          .hostClass = &host_id::boxObjectClass};
     return box;
 }
 

@@ -1,5 +1,5 @@
-// Lines and boxes. They begin in their own section and may end in a later one. How their line looks stands in their
-// border.
+// Lines and boxes. They begin in their own section and may end in a later one. Their border says how the line
+// looks.
 #pragma once
 
 #include "model/objects/report_object.h"

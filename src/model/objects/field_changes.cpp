@@ -109,7 +109,8 @@ ErrorNumber RDFieldObject::afterLoad() {
 }
 
 ErrorNumber RDFieldObject::afterArchiveLoad() {
-    if (const RDReportDefinition* report = getReportDefinition()) fontColour_->takeArchivedFont(*report->getFontCache());
+    if (const RDReportDefinition* report = getReportDefinition())
+        fontColour_->takeArchivedFont(*report->getFontCache());
     applyGroupNameDefaults();
     return errors::none;
 }

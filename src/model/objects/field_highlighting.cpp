@@ -1,5 +1,5 @@
-// The rules by which a field object draws its value in another way: each becomes part of the formulas of its colours
-// and lines.
+// The rules by which a field object draws its value in another way: each becomes part of the formulas of its
+// colours and lines.
 #include <algorithm>
 
 #include "foundation/errors/error_chain.h"

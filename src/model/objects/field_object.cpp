@@ -64,13 +64,13 @@ RDFieldObject::~RDFieldObject() = default;
 
 const ReportObjectKind& RDFieldObject::kind() const {
     static constexpr ReportObjectKind field{.record = ReportObjectRecord::field,
-.nameKind = 0,
-.kindCode = 8,
-.pageRecordTag = 26,
-.namePrefix = u"Field",
-.kindWord = 25229,
-.outputName = u"FormattedField",
-.hostClass = &host_id::fieldObjectClass};
+                                            .nameKind = 0,
+                                            .kindCode = 8,
+                                            .pageRecordTag = 26,
+                                            .namePrefix = u"Field",
+                                            .kindWord = 25229,
+                                            .outputName = u"FormattedField",
+                                            .hostClass = &host_id::fieldObjectClass};
     return field;
 }
 
@@ -129,14 +129,17 @@ bool RDFieldObject::getNaturalSize(SIZE& size) const {
     if (!context.selectFont(font)) return false;
 
     const ValueType type = valueType();
-    const auto inBytes = [](DWORD characters) { return static_cast<DWORD>((characters + 1) * sizeof(char16_t)); };
+    const auto inBytes = [](DWORD characters) {
+        return static_cast<DWORD>((characters + 1) * sizeof(char16_t));
+    };
     const DWORD longest = inBytes(longestSample());
     ValueBox box;
     box.fontColour = &*fontColour_;
     ValueFormatter formatter;
-    const ErrorNumber error = isMemoType(type) ? formatter.formatSampleValue(ValueType::string, longest, box)
-                                               : formatter.formatSampleValue(
-                                                     type, std::min(field_ ? field_->valueLength() : 0, longest), box);
+    const ErrorNumber error =
+        isMemoType(type)
+            ? formatter.formatSampleValue(ValueType::string, longest, box)
+            : formatter.formatSampleValue(type, std::min(field_ ? field_->valueLength() : 0, longest), box);
     if (error) return false;
     size = {context.getTextExtent(formatter.getFormattedText()).cx, font->height()};
     return true;
@@ -172,8 +175,8 @@ bool RDFieldObject::mayGrowWithContent() const {
 
 bool RDFieldObject::isSummaryInHeader(bool isContinued) const {
     const RDSection* section = getSection();
-    return field_ && field_->getKind() == FieldKind::summary && !isContinued && valueType() != ValueType::string &&
-           section && section->code().isHeader;
+    return field_ && field_->getKind() == FieldKind::summary && !isContinued &&
+           valueType() != ValueType::string && section && section->code().isHeader;
 }
 
 void RDFieldObject::collectFields(FieldCollector& collector) const {

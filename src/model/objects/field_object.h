@@ -44,7 +44,7 @@ class RDFieldObject : public RDReportObject {
     ErrorNumber setFontColour(const RDFontColour& source);
     void setColour(COLORREF colour) { fontColour_.toChange(isInFormatEvent()).colour = colour; }
 
-    // Rules that draw the value in another way, depending on it or on other fields. The first that holds counts.
+    // Rules that draw the value in another way, depending on it or on other fields. The first one decides.
     const HighlightingRules& getHighlightingItems() const noexcept { return highlighting_; }
     void setHighlightingItems(const HighlightingRules& rules);
     // Behind the others.

@@ -15,8 +15,8 @@ namespace {
 constexpr WORD endOfFieldObject = 160;
 constexpr RecordKind pageRecord{.tag = 26, .version = formatPageVersion};
 
-// Older programs know nothing of percent signs behind running totals: their format is stored as it was without, and
-// gets them back.
+// Older programs know nothing of percent signs behind running totals: their format is stored as it was
+// without, and gets them back.
 class PlainNumbersWhileSaving {
 public:
     explicit PlainNumbersWhileSaving(RDFieldFormat* format)
@@ -116,10 +116,9 @@ ErrorNumber RDFieldObject::save(TslvStream& stream) const {
 
 ErrorNumber RDFieldObject::loadBody(TslvStream& stream, RDSection& section) {
     WORD ruleCount = 0;
-    if (ErrorNumber error = loadRecord(stream, fieldObjectRecord,
-                                       [&](RecordFields& record) {
-                                           fields(record, ruleCount, section.getReportDefinition());
-                                       })) {
+    if (ErrorNumber error = loadRecord(stream, fieldObjectRecord, [&](RecordFields& record) {
+            fields(record, ruleCount, section.getReportDefinition());
+        })) {
         return error;
     }
     if (ErrorNumber error = loadAllFormats(stream, section, ruleCount)) return error;
@@ -195,7 +194,8 @@ struct PageField {
 void writeSummary(RecordFields& record, const RDSummaryFieldDefinitionBase& summary) {
     constexpr BYTE hasSecondField = 0x10;
     const PageField second{summary.getSecondaryField()};
-    auto operation = static_cast<BYTE>(static_cast<BYTE>(summary.operation()) | (second.field ? hasSecondField : 0));
+    auto operation =
+        static_cast<BYTE>(static_cast<BYTE>(summary.operation()) | (second.field ? hasSecondField : 0));
     record.int8(operation);
     if (summary.operation() == QVSummaryType::average) {
         WORD parameter = summary.operationParameter();

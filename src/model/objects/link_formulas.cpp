@@ -31,8 +31,9 @@ void RDObjectLinkFormulas::makeFormula(Link& link) const {
     constexpr LONG textAttribute = 23;
     const RDReportDefinition* report = object_ ? object_->getReportDefinition() : nullptr;
     RDFormulaFieldDefinition* made = nullptr;
-    if (!report || report->getFieldManager()->createFormulaField({}, made, FormulaKind::condition, textAttribute, 0,
-                                                                 object_->getFieldDefinition(), object_)) {
+    if (!report ||
+        report->getFieldManager()->createFormulaField({}, made, FormulaKind::condition, textAttribute, 0,
+                                                      object_->getFieldDefinition(), object_)) {
         return link.formula.set(nullptr);
     }
     // A formula goes with its last use.

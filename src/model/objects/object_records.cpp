@@ -102,7 +102,8 @@ HyperlinkType typeOfHyperlink(const RDReportObject& object) {
 
 void RDReportObject::convertHyperlinkType(RDReportObject& object) {
     LONG& stored = object.format_->hyperlinkSetting;
-    if (stored == static_cast<LONG>(HyperlinkType::notSet)) stored = static_cast<LONG>(typeOfHyperlink(object));
+    if (stored == static_cast<LONG>(HyperlinkType::notSet))
+        stored = static_cast<LONG>(typeOfHyperlink(object));
 }
 
 ErrorNumber RDReportObject::readObject(TslvStream& stream, RDSection& section,

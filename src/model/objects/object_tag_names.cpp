@@ -27,7 +27,8 @@ void RDReportObject::assignDefaultTagName() {
 }
 
 bool RDReportObject::useBase80Naming() {
-    static const bool isUsed = registry::number(registry::productKey, u"Use80BaseNamingConvention").value_or(0) != 0;
+    static const bool isUsed =
+        registry::number(registry::productKey, u"Use80BaseNamingConvention").value_or(0) != 0;
     return isUsed;
 }
 

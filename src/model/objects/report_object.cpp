@@ -219,8 +219,8 @@ ErrorNumber RDReportObject::setCondition(ConditionId option, const CString& text
     const RDReportDefinition* report = getReportDefinition();
     if (!report) return setError(errors::notSupported);
     RDFormulaFieldDefinition* formula = nullptr;
-    if (ErrorNumber error = report->getFieldManager()->createConditionFormula(
-            option, text, syntax, formula, getFieldDefinition(), this)) {
+    if (ErrorNumber error = report->getFieldManager()->createConditionFormula(option, text, syntax, formula,
+                                                                              getFieldDefinition(), this)) {
         return error;
     }
     setConditionFormula(formula, static_cast<LONG>(option));

@@ -8,12 +8,12 @@
 #include "fields/definitions/field_definition.h"
 #include "fields/formats/object_format.h"
 #include "foundation/errors/error_chain.h"
-#include "model/report/named_object.h"
 #include "model/areas/place_codes.h"
 #include "model/borders/border.h"
 #include "model/objects/container_ref.h"
 #include "model/objects/lengths.h"
 #include "model/objects/shadowed_format.h"
+#include "model/report/named_object.h"
 #include "model/report/xml_tag.h"
 
 namespace varnock {
@@ -79,8 +79,7 @@ class RDReportObject : public RDNamedObjectWithProxy {
     RDReportDefinition* getReportDefinition() const;
     OwnerDocument* getDocument() const override;
 
-    // --- Place and size in twips, as in effect: what a host set while the section is formatted shadows the stored
-    // values.
+    // --- Place and size in twips. What a host set while the section is formatted shadows the stored values.
     POINT getPosition() const;
     void setPosition(const POINT& position);
     void setLeft(LONG x);
@@ -138,8 +137,8 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual bool mayGrowWithContent() const { return false; }
     virtual bool isCompoundObject() const { return false; }
     virtual bool hasInterpretedText() const { return false; }
-    // Of the fields that the object shows: whether one is used nowhere else, whether one has variables that live on
-    // while the report is printed, and whether one shares variables with subreports.
+    // Of the fields that the object shows: whether one is used nowhere else, whether one has variables that
+    // live on while the report is printed, and whether one shares variables with subreports.
     virtual bool fieldTestA() const { return true; }
     virtual bool fieldTestB() const { return false; }
     virtual bool fieldTestC() const { return false; }
@@ -174,13 +173,13 @@ class RDReportObject : public RDNamedObjectWithProxy {
     RDGuideline* getBaselineGuideline() const;
     void disconnectGuidelines(bool horizontal);
 
-    // --- Names in formatted output, link formulas, and exchange with outside components (object_exchange.cpp).
+    // --- Names in formatted output, and link formulas.
     RDXmlTag& tag() noexcept { return tag_; }
     const RDXmlTag& tag() const noexcept { return tag_; }
     void assignDefaultTagName();
     // From the shown field or the kind, unlike those of all other objects.
     CString makeDescriptiveName() const;
-    // Whether names of field objects begin with "Field" instead of the field's own name. Settled at the first call.
+    // Whether field objects are named "Field" instead of after their fields. Settled at the first call.
     static bool useBase80Naming();
     virtual CString getFormattedKindName() const { return kind().outputName; }
     virtual CString getToolTipText() const;
@@ -191,13 +190,14 @@ class RDReportObject : public RDNamedObjectWithProxy {
     bool getCoclassId(CLSID& out) const override;
 
     // --- Records. Each kind writes its own record with the common one inside, then the formats.
-    static ErrorNumber readObject(TslvStream& stream, RDSection& section, std::unique_ptr<RDReportObject>& object);
+    static ErrorNumber readObject(TslvStream& stream, RDSection& section,
+                                  std::unique_ptr<RDReportObject>& object);
     ErrorNumber save(TslvStream& stream) const override;
     // What `save` wrote, from the beginning of its first record.
     virtual ErrorNumber loadBody(TslvStream& stream, RDSection& section) = 0;
     ErrorNumber loadArchive(CArchive& archive) override;
 
-    // The object's record in formatted pages. The common part is written here, the rest by the kinds, around it.
+    // The object's record in formatted pages: the common part, around which the kinds write the rest.
     virtual ErrorNumber writeGeometry(TslvStream& stream) const;
 
     // --- Exchange with the object of an outside component: size, border and format, and what the kinds add.

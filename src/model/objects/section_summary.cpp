@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-ErrorNumber findSummaryForSection(RDFieldDefinition* field, const RDSection& section, RDFieldDefinition*& found) {
+ErrorNumber findSummaryForSection(RDFieldDefinition* field, const RDSection& section,
+                                  RDFieldDefinition*& found) {
     found = field;
     const auto* summary = objectCast<RDSummaryFieldDefinition>(field);
     RDAreaPair* pair = section.getAreaPair();

@@ -9,6 +9,7 @@ class RDFieldDefinition;
 class RDSection;
 
 // The same summary for another section, made where there is none yet; any other field is its own answer.
-ErrorNumber findSummaryForSection(RDFieldDefinition* field, const RDSection& section, RDFieldDefinition*& found);
+ErrorNumber findSummaryForSection(RDFieldDefinition* field, const RDSection& section,
+                                  RDFieldDefinition*& found);
 
 }  // namespace varnock
