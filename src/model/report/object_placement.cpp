@@ -130,7 +130,6 @@ ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, R
         section.addObject(std::move(moved));
     }
     object.setRect(placed);
-    section.repositionObject(object);
     if (grid) grid->layOutElements();
 
     if (isBeingFormatted(object)) return errors::none;

@@ -41,11 +41,6 @@ LONG measure(const RDReportObject& object) {
     return fontColour->font->averageWidth() * characterCount(*field);
 }
 
-void moveTo(RDReportObject& object, LONG x) {
-    object.setLeft(x);
-    if (RDSection* section = object.getSection()) section->repositionObject(object);
-}
-
 }  // namespace
 
 bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment footer, ColumnAlignment columns) {
@@ -179,7 +174,7 @@ void ColumnGuidelineBuilder::alignSingleObjects(RDSection* section, ColumnAlignm
         const LONG offset = alignment == ColumnAlignment::centred ? free / 2
                             : alignment == ColumnAlignment::right ? free
                                                                   : 0;
-        moveTo(*objects.front(), left + offset);
+        objects.front()->setLeft(left + offset);
     }
 }
 
@@ -189,7 +184,7 @@ void ColumnGuidelineBuilder::applyColumns() const {
             RDReportObject& object = *element->object;
             if (element->kind == LayoutElement::Kind::object) {
                 object.setWidth(column.width);
-                moveTo(object, column.x);
+                object.setLeft(column.x);
                 continue;
             }
             auto& drawing = static_cast<RDDrawingObject&>(object);
@@ -197,7 +192,7 @@ void ColumnGuidelineBuilder::applyColumns() const {
             const LONG x = isRight ? column.x + column.width + gapToLine : column.x - gapToLine;
             const bool isVerticalLine =
                 object.isLineObject() && !static_cast<RDLineObject&>(object).isHorizontal();
-            if (element->kind == LayoutElement::Kind::start || isVerticalLine) moveTo(object, x);
+            if (element->kind == LayoutElement::Kind::start || isVerticalLine) object.setLeft(x);
             if (element->kind == LayoutElement::Kind::end || isVerticalLine) {
                 drawing.setEndPoint({x, drawing.endPoint().y});
             }

@@ -139,7 +139,6 @@ void placeGroupName(const StylePass& pass, RDSection& section, LONG& x) {
         name->setLeft(column->getPosition().x);
         name->setWidth(column->getWidth());
     }
-    section.repositionObject(*name);
     x = name->getPosition().x + name->getWidth() + gapBetweenNames;
 }
 

@@ -90,7 +90,6 @@ RDFieldObject* placeSpecialField(const StylePass& pass, RDSection& section, RDHo
     if (RDFieldObject* object = findSpecialField(section, type)) {
         attachToGuideline(*object, guideline);
         object->setLeft(0);
-        section.repositionObject(*object);
         return object;
     }
     RDFieldDefinition* field = nullptr;
@@ -180,7 +179,6 @@ void styleTotalLabel(const StylePass& pass) {
     if (label) {
         attachToGuideline(*label, *guideline);
         label->setLeft(0);
-        section->repositionObject(*label);
     } else {
         label = makeTextObject(text, *section, *guideline, 0);
     }
