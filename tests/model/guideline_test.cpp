@@ -56,6 +56,15 @@ TEST_F(Guidelines, AreFoundByPosition) {
     EXPECT_EQ(lines[2]->getSpacing(), 0);
 }
 
+TEST_F(Guidelines, TakeNoLengthBeyondAnyPaperFromFiles) {
+    section().addGuideline(500, false)->fixedExtentAbove = std::numeric_limits<LONG>::max();
+    section().setHeight(std::numeric_limits<LONG>::max());
+    const CountedPtr<StoredReport> again = document_->savedAndLoaded();
+    const RDSection& loaded = *again->report().sections()[0];
+    EXPECT_EQ(loaded.getHeight(), longestLength);
+    EXPECT_EQ(loaded.verticalRuler()->guidelines()[0]->getExtentAbove(), longestLength);
+}
+
 TEST_F(Guidelines, AttachObjectsByTheEdgeThatLiesOnThem) {
     RDFieldObject& field = addField(1000);
     struct Case {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/files/memory_files.h"
+#include "model/objects/lengths.h"
 
 namespace varnock {
 namespace {
@@ -27,6 +28,8 @@ TEST(PictureCrop, MapsBetweenThePictureAndThePartShown) {
 
     crop.horizontalScale = 0;
     EXPECT_EQ(crop.mapPointFromPicture({720, 720}).cx, 1020);
+    crop.horizontalScale = 2'000'000'000;
+    EXPECT_EQ(crop.mapPointToPicture({1440, 1440}).cx, longestLength);
 }
 
 TEST(PictureCrop, KeepsABitOfThePictureVisible) {
