@@ -67,6 +67,14 @@ TEST_F(GridElements, ComeBackFromTheirRecords) {
     }
 }
 
+TEST_F(GridElements, AreNotSavedWithMoreThanTheirRecordsCanCount) {
+    constexpr std::size_t tooMany = 0x10000;
+    RDTextObjectInCrossTab title(&details(), u"Total", font(), 0, grid_);
+    while (title.content().paragraphs().size() < tooMany)
+        title.content().appendParagraph(std::make_unique<RDParagraph>(nullptr));
+    EXPECT_EQ(title.save(stream_), errors::notSupported);
+}
+
 TEST_F(GridElements, KnowTheirGridByTheirPlace) {
     RDTextObject heading(&details(), u"Total", font(), 0);
     EXPECT_EQ(heading.getOwningGrid(), nullptr);

@@ -47,6 +47,7 @@ const ReportObjectKind& RDTextObjectInCrossTab::kind() const {
 
 ErrorNumber RDTextObjectInCrossTab::save(TslvStream& stream) const {
     auto paragraphCount = static_cast<WORD>(content().paragraphs().size());
+    if (paragraphCount != content().paragraphs().size()) return setError(errors::notSupported);
     if (ErrorNumber error = saveRecord(stream, cellRecord, [&](RecordFields& record) {
             record.record(textObjectRecord, [&](RecordFields& inner) {
                 const_cast<RDTextObjectInCrossTab&>(*this).fields(inner, paragraphCount);
