@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "formula/ufl/manager_entries.h"
+#include "formula/function_libraries/manager_entries.h"
 #include "number_words.h"
 #include "platform/locale/locale_settings.h"
 

@@ -1,6 +1,6 @@
 // Custom functions in XML documents and repositories.
-#include "formula/functions/function_document.h"
-#include "formula/functions/function_repository.h"
+#include "formula/custom_functions/function_document.h"
+#include "formula/custom_functions/function_repository.h"
 #include "support/formula_fixture.h"
 
 namespace varnock {

@@ -1,7 +1,7 @@
 // User function libraries: finding their manager, calling their functions, and the words for numbers.
 #include "formula/errors/evaluation_errors.h"
-#include "formula/ufl/function_usage.h"
-#include "formula/ufl/manager_module.h"
+#include "formula/function_libraries/function_usage.h"
+#include "formula/function_libraries/manager_module.h"
 #include "platform/locale/locale_settings.h"
 #include "platform/modules/loader.h"
 #include "platform/text/code_page.h"

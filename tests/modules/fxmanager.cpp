@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string>
 
-#include "formula/ufl/manager_entries.h"
+#include "formula/function_libraries/manager_entries.h"
 
 namespace {
 

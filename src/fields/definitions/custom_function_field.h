@@ -3,7 +3,7 @@
 
 #include "fields/definitions/custom_function_info.h"
 #include "fields/definitions/formula_field_base.h"
-#include "formula/functions/function_signature.h"
+#include "formula/custom_functions/function_signature.h"
 
 namespace varnock {
 

@@ -8,8 +8,8 @@
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/experts/custom_function_call.h"
-#include "formula/functions/function_signature.h"
-#include "formula/ufl/function_usage.h"
+#include "formula/custom_functions/function_signature.h"
+#include "formula/function_libraries/function_usage.h"
 #include "formula/variables/variable.h"
 
 namespace varnock {

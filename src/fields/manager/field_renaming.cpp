@@ -4,7 +4,7 @@
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "formula/environment/formula_interface.h"
-#include "formula/functions/function_repository.h"
+#include "formula/custom_functions/function_repository.h"
 #include "formula/parser/alert_renamer.h"
 
 namespace varnock {

@@ -9,7 +9,7 @@
 #include "formula/builtin_functions/text_conversion.h"
 #include "formula/builtin_functions/value_pictures.h"
 #include "formula/errors/evaluation_errors.h"
-#include "formula/ufl/manager_module.h"
+#include "formula/function_libraries/manager_module.h"
 #include "platform/text/characters.h"
 
 namespace varnock {

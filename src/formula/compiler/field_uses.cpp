@@ -4,9 +4,9 @@
 #include "formula/compiler/compiler.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
-#include "formula/functions/function_signature.h"
-#include "formula/ufl/library_types.h"
-#include "formula/ufl/manager_module.h"
+#include "formula/custom_functions/function_signature.h"
+#include "formula/function_libraries/library_types.h"
+#include "formula/function_libraries/manager_module.h"
 
 namespace varnock {
 

@@ -9,11 +9,11 @@
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
 #include "formula/folding/tree_folder.h"
-#include "formula/functions/function_signature.h"
+#include "formula/custom_functions/function_signature.h"
 #include "formula/lexer/word_table.h"
-#include "formula/ufl/library_call.h"
-#include "formula/ufl/library_types.h"
-#include "formula/ufl/manager_module.h"
+#include "formula/function_libraries/library_call.h"
+#include "formula/function_libraries/library_types.h"
+#include "formula/function_libraries/manager_module.h"
 
 namespace varnock {
 

@@ -2,7 +2,7 @@
 
 #include "formula/compiler/compiler_front.h"
 #include "formula/evaluator/evaluator.h"
-#include "formula/ufl/function_usage.h"
+#include "formula/function_libraries/function_usage.h"
 #include "formula/variables/variable.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/dates/day_numbers.h"

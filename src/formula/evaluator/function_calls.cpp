@@ -3,7 +3,7 @@
 #include "formula/builtin_functions/function_table.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/run.h"
-#include "formula/ufl/library_call.h"
+#include "formula/function_libraries/library_call.h"
 
 namespace varnock {
 

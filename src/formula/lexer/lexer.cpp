@@ -5,7 +5,7 @@
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
 #include "formula/lexer/keywords.h"
-#include "formula/ufl/function_usage.h"
+#include "formula/function_libraries/function_usage.h"
 #include "platform/text/characters.h"
 
 namespace varnock {

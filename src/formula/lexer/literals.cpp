@@ -9,7 +9,7 @@
 #include "formula/lexer/keywords.h"
 #include "formula/lexer/lexer.h"
 #include "formula/lexer/moment_text.h"
-#include "formula/ufl/manager_module.h"
+#include "formula/function_libraries/manager_module.h"
 #include "platform/text/characters.h"
 
 namespace varnock {

@@ -5,7 +5,7 @@
 #include "formula/builtin_functions/function_names.h"
 #include "formula/lexer/keywords.h"
 #include "formula/lexer/lexer.h"
-#include "formula/ufl/manager_module.h"
+#include "formula/function_libraries/manager_module.h"
 #include "platform/text/characters.h"
 
 namespace varnock {

@@ -6,7 +6,7 @@
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
 #include "model/report/host_ids.h"
-#include "model/report/report_document.h"
+#include "model/document/report_document.h"
 
 namespace varnock {
 

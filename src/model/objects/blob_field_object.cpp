@@ -10,7 +10,7 @@
 #include "model/objects/field_names.h"
 #include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
-#include "model/report/report_document.h"
+#include "model/document/report_document.h"
 
 namespace varnock {
 

@@ -7,7 +7,7 @@
 #include "model/changes/change_records.h"
 #include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
-#include "model/report/report_document.h"
+#include "model/document/report_document.h"
 
 namespace varnock {
 

@@ -7,7 +7,7 @@
 #include "model/objects/ole_object.h"
 #include "model/objects/picture_exchange_interfaces.h"
 #include "model/report/report_definition.h"
-#include "model/report/report_document.h"
+#include "model/document/report_document.h"
 #include "platform/com/class_registry.h"
 #include "platform/storage/storage.h"
 

@@ -7,7 +7,7 @@
 #include "fields/manager/stored_references.h"
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
-#include "model/report/report_document.h"
+#include "model/document/report_document.h"
 
 namespace varnock {
 

@@ -17,7 +17,7 @@
 #include "model/report/own_formula.h"
 #include "model/report/report_change.h"
 #include "model/report/report_database.h"
-#include "model/report/report_document.h"
+#include "model/document/report_document.h"
 
 namespace varnock {
 

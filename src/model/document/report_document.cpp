@@ -1,4 +1,4 @@
-#include "model/report/report_document.h"
+#include "model/document/report_document.h"
 
 #include <semaphore>
 

@@ -1,4 +1,4 @@
-#include "formula/ufl/library_call.h"
+#include "formula/function_libraries/library_call.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,9 +8,9 @@
 #include "formula/errors/evaluation_errors.h"
 #include "formula/evaluator/collections.h"
 #include "formula/evaluator/evaluator.h"
-#include "formula/ufl/library_types.h"
-#include "formula/ufl/manager_access.h"
-#include "formula/ufl/manager_module.h"
+#include "formula/function_libraries/library_types.h"
+#include "formula/function_libraries/manager_access.h"
+#include "formula/function_libraries/manager_module.h"
 #include "formula/value_parts.h"
 #include "platform/text/code_page.h"
 

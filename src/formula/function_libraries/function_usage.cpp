@@ -1,9 +1,9 @@
-#include "formula/ufl/function_usage.h"
+#include "formula/function_libraries/function_usage.h"
 
 #include <algorithm>
 
-#include "formula/ufl/manager_access.h"
-#include "formula/ufl/manager_module.h"
+#include "formula/function_libraries/manager_access.h"
+#include "formula/function_libraries/manager_module.h"
 #include "formula/variables/variable_set.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"

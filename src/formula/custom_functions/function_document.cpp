@@ -1,4 +1,4 @@
-#include "formula/functions/function_document.h"
+#include "formula/custom_functions/function_document.h"
 
 #include <array>
 

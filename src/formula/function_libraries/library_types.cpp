@@ -1,10 +1,10 @@
-#include "formula/ufl/library_types.h"
+#include "formula/function_libraries/library_types.h"
 
 #include <algorithm>
 #include <iterator>
 
 #include "formula/compiler/compiler_errors.h"
-#include "formula/ufl/manager_entries.h"
+#include "formula/function_libraries/manager_entries.h"
 
 namespace varnock {
 

@@ -1,10 +1,10 @@
-#include "formula/functions/function_repository.h"
+#include "formula/custom_functions/function_repository.h"
 
 #include <mutex>
 #include <unordered_map>
 
 #include "fields/manager/field_manager_interface.h"
-#include "formula/functions/function_document.h"
+#include "formula/custom_functions/function_document.h"
 #include "foundation/errors/error_chain.h"
 
 namespace varnock {

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "formula/ufl/manager_entries.h"
+#include "formula/function_libraries/manager_entries.h"
 #include "foundation/threads/read_write_lock.h"
 #include "platform/text/string.h"
 

@@ -4,7 +4,7 @@
 
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "model/report/report_document.h"
+#include "model/document/report_document.h"
 #include "platform/text/numbered_name.h"
 
 namespace varnock {

@@ -1,11 +1,11 @@
-#include "formula/ufl/manager_module.h"
+#include "formula/function_libraries/manager_module.h"
 
 #include <algorithm>
 #include <atomic>
 #include <memory>
 
 #include "formula/errors/evaluation_errors.h"
-#include "formula/ufl/manager_access.h"
+#include "formula/function_libraries/manager_access.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/file_finder.h"
 #include "foundation/modules/dll.h"

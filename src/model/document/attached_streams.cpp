@@ -5,7 +5,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"
 #include "model/data/temp_streams.h"
-#include "model/report/report_document.h"
+#include "model/document/report_document.h"
 
 namespace varnock {
 
