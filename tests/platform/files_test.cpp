@@ -4,6 +4,7 @@
 
 #include "platform/files/memory_file.h"
 #include "platform/files/network_mounts.h"
+#include "platform/files/own_shares.h"
 #include "support/temp_folder.h"
 
 namespace varnock {
@@ -58,6 +59,29 @@ TEST(NetworkMounts, KnowFilesByTheNamesOfOthers) {
         EXPECT_EQ(mounts.networkName(local), "");
     }
     EXPECT_EQ(mounts.mountedPath("//server/docs2/a.rpt"), "");
+}
+
+TEST(OwnShares, GiveLocalFilesTheNamesThatOthersUse) {
+    std::istringstream settings(R"([global]
+   workgroup = OFFICE
+[hidden$]
+   path = /srv
+; path = /nowhere
+[printers]
+   path = /srv/spool
+[homes]
+   path = /srv/%U
+[Docs]
+   comment = Everybody's
+   Path = /srv/data/
+)");
+    const OwnShares shares(settings, "pc1");
+    EXPECT_EQ(shares.makeSharePath("/srv/data/reports/a.rpt"), "//pc1/Docs/reports/a.rpt");
+    EXPECT_EQ(shares.localPath("//PC1/docs/reports/a.rpt"), "/srv/data/reports/a.rpt");
+    for (const char* local : {"/srv/database/a.rpt", "/srv/spool/a", "/a.rpt"}) {
+        EXPECT_EQ(shares.makeSharePath(local), local);
+    }
+    EXPECT_EQ(shares.localPath("//pc2/docs/a.rpt"), "");
 }
 
 TEST(Files, AreEditedAlikeOnDiskAndInMemory) {

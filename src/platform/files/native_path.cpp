@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/files/network_mounts.h"
+#include "platform/files/own_shares.h"
 #include "platform/text/code_page.h"
 
 namespace varnock {
@@ -19,8 +20,9 @@ std::string nativePath(TextView path) {
     std::string result = toUtf8(path);
     std::replace(result.begin(), result.end(), '\\', '/');
     if (path.starts_with(u"\\\\")) {
-        const std::string mounted = NetworkMounts::present().mountedPath(result);
-        return mounted.empty() ? result : mounted;
+        std::string place = NetworkMounts::present().mountedPath(result);
+        if (place.empty()) place = OwnShares::present().localPath(result);
+        return place.empty() ? result : place;
     }
     const bool isRelative = !result.empty() && result.front() != '/';
     return isRelative && !threadFolder.empty() ? threadFolder + '/' + result : result;
