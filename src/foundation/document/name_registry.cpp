@@ -1,5 +1,6 @@
 #include "foundation/document/name_registry.h"
 
+#include "foundation/automation/named_object.h"
 #include "platform/text/characters.h"
 #include "platform/text/numbered_name.h"
 
@@ -14,6 +15,10 @@ CString keyOf(TextView name) {
 }
 
 }  // namespace
+
+NameRegistry::~NameRegistry() {
+    for (const auto& [name, object] : objects_) object->forgetOwner();
+}
 
 bool NameRegistry::enter(TextView name, CZNamedObjectWithProxy& object) {
     return objects_.try_emplace(keyOf(name), &object).first->second == &object;

@@ -12,6 +12,11 @@ class CZNamedObjectWithProxy;
 // Names are told apart without regard to case.
 class NameRegistry {
 public:
+    NameRegistry() = default;
+    ~NameRegistry();
+    NameRegistry(const NameRegistry&) = delete;
+    NameRegistry& operator=(const NameRegistry&) = delete;
+
     // False when the name belongs to another object.
     bool enter(TextView name, CZNamedObjectWithProxy& object);
     // Does nothing when the name is another object's.
