@@ -188,7 +188,8 @@ private:
         check(options.evaluate(&orders_, context, field.valueType(), format));
         check(font.evaluate(&orders_, context, nullptr, look));
         check(formatter_.formatForFieldElement(nullptr, field, value, *format, true));
-        return (look->colour == red ? u"*" : u"") + std::u16string(formatter_.getFormattedText());
+        std::u16string text = look->colour == red ? u"*" : u"";
+        return text += formatter_.getFormattedText();
     }
 
     RDReportDefinition& report_;

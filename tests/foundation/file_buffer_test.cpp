@@ -157,6 +157,19 @@ TEST(CompressedSection, ComesBackWholeAndInPieces) {
     }
 }
 
+TEST(CompressedSection, ExpandsToNoEndlessFile) {
+    CZMemoryFile source;
+    source.attach(Bytes(CZZFileBufferCompressor::longestSection + 1), 0);
+    CZMemoryFile file;
+    std::uint32_t packed = 0;
+    ASSERT_EQ(CZZFileBufferCompressor::compress(source, file, nullptr, packed), errors::none);
+    CZZFileBufferCompressor section(file, 0, nullptr);
+    std::uint32_t position = 0;
+    EXPECT_EQ(section.seek(source.getLength() - 1, CZFileBase::Origin::begin, position), errors::none);
+    BYTE last = 0;
+    EXPECT_EQ(section.read(&last, 1, position), errors::memoryFull);
+}
+
 TEST(CompressedSection, EndsWhenTheReaderIsCancelled) {
     struct Cancelled : CZDecodeBuffer {
         bool isCancelled() const override { return true; }

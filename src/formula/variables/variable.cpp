@@ -179,6 +179,14 @@ WORD FLFormulaVariableManager::count(bool nonLocalOnly) const {
     return static_cast<WORD>(std::ranges::count_if(variables_, counts));
 }
 
+std::vector<FLFormulaVariable*> FLFormulaVariableManager::nonLocalVariables() const {
+    std::vector<FLFormulaVariable*> found;
+    for (const auto& one : variables_) {
+        if (one->scope_ != FLScope::local) found.push_back(one.get());
+    }
+    return found;
+}
+
 ErrorNumber FLFormulaVariableManager::save(TslvStream& stream) const {
     return saveFields(stream, [this](RecordFields& record) {
         WORD stored = count(true);

@@ -90,6 +90,8 @@ class FLFormulaVariableManager : public CZObject {
     WORD indexOf(const FLFormulaVariable& variable, bool nonLocalOnly) const;
     FLFormulaVariable* getAt(WORD index, bool nonLocalOnly) const;
     WORD count(bool nonLocalOnly) const;
+    // In their order, as stored values count them.
+    std::vector<FLFormulaVariable*> nonLocalVariables() const;
 
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream);

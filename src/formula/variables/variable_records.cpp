@@ -90,16 +90,17 @@ void saveValue(RecordFields& record, const FLFormulaVariableValue& holder) {
     for (BYTE& flags : parts.rangeFlags) record.int8(flags);
 }
 
+using Variables = std::vector<FLFormulaVariable*>;
+
 // A value whose variable the report no longer has is passed over.
-void loadValue(RecordFields& record, const FLFormulaVariableManager& manager,
-               FLFormulaVariableValue& holder) {
+void loadValue(RecordFields& record, const Variables& variables, FLFormulaVariableValue& holder) {
     WORD index = noPlace;
     WORD size = 0;
     WORD count = 0;
     record.int16(index);
     record.int16(size);
     record.int16(count);
-    holder.variable = record.error() ? nullptr : manager.getAt(index, true);
+    holder.variable = record.error() || index >= variables.size() ? nullptr : variables[index];
     if (!holder.variable || size == 0 || !hasValues(holder.variable->type())) return;
     const FLType::Code type = holder.variable->type();
     FLValueParts parts = readScalars(record, type, count);
@@ -109,8 +110,7 @@ void loadValue(RecordFields& record, const FLFormulaVariableManager& manager,
     if (!record.error()) record.fail(putTogether(type, std::move(parts), holder.value));
 }
 
-void loadValue(ArchiveFields& fields, const FLFormulaVariableManager& manager,
-               FLFormulaVariableValue& holder) {
+void loadValue(ArchiveFields& fields, const Variables& variables, FLFormulaVariableValue& holder) {
     WORD index = noPlace;
     WORD size = 0;
     WORD count = 0;
@@ -119,7 +119,7 @@ void loadValue(ArchiveFields& fields, const FLFormulaVariableManager& manager,
     fields.int16(size);
     fields.int16(count);
     if (fields.error()) return;
-    holder.variable = manager.getAt(index, true);
+    holder.variable = index < variables.size() ? variables[index] : nullptr;
     if (size == 0) return;
     // Without the variable's type there is no telling where the value ends.
     if (!holder.variable || !hasValues(holder.variable->type())) return fields.fail(errors::wrongVersion);
@@ -231,20 +231,19 @@ ErrorNumber FLFormulaVariableSet::load(TslvStream& stream, FLFormulaVariableMana
             inner.int16(valuesAreValid);
         });
         // Older writers numbered all variables through, so that their values can't be told apart.
-        const WORD nonLocal = manager.count(true);
-        if (!valuesAreValid && nonLocal > 0 && manager.count(false) > nonLocal) {
-            for (WORD i = 0; i < nonLocal; ++i) {
-                const FLFormulaVariable& variable = *manager.getAt(i, true);
-                const bool isEarly = variable.useCount(UseClass::beforeReading) > 0 ||
-                                     variable.useCount(UseClass::whileReading) > 0;
-                mustRecompute = mustRecompute || (isEarly && variable.useCount(UseClass::whilePrinting) > 0);
+        const Variables variables = manager.nonLocalVariables();
+        if (!valuesAreValid && !variables.empty() && manager.count(false) > variables.size()) {
+            for (const FLFormulaVariable* variable : variables) {
+                const bool isEarly = variable->useCount(UseClass::beforeReading) > 0 ||
+                                     variable->useCount(UseClass::whileReading) > 0;
+                mustRecompute = mustRecompute || (isEarly && variable->useCount(UseClass::whilePrinting) > 0);
             }
             return record.mark(setEnd);
         }
         for (; holders > 0 && !record.error(); --holders) {
             CountedPtr<FLFormulaVariableValue> holder(new FLFormulaVariableValue);
             record.record(newestValueRecord,
-                          [&](RecordFields& inner) { loadValue(inner, manager, *holder); });
+                          [&](RecordFields& inner) { loadValue(inner, variables, *holder); });
             if (holder->variable && !findValue(*holder->variable)) adopt(holder);
         }
         for (; states > 0 && !record.error(); --states) {
@@ -261,9 +260,10 @@ ErrorNumber FLFormulaVariableSet::loadArchive(CArchive& archive, FLFormulaVariab
     ArchiveFields fields(archive);
     const WORD version = fields.version(withStates);
     fields.int16(mode_);
+    const Variables variables = manager.nonLocalVariables();
     loadList(fields, [&] {
         CountedPtr<FLFormulaVariableValue> holder(new FLFormulaVariableValue);
-        loadValue(fields, manager, *holder);
+        loadValue(fields, variables, *holder);
         if (holder->variable && !findValue(*holder->variable)) adopt(holder);
     });
     if (version == withStates) {

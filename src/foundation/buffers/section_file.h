@@ -10,6 +10,9 @@ namespace varnock {
 // front of it.
 class CZZFileBufferCompressor final : public CZFileBase {
 public:
+    // No report is that large: a small hostile file could expand without end.
+    static constexpr std::uint32_t longestSection = 0x10000000;
+
     // Makes a section of the whole source at the end of the destination.
     static ErrorNumber compress(CZFileBase& source, CZFileBase& destination, const SectionCipher* cipher,
                                 std::uint32_t& compressedLength);
