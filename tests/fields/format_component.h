@@ -64,6 +64,7 @@ protected:
     }
 };
 
+// A property of a component that tests stand in for.
 #define PROPERTY(Type, Name)                  \
     HRESULT get_##Name(Type* out) override {  \
         return this->give(#Name, out);        \
@@ -239,7 +240,6 @@ class OutsidePlacedObject : public OutsideObject<IOutsideReportObject> {
     PROPERTY(IOutsideObjectFormat*, Format)
 };
 
-#undef PROPERTY
 #undef RESERVED
 
 // Lets the library make the component's objects.

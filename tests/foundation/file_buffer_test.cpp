@@ -162,7 +162,11 @@ TEST(CompressedSection, ExpandsToNoEndlessFile) {
     source.attach(Bytes(CZZFileBufferCompressor::longestSection + 1), 0);
     CZMemoryFile file;
     std::uint32_t packed = 0;
-    ASSERT_EQ(CZZFileBufferCompressor::compress(source, file, nullptr, packed), errors::none);
+    EXPECT_EQ(CZZFileBufferCompressor::compress(source, file, nullptr, packed), errors::memoryFull);
+    EXPECT_EQ(file.getLength(), 0u);
+    ASSERT_EQ(
+        CZDecodeBuffer().compressedStreamWrite(&source, 0, source.getLength(), file, packed, false, nullptr),
+        errors::none);
     CZZFileBufferCompressor section(file, 0, nullptr);
     std::uint32_t position = 0;
     EXPECT_EQ(section.seek(source.getLength() - 1, CZFileBase::Origin::begin, position), errors::none);

@@ -8,14 +8,6 @@
 namespace varnock {
 namespace {
 
-#define PROPERTY(Type, Name)                  \
-    HRESULT get_##Name(Type* out) override {  \
-        return this->give(#Name, out);        \
-    }                                         \
-    HRESULT put_##Name(Type value) override { \
-        return this->take(#Name, value);      \
-    }
-
 class CropObject final : public OutsideObject<IOutsideCrop> {
     PROPERTY(LONG, Left)
     PROPERTY(LONG, Top)
@@ -35,8 +27,6 @@ class ImageSide final : public OutsideObject<IOutsideImage> {
     PROPERTY(double, HorizontalScale)
     PROPERTY(double, VerticalScale)
 };
-
-#undef PROPERTY
 
 class ImageData final : public OutsideObject<IOutsideImageData> {
 public:

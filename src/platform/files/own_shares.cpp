@@ -42,9 +42,13 @@ OwnShares OwnShares::present() {
     OwnShares shares(settings, computerName());
     // Users share folders of their own with a file for each, named like the share.
     std::error_code error;
-    for (const auto& file : std::filesystem::directory_iterator("/var/lib/samba/usershares", error)) {
-        std::ifstream own(file.path());
-        shares.read(own, file.path().filename().native());
+    std::filesystem::directory_iterator file("/var/lib/samba/usershares", error);
+    for (; !error && file != std::filesystem::directory_iterator(); file.increment(error)) {
+        // Anything else could keep its reader waiting.
+        std::error_code unreadable;
+        if (!std::filesystem::is_regular_file(file->symlink_status(unreadable))) continue;
+        std::ifstream own(file->path());
+        shares.read(own, file->path().filename().native());
     }
     return shares;
 }
