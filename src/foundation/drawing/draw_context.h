@@ -62,7 +62,8 @@ class CZDrawContext : public CZObjectWithDependencies {
     POINT moveTo(POINT twips);
     void lineTo(POINT twips);
     bool drawDib(const CZGlobalMemory& bitmap, const RECT& twips);
-    // Advances in twips, one a unit; without them the text takes the widths that the root context measures.
+    // Advances in twips, one a unit; without them the text takes the widths that the root context measures,
+    // and plain text is drawn without any allocation.
     bool drawText(POINT start, DWORD options, const RECT& clip, TextView text,
                   std::span<const LONG> advances = {}, DWORD alignment = 0,
                   const RotatedFrame* frame = nullptr);
@@ -70,6 +71,13 @@ class CZDrawContext : public CZObjectWithDependencies {
     bool drawStringUniscribe(POINT start, DWORD options, const RECT& clip, TextView text,
                              std::span<const LONG> deviceAdvances, DWORD alignment,
                              const RotatedFrame* frame);
+
+    // A run that was shaped with `measuringFont`, in the root context's device units.
+    bool drawGlyphRun(POINT start, DWORD options, const RECT& clip, const GlyphRun& run, DWORD alignment = 0,
+                      const RotatedFrame* frame = nullptr);
+    // The selected font as the root context has it; none without a device or an installed font.
+    const ScaledFont* measuringFont();
+    const TwipsMapping& measuringMapping() const noexcept;
 
     bool createClipRegion(Region& region) const;
     bool selectClipRegion(const Region& region);
@@ -90,6 +98,10 @@ class CZDrawContext : public CZObjectWithDependencies {
 private:
     void leaveParent();
     CZDrawContext& measuringRoot();
+    bool measuresAsItDraws() const noexcept { return mapping_.hasScaleOf(measuringMapping()); }
+    template <class Draw>
+    bool drawAligned(POINT start, DWORD options, const RECT& clip, DWORD alignment, const RotatedFrame* frame,
+                     Draw draw);
 
     DeviceContextPtr device_;
     CZDrawContext* parent_ = nullptr;

@@ -73,6 +73,8 @@ bool CZDrawContext::getCharacterPositions(TextView text, std::span<LONG> positio
 bool CZDrawContext::drawText(POINT start, DWORD options, const RECT& clip, TextView text,
                              std::span<const LONG> advances, DWORD alignment, const RotatedFrame* frame) {
     if (text.empty()) return true;
+    if (advances.empty() && measuresAsItDraws())
+        return drawStringUniscribe(start, options, clip, text, {}, alignment, frame);
     std::vector<LONG> widths(advances.begin(), advances.end());
     // Measured text counts from its own beginning, given advances from where they stand.
     LONG from = angle_ ? start.y : start.x;
@@ -91,19 +93,61 @@ bool CZDrawContext::drawText(POINT start, DWORD options, const RECT& clip, TextV
     return drawStringUniscribe(start, options, clip, text, device, alignment, frame);
 }
 
-bool CZDrawContext::drawStringUniscribe(POINT start, DWORD options, const RECT& clip, TextView text,
-                                        std::span<const LONG> deviceAdvances, DWORD alignment,
-                                        const RotatedFrame* frame) {
-    if (text.empty()) return true;
+template <class Draw>
+bool CZDrawContext::drawAligned(POINT start, DWORD options, const RECT& clip, DWORD alignment,
+                                const RotatedFrame* frame, Draw draw) {
     if (!device_) return false;
     if (frame) start = frame->rotatePoint(start);
     const RECT box = mapping_.toDeviceRect(frame ? frame->rotateRect(clip) : clip);
     const DWORD former = device_->setTextAlignment(alignment);
     const bool drawn =
-        device_->textOut(mapping_.toDevicePoint(start), options & (textOption::opaque | textOption::clipped),
-                         &box, text, deviceAdvances);
+        draw(mapping_.toDevicePoint(start), options & (textOption::opaque | textOption::clipped), box);
     device_->setTextAlignment(former);
     return drawn;
+}
+
+bool CZDrawContext::drawStringUniscribe(POINT start, DWORD options, const RECT& clip, TextView text,
+                                        std::span<const LONG> deviceAdvances, DWORD alignment,
+                                        const RotatedFrame* frame) {
+    if (text.empty()) return true;
+    return drawAligned(start, options, clip, alignment, frame, [&](POINT at, DWORD how, const RECT& box) {
+        return device_->textOut(at, how, &box, text, deviceAdvances);
+    });
+}
+
+bool CZDrawContext::drawGlyphRun(POINT start, DWORD options, const RECT& clip, const GlyphRun& run,
+                                 DWORD alignment, const RotatedFrame* frame) {
+    if (run.glyphs.empty()) return true;
+    GlyphRun rescaled;
+    if (!measuresAsItDraws()) {
+        const TwipsMapping& measured = measuringMapping();
+        const auto convert = [&](LONG length) {
+            return mapping_.scaleToDeviceX(measured.toLogicalX(length));
+        };
+        rescaled = run;
+        // The running totals are converted, so that rounding does not add up along the line.
+        std::int64_t sum = 0;
+        LONG before = 0;
+        for (PlacedGlyph& glyph : rescaled.glyphs) {
+            sum += glyph.advance;
+            const LONG end = convert(static_cast<LONG>(std::clamp<std::int64_t>(sum, -(1 << 28), 1 << 28)));
+            glyph = {glyph.glyph, end - std::exchange(before, end), convert(glyph.dx), convert(glyph.dy),
+                     glyph.unit};
+        }
+    }
+    const GlyphRun& drawn = rescaled.glyphs.empty() ? run : rescaled;
+    return drawAligned(start, options, clip, alignment, frame, [&](POINT at, DWORD how, const RECT& box) {
+        return device_->glyphsOut(at, how, &box, std::span(&drawn, 1));
+    });
+}
+
+const ScaledFont* CZDrawContext::measuringFont() {
+    const DeviceContext* device = measuringRoot().device();
+    return device && device->scaledFont().face ? &device->scaledFont() : nullptr;
+}
+
+const TwipsMapping& CZDrawContext::measuringMapping() const noexcept {
+    return parent_ ? parent_->measuringMapping() : mapping_;
 }
 
 }  // namespace varnock

@@ -21,6 +21,11 @@ public:
     void setOrigin(POINT origin);
     POINT origin() const noexcept { return origin_; }
 
+    bool hasScaleOf(const TwipsMapping& other) const noexcept {
+        return xNumerator_ == other.xNumerator_ && xDenominator_ == other.xDenominator_ &&
+               yNumerator_ == other.yNumerator_ && yDenominator_ == other.yDenominator_;
+    }
+
     POINT toDevicePoint(POINT twips) const;
     RECT toDeviceRect(const RECT& twips) const;
     SIZE scaleToDevice(SIZE twips) const;

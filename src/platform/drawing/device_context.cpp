@@ -15,7 +15,7 @@ constexpr LONG furthest = (1 << 30) - 1;
 LONG rounded(double value) {
     // Written so that what is no number gives 0.
     if (!(std::abs(value) < furthest)) return value > 0 ? furthest : value < 0 ? -furthest : 0;
-    return static_cast<LONG>(std::lround(value));
+    return static_cast<LONG>(value + std::copysign(0.5, value));
 }
 
 POINT rounded(PathPoint point) {
@@ -236,7 +236,13 @@ void DeviceContext::intersectDeviceClip(const Region& region) {
 }
 
 void DeviceContext::intersectClip(const RECT& rectangle) {
-    intersectDeviceClip(Region(normalized(toDevice(rectangle))));
+    const RECT device = normalized(toDevice(rectangle));
+    if (state_.clip.region) {
+        state_.clip.region->intersect(device);
+    } else {
+        state_.clip.region = Region(device);
+    }
+    clipChanged_ = true;
 }
 
 void DeviceContext::excludeClip(const RECT& rectangle) {

@@ -8,12 +8,11 @@
 #include "platform/drawing/bitmap.h"
 #include "platform/drawing/clip.h"
 #include "platform/drawing/pens.h"
-#include "platform/fonts/scaled_font.h"
+#include "platform/fonts/text_shaping.h"
 
 namespace varnock {
 
 class DrawTarget;
-struct GlyphRun;
 
 enum class MappingMode : int {
     text = 1,
@@ -174,9 +173,14 @@ public:
                        DWORD operation = rasterOperation::copy);
 
     // --- Text. Advances and positions are logical; there is one for each UTF-16 unit, and what is drawn as
-    // one piece has its whole width at its first unit. False when the device has no font.
+    // one piece has its whole width at its first unit. False when the device has no font. Plain text without
+    // advances is neither shaped nor copied.
     bool textOut(POINT start, DWORD options, const RECT* box, TextView text,
                  std::span<const LONG> advances = {});
+    // The same for runs that were shaped with `scaledFont`; they stand side by side from the left.
+    bool glyphsOut(POINT start, DWORD options, const RECT* box, std::span<const GlyphRun> runs);
+    // The selected font in device units; it has no face when no font is installed.
+    const ScaledFont& scaledFont() const;
     SIZE textExtent(TextView text) const;
     // The distance from the start to the end of each unit; answers the whole.
     SIZE characterPositions(TextView text, std::span<LONG> positions) const;
@@ -226,7 +230,6 @@ private:
     void intersectDeviceClip(const Region& region);
     Region fromPicture(const Region& region) const;
     void drawJoined(Path path, POINT end);
-    const ScaledFont& scaledFont() const;
     PathPoint exact(POINT logical) const {
         return toDevice_.apply({static_cast<double>(logical.x), static_cast<double>(logical.y)});
     }
@@ -239,7 +242,8 @@ private:
     Path boxOutline(const RECT& box) const;
     void drawArc(const RECT& box, POINT start, POINT end, int closing);
     DrawTarget* clippedTarget();
-    void drawRuns(PathPoint start, const std::vector<GlyphRun>& runs, LONG width, const ScaledFont& font);
+    DrawTarget* targetWithin(const RECT& box);
+    void drawRuns(DrawTarget& target, PathPoint start, std::span<const GlyphRun> runs, LONG width);
 
     DeviceInfo device_;
     std::unique_ptr<DrawTarget> target_;
@@ -252,6 +256,10 @@ private:
     Path path_;
     // The selected font at the present scale; made when it is first needed.
     mutable std::optional<ScaledFont> scaled_;
+    mutable TextMetrics scaledMetrics_;  // in device units; made with it
+    // Kept from one text to the next for their memory.
+    GlyphRun plainRun_;
+    Clip textClip_;
 };
 
 using DeviceContextPtr = CountedPtr<DeviceContext>;

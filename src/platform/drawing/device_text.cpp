@@ -15,16 +15,24 @@ LONG bounded(std::int64_t width) {
     return static_cast<LONG>(std::clamp(width, -longestLine, longestLine));
 }
 
-std::vector<GlyphRun> layOutLine(const ScaledFont& font, TextView text, bool rightToLeft) {
+std::vector<GlyphRun> shapeWholeLine(const ScaledFont& font, TextView text, bool rightToLeft) {
     std::vector<GlyphRun> runs;
     if (text.empty()) return runs;
-    if (!rightToLeft && isPlainText(font, text)) {
-        runs.push_back(placePlainText(font, text));
-        return runs;
-    }
     const std::vector<TextItem> items = itemizeText(text, rightToLeft);
     for (const std::size_t i : visualOrder(items)) runs.push_back(shapeText(font, text, items[i]));
     return runs;
+}
+
+// Fills the run anew; false when the text needs shaping.
+bool refillWithPlainText(GlyphRun& run, const ScaledFont& font, TextView text) {
+    run.text = text;
+    run.glyphs.resize(text.size());
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const FontFace::PlainGlyph plain = font.face->plainGlyph(text[i]);
+        if (!plain.glyph) return false;
+        run.glyphs[i] = {plain.glyph, font.toDevice(plain.advance), 0, 0, static_cast<LONG>(i)};
+    }
+    return true;
 }
 
 std::size_t startOf(const GlyphRun& run, TextView text) {
@@ -42,6 +50,7 @@ const ScaledFont& DeviceContext::scaledFont() const {
             scaled_ = scaleFont(font->description(), font->match(), toDevice_.widthScale(),
                                 toDevice_.heightScale());
             scaled_->escapement += static_cast<LONG>(std::lround(baselineAngle_));
+            scaledMetrics_ = metricsOf(*scaled_, font->description(), font->match());
         }
     }
     return *scaled_;
@@ -61,8 +70,7 @@ SIZE DeviceContext::textExtent(TextView text) const {
         width = 0;
         for (const TextItem& item : itemizeText(text, false)) width += shapeText(font, text, item).width();
     }
-    const TextMetrics metrics = textMetrics();
-    return {toLogicalWidth(bounded(width)), metrics.height};
+    return {toLogicalWidth(bounded(width)), toLogicalHeight(scaledMetrics_.height)};
 }
 
 SIZE DeviceContext::characterPositions(TextView text, std::span<LONG> positions) const {
@@ -85,14 +93,13 @@ SIZE DeviceContext::characterPositions(TextView text, std::span<LONG> positions)
         sum += positions[i];
         positions[i] = toLogicalWidth(bounded(sum));
     }
-    return {toLogicalWidth(bounded(sum)), textMetrics().height};
+    return {toLogicalWidth(bounded(sum)), toLogicalHeight(scaledMetrics_.height)};
 }
 
 TextMetrics DeviceContext::textMetrics() const {
     const ScaledFont& font = scaledFont();
     if (!font.face) return {};
-    const DeviceFontPtr& selected = state_.font ? state_.font : stockFont(StockFont::system);
-    TextMetrics metrics = metricsOf(font, selected->description(), selected->match());
+    TextMetrics metrics = scaledMetrics_;
     for (LONG* height : {&metrics.height, &metrics.ascent, &metrics.descent, &metrics.internalLeading,
                          &metrics.externalLeading}) {
         *height = toLogicalHeight(*height);
@@ -109,12 +116,14 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
                             std::span<const LONG> advances) {
     const ScaledFont& font = scaledFont();
     if (!font.face) return false;
-    if (box && options & textOption::opaque) fillRect(*box, Brush::solid(state_.backgroundColour));
-    const DWORD alignment = state_.textAlignment;
-    if (alignment & textAlign::updatePosition) start = state_.position;
-
-    const bool rightToLeft = alignment & textAlign::rightToLeft || options & textOption::rightToLeft;
-    std::vector<GlyphRun> runs = layOutLine(font, text, rightToLeft);
+    const bool rightToLeft =
+        state_.textAlignment & textAlign::rightToLeft || options & textOption::rightToLeft;
+    std::vector<GlyphRun> shaped;
+    std::span<GlyphRun> runs(&plainRun_, text.empty() ? 0 : 1);
+    if (rightToLeft || !refillWithPlainText(plainRun_, font, text)) {
+        shaped = shapeWholeLine(font, text, rightToLeft);
+        runs = shaped;
+    }
     if (!advances.empty()) {
         std::vector<LONG> widths(text.size());
         const double scale = toDevice_.widthScale();
@@ -125,12 +134,21 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
         for (GlyphRun& run : runs)
             run.applyWidths(std::span(widths).subspan(startOf(run, text), run.text.size()));
     }
+    return glyphsOut(start, options, box, runs);
+}
+
+bool DeviceContext::glyphsOut(POINT start, DWORD options, const RECT* box, std::span<const GlyphRun> runs) {
+    const ScaledFont& font = scaledFont();
+    if (!font.face) return false;
+    if (box && options & textOption::opaque) fillRect(*box, Brush::solid(state_.backgroundColour));
+    const DWORD alignment = state_.textAlignment;
+    if (alignment & textAlign::updatePosition) start = state_.position;
+
     std::int64_t sum = 0;
     for (const GlyphRun& run : runs) sum += run.width();
     const LONG width = bounded(sum);
 
-    const DeviceFontPtr& selected = state_.font ? state_.font : stockFont(StockFont::system);
-    const TextMetrics metrics = metricsOf(font, selected->description(), selected->match());
+    const TextMetrics& metrics = scaledMetrics_;
     LONG along = 0;
     if ((alignment & textAlign::centre) == textAlign::centre) {
         along = -width / 2;
@@ -148,19 +166,14 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
         return line.apply({static_cast<double>(x), static_cast<double>(y)});
     };
 
-    const bool clips = box && options & textOption::clipped;
-    const Clip former = clips ? state_.clip : Clip();
-    if (clips) intersectClip(*box);
-    if (state_.backgroundMode == BackgroundMode::opaque && !(options & textOption::opaque) && width > 0) {
-        Path cell;
-        cell.addRectangle({along, down - metrics.ascent, along + width, down + metrics.descent});
-        cell.transform(line);
-        fillDevice(cell, FillMode::winding, Brush::solid(state_.backgroundColour));
-    }
-    drawRuns(at(along, down), runs, width, font);
-    if (clips) {
-        state_.clip = former;
-        clipChanged_ = true;
+    if (DrawTarget* target = box && options & textOption::clipped ? targetWithin(*box) : clippedTarget()) {
+        if (state_.backgroundMode == BackgroundMode::opaque && !(options & textOption::opaque) && width > 0) {
+            Path cell;
+            cell.addRectangle({along, down - metrics.ascent, along + width, down + metrics.descent});
+            cell.transform(line);
+            target->fill(cell, FillMode::winding, Brush::solid(state_.backgroundColour), state_.brushOrigin);
+        }
+        drawRuns(*target, at(along, down), runs, width);
     }
     if (alignment & textAlign::updatePosition) {
         const PathPoint end = at(alignment & textAlign::right ? along : along + width, 0);
@@ -170,15 +183,31 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
     return true;
 }
 
-void DeviceContext::drawRuns(PathPoint start, const std::vector<GlyphRun>& runs, LONG width,
-                             const ScaledFont& font) {
-    DrawTarget* target = clippedTarget();
-    if (!target) return;
+// The target, clipped to a logical box as well until something else is drawn.
+DrawTarget* DeviceContext::targetWithin(const RECT& box) {
+    if (!target_) return nullptr;
+    const RECT device = normalized(toDevice(box));
+    textClip_.shapes = state_.clip.shapes;
+    if (!textClip_.region) textClip_.region.emplace();
+    if (state_.clip.region) {
+        *textClip_.region = *state_.clip.region;
+        textClip_.region->intersect(device);
+    } else {
+        textClip_.region->assign(device);
+    }
+    target_->setClip(textClip_);
+    clipChanged_ = true;
+    return target_.get();
+}
+
+void DeviceContext::drawRuns(DrawTarget& target, PathPoint start, std::span<const GlyphRun> runs,
+                             LONG width) {
+    const ScaledFont& font = scaledFont();
     const Transform baseline = Transform::alongLine(start, font.escapement);
     double x = 0;
     for (const GlyphRun& run : runs) {
-        target->drawGlyphs(font, baseline.apply({x, 0}), run, state_.textColour);
-        x += static_cast<double>(run.width());
+        target.drawGlyphs(font, baseline.apply({x, 0}), run, state_.textColour);
+        if (&run != &runs.back()) x += static_cast<double>(run.width());
     }
     const auto line = [&](LONG middle, LONG thickness) {
         const double scale = static_cast<double>(font.em) / font.face->metrics().unitsPerEm;
@@ -187,7 +216,7 @@ void DeviceContext::drawRuns(PathPoint start, const std::vector<GlyphRun>& runs,
         Path strip;
         strip.addRectangle({0, static_cast<LONG>(top), width, static_cast<LONG>(top + height)});
         strip.transform(baseline);
-        target->fill(strip, FillMode::winding, Brush::solid(state_.textColour), {});
+        target.fill(strip, FillMode::winding, Brush::solid(state_.textColour), {});
     };
     const FontFace::Metrics& m = font.face->metrics();
     if (font.underline) line(m.underlinePosition, m.underlineThickness);

@@ -26,6 +26,7 @@ Transform Transform::inverse() const {
 }
 
 Transform Transform::alongLine(PathPoint origin, double tenthsOfDegree) {
+    if (tenthsOfDegree == 0) return {1, 0, 0, 1, origin.x, origin.y};
     const double angle = tenthsOfDegree * std::numbers::pi / 1800;
     const double c = std::cos(angle);
     const double s = std::sin(angle);

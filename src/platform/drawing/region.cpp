@@ -76,9 +76,18 @@ RECT Region::box() const noexcept {
     return box;
 }
 
+void Region::assign(const RECT& rectangle) {
+    rectangles_.assign(isEmpty(rectangle) ? 0 : 1, rectangle);
+}
+
+void Region::intersect(const RECT& rectangle) {
+    for (RECT& r : rectangles_) r = intersection(r, rectangle);
+    std::erase_if(rectangles_, isEmpty);
+}
+
 void Region::intersect(const Region& other) {
     if (rectangles_.size() == 1 && other.rectangles_.size() == 1) {
-        *this = Region(intersection(rectangles_.front(), other.rectangles_.front()));
+        intersect(RECT(other.rectangles_.front()));
     } else {
         combine(rectangles_, other.rectangles_, cairo_region_intersect);
     }

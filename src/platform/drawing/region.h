@@ -25,6 +25,9 @@ public:
     // An empty region has an empty box at 0.
     RECT box() const noexcept;
 
+    // These two keep the memory that the region has.
+    void assign(const RECT& rectangle);
+    void intersect(const RECT& rectangle);
     void intersect(const Region& other);
     void unite(const Region& other);
     void subtract(const Region& other);
