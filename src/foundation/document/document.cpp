@@ -46,6 +46,7 @@ CZDoc::~CZDoc() {
 }
 
 void CZDoc::deleteContents() {
+    adoptions_.clear();
     clearOwnedObjects();
     while (!subdocuments_.empty()) endSubdocument(*subdocuments_.back());
     COleDocument::deleteContents();

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -70,6 +71,15 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     virtual CString getDefaultSaveName(bool useTitle) const;
     // The choices of a file dialog, and their kinds.
     virtual CString getFileFilter(std::vector<LONG>& kinds) const;
+
+    // The storage that the document's streams were read from or last kept in. While a save writes another
+    // one, that other one is `rootStorage()`.
+    IStorage* homeStorage() const noexcept {
+        return storageBeforeSave_ ? storageBeforeSave_->get() : rootStorage();
+    }
+    // For those who write streams during a save: `adopt` runs when the whole save has succeeded and the
+    // document goes on with what was written. After a copy or a failure it is dropped.
+    void whenSaveIsKept(std::function<void()> adopt) { adoptions_.push_back(std::move(adopt)); }
 
     // --- What the report document adds. These two throw CException; as they stand here, they read nothing
     // and write the oldest files' archive.
@@ -223,6 +233,8 @@ private:
     void writeTo(CountedPtr<IStorage> storage);
     void writeToNewFile(TextView path, DWORD shareMode);
     void endSave(bool kept);
+    void leaveSavedStorage(bool kept);
+    void settleAdoptions(bool kept);
     ErrorNumber saveToPath(TextView path, DWORD flags);
     bool saveInPlace(DWORD flags);
     CString writeBeside(TextView target, DWORD flags);
@@ -249,6 +261,7 @@ private:
     NameRegistry names_;
     std::unique_ptr<CZSummaryInfo> summary_;
     std::optional<CountedPtr<IStorage>> storageBeforeSave_;
+    std::vector<std::function<void()>> adoptions_;
     CString temporaryCopy_;
     // Of the document's file, which somebody may remove before it is saved again.
     CZFileAccessCheck fileAccess_;

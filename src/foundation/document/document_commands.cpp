@@ -126,23 +126,27 @@ ErrorNumber CZDoc::loadFromGivenStorage(IStorage* storage) {
 }
 
 ErrorNumber CZDoc::saveToGivenStorage(IStorage* storage, bool sameAsLoad) {
+    settleAdoptions(false);
     const SaveFlags saving(*this, sameAsLoad, false);
     const ErrorNumber error = guarded([&] {
         if (!sameAsLoad) writeTo(storage);
         saveToStorage(0);
     });
-    endSave(false);
+    leaveSavedStorage(false);
+    // Whether the document goes on with another storage, `saveCompleted` tells.
+    if (error || sameAsLoad) settleAdoptions(!error);
     if (!error && sameAsLoad) setModified(false, false);
     return error;
 }
 
 ErrorNumber CZDoc::saveCompleted(IStorage* storage) {
-    if (!storage) return errors::none;
     return guarded([&] {
+        if (!storage) return settleAdoptions(false);
         closeStorage();
         embedIn(storage);
         setModified(false, false);
         reopenStorage();
+        settleAdoptions(true);
     });
 }
 

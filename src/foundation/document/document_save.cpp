@@ -40,7 +40,19 @@ void CZDoc::writeToNewFile(TextView path, DWORD shareMode) {
 }
 
 void CZDoc::endSave(bool kept) {
-    for (CZDoc* child : subdocuments_) child->endSave(kept);
+    leaveSavedStorage(kept);
+    settleAdoptions(kept);
+}
+
+void CZDoc::settleAdoptions(bool kept) {
+    for (CZDoc* child : subdocuments_) child->settleAdoptions(kept);
+    for (const auto& adopt : std::exchange(adoptions_, {})) {
+        if (kept) adopt();
+    }
+}
+
+void CZDoc::leaveSavedStorage(bool kept) {
+    for (CZDoc* child : subdocuments_) child->leaveSavedStorage(kept);
     commitItems(kept);
     if (storageBeforeSave_ && !kept) setRootStorage(std::move(*storageBeforeSave_));
     storageBeforeSave_.reset();
@@ -49,6 +61,7 @@ void CZDoc::endSave(bool kept) {
 
 bool CZDoc::saveDocument(TextView path, DWORD flags) {
     clearCurrentError();
+    settleAdoptions(false);
     if (summary_) summary_->prepareSave();
     if (isOwnFile(path)) return saveInPlace(flags);
     const ErrorNumber error = saveToPath(path, flags);
@@ -75,7 +88,8 @@ ErrorNumber CZDoc::saveToPath(TextView path, DWORD flags) {
             throw;
         }
         // Without a path the storage's owner decides what becomes of it.
-        if (!path.empty()) endSave(remember);
+        if (path.empty()) return settleAdoptions(true);
+        endSave(remember);
     });
 }
 

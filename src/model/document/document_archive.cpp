@@ -69,10 +69,10 @@ ErrorNumber RDReportDocument::serializeDocument(CArchive& archive, bool discardS
     if (version > newestVersion) return setError(invalidVersion);
     version = {5, 0, 0};
     fields.side(hostMembers, [this](ArchiveFields& more) {
-        guidFields(more, dynamicType_.libraryId);
-        guidFields(more, dynamicType_.interfaceId);
-        more.int32(dynamicType_.cookie);
-        more.int32(dynamicType_.nextMemberId);
+        guidFields(more, dynamicType.libraryId);
+        guidFields(more, dynamicType.interfaceId);
+        more.int32(dynamicType.cookie);
+        more.int32(dynamicType.nextMemberId);
     });
 
     setReportDefinition(nullptr);
@@ -100,16 +100,15 @@ ErrorNumber RDReportDocument::serializeDocument(CArchive& archive, bool discardS
     fields.int16(hasSavedData);
     if (fields.error()) return fields.error();
     const bool discards = discardSavedData || (hasSavedData && !keepsSavedData());
+    bool usable = false;
     if (hasSavedData) {
-        bool usable = false;
         if (ErrorNumber error = discards || !isWhole ? destroyOldSavedDataStreams(archive, schema)
                                                      : loadArchivedData(archive, schema, usable)) {
             return error;
         }
         if (!usable) discardAllSavedData();
     }
-    finishLoading(saveOptions & 2 && !discards, saveOptions & 1 && !discards);
-    return errors::none;
+    return finishLoading(saveOptions & 2 && !discards, saveOptions & 1 && !discards, usable);
 }
 
 }  // namespace varnock

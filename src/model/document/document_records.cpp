@@ -48,15 +48,6 @@ CString versionText(const ReportVersion& version) {
 
 }  // namespace
 
-void RDImportSource::fields(RecordFields& record) {
-    record.string(path);
-    record.int32(date);
-    record.int32(time);
-    record.packed15(isFrozen);
-    record.int32(fileDate);
-    record.int32(fileTime);
-}
-
 // What the document's record tells of what follows it.
 struct RDReportDocument::StoredParts {
     bool saveData = false;
@@ -93,10 +84,10 @@ void RDReportDocument::fields(RecordFields& record, StoredParts& parts) {
                   [this](TslvStream& stream) { return saveDocumentRecord(stream); });
     if (parts.savedData) record.int32(parts.savedDataNumber);
     record.whileBytesRemain();
-    guidFields(record, dynamicType_.libraryId);
-    guidFields(record, dynamicType_.interfaceId);
-    record.int32(dynamicType_.cookie);
-    record.int32(dynamicType_.nextMemberId);
+    guidFields(record, dynamicType.libraryId);
+    guidFields(record, dynamicType.interfaceId);
+    record.int32(dynamicType.cookie);
+    record.int32(dynamicType.nextMemberId);
     record.int16(parts.savedDataSchema);
     if (record.more()) attachedFields(record, parts.savedData);
     WORD savesPreviewPicture = optionWord();
@@ -184,8 +175,7 @@ ErrorNumber RDReportDocument::readDocument(TslvStream& stream, bool discardSaved
         }
     }
     if (parts.savedData && !usable) discardAllSavedData();
-    finishLoading(parts.saveData && !discards, parts.saveSummaries && !discards);
-    return errors::none;
+    return finishLoading(parts.saveData && !discards, parts.saveSummaries && !discards, usable);
 }
 
 void RDReportDocument::makeNameUnique() {
@@ -208,7 +198,7 @@ void RDReportDocument::shareErrorSetting() {
     definition_->setMorePrintEngineErrorMessages(definition_->databaseSettings.morePrintEngineErrorMessages);
 }
 
-void RDReportDocument::finishLoading(bool saveData, bool saveSummaries) {
+ErrorNumber RDReportDocument::finishLoading(bool saveData, bool saveSummaries, bool withData) {
     setSaveDataWithReport(saveData || saveSummaries);
     setSaveSummariesWithReport(saveSummaries);
     if (isSubreport()) {
@@ -218,8 +208,10 @@ void RDReportDocument::finishLoading(bool saveData, bool saveSummaries) {
         definition_->refreshSubreportLinks();
     }
     if (!isPrintDateSet()) printDate_ = printTime_ = -1;
+    if (ErrorNumber error = prepareSavedDataForLoad(withData)) return error;
     dropUnusedSubdocuments();
     markDataSourcesChanged();
+    return errors::none;
 }
 
 // --- Saving
@@ -239,7 +231,7 @@ void RDReportDocument::saveToStorage(DWORD flags) {
     const ErrorNumber error = guarded([&] {
         auto file = std::make_unique<CZOleStreamFile>();
         check(file->createStream(*rootStorage(), contentsName, newStream));
-        TslvStream stream(std::move(file), TslvStream::reportVersion);
+        TslvStream stream(std::move(file), TslvStream::reportVersion, savedDataFormat);
         stream.setDocument(this);
         check(stream.writeFileHeader());
         check(writeDocument(stream, flags));
@@ -264,7 +256,7 @@ ErrorNumber RDReportDocument::writeDocument(TslvStream& stream, DWORD flags) {
     parts.saveData = saveData_;
     parts.saveSummaries = saveSummaries_;
     parts.formulaInterface = formulas_ != nullptr;
-    parts.savedData = rootReport().saveData_ && keepsSavedData();
+    parts.savedData = rootReport().saveData_ && !rootReport().leavesOutData_ && keepsSavedData();
     if (parts.savedData) parts.savedDataNumber = takeBinaryDataNumber();
     parts.savedDataSchema = 0;
     parts.savedDataFormat = savedDataFormat;

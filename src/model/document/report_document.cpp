@@ -3,17 +3,16 @@
 #include <semaphore>
 
 #include "formula/environment/report_formula_interface.h"
-#include "foundation/dates/day_numbers.h"
 #include "foundation/document/document_messages.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
+#include "foundation/modules/application.h"
 #include "foundation/text/message_box.h"
 #include "foundation/text/text_compare.h"
 #include "model/data/temp_streams.h"
 #include "model/report/report_definition.h"
 #include "model/report/report_parameters.h"
 #include "model/settings/database_options.h"
-#include "model/settings/new_object_defaults.h"
 
 namespace varnock {
 
@@ -26,11 +25,6 @@ constexpr int mostLoads = 15;
 std::counting_semaphore<mostLoads> loadPlaces(mostLoads);
 
 }  // namespace
-
-RDImportSource::RDImportSource()
-    : date(getTodayDayNumber()),
-      time(getNowSeconds()),
-      isFrozen(!getNewObjectDefaults().reimportSubreportsOnFileOpen) {}
 
 RDReportDocument::RDReportDocument() {
     setSaveDataWithReport(getDatabaseOptions().saveDataWithReport, true);
@@ -156,6 +150,23 @@ void RDReportDocument::resumeSections() {
     for (CZDoc* child : subdocuments()) static_cast<RDReportDocument*>(child)->resumeSections();
 }
 
+// --- Polling
+
+void RDReportDocument::setCancelPollingEnabled(bool enabled) noexcept {
+    cancelPolling_ = enabled;
+    for (CZDoc* child : subdocuments())
+        static_cast<RDReportDocument*>(child)->setCancelPollingEnabled(enabled);
+}
+
+void RDReportDocument::pollCancel() {
+    CZWinApp* application = CZWinApp::current();
+    if (application && isCancelPollingEnabled()) application->runIdleThenPump();
+}
+
+bool RDReportDocument::isCancelRequested() {
+    CZWinApp* application = CZWinApp::current();
+    return application && isCancelPollingEnabled() && application->idleOrPump();
+}
 // --- Errors and changes
 
 bool RDReportDocument::reportWarning(ErrorNumber number, WORD& flags) {
@@ -197,6 +208,7 @@ ErrorNumber RDReportDocument::openDocument(TextView path, AccessMode mode, bool 
     DiagnosticsEvent event(u"Load document");
     event.logString(u"Document name", path);
     event.logBool(u"Access mode will discard saved data", mode == AccessMode::withoutSavedData);
+    const TimingScope timing(timing_, TimingCategory::load, {.reset = true});
     loadPlaces.acquire();
     const ErrorNumber error = guarded([&] { return CZDoc::openDocument(path, mode, useTemporaryCopy); });
     loadPlaces.release();

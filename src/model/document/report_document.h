@@ -5,6 +5,8 @@
 
 #include "fields/value_types.h"
 #include "foundation/document/document.h"
+#include "model/document/import_source.h"
+#include "model/document/timing_statistics.h"
 
 namespace varnock {
 
@@ -25,21 +27,6 @@ struct ReportVersion {
     BYTE letter = 0;
 
     friend auto operator<=>(const ReportVersion&, const ReportVersion&) = default;
-};
-
-// Where a report was imported from, and when.
-struct RDImportSource {
-    // Now, from nowhere.
-    RDImportSource();
-
-    CString path;
-    LONG date;
-    LONG time;
-    bool isFrozen;  // not imported again when the report is opened
-    LONG fileDate = 0;
-    LONG fileTime = 0;
-
-    void fields(RecordFields& record);
 };
 
 class RDReportDocument : public CZDoc {
@@ -93,6 +80,27 @@ class RDReportDocument : public CZDoc {
     // Between these two, no section takes part in formatting.
     void suspendSections();
     void resumeSections();
+    // A job prints, exports or formats pages: hosts must not change the report.
+    bool isProcessing() const noexcept { return sectionsSuspended_; }
+
+    // --- While a report is closed, what its file holds stays as it is. The main report's answer counts.
+    bool isClosing() const noexcept { return closing_ || rootReport().closing_; }
+    void setClosing(bool closing) noexcept { closing_ = rootReport().closing_ = closing; }
+    // 1, 2, 3 ... across the report and its subreports; data sources stamp themselves with it.
+    DWORD getNextGeneration() noexcept { return ++rootReport().generation_; }
+    // While the data of all parameter sets is brought up to date for a save.
+    bool isParameterRefreshRunning() const noexcept { return rootReport().parameterRefreshRunning_; }
+
+    // --- Long operations let the host's messages through, unless that is switched off here or in the main
+    // report. Setting it there sets it in all subreports.
+    void setCancelPollingEnabled(bool enabled) noexcept;
+    bool isCancelPollingEnabled() const noexcept { return cancelPolling_ && rootReport().cancelPolling_; }
+    // Does idle work and handles the messages that wait.
+    void pollCancel();
+    // The same for one message; true when more are waiting.
+    bool isCancelRequested();
+
+    TimingStatistics& timingStatistics() noexcept { return timing_; }
 
     // --- What record processing, page formatting and hosts add.
     // What was read of the report's data doesn't fit any more.
@@ -106,6 +114,9 @@ class RDReportDocument : public CZDoc {
     virtual ErrorNumber createParameters(bool quiet, std::unique_ptr<ReportParameters>& parameters);
     virtual ErrorNumber syncParameters(ReportParameters&) { return errors::none; }
 
+    // In which the formula texts that hosts set are read.
+    QVFormulaSyntax getFormulaSyntax() const noexcept { return formulaSyntax_; }
+    void setFormulaSyntax(QVFormulaSyntax syntax) noexcept { formulaSyntax_ = syntax; }
     // Of the formula text that a host got last.
     QVFormulaSyntax getLastGetFormulaSyntax() const noexcept { return lastGetFormulaSyntax_; }
     void setLastGetFormulaSyntax(QVFormulaSyntax syntax) noexcept { lastGetFormulaSyntax_ = syntax; }
@@ -128,6 +139,17 @@ class RDReportDocument : public CZDoc {
     void loadContents(bool discardSavedData) override;
     void saveToStorage(DWORD flags) override;
 
+    // Identities of the members that hosts see; they stay the same from save to save.
+    struct DynamicType {
+        GUID libraryId{};
+        GUID interfaceId{};
+        LONG cookie = 0;
+        LONG nextMemberId = 16384;
+    };
+    DynamicType dynamicType;
+    // Kept with the report; page data carries it.
+    LONG headerValue() const noexcept { return headerValue_; }
+
     CString reportName;
     // In the file that was read; that of this program for new reports.
     ReportVersion version;
@@ -149,17 +171,16 @@ protected:
     virtual ErrorNumber loadArchivedData(CArchive& archive, WORD schema, bool& usable);
     // A save without the data. Here: what an earlier one left in the same storage goes.
     virtual ErrorNumber leaveOutSavedData();
+    // The last step of a load, before unused subreports go. `withData`: the file's data was taken.
+    virtual ErrorNumber prepareSavedDataForLoad(bool /*withData*/) { return errors::none; }
+
+    // The next save writes no data, whatever the options say; they stay on, in the file too.
+    bool leavesOutData_ = false;
+    bool parameterRefreshRunning_ = false;
 
 private:
     friend class RDReportDefinition;
 
-    // Identities of the members that hosts see; they stay the same from save to save.
-    struct DynamicType {
-        GUID libraryId{};
-        GUID interfaceId{};
-        LONG cookie = 0;
-        LONG nextMemberId = 16384;
-    };
     struct AttachedStream {
         DWORD number;  // in the file that is being read or written
         CString name;
@@ -178,7 +199,7 @@ private:
     void makeNameUnique();
     bool finishStructure();
     void shareErrorSetting();
-    void finishLoading(bool saveData, bool saveSummaries);
+    ErrorNumber finishLoading(bool saveData, bool saveSummaries, bool withData);
 
     void attachedFields(RecordFields& record, bool withData);
     ErrorNumber loadAttachedStreams(const std::vector<AttachedStream>& stored);
@@ -192,14 +213,18 @@ private:
     std::vector<AttachedStream> attachedStreams_;
     LONG headerValue_ = 0;
     LONG extraValue_ = 0;
-    DynamicType dynamicType_;
     LONG printDate_ = -1;
     LONG printTime_ = -1;
     bool printDateSet_ = false;
     bool saveData_ = false;
     bool saveSummaries_ = false;
     bool sectionsSuspended_ = false;
+    bool closing_ = false;
+    bool cancelPolling_ = true;
+    DWORD generation_ = 0;
+    TimingStatistics timing_{*this};
     ErrorNumber lastError_;
+    QVFormulaSyntax formulaSyntax_ = QVFormulaSyntax::varnock;
     QVFormulaSyntax lastGetFormulaSyntax_ = QVFormulaSyntax::varnock;
 };
 

@@ -1,0 +1,16 @@
+#include "foundation/files/temp_file.h"
+
+#include "foundation/files/file_replace.h"
+
+namespace varnock {
+
+CZTempFile::~CZTempFile() {
+    if (isOpen()) abort();
+    if (deleteOnClose_ && !name().empty()) safeRemoveFile(name()).ignore();
+}
+
+ErrorNumber CZTempFile::createTemporary(TextView prefix) {
+    return createTempFile({}, CFile::modeReadWrite | CFile::shareDenyNone, prefix);
+}
+
+}  // namespace varnock
