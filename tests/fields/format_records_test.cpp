@@ -5,14 +5,11 @@
 #include "fields/manager/field_manager_base.h"
 #include "foundation/files/memory_files.h"
 #include "platform/locale/locale_items.h"
+#include "support/memory_stream.h"
 #include "support/text.h"
 
 namespace varnock {
 namespace {
-
-TslvStream memoryStream() {
-    return TslvStream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
-}
 
 // One letter a field: b 8 bits, s 16 bits, l 32 bits, p packed into 15 bits, P into 31, t text.
 std::string readFields(TslvStream& stream, const char* fields) {

@@ -3,13 +3,10 @@
 #include "fields/manager/stored_references.h"
 #include "foundation/files/memory_files.h"
 #include "support/formula_fixture.h"
+#include "support/memory_stream.h"
 
 namespace varnock {
 namespace {
-
-TslvStream memoryStream() {
-    return TslvStream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
-}
 
 class ObjectFormat : public FormulaTest {
 protected:
@@ -37,7 +34,7 @@ protected:
 
 TEST_F(ObjectFormat, RecordsMayEndBehindTheToolTip) {
     format.horAlignment = QVAlignment::justified;
-    format.closeAtPageBreak = true;
+    format.openAtPageBreak = true;
     format.toolTipText = u"tip";
     format.hyperlinkText = u"link";
     format.rotation = 270;
@@ -133,7 +130,7 @@ TEST_F(ObjectFormat, FormulasSayWhatChanges) {
     auto result = evaluate();
     ASSERT_TRUE(result);
     EXPECT_FALSE(result->visible);
-    EXPECT_FALSE(result->closeAtPageBreak);
+    EXPECT_FALSE(result->openAtPageBreak);
     EXPECT_EQ(result->changes, Format::visibleChanged);
     EXPECT_TRUE(format.visible);
 
@@ -150,7 +147,7 @@ TEST_F(ObjectFormat, FormulasSayWhatChanges) {
     EXPECT_EQ(result->displayString, u"Total!");
     EXPECT_EQ(result->rotation, 90);
     EXPECT_FALSE(result->canGrow);
-    EXPECT_EQ(result->changes, Format::closeAtPageBreakChanged | Format::canGrowChanged |
+    EXPECT_EQ(result->changes, Format::openAtPageBreakChanged | Format::canGrowChanged |
                                    Format::horAlignmentChanged | Format::rotationChanged |
                                    Format::cssClassChanged);
 

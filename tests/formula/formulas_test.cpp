@@ -7,7 +7,7 @@
 namespace varnock {
 namespace {
 
-struct Case {
+struct FormulaCase {
     const char* formula;
     const char* value;  // as formula text
 };
@@ -20,8 +20,8 @@ protected:
         records.rows = {{number(5), text(u"Ann")}, {number(7), text(u"Bob")}};
     }
 
-    void expect(std::span<const Case> cases, QVFormulaSyntax syntax = QVFormulaSyntax::varnock) {
-        for (const Case& tested : cases) {
+    void expect(std::span<const FormulaCase> cases, QVFormulaSyntax syntax = QVFormulaSyntax::varnock) {
+        for (const FormulaCase& tested : cases) {
             SCOPED_TRACE(tested.formula);
             EXPECT_EQ(narrow(toFormulaText(valueOf(fromUtf8(tested.formula), syntax))), tested.value);
         }
@@ -29,7 +29,7 @@ protected:
 };
 
 TEST_F(Formulas, CalculateByPrecedence) {
-    const Case cases[] = {
+    const FormulaCase cases[] = {
         {"1 + 2 * 3", "7"},
         {"2 ^ 3 ^ 2", "64"},
         {"-2 ^ 2", "-4"},
@@ -49,7 +49,7 @@ TEST_F(Formulas, CalculateByPrecedence) {
 }
 
 TEST_F(Formulas, ReadFieldsOfNeighbouringRecords) {
-    const Case cases[] = {
+    const FormulaCase cases[] = {
         {"{Orders.Amount} * 2 + 1", "11"},        {"{Orders.Name} like \"A*\"", "true"},
         {"Next({Orders.Amount})", "7"},           {"PreviousIsNull({Orders.Amount})", "true"},
         {"NextIsNull({Orders.Amount})", "false"}, {"OnFirstRecord and not OnLastRecord", "true"},
@@ -74,7 +74,7 @@ TEST_F(Formulas, KeepTheSummariesThatTheyName) {
 }
 
 TEST_F(Formulas, BranchAndLoop) {
-    const Case cases[] = {
+    const FormulaCase cases[] = {
         {"if {Orders.Amount} > 3 then \"big\" else \"small\"", "\"big\""},
         {"if false then 5", "0"},
         {"select 3 case 1: \"one\" case 2, 3: \"two\" default: \"x\"", "\"two\""},
@@ -88,7 +88,7 @@ TEST_F(Formulas, BranchAndLoop) {
     };
     expect(cases);
 
-    const Case basic[] = {
+    const FormulaCase basic[] = {
         {"dim x as number\nx = 5\nformula = x * 2", "10"},
         {"dim never as number\nformula = 7 - never", "7"},
         {"if 1 > 2 then\nformula = 1\nelse\nformula = 2\nend if", "2"},
@@ -133,7 +133,7 @@ TEST_F(Formulas, GiveTheSameInBothSyntaxes) {
 }
 
 TEST_F(Formulas, HoldArraysAndRanges) {
-    const Case cases[] = {
+    const FormulaCase cases[] = {
         {"[1, 2, 3][2]", "2"},
         {"\"abc\"[1 to 2]", "\"ab\""},
         {"3 in 1 to_ 3", "false"},

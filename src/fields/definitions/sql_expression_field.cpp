@@ -14,7 +14,7 @@ VARNOCK_CLASS_RECORD(RDSQLExpressionFieldDefinition, RDFieldDefinition)
 namespace {
 
 constexpr RecordKind sqlExpressionRecord{.tag = 129, .width = LengthWidth::four};
-constexpr ErrorNumber compilingFailed{31492};
+constexpr ErrorNumber expressionNotCompiled{31492};
 
 }  // namespace
 
@@ -32,7 +32,7 @@ void RDSQLExpressionFieldDefinition::setSQLText(const CString& text) {
 
 ErrorNumber RDSQLExpressionFieldDefinition::failPreparation() {
     prepared_ = false;
-    return setError(compilingFailed);
+    return setError(expressionNotCompiled);
 }
 
 ErrorNumber RDSQLExpressionFieldDefinition::prepare() {
@@ -40,7 +40,7 @@ ErrorNumber RDSQLExpressionFieldDefinition::prepare() {
     if (!manager || manager->defersCompiling()) return errors::none;
     FieldDatabase* database = manager->getDatabase();
     std::vector<DatabaseColumnPtr> columns;
-    if (!database || database->getColumns(columns)) return setError(compilingFailed);
+    if (!database || database->getColumns(columns)) return setError(expressionNotCompiled);
 
     std::vector<CatalogueColumn> catalogue;
     for (const DatabaseColumnPtr& column : columns)

@@ -11,17 +11,17 @@ namespace varnock {
 
 namespace {
 
-constexpr double twipsPerPoint = 20;
+constexpr double twipsInAPoint = 20;
 constexpr double currencyUnits = 10000;
-constexpr double largestSize = 32760;
+constexpr double largestImportedSize = 32760;
 
 CY pointsFromTwips(LONG twips) {
-    return {static_cast<std::int64_t>(twips * (currencyUnits / twipsPerPoint))};
+    return {static_cast<std::int64_t>(twips * (currencyUnits / twipsInAPoint))};
 }
 
 DWORD twipsFromPoints(CY points) {
-    const double twips = static_cast<double>(points.int64) * (twipsPerPoint / currencyUnits);
-    return static_cast<DWORD>(std::fmax(0, std::fmin(twips, largestSize)));
+    const double twips = static_cast<double>(points.int64) * (twipsInAPoint / currencyUnits);
+    return static_cast<DWORD>(std::fmax(0, std::fmin(twips, largestImportedSize)));
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ VARNOCK_STORED_CLASS_RECORD(RDFontColour, RDFontColourInstance)
 
 namespace {
 
-constexpr WORD endTag = 258;
+constexpr WORD fontColourEndTag = 258;
 constexpr double twipsPerPoint = 20;
 constexpr double smallestSize = 20;
 constexpr double largestSize = 32760;
@@ -185,13 +185,13 @@ ErrorNumber RDFontColour::save(TslvStream& stream) const {
     if (!font) return setError(errors::notSupported);
     if (ErrorNumber error = ConditionedFormat::save(stream)) return error;
     if (ErrorNumber error = FontManager::writeFontRecord(stream, *font)) return error;
-    return saveMark(stream, endTag);
+    return saveMark(stream, fontColourEndTag);
 }
 
 ErrorNumber RDFontColour::load(TslvStream& stream, const RDFieldManagerBase& manager, FontManager& fonts) {
     if (ErrorNumber error = ConditionedFormat::load(stream, manager)) return error;
     if (ErrorNumber error = fonts.readFontRecord(stream, font)) return error;
-    return loadMark(stream, endTag);
+    return loadMark(stream, fontColourEndTag);
 }
 
 ErrorNumber RDFontColour::loadArchive(CArchive& archive) {

@@ -35,7 +35,7 @@ const FormatDescription& RDReportObjectFormatInstance::description() {
         formatOption<&Self::horAlignment>(0x002, Id::horAlignment, 0, largestAlignment),
         withConditionBit(formatOption<&Self::verAlignment>(0x004), 0x40000),
         formatOption<&Self::keepTogether>(0x008, Id::keepObjectTogether),
-        invertedOption<&Self::closeAtPageBreak>(0x010, Id::splitAdornment),
+        invertedOption<&Self::openAtPageBreak>(0x010, Id::splitAdornment),
         formatOption<&Self::canGrow>(0x020, Id::expand),
         withConditionBit(formatOption<&Self::toolTipText>(0, Id::toolTipText), 0x400000),
         withConditionBit(formatOption<&Self::hyperlinkText>(0x040, Id::hyperlinkText), 0x1000000),
@@ -65,7 +65,7 @@ void RDReportObjectFormatInstance::fields(RecordFields& record) {
     record.packed15(horAlignment);
     record.packed15(verAlignment);
     record.int16(keepTogether);
-    record.int16(closeAtPageBreak);
+    record.int16(openAtPageBreak);
     record.int16(canGrow);
     record.spareString();
     if (record.loading()) {
@@ -92,7 +92,7 @@ void RDReportObjectFormatInstance::archiveFields(ArchiveFields& archive) {
     dropUnknownAlignment(horAlignment);
     verAlignment = usualVerAlignment;
     archive.int16(keepTogether);
-    archive.int16(closeAtPageBreak);
+    archive.int16(openAtPageBreak);
     archive.int16(canGrow);
     if (version >= withToolTip) archive.string(toolTipText);
 }
@@ -101,7 +101,7 @@ ErrorNumber RDReportObjectFormatInstance::writePageRecord(TslvStream& stream, WO
     return saveRecord(stream, description().pageRecord, [&](RecordFields& record) {
         BYTE flags = 0;
         BYTE bit = 1;
-        for (const bool flag : {visible, closeAtPageBreak, canGrow, flagA, flagB}) {
+        for (const bool flag : {visible, openAtPageBreak, canGrow, flagA, flagB}) {
             if (flag) flags |= bit;
             bit = static_cast<BYTE>(bit << 1);
         }
@@ -128,7 +128,7 @@ ErrorNumber RDReportObjectFormat::evaluateInto(DSRecordCursor* records, const Ev
     if (result.rotation != 0) result.canGrow = false;
     const std::pair<DWORD, bool> changed[] = {
         {visibleChanged, result.visible != visible},
-        {closeAtPageBreakChanged, result.closeAtPageBreak != closeAtPageBreak},
+        {openAtPageBreakChanged, result.openAtPageBreak != openAtPageBreak},
         {canGrowChanged, result.canGrow != canGrow},
         {horAlignmentChanged, result.horAlignment != horAlignment},
         {rotationChanged, result.rotation != rotation},

@@ -15,7 +15,7 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
 
     // Bits of `changes`.
     static constexpr DWORD visibleChanged = 0x01;
-    static constexpr DWORD closeAtPageBreakChanged = 0x02;
+    static constexpr DWORD openAtPageBreakChanged = 0x02;
     static constexpr DWORD canGrowChanged = 0x04;
     static constexpr DWORD horAlignmentChanged = 0x08;
     static constexpr DWORD rotationChanged = 0x10;
@@ -30,7 +30,7 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
     QVAlignment horAlignment = QVAlignment::standard;
     LONG verAlignment = usualVerAlignment;  // there is no other
     bool keepTogether = true;
-    bool closeAtPageBreak = false;  // the border
+    bool openAtPageBreak = false;  // its border is not closed where a page ends
     bool canGrow = false;
     CString toolTipText;  // not stored
     CString hyperlinkText;

@@ -27,7 +27,7 @@ HRESULT moveOptions(Component& component, ExchangeDirection direction, RDReportO
     properties.move(&Component::get_KeepTogether, &Component::put_KeepTogether, format.keepTogether);
     properties.move(&Component::get_Suppress, &Component::put_Suppress, suppress);
     properties.move(&Component::get_CloseAtPageBreak, &Component::put_CloseAtPageBreak,
-                    format.closeAtPageBreak);
+                    format.openAtPageBreak);
     properties.move(&Component::get_CssClass, &Component::put_CssClass, format.cssClass);
     properties.move(&Component::get_HyperlinkText, &Component::put_HyperlinkText, hyperlink);
     properties.move(&Component::get_HyperlinkSetting, &Component::put_HyperlinkSetting,

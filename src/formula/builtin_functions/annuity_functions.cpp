@@ -119,14 +119,14 @@ bool rateOfAnnuity(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {
+constexpr FunctionEntry annuityTable[] = {
     {FV, futureValue},           {IPmt, partOfPayment<false>}, {NPer, numberOfPeriods}, {Pmt, payment},
     {PPmt, partOfPayment<true>}, {PV, presentValue},           {Rate, rateOfAnnuity}};
 
 }  // namespace
 
 std::span<const FunctionEntry> annuityFunctions() {
-    return functions;
+    return annuityTable;
 }
 
 }  // namespace varnock

@@ -140,7 +140,7 @@ bool includesBound(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {
+constexpr FunctionEntry arrayTable[] = {
     {HasLowerBound, hasBound<rangeFlag::noLower>},
     {HasUpperBound, hasBound<rangeFlag::noUpper>},
     {IncludesLowerBound, includesBound<true>},
@@ -161,7 +161,7 @@ constexpr FunctionEntry functions[] = {
 }  // namespace
 
 std::span<const FunctionEntry> arrayFunctions() {
-    return functions;
+    return arrayTable;
 }
 
 }  // namespace varnock

@@ -240,7 +240,7 @@ bool oddLastPeriod(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {
+constexpr FunctionEntry bondTable[] = {
     {CoupDayBS, couponDays<CouponDays::sinceLast>},
     {CoupDaysNC, couponDays<CouponDays::untilNext>},
     {CoupDays, couponDays<CouponDays::inPeriod>},
@@ -261,7 +261,7 @@ constexpr FunctionEntry functions[] = {
 }  // namespace
 
 std::span<const FunctionEntry> bondFunctions() {
-    return functions;
+    return bondTable;
 }
 
 }  // namespace varnock

@@ -137,15 +137,15 @@ bool cumulative(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {{IRR, internalRate},          {MIRR, modifiedInternalRate},
-                                       {NPV, netPresentValue},       {CUMIPMT, cumulative<false>},
-                                       {CUMPRINC, cumulative<true>}, {FVSchedule, futureValueOfSchedule},
-                                       {XIRR, internalRateByDate},   {XNPV, presentValueByDate}};
+constexpr FunctionEntry cashFlowTable[] = {{IRR, internalRate},          {MIRR, modifiedInternalRate},
+                                           {NPV, netPresentValue},       {CUMIPMT, cumulative<false>},
+                                           {CUMPRINC, cumulative<true>}, {FVSchedule, futureValueOfSchedule},
+                                           {XIRR, internalRateByDate},   {XNPV, presentValueByDate}};
 
 }  // namespace
 
 std::span<const FunctionEntry> cashFlowFunctions() {
-    return functions;
+    return cashFlowTable;
 }
 
 }  // namespace varnock

@@ -121,20 +121,20 @@ bool gridRowColumnValue(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {{InRepeatedGroupHeader, inRepeatedGroupHeader},
-                                       {OnFirstRecord, onFirstRecord},
-                                       {OnLastRecord, onLastRecord},
-                                       {DrillDownGroupLevel, drillDownGroupLevel},
-                                       {NextNBusinessDays, nextBusinessDays},
-                                       {IsBusinessDay, isBusinessDay},
-                                       {DefaultAttribute, defaultAttribute},
-                                       {CurrentFieldValue, currentFieldValue},
-                                       {GridRowColumnValue, gridRowColumnValue}};
+constexpr FunctionEntry contextTable[] = {{InRepeatedGroupHeader, inRepeatedGroupHeader},
+                                          {OnFirstRecord, onFirstRecord},
+                                          {OnLastRecord, onLastRecord},
+                                          {DrillDownGroupLevel, drillDownGroupLevel},
+                                          {NextNBusinessDays, nextBusinessDays},
+                                          {IsBusinessDay, isBusinessDay},
+                                          {DefaultAttribute, defaultAttribute},
+                                          {CurrentFieldValue, currentFieldValue},
+                                          {GridRowColumnValue, gridRowColumnValue}};
 
 }  // namespace
 
 std::span<const FunctionEntry> contextFunctions() {
-    return functions;
+    return contextTable;
 }
 
 }  // namespace varnock

@@ -281,7 +281,7 @@ bool leadingNumber(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {
+constexpr FunctionEntry conversionTable[] = {
     {IsNumeric, isNumericText},
     {ToNumber, toNumber<FLValueKind::number>},
     {CCur, toNumber<FLValueKind::currency>},
@@ -294,7 +294,7 @@ constexpr FunctionEntry functions[] = {
 }  // namespace
 
 std::span<const FunctionEntry> conversionFunctions() {
-    return functions;
+    return conversionTable;
 }
 
 }  // namespace varnock

@@ -364,7 +364,7 @@ bool dateRange(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {
+constexpr FunctionEntry dateTable[] = {
     {CDate, toDate},
     {CTime, toTime},
     {CDateTime, toDateTime},
@@ -395,7 +395,7 @@ constexpr FunctionEntry functions[] = {
 }  // namespace
 
 std::span<const FunctionEntry> dateFunctions() {
-    return functions;
+    return dateTable;
 }
 
 }  // namespace varnock

@@ -223,14 +223,14 @@ bool degressive(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {
+constexpr FunctionEntry depreciationTable[] = {
     {DDB, doubleDeclining},  {SLN, straightLine},      {DB, fixedDeclining},   {AmorLINC, linear},
     {AmorDEGRC, degressive}, {VDB, variableDeclining}, {SYD, sumOfYearsDigits}};
 
 }  // namespace
 
 std::span<const FunctionEntry> depreciationFunctions() {
-    return functions;
+    return depreciationTable;
 }
 
 }  // namespace varnock

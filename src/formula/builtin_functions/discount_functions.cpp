@@ -158,29 +158,29 @@ bool fractionalPrice(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {{Effect, convertRate<true>},
-                                       {Nominal, convertRate<false>},
-                                       {IntRate, gainRate},
-                                       {DollarFR, fractionalPrice<false>},
-                                       {DollarDE, fractionalPrice<true>},
-                                       {ISPMT, straightInterest},
-                                       {DISC, discountRate},
-                                       {TBillEq, billEquivalent},
-                                       {TBillPrice, billPrice},
-                                       {TBillYield, billYield},
-                                       {ACCRINTM, accruedAtMaturity},
-                                       {DAYS360, days360},
-                                       {Received, received},
-                                       {PriceDisc, priceOfDiscounted},
-                                       {PriceMat, atMaturity<false>},
-                                       {YieldDisc, gainRate},
-                                       {YieldMat, atMaturity<true>},
-                                       {YearFrac, yearFraction}};
+constexpr FunctionEntry discountTable[] = {{Effect, convertRate<true>},
+                                           {Nominal, convertRate<false>},
+                                           {IntRate, gainRate},
+                                           {DollarFR, fractionalPrice<false>},
+                                           {DollarDE, fractionalPrice<true>},
+                                           {ISPMT, straightInterest},
+                                           {DISC, discountRate},
+                                           {TBillEq, billEquivalent},
+                                           {TBillPrice, billPrice},
+                                           {TBillYield, billYield},
+                                           {ACCRINTM, accruedAtMaturity},
+                                           {DAYS360, days360},
+                                           {Received, received},
+                                           {PriceDisc, priceOfDiscounted},
+                                           {PriceMat, atMaturity<false>},
+                                           {YieldDisc, gainRate},
+                                           {YieldMat, atMaturity<true>},
+                                           {YearFrac, yearFraction}};
 
 }  // namespace
 
 std::span<const FunctionEntry> discountFunctions() {
-    return functions;
+    return discountTable;
 }
 
 }  // namespace varnock

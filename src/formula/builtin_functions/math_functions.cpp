@@ -134,7 +134,7 @@ bool colour(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {
+constexpr FunctionEntry mathTable[] = {
     {Remainder, remainder},
     {Abs, absolute},
     {Int, integerPart},
@@ -159,7 +159,7 @@ constexpr FunctionEntry functions[] = {
 }  // namespace
 
 std::span<const FunctionEntry> mathFunctions() {
-    return functions;
+    return mathTable;
 }
 
 }  // namespace varnock

@@ -261,7 +261,7 @@ bool codeOfWideCharacter(FLFunctionCall& call) {
 
 using namespace functionIds;
 
-constexpr FunctionEntry functions[] = {
+constexpr FunctionEntry stringTable[] = {
     {Length, length},
     {TrimLeft, changed<&CString::trimLeft>},
     {TrimRight, changed<&CString::trimRight>},
@@ -291,7 +291,7 @@ constexpr FunctionEntry functions[] = {
 }  // namespace
 
 std::span<const FunctionEntry> stringFunctions() {
-    return functions;
+    return stringTable;
 }
 
 }  // namespace varnock

@@ -8,20 +8,20 @@ VARNOCK_CLASS_RECORD(FLVarnockSyntaxParser, FLSyntaxParser)
 
 namespace {
 
-constexpr FLSpelling spelling{.separator = FLNodeKind::sequence,
-                              .assignment = FLNodeKind::assignment,
-                              .assignmentMissing = formulaErrors::assignmentExpected,
-                              .openSubscript = FLNodeKind::openBracket,
-                              .openSubscriptMissing = formulaErrors::openBracketExpected,
-                              .closeSubscript = FLNodeKind::closeBracket,
-                              .closeSubscriptMissing = formulaErrors::closeBracketMissing,
-                              .capitalizesKeywords = false,
-                              .typeExample = u"numberVar"};
+constexpr FLSpelling varnockSpelling{.separator = FLNodeKind::sequence,
+                                     .assignment = FLNodeKind::assignment,
+                                     .assignmentMissing = formulaErrors::assignmentExpected,
+                                     .openSubscript = FLNodeKind::openBracket,
+                                     .openSubscriptMissing = formulaErrors::openBracketExpected,
+                                     .closeSubscript = FLNodeKind::closeBracket,
+                                     .closeSubscriptMissing = formulaErrors::closeBracketMissing,
+                                     .capitalizesKeywords = false,
+                                     .typeExample = u"numberVar"};
 
 }  // namespace
 
 FLVarnockSyntaxParser::FLVarnockSyntaxParser(FLFormulaInterface& environment)
-    : FLSyntaxParser(environment, spelling) {}
+    : FLSyntaxParser(environment, varnockSpelling) {}
 
 ErrorNumber FLVarnockSyntaxParser::parse(const RDFormulaFieldDefinitionBase& formula, Node& result) {
     result.reset();

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-constexpr WORD noPlace = 0xFFFF;
+constexpr WORD noStoredPlace = 0xFFFF;
 constexpr RecordKind setRecord{.tag = 55, .version = 0x0701};
 constexpr WORD setEnd = 56;
 constexpr RecordKind valueRecord{.tag = 57};
@@ -94,7 +94,7 @@ using Variables = std::vector<FLFormulaVariable*>;
 
 // A value whose variable the report no longer has is passed over.
 void loadValue(RecordFields& record, const Variables& variables, FLFormulaVariableValue& holder) {
-    WORD index = noPlace;
+    WORD index = noStoredPlace;
     WORD size = 0;
     WORD count = 0;
     record.int16(index);
@@ -111,7 +111,7 @@ void loadValue(RecordFields& record, const Variables& variables, FLFormulaVariab
 }
 
 void loadValue(ArchiveFields& fields, const Variables& variables, FLFormulaVariableValue& holder) {
-    WORD index = noPlace;
+    WORD index = noStoredPlace;
     WORD size = 0;
     WORD count = 0;
     fields.version();

@@ -12,8 +12,8 @@ VARNOCK_STORED_CLASS_RECORD(RDTextObjectInCrossTab, RDTextObject)
 
 namespace {
 
-constexpr RecordKind cellRecord{.tag = 167, .width = LengthWidth::four};
-constexpr WORD endOfCell = 168;
+constexpr RecordKind textCellRecord{.tag = 167, .width = LengthWidth::four};
+constexpr WORD endOfTextCell = 168;
 
 }  // namespace
 
@@ -48,7 +48,7 @@ const ReportObjectKind& RDTextObjectInCrossTab::kind() const {
 ErrorNumber RDTextObjectInCrossTab::save(TslvStream& stream) const {
     auto paragraphCount = static_cast<WORD>(content().paragraphs().size());
     if (paragraphCount != content().paragraphs().size()) return setError(errors::notSupported);
-    if (ErrorNumber error = saveRecord(stream, cellRecord, [&](RecordFields& record) {
+    if (ErrorNumber error = saveRecord(stream, textCellRecord, [&](RecordFields& record) {
             record.record(textObjectRecord, [&](RecordFields& inner) {
                 const_cast<RDTextObjectInCrossTab&>(*this).fields(inner, paragraphCount);
             });
@@ -56,21 +56,21 @@ ErrorNumber RDTextObjectInCrossTab::save(TslvStream& stream) const {
         return error;
     }
     if (ErrorNumber error = saveContent(stream)) return error;
-    return saveMark(stream, endOfCell);
+    return saveMark(stream, endOfTextCell);
 }
 
 ErrorNumber RDTextObjectInCrossTab::createFromRecords(TslvStream& stream, RDGridObject& grid,
                                                       std::unique_ptr<RDTextObjectInCrossTab>& object) {
     return read(grid, object, [&](RDTextObjectInCrossTab& made, RDSection& section) -> ErrorNumber {
         WORD paragraphCount = 0;
-        if (ErrorNumber error = loadRecord(stream, cellRecord, [&](RecordFields& record) {
+        if (ErrorNumber error = loadRecord(stream, textCellRecord, [&](RecordFields& record) {
                 record.record(textObjectRecord,
                               [&](RecordFields& inner) { made.fields(inner, paragraphCount); });
             })) {
             return error;
         }
         if (ErrorNumber error = made.loadContent(stream, section, paragraphCount)) return error;
-        return loadMark(stream, endOfCell);
+        return loadMark(stream, endOfTextCell);
     });
 }
 

@@ -5,9 +5,9 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_texts.h"
 #include "model/changes/change_records.h"
+#include "model/document/report_document.h"
 #include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
-#include "model/document/report_document.h"
 
 namespace varnock {
 
@@ -15,8 +15,8 @@ VARNOCK_STORED_CLASS_RECORD(RDOleObject, RDGraphicObject)
 
 namespace {
 
-constexpr RecordKind bodyRecord{.tag = static_cast<WORD>(ReportObjectRecord::ole), .width = LengthWidth::one};
-constexpr WORD endRecord = 176;
+constexpr RecordKind oleRecord{.tag = static_cast<WORD>(ReportObjectRecord::ole), .width = LengthWidth::one};
+constexpr WORD endOfOleObject = 176;
 constexpr LONG pictureText = 17071;
 
 constexpr ReportObjectKind oleKind{.record = ReportObjectRecord::ole,
@@ -165,26 +165,25 @@ void RDOleObject::fields(RecordFields& record) {
 
 ErrorNumber RDOleObject::save(TslvStream& stream) const {
     if (!item_) return setError(errors::notSupported);
-    if (ErrorNumber error = saveRecord(stream, bodyRecord, [this](RecordFields& record) {
+    if (ErrorNumber error = saveRecord(stream, oleRecord, [this](RecordFields& record) {
             const_cast<RDOleObject*>(this)->fields(record);
         })) {
         return error;
     }
     if (ErrorNumber error = saveFormats(stream)) return error;
     if (ErrorNumber error = item_->save(stream)) return error;
-    return saveMark(stream, endRecord);
+    return saveMark(stream, endOfOleObject);
 }
 
 ErrorNumber RDOleObject::loadBody(TslvStream& stream, RDSection& section) {
-    if (ErrorNumber error =
-            loadRecord(stream, bodyRecord, [this](RecordFields& record) { fields(record); })) {
+    if (ErrorNumber error = loadRecord(stream, oleRecord, [this](RecordFields& record) { fields(record); })) {
         return error;
     }
     if (ErrorNumber error = loadFormats(stream, section)) return error;
     std::unique_ptr<RDOleItem> item;
     if (ErrorNumber error = RDOleItem::read(stream, item)) return error;
     setItem(std::move(item));
-    if (ErrorNumber error = loadMark(stream, endRecord)) return error;
+    if (ErrorNumber error = loadMark(stream, endOfOleObject)) return error;
     if (RDReportDefinition* report = section.getReportDefinition(); report && !exchangeKey.empty()) {
         report->registerLoadedObject(*this);
     }

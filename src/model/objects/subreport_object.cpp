@@ -8,9 +8,9 @@
 #include "model/areas/section.h"
 #include "model/areas/section_options.h"
 #include "model/changes/change_records.h"
+#include "model/document/report_document.h"
 #include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
-#include "model/document/report_document.h"
 
 namespace varnock {
 
@@ -18,9 +18,9 @@ VARNOCK_STORED_CLASS_RECORD(RDSubreportObject, RDReportObject)
 
 namespace {
 
-constexpr RecordKind bodyRecord{.tag = static_cast<WORD>(ReportObjectRecord::subreport),
-                                .width = LengthWidth::one};
-constexpr WORD endRecord = 164;
+constexpr RecordKind subreportRecord{.tag = static_cast<WORD>(ReportObjectRecord::subreport),
+                                     .width = LengthWidth::one};
+constexpr WORD endOfSubreport = 164;
 constexpr LONG subreportText = 21464;
 constexpr LONG onDemandSubreportText = 18026;
 constexpr WORD oldestArchive = 1280;
@@ -227,7 +227,7 @@ void RDSubreportObject::fields(RecordFields& record, const RDFieldManager* manag
 
 ErrorNumber RDSubreportObject::save(TslvStream& stream) const {
     bool hasLinks = links_ != nullptr;
-    if (ErrorNumber error = saveRecord(stream, bodyRecord, [&](RecordFields& record) {
+    if (ErrorNumber error = saveRecord(stream, subreportRecord, [&](RecordFields& record) {
             const_cast<RDSubreportObject*>(this)->fields(record, nullptr, hasLinks);
         })) {
         return error;
@@ -238,7 +238,7 @@ ErrorNumber RDSubreportObject::save(TslvStream& stream) const {
     if (links_) {
         if (ErrorNumber error = links_->save(stream)) return error;
     }
-    return saveMark(stream, endRecord);
+    return saveMark(stream, endOfSubreport);
 }
 
 ErrorNumber RDSubreportObject::loadBody(TslvStream& stream, RDSection& section) {
@@ -247,7 +247,7 @@ ErrorNumber RDSubreportObject::loadBody(TslvStream& stream, RDSection& section) 
         return setError(errors::notSupported);
     const RDFieldManager& manager = *report->getFieldManager();
     bool hasLinks = false;
-    if (ErrorNumber error = loadRecord(stream, bodyRecord,
+    if (ErrorNumber error = loadRecord(stream, subreportRecord,
                                        [&](RecordFields& record) { fields(record, &manager, hasLinks); })) {
         return error;
     }
@@ -257,7 +257,7 @@ ErrorNumber RDSubreportObject::loadBody(TslvStream& stream, RDSection& section) 
     if (hasLinks) {
         if (ErrorNumber error = ensureLinks().load(stream, manager)) return error;
     }
-    if (ErrorNumber error = loadMark(stream, endRecord)) return error;
+    if (ErrorNumber error = loadMark(stream, endOfSubreport)) return error;
     report->registerSubreportObject(*this);
     return errors::none;
 }

@@ -15,15 +15,15 @@ struct RegionCloser {
 using RegionHandle = std::unique_ptr<cairo_region_t, RegionCloser>;
 
 // The library's regions hold coordinates of this size.
-constexpr LONG furthest = 1 << 29;
+constexpr LONG furthestEdge = 1 << 29;
 
 RegionHandle toHandle(const std::vector<RECT>& rectangles) {
     std::vector<cairo_rectangle_int_t> boxes;
     for (const RECT& r : rectangles) {
-        const LONG left = std::clamp(r.left, -furthest, furthest);
-        const LONG top = std::clamp(r.top, -furthest, furthest);
-        const LONG right = std::clamp(r.right, -furthest, furthest);
-        const LONG bottom = std::clamp(r.bottom, -furthest, furthest);
+        const LONG left = std::clamp(r.left, -furthestEdge, furthestEdge);
+        const LONG top = std::clamp(r.top, -furthestEdge, furthestEdge);
+        const LONG right = std::clamp(r.right, -furthestEdge, furthestEdge);
+        const LONG bottom = std::clamp(r.bottom, -furthestEdge, furthestEdge);
         if (left < right && top < bottom) boxes.push_back({left, top, right - left, bottom - top});
     }
     return RegionHandle(cairo_region_create_rectangles(boxes.data(), static_cast<int>(boxes.size())));

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG twipsPerInch = 1440;
+constexpr LONG twipsInAnInch = 1440;
 // Of every printer, so that text is equally wide on all.
 constexpr LONG dotsPerInch = 600;
 constexpr TextView filePort = u"FILE:";
@@ -49,7 +49,7 @@ RECT turned(const RECT& border) {
 }
 
 DeviceInfo describe(SIZE paper, const RECT& border) {
-    const auto dots = [](LONG twips) { return mulDiv(twips, dotsPerInch, twipsPerInch); };
+    const auto dots = [](LONG twips) { return mulDiv(twips, dotsPerInch, twipsInAnInch); };
     DeviceInfo info;
     info.dotsPerInch = {dotsPerInch, dotsPerInch};
     info.physicalSize = info.printableSize = {dots(paper.cx), dots(paper.cy)};
