@@ -55,7 +55,7 @@ TEST_F(GroupOptions, NameAndOrderTheirGroups) {
 
     options.setSortDirection(QVSortDirection::specifiedOrder);
     EXPECT_EQ(options.checkSpecifiedOrder(), ErrorNumber(29849));
-    const RDValueRangeList groups = northAndSouth(OthersMode::oneGroup);
+    const RDValueRangeList groups = northAndSouth(OthersMode::discard);
     options.setSpecifiedGroups(&groups);
     EXPECT_EQ(options.checkSpecifiedOrder(), errors::none);
     EXPECT_EQ(valuesOf(*options.orderFormula()),
@@ -118,14 +118,14 @@ TEST_F(GroupOptions, TellHowGroupsAreOrdered) {
         EXPECT_EQ(options.getGroupOrderKind(), c.kindWithNames);
     }
     RDGroupOptions options(field(u"Region"), 0, QVSortDirection::specifiedOrder);
-    const RDValueRangeList groups = northAndSouth(OthersMode::keepOwnGroups);
+    const RDValueRangeList groups = northAndSouth(OthersMode::oneGroup);
     options.setSpecifiedGroups(&groups);
     EXPECT_EQ(options.getGroupOrderKind(), 3);
 }
 
 TEST_F(GroupOptions, FollowTheFieldsThatTheyUse) {
     RDGroupOptions options(field(u"Region"), 0, QVSortDirection::specifiedOrder);
-    const RDValueRangeList groups = northAndSouth(OthersMode::discard);
+    const RDValueRangeList groups = northAndSouth(OthersMode::keepOwnGroups);
     options.setSpecifiedGroups(&groups);
     options.rewriteSpecifiedGroupFormulas(u"Orders", u"Sales", FieldKind::database);
     EXPECT_EQ(options.specifiedGroups()->ranges[1].formula, u"{Sales.Region} = 'South'");
@@ -143,7 +143,7 @@ TEST_F(GroupOptions, FollowTheFieldsThatTheyUse) {
 
 TEST_F(GroupOptions, AreSavedAndLoaded) {
     RDGroupOptions options(field(u"Date"), 4, QVSortDirection::specifiedOrder);
-    const RDValueRangeList groups = northAndSouth(OthersMode::oneGroup);
+    const RDValueRangeList groups = northAndSouth(OthersMode::discard);
     options.setSpecifiedGroups(&groups);
     options.setSpecifiedOthersName(u"Rest");
     options.setTopOrBottomN(3, true, 9);
@@ -177,7 +177,7 @@ TEST_F(GroupOptions, AreSavedAndLoaded) {
 
 TEST_F(GroupOptions, StandInOldSavedData) {
     RDGroupOptions options(field(u"Date"), 4, QVSortDirection::specifiedOrder);
-    const RDValueRangeList groups = northAndSouth(OthersMode::oneGroup);
+    const RDValueRangeList groups = northAndSouth(OthersMode::discard);
     options.setSpecifiedGroups(&groups);
     options.setTopOrBottomN(3, true, 9);
     options.attach(&report, 0, GroupKind::gridRow, true);

@@ -13,14 +13,18 @@ public:
     enum class Choice { all, printTimeFormulas };
 
     // Without conditions, neither the formulas of format options nor what they use are gathered.
-    explicit FieldCollector(Choice choice = Choice::all, bool withConditions = false)
-        : choice_(choice), withConditions_(withConditions) {}
+    explicit FieldCollector(Choice choice = Choice::all, bool withConditions = false,
+                            bool includeOperands = true)
+        : choice_(choice), withConditions_(withConditions), includeOperands_(includeOperands) {}
 
     bool withConditions() const noexcept { return withConditions_; }
+    // Whether what a summary summarizes is gathered with it. A running total always brings its own.
+    bool includeOperands() const noexcept { return includeOperands_; }
     // False when the field was met before; what it uses was gathered then.
     bool add(RDFieldDefinition& field) {
         if (!met_.insert(&field).second) return false;
-        if (choice_ == Choice::all || (field.getKind() == FieldKind::formula && field.isEvaluatedWhilePrinting())) {
+        if (choice_ == Choice::all ||
+            (field.getKind() == FieldKind::formula && field.isEvaluatedWhilePrinting())) {
             fields_.push_back(&field);
         }
         return true;
@@ -31,6 +35,7 @@ public:
 private:
     Choice choice_;
     bool withConditions_;
+    bool includeOperands_;
     std::vector<RDFieldDefinition*> fields_;
     std::unordered_set<const RDFieldDefinition*> met_;
 };

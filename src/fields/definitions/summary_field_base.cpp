@@ -78,6 +78,7 @@ bool RDSummaryFieldDefinitionBase::dependsOnAnyOf(const std::vector<RDFieldDefin
 
 void RDSummaryFieldDefinitionBase::collectFields(FieldCollector& collector) {
     if (!collector.add(*this)) return;
+    if (getKind() == FieldKind::summary && !collector.includeOperands()) return;
     for (RDFieldDefinition* field : usedFields()) field->collectFields(collector);
 }
 

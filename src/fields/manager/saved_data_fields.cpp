@@ -50,8 +50,8 @@ Place placeOf(const RDFieldDefinition& field, bool whenRemoved) {
     }
 }
 
-std::vector<RDFieldDefinition*> withUsedFieldsOf(RDFieldDefinition& field) {
-    FieldCollector collector(FieldCollector::Choice::all, true);
+std::vector<RDFieldDefinition*> withUsedFieldsOf(RDFieldDefinition& field, bool includeOperands) {
+    FieldCollector collector(FieldCollector::Choice::all, true, includeOperands);
     field.collectFields(collector);
     return collector.fields();
 }
@@ -85,20 +85,21 @@ void DSFieldManagerInterface::update(CZObject* sender, DWORD hint1, WordParam) {
         std::erase(list(static_cast<FieldKind>(kind)), sender);
 }
 
-void DSFieldManagerInterface::addField(RDFieldDefinition* field, bool withUsedFields) {
+void DSFieldManagerInterface::addField(RDFieldDefinition* field, bool withUsedFields, bool includeOperands) {
     if (!field || field->useCount() == 0 || known_.contains(field)) return;
     const Place place = placeOf(*field, false);
     if (place != Place::none) enter(*field, place == Place::listed);
     if (!withUsedFields) return;
-    for (RDFieldDefinition* used : withUsedFieldsOf(*field)) {
+    for (RDFieldDefinition* used : withUsedFieldsOf(*field, includeOperands)) {
         if (used != field) addField(used, false);
     }
 }
 
-void DSFieldManagerInterface::removeField(RDFieldDefinition* field, bool withUsedFields) {
+void DSFieldManagerInterface::removeField(RDFieldDefinition* field, bool withUsedFields,
+                                          bool includeOperands) {
     if (!field || !known_.contains(field)) return;
     const std::vector<RDFieldDefinition*> used =
-        withUsedFields ? withUsedFieldsOf(*field) : std::vector<RDFieldDefinition*>();
+        withUsedFields ? withUsedFieldsOf(*field, includeOperands) : std::vector<RDFieldDefinition*>();
     if (placeOf(*field, true) != Place::none) leave(*field);
     for (RDFieldDefinition* other : used) {
         if (other != field) removeField(other, false);

@@ -15,11 +15,11 @@ class DSFieldManagerInterface : public RDFieldManagerInterface {
     explicit DSFieldManagerInterface(ReportInterface* report = nullptr) : RDFieldManagerInterface(report) {}
 
     // Only fields in use come in, each once. With `withUsedFields`, those that it uses come too.
-    void addField(RDFieldDefinition* field, bool withUsedFields);
-    void removeField(RDFieldDefinition* field, bool withUsedFields);
+    void addField(RDFieldDefinition* field, bool withUsedFields, bool includeOperands = true);
+    void removeField(RDFieldDefinition* field, bool withUsedFields, bool includeOperands = true);
     void copySpecialVarsAndParameters();
-    // What the report's objects show is computed while printing. False when a cross-tab demands an order of its
-    // own; then everything stays.
+    // What the report's objects show is computed while printing. False when a cross-tab demands an order of
+    // its own; then everything stays.
     bool removeFieldsOfReportObjects(const std::vector<RDFieldDefinition*>& shownFields);
     // Into the order that the report's manager has.
     void resortLikeReport();
@@ -37,7 +37,9 @@ class DSFieldManagerInterface : public RDFieldManagerInterface {
     // The n-th column, from 0, that holds memos or blobs and is needed by anybody.
     RDFieldDefinition* getUsedMemoOrBlobField(LONG n) const;
 
-    bool containsDatabaseField(const RDFieldDefinition& field) const { return contains(FieldKind::database, field); }
+    bool containsDatabaseField(const RDFieldDefinition& field) const {
+        return contains(FieldKind::database, field);
+    }
     bool containsSQLExpressionField(const RDFieldDefinition& field) const {
         return contains(FieldKind::sqlExpression, field);
     }

@@ -227,12 +227,7 @@ void RDGroupOptions::setUseGroupNameFormula(bool use) {
 // --- Questions
 
 OthersMode RDGroupOptions::othersMode() const noexcept {
-    return specifiedGroups_ ? specifiedGroups_->othersMode : OthersMode::discard;
-}
-
-bool RDGroupOptions::isSpecifiedOrderKeepingOthers() const noexcept {
-    return sortDirection_ == QVSortDirection::specifiedOrder && specifiedGroups_ &&
-           othersMode() == OthersMode::oneGroup;
+    return specifiedGroups_ ? specifiedGroups_->othersMode : OthersMode::keepOwnGroups;
 }
 
 bool RDGroupOptions::isSpecifiedOrderDiscardingOthers() const noexcept {
@@ -240,11 +235,16 @@ bool RDGroupOptions::isSpecifiedOrderDiscardingOthers() const noexcept {
            othersMode() == OthersMode::discard;
 }
 
+bool RDGroupOptions::isSpecifiedOrderKeepingOwnGroups() const noexcept {
+    return sortDirection_ == QVSortDirection::specifiedOrder && specifiedGroups_ &&
+           othersMode() == OthersMode::keepOwnGroups;
+}
+
 LONG RDGroupOptions::getGroupOrderKind() const {
     const bool isSpecified = sortDirection_ == QVSortDirection::specifiedOrder;
     const bool keepsOthers = hasLimit() && !discardOtherGroups_;
     const bool isText = conditionField_ && conditionField_->valueType() == ValueType::string;
-    if (isSpecified && othersMode() != OthersMode::discard) return 3;
+    if (isSpecified && othersMode() != OthersMode::keepOwnGroups) return 3;
     if (isSpecified || keepsOthers) return useGroupNameFormula_ ? 5 : 4;
     if (useGroupNameFormula_) return 1;
     return isText ? 0 : 2;

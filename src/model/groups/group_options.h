@@ -81,8 +81,8 @@ class RDGroupOptions : public CZObject {
     void setInstanceIdField(RDFieldDefinition* field) { replaceFieldReference(instanceIdField_, field); }
 
     // --- Questions.
-    bool isSpecifiedOrderKeepingOthers() const noexcept;
     bool isSpecifiedOrderDiscardingOthers() const noexcept;
+    bool isSpecifiedOrderKeepingOwnGroups() const noexcept;
     OthersMode othersMode() const noexcept;
     // How the groups are ordered when records are processed, 0 to 5.
     LONG getGroupOrderKind() const;

@@ -27,7 +27,7 @@ class RDValueRange : public CZObject {
 };
 
 // What becomes of the records that are in none of the groups.
-enum class OthersMode : LONG { keepOwnGroups = 0, oneGroup = 1, discard = 2 };
+enum class OthersMode : LONG { oneGroup = 0, discard = 1, keepOwnGroups = 2 };
 
 class RDValueRangeList : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDValueRangeList)
@@ -40,12 +40,12 @@ class RDValueRangeList : public CZObject {
     ErrorNumber serializeArchive(CArchive& archive);
 
     std::vector<RDValueRange> ranges;
-    OthersMode othersMode = OthersMode::keepOwnGroups;
+    OthersMode othersMode = OthersMode::oneGroup;
 
 private:
     void dropUnknownMode() {
-        if (othersMode < OthersMode::keepOwnGroups || othersMode > OthersMode::discard) {
-            othersMode = OthersMode::keepOwnGroups;
+        if (othersMode < OthersMode::oneGroup || othersMode > OthersMode::keepOwnGroups) {
+            othersMode = OthersMode::oneGroup;
         }
     }
 };

@@ -218,7 +218,7 @@ ErrorNumber RDFieldObject::writeGeometry(TslvStream& stream) const {
         ValueType type = valueType();
         BYTE code = shown.kind();
         if (getObjectFormat().getConditionFormula(ConditionId::displayString)) code |= hasDisplayFormula;
-        CString objectName = storedName();
+        CString objectName = const_cast<RDFieldObject*>(this)->getName();
         record.string(fieldName);
         record.packed15(type);
         record.int8(code);

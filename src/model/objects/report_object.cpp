@@ -275,7 +275,7 @@ void RDReportObject::collectFields(FieldCollector& collector) const {
 }
 
 bool RDReportObject::usesFields() const {
-    FieldCollector collector(FieldCollector::Choice::all, true);
+    FieldCollector collector(FieldCollector::Choice::printTimeFormulas, true);
     collectFields(collector);
     return !collector.fields().empty();
 }

@@ -145,6 +145,7 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual bool isDataDependent() const { return false; }
     virtual bool isPageDependent() const;
     bool isInRestrictedSection() const;
+    // Whether it uses a formula that is evaluated while printing.
     bool usesFields() const;
     virtual void collectFields(FieldCollector& collector) const;
 

@@ -56,7 +56,7 @@ RDGridObject* RDReportDefinition::findGridById(BYTE id) const {
 }
 
 ReportGrid* RDReportDefinition::findGrid(BYTE number) const {
-    RDGridObject* grid = findGridById(number);
+    RDGridObject* grid = findCrossTabById(number);
     return grid ? &grid->reportGrid() : nullptr;
 }
 

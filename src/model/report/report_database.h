@@ -72,7 +72,8 @@ public:
     virtual void discardConnectionState() {}
     // Brings the tables in line with the data source; userCancelled when the user doesn't want that. A report
     // that isn't run has no values.
-    virtual ErrorNumber verify(bool /*force*/, const ReportParameterValues*, bool /*detail*/, bool& changed) {
+    virtual ErrorNumber verify(bool /*silent*/, const ReportParameterValues*, bool /*onlyWhenNeeded*/,
+                               bool& changed) {
         changed = false;
         return errors::none;
     }

@@ -34,7 +34,7 @@ void readObjectFormat(const CString& kind, RDReportObjectFormat& format) {
     format.visible = newObject.yesNo(kind + u"Visible", true);
     format.horAlignment = readWord<QVAlignment>(kind + u"HorizontalAlignment", alignments);
     format.keepTogether = newObject.yesNo(kind + u"KeepObjectTogether", true);
-    format.closeAtPageBreak = newObject.yesNo(kind + u"SplitAdornment", false);
+    format.openAtPageBreak = newObject.yesNo(kind + u"SplitAdornment", false);
     format.canGrow = newObject.yesNo(kind + u"Expand", false);
     format.rotation = static_cast<WORD>(newObject.number(kind + u"Rotation", 0));
 }

@@ -90,7 +90,7 @@ ErrorNumber RDTextObject::writeGeometry(TslvStream& stream) const {
             saveRecord(stream, isPlain ? plainTextPage : textWithFieldsPage, [this](RecordFields& record) {
                 record.fail(RDReportObject::writeGeometry(record.stream()));
                 record.spareString();
-                CString name = storedName();
+                CString name = const_cast<RDTextObject*>(this)->getName();
                 record.string(name);
             })) {
         return error;
