@@ -45,6 +45,7 @@ FLFormulaInterface* RDReportDocument::getFormulaInterface() const noexcept {
 }
 
 void RDReportDocument::setReportDefinition(std::unique_ptr<RDReportDefinition> definition) {
+    reportEnding();
     definition_.reset();
     formulas_.reset();
     definition_ = std::move(definition);
@@ -83,6 +84,7 @@ bool RDReportDocument::afterNew() {
 }
 
 void RDReportDocument::deleteContents() {
+    reportEnding();
     // Subreports use the fonts and variables of their main report.
     for (CZDoc* child : subdocuments()) child->deleteContents();
     definition_.reset();

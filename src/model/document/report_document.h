@@ -157,6 +157,8 @@ class RDReportDocument : public CZDoc {
 
 protected:
     virtual std::unique_ptr<ReportDatabase> createDatabase() = 0;
+    // The report is about to end or be replaced: whatever refers to it must go now.
+    virtual void reportEnding() {}
 
     // --- The data of the last run. A document that doesn't run its report has none, and what a file holds of
     // it is gone with the next save. The one that does overrides all of these.

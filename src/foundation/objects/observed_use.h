@@ -1,0 +1,56 @@
+// A counted use of an object that somebody else owns, and may end while it is in use.
+#pragma once
+
+#include <functional>
+#include <utility>
+
+#include "foundation/objects/dependants.h"
+
+namespace varnock {
+
+// `T` has `addUse` and `releaseUse`. Once it has announced its end, the use is forgotten, not given back.
+template <class T>
+class ObservedUse final : private CZObject {
+public:
+    ObservedUse() = default;
+    explicit ObservedUse(T* object) { set(object); }
+    ObservedUse(const ObservedUse& other) : CZObject(other) { set(other.object_); }
+    ObservedUse& operator=(const ObservedUse& other) {
+        set(other.object_);
+        return *this;
+    }
+    ~ObservedUse() override { set(nullptr); }
+
+    // The new object gains its use before the old one loses its own.
+    void set(T* object) {
+        if (object == object_) return;
+        if (object) {
+            object->addDependant(this);
+            object->addUse();
+        }
+        if (T* old = std::exchange(object_, object)) {
+            old->removeDependant(this);
+            old->releaseUse();
+        }
+    }
+    // Called with the object that is ending, when this points to none already. It may destroy this use.
+    void whenEnded(std::function<void(T&)> handler) { ended_ = std::move(handler); }
+
+    T* get() const noexcept { return object_; }
+    T* operator->() const noexcept { return object_; }
+    T& operator*() const noexcept { return *object_; }
+    explicit operator bool() const noexcept { return object_ != nullptr; }
+
+private:
+    void update(CZObject* sender, DWORD hint1, WordParam) override {
+        if (hint1 != hint::deleted || sender != object_) return;
+        T& object = *std::exchange(object_, nullptr);
+        object.removeDependant(this);
+        if (const std::function<void(T&)> handler = ended_) handler(object);
+    }
+
+    T* object_ = nullptr;
+    std::function<void(T&)> ended_;
+};
+
+}  // namespace varnock

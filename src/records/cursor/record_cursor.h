@@ -1,0 +1,148 @@
+// Walks the records of a data source in print order, with the previous, the current and the next one at hand.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "formula/environment/record_source.h"
+#include "formula/variables/variable_set.h"
+#include "records/cursor/read_position.h"
+
+namespace varnock {
+
+class DSDataSourceBase;
+class DSDataSourceParameters;
+class DSFieldDataValue;
+class DSGroupSummaries;
+class DSRecordSnapshot;
+class DSRecordValueCache;
+class DSStatusSink;
+class RDPromptingVarLinkObject;
+class RDSection;
+
+// Of a group on this level or an outer one that begins with the current record, only the first and the last
+// record are visited. None: every record is.
+using SkipLevel = std::optional<WORD>;
+
+// When its data source ends, the cursor is at its end and has no values.
+class RecordCursor final : public DSRecordCursor, private CZObject {
+public:
+    // Ends with its last reference.
+    static CountedPtr<RecordCursor> create(DSDataSourceBase& source);
+    // For the stack or as a member; references then don't end it.
+    explicit RecordCursor(DSDataSourceBase& source);
+    ~RecordCursor() override;
+    RecordCursor(const RecordCursor&) = delete;
+    RecordCursor& operator=(const RecordCursor&) = delete;
+
+    void addRef() override { ++references_; }
+    void release() override;
+    DSDataSourceBase* dataSource() const noexcept { return source_; }
+
+    // --- Moving. Records are read from the database as far as they are needed. Without a sink, the source's.
+    // Leaves running totals and formula variables as they are.
+    ErrorNumber seek(const ReadPosition& position, DSStatusSink* sink = nullptr, SkipLevel skip = {});
+    // The same, and the source's variables become `variables`; none means those at the end of the first pass.
+    ErrorNumber seekAndRestore(const ReadPosition& position, const FLFormulaVariableSet* variables,
+                               DSStatusSink* sink = nullptr, SkipLevel skip = {});
+    // Adds the record that it reaches to the running totals.
+    ErrorNumber next(DSStatusSink* sink = nullptr, SkipLevel skip = {});
+    ReadPosition getPosition() const;
+    // Stands on one record of the caller's, without neighbours; none lets go of it.
+    void setCurrentRecord(DSRecordValueCache* record);
+
+    // --- The current record.
+    bool isAtEnd() const noexcept;
+    // At the end, and there never was a record.
+    bool hasNoRecords() const noexcept;
+    // Its place in print order.
+    DWORD getCurrentRecordNumber() const noexcept;
+    // The groups from `startLevel` inwards begin with it, those from `endLevel` inwards end; 0 is the report.
+    bool startsGroups() const noexcept;
+    WORD startLevel() const noexcept;
+    bool endsGroups() const noexcept;
+    WORD endLevel() const noexcept;
+    // It both begins and ends groups from now on: for a report without records.
+    void markGroupBoundaries();
+    // The deepest level that is shown of it, where the totaller limits that.
+    SkipLevel getSkipLevel() const noexcept;
+    // How deep its group on that level stands in a hierarchy; 0 without one.
+    WORD getHierarchyDepth(WORD level) const;
+    DWORD getLastRecordOfGroup(DWORD record, WORD level) const;
+    DSRecordValueCache* currentRecord() const noexcept { return records_[1].get(); }
+
+    // --- Values. Those of `getValue` cost no allocation, and memos come as texts.
+    ErrorNumber getValue(RecordPlace place, const RDFieldDefinition& field, const void*& value) override;
+    ErrorNumber getValues(RecordPlace place, const RDFieldDefinition& field, std::vector<const void*>& values,
+                          std::vector<BYTE>& rangeFlags) override;
+    // The bytes of a blob field in the current record, valid until the cursor moves; empty for none.
+    ErrorNumber getBlob(const RDFieldDefinition& field, std::span<const BYTE>& bytes);
+    // A copy that outlives the record, for hosts and the like; none for a field without a value.
+    ErrorNumber getFieldValue(RecordPlace place, const RDFieldDefinition& field,
+                              CountedPtr<DSFieldDataValue>& value);
+    ErrorNumber isSameAsPrevious(const RDFieldDefinition& field, bool& same);
+    // The level of a group counts from 1.
+    ErrorNumber getGroupNameText(WORD level, CString& text);
+    // A value that is computed while printing, for the current record; none makes it null.
+    ErrorNumber storeFieldValue(const RDFieldDefinition& field, const void* value);
+    ErrorNumber setPageNumber(DWORD page);
+    // Also makes the text of "Page N of M".
+    ErrorNumber setPageCount(std::optional<DWORD> count, DWORD page);
+
+    // --- Formulas that run while printing, and their variables, which are the data source's.
+    bool hasDependentFormulas(const RDSection& section) const;
+    // Runs those of the section, in their order, and keeps their results with the current record.
+    ErrorNumber evaluateDependentFormulas(const RDSection& section);
+    ErrorNumber restoreFormulaVariables(const FLFormulaVariableSet* variables);
+    ErrorNumber snapshotFormulaVariables(FLFormulaVariableSet::Mode mode,
+                                         CountedPtr<FLFormulaVariableSet>& snapshot);
+    // What has been computed for the current record while printing; none when there is nothing to keep.
+    std::shared_ptr<const DSRecordSnapshot> takeRecordSnapshot() const;
+    void restoreRecordSnapshot(const DSRecordSnapshot& snapshot);
+
+    // --- Running totals. A cursor has none until it is told to start them or is given some.
+    bool reportHasRunningTotals() const;
+    // Anew, with the current record as their first. Does nothing in a report without any.
+    ErrorNumber startRunningTotals();
+    // As they stand, the current record included. Costs nothing until the cursor moves on.
+    std::shared_ptr<const DSGroupSummaries> runningTotals() const noexcept { return runningTotals_; }
+    void setRunningTotals(std::shared_ptr<const DSGroupSummaries> totals);
+
+    // Gives a subreport's parameters the values that its links take from the current record.
+    ErrorNumber bindSubreportLinks(const RDPromptingVarLinkObject& links, DSDataSourceParameters& parameters);
+
+    // --- For formulas.
+    bool hasPreviousRecord() const override;
+    bool hasNextRecord() const override;
+    bool isInRepeatedGroupHeader() const override { return pageFlags.repeatedHeader; }
+    WORD getDrillDownGroupLevel() const override;
+    DWORD getDataSourceHandle() const override;
+    FLFormulaVariableSet* getVariableSet() const override;
+
+    // What page formatting is doing; the cursor only carries it to the objects.
+    struct PageFlags {
+        bool headerPass = false;
+        bool footerPass = false;
+        bool repeatedHeader = false;
+        bool rawOutput = false;
+    };
+    PageFlags pageFlags;
+
+private:
+    using Record = CountedPtr<DSRecordValueCache>;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+
+    DSDataSourceBase* source_;
+    // By RecordPlace.
+    std::array<Record, 3> records_;
+    DWORD recordCounter_ = 0;
+    DWORD groupCounter_ = 0;
+    std::shared_ptr<const DSGroupSummaries> runningTotals_;
+    DWORD references_ = 0;
+    bool endsWithLastReference_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,66 @@
+// The object instances of one report: made on demand, kept within a budget, and saved with the data.
+#pragma once
+
+#include <list>
+#include <unordered_map>
+
+#include "records/instances/object_instance.h"
+
+namespace varnock {
+
+class DataDocument;
+
+class DSObjectInstanceManager final : private CZObject {
+public:
+    explicit DSObjectInstanceManager(DataDocument& document) : document_(document) {}
+    ~DSObjectInstanceManager() override { clear(); }
+
+    // For the cursor's current record. None for an object of a kind without instances.
+    DSObjectInstance* getInstance(RecordCursor& cursor, RDReportObject& object);
+    DSObjectInstance* findOrCreateInstance(const DSObjectInstanceKey& key);
+    std::size_t instanceCount() const noexcept { return instances_.size(); }
+
+    // An object's instances also end with the object.
+    void removeInstancesOf(const RDReportObject& object);
+    // `keepOwnState`: but for those that have one.
+    void releaseCachesOf(const RDReportObject& object, bool keepOwnState);
+    // To the filled instances of anything but a chart.
+    void applyStyleTo(const RDReportObject& object, const CZObject& style);
+
+    void releaseCachesOfDataSource(const DSDataSourceBase& source);
+    // `staleOnly`: those that weren't handed out in the source's generation.
+    void dropDataSource(const DSDataSourceBase& source, bool staleOnly);
+    void moveDataSource(const DSDataSourceBase& from, DSDataSourceBase& to);
+    void restampDataSource(const DSDataSourceBase& source);
+    void clear();
+
+    // The marks go into the document's stream, the instances into one of their own.
+    ErrorNumber store(TslvStream& stream) const;
+    ErrorNumber load(TslvStream& stream);
+
+private:
+    struct Entry {
+        std::unique_ptr<DSObjectInstance> instance;
+        // As last seen; the sum of these is `memoryUse_`.
+        std::size_t memoryUse = 0;
+    };
+    using Entries = std::list<Entry>;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    void registerInstance(std::unique_ptr<DSObjectInstance> instance);
+    void measure(Entry& entry);
+    void trimMemory();
+    template <class Condition>
+    void endInstances(Condition&& condition);
+
+    DataDocument& document_;
+    Entries instances_;
+    std::unordered_multimap<std::size_t, Entry*> byHash_;
+    // Sources without instances, which are most, cost nothing when they end.
+    std::unordered_map<const DSDataSourceBase*, std::size_t> countBySource_;
+    // Its pictures are made after it is handed out.
+    Entry* lastHandedOut_ = nullptr;
+    std::size_t memoryUse_ = 0;
+};
+
+}  // namespace varnock

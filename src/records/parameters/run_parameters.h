@@ -1,0 +1,82 @@
+// The parameters of one run of a report: a set for the document and one for each of its subreports.
+#pragma once
+
+#include "foundation/objects/dependants.h"
+#include "records/parameters/source_parameters.h"
+
+namespace varnock {
+
+// How parameters are brought in line with their report.
+struct ParameterDemands {
+    // Missing values are asked for; without a prompter that is userCancelled.
+    bool requireValues = false;
+    // Only those of stored procedures are.
+    bool storedProceduresOnly = false;
+    // Passed on to the prompter.
+    bool promptingOption = false;
+};
+
+// Asks the user for the values of parameters.
+class ParameterPrompter {
+public:
+    // Fills the sets, and may take those out of the list that it didn't ask for. False when cancelled.
+    virtual bool collectValues(DataDocument& document, DSDataSourceParameters::PromptList& values,
+                               bool checkLinks, bool promptingOption) = 0;
+
+protected:
+    ~ParameterPrompter() = default;
+};
+
+class DSReportParameters final : public CZObjectWithDependencies, public ReportParameters {
+public:
+    // Without sets until they are updated.
+    explicit DSReportParameters(DataDocument* document = nullptr);
+    // With a serial number of its own.
+    DSReportParameters(const DSReportParameters& other);
+    DSReportParameters& operator=(const DSReportParameters&) = delete;
+    ~DSReportParameters() override;
+    static ErrorNumber create(DataDocument& document, ParameterDemands demands,
+                              std::unique_ptr<DSReportParameters>& parameters);
+
+    // None once the document has ended.
+    DataDocument* document() const noexcept;
+    WORD serialNumber() const noexcept { return serialNumber_; }
+    // Compared and saved; its meaning is its users'.
+    bool option = false;
+
+    const std::vector<std::unique_ptr<DSDataSourceParameters>>& sets() const noexcept { return sets_; }
+    DSDataSourceParameters* findParameterSet(const RDReportDocument* document) const;
+    // That of the parameters' own document.
+    DSDataSourceParameters* ownSet() const;
+    // A copy, in the place of the set of the same document.
+    void replaceParameterSet(const DSDataSourceParameters& set);
+    bool hasAnySelection() const;
+
+    bool isComplete(bool requireValues) const;
+    ErrorNumber update(ParameterDemands demands);
+    bool isEqual(const CZObject& other) const override;
+
+    // --- For the report, when it verifies its database.
+    using CZObjectWithDependencies::update;
+    ErrorNumber update() override;
+    ErrorNumber syncWithParameterFields() override;
+    ErrorNumber collectValues(const RDReportDocument& document,
+                              std::unique_ptr<ReportParameterValues>& values) override;
+
+    ErrorNumber save(TslvStream& stream) const override;
+    static ErrorNumber createFromStream(TslvStream& stream, std::unique_ptr<DSReportParameters>& parameters);
+    ErrorNumber loadArchive(CArchive& archive) override;
+    // None where the archive has none.
+    static ErrorNumber readFromArchive(CArchive& archive, std::unique_ptr<DSReportParameters>& parameters);
+
+private:
+    ErrorNumber promptFor(DSDataSourceParameters::PromptList& missing, ParameterDemands demands);
+    void takeSerialNumber(WORD loaded);
+    void fields(RecordFields& record);
+
+    std::weak_ptr<DataDocument*> document_;
+    std::vector<std::unique_ptr<DSDataSourceParameters>> sets_;
+    WORD serialNumber_;
+};
+
+}  // namespace varnock

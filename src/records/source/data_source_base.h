@@ -1,0 +1,199 @@
+// What all data sources have in common. A data source gives the records of one report for one set of
+// parameters: `DSDataSource` reads and keeps them, `DSDrillDownDataSource` shows one group of another's.
+#pragma once
+
+#include <list>
+#include <memory>
+#include <optional>
+#include <unordered_map>
+
+#include "foundation/objects/observed_use.h"
+#include "model/objects/subreport_object.h"
+#include "records/parameters/source_parameters.h"
+
+namespace varnock {
+
+class DSDataSource;
+class DSDataSourceBase;
+class DSRecordValueCache;
+class DSReportContext;
+class DSStatusSink;
+class DataSourceManager;
+class FirstPassAnalysisObject;
+class ReportView;
+class TotallerGroup;
+
+// Keeps a source from being recycled. When its manager ends it all the same, this points to none.
+using DataSourceUse = ObservedUse<DSDataSourceBase>;
+
+// Which record to deliver, and where to go on when selections reject it.
+struct RecordRequest {
+    DWORD record = 0;  // in print order
+    bool applyGroupSelection = false;
+    bool forward = true;
+    DWORD bound = 0xFFFFFFFF;  // the last record that may be tried
+};
+
+class DSDataSourceBase : public CZObjectWithDependencies, public RDSubreportObject::RecordSource {
+public:
+    // As saved data names them.
+    enum class Kind : WORD { reading = 1, drillDown = 2 };
+
+    ~DSDataSourceBase() override;
+    DSDataSourceBase(const DSDataSourceBase&) = delete;
+    DSDataSourceBase& operator=(const DSDataSourceBase&) = delete;
+
+    virtual Kind getKind() const noexcept = 0;
+    // The source that has the records: this one, or a drill-down's parent.
+    virtual DSDataSource& recordHolder() const noexcept = 0;
+
+    DataDocument& document() const noexcept { return document_; }
+    DataSourceManager& getDataSourceManager() const noexcept;
+    DSReportContext& reportContext() const noexcept { return *context_; }
+    // None before the first check for changes.
+    FirstPassAnalysisObject* firstPassAnalysis() const noexcept { return analysis_.get(); }
+    const DSDataSourceParameters& parameters() const noexcept { return parameters_; }
+    void setParameters(const DSDataSourceParameters& parameters);
+    // Unique in the process; function libraries know the source by it.
+    DWORD handle() const noexcept { return handle_; }
+
+    // --- Uses (see DataSourceUse). The end of the last one ends the source, unless it is held.
+    void addUse() noexcept { ++useCount_; }
+    void releaseUse();
+    DWORD useCount() const noexcept { return useCount_; }
+    void hold() noexcept { ++holdCount_; }
+    void unhold() noexcept { --holdCount_; }
+    bool isIdle() const noexcept { return useCount_ == 0 && holdCount_ == 0; }
+
+    // --- How far reading has come.
+    virtual DWORD getSavedRecordCount() const;
+    // Those that were read, kept or not.
+    DWORD getRecordCount() const;
+    virtual DWORD getSelectedRecordCount() const;
+    bool isFirstPassComplete() const;
+    bool isDataComplete() const override;
+    bool hasSavedRecords(bool includeLegacy) const override;
+    bool isTwoPassesNeeded() const;
+    // No pass is running, or the caller was reached through the messages that it lets through.
+    bool isAvailable() const;
+    bool isStartingBackground() const;
+    // A day number and the seconds since midnight; -1 before the records are read.
+    LONG getDataDate() const;
+    LONG getDataTime() const;
+    CString getDataDateText() const;
+
+    // --- Reading. The manager's `checkForDataSourceChanges` comes first. Without a sink, the source's own.
+    // To the end, or until so many records are selected.
+    virtual ErrorNumber startBackgroundProcessing(DSStatusSink* sink = nullptr,
+                                                  std::optional<DWORD> stopCount = {});
+    // Up to 1,000 records more, or until the flag is set. `done` is set after a halt or a cancel.
+    ErrorNumber continueFirstPass(bool& done, const bool* stopFlag = nullptr);
+    // Gives the buffer its place and its group marks; the values come when they are asked for.
+    virtual ErrorNumber fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
+                                    DSStatusSink* sink) = 0;
+    // The next run reads the database again.
+    void invalidate();
+    void setStatusSink(DSStatusSink* sink);
+    DSStatusSink* statusSink() const noexcept { return sink_.get(); }
+    // Pages may show placeholders, so that fewer totals must be known ahead.
+    void setAllowsPlaceholders(bool allow);
+    // Drops what is cached.
+    void releaseMemory();
+    // As the user's database options say.
+    ErrorNumber closeIdleConnections(bool allDocuments);
+    // Gives subreports, grids and charts their data for every group. `done` is cleared by one that needs more
+    // work, which is done only with `continueAll`.
+    virtual ErrorNumber processGroupObjects(ReportView& view, bool& done, bool continueAll);
+
+    // --- Cancelling. `poll` lets the host's messages through from time to time; true when cancelled.
+    bool poll(bool force = false);
+    void cancel(bool cancelled = true, bool includeLinked = true);
+    bool isCancelled() const;
+    // The report changed under a pass, or the pass failed.
+    bool isHalted() const;
+    // Reading was stopped, and the report is made of the records that came.
+    bool getUseDataReadSoFar() const;
+    void setUseDataReadSoFar(bool use);
+    bool getAskUseDataReadSoFar() const;
+    void setAskUseDataReadSoFar(bool ask);
+
+    // --- Groups. Records are numbered in print order, from this source's first one. No group, and no error,
+    // where there are no records.
+    ErrorNumber getGroupAt(WORD level, DWORD record, std::unique_ptr<TotallerGroup>& group);
+    ErrorNumber getGroupForPath(const GroupPath& path, std::unique_ptr<TotallerGroup>& group);
+    // False when there is no such group.
+    bool getGroupPath(WORD level, DWORD record, GroupPath& path, CString* name = nullptr);
+    DWORD getGroupCount(WORD level);
+    DWORD getTotalGroupCount();
+    // "/Region[West]/ChildIndex[3]".
+    CString getGroupPathText(const GroupPath& path);
+
+    // --- Drill-down.
+    bool hasDrillDownParameters() const noexcept { return parameters_.drillDown() != nullptr; }
+    WORD getDrillDownLevel() const noexcept { return parameters_.getDrillDownLevel(); }
+    // It shows a group, but reads the records of that group itself.
+    bool isDrillDownRoot() const noexcept { return hasDrillDownParameters() && &getDrillDownRoot() == this; }
+    virtual DSDataSourceBase& getDrillDownRoot() const noexcept = 0;
+    bool hasParameterSelection() const noexcept { return parameters_.hasSelection(); }
+    bool hasParameterSelectionNotRoot() const noexcept {
+        return hasParameterSelection() && !isDrillDownRoot();
+    }
+    // Where this source's first record stands among the holder's.
+    virtual DWORD getRecordOffset() const { return 0; }
+    DWORD mapRecordNumber(DWORD record) const { return record + getRecordOffset(); }
+    // Between the paths of the whole report and those of the holder's totaller.
+    GroupPath toLocalGroupPath(const GroupPath& path) const;
+    GroupPath toReportGroupPath(const GroupPath& path) const;
+    // None, and no error, where there is no such group.
+    ErrorNumber getDrillDownParametersForRecord(WORD level, DWORD record,
+                                                std::unique_ptr<DSDrillDownParameters>& parameters);
+    ErrorNumber getDrillDownParametersForPath(const GroupPath& path,
+                                              std::unique_ptr<DSDrillDownParameters>& parameters);
+    // Of a child of the record's group or, given its name, of one of that child's groups.
+    ErrorNumber getDrillDownParametersForChild(WORD level, DWORD record, DWORD childIndex,
+                                               const CString* subgroupName,
+                                               std::unique_ptr<DSDrillDownParameters>& parameters);
+
+    // --- The sources of subreports, which stay as long as this one links to them.
+    void addLinkedDataSource(DSDataSourceBase& source);
+    std::vector<DSDataSourceBase*> linkedDataSources() const;
+    // `staleOnly`: those that weren't linked in this generation. With a document, its sources alone.
+    void releaseSubreportDataSources(bool staleOnly, const DataDocument* document = nullptr);
+    // Generations tell what the latest run has used from what earlier ones left.
+    DWORD generation() const noexcept { return generation_; }
+    DWORD startGeneration();
+    // Makes all linked sources, and all instances of objects, count as used in this generation.
+    void renewLinkedSources();
+    void renewObjectInstances();
+    void releaseObjectInstances(bool staleOnly);
+
+    // --- Alerts that records have triggered.
+    struct AlertInstance {
+        CountedPtr<RDReportAlert> alert;
+        DWORD count = 0;
+    };
+    const std::vector<AlertInstance>& alertInstances() const noexcept { return alertInstances_; }
+    void addAlertInstance(RDReportAlert& alert);
+    bool containsAlertInstance(const RDReportAlert& alert, bool includeLinked) const;
+    DWORD getAlertInstanceCount(const RDReportAlert& alert, bool includeLinked) const;
+    void clearAlertInstances() noexcept { alertInstances_.clear(); }
+
+protected:
+    DSDataSourceBase(DataDocument& document, DSReportContext& context,
+                     const DSDataSourceParameters& parameters);
+
+    DataDocument& document_;
+    CountedPtr<DSReportContext> context_;
+    CountedPtr<FirstPassAnalysisObject> analysis_;
+    DSDataSourceParameters parameters_;
+    CountedPtr<DSStatusSink> sink_;
+
+private:
+    DWORD handle_;
+    DWORD useCount_ = 0;
+    DWORD holdCount_ = 0;
+    DWORD generation_ = 0;
+    std::vector<AlertInstance> alertInstances_;
+};
+
+}  // namespace varnock
