@@ -202,7 +202,7 @@ TEST_F(ArchivedReport, HasAreasAndSettings) {
     ASSERT_TRUE(report);
     EXPECT_EQ(report->reportKind, ReportKind::multiColumn);
     EXPECT_EQ(report->sourceKind, 3);
-    EXPECT_EQ(report->detailColumnLayout.values[0], 2880);
+    EXPECT_EQ(report->detailColumnLayout.detailWidth, 2880);
     EXPECT_EQ(report->storedMargins(), (RECT{720, 360, 700, 300}));
     EXPECT_TRUE(report->databaseNeedsVerify);
     EXPECT_TRUE(report->getReportAreaPair());

@@ -32,7 +32,7 @@ protected:
         return added;
     }
     void build(LONG usableWidth, ColumnAlignment alignment) const {
-        report().detailColumnLayout.values[0] = usableWidth + 120;
+        report().detailColumnLayout.detailWidth = usableWidth + 120;
         for (RDSection* one : report().sections()) one->arrangeOnGuidelines(true, true);
         ColumnGuidelineBuilder(report()).build(ColumnAlignment::left, ColumnAlignment::right, alignment);
     }

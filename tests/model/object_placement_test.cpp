@@ -69,7 +69,7 @@ TEST_F(ObjectPlacement, MoveBetweenSectionsThatGrow) {
 
 TEST_F(ObjectPlacement, AreCutToTheColumnsOfLabels) {
     document_ = StoredReport::create(ReportKind::label);
-    report().detailColumnLayout.values[0] = 2880;
+    report().detailColumnLayout.detailWidth = 2880;
     ASSERT_EQ(details().getWidth(), 2880);
     RDTextObject& text = addText(u"Name", {0, 0, 500, 200});
     const struct {

@@ -122,7 +122,7 @@ CountedPtr<StoredReport> makeFullReport() {
     report.setMargins({720, 500, 720, RDReportDefinition::marginNotSet});
     report.pagesAcross = 3;
     report.databaseSettings.enableSelectDistinctRecords = true;
-    report.detailColumnLayout.values[1] = 77;
+    report.detailColumnLayout.detailHeight = 77;
     EXPECT_EQ(report.endChangingReportStructure(true), errors::none);
     return document;
 }
@@ -155,7 +155,7 @@ TEST(ReportDefinition, ComesBackFromItsRecords) {
     EXPECT_EQ(report.storedMargins().bottom, RDReportDefinition::marginNotSet);
     EXPECT_EQ(report.pagesAcross, 3);
     EXPECT_TRUE(report.databaseSettings.enableSelectDistinctRecords);
-    EXPECT_EQ(report.detailColumnLayout.values[1], 77);
+    EXPECT_EQ(report.detailColumnLayout.detailHeight, 77);
     EXPECT_EQ(again->saved(), bytes);
 }
 
@@ -252,8 +252,8 @@ TEST(ReportDefinition, JoinsBothSelectionsInItsFile) {
          u"{Orders.Amount} < 9", varnock, u"{@Basic_Selection} AND ({Orders.Amount} < 9)"},
         {u"{Orders.Amount} > 5", varnock, u"formula = {Orders.Amount} < 9", basic,
          u"({Orders.Amount} > 5) AND {@Basic_Selection}"},
-        {u"dim low\r\nlow = 5\r\nformula = {Orders.Amount} > low", basic, u"formula = {Orders.Amount} < 9", basic,
-         u"{@Basic_Selection} AND {@Basic_Selection_2}"},
+        {u"dim low\r\nlow = 5\r\nformula = {Orders.Amount} > low", basic, u"formula = {Orders.Amount} < 9",
+         basic, u"{@Basic_Selection} AND {@Basic_Selection_2}"},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(narrow(one.saved));
@@ -267,12 +267,14 @@ TEST(ReportDefinition, JoinsBothSelectionsInItsFile) {
         EXPECT_TRUE(document->fieldsOf().getFields(FieldKind::formula).empty());
 
         const auto again = StoredReport::loaded(bytes);
-        RDFormulaFieldDefinition& selection = *again->report().getSpecialFormula(SpecialFormula::recordSelection);
+        RDFormulaFieldDefinition& selection =
+            *again->report().getSpecialFormula(SpecialFormula::recordSelection);
         EXPECT_EQ(selection.text(), one.saved);
         EXPECT_TRUE(again->report().getSpecialFormula(SpecialFormula::additionalSelection)->text().empty());
         EXPECT_EQ(again->saved(), bytes);
         MemoryRecords records;
-        for (const double amount : {300, 700, 1100}) records.rows.push_back({{}, {}, {}, FLValue::number(amount)});
+        for (const double amount : {300, 700, 1100})
+            records.rows.push_back({{}, {}, {}, FLValue::number(amount)});
         for (std::size_t row = 0; row < records.rows.size(); ++row) {
             const bool isWanted = (row != 0 || !*one.selection) && (row != 2 || !*one.additional);
             records.moveTo(row);

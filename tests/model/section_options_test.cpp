@@ -54,7 +54,7 @@ TEST_F(SectionOptions, AreAvailableWhereTheyMakeSense) {
                           {AreaPairKind::report, true, false, with({newPageBefore, settingD})},
                           {AreaPairKind::report, false, false, with({newPageAfter, settingD})},
                           {AreaPairKind::group, true, false, with({settingD})},
-                          {AreaPairKind::details, true, true, {showArea, numericSetting, settingD}}};
+                          {AreaPairKind::details, true, true, {showArea, horizontalOffset, settingD}}};
     for (const Case& c : cases) {
         RDSectionOptionsInstance options(c.kind, c.isHeader, c.isSection);
         for (BYTE i = 0; i <= static_cast<BYTE>(settingD); ++i) {
@@ -75,7 +75,7 @@ TEST_F(SectionOptions, FollowTheirFormulas) {
     addColumn(u"Orders", u"Amount", ValueType::number);
     records.rows = {{number(5)}, {number(50)}};
     RDSectionOptions options(AreaPairKind::details, true, true, false);
-    options.numericSetting = 7;
+    options.horizontalOffset = 7;
     EXPECT_EQ(evaluated(options).get(), &options);
 
     options.setConditionFormula(condition(ConditionId::sectionVisibility, u"{Orders.Amount} < 10"),
@@ -95,7 +95,7 @@ TEST_F(SectionOptions, FollowTheirFormulas) {
     EXPECT_FALSE(first->showArea);
     EXPECT_EQ(first->backColor, 255);
     EXPECT_EQ(first->cssClass, u"wide");
-    EXPECT_EQ(first->numericSetting, 7);
+    EXPECT_EQ(first->horizontalOffset, 7);
     using Options = RDSectionOptionsInstance;
     EXPECT_EQ(first->overriddenMask,
               Options::visibleOverridden | Options::backColorOverridden | Options::cssClassOverridden);
@@ -107,25 +107,25 @@ TEST_F(SectionOptions, FollowTheirFormulas) {
 
 TEST_F(SectionOptions, AreCopiedWithFormulasOfTheirOwn) {
     RDSectionOptions options(AreaPairKind::group, true, false, false);
-    options.numericSetting = 7;
-    options.setNumericSettingFormula(condition(ConditionId::areaNumber, u"3"));
+    options.horizontalOffset = 7;
+    options.setHorizontalOffsetFormula(condition(ConditionId::areaNumber, u"3"));
     const RDSectionOptions copy(options);
-    EXPECT_EQ(copy.numericSetting, 7);
-    ASSERT_TRUE(copy.numericSettingFormula());
-    EXPECT_NE(copy.numericSettingFormula(), options.numericSettingFormula());
-    EXPECT_EQ(copy.numericSettingFormula()->text(), u"3");
+    EXPECT_EQ(copy.horizontalOffset, 7);
+    ASSERT_TRUE(copy.horizontalOffsetFormula());
+    EXPECT_NE(copy.horizontalOffsetFormula(), options.horizontalOffsetFormula());
+    EXPECT_EQ(copy.horizontalOffsetFormula()->text(), u"3");
 }
 
 TEST_F(SectionOptions, AreSavedAndLoaded) {
     RDSectionOptions options(AreaPairKind::group, false, true, false);
     options.visible = false;
     options.backColor = 0x12345678;
-    options.settingA = options.settingD = true;
-    options.numericSetting = -2;
+    options.settingA = options.followsPreviousObject = true;
+    options.horizontalOffset = -2;
     options.cssClass = CString(300, u'c');
     options.setConditionFormula(condition(ConditionId::underlaySection, u"TRUE"),
                                 ConditionId::underlaySection);
-    options.setNumericSettingFormula(condition(ConditionId::areaNumber, u"3"));
+    options.setHorizontalOffsetFormula(condition(ConditionId::areaNumber, u"3"));
     options.setCssClassFormula(condition(ConditionId::cssClassText, u"'x'"));
 
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
@@ -145,12 +145,12 @@ TEST_F(SectionOptions, AreSavedAndLoaded) {
     EXPECT_EQ(loaded.areaKind, AreaPairKind::group);
     EXPECT_FALSE(loaded.visible);
     EXPECT_EQ(loaded.backColor, 0x345678);
-    EXPECT_TRUE(loaded.settingA && loaded.settingD && !loaded.settingB);
-    EXPECT_EQ(loaded.numericSetting, -2);
+    EXPECT_TRUE(loaded.settingA && loaded.followsPreviousObject && !loaded.settingB);
+    EXPECT_EQ(loaded.horizontalOffset, -2);
     EXPECT_EQ(loaded.cssClass, options.cssClass);
     EXPECT_EQ(loaded.getConditionFormula(ConditionId::underlaySection),
               options.getConditionFormula(ConditionId::underlaySection));
-    EXPECT_EQ(loaded.numericSettingFormula(), options.numericSettingFormula());
+    EXPECT_EQ(loaded.horizontalOffsetFormula(), options.horizontalOffsetFormula());
     EXPECT_EQ(loaded.cssClassFormula(), options.cssClassFormula());
 
     RDSectionOptionsInstance old;

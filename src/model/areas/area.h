@@ -57,6 +57,8 @@ class RDArea : public RDNamedObjectWithProxy {
     bool isHiddenWithDrillDown() const;
     LONG getMinHeight() const;
     LONG getMaxHeight() const;
+    // What the area takes on the page at least, however little it shows; 0 for no limit.
+    LONG leastPrintedHeight() const noexcept { return leastPrintedHeight_; }
 
     CString getDisplayName() const;
     void registerTagName();
@@ -89,7 +91,7 @@ private:
     std::unique_ptr<RDSectionOptions> options_;
     RDAreaPair* pair_ = nullptr;
     std::vector<std::unique_ptr<RDSection>> sections_;
-    LONG reservedValue_ = 0;
+    LONG leastPrintedHeight_ = 0;
     RDXmlTag tag_;
     bool tagOutputSetting_ = false;
 };

@@ -15,7 +15,7 @@ constexpr WORD endOfArea = 139;
 // --- Areas
 
 void RDArea::fields(RecordFields& record, WORD& sectionCount) {
-    record.int32(reservedValue_);
+    record.int32(leastPrintedHeight_);
     record.int16(sectionCount);
     record.whileBytesRemain();
     if (record.more()) nameFields(record);
@@ -65,7 +65,7 @@ ErrorNumber RDArea::loadArchive(CArchive& archive) {
         numberSections(0);
         return errors::none;
     });
-    fields.int32(reservedValue_);
+    fields.int32(leastPrintedHeight_);
     return fields.error();
 }
 

@@ -121,7 +121,7 @@ bool RDSection::isInColumnLayout() const {
 LONG RDSection::getWidth() const {
     const RDReportDefinition* report = getReportDefinition();
     if (!report) return 0;
-    const LONG columnWidth = report->detailColumnLayout.values[0];
+    const LONG columnWidth = report->detailColumnLayout.detailWidth;
     if (columnWidth != 0 && isInColumnLayout()) return columnWidth;
     RECT margins{};
     report->getMargins(margins);

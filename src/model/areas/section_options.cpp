@@ -33,11 +33,11 @@ const FormatDescription& RDSectionOptionsInstance::description() {
         formatOption<&Self::printAtBottomOfPage>(0x080, Id::printAtBottomOfPage),
         formatOption<&Self::underlaySection>(0x100, Id::underlaySection),
         formatOption<&Self::backColor>(0x200, Id::sectionBackgroundColour),
-        formatOption<&Self::numericSetting>(0x400, Id::areaNumber),
+        formatOption<&Self::horizontalOffset>(0x400, Id::areaNumber),
         formatOption<&Self::cssClass>(0x800, Id::cssClassText),
         formatOption<&Self::guidelineSetting>(0x1000),
         formatOption<&Self::settingA>(0x2000),
-        formatOption<&Self::settingD>(0x4000)};
+        formatOption<&Self::followsPreviousObject>(0x4000)};
     static constexpr Id stored[] = {Id::sectionVisibility,
                                     Id::showArea,
                                     Id::newPageBefore,
@@ -86,7 +86,7 @@ bool RDSectionOptionsInstance::isAvailable(SectionOption option) const noexcept 
             return !isPage;
         case SectionOption::resetPageNumberAfter:
             return true;
-        case SectionOption::numericSetting:
+        case SectionOption::horizontalOffset:
             return !isSection;
         case SectionOption::settingD:
             return isPage && !isSection && !isHeader;
@@ -112,11 +112,11 @@ void RDSectionOptionsInstance::fields(RecordFields& record) {
     record.int16(guidelineSetting);
     record.whileBytesRemain();
     record.int16(settingA);
-    record.int32(numericSetting);
+    record.int32(horizontalOffset);
     record.string(cssClass);
     record.int16(settingB);
     record.int16(settingC);
-    record.int16(settingD);
+    record.int16(followsPreviousObject);
     if (record.loading()) dropUnknownBits(backColor);
 }
 
@@ -176,7 +176,7 @@ ErrorNumber RDSectionOptions::evaluateInto(DSRecordCursor* records, const Evalua
         {printAtBottomOfPageOverridden, result.printAtBottomOfPage != printAtBottomOfPage},
         {underlaySectionOverridden, result.underlaySection != underlaySection},
         {backColorOverridden, result.backColor != backColor},
-        {numericSettingOverridden, result.numericSetting != numericSetting},
+        {horizontalOffsetOverridden, result.horizontalOffset != horizontalOffset},
         {cssClassOverridden, result.cssClass != cssClass}};
     result.overriddenMask = 0;
     for (const auto& [bit, isOverridden] : overridden) {

@@ -19,7 +19,7 @@ enum class SectionOption : BYTE {
     printAtBottomOfPage,
     underlaySection,
     backColor,
-    numericSetting,
+    horizontalOffset,
     cssClass,
     guidelineSetting,
     settingA,
@@ -41,7 +41,7 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     static constexpr DWORD printAtBottomOfPageOverridden = 0x040;
     static constexpr DWORD underlaySectionOverridden = 0x080;
     static constexpr DWORD backColorOverridden = 0x100;
-    static constexpr DWORD numericSettingOverridden = 0x200;
+    static constexpr DWORD horizontalOffsetOverridden = 0x200;
     static constexpr DWORD cssClassOverridden = 0x400;
     static constexpr DWORD settingDOverridden = 0x800;
 
@@ -79,14 +79,16 @@ class RDSectionOptionsInstance : public FormatRecord<RDSectionOptionsInstance> {
     bool guidelineSetting = true;
     // The page footer is as high as its highest section, not as all of them.
     bool settingA = false;
-    // The formatter takes the objects from left to right instead of in the order in which they are drawn.
-    bool settingD = false;
+    // The formatter takes the objects from left to right instead of in the order in which they are drawn,
+    // and each keeps its distance to the one before it.
+    bool followsPreviousObject = false;
     // Nearly nothing can be set for the area or section itself, or for the area around the section. Not
     // stored.
     bool restrictFlag = false;
     bool areaRestrictFlag = false;
+    // Of an area: how far its sections are moved to the right, in twips.
+    LONG horizontalOffset = 0;
     // Kept with the report.
-    LONG numericSetting = 0;
     bool settingB = false;
     bool settingC = false;
     // What the formulas made of the design.
@@ -107,10 +109,10 @@ class RDSectionOptions : public ConditionedFormat<RDSectionOptionsInstance> {
     // Only those with a number of section options; the other two have operations of their own.
     void setConditionFormula(RDFormulaFieldDefinition* formula, ConditionId id) override;
     RDFormulaFieldDefinition* getConditionFormula(ConditionId id) const override;
-    void setNumericSettingFormula(RDFormulaFieldDefinition* formula) {
+    void setHorizontalOffsetFormula(RDFormulaFieldDefinition* formula) {
         conditions_.set(ConditionId::areaNumber, formula);
     }
-    RDFormulaFieldDefinition* numericSettingFormula() const {
+    RDFormulaFieldDefinition* horizontalOffsetFormula() const {
         return conditions_.get(ConditionId::areaNumber);
     }
     void setCssClassFormula(RDFormulaFieldDefinition* formula) {

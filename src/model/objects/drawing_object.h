@@ -58,7 +58,7 @@ protected:
     // Both ends lie in their sections.
     void clampToSections();
 
-    // Whether a line is horizontal; for boxes, only kept.
+    // Whether a line is horizontal, or a box closed at page breaks.
     bool flag_;
 
 private:
@@ -92,6 +92,8 @@ class RDBoxObject : public RDDrawingObject {
                 COLORREF fillColour = RDAdornmentOptions::noBackColor);
 
     const ReportObjectKind& kind() const override;
+    // Each page that the box runs through then has all four of its sides.
+    bool isClosedAtPageBreak() const noexcept { return flag_; }
     QVLineStyle getLineStyle() const override { return getBorderFormat().leftLineStyle; }
     void setLineStyle(QVLineStyle style) override { borderToChange().setAllLineStyles(style); }
 

@@ -129,7 +129,7 @@ void RDReportObject::commonFields(RecordFields& record) {
         inner.int32(size_.cx);
         inner.int32(size_.cy);
         if (inner.loading()) size_ = {soundSize(size_.cx), soundSize(size_.cy)};
-        inner.packedRect(auxRect_);
+        inner.packedRect(insets_);
         nameFields(inner);
         inner.whileBytesRemain();
         inner.object(tag_);
@@ -174,7 +174,7 @@ ErrorNumber RDReportObject::writeGeometry(TslvStream& stream) const {
         LONG y = std::max<LONG>(position.y, 0);
         LONG width = size_.cx;
         LONG height = std::max<LONG>(size_.cy - hidden, 0);
-        RECT rect = auxRect_;
+        RECT rect = insets_;
         record.packed31(x);
         record.packed31(y);
         record.packedPair(width, height);
@@ -221,7 +221,7 @@ ErrorNumber RDReportObject::loadArchive(CArchive& archive) {
     fields.skip32();
     fields.pair(size_.cx, size_.cy);
     size_ = {soundSize(size_.cx), soundSize(size_.cy)};
-    fields.rect(auxRect_);
+    fields.rect(insets_);
     std::unique_ptr<RDReportObjectFormat> format;
     std::unique_ptr<RDAdornmentType> border;
     fields.object(format);

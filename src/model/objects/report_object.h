@@ -92,6 +92,8 @@ class RDReportObject : public RDNamedObjectWithProxy {
     void setHeight(LONG height) { setSize({sizeToChange().cx, height}); }
     RECT getRect() const;
     virtual void setRect(const RECT& rect);
+    // The room between each edge and the content.
+    const RECT& insets() const noexcept { return insets_; }
     // With border and shadow.
     RECT getBorderRect() const;
     // The distance from the top; false for objects without text.
@@ -256,7 +258,7 @@ private:
     std::unique_ptr<RDContainerRef> container_;
     std::vector<RDConnection*> connections_;
     SIZE size_{};
-    RECT auxRect_{};
+    RECT insets_{};
     ShadowedFormat<RDReportObjectFormat> format_;
     ShadowedFormat<RDAdornmentType> border_;
     std::optional<POINT> temporaryPosition_;

@@ -8,8 +8,8 @@ namespace varnock {
 void DetailColumnLayout::fields(RecordFields& record) {
     record.string(text1);
     record.string(text2);
-    for (int i = 0; i < 4; ++i) record.int32(values[i]);
-    record.packed15(values[4]);
+    for (LONG* length : {&detailWidth, &detailHeight, &horizontalGap, &verticalGap}) record.int32(*length);
+    record.packed15(direction);
     record.int16(groupsFormatted);
 }
 
@@ -18,8 +18,8 @@ ErrorNumber DetailColumnLayout::loadArchive(CArchive& archive) {
     const WORD version = fields.version(0x0501, 0);
     fields.string(text1);
     fields.string(text2);
-    for (int i = 0; i < 4; ++i) fields.int32(values[i]);
-    fields.int16(values[4]);
+    for (LONG* length : {&detailWidth, &detailHeight, &horizontalGap, &verticalGap}) fields.int32(*length);
+    fields.int16(direction);
     if (version >= 0x0501) fields.int16(groupsFormatted);
     return fields.error();
 }

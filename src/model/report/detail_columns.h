@@ -9,10 +9,16 @@ namespace varnock {
 class CArchive;
 class RecordFields;
 
+enum class ColumnDirection : LONG { acrossThenDown = 0, downThenAcross = 1 };
+
 struct DetailColumnLayout {
     CString text1;
     CString text2;
-    LONG values[5] = {0, 0, 0, 0, 1};
+    LONG detailWidth = 0;   // twips; 0 is the page's
+    LONG detailHeight = 0;  // of a label
+    LONG horizontalGap = 0;
+    LONG verticalGap = 0;
+    ColumnDirection direction = ColumnDirection::downThenAcross;
     bool groupsFormatted = false;
 
     void fields(RecordFields& record);  // record 108

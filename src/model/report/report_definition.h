@@ -12,12 +12,12 @@
 #include "foundation/printing/printer.h"
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
+#include "model/document/report_document.h"
 #include "model/report/database_settings.h"
 #include "model/report/detail_columns.h"
 #include "model/report/own_formula.h"
 #include "model/report/report_change.h"
 #include "model/report/report_database.h"
-#include "model/document/report_document.h"
 
 namespace varnock {
 
@@ -332,6 +332,9 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     LONG multiplyFontSize = 100;
     bool scaleMarginsToPrinter = false;
     bool descriptiveNaming = false;
+    // For viewers, which find them in the data of each page.
+    WORD pageOptionFlag = 1;
+    WORD pageOptionMode = 1;
     // Up to 9; the width of a page then covers so many.
     WORD pagesAcross = 1;
     // After older files, until the database was verified.
@@ -407,8 +410,6 @@ private:
     bool suppressPrintingIfNoRecords_ = false;
     bool showAllHeadersOnDrillDown_ = false;
     // Kept with the report; nothing knows their meaning.
-    WORD settingA_ = 1;
-    WORD settingB_ = 1;
     WORD settingC_ = 0;
     WORD settingD_ = 0;
     LONG settingE_ = 0;

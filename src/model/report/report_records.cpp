@@ -78,7 +78,7 @@ void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
     record.int16(parts.groupSearch);
     record.int16(parts.ruler);
     record.int16(parts.groupingOnServer);
-    record.int16(settingA_);
+    record.int16(pageOptionFlag);
     record.int16(parts.recordSortFields);
     record.int16(parts.groupSortFields);
     record.int16(parts.areaPairs);
@@ -92,7 +92,7 @@ void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
     record.int32(multiplyFontSize);
     record.int16(alwaysSortLocally);
     record.int16(parts.alerts);
-    record.int16(settingB_);
+    record.int16(pageOptionMode);
     record.int16(pagesAcross);
     record.int16(descriptiveNaming);
     record.int16(settingD_);

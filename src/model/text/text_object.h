@@ -73,6 +73,17 @@ class RDTextObject : public RDReportObject {
     bool getNaturalSize(SIZE& size) const override;
     bool getBaseline(LONG& offset) const override;
 
+    // What a host has set for the current record.
+    struct Temporary {
+        std::optional<CString> text;
+        LogicalFontPtr font;
+        std::optional<COLORREF> colour;
+        std::optional<QVAlignment> alignment;
+        std::optional<bool> suppressIfDuplicated;
+        std::optional<WORD> maxNumberOfLines;
+    };
+    const Temporary& temporary() const noexcept { return temporary_; }
+
     bool isTextObject() const override { return true; }
     bool mayGrowWithContent() const override { return true; }
     bool fieldTestA() const override;
@@ -117,15 +128,6 @@ private:
     void changeElements(Change&& change);
     template <class Change>
     void changeParagraphs(Change&& change);
-
-    struct Temporary {
-        std::optional<CString> text;
-        LogicalFontPtr font;
-        std::optional<COLORREF> colour;
-        std::optional<QVAlignment> alignment;
-        std::optional<bool> suppressIfDuplicated;
-        std::optional<WORD> maxNumberOfLines;
-    };
 
     bool suppressIfDuplicated_ = false;
     bool suppressBlankFieldLines_ = false;
