@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "foundation/files/memory_files.h"
-#include "foundation/records/tslv_stream.h"
+#include "foundation/records/record_stream.h"
 
 namespace varnock {
 
