@@ -1,0 +1,145 @@
+// The groups of one data source with their totals.
+//
+// Records are counted in two ways. A record's number is its place in the order of the data view; its index is
+// its place in print order, which differs once groups are sorted by their totals, cut or put into
+// hierarchies.
+#pragma once
+
+#include <functional>
+#include <span>
+
+#include "totals/summaries/summary_values.h"
+#include "totals/tree/totaller_group.h"
+#include "totals/tree/totaller_info.h"
+#include "totals/tree/totals_host.h"
+
+namespace varnock {
+
+class CZFileBase;
+class CZStatusSink;
+class DSValueGrid;
+class TslvStream;
+
+// The totals of one level that a drill-down source takes from the source above it.
+struct ExternalSummaries {
+    DSSummaryValues values;
+    // The records of the level form one group, whatever their values.
+    bool isSingleGroup = false;
+};
+
+// Where a record stands among the groups.
+struct RecordMarks {
+    static constexpr WORD noLevel = 0xFFFF;
+
+    DWORD recordNumber = 0;
+    // The outermost level on which a group begins with the record, and on which one ends with it. An open
+    // group doesn't end yet.
+    WORD beginsLevel = noLevel;
+    WORD endsLevel = noLevel;
+    bool isInOthersGroup = false;
+};
+
+// Which part of the group tree a viewer wants.
+struct GroupTreeRequest {
+    // Only the groups on this path and below it; from `startChild` on right below it, and so many levels deep
+    // unless that is 0.
+    const GroupPath* openPath = nullptr;
+    DWORD startChild = 0;
+    WORD levelsPastOpen = 0;
+    // From the outermost level on; no limit for 0 and past the end.
+    std::span<const WORD> maxNodesPerLevel;
+
+    bool hasData = true;
+    // The groups of the last level lead on to another data source.
+    bool hasFurtherRanges = false;
+    // From a path of this totaller to what the viewer calls it; the same without a function.
+    std::function<void(GroupPath& path)> adjustPath;
+    std::function<ErrorNumber(TslvStream& stream)> writeFormats;
+};
+
+// Sorted records can be read back while they are still coming, unless the groups need reordering. Otherwise
+// the totaller has no groups to show before `finish`. A group that is complete takes 16 bytes of memory, and
+// its totals go to a temporary file once they are many.
+class DSTotaller {
+public:
+    // `sortedInput`: the records come in the order of their groups. `external`: from level 0 on, for the
+    // levels that the descriptor doesn't total.
+    DSTotaller(const DSTotallerInfo& info, TotalsHost& host, bool sortedInput,
+               std::vector<ExternalSummaries> external = {});
+    ~DSTotaller();
+
+    const DSTotallerInfo& info() const noexcept;
+
+    // --- Filling. After an error the totaller is of no use.
+    // Writes the ordinals of groups in record order into the record.
+    ErrorNumber addRecord(DSRecordValueCache& record);
+    ErrorNumber finish(CZStatusSink* sink = nullptr);
+    bool isFinished() const noexcept;
+
+    // --- Counts. Level 0 has one group.
+    // Without the records of discarded groups.
+    DWORD recordCount() const noexcept;
+    DWORD groupCount() const noexcept;
+    DWORD groupCountAt(WORD level) const noexcept;
+    // All groups, and all their totals.
+    void countValues(DWORD& groups, DWORD& totals) const noexcept;
+    // Bytes of the totals of complete groups.
+    DWORD spillLength() const noexcept;
+
+    // --- Records in print order.
+    // None past the last record that has come.
+    std::optional<RecordMarks> findRecord(DWORD recordIndex) const;
+    // The same, put into the cache: the record's number and the group marks, or the end mark. The record
+    // isn't read, unless it lies in a group of others, whose order formula gets the value -1.
+    ErrorNumber markRecord(DWORD recordIndex, DSRecordValueCache& record);
+    // Whether the group of the level that holds the record has all its records and its totals.
+    bool isGroupComplete(DWORD recordIndex, WORD level) const;
+
+    // --- Groups. There is none, and no error, without records and on a level that doesn't exist; a position
+    // or path that leads to no group is an error. `position` is a record's index, or its number.
+    ErrorNumber getGroupAt(WORD level, DWORD position, std::optional<TotallerGroup>& group,
+                           bool byIndex = true);
+    ErrorNumber getGroupByPath(const GroupPath& path, std::optional<TotallerGroup>& group);
+    // Path and name where asked for.
+    bool groupExists(WORD level, DWORD recordIndex, GroupPath* path = nullptr, CString* name = nullptr);
+    // The totals of the group and of all around it, from level 0 on; nothing for the empty path.
+    ErrorNumber getPathSummaryValues(const GroupPath& path, std::vector<ExternalSummaries>& levels);
+    ErrorNumber writeGroupTree(TslvStream& stream, const GroupTreeRequest& request);
+
+    // --- Cross-tabs, for the group of their own level that holds the record. There is no grid without
+    // records, and for a cross-tab without summaries or groups. For those that pass `testDefinitionFields`:
+    // the totaller keeps their grids.
+    ErrorNumber getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid);
+    // For all others: a new grid, from the records as they are printed.
+    ErrorNumber buildCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab, PrintedRecords& records,
+                                  CountedPtr<DSValueGrid>& grid);
+
+    // --- In the saved data of a report.
+    struct StoredPlace {
+        DWORD offset = 0;
+        DWORD length = 0;
+    };
+    // A finished totaller, compressed, at the end of the stream. Reads the first record of each outermost
+    // group for its name.
+    ErrorNumber store(CZFileBase& stream, StoredPlace& place, CZStatusSink* sink = nullptr);
+    struct StoredForm {
+        bool isImploded = false;  // of the oldest files: from the offset to the end of the stream
+        bool hasUnicodeTexts = true;
+    };
+    // What was stored for a descriptor of the same shape; an error for anything else.
+    static ErrorNumber load(CZFileBase& stream, const StoredPlace& place, const StoredForm& form,
+                            const DSTotallerInfo& info, TotalsHost& host,
+                            std::unique_ptr<DSTotaller>& totaller, CZStatusSink* sink = nullptr);
+    // The stored names of the outermost groups don't hold any more.
+    void dropNameTables();
+    // Memory that the next question brings back.
+    void releaseBuffers();
+
+private:
+    friend class TotallerGroup;
+    struct State;
+
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace varnock
