@@ -1,0 +1,146 @@
+// What a host has done with a whole report: printing, exporting, reading its records, rendering its pages for
+// a viewer. The document that runs a report owns one request.
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "export/options/export_option_values.h"
+#include "foundation/containers/option_map.h"
+#include "foundation/errors/error_number.h"
+#include "platform/com/variant.h"
+#include "platform/memory/handle_table.h"
+
+namespace varnock {
+
+class DataDocument;
+class DSReportParameters;
+class ExportJobContext;
+class GroupPath;
+class RDFieldDefinition;
+class RunningReport;
+struct ExportModuleChoice;
+struct PageRequestContext;
+
+enum class PrintingProgress : LONG {
+    notStarted = 1,
+    inProgress = 2,
+    completed = 3,
+    failed = 4,
+    cancelled = 5,
+    halted = 6
+};
+
+// Operations that answer an HRESULT leave error information in the name of `caller`, and their outcome in the
+// status. A user's cancel is no failure. A `view` of none is the whole report. Only `cancelPrinting` may be
+// called from another thread.
+class ExportRequest {
+public:
+    explicit ExportRequest(DataDocument& document);
+    ~ExportRequest();
+    ExportRequest(const ExportRequest&) = delete;
+    ExportRequest& operator=(const ExportRequest&) = delete;
+
+    // --- State. The document's sections are suspended while the status is `inProgress`.
+    PrintingProgress status() const noexcept { return status_; }
+    void setStatus(PrintingProgress status);
+    // None between jobs.
+    ExportJobContext* activeJob() const noexcept;
+    // Of the job that runs, or else of the last one.
+    LONG getRecordsRead();
+    LONG getRecordsSelected();
+    LONG getRecordsPrinted();
+    void cancelPrinting();
+
+    // 0 for none.
+    HRESULT setDialogParentWindow(const IID& caller, Handle window);
+    Handle dialogParentWindow() const noexcept { return parentWindow_; }
+    bool enableParameterPrompting = true;
+    bool displayProgressDialog = true;
+
+    // --- Export.
+    ExportOptionValues& getExportOptionValues() noexcept { return options_; }
+    HRESULT setExcelAreaGroupNumber(const IID& caller, std::int16_t number);
+    HRESULT promptForExportOptions(const IID& caller);
+    // A missing argument prompts.
+    HRESULT exportReport(const VARIANT& promptUser, const IID& caller);
+    HRESULT exportWithDialog(const PageRequestContext* view, const IID& caller);
+    HRESULT exportToArray(const PageRequestContext* view, VARIANT& bytes, const IID& caller);
+
+    // --- Printing; into a file when one is named.
+    HRESULT printOut(const VARIANT& promptUser, const VARIANT& numberOfCopy, const VARIANT& collated,
+                     const VARIANT& startPageN, const VARIANT& stopPageN, const IID& caller,
+                     TextView printFileName = {});
+    HRESULT printWithDialog(const PageRequestContext* view, const IID& caller);
+
+    // --- Records and the query.
+    // The values of the report's parameters, made or brought up to date.
+    ErrorNumber getParameters(bool prompt, DSReportParameters*& parameters);
+    HRESULT refreshData(const IID& caller, bool discard);
+    void discardSavedData();
+    HRESULT countPages(const IID& caller, LONG& count);
+    // An empty text gets the query; any other becomes the query.
+    HRESULT sqlQueryString(const IID& caller, CString& text);
+    // Rows count from 1. The columns are the given fields, then the formulas that are in use.
+    HRESULT getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows,
+                        std::span<RDFieldDefinition* const> fields);
+
+    // --- Pages for viewers. `formula` becomes the record selection when it differs from the one given
+    // before.
+    DWORD getImageOptions() const;
+    void setImageOptions(DWORD options);
+    DWORD getValueFormatOptions() const;
+    void setValueFormatOptions(DWORD options);
+    DWORD getPlaceHolderOptions() const;
+    void setPlaceHolderOptions(DWORD options);
+    void setExtendedRenderOptions(bool on);
+
+    HRESULT setSelectionFormula(TextView formula, const IID& caller);
+    HRESULT renderPageEpf(const PageRequestContext* view, LONG page, VARIANT& bytes, TextView formula,
+                          const IID& caller);
+    // The caller removes the file.
+    HRESULT writePageFile(const PageRequestContext* view, LONG page, CString& path, const IID& caller);
+    // `page` becomes the one that was reached, 0 after a cancel.
+    HRESULT formatToPage(const PageRequestContext* view, LONG& page, const IID& caller);
+    HRESULT getLastPageNumber(const PageRequestContext* view, TextView formula, LONG& page,
+                              const IID& caller);
+    HRESULT isTotalPageCountMissing(const PageRequestContext* view, LONG page, bool& missing,
+                                    const IID& caller);
+    // 0 for a group that isn't there.
+    HRESULT getPageNumberForGroup(const PageRequestContext* view, TextView formula, const GroupPath& group,
+                                  LONG& page, const IID& caller);
+    HRESULT searchForText(const PageRequestContext* view, TextView formula, TextView text, bool backward,
+                          LONG& page, const IID& caller);
+    // `object` is a place among the page's sections: where the search begins, and where it ended.
+    HRESULT searchWithFormula(const PageRequestContext* view, TextView formula, TextView searchFormula,
+                              LONG& page, LONG& object, const IID& caller);
+    HRESULT drill(const PageRequestContext* view, TextView formula, LONG page, POINT point,
+                  PageRequestContext& drilled, const IID& caller);
+    // `nodeCounts` is missing, or an array with the most nodes for each level.
+    HRESULT renderTotallerEtf(const PageRequestContext* view, TextView formula, const GroupPath& root,
+                              LONG startingChild, LONG levelCount, const VARIANT& nodeCounts, VARIANT& bytes,
+                              const IID& caller);
+    // The caller removes the file.
+    HRESULT writeTotallerFile(const PageRequestContext* view, const GroupPath& root, LONG startingChild,
+                              LONG levelCount, const VARIANT& nodeCounts, CString& path, const IID& caller);
+
+private:
+    HRESULT exportPrompted(const PageRequestContext* view, const IID& caller);
+    HRESULT exportByOptions(const PageRequestContext* view, const IID& caller);
+
+    DataDocument& document_;
+    PrintingProgress status_ = PrintingProgress::notStarted;
+    Handle parentWindow_ = 0;
+    ExportOptionValues options_;
+    CZMapDWordToDWord renderOptions_;
+    CString selectionFormula_;
+    std::unique_ptr<RunningReport> report_;
+};
+
+// The file's bytes as an array; the file is removed. Only VT_ARRAY | VT_UI1 is served.
+HRESULT makeRenderResult(TextView path, VARIANT& result, VARTYPE resultType);
+
+// Ends and forgets the export modules; the next export looks for them again.
+void unloadExportModules();
+
+}  // namespace varnock

@@ -1,0 +1,39 @@
+// Turns rendered pages and group trees into HTML, through the module "oxlate32".
+#pragma once
+
+#include <span>
+
+#include "platform/base/results.h"
+#include "platform/modules/loader.h"
+
+struct TranslatorOptions;
+
+namespace varnock {
+
+// Every failure is E_FAIL.
+class PageTranslator {
+public:
+    PageTranslator() = default;
+    ~PageTranslator() { unload(); }
+    PageTranslator(const PageTranslator&) = delete;
+    PageTranslator& operator=(const PageTranslator&) = delete;
+
+    // Does nothing when the module is loaded.
+    HRESULT load();
+    void unload();
+
+    // Styles are numbered as hosts know them.
+    HRESULT translatePage(TextView sourceFile, TextView targetFile, std::span<const LONG> groupPath,
+                          LONG pageStyle, LONG toolbarStyle, bool drillDownLinks, TextView baseUrl);
+    HRESULT translateGroupTree(TextView sourceFile, TextView targetFile, std::span<const LONG> rootPath,
+                               std::span<const LONG> openPath, bool drillDownLinks, TextView baseUrl);
+
+private:
+    HRESULT translate(WORD kind, TextView sourceFile, TextView targetFile, std::span<const LONG> path,
+                      TextView baseUrl, const TranslatorOptions& options);
+
+    LoadedModule module_;
+    CString imageFolder_;
+};
+
+}  // namespace varnock
