@@ -1,0 +1,66 @@
+// Which part of a report's records a drill-down shows.
+#pragma once
+
+#include <memory>
+
+#include "fields/definitions/field_reference.h"
+#include "fields/values/value_copy.h"
+#include "foundation/containers/association_item.h"
+#include "model/groups/group_path.h"
+
+namespace varnock {
+
+class RDFieldManagerBase;
+
+class DSDrillDownParameters : public CZAssociationItem {
+    VARNOCK_RUNTIME_CLASS(DSDrillDownParameters)
+
+    static constexpr WORD noLevel = 0xFFFF;
+
+    // A field and the value that the group has in it.
+    class Condition {
+    public:
+        RDFieldDefinition* field() const noexcept { return field_.get(); }
+        const void* value() const noexcept { return value_.get(); }
+        void set(RDFieldDefinition* field, const void* value);
+
+    private:
+        friend class DSDrillDownParameters;
+        explicit Condition(CZObject* owner) : field_(FieldClaim::hold, owner) {}
+
+        FieldReference field_;
+        ValueCopy value_;
+    };
+
+    DSDrillDownParameters() = default;
+    DSDrillDownParameters(const DSDrillDownParameters& other);
+    DSDrillDownParameters& operator=(const DSDrillDownParameters& other);
+
+    // The totaller that finds the group sets all of these. The two numbers tell the group's records; they
+    // become 0 and -1 when a condition loses its value.
+    WORD level = noLevel;
+    LONG firstNumber = -1;
+    LONG secondNumber = -1;
+    WORD option = 0;
+    Condition firstCondition{this};
+    Condition secondCondition{this};
+    GroupPath groupPath;
+
+    // The same path.
+    bool isEqual(const CZObject& other) const override;
+    // The key is the address of other parameters, which have the same path, level, numbers and option.
+    bool matchesKey(WordParam key) const override;
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream, const RDFieldManagerBase& fields);
+    ErrorNumber loadArchive(CArchive& archive) override;
+    // None where the archive has none.
+    static ErrorNumber readFromArchive(CArchive& archive, std::unique_ptr<DSDrillDownParameters>& parameters);
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+
+private:
+    void fields(RecordFields& record, const RDFieldManagerBase* manager);
+};
+
+}  // namespace varnock

@@ -1,0 +1,103 @@
+// The values that were given for one parameter, for one run.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "foundation/containers/association_item.h"
+#include "rows/values/data_values.h"
+
+namespace varnock {
+
+class RDFieldManagerInterface;
+class RDPromptingVarFieldDefinition;
+class RecordFields;
+
+// Single values, or ranges with the flags of formula/value.h. A change of the field's type or options, and
+// its end, leave the set without field and values.
+class DSPromptingVarValue : public CZAssociationItem {
+    VARNOCK_RUNTIME_CLASS(DSPromptingVarValue)
+
+    struct Range {
+        const void* lower = nullptr;
+        const void* upper = nullptr;
+        BYTE flags = 0;
+    };
+
+    DSPromptingVarValue() = default;
+    explicit DSPromptingVarValue(RDPromptingVarFieldDefinition* field) { setParameterField(field); }
+    DSPromptingVarValue(RDPromptingVarFieldDefinition* field, const void* value);
+    DSPromptingVarValue(const DSPromptingVarValue& other) : CZAssociationItem(other) {
+        copyValuesFrom(other);
+    }
+    DSPromptingVarValue& operator=(const DSPromptingVarValue&) = delete;
+
+    RDPromptingVarFieldDefinition* getParameterField() const noexcept;
+    // Decides whether the set holds ranges; single values go when it does.
+    void setParameterField(RDPromptingVarFieldDefinition* field);
+    // The key is the number of the parameter.
+    bool matchesKey(WordParam key) const override;
+    // That of the values.
+    ValueType valueType() const noexcept { return type_; }
+    bool holdsRanges() const noexcept { return holdsRanges_; }
+    // Somebody has answered, if only with a null.
+    bool isGiven() const noexcept { return given_; }
+    void setGiven(bool given) noexcept { given_ = given; }
+
+    // --- Raw values of the field's type; each replaces the others where the field allows only one. None
+    // gives a null. In a set of ranges, a single value is the range from itself to itself.
+    void setSingleValue(const void* value);
+    void addValue(const void* value);
+    // notSupported for a set of single values.
+    ErrorNumber addRange(const void* lower, const void* upper, BYTE flags);
+    void clearValues();
+    // With the field.
+    void copyValuesFrom(const DSPromptingVarValue& source);
+
+    // --- None beyond the end. Each range counts as two values, the lower one first.
+    std::size_t getValueCount() const noexcept { return values_.size(); }
+    DSCachedDataValue* getValueObjectAt(std::size_t index) const noexcept;
+    const void* getValueDataAt(std::size_t index) const noexcept;
+    // None for a set of ranges.
+    DSCachedDataValue* getDiscreteValueAt(std::size_t index) const noexcept;
+    const void* getDiscreteValueData(std::size_t index) const noexcept;
+    std::size_t getRangeCount() const noexcept { return holdsRanges_ ? values_.size() / 2 : 0; }
+    Range getRangeAt(std::size_t index) const noexcept;
+    const std::vector<BYTE>& rangeFlags() const noexcept { return rangeFlags_; }
+
+    // A null was chosen.
+    bool isEmptyButSet() const;
+    // The report still needs the field, and in the form that the set has.
+    bool isCurrent(bool requireValues) const;
+    bool hasEqualValues(const DSPromptingVarValue& other) const;
+
+    // --- A set without a field can't be saved, unless it waits for one.
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream, const RDFieldManagerInterface& fields);
+    // Where the fields aren't there yet: the values wait for `resolveParameterField`.
+    ErrorNumber loadUnresolved(TslvStream& stream);
+    ErrorNumber resolveParameterField(const RDFieldManagerInterface& fields);
+    ErrorNumber loadArchive(CArchive& archive) override;
+    // None where the archive has none.
+    static ErrorNumber readFromArchive(CArchive& archive, std::unique_ptr<DSPromptingVarValue>& value);
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+
+private:
+    struct Stored;
+
+    void appendValue(const void* value);
+    void makeRoomForAnother();
+    Stored describe() const;
+    ErrorNumber take(const Stored& stored, const RDFieldManagerInterface& fields);
+
+    FieldReference field_{FieldClaim::hold, this};
+    ValueType type_ = ValueType::none;
+    std::vector<CountedPtr<DSCachedDataValue>> values_;
+    std::vector<BYTE> rangeFlags_;
+    bool holdsRanges_ = false;
+    bool given_ = false;
+    std::shared_ptr<const Stored> pending_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,137 @@
+// Who hears how far reading, formatting, printing and exporting have come.
+#pragma once
+
+#include <functional>
+#include <mutex>
+
+#include "foundation/objects/status_sink.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+// What has begun, as the number of the message that tells it.
+enum class StatusStage : WORD {
+    accessingDatabase = 16985,
+    sortingRecords = 16983,
+    totallingRecords = 16984,
+    countingPages = 17479,
+    selectingRecords = 17487,
+    evaluatingFormulas = 17488,
+    loadingSavedData = 17460,
+    loadingSavedRecords = 17461,
+    loadingTotals = 17462,
+    loadingSortIndex = 17463,
+    savingData = 17465,
+    savingRecords = 17466,
+    savingTotals = 17467,
+    savingSortIndex = 17468,
+    buildingIndexes = 17483,
+    loadingIndexes = 17484,
+    savingIndexes = 17485,
+    storingGroups = 17481,
+    processingSubreports = 17489,
+    processingGrids = 17491,
+    readingOlapCube = 17291
+};
+
+// Hears everything and does nothing. Counted: holders keep it in a CountedPtr.
+class DSStatusSink : public CZStatusSink {
+    VARNOCK_RUNTIME_CLASS(DSStatusSink)
+
+    // A task begins with `reset`, and ends with `reset` and `finishTask`.
+    virtual void reset() {}
+    virtual void finishTask() {}
+    virtual void stageNotice(StatusStage) {}
+
+    // The flags say that the records come from an older file, or from the saved records of the last run.
+    virtual void readingRecords(DWORD /*selected*/, DWORD /*read*/, bool /*fromOlderFile*/,
+                                bool /*fromSavedRecords*/) {}
+    virtual void setTotalRecords(DWORD /*count*/) {}
+    virtual void recordProgress(DWORD /*index*/, DWORD /*total*/) {}
+    virtual void countProgress(DWORD /*done*/, DWORD /*total*/) {}
+    // These two change only the text.
+    virtual void showCountOf(DWORD /*first*/, DWORD /*second*/) {}
+    virtual void showPairNotice(DWORD /*first*/, DWORD /*second*/) {}
+    virtual void gridCellProgress(DWORD /*done*/, DWORD /*total*/) {}
+
+    virtual void generatingPage(DWORD /*page*/) {}
+    virtual void formattingPage(DWORD /*page*/) {}
+    virtual void pageOfPages(WORD /*page*/, WORD /*pageCount*/) {}
+
+    // Around the processing of records in the background.
+    virtual void setIdle(bool) {}
+};
+
+// Keeps the latest text and counts of a job, for readers on any thread.
+class DSSyncStatusSink final : public DSStatusSink {
+    VARNOCK_RUNTIME_CLASS(DSSyncStatusSink)
+
+    struct Status {
+        CString text;
+        DWORD current = 0;
+        DWORD total = 0;
+        bool idle = true;
+    };
+
+    // `poll` runs after each change, outside the lock: the job's document lets waiting messages through
+    // there.
+    explicit DSSyncStatusSink(std::function<void()> poll = {}) : poll_(std::move(poll)) {}
+
+    Status status() const;
+
+    void reset() override;
+    void stageNotice(StatusStage stage) override;
+    void reportScaledProgress(DWORD done, DWORD expected, DWORD scale, WORD message) override;
+    void readingRecords(DWORD selected, DWORD read, bool fromOlderFile, bool fromSavedRecords) override;
+    void setTotalRecords(DWORD count) override;
+    void recordProgress(DWORD index, DWORD total) override;
+    void countProgress(DWORD done, DWORD total) override;
+    void showCountOf(DWORD first, DWORD second) override;
+    void showPairNotice(DWORD first, DWORD second) override;
+    void gridCellProgress(DWORD done, DWORD total) override;
+    void generatingPage(DWORD page) override;
+    void formattingPage(DWORD page) override;
+    void pageOfPages(WORD page, WORD pageCount) override;
+    void setIdle(bool idle) override;
+
+private:
+    template <class Change>
+    void change(Change&& apply);
+    void showText(CString text);
+
+    std::function<void()> poll_;
+    mutable std::mutex lock_;
+    Status status_;
+};
+
+// Composes the texts of pages for a status bar.
+class DSStatusBarStatusSink final : public DSStatusSink {
+    VARNOCK_RUNTIME_CLASS(DSStatusBarStatusSink)
+
+    using Pane = std::function<void(const CString&)>;
+
+    explicit DSStatusBarStatusSink(bool withFirstPrefix = false, bool withSecondPrefix = false)
+        : withFirstPrefix_(withFirstPrefix), withSecondPrefix_(withSecondPrefix) {}
+
+    // Without a pane nothing is shown.
+    void attach(Pane pane, CString firstPrefix, CString secondPrefix);
+
+    void generatingPage(DWORD page) override;
+    void formattingPage(DWORD page) override;
+
+private:
+    void show(WORD message, DWORD page) const;
+
+    bool withFirstPrefix_;
+    bool withSecondPrefix_;
+    Pane pane_;
+    CString firstPrefix_;
+    CString secondPrefix_;
+};
+
+// When the data was read, for people: the date or "Today", then the time.
+CString formatDateTimeText(LONG day, LONG time, bool withSeconds);
+// Whether to print what was read before the user cancelled. No, where nobody can be asked.
+bool askUseDataReadSoFar();
+
+}  // namespace varnock

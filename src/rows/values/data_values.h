@@ -1,0 +1,101 @@
+// Single values of fields that outlive their record: for parameters, grids, formatted objects and hosts.
+// Whoever reads record after record takes bare pointers from the record buffer instead.
+#pragma once
+
+#include "fields/definitions/field_reference.h"
+#include "fields/values/data_value.h"
+#include "fields/values/value_copy.h"
+#include "rows/values/field_values.h"
+#include "rows/values/memo_blob_value.h"
+
+namespace varnock {
+
+// Counted, and used by one thread at a time.
+class DSDataValue : public DSFieldDataValue {
+public:
+    DSDataValue(const DSDataValue&) = delete;
+    DSDataValue& operator=(const DSDataValue&) = delete;
+
+    // None when the field has gone; the value keeps its type.
+    RDFieldDefinition* getFieldDefinition() const noexcept { return field_.get(); }
+    ValueType valueType() const final { return type_; }
+    // The bytes of a blob; none for other values and after a failure.
+    virtual GlobalBlockPtr getGlobalHandle() { return nullptr; }
+
+    // By the order of the field's report. A value that can't be had is an error of the report's document, and
+    // equal to all others.
+    int compareValue(DSFieldDataValue& other);
+    bool isEqualValue(DSFieldDataValue& other);
+    bool isLessThan(DSFieldDataValue& other) { return compareValue(other) < 0; }
+    bool isGreaterThan(DSFieldDataValue& other) { return compareValue(other) > 0; }
+    // The value is a text, whatever the type of its field.
+    void setCompareAsText() noexcept { type_ = ValueType::string; }
+
+    void addRef() final { ++refCount_; }
+    void release() final {
+        if (--refCount_ == 0) delete this;
+    }
+
+protected:
+    DSDataValue(const RDFieldDefinition* field, ValueType type);
+    ~DSDataValue() override = default;
+    void setField(RDFieldDefinition* field, ValueType type);
+
+private:
+    FieldReference field_{FieldClaim::observe};
+    ValueType type_;
+    DWORD refCount_ = 0;
+};
+
+using DataValuePtr = CountedPtr<DSDataValue>;
+
+// With a copy of its own.
+class DSCachedDataValue final : public DSDataValue {
+public:
+    static CountedPtr<DSCachedDataValue> create(const RDFieldDefinition& field, const void* value);
+    // For a value that isn't of its field's type, or has no field.
+    static CountedPtr<DSCachedDataValue> create(const RDFieldDefinition* field, ValueType type,
+                                                const void* value);
+
+    const void* get() const noexcept { return value_.get(); }
+    ErrorNumber getValue(const void*& value) override {
+        value = get();
+        return errors::none;
+    }
+    void setValue(const void* value);
+
+    // In the oldest files, both ways.
+    ErrorNumber loadArchive(CArchive& archive);
+
+private:
+    using DSDataValue::DSDataValue;
+
+    ValueCopy value_;
+};
+
+// A memo, blob or long text, which is read when it is first asked for.
+class DSSpilledDataValue final : public DSDataValue {
+public:
+    static CountedPtr<DSSpilledDataValue> create(const RDFieldDefinition& field, DSMemoBlobValue value);
+
+    // In bytes.
+    DWORD size() const noexcept { return value_.size(); }
+    ErrorNumber getValue(const void*& value) override;
+    GlobalBlockPtr getGlobalHandle() override;
+
+private:
+    using DSDataValue::DSDataValue;
+
+    DSMemoBlobValue value_;
+};
+
+// A field's value as hosts get it.
+struct DSFieldValueHolder {
+    DSFieldValueHolder(const RDFieldDefinition& field, DataValuePtr value);
+
+    CString formulaForm;
+    DataValuePtr value;  // none for a null
+    FieldReference field;
+};
+
+}  // namespace varnock

@@ -1,0 +1,53 @@
+// The values that are too large for a record's image: memos, blobs and long texts.
+#pragma once
+
+#include <functional>
+#include <span>
+
+#include "fields/value_types.h"
+#include "foundation/errors/error_number.h"
+#include "platform/memory/global_blocks.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+// In memory, or still in the saved data. Copies share the memory. A new one is a null.
+class DSMemoBlobValue {
+public:
+    // Fills the whole of the room. It must keep alive whatever it reads from.
+    using Reader = std::function<ErrorNumber(std::span<BYTE> room)>;
+
+    explicit DSMemoBlobValue(ValueType type = ValueType::string, DWORD slotOffset = 0)
+        : type_(type), slotOffset_(slotOffset) {}
+
+    ValueType valueType() const noexcept { return type_; }
+    // Of the field's place in its image.
+    DWORD slotOffset() const noexcept { return slotOffset_; }
+    // In bytes, with the closing zero of a text; 0 for a null.
+    DWORD size() const noexcept { return size_; }
+    bool isLoaded() const noexcept { return !reader_; }
+
+    // Each replaces what was there.
+    void setMemoData(CString text);
+    void setBlobData(GlobalBlockPtr blob);
+    // The caller has checked the size against the bytes that there are.
+    void setSource(DWORD size, Reader reader);
+    void freeData();
+
+    // Reads from the source, once.
+    ErrorNumber load();
+    // These are empty until the value is loaded.
+    const CString& getMemoData() const noexcept { return text_; }
+    const GlobalBlockPtr& getBlobData() const noexcept { return blob_; }
+    std::span<const BYTE> bytes() const noexcept;
+
+private:
+    ValueType type_;
+    DWORD slotOffset_;
+    DWORD size_ = 0;
+    CString text_;
+    GlobalBlockPtr blob_;
+    Reader reader_;
+};
+
+}  // namespace varnock
