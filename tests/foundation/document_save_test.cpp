@@ -165,6 +165,7 @@ TEST_F(DocumentSave, SavesWhereTheFolderAllowsNoNewFile) {
     becomeUser(65534);
     fill(u"c", 5000);
     EXPECT_FALSE(report->saveDocument(path, 0));
+    EXPECT_GE(getCurrentError()->getMessage().find(report->path()), 0) << "the error names the copy";
     EXPECT_EQ(letterInFile(), u"b");
     EXPECT_NE(report->path(), path) << "it goes on in the temporary folder";
     EXPECT_THAT(shown.texts, ElementsAre(CString(u"The document could not be saved in ") + path +

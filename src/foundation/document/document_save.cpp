@@ -7,6 +7,7 @@
 #include "foundation/files/file_replace.h"
 #include "foundation/files/path_text.h"
 #include "foundation/text/message_box.h"
+#include "foundation/text/message_texts.h"
 #include "platform/files/native_path.h"
 #include "platform/files/overwrite_file.h"
 
@@ -121,6 +122,12 @@ bool CZDoc::saveInPlace(DWORD flags) {
         }
     });
     if (error) reportError(error);
+    if (!replaced) {
+        // Hosts see no message box, and must learn where the only copy of their changes is.
+        CString whereSaved;
+        loadFormattedMessage(whereSaved, messages::savedElsewhere, target, written);
+        reportError(setError(errors::accessDenied, 0, whereSaved));
+    }
     return replaced;
 }
 
@@ -128,7 +135,9 @@ CString CZDoc::writeBeside(TextView target, DWORD flags) {
     CZFile beside;
     if (beside.createTempFile(target, CFile::modeReadWrite | CFile::shareExclusive)) return {};
     const CString name = beside.name();
-    if (beside.close()) return {};
+    // Only its name is wanted: the new file takes it when it is complete, so a killed save leaves nothing.
+    const ErrorNumber notClosed = beside.close();
+    if (safeRemoveFile(name) || notClosed) return {};
 
     const SaveFlags saving(*this, false, true);
     const ErrorNumber error = guarded([&] {
