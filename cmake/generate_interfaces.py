@@ -24,7 +24,13 @@ TYPES = {
     'OLE_COLOR': ('COLORREF', 'VT_I4'),
     'IDispatch': ('IDispatch*', 'VT_DISPATCH'),
     'IUnknown': ('IUnknown*', 'VT_UNKNOWN'),
+    'IFontDisp': ('IFontDisp*', 'VT_DISPATCH'),
+    'IPictureDisp': ('IPictureDisp*', 'VT_DISPATCH'),
 }
+# The types of that table which platform/com/stock_objects.interfaces describes.
+STOCK_OBJECTS = {'IFontDisp', 'IPictureDisp'}
+# What a member gets in place of an argument of that type.
+READERS = {'BSTR': 'bstrView({})', 'VARIANT_BOOL': '{} != 0', 'VARIANT': 'Argument({})'}
 KINDS = {
     'get': 'DISPATCH_PROPERTYGET',
     'put': 'DISPATCH_PROPERTYPUT',
@@ -32,11 +38,15 @@ KINDS = {
     'method': 'DISPATCH_METHOD',
 }
 PASSING = ('in', 'optional', 'inout', 'out')
-RESERVED = {'default', 'delete', 'new', 'operator', 'register', 'template', 'this', 'private', 'public', 'class'}
+RESERVED = {'default', 'delete', 'new', 'operator', 'register', 'template', 'this', 'private', 'public', 'class',
+            'export', 'out', 'call', 'iid'}
+# The folder whose interfaces get faces.
+FACED_FOLDER = 'automation'
 MAX_PARAMETERS = 16
 GUID = r'\{([0-9A-Fa-f]{8})-([0-9A-Fa-f]{4})-([0-9A-Fa-f]{4})-([0-9A-Fa-f]{4})-([0-9A-Fa-f]{12})\}'
-HEADING = re.compile(rf'(enum|block) (\w+)$|(dual|custom|events) (\w+) {GUID}$|class (\w+) {GUID} (\w+)( \w+)?$')
-MEMBER = re.compile(r'((?:(?:get|put|putref) )*(?:get|put|putref|method))\s+(-?\d+|0x[0-9A-Fa-f]+)?\s*'
+HEADING = re.compile(rf'(enum|block) (\w+)$|(dual|custom|events|declare) (\w+) {GUID}$|'
+                     rf'class (\w+) {GUID} (\w+)( \w+)?$')
+MEMBER = re.compile(r'((?:(?:get|put|putref) )*(?:get|put|putref|method))\s+(0x[0-9A-Fa-f]+|-?\d+)?\s*'
                     r'([A-Za-z_]\w*)\s*(?:\((.*)\))?\s*(\w+)?$')
 PARAMETER = re.compile(r'(?:(in|optional|inout|out)\s+)?(\w+)\s+(\w+)(?:\s*=\s*(-?\w+))?$')
 
@@ -59,6 +69,12 @@ class Member:
 
     def method(self):
         return self.name if self.kind == 'method' else f'{self.kind}_{self.name}'
+
+
+@dataclass
+class Inclusion:
+    block: str
+    place: str
 
 
 @dataclass
@@ -104,9 +120,10 @@ def parse_members(line, needs_id):
     for kind in kinds.split():
         taken = parse_parameters(parameters)
         if kind.startswith('put'):
-            if not result:
+            if result:
+                taken.append(Parameter(result, 'value'))
+            elif not taken:
                 raise Fault(f'{name} has no type')
-            taken.append(Parameter(result, 'value'))
         if len(taken) > MAX_PARAMETERS:
             raise Fault(f'{name} has more than {MAX_PARAMETERS} parameters')
         yield Member(kind, int(number or '0', 0), name, taken, '' if kind.startswith('put') else result or '')
@@ -116,6 +133,7 @@ class Descriptions:
     def __init__(self, root):
         self.root = root
         self.types = {}
+        self.declared = {}
 
     def read(self, file):
         current = None
@@ -125,7 +143,7 @@ class Descriptions:
                 continue
             try:
                 if text[0].isspace():
-                    self.add_line(current, text.strip())
+                    self.add_line(current, text.strip(), f'{file}:{number}')
                 else:
                     current = self.add_heading(text, file)
             except Fault as fault:
@@ -143,12 +161,16 @@ class Descriptions:
         else:
             made = Type('class', groups[9], file, guid_of(groups[10:15]), interface=groups[15],
                         events=(groups[16] or '').strip())
-        if made.name in self.types or made.name in TYPES:
+        if made.kind == 'declare':
+            made.kind = 'dual'
+            self.declared.setdefault(made.name, made)
+            return None
+        if made.name in self.types or made.name in TYPES.keys() - STOCK_OBJECTS:
             raise Fault(f'{made.name} is described twice')
         self.types[made.name] = made
         return made
 
-    def add_line(self, current, text):
+    def add_line(self, current, text, place):
         if not current or current.kind == 'class':
             raise Fault(f'"{text}" belongs to nothing')
         words = text.split()
@@ -157,12 +179,35 @@ class Descriptions:
                 raise Fault(f'"{text}" is no name with its value')
             current.members.append((words[0], int(words[1], 0)))
         elif words[0] == 'include':
-            block = self.types.get(words[1])
-            if not block or block.kind != 'block':
-                raise Fault(f'there is no block {words[1]} before this line')
-            current.members += block.members
+            current.members.append(Inclusion(words[1], place))
         else:
             current.members += parse_members(text, current.kind != 'custom')
+
+    def finish(self):
+        """When all files are read."""
+        for name, declared in self.declared.items():
+            self.types.setdefault(name, declared)
+        for type_ in self.types.values():
+            type_.members = list(self.with_blocks(type_, ()))
+            if type_.kind == 'dual':
+                self.check_numbers(type_)
+
+    def with_blocks(self, type_, including):
+        for member in type_.members:
+            if not isinstance(member, Inclusion):
+                yield member
+                continue
+            block = self.types.get(member.block)
+            if not block or block.kind != 'block' or member.block in including:
+                sys.exit(f'{member.place}: there is no block {member.block} to include')
+            yield from self.with_blocks(block, (*including, member.block))
+
+    @staticmethod
+    def check_numbers(interface):
+        names = {}
+        for member in interface.members:
+            if names.setdefault(member.id, member.name) != member.name:
+                sys.exit(f'{interface.file}: {names[member.id]} and {member.name} of {interface.name} have one number')
 
     # --- C++
 
@@ -174,31 +219,41 @@ class Descriptions:
     def cpp_type(self, name, user):
         if name in TYPES:
             return TYPES[name][0]
-        return name if self.find(name, user).kind == 'enum' else name + '*'
+        return 'host::' + name if self.find(name, user).kind == 'enum' else name + '*'
 
     def description(self, name, user):
         if not name:
             return '{}'
+        if name in STOCK_OBJECTS:
+            return f'{{VT_DISPATCH, nullptr, &{name}::description}}'
         if name in TYPES:
             return f'{{{TYPES[name][1]}}}'
         used = self.find(name, user)
         if used.kind == 'enum':
-            return f'{{VT_I4, &describe{name}}}'
+            return f'{{VT_I4, &host::describe{name}}}'
         return f'{{{"VT_UNKNOWN" if used.kind == "custom" else "VT_DISPATCH"}, nullptr, &{name}::description}}'
 
-    def include_path(self, file):
+    def include_path(self, file, ending='_interfaces.h'):
         path = file.relative_to(self.root)
-        return path.with_name(path.stem + '_interfaces.h')
+        return path.with_name(path.stem + ending)
 
-    def used_types(self, described):
+    @staticmethod
+    def used_names(described):
         names = set()
         for type_ in described:
             if type_.kind in ('dual', 'custom', 'events'):
                 for member in type_.members:
                     names.update([p.type for p in member.parameters] + [member.result])
             names.update([type_.interface, type_.events])
-        names -= TYPES.keys() | {''}
-        return [self.find(name, described[0]) for name in sorted(names)]
+        return names - {''}
+
+    def used_types(self, described):
+        return [self.find(name, described[0]) for name in sorted(self.used_names(described) - TYPES.keys())]
+
+    def includes(self, file, described):
+        """Of the other files whose types these use."""
+        headers = {self.include_path(used.file) for used in self.used_types(described) if used.file != file}
+        return [f'#include "{header}"' for header in sorted(headers)]
 
     def signature(self, member, user):
         parameters = []
@@ -207,20 +262,25 @@ class Descriptions:
             parameters.append(f'{self.cpp_type(parameter.type, user)}{pointer} {parameter.name}')
         if member.result:
             parameters.append(f'{self.cpp_type(member.result, user)}* out')
-        return f'virtual HRESULT {member.method()}({", ".join(parameters)}) = 0;'
+        return f'HRESULT {member.method()}({", ".join(parameters)})'
 
     def header(self, file, described):
         out = [f'// Made from {file.name}.', '#pragma once', '',
-               '#include "platform/com/interface_description.h"', '', 'namespace varnock {', '']
+               '#include "platform/com/interface_description.h"']
+        if self.used_names(described) & STOCK_OBJECTS:
+            out.append('#include "platform/com/stock_objects_interfaces.h"')
+        out += ['', 'namespace varnock {', '']
         for used in self.used_types(described):
-            out.append(f'enum {used.name} : LONG;' if used.kind == 'enum' else f'class {used.name};')
+            out.append(f'namespace host {{ enum {used.name} : LONG; }}' if used.kind == 'enum' else f'class {used.name};')
         for type_ in described:
             if type_.kind != 'block':
                 out.append('')
             if type_.kind == 'enum':
-                out.append(f'enum {type_.name} : LONG {{')
+                out += ['namespace host {', f'enum {type_.name} : LONG {{']
                 out += [f'    {name} = {value},' for name, value in type_.members]
-                out += ['};', f'extern const EnumerationDescription describe{type_.name};']
+                out += ['};', f'extern const EnumerationDescription describe{type_.name};',
+                        f'inline const EnumerationDescription& describe({type_.name}) {{ return describe{type_.name}; }}',
+                        '}  // namespace host']
             elif type_.kind == 'class':
                 out.append(f'extern const CoclassDescription describe{type_.name};')
             elif type_.kind != 'block':
@@ -231,7 +291,43 @@ class Descriptions:
                 if type_.kind == 'events':
                     out += [f'    static constexpr DISPID {m.name} = {m.id};' for m in type_.members]
                 else:
-                    out += ['    ' + self.signature(member, type_) for member in type_.members]
+                    out += [f'    virtual {self.signature(member, type_)} = 0;' for member in type_.members]
+                out.append('};')
+        return out + ['', '}  // namespace varnock', '']
+
+    def slot(self, member, user):
+        """Hands the call to the member of the same name; see automation/frame/member_frame.h."""
+        arguments = ['frame::selfOf<FaceObject>(*this)']
+        prepared = []
+        for p in member.parameters:
+            if p.passing == 'out':
+                prepared.append(f'frame::clear({p.name})')
+                arguments.append(f'Out(*{p.name})')
+            elif p.passing == 'inout':
+                prepared.append(p.name)
+                arguments.append('*' + p.name)
+            else:
+                arguments.append(READERS.get(p.type, '{}').format(p.name))
+        answer = f'FaceMembers::{member.name}({", ".join(arguments)})'
+        if member.result:
+            prepared.insert(0, 'frame::clear(out)')
+            body = f'frame::{"storeFlag" if member.result == "VARIANT_BOOL" else "store"}(out, {answer})'
+        else:
+            body = f'call.finish([&] {{ return {answer}; }})'
+        out = [f'{self.signature(member, user)} override {{']
+        if prepared:
+            out.append(f'    if (!frame::allOf({", ".join(prepared)})) return frame::missingPointer();')
+        return out + ['    const frame::Call call(static_cast<FaceObject&>(*this), iid);',
+                      f'    try {{ return {body}; }} catch (...) {{ return call.failure(); }}', '}']
+
+    def faces(self, file, described):
+        out = [f'// Made from {file.name}.', '#pragma once', '', '#include "automation/frame/member_frame.h"',
+               f'#include "{self.include_path(file)}"', *self.includes(file, described), '', 'namespace varnock {']
+        for type_ in described:
+            if type_.kind in ('dual', 'custom'):
+                out += ['', 'template <class FaceObject, class FaceMembers>',
+                        f'class {type_.name}Face : public {type_.name} {{', 'public:']
+                out += ['    ' + line for member in type_.members for line in self.slot(member, type_)]
                 out.append('};')
         return out + ['', '}  // namespace varnock', '']
 
@@ -257,10 +353,8 @@ class Descriptions:
         return out + [f'constexpr MemberDescription membersOf{type_.name}[] = {{'] + rows + ['};'] if rows else []
 
     def source(self, file, described):
-        headers = {self.include_path(used.file) for used in self.used_types(described)}
-        own = self.include_path(file)
-        out = [f'// Made from {file.name}.', f'#include "{own}"', '', '#include "platform/com/member_call.h"']
-        out += [f'#include "{header}"' for header in sorted(headers - {own})]
+        out = [f'// Made from {file.name}.', f'#include "{self.include_path(file)}"', '',
+               '#include "platform/com/member_call.h"', *self.includes(file, described)]
         out += ['', 'namespace varnock {', '', 'namespace {']
         for type_ in described:
             if type_.kind == 'enum':
@@ -272,7 +366,7 @@ class Descriptions:
         for type_ in described:
             name = type_.name
             if type_.kind == 'enum':
-                out.append(f'constinit const EnumerationDescription describe{name}{{u"{name}", membersOf{name}}};')
+                out.append(f'constinit const EnumerationDescription host::describe{name}{{u"{name}", membersOf{name}}};')
             elif type_.kind == 'class':
                 events = f'&{type_.events}::description' if type_.events else 'nullptr'
                 out.append(f'constinit const CoclassDescription describe{name}{{u"{name}", {type_.guid}, '
@@ -298,11 +392,14 @@ def main():
     descriptions = Descriptions(root)
     for file in files:
         descriptions.read(file)
+    descriptions.finish()
     for file in files:
         described = [type_ for type_ in descriptions.types.values() if type_.file == file]
         header = output / descriptions.include_path(file)
         write(header, descriptions.header(file, described))
         write(header.with_suffix('.cpp'), descriptions.source(file, described))
+        if file.relative_to(root).parts[0] == FACED_FOLDER:
+            write(output / descriptions.include_path(file, '_faces.h'), descriptions.faces(file, described))
 
 
 main()

@@ -22,7 +22,7 @@ class PictureSide final : public OutsideObject<IOutsidePicture> {
 };
 
 class ImageSide final : public OutsideObject<IOutsideImage> {
-    PROPERTY(OutsideImageKind, Kind)
+    PROPERTY(host::OutsideImageKind, Kind)
     PROPERTY(IOutsideImageData*, Data)
     PROPERTY(double, HorizontalScale)
     PROPERTY(double, VerticalScale)

@@ -42,6 +42,14 @@ HRESULT setComErrorFromEngineError(const IID& interfaceId, ErrorNumber error) {
     return raiseAutomationError(interfaceId, number, message);
 }
 
+HRESULT setComErrorFromRootCause(const IID& interfaceId, ErrorNumber error) {
+    if (error == errors::memoryFull) return E_OUTOFMEMORY;
+    if (error == errors::notImplemented) return E_NOTIMPL;
+    const CZErrorInfoPtr chain = ensureCurrentError(error);
+    if (!chain) return setComErrorFromMessage(interfaceId, error);
+    return raiseAutomationError(interfaceId, chain->rootCode(), chain->getMessage());
+}
+
 HRESULT setComErrorFromMessage(const IID& interfaceId, ErrorNumber message) {
     CString text;
     loadFormattedMessage(text, message.value());

@@ -10,6 +10,8 @@ namespace varnock {
 HRESULT raiseAutomationError(const IID& interfaceId, ErrorNumber number, TextView description);
 // 14594 and 14593 have results of their own; any other number comes with the message of its innermost cause.
 HRESULT setComErrorFromEngineError(const IID& interfaceId, ErrorNumber error);
+// The same with the innermost cause, whether it has a message or not.
+HRESULT setComErrorFromRootCause(const IID& interfaceId, ErrorNumber error);
 // The message of that id, without inserts.
 HRESULT setComErrorFromMessage(const IID& interfaceId, ErrorNumber message);
 

@@ -3,7 +3,6 @@
 #include "fields/manager/stored_references.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
-#include "model/groups/sort_field_face.h"
 
 namespace varnock {
 
@@ -32,10 +31,6 @@ bool RDSortField::isEqual(const CZObject& other) const {
 
 OwnerDocument* RDSortField::getDocument() const {
     return getField() ? getField()->getDocument() : nullptr;
-}
-
-std::unique_ptr<CZProxy> RDSortField::createProxy() {
-    return std::make_unique<RDSortFieldProxy>(*this);
 }
 
 void RDSortField::update(CZObject* sender, DWORD hint1, WordParam) {

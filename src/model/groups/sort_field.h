@@ -28,7 +28,6 @@ class RDSortField : public CZObjectWithProxy {
     bool isEqual(const CZObject& other) const override;
     // That of the field; none without one.
     OwnerDocument* getDocument() const override;
-    std::unique_ptr<CZProxy> createProxy() override;
     // Goes with its field: the dependants hear of its end, and one of them deletes it.
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
 

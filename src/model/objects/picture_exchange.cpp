@@ -4,10 +4,10 @@
 #include "foundation/drawing/global_memory.h"
 #include "foundation/errors/error_chain.h"
 
+#include "model/document/report_document.h"
 #include "model/objects/ole_object.h"
 #include "model/objects/picture_exchange_interfaces.h"
 #include "model/report/report_definition.h"
-#include "model/document/report_document.h"
 #include "platform/com/class_registry.h"
 #include "platform/storage/storage.h"
 
@@ -104,7 +104,7 @@ HRESULT RDOleObject::exportToExchange(IOutsideReportObject* target) {
         return result;
     const GlobalBlockPtr bitmap = getBitmap();
     if (!bitmap) return E_UNEXPECTED;
-    if (const HRESULT result = image->put_Kind(outsideImageBitmap); failed(result)) return result;
+    if (const HRESULT result = image->put_Kind(host::outsideImageBitmap); failed(result)) return result;
     const CountedPtr<IStream> stream = queryInterface<IStream>(data.get());
     if (!stream) return E_FAIL;
     HRESULT result = stream->Write(bitmap->data(), static_cast<ULONG>(bitmap->size()), nullptr);
@@ -118,8 +118,8 @@ HRESULT RDOleObject::importFromExchange(IOutsideReportObject* source, bool direc
         return result;
     const CountedPtr<IOutsideImage> image = queryInterface<IOutsideImage>(source);
     if (!image) return E_FAIL;
-    OutsideImageKind kind{};
-    if (const HRESULT result = image->get_Kind(&kind); failed(result) || kind != outsideImageBitmap)
+    host::OutsideImageKind kind{};
+    if (const HRESULT result = image->get_Kind(&kind); failed(result) || kind != host::outsideImageBitmap)
         return result;
     CountedPtr<IOutsideImageData> data;
     if (const HRESULT result = image->get_Data(data.out()); failed(result)) return result;

@@ -12,6 +12,9 @@ enum class ReportChange : DWORD {
     objectDeleted = 1002,
     objectMoved = 1003,
     objectChanged = 1004,
+    database = 1009,
+    formulaAdded = 1010,
+    formulaDeleted = 1011,
     formulaText = 1012,
     fieldFormat = 1018,
     guidelines = 1019,
@@ -32,11 +35,19 @@ enum class ReportChange : DWORD {
     sectionSuppressed = 1049,
     suppressWithoutRecords = 1051,
     subreportMoved = 1052,
+    runningTotalDeleted = 1056,
+    runningTotalAdded = 1057,
+    sqlExpressionAdded = 1060,
+    sqlExpressionDeleted = 1061,
     sqlExpressionText = 1062,
     groupingOnServer = 1064,
     headersOnDrillDown = 1070,
     formulaEdited = 1075,
-    alerts = 1080
+    alerts = 1080,
+    renamed = 2000,
+    subreportRenamed = 2002,
+    reportOptions = 2003,
+    documentOptions = 2004
 };
 
 }  // namespace varnock

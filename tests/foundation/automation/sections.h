@@ -143,8 +143,8 @@ public:
         }
         return returnBstr(out, text + (isMissing(end) ? u"no end" : u"end"));
     }
-    HRESULT AddGraphObject(QVGraphDataType type, ISection* neighbour, VARIANT_BOOL* out) override {
-        *out = variantBool(type == qvDetailGraph && getModelObjectFromUnknown(neighbour) == section());
+    HRESULT AddGraphObject(host::QVGraphDataType type, ISection* neighbour, VARIANT_BOOL* out) override {
+        *out = variantBool(type == host::qvDetailGraph && getModelObjectFromUnknown(neighbour) == section());
         return S_OK;
     }
     HRESULT GetNextRows(LONG start, LONG* count, VARIANT* rows, BSTR* title) override {

@@ -1,0 +1,94 @@
+// The sort fields of a report, as hosts see them: those of the records, or those that order groups by their
+// summaries.
+#include "automation/areas/area_collections.h"
+#include "automation/areas/sort_fields_faces.h"
+#include "automation/frame/automation_objects.h"
+#include "automation/frame/messages.h"
+#include "model/groups/sort_field.h"
+
+namespace varnock {
+
+namespace {
+
+// Records keep no other order than these two.
+QVSortDirection upOrDown(host::QVSortDirection direction) {
+    require(direction == host::qvAscendingOrder || direction == host::qvDescendingOrder);
+    return static_cast<QVSortDirection>(direction);
+}
+
+// Groups are put in the order of their summaries only.
+RDFieldDefinition& fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool sortsRecords) {
+    auto& field = existing(modelObjectOf<RDFieldDefinition>(given, report.document()), E_INVALIDARG);
+    require(sortsRecords || field.getKind() == FieldKind::summary, refusal::invalidSummaryField);
+    return field;
+}
+
+struct SortFieldMembers {
+    static RDReportDocument* Parent(RDSortField& sort) { return reportOf(sort).document(); }
+
+    static QVSortDirection SortDirection(RDSortField& sort) { return sort.getSortDirection(); }
+    static void SortDirection(RDSortField& sort, host::QVSortDirection direction) {
+        RDReportDefinition& report = changeableReportOf(sort);
+        sort.setSortDirection(upOrDown(direction));
+        report.reportChanged(ReportChange::sortFields);
+    }
+
+    static RDFieldDefinition* Field(RDSortField& sort) {
+        changeableReportOf(sort);
+        return sort.getField();
+    }
+    static void Field(RDSortField& sort, IDispatch* field) {
+        RDReportDefinition& report = changeableReportOf(sort);
+        const bool sortsRecords = std::ranges::any_of(report.recordSortFields(),
+                                                      [&](const auto& one) { return one.get() == &sort; });
+        sort.setField(&fieldToSortBy(report, field, sortsRecords));
+        report.reportChanged(ReportChange::sortFields);
+    }
+};
+using RDSortFieldProxy = Proxy<RDSortField, ISortFieldFace, SortFieldMembers>;
+const ProxyRegistration<RDSortField, RDSortFieldProxy> sortFieldRegistration;
+
+struct SortFieldList : OfReport {
+    const RDReportDefinition::SortFields& fields() const {
+        return sortsRecords ? subject()->recordSortFields() : subject()->groupSortFields();
+    }
+
+    bool sortsRecords;
+};
+
+struct SortFieldsMembers : ReportCollectionMembers {
+    static std::size_t Count(SortFieldList& list) { return list.fields().size(); }
+    static RDSortField& Item(SortFieldList& list, LONG index) {
+        return *list.fields()[placeOf(index, Count(list))];
+    }
+
+    static void Add(SortFieldList& list, IDispatch* field, host::QVSortDirection direction) {
+        RDReportDefinition& report = changeable(*list.subject());
+        const QVSortDirection order = upOrDown(direction);
+        auto sort = std::make_unique<RDSortField>(&fieldToSortBy(report, field, list.sortsRecords), order);
+        const auto end = narrowed<WORD>(Count(list));
+        list.sortsRecords ? report.setRecordSortField(end, std::move(sort))
+                          : report.setGroupSortField(end, std::move(sort));
+        report.reportChanged(ReportChange::sortFields);
+    }
+
+    static void Delete(SortFieldList& list, LONG index) {
+        RDReportDefinition& report = changeable(*list.subject());
+        const auto place = static_cast<WORD>(placeOf(index, Count(list), E_INVALIDARG));
+        list.sortsRecords ? report.removeRecordSortField(place) : report.removeGroupSortField(place, true);
+        report.reportChanged(ReportChange::sortFields);
+    }
+};
+using CMSortFields = Collection<SortFieldList, ISortFieldsFace, SortFieldsMembers>;
+
+}  // namespace
+
+CountedPtr<CZCollection> createRecordSortFields(RDReportDocument& document) {
+    return makeObject<CMSortFields>(SortFieldList{document, true});
+}
+
+CountedPtr<CZCollection> createGroupSortFields(RDReportDocument& document) {
+    return makeObject<CMSortFields>(SortFieldList{document, false});
+}
+
+}  // namespace varnock

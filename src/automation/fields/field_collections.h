@@ -1,0 +1,16 @@
+// The collections of a report's fields, kind by kind. Each call makes a new one.
+#pragma once
+
+#include "foundation/automation/collection.h"
+
+namespace varnock {
+
+class RDReportDocument;
+
+CountedPtr<CZCollection> createFormulaFields(RDReportDocument& document);
+CountedPtr<CZCollection> createGroupNameFields(RDReportDocument& document);
+CountedPtr<CZCollection> createSummaryFields(RDReportDocument& document);
+CountedPtr<CZCollection> createRunningTotalFields(RDReportDocument& document);
+CountedPtr<CZCollection> createSQLExpressionFields(RDReportDocument& document);
+
+}  // namespace varnock

@@ -1,0 +1,122 @@
+#include "automation/frame/arguments.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "formula/compiler/compiler_front.h"
+#include "formula/environment/formula_interface.h"
+#include "foundation/dates/day_numbers.h"
+#include "model/report/report_definition.h"
+#include "platform/base/date_fields.h"
+#include "platform/com/safe_array.h"
+
+namespace varnock {
+
+Argument::Argument(const VARIANT& value) noexcept : value_(value) {
+    if (value_.vt == (VT_BYREF | VT_VARIANT) && value_.reference)
+        value_ = *static_cast<const VARIANT*>(value.reference);
+    if (!(value_.vt & VT_BYREF) || !value_.reference) return;
+    const auto type = static_cast<VARTYPE>(value_.vt & ~VT_BYREF);
+    const std::size_t size = type & VT_ARRAY ? sizeof(SAFEARRAY*) : storedSize(type);
+    if (size == 0 || size > sizeof value_.ui8) return;
+    const void* const place = std::exchange(value_.reference, nullptr);
+    value_.vt = type;
+    std::memcpy(&value_.ui8, place, size);
+}
+
+template <>
+std::optional<LONG> Argument::find() const {
+    if (value_.vt == VT_I2) return value_.i2;
+    if (value_.vt == VT_I4) return value_.i4;
+    return std::nullopt;
+}
+
+template <>
+std::optional<double> Argument::find() const {
+    if (value_.vt == VT_R8) return value_.r8;
+    return find<LONG>();
+}
+
+template <>
+std::optional<bool> Argument::find() const {
+    if (value_.vt == VT_BOOL) return value_.boolean != 0;
+    return std::nullopt;
+}
+
+template <>
+std::optional<TextView> Argument::find() const {
+    if (value_.vt == VT_BSTR) return bstrView(value_.text);
+    return std::nullopt;
+}
+
+template <>
+std::optional<DayAndTime> Argument::find() const {
+    if (value_.vt == VT_DATE) return dayAndTimeOf(value_.date);
+    return std::nullopt;
+}
+
+template <>
+std::optional<IUnknown*> Argument::find() const {
+    if (value_.vt == VT_DISPATCH) return value_.dispatch;
+    if (value_.vt == VT_UNKNOWN) return value_.unknown;
+    return std::nullopt;
+}
+
+SAFEARRAY* Argument::array() const noexcept {
+    return (value_.vt & (VT_ARRAY | VT_BYREF)) == VT_ARRAY ? value_.array : nullptr;
+}
+
+std::vector<LONG> Argument::integers() const {
+    std::vector<LONG> values;
+    if (!isGiven()) return values;
+    require(value_.vt & VT_ARRAY, DISP_E_TYPEMISMATCH);
+    SAFEARRAY* const given = array();
+    if (!given || given->elementCount() == 0) return values;
+    const auto read = [&]<class Element>(Element, auto&& valueOf) {
+        const SafeArrayAccess<Element> access(*given);
+        for (const Element& one : access.elements().first(given->bounds[0].cElements))
+            values.push_back(valueOf(one));
+    };
+    if (given->type == VT_I2) {
+        read(std::int16_t{}, std::identity());
+    } else if (given->type == VT_I4) {
+        read(LONG{}, std::identity());
+    } else {
+        require(given->type == VT_VARIANT, DISP_E_TYPEMISMATCH);
+        read(VARIANT{}, [](const VARIANT& one) { return Argument(one).as<LONG>(); });
+    }
+    return values;
+}
+
+DayAndTime dayAndTimeOf(DATE date) {
+    const std::optional<DateFields> moment = fieldsFromDate(date);
+    require(moment.has_value());
+    const bool timeAlone =
+        moment->year == dayZero.year && moment->month == dayZero.month && moment->day == dayZero.day;
+    return {timeAlone ? 0 : makeDayNumber(moment->year, moment->month, moment->day),
+            makeTimeSeconds(moment->hour, moment->minute, moment->second)};
+}
+
+bool isMemberOf(const EnumerationDescription& enumeration, LONG value) noexcept {
+    return std::ranges::any_of(enumeration.members,
+                               [=](const auto& member) { return member.value == value; });
+}
+
+FieldReference resolveFieldArgument(RDReportDefinition& report, const Argument& field) {
+    if (const auto object = field.find<IUnknown*>())
+        return FieldReference(modelObjectOf<RDFieldDefinition>(*object, report.document()),
+                              FieldClaim::observe);
+    FieldReference named(FieldClaim::hold);
+    const auto text = field.find<TextView>();
+    // Why the text names no field is not the cause of what fails later.
+    if (text && report.getFormulaInterface()->compiler().findField(*text, named)) clearCurrentError();
+    return named;
+}
+
+FieldReference requireField(RDReportDefinition& report, const Argument& field, Outcome failure) {
+    FieldReference found = resolveFieldArgument(report, field);
+    require(found.get() != nullptr, failure);
+    return found;
+}
+
+}  // namespace varnock

@@ -1,0 +1,44 @@
+#include "automation/frame/member_frame.h"
+
+#include "foundation/automation/com_errors.h"
+#include "foundation/threads/thread_context.h"
+
+namespace varnock::frame {
+
+Call::Call(CCmdTarget& object, const IID& calledInterface) noexcept
+    : object_(object), interface_(calledInterface) {
+    if (CZThreadContext* context = getAppThreadContext()) {
+        context->exchangeLastError(outerError_);
+    } else {
+        initPerThread();
+    }
+    object_.externalAddRef();
+}
+
+Call::~Call() {
+    object_.externalRelease();
+    if (CZThreadContext* context = getAppThreadContext()) context->exchangeLastError(outerError_);
+}
+
+HRESULT Call::failure() const noexcept {
+    try {
+        throw;
+    } catch (const Outcome& refusal) {
+        return report(refusal);
+    } catch (...) {
+        return report(errorCodeFromCurrentException());
+    }
+}
+
+HRESULT Call::report(Outcome outcome) const noexcept {
+    // What an earlier call left must not pass for this one's.
+    if (outcome.isFailure()) setErrorInfo(nullptr);
+    return outcome.report(interface_);
+}
+
+HRESULT missingPointer() noexcept {
+    setErrorInfo(nullptr);
+    return returnHResult(E_POINTER);
+}
+
+}  // namespace varnock::frame

@@ -1,0 +1,55 @@
+// Members that need no function of their own. A row is a constant that can be called like one.
+#pragma once
+
+#include "automation/frame/member_frame.h"
+#include "automation/frame/messages.h"
+
+namespace varnock {
+
+// Makes E_POINTER of a call on an object whose subject is gone.
+template <class Self>
+void requireLiving(Self self) {
+    [[maybe_unused]] std::remove_reference_t<decltype(self.object)>& living = self;
+}
+
+// The same answer for every object.
+template <class Value>
+struct Constant {
+    Value operator()(auto self) const {
+        requireLiving(self);
+        return value;
+    }
+
+    Value value;
+};
+
+// A data member that hosts read and write as it is. An enumeration takes its members only, a number what
+// fits.
+template <class Owner, class Value>
+struct Stored {
+    constexpr Stored(Value Owner::*member) : member(member) {}
+
+    const Value& operator()(const Owner& owner) const { return owner.*member; }
+    template <class Given>
+    void operator()(Owner& owner, Given value) const {
+        if constexpr (std::is_enum_v<Given>) requireMember(value);
+        if constexpr (std::is_integral_v<Given> && !std::is_same_v<Given, bool> &&
+                      std::is_integral_v<Value>) {
+            owner.*member = narrowed<Value>(value);
+        } else {
+            owner.*member = static_cast<Value>(value);
+        }
+    }
+
+    Value Owner::*member;
+};
+
+// Answers "Not supported.".
+struct NotBuilt {
+    frame::NoResult operator()(auto self, auto&&...) const {
+        requireLiving(self);
+        refuse(refusal::notSupported);
+    }
+};
+
+}  // namespace varnock
