@@ -1,0 +1,51 @@
+// What the first-pass analysis needs of those who own and use it.
+#pragma once
+
+#include <vector>
+
+#include "foundation/errors/error_number.h"
+
+namespace varnock {
+
+class DSPromptingVarValue;
+class FieldRangeSet;
+class RDAnalysisObject;
+class RDFormulaFieldDefinition;
+class RDGridObject;
+
+// The manager of the report's data sources.
+class AnalysisHost {
+public:
+    // More than one where the server groups records.
+    virtual std::size_t getLevelRangeCount() const = 0;
+    // Texts compare in another way now: the formulas that compare texts must be compiled again.
+    virtual ErrorNumber recompileForStringComparison() = 0;
+
+    // --- What was computed for these is out of date.
+    virtual void discardDetailGrids() = 0;
+    // Its saved instances and its grid.
+    virtual void discardCrossTabData(RDGridObject& crossTab) = 0;
+    // `removeInstances`: they go. Otherwise they stay, and only their values are computed again.
+    virtual void discardAnalysisData(RDAnalysisObject& object, bool removeInstances) = 0;
+
+protected:
+    ~AnalysisHost() = default;
+};
+
+// The data source whose records are to be selected.
+class SelectionSource {
+public:
+    // Those of its report's parameters.
+    virtual std::vector<const DSPromptingVarValue*> getParameterValues() const = 0;
+    // With its cursor installed, so that the values of parameters are folded into the code.
+    virtual ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) = 0;
+    // What confines a drill-down to its group; nothing for other sources.
+    virtual ErrorNumber collectDrillDownRanges(std::vector<FieldRangeSet>& ranges) = 0;
+    // The conditions of the alerts that it selects by.
+    virtual std::vector<RDFormulaFieldDefinition*> getParameterSelections() const = 0;
+
+protected:
+    ~SelectionSource() = default;
+};
+
+}  // namespace varnock

@@ -1,0 +1,59 @@
+// What has changed in a report since its records were last read.
+#pragma once
+
+#include <bitset>
+
+namespace varnock {
+
+class DiagnosticsEvent;
+
+// In the order in which they are logged.
+enum class DataChange {
+    databaseFields,
+    constantDatabaseFields,
+    summaryFields,
+    runningTotalFields,
+    recordSelection,
+    groupSelection,
+    grouping,
+    // These two only say more about `grouping`.
+    groupingRequiresRefilter,
+    groupingRequiresRefresh,
+    crossTabGrouping,
+    constantFormulas,
+    recurringFormulas,
+    printTimeFormulas,
+    printTimeFormulaOrder,
+    linking,
+    sorting,
+    groupSorting,
+    topN,
+    rowRestriction,
+    viewTimeSelection,
+    groupNameFormula,
+    analysisObject
+};
+
+class ReportChangeSet {
+public:
+    static constexpr std::size_t count = static_cast<std::size_t>(DataChange::analysisObject) + 1;
+
+    // Any of them.
+    template <class... More>
+    bool has(DataChange change, More... more) const {
+        return flags_[static_cast<std::size_t>(change)] || (has(more) || ...);
+    }
+    void set(DataChange change, bool changed = true) { flags_[static_cast<std::size_t>(change)] = changed; }
+
+    bool hasChanges() const;
+    bool needsTotalsRebuild() const;
+    // A line for each change.
+    void log(DiagnosticsEvent& event) const;
+
+    friend bool operator==(const ReportChangeSet&, const ReportChangeSet&) = default;
+
+private:
+    std::bitset<count> flags_;
+};
+
+}  // namespace varnock
