@@ -237,19 +237,21 @@ TEST_F(ReportUpkeep, AsksTheDatabaseOnlyAboutExpressionsInUse) {
 }
 
 TEST_F(ReportUpkeep, FindsPicturesInLargeValues) {
-    DataValueView value(ValueType::blob, nullptr);
+    auto& database = static_cast<StoredDatabase&>(*report().database());
+    database.addColumn(u"Orders", u"Photo", ValueType::blob);
+    RDFieldDefinition *photo = nullptr, *text = nullptr;
+    ASSERT_FALSE(report().getFieldManager()->findOrCreateDatabaseFieldByName(u"Orders.Photo", photo));
+    ASSERT_FALSE(report().getFieldManager()->findOrCreateDatabaseFieldByName(u"Orders.City", text));
     // One pixel.
     const std::vector<BYTE> bitmap = {40, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 24, 0, 0, 0, 0, 0, 4, 0,
                                       0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0, 0, 0, 1, 2, 3, 0};
-    auto& database = static_cast<StoredDatabase&>(*report().database());
     database.blobParts = {{1, 2, 3}, bitmap};
-    const GlobalBlockPtr found = report().findPictureInBlob(value);
+    const GlobalBlockPtr found = report().findPictureInBlob(*photo);
     ASSERT_TRUE(found);
     EXPECT_EQ(found->size(), bitmap.size());
-    DataValueView text(ValueType::string, nullptr);
-    EXPECT_FALSE(report().findPictureInBlob(text));
+    EXPECT_FALSE(report().findPictureInBlob(*text));
     database.blobParts.insert(database.blobParts.begin(), 100, {0});
-    EXPECT_FALSE(report().findPictureInBlob(value));
+    EXPECT_FALSE(report().findPictureInBlob(*photo));
 }
 
 TEST_F(ReportUpkeep, TellsHostsWhatChanged) {

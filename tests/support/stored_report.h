@@ -30,6 +30,7 @@ public:
     ErrorNumber load(TslvStream& stream) override {
         return loadRecord(stream, kind, [](RecordFields& record) { record.spare16(); });
     }
+    ErrorNumber loadFromChunkFile(CZChunkFile&) override { return errors::none; }
     WORD getTableCount() const override { return tables; }
     ReportTable* getTable(WORD index) const override { return index < tables ? table : nullptr; }
     ErrorNumber setTableLocation(ReportTable&, const CString& location, const CString& connectText,
@@ -37,7 +38,7 @@ public:
         lastLocation = location + u"|" + connectText + u"|" + dataFile;
         return errors::none;
     }
-    std::unique_ptr<BlobReader> openBlob(DSFieldDataValue&) override {
+    std::unique_ptr<BlobReader> openBlob(RDFieldDefinition&) override {
         struct Reader : BlobReader {
             explicit Reader(std::vector<std::vector<BYTE>>& parts) : parts(parts) {}
             ErrorNumber readNext(GlobalBlockPtr& part) override {

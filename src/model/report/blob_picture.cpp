@@ -1,5 +1,5 @@
 // Pictures inside large values of the database, which may have other things around them.
-#include "fields/values/data_value.h"
+#include "fields/definitions/field_definition.h"
 #include "foundation/drawing/global_memory.h"
 #include "model/report/report_definition.h"
 #include "platform/drawing/picture_decoder.h"
@@ -18,9 +18,9 @@ bool isPictureBlob(const GlobalBlock& block) {
 
 }  // namespace
 
-GlobalBlockPtr RDReportDefinition::findPictureInBlob(DSFieldDataValue& value) const {
-    if (value.valueType() != ValueType::blob || !database_) return nullptr;
-    const std::unique_ptr<BlobReader> reader = database_->openBlob(value);
+GlobalBlockPtr RDReportDefinition::findPictureInBlob(RDFieldDefinition& field) const {
+    if (field.valueType() != ValueType::blob || !database_) return nullptr;
+    const std::unique_ptr<BlobReader> reader = database_->openBlob(field);
     for (int i = 0; reader && i < mostParts; ++i) {
         GlobalBlockPtr part;
         if (reader->readNext(part) || !part) break;

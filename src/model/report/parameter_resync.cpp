@@ -31,7 +31,7 @@ private:
 }  // namespace
 
 void RDReportDefinition::discardDatabaseState() {
-    if (database_) database_->discardConnectionState();
+    if (database_) database_->removeAllParameterSets();
 }
 
 ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters,

@@ -2,7 +2,7 @@
 #include "fields/report/olap_cubes.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/records/record_stream.h"
+#include "foundation/records/chunk_file.h"
 #include "model/areas/ruler.h"
 #include "model/grids/grid_object.h"
 #include "model/groups/sort_field.h"
@@ -19,14 +19,9 @@ constexpr WORD newestVersion = 0x0503;
 
 ErrorNumber readDatabase(RDReportDocument& document, ReportDatabase& database) {
     if (!document.rootStorage()) return setError(errors::fileNotFound);
-    auto file = std::make_unique<CZOleStreamFile>();
-    if (ErrorNumber error =
-            file->openStream(*document.rootStorage(), databaseStream, stgm::read | stgm::shareExclusive)) {
-        return error;
-    }
-    TslvStream stream(std::move(file), TslvStream::reportVersion);
-    stream.setDocument(&document);
-    return database.load(stream);
+    ChunkFilePtr file;
+    if (ErrorNumber error = openChunkFile(*document.rootStorage(), databaseStream, file)) return error;
+    return database.loadFromChunkFile(*file);
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 
 namespace varnock {
 
-class DSFieldDataValue;
+class CZChunkFile;
 class ReportParameterValues;
 class TslvStream;
 
@@ -41,7 +41,7 @@ protected:
     ~ReportTable() = default;
 };
 
-// A large value comes in parts.
+// Large values come one by one.
 class BlobReader {
 public:
     virtual ~BlobReader() = default;
@@ -55,6 +55,8 @@ public:
 
     virtual ErrorNumber save(TslvStream& stream) const = 0;
     virtual ErrorNumber load(TslvStream& stream) = 0;
+    // The description that the oldest reports have.
+    virtual ErrorNumber loadFromChunkFile(CZChunkFile&) { return errors::notSupported; }
     // When the whole report is there.
     virtual ErrorNumber finishLoading() { return errors::none; }
 
@@ -66,10 +68,10 @@ public:
                                          const CString& /*connectText*/, const CString& /*dataFile*/) {
         return errors::notSupported;
     }
-    // None when it can't be read.
-    virtual std::unique_ptr<BlobReader> openBlob(DSFieldDataValue&) { return nullptr; }
-    // The next use connects again.
-    virtual void discardConnectionState() {}
+    // The field's values, row after row; none when they can't be read.
+    virtual std::unique_ptr<BlobReader> openBlob(RDFieldDefinition&) { return nullptr; }
+    // Forgets the values with which stored procedures were added.
+    virtual void removeAllParameterSets() {}
     // Brings the tables in line with the data source; userCancelled when the user doesn't want that. A report
     // that isn't run has no values.
     virtual ErrorNumber verify(bool /*silent*/, const ReportParameterValues*, bool /*onlyWhenNeeded*/,

@@ -316,7 +316,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool getTableLocation(WORD index, TableLocation& result) const;
     ErrorNumber upgradeOldOlapReport();
     // The first picture in a large value; none where there is none near its beginning.
-    GlobalBlockPtr findPictureInBlob(DSFieldDataValue& value) const;
+    GlobalBlockPtr findPictureInBlob(RDFieldDefinition& field) const;
 
     // --- Settings. Those with an operation are announced when they change.
     ReportDatabaseSettings databaseSettings;

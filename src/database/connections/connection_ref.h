@@ -1,0 +1,96 @@
+// What the library does with a connection of the query engine: its logon values, opening and closing.
+#pragma once
+
+#include "database/engine/engine_connection.h"
+#include "foundation/errors/error_number.h"
+#include "platform/base/hook.h"
+
+namespace varnock {
+
+class DBDatabaseDefinition;
+class QETableRef;
+
+struct LogOnInfo {
+    CString serverName;
+    CString databaseName;
+    CString userId;
+    CString password;
+};
+
+struct LogOnOptions {
+    bool prompt = false;           // the logon sheet is shown when a silent attempt fails
+    bool keepInCache = false;      // later reports may use the connection
+    bool tolerateFailure = false;  // a refused logon is no error; the connection stays closed
+};
+
+// A connection, and the report database that it serves, if any. Cheap to copy.
+class QEObjectRef {
+public:
+    QEObjectRef() = default;
+    explicit QEObjectRef(QEConnectionPtr connection, const DBDatabaseDefinition* definition = nullptr)
+        : connection_(std::move(connection)), definition_(definition) {}
+    // A new connection without driver or properties.
+    static ErrorNumber create(const DBDatabaseDefinition* definition, QEObjectRef& made);
+
+    const QEConnectionPtr& connection() const noexcept { return connection_; }
+    bool isSameConnection(const QEObjectRef& other) const noexcept {
+        return connection_ == other.connection_;
+    }
+    bool isEquivalentConnection(const QEObjectRef& other, QEMatchMode mode) const;
+
+    CString getDllName() const { return connection_->driverName(); }
+    void setDllName(TextView name) { connection_->setDriverName(name); }
+    CString getDescriptiveName() const { return connection_->descriptiveName(); }
+    CString getDatabaseText() const { return connection_->databaseText(); }
+    // Without passwords.
+    CString getConnectionString() const { return connection_->connectionString(); }
+    ErrorNumber setConnectionString(TextView text);
+
+    // --- Properties; one that is missing is an empty text. For whole sets see property_collection.h.
+    QEPropertySetPtr getProperties() const { return &connection_->properties(); }
+    CString getProperty(TextView name) const { return connection_->properties().text(name); }
+    void setProperty(TextView name, TextView value, bool secret = false);
+    void clearSecretProperties();
+
+    LogOnInfo readLogOnInfo() const;
+    // Empty texts leave the present values.
+    void writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword = false);
+    void setServerType(TextView type) { setProperty(property_name::serverType, type); }
+    CString getSessionUserId() const { return getProperty(property_name::sessionUserId); }
+    void setSessionInfo(TextView userId, TextView password);
+
+    // --- What the database can do; the short forms answer no when that can't be told.
+    ErrorNumber getInfoProperty(TextView name, bool& value) const;
+    bool supportsExpressions() const { return says(u"Expressions Supported"); }
+    bool canHandleParameterizedCommand() const { return says(u"Can Handle Parameterized Command"); }
+    bool canShowSqlQuery() const { return says(u"Can Show Sql Query"); }
+
+    // --- Opening takes a share of a matching open connection where there is one.
+    ErrorNumber connect(const LogOnOptions& options = {}, bool* prompted = nullptr);
+    ErrorNumber logOn(const LogOnOptions& options, bool& prompted);
+    ErrorNumber testConnectivity(bool closeAfter);
+    bool isOpen() const { return connection_->isOpen(); }
+    void close(bool clearSecrets = false);
+    // Tells the connection where relative paths start.
+    void passReportPath() const;
+
+    // Of an open connection.
+    ErrorNumber findTable(const CString& name, QETablePtr& table) const;
+
+private:
+    bool says(TextView name) const;
+    ErrorNumber logOnWithSheet(HRESULT failure, bool tolerateFailure, bool& prompted);
+
+    QEConnectionPtr connection_;
+    const DBDatabaseDefinition* definition_ = nullptr;
+};
+
+// Set: only connections with the same user and password share a logon. Holds for the process.
+void setMatchLogOnInfo(bool on) noexcept;
+QEMatchMode logOnMatchMode() noexcept;
+
+enum class LogonSheetAnswer { accepted = 1, cancelled = 2, notShown = 3 };
+// Lets the user fill the connection's properties. Without a sheet the logon's own error is reported.
+Hook<LogonSheetAnswer(QEConnection&)>& logonSheetHook();
+
+}  // namespace varnock

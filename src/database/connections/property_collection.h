@@ -1,0 +1,20 @@
+// The properties of a connection as hosts see them: without the hidden ones, and without the values of
+// secrets.
+#pragma once
+
+#include "database/engine/engine_properties.h"
+#include "foundation/errors/error_number.h"
+
+namespace varnock {
+
+// Makes the property where it is missing.
+QEProperty& setCollectionProperty(QEPropertySet& properties, TextView name, const VARIANT& value);
+LONG countVisibleProperties(const QEPropertySet& properties);
+// From 0 on.
+ErrorNumber getVisibleProperty(const QEPropertySet& properties, LONG position, CString& name, Variant& value);
+// Empty for a secret.
+Variant visiblePropertyValue(const QEProperty& property);
+ErrorNumber deleteCollectionProperty(QEPropertySet& properties, TextView name);
+void deleteAllCollectionProperties(QEPropertySet& properties);
+
+}  // namespace varnock

@@ -1,0 +1,29 @@
+// Logging on once for all reports, and the texts that describe the connection of a new table.
+#pragma once
+
+#include "database/connections/connection_ref.h"
+#include "database/tables/source_description.h"
+
+namespace varnock {
+
+struct ServerLogon {
+    CString driverName;
+    CString serverType;
+    LogOnInfo info;
+    // The host's own; it passes as it is.
+    CString connectionText;
+};
+
+// Afterwards `logon` holds the values that the connection reports.
+ErrorNumber logOnServer(ServerLogon& logon);
+ErrorNumber logOnServerWithPrivateInfo(const CString& driverName, LONG connectionHandle);
+ErrorNumber logOffServer(const ServerLogon& logon);
+
+// Both answer the connection text. With a data object the source is that object's rows.
+CString buildServerLogonString(const ServerLogon& logon, const CString& location, bool isStoredProcedure,
+                               IUnknown* dataObject, QESourceDescription& source);
+CString buildDataFileLogonString(const CString& path, const CString& location, QESourceDescription& source);
+// "name=value"; a value that would otherwise end early stands in quotes.
+CString connectionSetting(TextView name, TextView value);
+
+}  // namespace varnock

@@ -1,0 +1,270 @@
+// The database of a report or subreport: its tables and their links, and all that changes or opens them.
+#pragma once
+
+#include <atomic>
+#include <unordered_map>
+
+#include "database/definition/table_ref.h"
+#include "database/engine/engine_errors.h"
+#include "database/engine/query_engine.h"
+#include "database/queries/link_plan.h"
+#include "database/queries/query_callback.h"
+#include "database/queries/sql_clauses.h"
+#include "database/tables/field_mapping.h"
+#include "database/tables/source_description.h"
+#include "foundation/automation/object_proxy.h"
+#include "model/document/report_document.h"
+
+namespace varnock {
+
+class CZChunkFile;
+class DSPromptingVarValue;
+class ProcedureParameterValues;
+class RDFieldManager;
+class RecordFields;
+struct QueryParameterRecord;
+
+enum class DatabaseCapability : LONG {
+    pushDownSorting = 1,
+    pushDownGrouping,
+    pushDownSelection,
+    pushDownOrSelections,
+    pushDownSelectIsNull,
+    selectDistinct,
+    expressions,
+    executeAsynchronously,
+    applyInnerJoinsFirst,
+    linksAreReadOnly,
+    tablesAreTableJoined,
+    leftOuterJoins,
+    rightOuterJoins,
+    fullOuterJoins,
+    unionJoins,
+    crossJoins,
+    parameterizedCommands
+};
+
+// What a verification finds.
+namespace table_difference {
+inline constexpr DWORD databaseNotFound = 1;
+inline constexpr DWORD serverNotFound = 2;
+inline constexpr DWORD serverNotOpened = 4;
+inline constexpr DWORD aliasChanged = 8;
+inline constexpr DWORD numberOfFieldsChanged = 65536;
+inline constexpr DWORD fieldsChanged = 131072;
+}  // namespace table_difference
+
+struct VerifyOptions {
+    bool silent = true;           // no message at the end
+    bool checkOnly = false;       // the report stays as it is
+    bool onlyWhenNeeded = false;  // only tables for which the report's settings ask
+    LONG tableIndex = -1;         // negative: all
+    const ProcedureParameterValues* values = nullptr;
+};
+
+// Where a table that is being added gets the values of its parameters.
+struct TableValueSource {
+    bool prompt = false;
+    const SuppliedParameters* supplied = nullptr;
+};
+
+struct ReplaceOptions {
+    bool updateSubreports = false;
+    bool byPosition = false;  // fields are mapped by their places, not their names
+    bool isAttachedRecordset = false;
+};
+
+class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDatabase {
+    VARNOCK_RUNTIME_CLASS(DBDatabaseDefinition)
+
+    using ParameterValues = std::vector<std::unique_ptr<DSPromptingVarValue>>;
+
+    // What RDReportDocument::createDatabase makes; empty until it is loaded or gets tables.
+    explicit DBDatabaseDefinition(RDReportDocument& document);
+    ~DBDatabaseDefinition() override;
+    // None for a report without a database, or with another kind.
+    static DBDatabaseDefinition* of(const RDReportDefinition& report);
+
+    OwnerDocument* getDocument() const override;
+    RDReportDocument& document() const noexcept { return document_; }
+    RDReportDefinition& report() const noexcept { return *document_.reportDefinition(); }
+    // The folder of the report's file; empty before it has one.
+    CString reportPath() const;
+    LONG getConvertDateTimeType() const;
+
+    // --- Tables (database_definition.cpp). Aliases are found in any letter case and without outer blanks.
+    const std::vector<std::unique_ptr<QETableRef>>& getTables() const noexcept { return tables_; }
+    WORD getTableCount() const override { return static_cast<WORD>(tables_.size()); }
+    QETableRef* getTable(WORD index) const override;
+    // Empty past the end.
+    CString getTableAlias(std::size_t index) const;
+    // -1 when it isn't there.
+    LONG findTableIndex(const QETablePtr& table) const;
+    QETableRef* findTableByAlias(TextView alias) const;
+    // "base_1", "base_2", ...
+    CString makeUniqueAlias(const CString& base) const;
+    // An index past the end, or -1, appends.
+    void insertTable(QETablePtr table, LONG index = -1);
+    // tableInUse while the report uses its fields, unless they are to go too.
+    ErrorNumber removeTable(CString alias, bool removeFields);
+    ErrorNumber renameTableAlias(CString oldAlias, const CString& newAlias);
+    bool tableHasReportFields(TextView alias) const;
+
+    // --- Links (table_links.cpp).
+    const std::vector<QELink>& getLinks() const noexcept { return links_; }
+    // Those between the same two tables together.
+    std::vector<QELinkList> collectLinkGroups() const;
+    ErrorNumber createLink(const CZComObjectRef& from, const CZComObjectRef& to, QELinkOperator comparison,
+                           QEJoinType joinType);
+    void removeLinksOfTable(const QETableRef& table);
+    void removeLinksBetween(const QETableRef& a, const QETableRef& b);
+    void clearLinks() noexcept { links_.clear(); }
+    ErrorNumber getLinkOptions(LinkOptions& options) const;
+
+    // --- The report's fields (report_fields.cpp).
+    // By "alias.field" or "alias:field".
+    ErrorNumber findDatabaseField(const CString& qualifiedName, ColumnRefPtr& field) const;
+    ErrorNumber findFieldInTable(const CString& name, TextView alias, ColumnRefPtr& field) const;
+    // A database field, an SQL expression or a summary of one, as a part of a query.
+    ErrorNumber getFieldObject(RDFieldDefinition& field, QEOperand& operand) const;
+    ErrorNumber refreshProcedureParameters();
+
+    ErrorNumber getColumns(std::vector<DatabaseColumnPtr>& columns) override;
+    ErrorNumber findColumn(const CString& qualifiedName, DatabaseColumnPtr& column) override;
+    ErrorNumber findColumn(const CString& table, const CString& name, DatabaseColumnPtr& column) override;
+    ColumnDisplay getColumnDisplay() const override;
+    ErrorNumber loadColumn(TslvStream& stream, ValueType type, DWORD length,
+                           DatabaseColumnPtr& column) override;
+    ErrorNumber loadColumn(CArchive& archive, ValueType type, DWORD length,
+                           DatabaseColumnPtr& column) override;
+    ErrorNumber checkSQLExpression(const CString& expression, const std::vector<RDFieldDefinition*>& fields,
+                                   ValueType& type, DWORD& length) override;
+    ErrorNumber getParameters(std::vector<std::unique_ptr<DatabaseParameter>>& parameters) override;
+    std::unique_ptr<BlobReader> openBlob(RDFieldDefinition& field) override;
+
+    // --- Connections (table_connections.cpp).
+    // Each once, in the order of the tables.
+    std::vector<QEObjectRef> collectConnections() const;
+    ErrorNumber openConnections();
+    ErrorNumber openTableConnection(const QETableRef& table);
+    void closeIdleConnections(bool onlyIdle);
+    // No wherever the tables aren't all plain ones of one database. May connect.
+    ErrorNumber getCapability(DatabaseCapability capability, bool& answer) const;
+    // tableNotFound for an index past the end.
+    ErrorNumber getTableConnection(std::size_t index, QEObjectRef& connection) const;
+    ErrorNumber getTableSessionUserId(std::size_t index, CString& userId) const;
+    ErrorNumber setTableSessionInfo(std::size_t index, TextView userId, TextView password);
+    ErrorNumber getTableLogOnInfo(std::size_t index, LogOnInfo& info) const;
+    ErrorNumber setTableLogOnInfo(std::size_t index, const LogOnInfo& info, bool writeEmptyPassword = false);
+    ErrorNumber testTableConnectivity(std::size_t index, bool closeAfter);
+    // For all tables; the caller verifies afterwards.
+    ErrorNumber convertDatabaseDriver(const CString& driverName);
+
+    // --- Adding tables (tables/adding_tables.cpp); see also connections/server_logon.h.
+    ErrorNumber addTableFromDescription(const CString& driverName, const CString& connectionText,
+                                        const QESourceDescription& source,
+                                        const TableValueSource& values = {});
+    ErrorNumber addDescribedTable(QEObjectRef connection, const QESourceDescription& source,
+                                  const TableValueSource& values = {});
+    // Connects, makes the alias unique and has the database tell the fields. A failure changes nothing.
+    ErrorNumber addTable(QETablePtr table, const TableValueSource& values = {});
+
+    // --- Other tables in their place (tables/replacing_tables.cpp). A failure leaves the old one.
+    // Empty texts keep the present name, connection and driver.
+    ErrorNumber setTableLocation(const CString& alias, const CString& tableName, const CString& connectText,
+                                 const CString& driverName, const CString& dataFile);
+    ErrorNumber setTableLocation(ReportTable& table, const CString& location, const CString& connectText,
+                                 const CString& dataFile) override;
+    // The rows of a host's object.
+    ErrorNumber setDataSource(std::size_t index, IUnknown& dataObject);
+    ErrorNumber replaceTable(QETablePtr oldTable, const QETablePtr& newTable, const ReplaceOptions& options);
+
+    // --- Verifying (tables/verifying.cpp). Adds to `differences`.
+    ErrorNumber verifyDatabase(const VerifyOptions& options, DWORD& differences);
+    ErrorNumber verify(bool silent, const ReportParameterValues* values, bool onlyWhenNeeded,
+                       bool& changed) override;
+    FieldMappingType fieldMappingType = FieldMappingType::automatic;
+
+    // --- The values with which tables were added (tables/parameter_sets.cpp).
+    const DSPromptingVarValue* findStoredParameterValue(WORD parameterNumber) const;
+    // What an older description kept for a parameter of a stored procedure.
+    const ValueCopy* findLegacyParameterValue(const CString& name) const;
+    void removeAllParameterSets() override;
+
+    // --- Queries.
+    SQLQueryChangeRecord hostClauses;
+    DBQueryCallback* getCallbackObject(bool create);
+    void setCallbackObject(CountedPtr<DBQueryCallback> callback) { callback_ = std::move(callback); }
+    // From any thread.
+    void requestCancel() noexcept { cancelRequested_ = true; }
+    void clearCancelRequest() noexcept { cancelRequested_ = false; }
+    const std::atomic<bool>& cancelRequested() const noexcept { return cancelRequested_; }
+
+    // --- In the report's file (stored_definition.cpp).
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+    ErrorNumber loadFromChunkFile(CZChunkFile& file) override;
+    ErrorNumber finishLoading() override;
+    bool usesColumnNumbers() const override { return !fromOlderDescription_; }
+    ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number) override;
+    ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column) override;
+
+private:
+    friend class LegacyConversion;
+
+    struct ParameterSet {
+        CString name;  // the alias of its table
+        ParameterValues values;
+    };
+
+    RDFieldManager* fieldManager() const;
+    // The report's fields that show columns of the table, also those that are not in use.
+    std::vector<ColumnRefPtr> reportFieldsOf(const QETablePtr& table, bool usedOnly) const;
+    ErrorNumber loadOlderColumn(WORD kind, std::span<const BYTE> bytes, ValueType type, DWORD length,
+                                DatabaseColumnPtr& column);
+    ErrorNumber makeExpression(const CString& name, const CString& text,
+                               const std::vector<RDFieldDefinition*>& fields, QEExpression& expression) const;
+
+    bool usesSeveralConnections() const;
+    QEObjectRef ownEquivalentOf(const QEObjectRef& connection) const;
+    ErrorNumber addFoundTables(const QEObjectRef& connection, const QESourceDescription& source,
+                               const TableValueSource& values);
+    ErrorNumber describeAddedTable(const QETablePtr& table, const TableValueSource& values);
+
+    bool repairAlias(const QETableRef& table);
+    ErrorNumber verifyTable(const QETableRef& table, const VerifyOptions& options, DWORD& differences);
+    std::vector<ColumnRefPtr> fieldsToMap(const QETablePtr& table) const;
+    ErrorNumber mapFieldsByName(const std::vector<ColumnRefPtr>& fields, FieldMapping& mapping) const;
+    void applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping, bool updateTexts);
+    void replaceFieldInLinks(const QEColumn& oldField, const CZComObjectRef* newField);
+    ErrorNumber replaceTableInSubreports(const QETable& oldTable, const QETablePtr& newTable);
+
+    ErrorNumber collectProcedureParameterValues(const QETable& table, const TableValueSource& source);
+    // Those of the run where it has any for a parameter, else the stored ones.
+    ErrorNumber argumentsFor(const QETable& table, const ProcedureParameterValues* values,
+                             QEArguments& arguments) const;
+    void removeParameterSet(const CString& name);
+    void renameParameterSet(const CString& oldName, const CString& newName);
+
+    void fields(RecordFields& record, const QESession& session);
+    ErrorNumber loadSession(TslvStream& stream, std::span<const BYTE> bytes);
+    QESession session() const;
+    void matchConnections() const;
+
+    RDReportDocument& document_;
+    std::vector<std::unique_ptr<QETableRef>> tables_;
+    std::vector<QELink> links_;
+    std::vector<ParameterSet> parameterSets_;
+    CountedPtr<DBQueryCallback> callback_;
+    std::atomic<bool> cancelRequested_ = false;
+
+    // Of reports with an older description of their database.
+    bool fromOlderDescription_ = false;
+    bool queryFileReport_ = false;  // any table name means the only table
+    std::unordered_map<CString, ValueCopy> legacyParameterValues_;
+    // Kept with the report.
+    CString storedText_;
+    WORD storedFlag_ = 0;
+};
+
+}  // namespace varnock

@@ -1,0 +1,65 @@
+// A table of a report's database, and the links between two of them.
+#pragma once
+
+#include "database/connections/connection_ref.h"
+#include "database/definition/field_refs.h"
+#include "model/report/report_database.h"
+
+namespace varnock {
+
+// Cheap to copy; it doesn't outlive its definition.
+class QETableRef final : public ReportTable {
+public:
+    QETableRef(QETablePtr table, DBDatabaseDefinition* definition)
+        : table_(std::move(table)), definition_(definition) {}
+
+    const QETablePtr& table() const noexcept { return table_; }
+    const CString& getName() const noexcept { return table_->name; }
+    const CString& getAlias() const noexcept { return table_->alias; }
+    CString getDisplayName() const { return displayNameOf(table_->alias, table_->description); }
+    QETableKind getKind() const noexcept { return table_->kind; }
+    bool isStoredProcedure() const noexcept { return getKind() == QETableKind::procedure; }
+    bool needsConnection() const noexcept { return !table_->holdsHostRows(); }
+    QEObjectRef getConnection() const { return QEObjectRef(table_->connection, definition_); }
+
+    ErrorNumber findField(const CString& name, ColumnRefPtr& field) const;
+    // In the database's order, or by name where the user wants that.
+    std::vector<ColumnRefPtr> listFields() const;
+    // Its place in `listFields`; -1 when it isn't there.
+    LONG indexOfField(TextView name) const;
+    std::vector<QEInterfaceHolder> listParameters(bool inputOnly) const;
+
+    // The file, where the connection has one, else the name with its schema.
+    CString location() const override;
+    CString subLocation() const override { return table_->location(); }
+    ErrorNumber getDriver(std::unique_ptr<TableDriver>& driver) override;
+    CString dataFile() const override { return table_->dataFile; }
+    ErrorNumber setDataFile(const CString& path) override;
+
+private:
+    ColumnRefPtr refer(const QEField& field) const;
+
+    QETablePtr table_;
+    DBDatabaseDefinition* definition_;
+};
+
+// The links between two tables, one for each pair of fields; never empty.
+struct QELinkList {
+    std::vector<QELink> links;
+
+    const QETablePtr& getFromTable() const noexcept { return links.front().from.table; }
+    const QETablePtr& getToTable() const noexcept { return links.front().to.table; }
+    // As hosts number them (engine/code_maps.h).
+    LONG getLinkJoinType() const noexcept;
+    bool joinsSameTables(const QELink& link) const noexcept;
+};
+
+inline bool touchesTable(const QELink& link, const QETablePtr& table) noexcept {
+    return link.from.table == table || link.to.table == table;
+}
+// One of the three look-ups.
+inline bool hasSpecialJoin(const QELink& link) noexcept {
+    return link.joinType >= QEJoinType::lookupParallel && link.joinType <= QEJoinType::lookupProduct;
+}
+
+}  // namespace varnock

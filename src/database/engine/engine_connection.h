@@ -1,0 +1,86 @@
+// The way to one database. Calls that fail answer a negative result and leave the reason as the thread's
+// error object (engine_results.h).
+#pragma once
+
+#include "database/engine/engine_properties.h"
+#include "database/engine/engine_value.h"
+
+namespace varnock {
+
+class IDispatch;
+class QETable;
+using QETablePtr = CountedPtr<QETable>;
+
+// The values of one parameter of a table: none for null, several for a list.
+struct QEArgument {
+    CString tableAlias;
+    CString parameter;
+    std::vector<QEValue> values;
+};
+using QEArguments = std::vector<QEArgument>;
+
+// How a table of the database differs from what was known of it.
+struct QETableChanges {
+    // Bits of `fields` and `parameters`.
+    static constexpr DWORD added = 1;
+    static constexpr DWORD missing = 2;
+    static constexpr DWORD typeChanged = 4;
+    static constexpr DWORD lengthChanged = 8;
+
+    bool notFound = false;
+    bool kindChanged = false;
+    DWORD fields = 0;
+    DWORD parameters = 0;
+};
+
+// Whether a connection without a password may use the logon of another.
+enum class QEMatchMode { anyUser = 0, sameLogon = 1 };
+
+// Open connections with the same settings share one live link to their database. A changed property or driver
+// takes effect at the next use.
+class QEConnection : public Counted<QEConnection> {
+public:
+    virtual ~QEConnection() = default;
+
+    // "qvdb_odbc.dll", also when only "odbc" was given.
+    virtual CString driverName() const = 0;
+    virtual void setDriverName(TextView name) = 0;
+    virtual CString descriptiveName() const = 0;
+    // The file or the server, as users know it.
+    virtual CString databaseText() const = 0;
+    // Whether the property "Data File" says where the data is.
+    virtual bool isFileConnection() const = 0;
+
+    virtual QEPropertySet& properties() = 0;
+    // "name=value;name=value", without secrets.
+    virtual CString connectionString() const = 0;
+    // Takes the place of all properties but the secrets that it doesn't name. An empty text changes nothing.
+    virtual HRESULT setConnectionString(TextView text) = 0;
+    // Where relative paths start.
+    virtual void setReportFolder(TextView folder) = 0;
+    // The pages and controls of a logon dialog, with copies of the properties.
+    virtual QEPropertySetPtr dialogProperties() const = 0;
+    // "Can Push Down Sorting" and the like. What a server can do is known only while it is open.
+    virtual HRESULT getInformation(TextView name, bool& value) = 0;
+
+    virtual HRESULT open() = 0;
+    // Gives up this connection's share of the link; open rowsets have their own.
+    virtual void close() = 0;
+    virtual bool isOpen() const = 0;
+    virtual bool isEquivalent(const QEConnection& other, QEMatchMode mode) const = 0;
+
+    // Each look-up makes new tables, whose fields are known once they are checked.
+    virtual HRESULT listTables(std::vector<QETablePtr>& tables) = 0;
+    // DISP_E_BADINDEX when there is none.
+    virtual HRESULT findTable(TextView name, QETablePtr& table) = 0;
+    // One statement; each "{?Name}" in it declares a parameter.
+    virtual HRESULT createCommand(TextView name, TextView text, QETablePtr& table) = 0;
+    // Copies all rows of a host's object with Fields, EOF and MoveNext. The connection then serves them
+    // alone.
+    virtual HRESULT createTableFromRows(TextView name, IDispatch& rows, QETablePtr& table) = 0;
+    // Brings the fields and parameters of one of its tables in line with the database.
+    virtual HRESULT checkTable(QETable& table, const QEArguments& arguments, QETableChanges& changes) = 0;
+};
+using QEConnectionPtr = CountedPtr<QEConnection>;
+
+}  // namespace varnock

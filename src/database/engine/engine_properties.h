@@ -1,0 +1,120 @@
+// The named values that say how a database is reached, and what it can do.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "fields/value_types.h"
+#include "platform/base/counted.h"
+#include "platform/com/variant.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+// Names of properties, drivers, tables and columns are the same in every locale.
+inline bool isSameEngineName(TextView a, TextView b) noexcept {
+    return std::ranges::equal(a, b, {}, toLowerChar, toLowerChar);
+}
+
+// "Password", "PWD" and whatever ends in "Password".
+inline bool isPasswordName(TextView name) noexcept {
+    constexpr TextView password = u"Password";
+    return isSameEngineName(name, u"PWD") ||
+           (name.size() >= password.size() &&
+            isSameEngineName(name.substr(name.size() - password.size()), password));
+}
+
+namespace property_name {
+inline constexpr TextView serverType = u"PreQEServerType";
+inline constexpr TextView serverName = u"PreQEServerName";
+inline constexpr TextView databaseName = u"PreQEDatabaseName";
+inline constexpr TextView userId = u"UserId";
+inline constexpr TextView password = u"Password";
+inline constexpr TextView sessionUserId = u"Session UserID";
+inline constexpr TextView sessionPassword = u"Session Password";
+inline constexpr TextView dataFile = u"Data File";
+inline constexpr TextView provider = u"Provider";
+inline constexpr TextView connectionHandle = u"Connection Handle";
+inline constexpr TextView dictionaryLocation = u"Dictionary Location";
+}  // namespace property_name
+
+class QEProperty;
+using QEPropertyPtr = CountedPtr<QEProperty>;
+
+class QEPropertySet : public Counted<QEPropertySet> {
+public:
+    // Letter case doesn't count; none when there is no such property.
+    QEProperty* find(TextView name) const noexcept;
+    QEProperty& findOrAdd(TextView name);
+    // False when there was none.
+    bool remove(TextView name);
+    // Empty for a property that is missing or can't be made a text.
+    CString text(TextView name) const;
+
+    std::vector<QEPropertyPtr> items;
+};
+using QEPropertySetPtr = CountedPtr<QEPropertySet>;
+
+class QEProperty : public Counted<QEProperty> {
+public:
+    // Flags.
+    static constexpr DWORD readOnly = 1;  // stays when secrets are cleared
+    static constexpr DWORD secret = 8;
+    static constexpr DWORD hidden = 64;
+
+    explicit QEProperty(TextView propertyName) : name(propertyName), localizedName(propertyName) {}
+
+    const Variant& value() const noexcept { return value_; }
+    void setValue(Variant value) noexcept {
+        value_ = std::move(value);
+        fromFile_ = false;
+    }
+    // What a report file says is trusted less than what the host says.
+    void setValueFromFile(Variant value) noexcept {
+        value_ = std::move(value);
+        fromFile_ = true;
+    }
+    bool isFromFile() const noexcept { return fromFile_; }
+    CString text() const {
+        Variant converted;
+        return succeeded(variantChangeType(converted, value_, 0, VT_BSTR)) ? CString(converted.textView())
+                                                                           : CString();
+    }
+    // Its value goes to the database and nowhere else.
+    bool isSecret() const noexcept { return (flags & secret) || isPasswordName(name); }
+
+    const CString name;
+    CString localizedName;
+    CString description;
+    ValueType valueType = ValueType::string;
+    DWORD flags = 0;
+    // The attributes by which a logon dialog shows it.
+    QEPropertySetPtr children;
+
+private:
+    Variant value_;
+    bool fromFile_ = false;
+};
+
+inline QEProperty* QEPropertySet::find(TextView name) const noexcept {
+    const auto found = std::ranges::find_if(
+        items, [&](const QEPropertyPtr& one) { return isSameEngineName(one->name, name); });
+    return found == items.end() ? nullptr : found->get();
+}
+
+inline QEProperty& QEPropertySet::findOrAdd(TextView name) {
+    QEProperty* found = find(name);
+    return found ? *found : *items.emplace_back(new QEProperty(name));
+}
+
+inline bool QEPropertySet::remove(TextView name) {
+    return std::erase_if(items, [&](const QEPropertyPtr& one) { return isSameEngineName(one->name, name); }) >
+           0;
+}
+
+inline CString QEPropertySet::text(TextView name) const {
+    const QEProperty* found = find(name);
+    return found ? found->text() : CString();
+}
+
+}  // namespace varnock

@@ -1,0 +1,133 @@
+// What a report remembers of its database: tables with their fields and parameters, and the links between
+// them.
+#pragma once
+
+#include <memory>
+
+#include "database/engine/engine_connection.h"
+
+namespace varnock {
+
+struct QEField {
+    CString name;
+    CString description;
+    ValueType type = ValueType::string;
+    DWORD length = 0;  // bytes of a string, with its closing zero
+    // The database's name of the type, in small letters; empty where it declares none.
+    CString nativeType;
+
+    friend bool operator==(const QEField&, const QEField&) = default;
+};
+
+enum class QEParameterKind : LONG { input = 1, output = 2, inputOutput = 3 };
+
+// Of a stored procedure or a command.
+struct QEParameter : QEField {
+    QEParameterKind kind = QEParameterKind::input;
+    bool allowsNull = true;
+    bool allowsMultipleValues = false;
+    QEValue defaultValue;
+
+    bool isInput() const noexcept { return kind != QEParameterKind::output; }
+    friend bool operator==(const QEParameter&, const QEParameter&) = default;
+};
+
+enum class QETableKind : LONG {
+    table = 1,
+    view = 2,
+    systemTable = 3,
+    synonym = 4,
+    procedure = 5,
+    alias = 6,
+    command = 7  // or, without a command text, the rows of a host
+};
+
+// The engine's copy of the rows that a host handed over.
+class QEHostRows {
+public:
+    virtual ~QEHostRows() = default;
+};
+
+class QETable : public Counted<QETable> {
+public:
+    // The name with its schema.
+    CString location() const { return schema.empty() ? name : schema + u"." + name; }
+    bool holdsHostRows() const noexcept { return kind == QETableKind::command && commandText.empty(); }
+    QETablePtr clone() const { return new QETable(*this); }
+
+    // The exact name counts first, then one in other letter case. Valid until the table changes.
+    const QEField* findField(TextView fieldName) const noexcept { return findNamed(fields, fieldName); }
+    const QEParameter* findParameter(TextView parameterName) const noexcept {
+        return findNamed(parameters, parameterName);
+    }
+
+    QEConnectionPtr connection;
+    QETableKind kind = QETableKind::table;
+    CString schema;
+    CString name;
+    CString alias;  // never empty
+    CString description;
+    CString dataFile;  // of drivers that have a file for each table
+    // "{?Name}" stands for a parameter.
+    CString commandText;
+    std::vector<QEField> fields;
+    std::vector<QEParameter> parameters;
+    std::shared_ptr<QEHostRows> hostRows;
+
+private:
+    template <class Named>
+    static const Named* findNamed(const std::vector<Named>& all, TextView wanted) noexcept {
+        auto found = std::ranges::find_if(all, [&](const Named& one) { return one.name == wanted; });
+        if (found == all.end())
+            found = std::ranges::find_if(
+                all, [&](const Named& one) { return isSameEngineName(one.name, wanted); });
+        return found == all.end() ? nullptr : &*found;
+    }
+};
+
+// A field of a table, as it was when it was looked up.
+struct QEColumn {
+    QETablePtr table;
+    QEField field;
+
+    CString fullName() const { return table->alias + u"." + field.name; }
+    bool isSame(const QEColumn& other) const noexcept {
+        return table == other.table && field.name == other.field.name;
+    }
+};
+
+enum class QELinkOperator : LONG {
+    equal = 4,
+    notEqual = 8,
+    less = 16,
+    lessOrEqual = 32,
+    greater = 64,
+    greaterOrEqual = 128
+};
+
+enum class QEJoinType : LONG {
+    inner = 1,
+    leftOuter = 2,
+    rightOuter = 4,
+    fullOuter = 8,
+    // These run as left outer joins.
+    lookupParallel = 64,
+    lookupSeries = 128,
+    lookupProduct = 256
+};
+
+// One pair of fields: `from` compared with `to`.
+struct QELink {
+    QEColumn from;
+    QEColumn to;
+    QELinkOperator comparison = QELinkOperator::equal;
+    QEJoinType joinType = QEJoinType::inner;
+};
+
+// All that is stored with a report. It holds no password.
+struct QESession {
+    std::vector<QETablePtr> tables;
+    std::vector<QELink> links;
+};
+
+}  // namespace varnock

@@ -1,0 +1,48 @@
+// The query engine and the connections that outlive their reports, so that later ones need no logon. There is
+// one cache for the process, or one for each thread in the thread-safe mode.
+#pragma once
+
+#include <mutex>
+
+#include "database/engine/query_engine.h"
+#include "foundation/errors/error_number.h"
+
+namespace varnock {
+
+class DBSessionCache {
+public:
+    // Made at the first request.
+    ErrorNumber getQueryEngine(QEEnginePtr& engine);
+
+    void registerConnection(const QEConnectionPtr& connection);
+    bool hasConnections() const;
+    // Connections that were never registered are neither counted nor ever idle.
+    void markUse(const QEConnection& connection, bool acquire);
+    bool isIdle(const QEConnection& connection) const;
+    // Those that are closed and belong to no report any more.
+    void forgetClosedConnections();
+    void clear();
+
+private:
+    struct Entry {
+        QEConnectionPtr connection;
+        DWORD uses = 0;
+    };
+
+    mutable std::mutex lock_;
+    QEEnginePtr engine_;
+    std::vector<Entry> entries_;
+};
+
+// The one of the process, and the one of the calling thread's mode.
+DBSessionCache& getDBSessionCache();
+ErrorNumber getSessionCache(DBSessionCache*& cache);
+ErrorNumber getQueryEngine(QEEnginePtr& engine);
+
+// Loads the module from the library's folder.
+ErrorNumber createQueryEngine(QEEnginePtr& engine);
+// When an application object ends, and then the other too when the library does.
+void releaseQueryEngineForThread();
+void releaseSharedQueryEngine();
+
+}  // namespace varnock

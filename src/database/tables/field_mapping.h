@@ -1,0 +1,53 @@
+// Which fields of another table take the place of those that a report uses.
+#pragma once
+
+#include "database/definition/table_ref.h"
+
+namespace varnock {
+
+class RDReportDocument;
+
+// What happens when fields find no partner by their names: they go, the user is asked, or the host.
+enum class FieldMappingType : WORD { automatic = 0, prompt = 1, event = 2 };
+
+// `exact`: only the same kind of values; otherwise whatever can be shown in the place of the other.
+bool areFieldTypesCompatible(bool exact, ValueType reportType, ValueType databaseType) noexcept;
+
+struct FieldMapping {
+    struct Pair {
+        ColumnRefPtr reportField;
+        ColumnRefPtr databaseField;
+    };
+
+    // Pairs the field with the first of `databaseFields` that has its name and fits its type, or notes it as
+    // unmapped; true for a pair.
+    bool matchFieldNames(const ColumnRefPtr& reportField, bool exactTypes);
+
+    QETableRef oldTable;
+    QETableRef newTable;
+    std::vector<ColumnRefPtr> databaseFields;
+    std::vector<Pair> mapped;
+    std::vector<ColumnRefPtr> unmapped;
+};
+
+// Lets the user pair the unmapped fields; false when the user cancels. Without a dialog nobody is asked.
+Hook<bool(FieldMapping&)>& mapFieldsDialogHook();
+
+struct FieldMappingEvent {
+    struct Field {
+        CString tableName;
+        CString name;
+        ValueType valueType;
+        // The host's answer for a report field: a place in `databaseFields`, or -1 for its name to decide.
+        LONG mappingToFieldIndex = -1;
+    };
+
+    std::vector<Field> reportFields;
+    std::vector<Field> databaseFields;
+    bool useDefault = false;
+};
+
+// Tells the host of the document.
+Hook<ErrorNumber(RDReportDocument&, FieldMappingEvent&)>& fieldMappingEventHook();
+
+}  // namespace varnock

@@ -1,0 +1,15 @@
+// The names under which formulas can refer to tables.
+#pragma once
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+// The registry value "InvalidAliasCharList" may name the characters that no alias has.
+bool isValidAlias(TextView alias);
+// With "_" for each such character.
+CString makeValidAlias(TextView alias);
+// Letter case and outer blanks don't count.
+bool isSameAlias(TextView a, TextView b) noexcept;
+
+}  // namespace varnock
