@@ -126,7 +126,7 @@ def parse_members(line, needs_id):
                 raise Fault(f'{name} has no type')
         if len(taken) > MAX_PARAMETERS:
             raise Fault(f'{name} has more than {MAX_PARAMETERS} parameters')
-        yield Member(kind, int(number or '0', 0), name, taken, '' if kind.startswith('put') else result or '')
+        yield Member(kind, int(number, 0) if number else None, name, taken, '' if kind.startswith('put') else result or '')
 
 
 class Descriptions:
@@ -181,7 +181,7 @@ class Descriptions:
         elif words[0] == 'include':
             current.members.append(Inclusion(words[1], place))
         else:
-            current.members += parse_members(text, current.kind != 'custom')
+            current.members += parse_members(text, current.kind not in ('custom', 'block'))
 
     def finish(self):
         """When all files are read."""
@@ -206,6 +206,8 @@ class Descriptions:
     def check_numbers(interface):
         names = {}
         for member in interface.members:
+            if member.id is None:
+                sys.exit(f'{interface.file}: {member.name} of {interface.name} has no number')
             if names.setdefault(member.id, member.name) != member.name:
                 sys.exit(f'{interface.file}: {names[member.id]} and {member.name} of {interface.name} have one number')
 
