@@ -13,7 +13,7 @@
 
 namespace varnock {
 
-class DataDocument;
+class PagedDocument;
 class DSReportParameters;
 class ExportJobContext;
 class GroupPath;
@@ -36,7 +36,7 @@ enum class PrintingProgress : LONG {
 // called from another thread.
 class ExportRequest {
 public:
-    explicit ExportRequest(DataDocument& document);
+    explicit ExportRequest(PagedDocument& document);
     ~ExportRequest();
     ExportRequest(const ExportRequest&) = delete;
     ExportRequest& operator=(const ExportRequest&) = delete;
@@ -128,7 +128,7 @@ private:
     HRESULT exportPrompted(const PageRequestContext* view, const IID& caller);
     HRESULT exportByOptions(const PageRequestContext* view, const IID& caller);
 
-    DataDocument& document_;
+    PagedDocument& document_;
     PrintingProgress status_ = PrintingProgress::notStarted;
     Handle parentWindow_ = 0;
     ExportOptionValues options_;

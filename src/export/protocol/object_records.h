@@ -1,4 +1,4 @@
-/* How a report is described to export format modules. Plain C, for the authors of modules.
+/* How fields, formats and objects are described to export format modules. Plain C, for their authors.
  *
  * Every record begins with the number of bytes that may be read; records may grow at the end. All of them,
  * with their texts and lists, belong to the system. Texts are UTF-16 and end with a zero. A member named
