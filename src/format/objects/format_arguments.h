@@ -1,0 +1,68 @@
+// What an object is told when it is formatted.
+#pragma once
+
+#include <memory>
+
+#include "model/objects/lengths.h"
+
+namespace varnock {
+
+class CZDrawContext;
+class DSReportParameters;
+class DSStatusSink;
+class FontManager;
+class PFFormattedReportObjectState;
+class PFPageFormatState;
+class RDReportDefinition;
+class RecordCursor;
+class ValueFormatter;
+
+// The same for all objects of a page.
+class FormatEnvironment {
+public:
+    explicit FormatEnvironment(RDReportDefinition& report);
+    ~FormatEnvironment();
+
+    RDReportDefinition& report() const noexcept { return report_; }
+    // The printer's; all text is measured on it. None for a report without a printer.
+    CZDrawContext* measuringContext() const noexcept { return measuringContext_; }
+    FontManager* fonts() const noexcept { return fonts_; }
+    // One formatter serves value after value. Who needs its result for longer takes it.
+    ValueFormatter& valueFormatter();
+    std::unique_ptr<ValueFormatter> takeValueFormatter();
+
+    // The run's parameters, by which subreports find their data.
+    const DSReportParameters* parameters = nullptr;
+    DSStatusSink* statusSink = nullptr;
+    // The page is only made to find where the next one begins.
+    bool countingOnly = false;
+    // Once all pages are counted, where the next one begins, if there is one: subreports find there how many
+    // pages they take.
+    bool knowsPageCount = false;
+    const PFPageFormatState* countedNextPage = nullptr;
+
+private:
+    RDReportDefinition& report_;
+    CZDrawContext* measuringContext_;
+    FontManager* fonts_;
+    std::unique_ptr<ValueFormatter> formatter_;
+};
+
+// A section may take several pages; the part of it on one page is a slice. Lengths are twips from the slice's
+// top left corner.
+struct FormatArguments {
+    RecordCursor& cursor;
+    FormatEnvironment& environment;
+    LONG rightLimit = longestLength;
+    LONG bottomLimit = longestLength;
+    // How much of the section stands on earlier pages.
+    LONG sliceOffset = 0;
+    // Where the object goes on; none at its beginning.
+    const PFFormattedReportObjectState* state = nullptr;
+    // No later page has more room, so something must be placed even when it doesn't fit.
+    bool atColumnTop = false;
+    // What takes long to make may be left for a later request.
+    bool allowsPlaceholder = false;
+};
+
+}  // namespace varnock

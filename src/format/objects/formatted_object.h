@@ -1,0 +1,152 @@
+// A report object as it stands on one page for one record.
+#pragma once
+
+#include <memory>
+
+#include "fields/formats/object_format.h"
+#include "format/objects/format_arguments.h"
+#include "format/objects/object_state.h"
+#include "model/borders/border.h"
+
+namespace varnock {
+
+class DSDataSourceParameters;
+class FormatRegistry;
+class PFFormattedPageContent;
+struct EvaluationContext;
+struct PageRequestContext;
+
+struct TextSearch {
+    TextView text;
+    bool matchCase = false;
+    bool wholeWord = false;
+};
+
+// Geometry and formats are taken when it is formatted: by the time it is drawn, the report object has those
+// of a later record. It must not outlive the report object.
+class PFFormattedReportObject {
+public:
+    explicit PFFormattedReportObject(RDReportObject& object) noexcept : object_(&object) {}
+    virtual ~PFFormattedReportObject();
+    PFFormattedReportObject(const PFFormattedReportObject&) = delete;
+    PFFormattedReportObject& operator=(const PFFormattedReportObject&) = delete;
+
+    RDReportObject& reportObject() const noexcept { return *object_; }
+    // The formatted section that holds it; none for objects outside pages.
+    PFFormattedPageContent* getPageContent() const noexcept { return section_; }
+    void setPageContent(PFFormattedPageContent* section) noexcept { section_ = section; }
+    // On the object's record; none outside pages, and when the data is gone.
+    RecordCursor* getRecordCursor() const;
+
+    // --- Formatting. Everything below it is asked of formatted objects only.
+    // Takes the size that the content needs, even beyond the bottom limit. Kinds that can only be made piece
+    // by piece stop at the limit and say where they go on.
+    virtual ErrorNumber format(const FormatArguments& arguments) = 0;
+    // Cuts the object at the bottom limit. False when no part of it can stay on this page.
+    virtual bool splitAt(const FormatArguments& arguments);
+    // Narrows a tight border to the text.
+    virtual void updateForPage(FormatEnvironment&) {}
+    // What is wider than the page goes on in further objects to its right.
+    virtual std::unique_ptr<PFFormattedReportObject> takeNextPiece() { return nullptr; }
+
+    bool canSplit() const noexcept { return !objectFormat_->keepTogether; }
+    // Not even its beginning has room on this page.
+    virtual bool needsNewPage() const { return false; }
+    bool isSplitAtTop() const noexcept { return isSplitAtTop_; }
+    bool isSplitAtBottom() const noexcept { return isSplitAtBottom_; }
+    // Where the next page goes on; the section takes it.
+    std::unique_ptr<PFFormattedReportObjectState> takeContinuation() noexcept {
+        return std::move(continuation_);
+    }
+
+    // --- Geometry, in twips from the corner of the formatted section.
+    const RECT& getBounds() const noexcept { return bounds_; }
+    POINT getPosition() const noexcept { return {bounds_.left, bounds_.top}; }
+    void setPosition(POINT position) noexcept;
+    void setSize(SIZE size) noexcept;
+    // With border and shadow, but for edges that are open at a page break.
+    RECT getBorderRect() const;
+    LONG getTopBorderInset() const { return bounds_.top - getBorderRect().top; }
+    LONG getBottomBorderInset() const { return getBorderRect().bottom - bounds_.bottom; }
+    bool containsPoint(POINT point) const;
+
+    // --- What it shows.
+    const RDReportObjectFormatInstance& objectFormat() const noexcept { return *objectFormat_; }
+    const RDAdornmentTypeInstance& borderFormat() const noexcept { return *borderFormat_; }
+    virtual bool isVisible() const { return objectFormat_->visible; }
+    virtual bool isBlank() const { return !isVisible(); }
+    // It has its designed size, and its content comes with a later request.
+    bool isPlaceholder() const noexcept { return isPlaceholder_; }
+    // It is a placeholder, or holds one.
+    virtual bool isDrillable() const { return isPlaceholder_; }
+    // It is a placeholder or, like pictures, is left out of a page that is asked for in a hurry.
+    virtual bool isShownOnPage() const { return isPlaceholder_; }
+    virtual bool hasContentOnPage() const { return isShownOnPage(); }
+    // Subreports and grids hold formatted objects of their own.
+    virtual bool isLeafObject() const { return true; }
+    virtual bool isGridObject() const { return false; }
+    // Moves the position on to the next occurrence.
+    virtual bool findText(const TextSearch&, LONG& /*position*/) const { return false; }
+
+    // The border, then the content. `origin` is where the section's corner stands.
+    void drawAt(CZDrawContext& context, POINT origin) const;
+    virtual void drawContent(CZDrawContext& context, POINT origin) const = 0;
+
+    // --- Links and drilling down (object_links.cpp).
+    CString getLinkText() const;
+    // Links to files beside the report become whole paths.
+    CString getResolvedLinkText() const;
+    bool hasHyperlink() const;
+    virtual bool canDrillDown() const { return false; }
+    // What a viewer asks for to see more of the object at that point of the section; empty for most kinds.
+    virtual ErrorNumber getDrillDownTarget(POINT point, PageRequestContext& target) const;
+    // The values with which a subreport is run for this record; notSupported for other kinds.
+    virtual ErrorNumber makeSubreportParameters(const DSReportParameters& run,
+                                                DSDataSourceParameters& parameters) const;
+
+    // --- Page data (object_links.cpp); docs/page-data.md has the records.
+    // First pass: the formats that the records will refer to.
+    virtual void recordFormatUse(FormatRegistry& registry) const;
+    virtual ErrorNumber writePageRecord(FormatRegistry& registry) const = 0;
+    // In place of the page record of a placeholder.
+    ErrorNumber writePositionRecord(FormatRegistry& registry) const;
+    bool isSelectedForOutput() const;
+
+protected:
+    ErrorNumber evaluateFormats(RecordCursor& cursor, const EvaluationContext& context);
+    // The designed place and size, less what stands on earlier pages. The formats come first.
+    void takeDesignedBounds(const FormatArguments& arguments);
+    void setHeight(LONG height) noexcept { bounds_.bottom = bounds_.top + height; }
+    // Without the insets, where the section's corner stands at the origin.
+    RECT getContentRect(POINT origin) const;
+    // How much of its height stands on earlier pages.
+    LONG consumedHeight() const noexcept { return consumed_; }
+    void continueWith(std::unique_ptr<PFFormattedReportObjectState> state) noexcept;
+    // For an object that must be cut: the height that it may keep above the limit.
+    LONG roomAbove(LONG bottomLimit) const;
+    void markPlaceholder() noexcept { isPlaceholder_ = true; }
+
+    // Pieces of page records: what they begin with, the two link texts, and the record of the link formulas.
+    void writeCommonRecordPart(RecordFields& record, const FormatRegistry& registry, POINT offset = {}) const;
+    void writeLinkTexts(RecordFields& record) const;
+    void saveLinkRecord(RecordFields& record) const;
+
+private:
+    friend class FlowingText;
+
+    void drawBorder(CZDrawContext& context, POINT origin) const;
+
+    RDReportObject* object_;
+    PFFormattedPageContent* section_ = nullptr;
+    CountedPtr<const RDReportObjectFormatInstance> objectFormat_;
+    CountedPtr<const RDAdornmentTypeInstance> borderFormat_;
+    std::unique_ptr<PFFormattedReportObjectState> continuation_;
+    RECT bounds_;
+    LONG consumed_ = 0;
+    bool hasBorder_ = false;  // lines, shadow or background
+    bool isSplitAtTop_ = false;
+    bool isSplitAtBottom_ = false;
+    bool isPlaceholder_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,34 @@
+// What the next page must know of an object that the end of a page has divided.
+#pragma once
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+class RDReportObject;
+
+// By itself, for objects that go on as a picture does: the same again, moved up by the offset.
+class PFFormattedReportObjectState {
+public:
+    PFFormattedReportObjectState(const RDReportObject& object, LONG offset)
+        : object_(&object), offset_(offset) {}
+    virtual ~PFFormattedReportObjectState() = default;
+
+    const RDReportObject& reportObject() const noexcept { return *object_; }
+    // How much of the object's height stands on earlier pages.
+    LONG offset() const noexcept { return offset_; }
+
+    // Whether the object has come nearer to its end since an earlier state of the same object. Pages on which
+    // nothing does would follow each other for ever.
+    virtual bool isBeyond(const PFFormattedReportObjectState& earlier) const {
+        return offset_ > earlier.offset_;
+    }
+    // Lets go of what can be made again: all pages keep their states, but only a few are needed soon.
+    virtual void releaseCaches() {}
+
+private:
+    const RDReportObject* object_;
+    LONG offset_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,93 @@
+// Where pages begin. Any page can be made from its state alone, without those before it.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "format/objects/object_state.h"
+#include "formula/variables/variable_set.h"
+#include "records/cursor/read_position.h"
+
+namespace varnock {
+
+class DSGroupSummaries;
+class DSRecordSnapshot;
+class RDSection;
+
+// A place in the flow of sections, with all that printing has computed up to it. What hasn't changed is
+// shared with earlier points.
+struct ResumePoint {
+    // Of the record at hand; as made, the beginning of the report.
+    ReadPosition position;
+    // None at the beginning of the report.
+    RDSection* section = nullptr;
+    // Which copy of the details, from 1.
+    WORD copy = 1;
+    // What earlier pages show of the section, and of its area.
+    LONG carriedHeight = 0;
+    LONG areaHeight = 0;
+    // Of the objects that the page's end has divided.
+    std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
+
+    // As they were before the section's formulas ran. In a continuation they have run, and don't run again.
+    CountedPtr<FLFormulaVariableSet> variables;
+    std::shared_ptr<const DSRecordSnapshot> recordValues;
+    std::shared_ptr<const DSGroupSummaries> runningTotals;
+
+    bool isContinuation() const noexcept { return carriedHeight > 0; }
+    const PFFormattedReportObjectState* findObjectState(const RDReportObject& object) const noexcept;
+    // Whether the report has come nearer to its end since an earlier point.
+    bool isBeyond(const ResumePoint& earlier) const;
+    void releaseCaches() const;
+};
+
+class PFPageFormatState {
+public:
+    // Page 1.
+    PFPageFormatState() = default;
+    PFPageFormatState(const PFPageFormatState& previous, ResumePoint start);
+
+    DWORD pageNumber = 1;
+    // What the page shows as its number, and as the number of pages once they are counted. Both begin anew
+    // after a page that restarts the numbering.
+    DWORD logicalPageNumber = 1;
+    DWORD runPageCount = 1;
+    ResumePoint start;
+
+    // Known once the page has been made.
+    DWORD nextRecordNumber = 0;
+    bool isLastPage = false;
+    bool restartsNumbering = false;
+
+    // In print order; -1 on page 1.
+    LONG firstRecord() const noexcept { return start.position.current.record; }
+};
+
+// The states of all pages that have been reached, from page 1 on without a gap.
+class PFPageList {
+public:
+    PFPageList() { states_.push_back(std::make_shared<PFPageFormatState>()); }
+
+    // That of the last page reached for numbers beyond it, that of page 1 for 0.
+    const std::shared_ptr<PFPageFormatState>& findPage(DWORD number) const noexcept;
+    const std::shared_ptr<PFPageFormatState>& getLastPage() const noexcept { return states_.back(); }
+    DWORD getLastPageNumber() const noexcept { return static_cast<DWORD>(states_.size()); }
+    bool isLastPageKnown() const noexcept { return states_.back()->isLastPage; }
+    DWORD getLastNextRecordNumber() const noexcept;
+
+    // At most one beyond the last. False when the page was known to begin elsewhere, as it may when hosts or
+    // the page count decide what is shown: those after it are then forgotten.
+    bool addPage(std::shared_ptr<PFPageFormatState> state);
+    // Page 1 always stays, as a new one.
+    void discardFrom(DWORD number);
+
+    // Gives every page the count of its run of numbers; does nothing until the last page is known.
+    void finalise();
+    bool isFinal() const noexcept { return isFinal_; }
+
+private:
+    std::vector<std::shared_ptr<PFPageFormatState>> states_;
+    bool isFinal_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,103 @@
+// What is kept of one view of a report between requests for its pages.
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "format/pages/page_state.h"
+#include "foundation/objects/observed_ptr.h"
+#include "platform/memory/global_blocks.h"
+
+namespace varnock {
+
+class DSDataSourceBase;
+class DSReportParameters;
+class PFFormattedPage;
+class PagedDocument;
+class RDArea;
+
+// How a page is wanted.
+struct PageOptions {
+    // It needn't wait until all pages are counted, and then has no "of M".
+    bool allowsMissingPageCount = false;
+    bool allowsPlaceholders = false;
+    bool rawOutput = false;
+};
+
+// A few finished pages: the first, the last, and the three others that were used last.
+class PFPageCache {
+public:
+    using PagePtr = std::shared_ptr<const PFFormattedPage>;
+
+    // In the place of a page of the same number.
+    void store(PagePtr page);
+    PagePtr find(DWORD number);
+    void drop(DWORD number);
+    void dropFrom(DWORD number);
+
+private:
+    PagePtr first_;
+    PagePtr last_;
+    std::vector<PagePtr> others_;  // the newest first
+};
+
+// The bitmaps that page data has made of pictures that are the same on all pages.
+using PageImages = std::unordered_map<const void*, GlobalBlockPtr>;
+
+class FormattedPageCache {
+public:
+    FormattedPageCache(PagedDocument& document, DSDataSourceBase& source,
+                       const DSReportParameters* parameters);
+    ~FormattedPageCache();
+    FormattedPageCache(const FormattedPageCache&) = delete;
+    FormattedPageCache& operator=(const FormattedPageCache&) = delete;
+
+    PagedDocument& document() const noexcept { return document_; }
+    // None once it has ended.
+    DSDataSourceBase* dataSource() const noexcept;
+    // The view's key; it is only compared.
+    const DSReportParameters* parameters() const noexcept { return parameters_; }
+    bool isDrillDownView() const;
+
+    // --- The states of pages.
+    const PFPageList& pageList() const noexcept { return states_; }
+    const std::shared_ptr<PFPageFormatState>& findPage(DWORD number) const noexcept {
+        return states_.findPage(number);
+    }
+    void addPage(std::shared_ptr<PFPageFormatState> state);
+    // With the finished pages from there on.
+    void discardPagesFrom(DWORD number);
+    bool isLastPageKnown() const noexcept { return states_.isLastPageKnown(); }
+    DWORD getLastPageNumber() const noexcept { return states_.getLastPageNumber(); }
+    // Those that have been made to their end.
+    DWORD getKnownPageCount() const noexcept { return getLastPageNumber() - (isLastPageKnown() ? 0 : 1); }
+    void finalisePageList();
+    // The states have page counts. That stays so when a page later ends elsewhere than it was counted.
+    bool hasCountedPages() const noexcept { return hasCountedPages_; }
+    // True once, when page 1 is made for the first time since the pages were discarded.
+    bool takeFirstPageFlag() noexcept { return std::exchange(isNew_, false); }
+
+    // --- Finished pages.
+    PFPageCache::PagePtr findEntry(DWORD number) { return pages_.find(number); }
+    // None when the page lacks something that the options don't allow it to lack; it then leaves the cache.
+    PFPageCache::PagePtr findDrillableEntry(DWORD number, const PageOptions& options);
+    void storePage(PFPageCache::PagePtr page);
+    void discardEntriesFrom(DWORD number);
+    // Page 1 becomes the document's preview picture, if it is at hand and one is wanted.
+    void renderFirstPage();
+
+    PageImages& getPageImages() noexcept { return images_; }
+
+private:
+    PagedDocument& document_;
+    ObservedPtr<CZObjectWithDependencies> source_;
+    const DSReportParameters* parameters_;
+    PFPageList states_;
+    PFPageCache pages_;
+    PageImages images_;
+    bool isNew_ = true;
+    bool hasCountedPages_ = false;
+};
+
+}  // namespace varnock
