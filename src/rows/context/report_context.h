@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "foundation/errors/error_number.h"
+#include "foundation/objects/object_root.h"
 #include "platform/base/counted.h"
 #include "rows/values/field_values.h"
 
@@ -103,6 +103,8 @@ public:
     // --- Made when they are first asked for. The report must have a document.
     TempStreamCache& getTempStreamCache();
     SubStorageCache& getSubStorageCache();
+    // The stores of saved data keep here what memory they share.
+    std::unique_ptr<CZObject>& batchCache() noexcept { return batchCache_; }
 
 private:
     void addReportFields();
@@ -121,6 +123,7 @@ private:
     std::unique_ptr<DSFieldManagerInterface> fields_;
     std::unique_ptr<TempStreamCache> tempStreams_;
     std::unique_ptr<SubStorageCache> subStorages_;
+    std::unique_ptr<CZObject> batchCache_;
 
     std::vector<RDAreaPair*> areaPairs_;
     std::vector<RDGroupAreaPair*> groups_;

@@ -1,0 +1,89 @@
+#include "saved/batches/long_values.h"
+
+#include <algorithm>
+
+#include "foundation/errors/error_chain.h"
+#include "rows/layout/record_image.h"
+#include "rows/values/memo_blob_value.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr std::size_t markerOffsetAt = sizeof longValueMarker;
+constexpr std::size_t markerLengthAt = markerOffsetAt + sizeof(DWORD);
+
+constexpr std::size_t mostUnspilledBytes = 256 << 10;
+
+}  // namespace
+
+bool isMarkedBatchBuffer(std::span<const BYTE> slot) noexcept {
+    return slot.size() >= longestSlotLength &&
+           std::memcmp(slot.data(), longValueMarker, sizeof longValueMarker) == 0;
+}
+
+LongValuePlace readLongValueMarker(const BYTE* slot) noexcept {
+    return {loadLittle<DWORD>(slot + markerOffsetAt), loadLittle<DWORD>(slot + markerLengthAt)};
+}
+
+void writeLongValueMarker(BYTE* slot, LongValuePlace place) noexcept {
+    std::memcpy(slot, longValueMarker, sizeof longValueMarker);
+    storeLittle(slot + markerOffsetAt, place.offset);
+    storeLittle(slot + markerLengthAt, place.length);
+}
+
+ErrorNumber LongValuePart::append(std::span<const BYTE> bytes) {
+    if (bytes.size() > std::numeric_limits<DWORD>::max() - size()) return setError(errors::diskFull);
+    if (newest_.size() + bytes.size() > mostUnspilledBytes) {
+        if (ErrorNumber error = spill()) return error;
+        if (bytes.size() > mostUnspilledBytes) return spillPiece(bytes);
+    }
+    newest_.insert(newest_.end(), bytes.begin(), bytes.end());
+    return errors::none;
+}
+
+ErrorNumber LongValuePart::spill() {
+    if (newest_.empty()) return errors::none;
+    if (ErrorNumber error = spillPiece(newest_)) return error;
+    newest_ = std::vector<BYTE>();
+    return errors::none;
+}
+
+ErrorNumber LongValuePart::spillPiece(std::span<const BYTE> bytes) {
+    if (ErrorNumber error = streams_->getEntryStream(kind_, stream_)) return error;
+    DWORD offset = 0;
+    if (ErrorNumber error = stream_.append(bytes, offset)) return error;
+    const auto size = static_cast<DWORD>(bytes.size());
+    pieces_.push_back({spilledSize_ + size, offset + size});
+    spilledSize_ += size;
+    return errors::none;
+}
+
+ErrorNumber LongValuePart::read(DWORD offset, std::span<BYTE> bytes) const {
+    if (offset + bytes.size() > size()) return setError(batchErrors::outOfRange);
+    auto piece = std::ranges::upper_bound(pieces_, offset, {}, &Piece::end);
+    for (; !bytes.empty() && piece != pieces_.end(); ++piece) {
+        const DWORD rest = piece->end - offset;
+        const std::size_t taken = std::min<std::size_t>(rest, bytes.size());
+        if (ErrorNumber error = stream_.read(piece->streamEnd - rest, bytes.first(taken))) return error;
+        bytes = bytes.subspan(taken);
+        offset += static_cast<DWORD>(taken);
+    }
+    if (!bytes.empty()) std::copy_n(&newest_[offset - spilledSize_], bytes.size(), bytes.begin());
+    return errors::none;
+}
+
+ErrorNumber LongValuePart::read(LongValuePlace place, DSMemoBlobValue& value) const {
+    if (std::uint64_t{place.offset} + place.length > size()) return setError(batchErrors::outOfRange);
+    value.setSource(place.length, [&](std::span<BYTE> room) { return read(place.offset, room); });
+    const ErrorNumber error = value.load();
+    // The reader must not outlive this call.
+    if (error || !value.isLoaded()) value.freeData();
+    return error;
+}
+
+void LongValuePart::clear() noexcept {
+    *this = LongValuePart(*streams_, kind_);
+}
+
+}  // namespace varnock

@@ -1,0 +1,119 @@
+// A data source's saved records in the order in which they are printed, without those that it doesn't select.
+// No record is copied: a view has a bit for each, and four bytes for each position that was asked for.
+#pragma once
+
+#include <functional>
+
+#include "saved/saved_records/saved_records.h"
+
+namespace varnock {
+
+class BatchMerge;
+class DSDataViewRecordFilter;
+class RecordFields;
+struct DataViewDirectory;
+
+// What a view knows of one batch.
+struct DSDataViewBlock {
+    DWORD firstRecord = 0;
+    WORD recordCount = 0;
+    // Entry i is the batch's record that comes i-th; empty when they stand in order.
+    std::vector<WORD> indexMap;
+    // By record: its keys are those of the one that comes before it. Empty where that isn't known.
+    BatchBits duplicates;
+
+    WORD recordAt(WORD position) const noexcept { return indexMap.empty() ? position : indexMap[position]; }
+};
+
+class DSDataView {
+public:
+    DSDataView();
+    ~DSDataView();
+    DSDataView(const DSDataView&) = delete;
+    DSDataView& operator=(const DSDataView&) = delete;
+
+    // The records that it shows, or none. Other ones than before reset the view. Until its blocks are built
+    // it shows them as they stand, also while more are added.
+    void setSavedRecords(SRSavedRecords* records);
+    // Forgets blocks, filter and order; also for records that were reset.
+    void reset();
+    // When the records are finished; once, until the next reset.
+    void buildBlocks();
+
+    // --- Order. Batches that were stored under these keys need nothing more: they are merged as far as
+    // positions are asked for. For other keys: `clearSortIndex`, then `loadBlockIndex` for each batch.
+    void setKeyList(const DSKeyList& keys);
+    void clearSortIndex();
+    ErrorNumber loadBlockIndex(WORD batch);
+    // After the last of them: frees what sorting needed.
+    void finishSorting() noexcept;
+    // Batches were sorted anew, or a merge has begun.
+    bool hasSortOrder() const noexcept;
+    // Positions go through the records in the order of their numbers.
+    bool isInStoredOrder() const noexcept;
+    bool isSortIndexComplete() const noexcept;
+
+    // --- Selection. Without a filter all records are selected; a new one selects none.
+    bool hasRecordFilter() const noexcept { return filter_ != nullptr; }
+    void createRecordFilter();
+    void clearRecordFilter();
+    // These make the filter when there is none.
+    void selectRecord(DWORD number) { selectRecordAt(findBlockForPosition(number)); }
+    void selectRecordAt(BatchPlace place);
+    void deselectRecordAt(BatchPlace place);
+    // Fills each batch's bits, which are clear before: see `SRBurstingSelectionTree::getBatchRecordMask`.
+    using BatchMasks = std::function<ErrorNumber(WORD batch, DWORD recordCount, std::span<BYTE> mask)>;
+    ErrorNumber applyBlockSelections(const BatchMasks& masks);
+    bool isRecordSelected(DWORD number) const noexcept { return isSelectedAt(findBlockForPosition(number)); }
+    bool isSelectedAt(BatchPlace place) const noexcept;
+    BatchPlace findBlockForPosition(DWORD number) const noexcept;
+
+    // --- Reading. A position at or beyond the count is an error.
+    DWORD getRecordCount() const noexcept;
+    ErrorNumber readRecord(DWORD position, DSRecordValueBuffer& record, RecordParts parts = {});
+    ErrorNumber mapViewPosition(DWORD position, DWORD& recordNumber);
+    void freeBatchCaches() noexcept;
+
+    // --- In the report's file. The saved records must be set first, where there are any. A stream without
+    // the view's record answers recordNotFound.
+    ErrorNumber store(TslvStream& stream);
+    ErrorNumber load(TslvStream& stream);
+    // False between a load and `openStoredParts`, which follows the records' `loadSavedData`.
+    bool areStoredPartsOpened() const noexcept { return directory_ == nullptr; }
+    ErrorNumber openStoredParts();
+    // Lets go of the file. Unless it is brought in first, the order is merged again when it is next needed.
+    ErrorNumber refresh(bool bringIn);
+
+private:
+    struct Streams;
+
+    Streams& streams();
+    ErrorNumber findPlace(DWORD position, BatchPlace& place);
+    ErrorNumber readSortIndex(DWORD position, BatchPlace& place);
+    ErrorNumber mergeUpTo(DWORD position);
+    void createSortIndex();
+    void dropSortIndex() noexcept;
+    DSDataViewRecordFilter& filterToChange();
+    ErrorNumber buildSortIndexFromRecords();
+
+    ErrorNumber writeSortIndex(DataViewDirectory& directory);
+    ErrorNumber writeRecordFilter(DataViewDirectory& directory);
+    ErrorNumber readRecordFilter(const DataViewDirectory& directory);
+    bool blocksFitRecords() const noexcept;
+
+    CountedPtr<SRSavedRecords> records_;
+    DSKeyList keys_;
+    std::vector<DSDataViewBlock> blocks_;
+    bool blocksMade_ = false;
+    bool hasIndexMaps_ = false;
+    std::unique_ptr<Streams> streams_;
+    std::unique_ptr<DSDataViewRecordFilter> filter_;
+    // The place of each position's record, as far as the merge has come.
+    std::unique_ptr<RecordBatchStore> sortIndex_;
+    std::unique_ptr<BatchMerge> merge_;
+    std::unique_ptr<SortKeyMaker> keyMaker_;
+    // What a load found, until the stored parts are opened.
+    std::unique_ptr<DataViewDirectory> directory_;
+};
+
+}  // namespace varnock
