@@ -5,7 +5,7 @@ find_package(GTest REQUIRED)
 find_package(ZLIB REQUIRED)
 
 set(VARNOCK_PLATFORM_LIBRARIES
-    icu-uc icu-i18n cairo fontconfig freetype2 harfbuzz libxml-2.0
+    icu-uc icu-i18n cairo fontconfig freetype2 harfbuzz harfbuzz-subset libxml-2.0
     zlib libpng libjpeg libtiff-4 libcrypto)
 pkg_check_modules(PLATFORM_DEPENDENCIES REQUIRED IMPORTED_TARGET ${VARNOCK_PLATFORM_LIBRARIES})
 

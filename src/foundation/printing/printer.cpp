@@ -4,6 +4,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/printing/page_settings.h"
 #include "foundation/settings/app_settings.h"
+#include "platform/locale/compare_strings.h"
 
 namespace varnock {
 
@@ -133,6 +134,43 @@ void Printer::setSettings(const DEVMODEW& settings) {
     if (context_.device()) context_.attach(createContext(PrinterUse::measure));
 }
 
+void Printer::getNamesAndSettings(CString& device, CString& driver, CString& port,
+                                  std::optional<DEVMODEW>& settings) const {
+    constexpr std::int16_t letter = 1;
+    getNames(device, driver, port);
+    settings = settings_;
+    if (settings || isRealPrinter()) return;
+    settings.emplace();
+    settings->dmFields = pageField::orientation | pageField::paperSize;
+    settings->dmOrientation = DEVMODEW::portrait;
+    settings->dmPaperSize = letter;
+}
+
+bool Printer::isBlackIceDriver() const {
+    PrinterNames names;
+    getNames(names.device, names.driver, names.port);
+    const std::optional<PrintDevice> installed = findPrintDevice(names.device, names.port);
+    return installed &&
+           compareStringLocale(ignoreCase, installed->driver, u"Black Ice Printer Driver") == stringsAreEqual;
+}
+
+WORD Printer::getMaxCopies() const {
+    PrinterNames names;
+    getNames(names.device, names.driver, names.port);
+    return isRealPrinter() ? mostCopiesOf(names.device, names.port) : WORD{1};
+}
+
+DeviceContextPtr Printer::createPrintContext(WORD copies, bool collate) const {
+    if (!isRealPrinter() || copies > getMaxCopies()) return {};
+    DEVMODEW wanted = settings_.value_or(DEVMODEW());
+    wanted.dmFields |= pageField::copies | pageField::collate;
+    wanted.dmCopies = static_cast<std::int16_t>(copies);
+    wanted.dmCollate = collate;
+    PrinterNames names;
+    getNames(names.device, names.driver, names.port);
+    return createPrinterContext(names.device, names.port, &wanted, PrinterUse::print);
+}
+
 ErrorNumber Printer::loadArchive(CArchive& archive) {
     // Its length isn't stored, but the report's fonts always follow it.
     return guarded([&] { archive.skipToFirstOf(FontManager::runtimeClass); });
@@ -224,6 +262,17 @@ std::unique_ptr<Printer> createPrinterFromSettings(const DEVMODEW* settings) {
     printer->setSettings(presentSettings(*settings));
     if (printer->hasDC()) return printer;
     return createUnPrinter(settings);
+}
+
+std::unique_ptr<Printer> createPrinter(TextView device, TextView driver, TextView port,
+                                       const DEVMODEW* settings, bool strict) {
+    if (!device.empty()) {
+        std::unique_ptr<Printer> printer = strict ? std::make_unique<SpecificPrinter>(device, driver, port)
+                                                  : namedPrinter({device, driver, port});
+        if (settings) printer->setSettings(*settings);
+        if (printer->hasDC()) return printer;
+    }
+    return strict ? nullptr : createPrinterFromSettings(settings);
 }
 
 std::unique_ptr<Printer> createUnPrinter(const DEVMODEW* settings) {

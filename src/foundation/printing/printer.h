@@ -34,11 +34,21 @@ class Printer : public CZObject {
     virtual bool getMargins(RECT& margins);
 
     virtual void getNames(CString& device, CString& driver, CString& port) const = 0;
+    // The stand-in has upright letter paper until it is given settings.
+    void getNamesAndSettings(CString& device, CString& driver, CString& port,
+                             std::optional<DEVMODEW>& settings) const;
+    bool isBlackIceDriver() const;
     const std::optional<DEVMODEW>& settings() const noexcept { return settings_; }
     void setSettings(const DEVMODEW& settings);
 
     // None when the printer is not there or can't print.
     virtual DeviceContextPtr createContext(PrinterUse use) const = 0;
+
+    // A printer that makes copies itself also collates them.
+    WORD getMaxCopies() const;
+    bool canCollate() const { return getMaxCopies() > 1; }
+    // A context whose jobs the printer makes so many copies of; none as above.
+    DeviceContextPtr createPrintContext(WORD copies, bool collate) const;
 
     // Any kind of printer, as `save` wrote it.
     static ErrorNumber read(TslvStream& stream, std::unique_ptr<Printer>& printer);
@@ -96,5 +106,8 @@ class UnPrinter : public Printer {
 std::unique_ptr<Printer> createDefaultPrinter();
 std::unique_ptr<Printer> createPrinterFromSettings(const DEVMODEW* settings);
 std::unique_ptr<Printer> createUnPrinter(const DEVMODEW* settings);
+// For a printer that can't be used the default one with the settings or, when `strict`, none.
+std::unique_ptr<Printer> createPrinter(TextView device, TextView driver, TextView port,
+                                       const DEVMODEW* settings, bool strict);
 
 }  // namespace varnock

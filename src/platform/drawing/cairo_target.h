@@ -1,17 +1,15 @@
-// Drawing on bitmaps and pages through the 2D library.
+// Drawing on bitmaps through the 2D library.
 #pragma once
 
 #include "platform/drawing/draw_target.h"
+#include "platform/drawing/line_styles.h"
 
 struct _cairo;
-struct _cairo_surface;
 
 namespace varnock {
 
-class CairoTarget : public DrawTarget {
+class CairoTarget final : public DrawTarget {
 public:
-    // Hatches and dashes look the same on all devices, so they grow with the dots an inch.
-    explicit CairoTarget(LONG dotsPerInch) : screenPixel_(std::max(1.0, dotsPerInch / 96.0)) {}
     CairoTarget(BitmapPtr bitmap, LONG dotsPerInch);
     ~CairoTarget() override;
     CairoTarget(const CairoTarget&) = delete;
@@ -24,16 +22,10 @@ public:
     void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                     Blend blend) override;
 
-protected:
-    // Draws on another surface from now on, which it takes over; none swallows drawing. The origin is in
-    // device units.
-    void setSurface(_cairo_surface* surface, double scale = 1, POINT origin = {});
-
 private:
     void setColour(COLORREF colour);
-    void addPath(const Path& path, double shift = 0);
-    void setDashes(const Pen& pen, const Path& path);
-    void hatch(Hatch hatch, POINT origin);
+    void addPath(const Path& path, PathPoint shift = {});
+    void strokeWith(const Path& path, const StrokeStyle& style);
 
     _cairo* context_ = nullptr;
     BitmapPtr bitmap_;

@@ -2,7 +2,7 @@
 
 #include "platform/base/mul_div.h"
 #include "platform/locale/compare_strings.h"
-#include "platform/printing/pdf_target.h"
+#include "platform/pdf/pdf_target.h"
 #include "platform/printing/print_system.h"
 #include "platform/settings/profile.h"
 
@@ -77,6 +77,13 @@ std::optional<PrintDevice> findPrintDevice(TextView name, TextView port) {
         if (isSame(name, queue.name)) return PrintDevice{queue.name, queue.model, queue.name};
     }
     return {};
+}
+
+WORD mostCopiesOf(TextView name, TextView port) {
+    // What the least of printers count to.
+    constexpr WORD mostInJob = 99;
+    const std::optional<PrintDevice> printer = findPrintDevice(name, port);
+    return printer && !isSame(printer->port, filePort) ? mostInJob : WORD{1};
 }
 
 DeviceContextPtr createPrinterContext(TextView name, TextView port, const DEVMODEW* settings,

@@ -22,6 +22,9 @@ const PrintDevice& builtInPrinter();
 // first.
 std::optional<PrintDevice> findPrintDevice(TextView name, TextView port = {});
 
+// How many copies one job may ask of the printer; 1 for files and for a printer that isn't installed.
+WORD mostCopiesOf(TextView name, TextView port);
+
 enum class PrinterUse { measure, print };
 // None for a printer that isn't installed. A job that gets the name of an output file goes there, whatever
 // the port.

@@ -1,0 +1,239 @@
+#include "platform/pdf/pdf_fonts.h"
+
+#include <ft2build.h>
+#include <hb-ot.h>
+#include <hb-subset.h>
+#include FT_CID_H
+
+namespace varnock::pdf {
+
+namespace {
+
+template <class T>
+using Owned = std::unique_ptr<T, void (*)(T*)>;
+
+constexpr hb_tag_t trueTypeOutlines = HB_TAG('g', 'l', 'y', 'f');
+constexpr hb_tag_t compactOutlines = HB_TAG('C', 'F', 'F', ' ');
+
+hb_face_t* tablesOf(const FontFace& face) {
+    return hb_font_get_face(face.shaper());
+}
+
+Owned<hb_blob_t> tableOf(hb_face_t* face, hb_tag_t tag) {
+    return {hb_face_reference_table(face, tag), hb_blob_destroy};
+}
+
+std::string_view bytesOf(const Owned<hb_blob_t>& blob) {
+    unsigned size = 0;
+    const char* bytes = hb_blob_get_data(blob.get(), &size);
+    return {bytes, size};
+}
+
+// Compact fonts for East Asian scripts give each glyph a code of its own, by which readers look it up.
+std::vector<WORD> ownCodesOf(hb_face_t* face) {
+    std::vector<WORD> codes;
+    const Owned<hb_blob_t> file(hb_face_reference_blob(face), hb_blob_destroy);
+    const std::string_view bytes = bytesOf(file);
+    FT_Library library = nullptr;
+    if (FT_Init_FreeType(&library)) throw std::bad_alloc();
+    const Owned<FT_LibraryRec_> keep(library, [](FT_Library ended) { FT_Done_FreeType(ended); });
+    FT_Face opened = nullptr;
+    FT_Bool hasCodes = false;
+    if (FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(bytes.data()),
+                           static_cast<FT_Long>(bytes.size()), hb_face_get_index(face), &opened) ||
+        FT_Get_CID_Is_Internally_CID_Keyed(opened, &hasCodes) || !hasCodes) {
+        return codes;
+    }
+    for (FT_UInt glyph = 0; glyph < hb_face_get_glyph_count(face); ++glyph) {
+        FT_UInt code = 0;
+        FT_Get_CID_From_Glyph_Index(opened, glyph, &code);
+        codes.push_back(static_cast<WORD>(code));
+    }
+    return codes;
+}
+
+Owned<hb_face_t> subsetOf(hb_face_t* face, const std::vector<WORD>& glyphs, bool keepNumbers) {
+    const Owned<hb_subset_input_t> input(hb_subset_input_create_or_fail(), hb_subset_input_destroy);
+    if (!input) throw std::bad_alloc();
+    for (const WORD glyph : glyphs) hb_set_add(hb_subset_input_glyph_set(input.get()), glyph);
+    // The text is shaped already.
+    for (const char* table : {"GSUB", "GPOS", "GDEF", "MATH", "BASE", "gvar", "fvar", "avar", "HVAR"}) {
+        hb_set_add(hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG),
+                   hb_tag_from_string(table, 4));
+    }
+    hb_subset_input_set_flags(
+        input.get(), HB_SUBSET_FLAGS_NOTDEF_OUTLINE | (keepNumbers ? HB_SUBSET_FLAGS_RETAIN_GIDS : 0));
+    return {hb_subset_or_fail(face, input.get()), hb_face_destroy};
+}
+
+}  // namespace
+
+EmbeddedFace::EmbeddedFace(const FontFace& face)
+    : face_(face),
+      hasTrueTypeOutlines_(!bytesOf(tableOf(tablesOf(face), trueTypeOutlines)).empty()),
+      glyphs_(hb_face_get_glyph_count(tablesOf(face))) {
+    if (!hasTrueTypeOutlines_) ownCodes_ = ownCodesOf(tablesOf(face));
+}
+
+EmbeddedFace::Glyph& EmbeddedFace::useFirst(std::uint32_t number) {
+    used_.push_back(static_cast<WORD>(number));
+    hb_glyph_extents_t ink{};
+    hb_font_get_glyph_extents(face_.shaper(), number, &ink);
+    Glyph& glyph = glyphs_[number];
+    glyph.isUsed = true;
+    glyph.code = ownCodes_.empty() ? static_cast<WORD>(number) : ownCodes_[number];
+    glyph.advance = static_cast<WORD>(hb_font_get_glyph_h_advance(face_.shaper(), number));
+    glyph.left = static_cast<std::int16_t>(ink.x_bearing);
+    glyph.right = static_cast<std::int16_t>(ink.x_bearing + ink.width);
+    glyph.top = static_cast<std::int16_t>(ink.y_bearing);
+    glyph.bottom = static_cast<std::int16_t>(-ink.y_bearing - ink.height);
+    return glyph;
+}
+
+bool EmbeddedFace::learnText(Glyph& glyph, TextView text) {
+    constexpr std::size_t longest = 16;
+    // The glyph for missing characters stands for any of them.
+    if (glyph.code == 0 || text.empty() || text.size() > longest) return false;
+    const auto [known, isNew] = texts_.try_emplace(glyph.code, text);
+    if (isNew && text.size() == 1) glyph.character = text[0];
+    return known->second == text;
+}
+
+// Six letters tell this choice of glyphs from others of the same face.
+std::string EmbeddedFace::subsetName() const {
+    std::uint32_t mark = 2166136261U;
+    for (const WORD glyph : used_) mark = (mark ^ glyph) * 16777619U;
+    std::string name;
+    for (int i = 0; i < 6; ++i, mark /= 26) name += static_cast<char>('A' + mark % 26);
+    name += '+';
+    char own[64] = {};
+    unsigned length = sizeof own;
+    hb_ot_name_get_utf8(tablesOf(face_), HB_OT_NAME_ID_POSTSCRIPT_NAME, HB_LANGUAGE_INVALID, &length, own);
+    for (const char c : std::string_view(own, length)) {
+        if ((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-') name += c;
+    }
+    return name.back() == '+' ? name + "Font" : name;
+}
+
+bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) const {
+    const Owned<hb_face_t> subset = subsetOf(tablesOf(face_), used_, ownCodes_.empty());
+    if (!subset) return false;
+    const Owned<hb_blob_t> whole(hb_face_reference_blob(subset.get()), hb_blob_destroy);
+    const Owned<hb_blob_t> compact = tableOf(subset.get(), compactOutlines);
+    Syntax entries;
+    Syntax data;
+    if (hasTrueTypeOutlines_) {
+        data << bytesOf(whole);
+        entries << "/Length1 " << data.size();
+    } else if (!bytesOf(compact).empty()) {
+        data << bytesOf(compact);
+        entries << "/Subtype/CIDFontType0C";
+    } else {
+        data << bytesOf(whole);
+        entries << "/Subtype/OpenType";
+    }
+    if (data.size() == 0) return false;
+    const Reference number = file.reserve();
+    file.putStream(number, std::move(entries), std::move(data), File::Packing::tight);
+    descriptor << (hasTrueTypeOutlines_ ? "/FontFile2 " : "/FontFile3 ") << number;
+    return true;
+}
+
+Syntax EmbeddedFace::characterMap() const {
+    constexpr std::size_t mostInList = 100;
+    Syntax map;
+    map << "/CIDInit/ProcSet findresource begin 12 dict begin begincmap\n"
+           "/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def\n"
+           "/CMapName/Adobe-Identity-UCS def/CMapType 2 def\n"
+           "1 begincodespacerange\n<0000> <FFFF>\nendcodespacerange\n";
+    auto next = texts_.begin();
+    for (std::size_t left = texts_.size(); left > 0;) {
+        const std::size_t count = std::min(left, mostInList);
+        map << count << "beginbfchar\n";
+        for (std::size_t i = 0; i < count; ++i, ++next) {
+            const char16_t code = next->first;
+            map.addHex({&code, 1}) << " ";
+            map.addHex(next->second) << "\n";
+        }
+        map << "endbfchar\n";
+        left -= count;
+    }
+    map << "endcmap CMapName currentdict/CMap defineresource pop end end";
+    return map;
+}
+
+bool EmbeddedFace::write(File& file) {
+    std::ranges::sort(used_, {}, [this](WORD number) { return glyphs_[number].code; });
+    name_ = subsetName();
+    const FontFace::Metrics& metrics = face_.metrics();
+    const auto thousandths = [&](LONG units) { return std::int64_t{units} * 1000 / metrics.unitsPerEm; };
+    RECT ink;
+    for (const WORD number : used_) {
+        const Glyph& glyph = glyphs_[number];
+        ink = {std::min<LONG>(ink.left, glyph.left), std::max<LONG>(ink.top, glyph.top),
+               std::max<LONG>(ink.right, glyph.right), std::max<LONG>(ink.bottom, glyph.bottom)};
+    }
+    constexpr int symbolic = 4;
+    constexpr int italic = 64;
+    Syntax descriptor;
+    descriptor << "<</Type/FontDescriptor/FontName/" << name_ << "/Flags "
+               << (symbolic | (face_.isItalic() ? italic : 0)) << "/FontBBox[" << thousandths(ink.left)
+               << -thousandths(ink.bottom) << thousandths(ink.right) << thousandths(ink.top)
+               << "]/ItalicAngle " << (face_.isItalic() ? -12 : 0) << "/Ascent "
+               << thousandths(metrics.ascent) << "/Descent " << -thousandths(metrics.descent) << "/CapHeight "
+               << thousandths(metrics.ascent) << "/StemV " << face_.weight() / 5;
+    if (!writeOutlines(file, descriptor)) return false;
+    descriptor << ">>";
+    file.put(descriptor_ = file.reserve(), std::move(descriptor));
+    file.putStream(characterMap_ = file.reserve(), {}, characterMap(), File::Packing::tight);
+    return true;
+}
+
+void EmbeddedFace::writeSize(File& file, Reference number, const ScaledFont& size) const {
+    Syntax widths;
+    widths << "<</Type/Font/Subtype"
+           << (hasTrueTypeOutlines_ ? "/CIDFontType2/CIDToGIDMap/Identity" : "/CIDFontType0") << "/BaseFont/"
+           << name_ << "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"
+           << "/FontDescriptor " << descriptor_ << "/W[";
+    for (const WORD used : used_) {
+        const Glyph& glyph = glyphs_[used];
+        widths << glyph.code << "[" << size.toDevice(glyph.advance) * 1000.0 / (size.em * size.stretch)
+               << "]";
+    }
+    widths << "]>>";
+    const Reference descendant = file.reserve();
+    file.put(descendant, std::move(widths));
+
+    Syntax font;
+    font << "<</Type/Font/Subtype/Type0/BaseFont/" << name_ << "/Encoding/Identity-H/DescendantFonts["
+         << descendant << "]/ToUnicode " << characterMap_ << ">>";
+    file.put(number, std::move(font));
+}
+
+const Fonts::Font& Fonts::find(const ScaledFont& size) {
+    if (const auto known = byKey_.find(keyOf(size)); known != byKey_.end()) return *known->second;
+    const auto sameFace =
+        std::ranges::find(fonts_, size.face, [](const Font& font) { return font.size.face; });
+    EmbeddedFace* face = sameFace != fonts_.end() ? sameFace->face : &faces_.emplace_back(*size.face);
+    fonts_.push_back({size, face, fonts_.size()});
+    byKey_.emplace(keyOf(size), &fonts_.back());
+    return fonts_.back();
+}
+
+bool Fonts::write(File& file, Reference dictionary) {
+    for (EmbeddedFace& face : faces_) {
+        if (!face.write(file)) return false;
+    }
+    Syntax names;
+    names << "<<";
+    for (const Font& font : fonts_) {
+        const Reference number = file.reserve();
+        font.face->writeSize(file, number, font.size);
+        names << "/F" << font.number << number;
+    }
+    names << ">>";
+    file.put(dictionary, std::move(names));
+    return true;
+}
+
+}  // namespace varnock::pdf

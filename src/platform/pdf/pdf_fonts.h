@@ -1,0 +1,90 @@
+// The fonts of a PDF file: pages note the glyphs that they show, and at the end only those are embedded.
+#pragma once
+
+#include <map>
+
+#include "platform/fonts/scaled_font.h"
+#include "platform/pdf/pdf_file.h"
+
+namespace varnock::pdf {
+
+class EmbeddedFace {
+public:
+    // Design units.
+    struct Glyph {
+        bool isUsed = false;
+        char16_t character = 0;  // that it stands for, when that is one unit
+        WORD code = 0;           // in strings
+        WORD advance = 0;
+        // Its ink; `top` is above the baseline and `bottom` below it.
+        std::int16_t left = 0;
+        std::int16_t right = 0;
+        std::int16_t top = 0;
+        std::int16_t bottom = 0;
+    };
+
+    explicit EmbeddedFace(const FontFace& face);
+
+    // A number that the face lacks gives its glyph for missing characters.
+    Glyph& use(std::uint32_t number) {
+        if (number >= glyphs_.size()) number = 0;
+        return glyphs_[number].isUsed ? glyphs_[number] : useFirst(number);
+    }
+    // Readers learn one text for each glyph: the first that it is shown for. False for any other.
+    bool standsFor(Glyph& glyph, TextView text) {
+        return (text.size() == 1 && glyph.character == text[0] && text[0] != 0) || learnText(glyph, text);
+    }
+
+    // False when the face can't be embedded.
+    bool write(File& file);
+    // The face with the widths that glyphs have at one size, after `write`.
+    void writeSize(File& file, Reference number, const ScaledFont& size) const;
+
+private:
+    Glyph& useFirst(std::uint32_t number);
+    bool learnText(Glyph& glyph, TextView text);
+    std::string subsetName() const;
+    bool writeOutlines(File& file, Syntax& descriptor) const;
+    Syntax characterMap() const;
+
+    const FontFace& face_;
+    bool hasTrueTypeOutlines_;
+    std::vector<WORD> ownCodes_;  // of a face that numbers its glyphs itself; else empty
+    std::vector<Glyph> glyphs_;
+    std::vector<WORD> used_;
+    std::map<WORD, CString> texts_;  // by code
+    std::string name_;
+    Reference descriptor_{};
+    Reference characterMap_{};
+};
+
+class Fonts {
+public:
+    // Layout rounds each width to device units. A font for each size has those very widths, so that plain
+    // text needs no corrections.
+    struct Font {
+        ScaledFont size;
+        EmbeddedFace* face;
+        std::size_t number;  // its name is "F" and this
+    };
+
+    const Font& fontFor(const ScaledFont& size) {
+        const bool isLast = last_ && keyOf(last_->size) == keyOf(size);
+        return isLast ? *last_ : *(last_ = &find(size));
+    }
+    // With the dictionary of their names. False when one can't be embedded.
+    bool write(File& file, Reference dictionary);
+
+private:
+    using Key = std::tuple<const FontFace*, LONG, std::int64_t>;
+    static Key keyOf(const ScaledFont& size) { return {size.face, size.em, size.scale}; }
+    const Font& find(const ScaledFont& size);
+
+    // In the order of their first use, so that equal pages make equal files.
+    std::deque<EmbeddedFace> faces_;
+    std::deque<Font> fonts_;
+    std::map<Key, const Font*> byKey_;
+    const Font* last_ = nullptr;
+};
+
+}  // namespace varnock::pdf

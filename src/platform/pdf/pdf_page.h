@@ -1,0 +1,87 @@
+// What is drawn on one page of a PDF file, as the operators of its content stream.
+#pragma once
+
+#include <optional>
+#include <set>
+
+#include "platform/drawing/device_context.h"
+#include "platform/drawing/draw_target.h"
+#include "platform/drawing/line_styles.h"
+#include "platform/pdf/pdf_fonts.h"
+#include "platform/pdf/pdf_pictures.h"
+
+namespace varnock::pdf {
+
+// It draws in device units. Only settings that change are written, and a clip only for what it cuts.
+class Page final : public DrawTarget {
+public:
+    Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures);
+
+    void setClip(const Clip& clip) override;
+    void fill(const Path& path, FillMode mode, const Brush& brush, POINT brushOrigin) override;
+    void stroke(const Path& path, const Pen& pen, double miterLimit) override;
+    void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) override;
+    void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
+                    Blend blend) override;
+
+    // The stream, and the page's resources other than fonts as entries of their dictionary.
+    Syntax finish();
+    void addResources(Syntax& dictionary) const;
+
+private:
+    struct Bounds {
+        double left = HUGE_VAL;
+        double top = HUGE_VAL;
+        double right = -HUGE_VAL;
+        double bottom = -HUGE_VAL;
+
+        static Bounds of(std::span<const PathPoint> points, double margin = 0);
+        bool liesIn(const RECT& box) const;
+        bool misses(const RECT& box) const;
+    };
+    // What the stream has set; the end of a clip takes it back.
+    struct Settings {
+        COLORREF fillColour = black;
+        const Fonts::Font* font = nullptr;
+        std::string strokeOperators;
+    };
+
+    // Makes the clip fit for drawing inside the bounds; false when nothing of it would show.
+    bool prepare(const Bounds& bounds);
+    void beginClip();
+    void endClip();
+
+    void addPath(const Path& path, PathPoint shift = {});
+    void setFillColour(COLORREF colour);
+    void setStroke(const StrokeStyle& style, COLORREF colour, double miterLimit);
+
+    const Fonts::Font& fontOf(const ScaledFont& font, const PlacedGlyph& glyph);
+    Bounds inkOf(const ScaledFont& font, PathPoint start, const GlyphRun& run);
+    void placeText(const ScaledFont& font, PathPoint start);
+    void showGlyphs(const ScaledFont& font, const GlyphRun& run);
+    void endText();
+
+    Fonts& fonts_;
+    Pictures& pictures_;
+    RECT paper_;
+    double screenPixel_;
+    Syntax out_;
+    std::set<Reference> usedPictures_;
+    bool blends_ = false;
+
+    // The clip that is wanted: a box around it, and all of it when it isn't just that box.
+    RECT clipBox_;
+    std::optional<Clip> shapedClip_;
+    // The one in the stream: none, a box, or a shape (a box of none).
+    bool isClipped_ = false;
+    std::optional<RECT> writtenBox_;
+    bool shapeIsWritten_ = false;
+
+    Settings settings_;
+    Settings unclippedSettings_;
+    Syntax strokeOperators_;
+    bool inText_ = false;
+    std::optional<POINT> lineStart_;  // of upright text, from which the next is reached by a step
+};
+
+}  // namespace varnock::pdf

@@ -1,0 +1,158 @@
+// Glyphs on a page, with what readers need to find their text.
+#include "platform/fonts/font_catalogue.h"
+#include "platform/pdf/pdf_page.h"
+
+namespace varnock::pdf {
+
+namespace {
+
+// Of letters whose family has no italic or no bold face, in parts of their size.
+constexpr double artificialSlant = 0.2;
+constexpr double artificialWeight = 1.0 / 28;
+
+// The list of codes and corrections that shows glyphs, opened when there is something to put in.
+class ShownCodes {
+public:
+    explicit ShownCodes(Syntax& out) : out_(out) {}
+
+    void add(WORD code) {
+        if (!inString_) out_ << (inList_ ? "(" : "[(");
+        inList_ = inString_ = true;
+        out_.addCode(code);
+    }
+    // In thousandths of the font's size.
+    void moveRight(double distance) {
+        out_ << (inString_ ? ")" : inList_ ? "" : "[") << -distance;
+        inList_ = true;
+        inString_ = false;
+    }
+    // For other operators.
+    Syntax& interrupt() {
+        if (inList_) out_ << (inString_ ? ")]TJ\n" : "]TJ\n");
+        inList_ = inString_ = false;
+        return out_;
+    }
+
+private:
+    Syntax& out_;
+    bool inList_ = false;
+    bool inString_ = false;
+};
+
+// The text of the glyphs from `first` to `end`, which are drawn as one piece.
+TextView textOfPiece(const GlyphRun& run, std::size_t first, std::size_t end) {
+    const auto start = static_cast<std::size_t>(run.glyphs[first].unit);
+    std::size_t limit = run.text.size();
+    if (run.rightToLeft ? first > 0 : end < run.glyphs.size()) {
+        limit = std::min(limit, static_cast<std::size_t>(run.glyphs[run.rightToLeft ? first - 1 : end].unit));
+    }
+    return start < limit ? TextView(run.text.data() + start, limit - start) : TextView();
+}
+
+}  // namespace
+
+const Fonts::Font& Page::fontOf(const ScaledFont& font, const PlacedGlyph& glyph) {
+    const auto fallback = static_cast<BYTE>(glyph.glyph >> 24);
+    return fallback ? fonts_.fontFor(font.withFace(FontCatalogue::fallback(fallback))) : fonts_.fontFor(font);
+}
+
+Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, const GlyphRun& run) {
+    // From the start, in device units; the baseline counts, so that blanks have a place.
+    std::int64_t left = 0, right = 0, top = 0, bottom = 0;
+    std::int64_t x = 0;
+    const Fonts::Font* own = nullptr;
+    std::uint32_t fallback = 0;
+    for (const PlacedGlyph& placed : run.glyphs) {
+        if (!own || placed.glyph >> 24 != fallback) own = &fontOf(font, placed);
+        fallback = placed.glyph >> 24;
+        const EmbeddedFace::Glyph& glyph = own->face->use(placed.glyph & 0xFFFFFF);
+        left = std::min(left, x + placed.dx + own->size.toDevice(glyph.left));
+        right = std::max(right, x + placed.dx + own->size.toDevice(glyph.right));
+        top = std::max(top, std::int64_t{placed.dy} + own->size.toDevice(glyph.top));
+        bottom = std::max(bottom, -std::int64_t{placed.dy} + own->size.toDevice(glyph.bottom));
+        x += placed.advance;
+    }
+    const double more = font.slant || font.embolden ? font.em * (artificialSlant + artificialWeight) : 0;
+    const Bounds ink{left - more, -top / font.stretch - more, right + more, bottom / font.stretch + more};
+    if (font.escapement == 0)
+        return {start.x + ink.left, start.y + ink.top, start.x + ink.right, start.y + ink.bottom};
+    const Transform line = Transform::alongLine(start, font.escapement);
+    return Bounds::of(std::array{line.apply({ink.left, ink.top}), line.apply({ink.right, ink.top}),
+                                 line.apply({ink.left, ink.bottom}), line.apply({ink.right, ink.bottom})});
+}
+
+void Page::placeText(const ScaledFont& font, PathPoint start) {
+    if (!std::exchange(inText_, true)) out_ << "BT\n";
+    constexpr double furthest = 1 << 29;
+    std::optional<POINT> upright;
+    if (font.escapement == 0 && !font.slant && font.stretch == 1 &&
+        std::abs(start.x) + std::abs(start.y) < furthest) {
+        const POINT whole{static_cast<LONG>(start.x), static_cast<LONG>(start.y)};
+        if (whole.x == start.x && whole.y == start.y) upright = whole;
+    }
+    if (upright && lineStart_) {
+        // Steps repeat from row to row, which packs well.
+        out_ << upright->x - lineStart_->x << lineStart_->y - upright->y << "Td";
+    } else {
+        const Transform line = Transform::alongLine(start, font.escapement);
+        const double slant = font.slant ? artificialSlant : 0;
+        out_ << font.stretch * line.xx << font.stretch * line.yx << slant * line.xx - line.xy
+             << slant * line.yx - line.yy << start.x << start.y << "Tm";
+    }
+    lineStart_ = upright;
+}
+
+void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
+    ShownCodes shown(out_);
+    const std::vector<PlacedGlyph>& glyphs = run.glyphs;
+    const Fonts::Font* own = nullptr;
+    std::int64_t lag = 0;  // of the reader's position behind the run's
+    LONG rise = 0;
+    std::size_t pieceEnd = 0;
+    bool isSpelledOut = false;
+    for (std::size_t i = 0; i < glyphs.size(); ++i) {
+        const PlacedGlyph& placed = glyphs[i];
+        if (i == 0 || placed.glyph >> 24 != glyphs[i - 1].glyph >> 24) {
+            own = &fontOf(font, placed);
+            if (own != std::exchange(settings_.font, own))
+                shown.interrupt() << "/F" << own->number << font.em << "Tf";
+        }
+        EmbeddedFace::Glyph& glyph = own->face->use(placed.glyph & 0xFFFFFF);
+        if (lag + placed.dx != 0)
+            shown.moveRight(static_cast<double>(lag + placed.dx) * 1000 / (font.em * font.stretch));
+        if (i == pieceEnd) {
+            while (++pieceEnd < glyphs.size() && glyphs[pieceEnd].unit == placed.unit) {
+            }
+            const TextView text = textOfPiece(run, i, pieceEnd);
+            isSpelledOut = pieceEnd - i > 1 || !own->face->standsFor(glyph, text);
+            if (isSpelledOut) (shown.interrupt() << "/Span<</ActualText").addText(text) << ">>BDC";
+        }
+        if (placed.dy != rise) shown.interrupt() << " " << (rise = placed.dy) << "Ts";
+        shown.add(glyph.code);
+        lag = std::int64_t{placed.advance} - placed.dx - own->size.toDevice(glyph.advance);
+        if (isSpelledOut && i + 1 == pieceEnd) shown.interrupt() << "EMC\n";
+    }
+    shown.interrupt() << (rise != 0 ? "0 Ts\n" : "");
+}
+
+void Page::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) {
+    if (run.glyphs.empty() || !prepare(inkOf(font, start, run))) return;
+    setFillColour(colour);
+    if (font.embolden) {
+        StrokeStyle outline;
+        outline.width = font.em * artificialWeight;
+        outline.join = LineJoin::round;
+        setStroke(outline, colour, 1);
+        out_ << "2 Tr\n";
+    }
+    placeText(font, start);
+    showGlyphs(font, run);
+    if (font.embolden) out_ << "0 Tr\n";
+}
+
+void Page::endText() {
+    if (std::exchange(inText_, false)) out_ << "ET\n";
+    lineStart_.reset();
+}
+
+}  // namespace varnock::pdf

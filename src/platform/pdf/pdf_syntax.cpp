@@ -1,0 +1,34 @@
+#include "platform/pdf/pdf_syntax.h"
+
+namespace varnock::pdf {
+
+Syntax& Syntax::operator<<(double number) {
+    // Readers keep whole numbers in 32 bits.
+    constexpr double largest = 2e9;
+    constexpr std::int64_t unit = 100'000;
+    number = std::isnan(number) ? 0 : std::clamp(number, -largest, largest);
+    const auto scaled = static_cast<std::int64_t>(std::abs(number) * unit + 0.5);
+    if (number < 0 && scaled != 0) *this << "-";
+    *this << scaled / unit;
+    std::int64_t fraction = scaled % unit;
+    if (fraction == 0) return *this;
+    char* end = room(6) - 1;
+    *end++ = '.';
+    for (std::int64_t place = unit / 10; fraction != 0; fraction %= place, place /= 10) {
+        *end++ = static_cast<char>('0' + fraction / place);
+    }
+    *end++ = ' ';
+    size_ = static_cast<std::size_t>(end - bytes_.data());
+    return *this;
+}
+
+Syntax& Syntax::addHex(TextView units) {
+    constexpr std::string_view digits = "0123456789ABCDEF";
+    *this << "<";
+    for (const char16_t unit : units) {
+        for (int shift = 12; shift >= 0; shift -= 4) *this << digits.substr(unit >> shift & 0xF, 1);
+    }
+    return *this << ">";
+}
+
+}  // namespace varnock::pdf

@@ -1,0 +1,77 @@
+// Text in the syntax of PDF files. A page of a listing is a thousand numbers and strings, so appending is
+// inline and allocates only when the buffer has to grow.
+#pragma once
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <concepts>
+#include <string_view>
+#include <vector>
+
+#include "platform/text/string.h"
+
+namespace varnock::pdf {
+
+// The number of an object in a file, written as a reference to it.
+enum class Reference : std::uint32_t { none };
+
+// Numbers are written with a blank behind them.
+class Syntax {
+public:
+    Syntax() = default;
+    Syntax(Syntax&& other) noexcept : bytes_(std::move(other.bytes_)), size_(std::exchange(other.size_, 0)) {}
+    Syntax& operator=(Syntax&& other) noexcept {
+        bytes_ = std::move(other.bytes_);
+        size_ = std::exchange(other.size_, 0);
+        return *this;
+    }
+
+    std::string_view view() const noexcept { return {bytes_.data(), size_}; }
+    std::size_t size() const noexcept { return size_; }
+    void clear() noexcept { size_ = 0; }
+
+    Syntax& operator<<(std::string_view text) {
+        std::copy_n(text.data(), text.size(), room(text.size()));
+        size_ += text.size();
+        return *this;
+    }
+    template <std::integral Integer>
+    Syntax& operator<<(Integer number) {
+        constexpr std::size_t longest = 21;
+        char* start = room(longest);
+        char* end = std::to_chars(start, start + longest, number).ptr;
+        *end = ' ';
+        size_ += static_cast<std::size_t>(end + 1 - start);
+        return *this;
+    }
+    // With up to five decimals.
+    Syntax& operator<<(double number);
+    Syntax& operator<<(Reference object) { return *this << static_cast<std::uint32_t>(object) << "0 R "; }
+
+    // Two bytes of a string in brackets.
+    void addCode(WORD code) {
+        char* const start = room(4);
+        char* end = start;
+        for (const char byte : {static_cast<char>(code >> 8), static_cast<char>(code)}) {
+            if (byte == '(' || byte == ')' || byte == '\\' || byte == '\r') *end++ = '\\';
+            *end++ = byte == '\r' ? 'r' : byte;
+        }
+        size_ += static_cast<std::size_t>(end - start);
+    }
+    // Four digits for each unit, in angle brackets.
+    Syntax& addHex(TextView units);
+    // A string for people to read.
+    Syntax& addText(TextView text) { return addHex(u"\uFEFF" + CString(text)); }
+
+private:
+    char* room(std::size_t count) {
+        if (bytes_.size() - size_ < count) bytes_.resize(std::max(2 * bytes_.size(), size_ + count + 128));
+        return bytes_.data() + size_;
+    }
+
+    std::vector<char> bytes_;
+    std::size_t size_ = 0;
+};
+
+}  // namespace varnock::pdf

@@ -1,0 +1,45 @@
+// Print jobs as PDF files. Each page is written when it ends, so a job of any length needs little memory.
+#pragma once
+
+#include <functional>
+
+#include "platform/drawing/device_context.h"
+#include "platform/drawing/draw_target.h"
+
+namespace varnock {
+
+// A file stands under its name only once the job has ended well; until then an older one stays there. What is
+// drawn outside a page is swallowed.
+class PdfTarget final : public DrawTarget {
+public:
+    // Gives the finished document, an open file, to a printer; false when that doesn't take it.
+    using Delivery = std::function<bool(TextView title, int document)>;
+
+    // Jobs without an output file are delivered; there are none without a delivery.
+    explicit PdfTarget(const DeviceInfo& device, Delivery delivery = {});
+    ~PdfTarget() override;
+
+    void setClip(const Clip& clip) override;
+    void fill(const Path& path, FillMode mode, const Brush& brush, POINT brushOrigin) override;
+    void stroke(const Path& path, const Pen& pen, double miterLimit) override;
+    void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) override;
+    void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
+                    Blend blend) override;
+
+    bool startJob(TextView title, TextView outputFile) override;
+    bool startPage() override;
+    bool endPage() override;
+    bool endJob() override;
+    bool abortJob() override;
+
+private:
+    class Job;
+
+    DrawTarget* page() noexcept;
+
+    DeviceInfo device_;
+    Delivery delivery_;
+    std::unique_ptr<Job> job_;
+};
+
+}  // namespace varnock

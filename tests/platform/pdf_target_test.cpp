@@ -1,0 +1,196 @@
+#include "platform/pdf/pdf_target.h"
+
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "platform/fonts/font_catalogue.h"
+#include "platform/text/code_page.h"
+#include "support/ink.h"
+#include "support/outside_readers.h"
+#include "support/temp_folder.h"
+
+namespace varnock {
+
+using testing::HasSubstr;
+
+class PdfTargetTest : public testing::Test {
+protected:
+    static constexpr DeviceInfo paper{{300, 300}, {1200, 1200}, {1200, 1200}, {0, 0}, 32, 1};
+
+    static void SetUpTestSuite() {
+        FontCatalogue::useFolders({"/usr/share/fonts/truetype/liberation", "/usr/share/fonts/truetype/dejavu",
+                                   "/usr/share/fonts/opentype/cantarell"});
+    }
+    static void TearDownTestSuite() {
+        FontCatalogue::useFolders(
+            {"/usr/share/fonts/truetype/liberation", "/usr/share/fonts/truetype/dejavu"});
+    }
+
+    static LOGFONTW fontOf(TextView family, LONG size = 50) {
+        LOGFONTW font;
+        font.lfHeight = -size;
+        font.setFaceName(family);
+        return font;
+    }
+    static void write(DeviceContext& context, const LOGFONTW& font, POINT at, TextView text,
+                      const RECT* box = nullptr) {
+        context.select(DeviceFont::create(font));
+        context.setBackgroundMode(BackgroundMode::transparent);
+        context.textOut(at, box ? textOption::clipped : 0, box, text);
+    }
+    static BitmapPtr logo(bool transparent = false) {
+        const BitmapPtr bitmap = Bitmap::create(4, 2);
+        for (LONG x = 0; x < 4; ++x) {
+            bitmap->row(0)[x] = x < 2 ? 0xFFC00000 : 0x80004000;
+            bitmap->row(1)[x] = x < 1 ? 0xFF0000C0 : 0;
+        }
+        return transparent ? Bitmap::fromPacked(bitmap->toPacked(32)->bytes(), true) : bitmap;
+    }
+
+    void print(int pages, const std::function<void(DeviceContext&)>& draw) {
+        ASSERT_TRUE(context_->startJob(u"Übersicht", folder_.text("out.pdf")));
+        for (int page = 0; page < pages; ++page) {
+            ASSERT_TRUE(context_->startPage());
+            const int saved = context_->save();
+            draw(*context_);
+            context_->restore(saved);
+            ASSERT_TRUE(context_->endPage());
+        }
+        ASSERT_TRUE(context_->endJob());
+        EXPECT_EQ(faultsOfPdf(file_), "");
+    }
+
+    // The reader's picture against our own, in squares of ten dots: the greatest difference in a colour.
+    int differenceFromBitmap(const std::function<void(DeviceContext&)>& draw) {
+        print(1, draw);
+        const BitmapPtr own = whitePaper(1200, 1200);
+        draw(*createBitmapContext(own, context_.get()));
+        EXPECT_NE(inkBox(*own), RECT());
+        const std::string picture = askReader("pdftoppm -r 300 " + file_).text;
+        const std::string head = "P6\n1200 1200\n255\n";
+        if (!picture.starts_with(head)) return 255;
+        std::vector<int> sums(120 * 120 * 3);
+        for (LONG i = 0; i < 1200 * 1200 * 3; ++i) {
+            const LONG x = i / 3 % 1200, y = i / 3 / 1200;
+            sums[(y / 10 * 120 + x / 10) * 3 + i % 3] += static_cast<BYTE>(picture[head.size() + i]) -
+                                                         static_cast<BYTE>(own->pixel(x, y) >> i % 3 * 8);
+        }
+        return std::max(std::ranges::max(sums), -std::ranges::min(sums)) / 100;
+    }
+
+    TempFolder folder_;
+    const std::string file_ = folder_.path("out.pdf");
+    DeviceContextPtr context_{new DeviceContext(paper, std::make_unique<PdfTarget>(paper))};
+};
+
+TEST_F(PdfTargetTest, TextStaysSearchableInEveryScriptAndKindOfFont) {
+    const struct {
+        TextView family;
+        TextView text;
+        const char* found;
+    } cases[] = {
+        {u"Arial", u"Grüße (a\\b) Ελλάδα Россия", "Grüße (a\\b) Ελλάδα Россия"},
+        {u"Arial", u"a\u0301\u0323x", "a\u0301\u0323x"},  // three glyphs for one piece
+        {u"Arial", u"שלום", "שלום"},
+        {u"Arial", u"x ☃ مرحبا", "مرحبا"},            // from another face
+        {u"Arial", u"\u0E01\u0E02", "\u0E01\u0E02"},  // in no face
+        {u"Cantarell", u"Compact outlines", "Compact outlines"},
+    };
+    for (const auto& c : cases) {
+        print(1, [&](DeviceContext& context) { write(context, fontOf(c.family), {100, 100}, c.text); });
+        EXPECT_THAT(textOfPdf(file_), HasSubstr(c.found));
+        EXPECT_THAT(askReader("pdffonts " + file_).text, HasSubstr("yes yes yes"));
+        EXPECT_LT(folder_.read("out.pdf").size(), 40'000U);
+    }
+    EXPECT_THAT(askReader("pdfinfo " + file_).text, HasSubstr("Übersicht"));
+}
+
+TEST_F(PdfTargetTest, AReadersPictureIsLikeOurOwn) {
+    const std::pair<const char*, std::function<void(DeviceContext&)>> cases[] = {
+        {"texts",
+         [](DeviceContext& context) {
+             write(context, fontOf(u"Times New Roman"), {50, 50},
+                   u"A long line, whose letters must not drift: iiiillll");
+             write(context, fontOf(u"Cantarell", 80), {50, 150}, u"Compact");
+             write(context, fontOf(u"Arial", 80), {50, 250}, u"مَرْحَبًا a\u0301\u0323 ☃");
+             const RECT box{50, 400, 333, 450};
+             write(context, fontOf(u"Arial", 80), {50, 400}, u"Cut off here", &box);
+             context.textOut({50, 500}, 0, nullptr, u"wide", std::array<LONG, 4>{100, 100, 100, 100});
+             LOGFONTW font = fontOf(u"Arial", 80);
+             font.lfEscapement = 300;
+             font.lfWidth = 60;
+             font.lfUnderline = true;
+             context.setTextColour(rgb(200, 0, 0));
+             write(context, font, {100, 1000}, u"Turned");
+         }},
+        {"shapes",
+         [](DeviceContext& context) {
+             context.select(Pen{PenStyle::dashDot, 9, rgb(0, 0, 200)});
+             context.select(Brush::hatched(Hatch::diagonalCross, rgb(0, 120, 0)));
+             context.ellipse({100, 100, 600, 500});
+             context.select(Pen{PenStyle::solid, 30, black, LineCap::round, LineJoin::bevel});
+             context.select(Brush::solid(rgb(250, 200, 0)));
+             context.polygon(
+                 std::array<POINT, 5>{{{700, 100}, {1100, 500}, {700, 300}, {1100, 100}, {900, 600}}});
+         }},
+        {"clips",
+         [](DeviceContext& context) {
+             const int saved = context.save();
+             context.intersectClip(RECT{100, 100, 600, 600});
+             context.fillRect({200, 200, 300, 300}, Brush::solid(rgb(200, 0, 0)));
+             context.fillRect({400, 0, 900, 200}, Brush::solid(rgb(0, 0, 200)));
+             context.excludeClip({300, 400, 400, 500});
+             context.beginPath();
+             context.ellipse({0, 300, 700, 900});
+             context.endPath();
+             context.clipToPath();
+             context.fillRect({0, 0, 1200, 1200}, Brush::solid(black));
+             context.restore(saved);
+             context.fillRect({800, 800, 900, 900}, Brush::solid(rgb(0, 0, 200)));
+         }},
+        {"pictures",
+         [](DeviceContext& context) {
+             context.fillRect({0, 600, 1200, 1200}, Brush::solid(rgb(250, 200, 100)));
+             context.stretchBitmap({100, 100, 500, 300}, *logo(), {0, 0, 4, 2});
+             context.stretchBitmap({1000, 100, 600, 300}, *logo(), {0, 0, 2, 2});
+             context.stretchBitmap({100, 700, 500, 900}, *logo(true), {0, 0, 4, 2});
+             context.stretchBitmap({600, 700, 1000, 900}, *logo(), {0, 0, 4, 2}, rasterOperation::sourceOr);
+         }},
+    };
+    for (const auto& [name, draw] : cases) EXPECT_LT(differenceFromBitmap(draw), 64) << name;
+}
+
+TEST_F(PdfTargetTest, LongJobsHaveEveryPageAndEachPictureOnce) {
+    int page = 0;
+    print(700, [&](DeviceContext& context) {
+        context.stretchBitmap({0, 0, 40, 20}, *logo(), {0, 0, 4, 2});
+        const RECT box{0, 0, 1200, 1100};
+        const CString text = fromUtf8("Page " + std::to_string(++page));
+        for (LONG y = 100; y < 1200; y += 50) write(context, fontOf(u"Arial", 40), {100, y}, text, &box);
+    });
+    const std::string last = textOfPdf(file_, "-f 700 -l 700");
+    EXPECT_EQ(std::ranges::count(last, 'P'), 20) << "what lies outside its clip isn't there";
+    EXPECT_THAT(last, HasSubstr("Page 700"));
+    const std::string file = folder_.read("out.pdf");
+    EXPECT_EQ(file.find("/Image"), file.rfind("/Image"));
+}
+
+TEST_F(PdfTargetTest, AFullDiskFailsTheJobAndLeavesTheOlderFile) {
+    folder_.write("out.pdf", "old");
+    rlimit former;
+    ::getrlimit(RLIMIT_FSIZE, &former);
+    const rlimit small{1000, former.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_TRUE(context_->startJob({}, folder_.text("out.pdf")) && context_->startPage());
+    write(*context_, fontOf(u"Arial"), {100, 100}, u"Too much");
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    const bool ended = context_->endJob();
+    ::setrlimit(RLIMIT_FSIZE, &former);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_FALSE(ended);
+    EXPECT_EQ(folder_.read("out.pdf"), "old");
+}
+
+}  // namespace varnock
