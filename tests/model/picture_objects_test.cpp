@@ -172,16 +172,16 @@ TEST_F(Pictures, DescribeThemselvesInFormattedPages) {
     EXPECT_EQ(texts[2], u"OrdersCity1");
 }
 
-TEST_F(Pictures, TakeWhatHostsShowOnlyWhileTheSectionIsFormatted) {
+TEST_F(Pictures, ShowWhatHostsGiveOnlyWhileTheSectionIsFormatted) {
     RDOleObject& object = addPicture();
-    const CountedPtr<ILockBytes> host = createMemoryLockBytes();
-    EXPECT_EQ(object.setTemporaryLocation(host.get()), E_FAIL);
+    const GlobalBlockPtr hosts = GlobalBlock::allocate(1);
     details(*document).beginFormatEvent();
-    EXPECT_EQ(object.setTemporaryLocation(host.get()), S_OK);
-    EXPECT_EQ(object.setTemporaryPicture(host.get()), E_NOINTERFACE);
+    object.setTemporaryPicture({.bitmap = hosts});
     EXPECT_TRUE(object.hasTemporaryState());
+    EXPECT_EQ(object.shownPicture().bitmap, hosts);
     details(*document).resume();
     EXPECT_FALSE(object.hasTemporaryState());
+    EXPECT_EQ(object.shownPicture().bitmap, object.item()->picture().bitmap);
 }
 
 }  // namespace

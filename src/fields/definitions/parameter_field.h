@@ -37,6 +37,12 @@ class RDPromptingVarFieldDefinition : public RDFieldDefinition {
     void redefine(const ParameterSettings& settings);
     // Another type takes default values, browse field, and what only fits booleans away.
     void setValueType(ValueType type);
+    void setRangeLimitEnabled(bool enabled) noexcept { options_.rangeLimitEnabled = enabled; }
+    // One of the minimums and maximums; the default values stay.
+    template <class Limit>
+    void setLimit(Limit ParameterOptions::*limit, Limit value) noexcept {
+        options_.*limit = value;
+    }
     void setAllowNull(bool allow) noexcept { options_.allowNull = allow; }
     void setServerTypeCode(DWORD code) noexcept { options_.serverTypeCode = code; }
     void setPromptText(const CString& text) { options_.promptText = text; }

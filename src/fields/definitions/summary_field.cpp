@@ -72,6 +72,24 @@ bool RDSummaryFieldDefinition::isEqual(const CZObject& other) const {
            crossTabPercentageKind_ == summary->crossTabPercentageKind_;
 }
 
+void RDSummaryFieldDefinition::keep() {
+    if (!std::exchange(isKept_, true)) hold();
+}
+
+SummarySettings RDSummaryFieldDefinition::settings() const {
+    return {.areaPair = areaPair_,
+            .grid = crossTab_,
+            .valueGrid = valueGrid_,
+            .field = summarizedField_.get(),
+            .operation = operation_,
+            .secondField = secondaryField_.get(),
+            .operationParameter = operationParameter_,
+            .hierarchicalType = hierarchicalType_,
+            .percentageOfLevel = percentageOfLevel_,
+            .gridPercentageKind = crossTabPercentageKind_,
+            .isPercentage = isPercentage_};
+}
+
 void RDSummaryFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     const auto isPlace = [sender](const CZObject* place) { return place && place == sender; };
     if (!isPlace(areaPair_) && !isPlace(crossTab_) && !isPlace(valueGrid_)) {
@@ -82,7 +100,7 @@ void RDSummaryFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam h
         if (isPlace(crossTab_)) setPlace<ReportGrid>(crossTab_, nullptr);
         if (isPlace(valueGrid_)) setPlace<ReportValueGrid>(valueGrid_, nullptr);
         // Its users may give it back while they are told, so it ends only afterwards.
-        hold();
+        if (!std::exchange(isKept_, false)) hold();
         notifyDependants(hint::deleted);
         unhold();
     } else if (hint1 == hint::groupNumberChanged || hint1 == hint::groupOptionsChanged) {

@@ -32,6 +32,11 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     WORD percentageOfLevel() const noexcept { return percentageOfLevel_; }
     // In a cross-tab, the direction of the whole; 0 for other summaries.
     DWORD crossTabPercentageKind() const noexcept { return crossTabPercentageKind_; }
+    // The value type stays until `updateValueType`.
+    void setPercentage(bool on) noexcept { isPercentage_ = on; }
+    void setCrossTabPercentageKind(DWORD kind) noexcept { crossTabPercentageKind_ = kind; }
+    void setPercentageOfLevel(WORD level) noexcept { percentageOfLevel_ = level; }
+    bool isAnyPercentage() const noexcept { return isPercentage_ || crossTabPercentageKind_ != 0; }
     DWORD hierarchicalSummaryType() const noexcept { return hierarchicalType_; }
     void setHierarchicalSummaryType(DWORD type) noexcept { hierarchicalType_ = type; }
     // -1 page and none, 0 report, then the groups.
@@ -97,6 +102,10 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     bool isEqual(const CZObject& other) const override;
 
     bool endsWithLastClaim() const override { return true; }
+    // It stays without users, as long as its place does: a host has defined it.
+    void keep();
+    // What makes an equal one.
+    SummarySettings settings() const;
 
     CString computeName() const override;
     CString getBraceName() const override;
@@ -121,7 +130,6 @@ private:
     enum class Location : LONG { crossTab = 0, areaPair = 1, valueGrid = 2 };
     static constexpr WORD noLocation = 0xFFFF;
 
-    bool isAnyPercentage() const noexcept { return isPercentage_ || crossTabPercentageKind_ != 0; }
     CString displayName(const CString& summarizedName) const;
     // The summary hears of the end of its place.
     template <class Place>
@@ -136,6 +144,7 @@ private:
     ReportValueGrid* valueGrid_ = nullptr;
     Location storedLocation_ = Location::areaPair;
     WORD storedIndex_ = noLocation;
+    bool isKept_ = false;
 };
 
 }  // namespace varnock

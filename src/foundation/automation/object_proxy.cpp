@@ -41,10 +41,23 @@ CZProxy::CZProxy(CZObjectWithProxy& modelObject)
     : document_(modelObject.getDocument()), modelObject_(&modelObject) {}
 
 CZObjectWithProxy::~CZObjectWithProxy() {
+    cutProxy();
+}
+
+void CZObjectWithProxy::operator delete(CZObjectWithProxy* object, std::destroying_delete_t) noexcept {
+    void* const block = dynamic_cast<void*>(object);
+    object->cutProxy();
+    object->~CZObjectWithProxy();
+    CObject::operator delete(block);
+}
+
+void CZObjectWithProxy::cutProxy() noexcept {
     if (!proxy_) return;
-    proxy_->modelObject_ = nullptr;
+    proxy_->onModelObjectEnding();
+    CZProxy* const proxy = std::exchange(proxy_, nullptr);
+    proxy->modelObject_ = nullptr;
     // A proxy that hosts still hold goes with their last reference.
-    if (proxy_->referenceCount() == 0) delete proxy_;
+    if (proxy->referenceCount() == 0) delete proxy;
 }
 
 std::unique_ptr<CZProxy> CZObjectWithProxy::createProxy() {

@@ -1,6 +1,8 @@
 // Model objects that hosts see through an automation object, their proxy.
 #pragma once
 
+#include <new>
+
 #include "foundation/automation/dual_object.h"
 #include "foundation/objects/dependants.h"
 
@@ -20,6 +22,10 @@ class CZProxy : public CZDualObject {
     bool deleteOnFinalRelease() const override { return !modelObject_; }
     OwnerDocument* getOwnerDocument() const override { return document_; }
 
+protected:
+    // The model object is about to go: what the proxy keeps of the model must go now.
+    virtual void onModelObjectEnding() noexcept {}
+
 private:
     friend class CZObjectWithProxy;
     OwnerDocument* document_;
@@ -34,6 +40,9 @@ class CZObjectWithProxy : public CZObjectWithDependencies {
     CZObjectWithProxy(const CZObjectWithProxy& other) : CZObjectWithDependencies(other) {}
     CZObjectWithProxy& operator=(const CZObjectWithProxy&) { return *this; }
     ~CZObjectWithProxy() override;
+    // Destructors tell hosts of what they give back, so the proxy is cut before the first of them runs.
+    static void operator delete(CZObjectWithProxy* object, std::destroying_delete_t) noexcept;
+    using CZObjectWithDependencies::operator delete;
 
     virtual OwnerDocument* getDocument() const = 0;
     // As registered for the object's class or its nearest base (see ProxyRegistration); none when there is
@@ -42,6 +51,8 @@ class CZObjectWithProxy : public CZObjectWithDependencies {
 
     // Made at the first request; none when it can't be made.
     CZProxy* getProxy();
+    // None when nobody has asked yet.
+    CZProxy* existingProxy() const noexcept { return proxy_; }
     // E_OUTOFMEMORY when no proxy can be made.
     HRESULT queryProxyInterface(const IID& id, void** out);
     template <class Interface>
@@ -55,6 +66,8 @@ class CZObjectWithProxy : public CZObjectWithDependencies {
     IDispatch* getProxyDispatch(bool addReference);
 
 private:
+    void cutProxy() noexcept;
+
     CZProxy* proxy_ = nullptr;
 };
 

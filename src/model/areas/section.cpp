@@ -132,7 +132,7 @@ LONG RDSection::getWidth() const {
 
 ErrorNumber RDSection::setOptions(const RDSectionOptions& source) {
     return guarded([&] {
-        RDSectionOptions& options = options_.toChange(state_ == State::formatting);
+        RDSectionOptions& options = optionsToChange();
         options = source;
         options.setPlace(code_.kind, code_.isHeader, true);
     });

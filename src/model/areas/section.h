@@ -72,6 +72,7 @@ class RDSection : public RDNamedObjectWithProxy {
     // --- Options.
     const RDSectionOptions& getOptions() const noexcept { return options_.inEffect(); }
     RDSectionOptions& ownOptions() noexcept { return *options_; }
+    RDSectionOptions& optionsToChange() { return options_.toChange(state_ == State::formatting); }
     ErrorNumber setOptions(const RDSectionOptions& source);
     bool isAreaAndSectionVisible() const;
     bool hasVisibilityFormula() const;

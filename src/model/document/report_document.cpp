@@ -144,8 +144,15 @@ void RDReportDocument::suspendSections() {
     for (CZDoc* child : subdocuments()) static_cast<RDReportDocument*>(child)->suspendSections();
 }
 
+void RDReportDocument::keepForJob(RDFieldDefinition& field) {
+    if (!sectionsSuspended_ || std::ranges::count(keptForJob_, &field, &FieldReference::get) > 0) return;
+    keptForJob_.emplace_back(&field);
+}
+
 void RDReportDocument::resumeSections() {
     if (!std::exchange(sectionsSuspended_, false)) return;
+    // Given back last: hosts hear of it.
+    const std::list<FieldReference> kept = std::exchange(keptForJob_, {});
     if (definition_) {
         for (RDSection* section : definition_->sections()) section->resume();
     }

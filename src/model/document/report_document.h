@@ -3,6 +3,9 @@
 // of the last run, pages and hosts.
 #pragma once
 
+#include <list>
+
+#include "fields/definitions/field_reference.h"
 #include "fields/value_types.h"
 #include "foundation/document/document.h"
 #include "model/document/import_source.h"
@@ -82,6 +85,8 @@ class RDReportDocument : public CZDoc {
     void resumeSections();
     // A job prints, exports or formats pages: hosts must not change the report.
     bool isProcessing() const noexcept { return sectionsSuspended_; }
+    // For the few changes that are allowed all the same: the field stays in use until the job has ended.
+    void keepForJob(RDFieldDefinition& field);
 
     // --- While a report is closed, what its file holds stays as it is. The main report's answer counts.
     bool isClosing() const noexcept { return closing_ || rootReport().closing_; }
@@ -221,6 +226,7 @@ private:
     bool saveData_ = false;
     bool saveSummaries_ = false;
     bool sectionsSuspended_ = false;
+    std::list<FieldReference> keptForJob_;
     bool closing_ = false;
     bool cancelPolling_ = true;
     DWORD generation_ = 0;

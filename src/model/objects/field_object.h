@@ -42,7 +42,9 @@ class RDFieldObject : public RDReportObject {
     RDFieldFormat* getFieldFormat() const override { return &fieldFormat_.inEffect(); }
     ErrorNumber setFieldFormat(const RDFieldFormat& source);
     ErrorNumber setFontColour(const RDFontColour& source);
-    void setColour(COLORREF colour) { fontColour_.toChange(isInFormatEvent()).colour = colour; }
+    RDFontColour& fontColourToChange() { return fontColour_.toChange(isInFormatEvent()); }
+    RDFieldFormat& fieldFormatToChange() { return fieldFormat_.toChange(isInFormatEvent()); }
+    void setColour(COLORREF colour) { fontColourToChange().colour = colour; }
 
     // Rules that draw the value in another way, depending on it or on other fields. The first one decides.
     const HighlightingRules& getHighlightingItems() const noexcept { return highlighting_; }

@@ -28,9 +28,6 @@ constexpr ReportObjectKind oleKind{.record = ReportObjectRecord::ole,
                                    .outputName = u"FormattedPicture",
                                    .hostClass = &host_id::oleObjectClass};
 
-// The interface of picture objects.
-constexpr IID pictureInterface{0x7BF80980, 0xBF32, 0x101A, {0x8B, 0xBB, 0x00, 0xAA, 0x00, 0x30, 0x0C, 0xAB}};
-
 }  // namespace
 
 RDOleObject::RDOleObject(RDSection* section, std::unique_ptr<RDOleItem> item) : RDGraphicObject(section) {
@@ -129,30 +126,18 @@ ErrorNumber RDOleObject::writeImageBits(TslvStream& stream) const {
 
 // --- What hosts show instead
 
-HRESULT RDOleObject::setTemporaryPicture(IUnknown* picture) {
-    if (!isInFormatEvent()) return E_FAIL;
-    temporaryPicture_.reset();
-    if (!picture) return E_POINTER;
-    void* found = nullptr;
-    const HRESULT result = picture->QueryInterface(pictureInterface, &found);
-    if (succeeded(result)) temporaryPicture_ = CountedPtr<IUnknown>::adopt(static_cast<IUnknown*>(found));
-    return result;
-}
-
-HRESULT RDOleObject::setTemporaryLocation(IUnknown* location) {
-    if (!isInFormatEvent()) return E_FAIL;
-    temporaryLocation_ = CountedPtr<IUnknown>(location);
-    return S_OK;
+ItemPicture RDOleObject::shownPicture() const {
+    return temporaryPicture_ || !item_ ? temporaryPicture_ : item_->picture();
 }
 
 void RDOleObject::releaseTemporaryState() {
-    temporaryPicture_.reset();
-    temporaryLocation_.reset();
+    temporaryPicture_ = {};
+    temporaryPictureObject.reset();
     RDGraphicObject::releaseTemporaryState();
 }
 
 bool RDOleObject::hasTemporaryState() const noexcept {
-    return temporaryPicture_ || temporaryLocation_ || RDGraphicObject::hasTemporaryState();
+    return temporaryPicture_ || RDGraphicObject::hasTemporaryState();
 }
 
 // --- Records

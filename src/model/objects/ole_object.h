@@ -33,11 +33,12 @@ class RDOleObject : public RDGraphicObject {
     // The picture as a packed bitmap, without a record around it.
     ErrorNumber writeImageBits(TslvStream& stream) const;
 
-    // --- What a host shows instead, while the section is formatted; E_FAIL at other times.
-    HRESULT setTemporaryPicture(IUnknown* picture);
-    HRESULT setTemporaryLocation(IUnknown* location);
-    IUnknown* temporaryPicture() const noexcept { return temporaryPicture_.get(); }
-    IUnknown* temporaryLocation() const noexcept { return temporaryLocation_.get(); }
+    // --- What a host shows instead, from the section's format event to the next one.
+    void setTemporaryPicture(ItemPicture picture) { temporaryPicture_ = std::move(picture); }
+    // The host's, else the item's; an empty one without both.
+    ItemPicture shownPicture() const;
+    // The object that the host's picture came from, if it came from one.
+    CountedPtr<IUnknown> temporaryPictureObject;
     void releaseTemporaryState() override;
     bool hasTemporaryState() const noexcept override;
 
@@ -60,8 +61,7 @@ private:
     GlobalBlockPtr getBitmap() const;
 
     std::unique_ptr<RDOleItem> item_;
-    CountedPtr<IUnknown> temporaryPicture_;
-    CountedPtr<IUnknown> temporaryLocation_;
+    ItemPicture temporaryPicture_;
     // Kept with the object.
     LONG oleReserved_ = 0;
 };

@@ -168,16 +168,20 @@ ErrorNumber RDReportObject::setBorderFormat(const RDAdornmentType& source) {
 
 ErrorNumber RDReportObject::applyBorder(const RDAdornmentType& source) {
     if (ErrorNumber error = setBorderFormat(source)) return error;
-    RECT rect = getRect();
-    const RECT covered = source.getAdornedRect(rect);
+    makeRoomForBorder();
+    return errors::none;
+}
+
+void RDReportObject::makeRoomForBorder() {
+    const RECT rect = getRect();
+    const RECT covered = getBorderFormat().getAdornedRect(rect);
     const RDSection* section = getSection();
     const bool hangsOnGuideline =
         section && !section->getOptions().guidelineSetting && getBaselineGuideline();
     const LONG right = std::max<LONG>(-covered.left, 0);
     const LONG down = hangsOnGuideline ? 0 : std::max<LONG>(-covered.top, 0);
-    rect = {rect.left + right, rect.top + down, rect.right + right, rect.bottom + down};
-    setRect(rect);
-    return errors::none;
+    if (right != 0 || down != 0)
+        setRect({rect.left + right, rect.top + down, rect.right + right, rect.bottom + down});
 }
 
 bool RDReportObject::isCurrencyField() const {

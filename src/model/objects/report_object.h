@@ -108,6 +108,11 @@ class RDReportObject : public RDNamedObjectWithProxy {
     virtual ErrorNumber setBorderFormat(const RDAdornmentType& source);
     // The object then moves so far that the border has room in the section.
     ErrorNumber applyBorder(const RDAdornmentType& source);
+    void makeRoomForBorder();
+    // For single options: the stored format, or in the section's format event that of the current record.
+    bool isInFormatEvent() const;
+    RDReportObjectFormat& formatToChange() { return format_.toChange(isInFormatEvent()); }
+    RDAdornmentType& borderToChange() { return border_.toChange(isInFormatEvent()); }
     virtual RDFontColour* getFontColour() const { return nullptr; }
     virtual RDFieldFormat* getFieldFormat() const { return nullptr; }
     virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; }
@@ -231,9 +236,6 @@ protected:
     ErrorNumber writePageRecord(TslvStream& stream, std::initializer_list<TextView> texts) const;
     // Also while the section is formatted.
     void setStoredSize(const SIZE& size) noexcept { size_ = size; }
-    bool isInFormatEvent() const;
-    // For single options of lines and boxes.
-    RDAdornmentType& borderToChange() { return border_.toChange(isInFormatEvent()); }
     // Takes over the source's values; its formulas decide for this object.
     template <class Format>
     ErrorNumber changeFormat(ShadowedFormat<Format>& format, const Format& source) {

@@ -101,6 +101,11 @@ class RDFieldElement : public RDParagraphElement {
 
     RDFieldDefinition* getFieldDefinition() const noexcept { return field_.get(); }
     void setFieldDefinition(RDFieldDefinition* field);
+    // For those that may outlive the element.
+    std::weak_ptr<RDFieldElement*> weakSelf() {
+        if (!self_) self_ = std::make_shared<RDFieldElement*>(this);
+        return self_;
+    }
     RDFieldFormat& fieldFormat() noexcept { return format_; }
     const RDFieldFormat& fieldFormat() const noexcept { return format_; }
     // For a format that follows the user's settings; false when it doesn't.
@@ -126,6 +131,7 @@ private:
 
     FieldReference field_{FieldClaim::use, this};
     RDFieldFormat format_;
+    std::shared_ptr<RDFieldElement*> self_;
 };
 
 class RDTabStop : public CZObject {
