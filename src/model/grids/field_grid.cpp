@@ -4,6 +4,7 @@
 
 #include "fields/formats/font_colour_format.h"
 #include "foundation/errors/error_chain.h"
+#include "model/grids/grid_axis.h"
 
 namespace varnock {
 
@@ -99,16 +100,21 @@ void RDFieldGrid::setRowHeight(std::size_t row, LONG height) {
     forEachInRow(row, [&](RDReportObject& entry) { entry.setHeight(height); });
 }
 
+void RDFieldGrid::setMargins(const SIZE& margins) noexcept {
+    horizontalMargin_ = boundedLength(margins.cx);
+    verticalMargin_ = boundedLength(margins.cy);
+}
+
 LONG RDFieldGrid::columnGap() const {
     return std::max<LONG>(usualColumnGap - horizontalMargin_, 0);
 }
 
 SIZE RDFieldGrid::getSize() {
     SIZE size{};
-    for (std::size_t row = 0; row < getRowCount(); ++row) size.cy += getRowHeight(row);
+    for (std::size_t row = 0; row < getRowCount(); ++row) size.cy = keptLength(size.cy + getRowHeight(row));
     for (std::size_t column = 0; column < getColumnCount(); ++column) {
         if (column > 0) size.cx += columnGap();
-        size.cx += getColumnWidth(column);
+        size.cx = keptLength(size.cx + getColumnWidth(column));
     }
     return size;
 }
@@ -136,7 +142,7 @@ void RDFieldGrid::setLeft(LONG x) {
         LONG left = x + horizontalMargin_;
         forEachInRow(row, [&](RDReportObject& entry) {
             entry.setLeft(left);
-            left += entry.getWidth() + horizontalMargin_ + columnGap();
+            left = keptLength(left + entry.getWidth() + horizontalMargin_ + columnGap());
         });
     }
 }
@@ -146,7 +152,7 @@ void RDFieldGrid::setTop(LONG y) {
         const LONG top = y + verticalMargin_;
         forEachInRow(row, [&](RDReportObject& entry) {
             entry.setTop(top);
-            y = top + entry.getHeight() + verticalMargin_;
+            y = keptLength(top + entry.getHeight() + verticalMargin_);
         });
     }
 }
@@ -179,6 +185,7 @@ ErrorNumber RDFieldGrid::load(TslvStream& stream, const ReadEntry& readEntry) {
         WORD breadth = 0;
         record.int32(horizontalMargin_);
         record.int32(verticalMargin_);
+        setMargins(margins());
         record.int16(count);
         record.int16(length);
         record.int16(breadth);
@@ -206,6 +213,7 @@ ErrorNumber RDFieldGrid::loadArchive(CArchive& archive) {
     fields.version();
     fields.int32(horizontalMargin_);
     fields.int32(verticalMargin_);
+    setMargins(margins());
     fields.skip16();
     fields.int16(rows);
     for (; rows > 0 && !fields.error(); --rows) {

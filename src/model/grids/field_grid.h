@@ -44,6 +44,11 @@ class RDFieldGrid : public CZObject {
     Entry removeEntry(const RDReportObject& entry);
     Entry removeAtIndex(std::size_t index);
 
+    // On each side of every entry.
+    SIZE margins() const noexcept { return {horizontalMargin_, verticalMargin_}; }
+    void setMargins(const SIZE& margins) noexcept;
+    // Between two columns, beyond the margins.
+    LONG columnGap() const;
     // In twips, with the margins. All entries of a column get the width of the widest one.
     LONG getColumnWidth(std::size_t column);
     void setColumnWidth(std::size_t column, LONG width);
@@ -71,7 +76,6 @@ private:
     void forEachInColumn(std::size_t column, Visit&& visit) const;
     template <class Visit>
     void forEachInRow(std::size_t row, Visit&& visit) const;
-    LONG columnGap() const;
 
     std::vector<Entry> entries_;
     LONG horizontalMargin_ = 0;

@@ -1,9 +1,10 @@
 // Rows and columns of grids behave alike, each along its own axis.
 #pragma once
 
+#include <algorithm>
 #include <array>
 
-#include "platform/base/types.h"
+#include "model/objects/lengths.h"
 
 namespace varnock {
 
@@ -25,5 +26,22 @@ struct PerAxis {
     const T& operator[](GridAxis axis) const noexcept { return axis == GridAxis::rows ? rows : columns; }
     void swapAxes() noexcept { std::swap(rows, columns); }
 };
+
+// The height of a row or the width of a column.
+template <class Size>
+constexpr auto& thicknessOf(GridAxis axis, Size&& size) noexcept {
+    return axis == GridAxis::rows ? size.cy : size.cx;
+}
+// The other way, in which headers stand behind each other: the width in a row, the height in a column.
+template <class Size>
+constexpr auto& depthOf(GridAxis axis, Size&& size) noexcept {
+    return axis == GridAxis::rows ? size.cx : size.cy;
+}
+
+// Lengths are added up in 64 bits, since a file may hold any number of huge ones, and cut when they are kept.
+using GridLength = std::int64_t;
+constexpr LONG keptLength(GridLength length) noexcept {
+    return static_cast<LONG>(std::clamp<GridLength>(length, -longestLength, longestLength));
+}
 
 }  // namespace varnock

@@ -12,10 +12,13 @@ class GridElement : public Shown {
 public:
     bool isInGrid() const override { return true; }
     RDReportObject* getOwningGrid() const override { return grid_; }
+    bool keepsTogether() const override {
+        return (grid_ && grid_->keepsTogether()) || Shown::keepsTogether();
+    }
     // The grid makes the cell as large, and what is beside it gives way.
     void setSize(const SIZE& size) override {
         const SIZE old = this->getSize();
-        if (!grid_ || this->isInFormatEvent()) return setSizeInCell(size);
+        if (!grid_ || grid_->isSizingElements() || this->isInFormatEvent()) return setSizeInCell(size);
         if (size != old) grid_->resizeElement(*this, size.cx - old.cx, size.cy - old.cy);
     }
     // For the grid, which has settled it.

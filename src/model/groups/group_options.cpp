@@ -68,6 +68,8 @@ void RDGroupOptions::copySettings(const RDGroupOptions& other) {
     replaceFieldReference(groupNameFormula_, other.groupNameFormula());
     useGroupNameFormula_ = other.useGroupNameFormula_;
     std::ranges::copy(other.extraSettings_, extraSettings_);
+    suppressSubtotal = other.suppressSubtotal;
+    suppressLabel = other.suppressLabel;
     report_ = other.report_;
     if (!attached_ || other.ownerGroup_) depend(other.ownerGroup_);
     enableHierarchicalGroupSorting = other.enableHierarchicalGroupSorting;

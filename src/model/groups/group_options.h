@@ -61,10 +61,18 @@ class RDGroupOptions : public CZObject {
     // 0 for no limit.
     WORD topN() const noexcept { return topN_; }
     bool discardOtherGroups() const noexcept { return discardOtherGroups_; }
+    // Groups whose totals equal those of the last one that stays, stay too.
     WORD topNExtra() const noexcept { return topNExtra_; }
+    bool includesTies() const noexcept { return topNExtra_ != 0; }
+    // Without a number of groups: so many stay that they make up this percentage of the total.
     double topNValue() const noexcept { return topNValue_; }
+    void setTopNValue(double percentage) noexcept { topNValue_ = percentage; }
     void setTopOrBottomN(WORD topN, bool discardOtherGroups, WORD topNExtra);
     bool hasLimit() const noexcept { return topN_ != 0 || topNValue_ != 0; }
+
+    // --- In cross-tabs.
+    bool suppressSubtotal = false;
+    bool suppressLabel = false;
 
     // A formula that names the groups.
     RDFormulaFieldDefinition* groupNameFormula() const noexcept;
@@ -90,8 +98,10 @@ class RDGroupOptions : public CZObject {
     // A specified order needs groups.
     ErrorNumber checkSpecifiedOrder() const;
     void collectFields(FieldCollector& collector, bool withNameFormula) const;
+    // In cross-tabs: direction and index of the summaries that order the groups.
     using SortPairs = std::vector<std::pair<LONG, LONG>>;
     const SortPairs& sortPairs() const noexcept { return sortPairs_; }
+    void setSortPairs(SortPairs pairs) { sortPairs_ = std::move(pairs); }
     bool isSortPairListEqual(const SortPairs& other) const { return sortPairs_ == other; }
 
     // --- Names in the formulas of the specified groups.
@@ -152,7 +162,7 @@ private:
     FieldReference orderFormula_;
     FieldReference groupNameFormula_;
     bool useGroupNameFormula_ = false;
-    WORD extraSettings_[4] = {};  // kept with the report
+    WORD extraSettings_[2] = {};  // kept with the report
     ReportInterface* report_ = nullptr;
     RDGroupAreaPair* ownerGroup_ = nullptr;
     FieldReference parentIdField_;

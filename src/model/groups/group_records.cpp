@@ -100,8 +100,8 @@ void RDGroupOptions::fields(RecordFields& record, const RDFieldManagerBase* mana
     if (record.loading() && owner && !record.error()) setOwnerGroup(owner);
 
     record.whileBytesRemain();
-    record.int16(extraSettings_[2]);
-    record.int16(extraSettings_[3]);
+    record.int16(suppressSubtotal);
+    record.int16(suppressLabel);
     reference(groupNameFormula_);
     record.int16(enableHierarchicalGroupSorting);
     reference(parentIdField_);

@@ -121,6 +121,8 @@ class RDReportObject : public RDNamedObjectWithProxy {
     ErrorNumber setCondition(ConditionId option, const CString& text, QVFormulaSyntax syntax);
     virtual RDFormulaFieldDefinition* getConditionFormula(LONG conditionId) const;
     bool hasHyperlink() const;
+    // On one page; a grid may demand it of its elements.
+    virtual bool keepsTogether() const { return format_->keepTogether; }
     virtual bool canChangeHeight() const;
     bool hasActiveConditionFormulas() const;
     bool isFormatDependent() const { return canChangeHeight() || hasActiveConditionFormulas(); }

@@ -3,6 +3,7 @@
 #include <bitset>
 
 #include "foundation/errors/error_chain.h"
+#include "model/analysis/analysis_object.h"
 #include "model/grids/grid_object.h"
 #include "model/report/report_definition.h"
 
@@ -18,6 +19,13 @@ void addOnce(std::vector<Object*>& objects, Object& object) {
 RDGridObject* withId(const std::vector<RDGridObject*>& grids, BYTE id) {
     const auto found = std::ranges::find(grids, id, &RDGridObject::gridId);
     return found == grids.end() ? nullptr : *found;
+}
+
+// The object itself, or the grid that it is an element of.
+const RDGridObject* gridAround(ReportObject& object) {
+    const auto* placed = objectCast<RDReportObject>(&object);
+    if (placed && !placed->isGridObject()) placed = placed->getOwningGrid();
+    return static_cast<const RDGridObject*>(placed);
 }
 
 }  // namespace
@@ -58,6 +66,16 @@ RDGridObject* RDReportDefinition::findGridById(BYTE id) const {
 ReportGrid* RDReportDefinition::findGrid(BYTE number) const {
     RDGridObject* grid = findCrossTabById(number);
     return grid ? &grid->reportGrid() : nullptr;
+}
+
+bool RDReportDefinition::getGridValueType(ReportObject& element, const CString& name, ValueType& type) const {
+    const RDGridObject* grid = gridAround(element);
+    return grid && grid->findGroupValueType(name, type);
+}
+
+DSFieldDataValue* RDReportDefinition::getObjectValueSource(ReportObject& element, const CString& name) const {
+    const RDGridObject* grid = gridAround(element);
+    return grid && grid->shownCell() ? grid->shownCell()->findValue(name) : nullptr;
 }
 
 void RDReportDefinition::addAnalysisObject(RDAnalysisObject& object) {

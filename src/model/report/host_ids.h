@@ -25,5 +25,6 @@ inline constexpr CLSID oleObjectClass = numbered(0x68ED);
 inline constexpr CLSID blobFieldObjectClass = numbered(0x68EE);
 inline constexpr CLSID lineObjectClass = numbered(0x68EF);
 inline constexpr CLSID boxObjectClass = numbered(0x68F0);
+inline constexpr CLSID crossTabObjectClass = numbered(0x6A80);
 
 }  // namespace varnock::host_id

@@ -1,6 +1,7 @@
 // Where the objects of a report lie, and how large its sections are. Each change is announced once.
 #include "fields/definitions/field_collector.h"
 #include "foundation/errors/error_chain.h"
+#include "model/analysis/analysis_object.h"
 #include "model/areas/guideline.h"
 #include "model/areas/ruler.h"
 #include "model/changes/change_records.h"

@@ -3,6 +3,7 @@
 #include "fields/definitions/running_total_field.h"
 #include "fields/definitions/summary_field.h"
 #include "foundation/errors/error_chain.h"
+#include "model/analysis/analysis_object.h"
 #include "model/grids/grid_object.h"
 #include "model/report/report_definition.h"
 

@@ -4,9 +4,9 @@
 #include "fields/report/olap_cubes.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"
+#include "model/analysis/analysis_object.h"
 #include "model/areas/ruler.h"
 #include "model/changes/change_records.h"
-#include "model/grids/grid_object.h"
 #include "model/groups/sort_field.h"
 #include "model/objects/link_formulas.h"
 #include "model/report/bursting_field.h"
@@ -17,8 +17,7 @@
 namespace varnock {
 
 VARNOCK_STORED_CLASS_RECORD(RDReportDefinition, CZObject)
-VARNOCK_CLASS_RECORD(RDGridObject, RDReportObject)
-VARNOCK_CLASS_RECORD(RDAnalysisObject, RDReportObject)
+VARNOCK_CLASS_RECORD(RDAnalysisObject, RDGraphicObject)
 
 RDReportDefinition::RDReportDefinition(RDReportDocument* document)
     : document_(document), olapCubes_(std::make_unique<RDOLAPCubeManager>()) {

@@ -79,6 +79,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     LONG getPrintTime() const override;
     ReportGrid* findGrid(BYTE number) const override;
     bool anyGridDemandsGroupOrder() const override;
+    bool getGridValueType(ReportObject& element, const CString& name, ValueType& type) const override;
+    DSFieldDataValue* getObjectValueSource(ReportObject& element, const CString& name) const override;
     RDFormulaFieldDefinition* getSpecialFormula(SpecialFormula which) const override;
     ReportAlert* findAlertByName(const CString& name) const override;
     ReportAlert* findAlertOfFormula(const RDFormulaFieldDefinitionBase& formula) const override;

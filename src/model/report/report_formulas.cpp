@@ -1,6 +1,7 @@
 // All formulas of a report: compiled, changed, and kept in line with the names of fields.
 #include "fields/definitions/sql_expression_field.h"
 #include "foundation/errors/error_chain.h"
+#include "model/analysis/analysis_object.h"
 #include "model/changes/change_records.h"
 #include "model/grids/grid_object.h"
 #include "model/objects/link_formulas.h"

@@ -1,0 +1,57 @@
+// How a grid takes its measures from its elements, and gives them their places.
+#pragma once
+
+#include "model/grids/grid_object.h"
+
+namespace varnock {
+
+// For the grid alone, while it is sizing its elements.
+class GridLayout {
+public:
+    explicit GridLayout(RDGridObject& grid) : grid_(grid), style_(grid.style_) {}
+
+    // Nothing for a grid without rows or without columns.
+    void layOut();
+    bool resize(RDReportObject& element, const SIZE& size);
+
+private:
+    const RDGridObjectDefinition::Groups& groups(GridAxis axis) const {
+        return grid_.definition_.groups(axis);
+    }
+    LONG line(WORD number) const { return grid_.getGridLineWidth(number); }
+    WORD lastDimension(GridAxis axis) const { return grid_.getDimensionCount(axis) - 1; }
+    bool isIndented(GridAxis axis) const { return axis == GridAxis::rows && style_.indentRowLabels; }
+
+    // --- Measures (grid_layout.cpp).
+    void fitPaddingsToBorders(RDGridGroup& group);
+    void measureLine(RDGridGroup& group);
+    // Each answers the depth of the headers.
+    GridLength measureHeaders(GridAxis axis);
+    GridLength measureIndentedRowHeaders();
+    GridLength measureLabels(GridAxis axis) const;
+    static void setLineExtent(RDGridGroup& group, GridLength extent);
+    static void setTotalHeaderExtent(RDGridGroup& group, GridLength extent);
+
+    // --- Places.
+    void placeGroups(GridAxis axis);
+    // `cells`: where the headers end; `header`: where along the axis the group's header begins.
+    void placeHeaderObjects(RDGridGroup& group, GridLength cells, GridLength header);
+
+    // --- Resizing (grid_resizing.cpp).
+    void resizeHeader(RDGridGroup& group, const SIZE& size);
+    void resizeTotalHeader(RDGridGroup& group, const SIZE& size);
+    void resizeLabel(RDGridGroup& group, WORD label, const SIZE& size);
+    static void setCellThickness(RDGridGroup& group, WORD object, LONG thickness);
+    static void fitCellsToHeight(RDGridGroup& row, LONG height);
+    // The lines from the group's own to the last one share the growth.
+    void spreadGrowth(const RDGridGroup& first, WORD last, LONG growth);
+
+    RDGridObject& grid_;
+    RDGridStyle& style_;
+};
+
+// One of the two lengths of an element.
+void setDepth(GridAxis axis, RDReportObject& object, GridLength depth);
+void setThickness(GridAxis axis, RDReportObject& object, GridLength thickness);
+
+}  // namespace varnock
