@@ -51,6 +51,8 @@ class RDFieldDefinition : public CZObjectWithProxy {
     virtual bool allowsRangeValues() const { return false; }
 
     virtual ValueType valueType() const { return valueType_; }
+    // What records and formulas have of the field, where that isn't a value of its type.
+    virtual ValueType recordValueType() const { return valueType_; }
     DWORD valueLength() const noexcept { return valueLength_; }
     virtual ErrorNumber computeValueType() { return errors::none; }
     bool canBeGroupField() const;

@@ -39,6 +39,8 @@ class RDGroupNameFieldDefinition : public RDFieldDefinition {
     RDFieldDefinition* getGroupField() const override;
     // Names are values of the group's field.
     ValueType valueType() const override;
+    // Records have the names of the report's groups as texts.
+    ValueType recordValueType() const override { return isReportGroup() ? ValueType::string : valueType(); }
     // The value that a cross-tab shows at the moment; none outside cross-tabs.
     const void* getCurrentCrossTabGroupValue() const;
 

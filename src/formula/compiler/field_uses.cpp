@@ -3,8 +3,8 @@
 #include "formula/builtin_functions/function_ids.h"
 #include "formula/compiler/compiler.h"
 #include "formula/compiler/compiler_front.h"
-#include "formula/environment/formula_interface.h"
 #include "formula/custom_functions/function_signature.h"
+#include "formula/environment/formula_interface.h"
 #include "formula/function_libraries/library_types.h"
 #include "formula/function_libraries/manager_module.h"
 
@@ -44,7 +44,7 @@ bool FLFormulaCompiler::typeFromValueType(ValueType type, DWORD length, FLParseN
 }
 
 bool FLFormulaCompiler::typeFromField(const RDFieldDefinition& field, FLParseNode& node) {
-    if (!typeFromValueType(field.valueType(), field.valueLength(), node)) return false;
+    if (!typeFromValueType(field.recordValueType(), field.valueLength(), node)) return false;
     if (field.allowsRangeValues()) node.type = FLType::toRangeType(node.type);
     if (field.allowsMultipleValues()) node.type = FLType::toArrayType(node.type);
     return true;

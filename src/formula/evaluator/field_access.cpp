@@ -18,7 +18,7 @@ ErrorNumber FLEvaluator::Run::readField(RecordPlace place, const RDFieldDefiniti
     const void* stored = nullptr;
     if (ErrorNumber error = records->getValue(place, field, stored)) return error;
     if (!stored) return errors::none;
-    return readStoredValue(field.valueType(), stored, value);
+    return readStoredValue(field.recordValueType(), stored, value);
 }
 
 ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefinition& field,
@@ -31,7 +31,7 @@ ErrorNumber FLEvaluator::Run::readValueList(RecordPlace place, const RDFieldDefi
     const bool ofRanges = !field.allowsDiscreteValues() || !flags.empty();
     std::vector<FLValue> values;
     const auto read = [&](std::size_t index, FLValue& one) {
-        return stored[index] ? readStoredValue(field.valueType(), stored[index], one) : errors::none;
+        return stored[index] ? readStoredValue(field.recordValueType(), stored[index], one) : errors::none;
     };
     if (ofRanges) {
         for (std::size_t i = 0; i + 1 < stored.size() && i / 2 < flags.size(); i += 2) {
@@ -95,7 +95,7 @@ bool FLEvaluator::Run::learnField(FLInstruction::Operand operand, DWORD referenc
     DSRecordCursor* records = evaluator_.environment_.recordSource();
     if (!std::isnan(slot.fieldNumber) || !records) return false;
     const auto& field = static_cast<const RDFieldDefinition&>(*frame_.code->reference(reference));
-    const ValueType type = field.valueType();
+    const ValueType type = field.recordValueType();
     const void* stored = nullptr;
     if (type != ValueType::number && type != ValueType::currency) return false;
     if (records->getValue(RecordPlace::current, field, stored) || !stored) return false;

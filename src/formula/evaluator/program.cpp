@@ -201,9 +201,14 @@ private:
 
 }  // namespace
 
+FLCode::Program decodeInstructions(const FLCode& code) {
+    FLCode::Program program;
+    program.isSound = Decoder(code, program).run();
+    return program;
+}
+
 const FLCode::Program& decodeProgram(const FLCode& code) {
-    auto program = std::make_shared<FLCode::Program>();
-    program->isSound = Decoder(code, *program).run();
+    auto program = std::make_shared<FLCode::Program>(decodeInstructions(code));
     if (program->isSound) program->instructions = linkInstructions(code, program->instructions);
     code.program = std::move(program);
     return *code.program;

@@ -65,6 +65,8 @@ struct FLCode::Program {
     bool isSound = true;
 };
 
+// The code's own instructions, without shortcuts; the operands of jumps count instructions.
+FLCode::Program decodeInstructions(const FLCode& code);
 const FLCode::Program& decodeProgram(const FLCode& code);
 // Decodes on first use. Code that makes no sense is marked as not sound.
 inline const FLCode::Program& programOf(const FLCode& code) {

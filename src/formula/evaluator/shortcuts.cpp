@@ -140,7 +140,7 @@ private:
             case FLOpcode::PushFieldValue: {
                 // What a column of the database holds stays the same for as long as a formula runs.
                 const auto& field = static_cast<const RDFieldDefinition&>(*code_.reference(one.operand));
-                const ValueType type = field.valueType();
+                const ValueType type = field.recordValueType();
                 if (field.getKind() != FieldKind::database) return {};
                 if (type != ValueType::number && type != ValueType::currency) return {};
                 return Source{Operand::field,

@@ -10,7 +10,16 @@ int order(std::int64_t a, std::int64_t b) {
     return a < b ? -1 : a > b ? 1 : 0;
 }
 
-// Days of one period share its number, and later periods have larger ones.
+// Whole months that begin with `first`.
+void setMonths(LONG year, LONG first, LONG count, LONG& firstDay, LONG& lastDay) noexcept {
+    firstDay = makeDayNumber(year, first, 1);
+    const LONG next = first + count;
+    const LONG nextYear = year == -1 ? 1 : year + 1;
+    lastDay = (next > 12 ? makeDayNumber(nextYear, next - 12, 1) : makeDayNumber(year, next, 1)) - 1;
+}
+
+}  // namespace
+
 std::int64_t periodNumber(LONG day, DatePeriod period) noexcept {
     switch (period) {
         case DatePeriod::day:
@@ -53,16 +62,6 @@ LONG timePeriodNumber(LONG time, TimePeriod period) noexcept {
     }
     return 0;
 }
-
-// Whole months that begin with `first`.
-void setMonths(LONG year, LONG first, LONG count, LONG& firstDay, LONG& lastDay) noexcept {
-    firstDay = makeDayNumber(year, first, 1);
-    const LONG next = first + count;
-    const LONG nextYear = year == -1 ? 1 : year + 1;
-    lastDay = (next > 12 ? makeDayNumber(nextYear, next - 12, 1) : makeDayNumber(year, next, 1)) - 1;
-}
-
-}  // namespace
 
 int compareDatesAtPrecision(LONG first, LONG second, DatePeriod precision) noexcept {
     if (first == second) return 0;

@@ -18,6 +18,10 @@ constexpr TimePeriod timePrecisionFromCode(LONG code) noexcept {
     return code >= 8 && code <= 11 ? static_cast<TimePeriod>(code - 8) : TimePeriod::second;
 }
 
+// The days or times of one period share its number, and later periods have larger ones.
+std::int64_t periodNumber(LONG day, DatePeriod period) noexcept;
+LONG timePeriodNumber(LONG time, TimePeriod period) noexcept;
+
 // -1, 0 or 1; 0 for an unknown precision.
 int compareDatesAtPrecision(LONG first, LONG second, DatePeriod precision) noexcept;
 int compareTimesAtPrecision(LONG first, LONG second, TimePeriod precision) noexcept;

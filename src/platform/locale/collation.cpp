@@ -127,4 +127,34 @@ int Collation::compare(TextView a, TextView b, bool ignoreCase) const {
     return compareAny({lower, a.size()}, {lower + a.size(), b.size()});
 }
 
+void Collation::appendSortKey(TextView text, bool ignoreCase, std::vector<BYTE>& key) const {
+    std::array<char16_t, 256> room;
+    std::vector<char16_t> largerRoom;
+    if (ignoreCase) {
+        if (text.size() > room.size()) largerRoom.resize(text.size());
+        char16_t* lower = largerRoom.empty() ? room.data() : largerRoom.data();
+        std::ranges::transform(text, lower, toLowerChar);
+        text = {lower, text.size()};
+    }
+    if (!collator_) {
+        for (const char16_t unit : text) {
+            for (const int shift : {12, 6, 0}) key.push_back(static_cast<BYTE>((unit >> shift & 0x3F) + 1));
+        }
+        return key.push_back(0);
+    }
+
+    const std::size_t start = key.size();
+    const auto write = [&](std::size_t size) {
+        key.resize(start + size);
+        return static_cast<std::size_t>(
+            collator_->getSortKey(text.empty() ? u"" : text.data(), static_cast<int32_t>(text.size()),
+                                  key.data() + start, static_cast<int32_t>(size)));
+    };
+    const std::size_t guess = 2 * text.size() + 16;
+    const std::size_t size = write(guess);
+    if (size > guess) write(size);
+    if (size == 0) throw std::bad_alloc();
+    key.resize(start + size);
+}
+
 }  // namespace varnock

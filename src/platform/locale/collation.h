@@ -6,6 +6,7 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "platform/text/string.h"
 
@@ -17,6 +18,8 @@ public:
 
     // Below, at or above 0.
     int compare(TextView a, TextView b, bool ignoreCase) const;
+    // Bytes that order as `compare` does. The last one is the only 0.
+    void appendSortKey(TextView text, bool ignoreCase, std::vector<BYTE>& key) const;
 
 private:
     // The place of each ASCII character by itself; 0 where it takes more than the character to tell.

@@ -10,4 +10,8 @@ int compareStringLocale(DWORD flags, TextView a, TextView b) {
     return order < 0 ? stringIsLess : order > 0 ? stringIsGreater : stringsAreEqual;
 }
 
+void appendSortKeyLocale(DWORD flags, TextView text, std::vector<BYTE>& key) {
+    userLocaleRecord().collation().appendSortKey(text, (flags & ignoreCase) != 0, key);
+}
+
 }  // namespace varnock

@@ -1,6 +1,8 @@
 // The order of texts for people, under the user's locale. Sorted data that is stored depends on it.
 #pragma once
 
+#include <vector>
+
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -14,5 +16,7 @@ inline constexpr int stringIsGreater = 3;
 inline constexpr DWORD ignoreCase = 1;
 
 int compareStringLocale(DWORD flags, TextView a, TextView b);
+// Bytes that order under memcmp as the texts do under that. The last one is the only 0.
+void appendSortKeyLocale(DWORD flags, TextView text, std::vector<BYTE>& key);
 
 }  // namespace varnock

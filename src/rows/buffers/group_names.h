@@ -30,6 +30,6 @@ ErrorNumber formatGroupNameText(LONG code, const void* value, TextView nameText,
                                 const RDFieldFormat* format = nullptr);
 // The name of the group that holds the record.
 ErrorNumber getGroupNameText(DSRecordValueBuffer& record, const RDGroupOptions& options, CString& text,
-                             DSRecordCursor* cursor = nullptr);
+                             DSRecordCursor* cursor = nullptr, const RDFieldFormat* format = nullptr);
 
 }  // namespace varnock

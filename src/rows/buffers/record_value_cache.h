@@ -62,7 +62,8 @@ public:
     // Forgets all of the above, the images and the print-time values; the memory serves the next record.
     void releaseRecord();
 
-    // --- Print-time values. None stores a null; a field that isn't in use is passed over.
+    // --- Print-time values. None stores a null; a field that isn't in use is passed over. By field, values
+    // of the images can be replaced too.
     ErrorNumber storeFieldValue(const RDFieldDefinition& field, const void* value);
     void storeFieldValue(const FieldPlace& place, const void* value);
     // Evaluates a print-time formula with the cursor, and keeps the result.

@@ -86,7 +86,9 @@ public:
     std::vector<RDFieldDefinition*> collectGroupFields(WORD firstLevel, WORD lastLevel) const;
     std::vector<RDReportObject*> collectBoxObjects() const;
     std::vector<RDReportObject*> collectLineObjects() const;
-    bool hasChartOrMap() const;
+    // Charts and maps.
+    std::vector<RDReportObject*> collectAnalysisObjects() const;
+    bool hasChartOrMap() const { return !collectAnalysisObjects().empty(); }
 
     // --- Summaries. A range without details gets its totals from grouped records, so each summary of its
     // outer levels needs one like it on the last level. The context adds those that the report lacks.
@@ -107,10 +109,11 @@ public:
     std::unique_ptr<CZObject>& batchCache() noexcept { return batchCache_; }
 
 private:
-    void addReportFields();
     void addAreaPair(RDAreaPair& pair);
     void orderSections();
     void collectObjects();
+    void registerFields();
+    void dropIdleOrderFormulas();
     Summaries findMissingLevelSummaries() const;
 
     RDReportDefinition& report_;
@@ -118,9 +121,9 @@ private:
     WORD lastLevel_ = 0;
     WORD rangeStart_ = 0;
     bool includesDetails_ = false;
-    // Before the fields, which list them.
-    std::vector<std::unique_ptr<RDSummaryFieldDefinition>> addedSummaries_;
     std::unique_ptr<DSFieldManagerInterface> fields_;
+    // They end before the fields, which they name as their owner.
+    std::vector<std::unique_ptr<RDSummaryFieldDefinition>> addedSummaries_;
     std::unique_ptr<TempStreamCache> tempStreams_;
     std::unique_ptr<SubStorageCache> subStorages_;
     std::unique_ptr<CZObject> batchCache_;

@@ -73,7 +73,7 @@ struct ValuePlace {
     }
 };
 
-// Knows the long texts of one record.
+// Knows the long texts of one record, and of no other.
 class LongTextSource {
 public:
     // Valid until the next call. A source that fails remembers that for its owner, and answers an empty text.

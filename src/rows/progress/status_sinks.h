@@ -98,6 +98,7 @@ private:
     template <class Change>
     void change(Change&& apply);
     void showText(CString text);
+    void showProgress(CString text, DWORD current, DWORD total);
 
     std::function<void()> poll_;
     mutable std::mutex lock_;

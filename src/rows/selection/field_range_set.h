@@ -11,11 +11,11 @@
 namespace varnock {
 
 // One bound: a constant of the field's type, or another column.
-struct FieldValue {
-    FieldValue(ValueType valueType, const void* raw, bool isInclusive = true)
+struct BoundValue {
+    BoundValue(ValueType valueType, const void* raw, bool isInclusive = true)
         : type(valueType), value(valueType, raw), inclusive(isInclusive) {}
     // None unless the field is a database field or an SQL expression.
-    static std::optional<FieldValue> referringTo(RDFieldDefinition& field, bool inclusive = true);
+    static std::optional<BoundValue> referringTo(RDFieldDefinition& field, bool inclusive = true);
 
     ValueType type;
     ValueCopy value;  // for another column, its name
@@ -23,12 +23,12 @@ struct FieldValue {
     RDFieldDefinition* otherField = nullptr;
 
     // Constants come before other columns.
-    bool isEqual(const FieldValue& other, TextOrder texts) const;
-    bool isLessThan(const FieldValue& other, TextOrder texts) const;
+    bool isEqual(const BoundValue& other, TextOrder texts) const;
+    bool isLessThan(const BoundValue& other, TextOrder texts) const;
 };
 
 // Empty for the open end of a range.
-using RangeBound = std::optional<FieldValue>;
+using RangeBound = std::optional<BoundValue>;
 
 // Ranges are pairs of bounds, the lower one first. So are patterns and prefixes, each standing there twice.
 enum class ConditionKind : LONG {
@@ -92,6 +92,9 @@ public:
     bool isPositiveKind() const noexcept;
     bool hasFieldReference() const noexcept;
 
+    // For a set without references to other columns; a null passes only `isNull` and `unrestricted`.
+    bool passes(const void* value) const;
+
     // Into one of the four kinds of ranges; false for what is no range kind.
     bool normaliseCondition();
     void sortBounds();
@@ -107,8 +110,9 @@ public:
 
 private:
     bool joinField(const FieldRangeSet& other);
-    bool intersectRanges(const FieldRangeSet& other);
+    bool intersectRanges(FieldRangeSet other);
     bool uniteHalfLines(const FieldRangeSet& other);
+    bool uniteLists(FieldRangeSet& other);
     void append(ConditionKind kind, FieldRangeSet& other);
     void widen();
 

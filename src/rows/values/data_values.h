@@ -64,7 +64,7 @@ public:
     }
     void setValue(const void* value);
 
-    // In the oldest files, both ways.
+    // From the oldest files.
     ErrorNumber loadArchive(CArchive& archive);
 
 private:

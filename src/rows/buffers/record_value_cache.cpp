@@ -1,0 +1,229 @@
+#include "rows/buffers/record_value_cache.h"
+
+#include <algorithm>
+
+#include "fields/definitions/formula_field_base.h"
+#include "fields/manager/field_manager_base.h"
+#include "formula/evaluator/stored_values.h"
+#include "model/areas/area_pair.h"
+#include "rows/buffers/constant_record.h"
+#include "rows/buffers/group_names.h"
+#include "rows/buffers/record_supplier.h"
+
+namespace varnock {
+
+DSRecordValueCache::DSRecordValueCache(RecordSupplier* supplier, RecordLayoutPtr layout)
+    : DSRecordValueBuffer(std::move(layout)),
+      supplier_(supplier),
+      values_(this->layout().places(RecordArea::printTime).size()) {}
+
+void DSRecordValueCache::setLayout(RecordLayoutPtr newLayout) {
+    if (newLayout == &layout()) return;
+    DSRecordValueBuffer::setLayout(std::move(newLayout));
+    values_.assign(layout().places(RecordArea::printTime).size(), {});
+}
+
+// --- Which record it is
+
+void DSRecordValueCache::setAtEnd(bool atEnd) {
+    atEnd_ = atEnd;
+    if (atEnd) forgetRecord();
+}
+
+void DSRecordValueCache::markGroupBegin(WORD level) {
+    marks.beginsGroup = true;
+    marks.beginLevel = level;
+    clearLevelValues(level);
+}
+
+void DSRecordValueCache::markGroupEnd(WORD level) {
+    marks.endsGroup = true;
+    marks.endLevel = level;
+    if (skipped) clearLevelValues(level);
+}
+
+void DSRecordValueCache::releaseRecord() {
+    forgetRecord();
+    clearPrintTimeValues();
+    recordNumber = viewPosition = noRecord;
+    marks = {};
+    skipLevel = -1;
+    skipped = atEnd_ = false;
+}
+
+// --- Reading
+
+ErrorNumber DSRecordValueCache::readValue(const FieldPlace& place, const void*& value,
+                                          DSRecordCursor* cursor) {
+    if (place.isInImage()) return DSRecordValueBuffer::readValue(place, value, cursor);
+    value = nullptr;
+    if (place.area != RecordArea::printTime) {
+        if (supplier_) value = supplier_->getConstantRecord().getValue(place);
+        return errors::none;
+    }
+    if (atEnd_ && place.field && place.field->getKind() == FieldKind::summary) return errors::none;
+
+    const PrintTimeValue& kept = values_[place.slot];
+    if (kept.state == PrintTimeValue::State::notComputed) {
+        if (ErrorNumber error = computeValue(place, cursor)) return error;
+    }
+    switch (kept.state) {
+        case PrintTimeValue::State::number:
+            value = kept.number;
+            break;
+        case PrintTimeValue::State::text:
+            value = kept.text.c_str();
+            break;
+        default:
+            value = place.nullValue;
+    }
+    return errors::none;
+}
+
+ErrorNumber DSRecordValueCache::fetchImages() {
+    return supplier_ && !atEnd_ ? supplier_->loadImages(*this) : errors::none;
+}
+
+ErrorNumber DSRecordValueCache::fetchLongValue(const FieldPlace& place) {
+    return supplier_ ? supplier_->loadLongValue(*this, place) : errors::none;
+}
+
+// Special variables and the formulas that have side effects are only ever stored.
+ErrorNumber DSRecordValueCache::computeValue(const FieldPlace& place, DSRecordCursor* cursor) {
+    if (!place.field) return errors::none;
+    if (place.slot < layout().onDemandFormulaCount()) return evaluateFormula(place, cursor);
+    switch (place.field->getKind()) {
+        case FieldKind::summary:
+            return supplier_ ? supplier_->computeSummary(*this, place) : errors::none;
+        case FieldKind::groupName:
+            return computeGroupName(place, cursor);
+        default:
+            return errors::none;
+    }
+}
+
+ErrorNumber DSRecordValueCache::computeGroupName(const FieldPlace& place, DSRecordCursor* cursor) {
+    const auto& field = static_cast<const RDGroupNameFieldDefinition&>(*place.field.get());
+    const ReportInterface* report = field.owner() ? field.owner()->getReport() : nullptr;
+    const ReportAreaPair* group = report ? report->getGroupAreaPair(field.getGroupNumber()) : nullptr;
+    if (!group || atEnd_) return errors::none;
+    CString name;
+    const RDGroupOptions& options = static_cast<const RDGroupAreaPair*>(group)->groupOptions();
+    if (ErrorNumber error = getGroupNameText(*this, options, name, cursor)) return error;
+    PrintTimeValue& kept = values_[place.slot];
+    kept.state = name.empty() ? PrintTimeValue::State::null : PrintTimeValue::State::text;
+    kept.text = std::move(name);
+    return errors::none;
+}
+
+// --- Print-time values
+
+ErrorNumber DSRecordValueCache::storeFieldValue(const RDFieldDefinition& field, const void* value) {
+    if (field.useCount() == 0) return errors::none;
+    const FieldPlace* place = layout().find(field);
+    if (place && place->area == RecordArea::printTime) {
+        storeFieldValue(*place, value);
+        return errors::none;
+    }
+    if (!place || !place->isInImage())
+        return setError(errors::fieldHasNoPlace, errors::none, field.getName());
+    if (!areImagesLoaded()) {
+        if (ErrorNumber error = fetchImages()) return error;
+    }
+    storeValue(*place, value);
+    return errors::none;
+}
+
+void DSRecordValueCache::storeFieldValue(const FieldPlace& place, const void* value) {
+    PrintTimeValue& kept = values_[place.slot];
+    if (!value) {
+        kept.state = PrintTimeValue::State::null;
+    } else if (isStringOrMemoValueType(place.type)) {
+        if (kept.text != textOfValue(value)) kept.text = textOfValue(value);
+        kept.state = PrintTimeValue::State::text;
+    } else {
+        std::memcpy(kept.number, value, storedLength(place.type));
+        kept.state = PrintTimeValue::State::number;
+    }
+    // One record may be printed on two pages, and formulas that are evaluated on demand may show the page
+    // number.
+    const bool isSpecial = place.slot >= layout().printFormulaCount() && place.slot < layout().levelStart(0);
+    if (isSpecial) clearSlots(0, layout().onDemandFormulaCount());
+}
+
+ErrorNumber DSRecordValueCache::evaluateFormula(const FieldPlace& place, DSRecordCursor* cursor) {
+    auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(place.field.get());
+    if (!formula || (!cursor && !supplier_)) return errors::none;
+    if (ErrorNumber error =
+            cursor ? formula->evaluate(cursor) : supplier_->evaluateOnRecord(*this, *formula)) {
+        return error;
+    }
+    const FLValue& result = formula->result();
+    if (result.isNone()) {
+        storeFieldValue(place, nullptr);
+    } else if (result.kind() == FLValueKind::string && place.type == ValueType::string) {
+        values_[place.slot].text = result.text();
+        values_[place.slot].state = PrintTimeValue::State::text;
+    } else {
+        if (ErrorNumber error = varnock::storeValue(place.type, result, convertedValue_)) return error;
+        storeFieldValue(place, convertedValue_.data());
+    }
+    return errors::none;
+}
+
+void DSRecordValueCache::clearSlots(std::size_t first, std::size_t end) noexcept {
+    for (std::size_t slot = first; slot < end; ++slot)
+        values_[slot].state = PrintTimeValue::State::notComputed;
+}
+
+void DSRecordValueCache::clearPrintTimeValues() noexcept {
+    clearSlots(0, values_.size());
+}
+
+void DSRecordValueCache::clearLevelValues(WORD level) noexcept {
+    clearSlots(layout().levelStart(level), values_.size());
+}
+
+void DSRecordValueCache::copyFrom(const DSRecordValueCache& other, bool withFormulas) {
+    if (&other.layout() != &layout()) return clearPrintTimeValues();
+    const std::size_t first = withFormulas ? layout().onDemandFormulaCount() : layout().printFormulaCount();
+    clearSlots(0, first);
+    for (std::size_t slot = first; slot < values_.size(); ++slot) {
+        const PrintTimeValue& source = other.values_[slot];
+        PrintTimeValue& kept = values_[slot];
+        kept.state = source.state;
+        std::memcpy(kept.number, source.number, sizeof kept.number);
+        // Most texts are the same from record to record, and sharing one anew takes two atomic steps.
+        if (source.state == PrintTimeValue::State::text && kept.text.c_str() != source.text.c_str())
+            kept.text = source.text;
+    }
+    if (marks.beginsGroup) clearLevelValues(marks.beginLevel);
+    if (marks.endsGroup && skipped) clearLevelValues(marks.endLevel);
+}
+
+CountedPtr<DSRecordSnapshot> DSRecordValueCache::takeSnapshot() const {
+    if (values_.empty()) return nullptr;
+    CountedPtr<DSRecordSnapshot> snapshot = new DSRecordSnapshot;
+    snapshot->layout = &layout();
+    snapshot->values = values_;
+    return snapshot;
+}
+
+void DSRecordValueCache::restoreSnapshot(const DSRecordSnapshot& snapshot) {
+    if (snapshot.layout == &layout()) values_ = snapshot.values;
+}
+
+// --- With running totals
+
+ErrorNumber DSTotallerRecordValueCache::readValue(const FieldPlace& place, const void*& value,
+                                                  DSRecordCursor* cursor) {
+    return record_.getValue(place, value, cursor);
+}
+
+ErrorNumber DSTotallerRecordValueCache::readUnplacedValue(const RDFieldDefinition& field, const void*& value,
+                                                          DSRecordCursor* cursor) {
+    if (field.getKind() == FieldKind::runningTotal) return runningTotals_.getRunningTotal(field, value);
+    return record_.getValue(field, value, cursor);
+}
+
+}  // namespace varnock

@@ -1,0 +1,85 @@
+// The summaries of a report context.
+#include <algorithm>
+
+#include "fields/definitions/summary_field.h"
+#include "fields/manager/saved_data_fields.h"
+#include "model/report/report_definition.h"
+#include "rows/context/report_context.h"
+
+namespace varnock {
+
+namespace {
+
+bool computesTheSame(const RDSummaryFieldDefinition& a, const RDSummaryFieldDefinition& b) {
+    return a.getSummarizedField() == b.getSummarizedField() &&
+           a.getSecondaryField() == b.getSecondaryField() && a.operation() == b.operation() &&
+           a.operationParameter() == b.operationParameter();
+}
+
+}  // namespace
+
+DSReportContext::Summaries DSReportContext::collectSummaries(bool withAdded) const {
+    Summaries summaries;
+    for (LONG index = 0; index < fields_->getSummaryCountWithExtras(!withAdded); ++index) {
+        RDFieldDefinition* field = fields_->getSummaryOrExtra(index, !withAdded);
+        if (field) summaries.push_back(static_cast<RDSummaryFieldDefinition*>(field));
+    }
+    return summaries;
+}
+
+DSReportContext::Summaries DSReportContext::collectGroupSummaries(WORD level, bool withAdded) const {
+    const LONG wanted = level == getDetailsLevel() ? level - 1 : level;
+    Summaries summaries = collectSummaries(withAdded);
+    std::erase_if(summaries, [&](const RDSummaryFieldDefinition* summary) {
+        return !summary->areaPair() || summary->useCount() == 0 || summary->getGroupLevel() != wanted;
+    });
+    return summaries;
+}
+
+LONG DSReportContext::findSummaryIndex(const RDSummaryFieldDefinition& summary, const Summaries& list) {
+    const auto found = std::ranges::find_if(list, [&](const RDSummaryFieldDefinition* other) {
+        return other->areaPair() && computesTheSame(summary, *other);
+    });
+    return found == list.end() ? -1 : static_cast<LONG>(found - list.begin());
+}
+
+DSReportContext::Summaries DSReportContext::findMissingLevelSummaries() const {
+    Summaries missing;
+    if (includesDetails_) return missing;
+    const Summaries present = collectGroupSummaries(lastLevel_);
+    for (RDSummaryFieldDefinition* summary : collectSummaries(false)) {
+        if (!summary->areaPair() || summary->getGroupLevel() == lastLevel_ ||
+            summary->getGroupLevel() < rangeStart_)
+            continue;
+        if (findSummaryIndex(*summary, present) < 0 && findSummaryIndex(*summary, missing) < 0)
+            missing.push_back(summary);
+    }
+    return missing;
+}
+
+bool DSReportContext::hasMissingLevelSummaries() const {
+    return !findMissingLevelSummaries().empty();
+}
+
+ErrorNumber DSReportContext::rebuildLevelSummaries() {
+    fields_->releaseExtraFields();
+    addedSummaries_.clear();
+    for (const RDSummaryFieldDefinition* model : findMissingLevelSummaries()) {
+        const SummarySettings settings{.areaPair = report_.getAreaPairForLevel(lastLevel_),
+                                       .field = model->getSummarizedField(),
+                                       .operation = model->operation(),
+                                       .secondField = model->getSecondaryField(),
+                                       .operationParameter = model->operationParameter()};
+        // Its owner deletes nothing, so it doesn't end with its last use.
+        auto summary = std::make_unique<RDSummaryFieldDefinition>(fields_.get(), settings);
+        if (ErrorNumber error = summary->computeValueType()) return error;
+        fields_->addExtraField(*addedSummaries_.emplace_back(std::move(summary)));
+    }
+    return errors::none;
+}
+
+bool DSReportContext::hasPercentageSummary() const {
+    return std::ranges::any_of(collectSummaries(true), &RDSummaryFieldDefinition::isPercentage);
+}
+
+}  // namespace varnock

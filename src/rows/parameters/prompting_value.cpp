@@ -1,0 +1,269 @@
+#include "rows/parameters/prompting_value.h"
+
+#include <algorithm>
+
+#include "fields/definitions/parameter_field.h"
+#include "fields/manager/field_manager.h"
+#include "formula/value.h"
+#include "foundation/records/record_fields.h"
+#include "rows/values/archived_fields.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(DSPromptingVarValue, CZAssociationItem)
+
+namespace {
+
+constexpr WORD oneValueVersion = 0x0700;
+constexpr RecordKind valueSetRecord{.tag = 49, .version = 0x0702, .width = LengthWidth::four};
+constexpr ErrorNumber valueSetUnreadable{29750};
+
+}  // namespace
+
+// A set as files hold it.
+struct DSPromptingVarValue::Stored {
+    DWORD parameterNumber = 0;
+    ValueType type = ValueType::none;
+    bool holdsRanges = false;
+    std::vector<ValueCopy> values;
+    std::vector<BYTE> rangeFlags;
+    bool given = true;
+
+    void fields(RecordFields& record) {
+        record.int32(parameterNumber);
+        record.packed15(type);
+        const auto value = [&](ValueCopy& each) {
+            each.fields(record, type, record.version() >= valueSetRecord.version);
+        };
+        if (record.version() <= oneValueVersion) return value(values.emplace_back());
+        record.int16(holdsRanges);
+        record.list16(values, value);
+        record.list16(rangeFlags, [&](BYTE& flags) { record.int8(flags); });
+        record.whileBytesRemain();
+        record.spare16();
+        record.int16(given);
+    }
+
+    void archiveFields(ArchiveFields& archive) {
+        const WORD version = archive.version(0x0501);
+        archive.int16(parameterNumber);
+        archive.int16(type);
+        WORD count = 1;
+        if (version > ArchiveFields::firstVersion) {
+            archive.int16(holdsRanges);
+            archive.int16(count);
+        }
+        for (; count > 0 && !archive.error(); --count) {
+            archive.custom([&](CArchive& from) { return values.emplace_back().loadArchive(from, type); });
+        }
+        if (version > ArchiveFields::firstVersion) archive.int16(count);
+        for (; count > 0 && !archive.error(); --count) archive.int8(rangeFlags.emplace_back());
+    }
+};
+
+DSPromptingVarValue::DSPromptingVarValue(RDPromptingVarFieldDefinition* field, const void* value)
+    : DSPromptingVarValue(field) {
+    setSingleValue(value);
+}
+
+RDPromptingVarFieldDefinition* DSPromptingVarValue::getParameterField() const noexcept {
+    return static_cast<RDPromptingVarFieldDefinition*>(field_.get());
+}
+
+void DSPromptingVarValue::setParameterField(RDPromptingVarFieldDefinition* field) {
+    field_.set(field);
+    if (!field) return;
+    if ((field->allowsRangeValues() && !holdsRanges_) || field->valueType() != type_) clearValues();
+    type_ = field->valueType();
+    holdsRanges_ = field->allowsRangeValues();
+    if (!holdsRanges_) rangeFlags_.clear();
+    pending_.reset();
+}
+
+bool DSPromptingVarValue::matchesKey(WordParam key) const {
+    return field_ && getParameterField()->parameterNumber() == key;
+}
+
+void DSPromptingVarValue::update(CZObject* sender, DWORD hint1, WordParam) {
+    if (sender != field_.get()) return;
+    if (hint1 != hint::deleted && hint1 != hint::valueTypeChanged && hint1 != hint::parameterOptionsChanged)
+        return;
+    clearValues();
+    field_.set(nullptr);
+}
+
+// --- Giving values
+
+void DSPromptingVarValue::appendValue(const void* value) {
+    values_.push_back(DSCachedDataValue::create(field_.get(), type_, value));
+}
+
+void DSPromptingVarValue::makeRoomForAnother() {
+    if (!field_ || !field_->allowsMultipleValues()) clearValues();
+    given_ = true;
+}
+
+void DSPromptingVarValue::setSingleValue(const void* value) {
+    // The value may be one of those that go.
+    const auto old = values_;
+    clearValues();
+    addValue(value);
+}
+
+void DSPromptingVarValue::addValue(const void* value) {
+    const CountedPtr<DSCachedDataValue> added =
+        value ? DSCachedDataValue::create(field_.get(), type_, value) : nullptr;
+    makeRoomForAnother();
+    if (!added) return;
+    values_.insert(values_.end(), holdsRanges_ ? 2 : 1, added);
+    if (holdsRanges_) rangeFlags_.push_back(rangeFlag::closed);
+}
+
+ErrorNumber DSPromptingVarValue::addRange(const void* lower, const void* upper, BYTE flags) {
+    if (!holdsRanges_) return errors::notSupported;
+    const auto first = DSCachedDataValue::create(field_.get(), type_, lower);
+    const auto last = upper == lower ? first : DSCachedDataValue::create(field_.get(), type_, upper);
+    makeRoomForAnother();
+    values_.insert(values_.end(), {first, last});
+    rangeFlags_.push_back(flags);
+    return errors::none;
+}
+
+void DSPromptingVarValue::clearValues() {
+    values_.clear();
+    rangeFlags_.clear();
+    given_ = false;
+}
+
+void DSPromptingVarValue::copyValuesFrom(const DSPromptingVarValue& source) {
+    if (&source == this) return;
+    field_.set(source.field_.get());
+    type_ = source.type_;
+    values_.clear();
+    for (const auto& value : source.values_) appendValue(value->get());
+    rangeFlags_ = source.rangeFlags_;
+    holdsRanges_ = source.holdsRanges_;
+    given_ = source.given_;
+    pending_ = source.pending_;
+}
+
+// --- Reading them
+
+DSCachedDataValue* DSPromptingVarValue::getValueObjectAt(std::size_t index) const noexcept {
+    return index < values_.size() ? values_[index].get() : nullptr;
+}
+
+const void* DSPromptingVarValue::getValueDataAt(std::size_t index) const noexcept {
+    return index < values_.size() ? values_[index]->get() : nullptr;
+}
+
+DSCachedDataValue* DSPromptingVarValue::getDiscreteValueAt(std::size_t index) const noexcept {
+    return holdsRanges_ ? nullptr : getValueObjectAt(index);
+}
+
+const void* DSPromptingVarValue::getDiscreteValueData(std::size_t index) const noexcept {
+    return holdsRanges_ ? nullptr : getValueDataAt(index);
+}
+
+DSPromptingVarValue::Range DSPromptingVarValue::getRangeAt(std::size_t index) const noexcept {
+    if (index >= getRangeCount()) return {};
+    return {getValueDataAt(2 * index), getValueDataAt(2 * index + 1), rangeFlags_[index]};
+}
+
+bool DSPromptingVarValue::isEmptyButSet() const {
+    return field_ && getParameterField()->options().allowNull && values_.empty() && given_;
+}
+
+bool DSPromptingVarValue::isCurrent(bool requireValues) const {
+    const RDPromptingVarFieldDefinition* field = getParameterField();
+    if (!field) return false;
+    if (field->useCount() == 0 && field->options().parameterType != QVParameterFieldType::storedProcedure)
+        return false;
+    if (requireValues && values_.empty() && !isEmptyButSet()) return false;
+    return holdsRanges_ == field->allowsRangeValues();
+}
+
+bool DSPromptingVarValue::hasEqualValues(const DSPromptingVarValue& other) const {
+    return holdsRanges_ == other.holdsRanges_ && given_ == other.given_ && rangeFlags_ == other.rangeFlags_ &&
+           std::ranges::equal(values_, other.values_,
+                              [](const auto& own, const auto& others) { return own->isEqualValue(*others); });
+}
+
+// --- Files
+
+DSPromptingVarValue::Stored DSPromptingVarValue::describe() const {
+    if (pending_) return *pending_;
+    Stored stored{getParameterField()->parameterNumber(), type_, holdsRanges_, {}, rangeFlags_, given_};
+    for (const auto& value : values_) stored.values.emplace_back(type_, value->get());
+    return stored;
+}
+
+ErrorNumber DSPromptingVarValue::take(const Stored& stored, const RDFieldManagerInterface& fields) {
+    RDPromptingVarFieldDefinition* field =
+        fields.getParameterFieldByNumber(static_cast<WORD>(stored.parameterNumber));
+    if (!field) return errors::wrongVersion;
+    setParameterField(field);
+    clearValues();
+    // Values of another type or form than the field has now can't be used, and must be given anew.
+    if (stored.type != type_) return errors::none;
+    if (!stored.holdsRanges) {
+        for (const ValueCopy& value : stored.values) {
+            if (value)
+                values_.insert(values_.end(), holdsRanges_ ? 2 : 1,
+                               DSCachedDataValue::create(*field, value.get()));
+        }
+        rangeFlags_.assign(getRangeCount(), rangeFlag::closed);
+    } else if (holdsRanges_ && stored.values.size() == 2 * stored.rangeFlags.size()) {
+        for (const ValueCopy& value : stored.values) appendValue(value.get());
+        rangeFlags_ = stored.rangeFlags;
+    } else {
+        return errors::none;
+    }
+    given_ = stored.given;
+    return errors::none;
+}
+
+ErrorNumber DSPromptingVarValue::save(TslvStream& stream) const {
+    return field_ || pending_ ? saveRecord(stream, valueSetRecord, describe()) : errors::notSupported;
+}
+
+ErrorNumber DSPromptingVarValue::load(TslvStream& stream, const RDFieldManagerInterface& fields) {
+    Stored stored;
+    if (ErrorNumber error = loadRecord(stream, valueSetRecord, stored)) return error;
+    return take(stored, fields);
+}
+
+ErrorNumber DSPromptingVarValue::loadUnresolved(TslvStream& stream) {
+    auto stored = std::make_shared<Stored>();
+    if (ErrorNumber error = loadRecord(stream, valueSetRecord, *stored)) return error;
+    field_.set(nullptr);
+    clearValues();
+    pending_ = std::move(stored);
+    return errors::none;
+}
+
+ErrorNumber DSPromptingVarValue::resolveParameterField(const RDFieldManagerInterface& fields) {
+    const std::shared_ptr<const Stored> stored = pending_;
+    return stored ? take(*stored, fields) : errors::none;
+}
+
+ErrorNumber DSPromptingVarValue::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive);
+    Stored stored;
+    stored.archiveFields(fields);
+    if (fields.error() == errors::wrongVersion) return fields.error();
+    // Only sets with values must have a field.
+    const RDFieldManager* manager = fieldManagerOf(archive);
+    if (!fields.error() && !stored.values.empty())
+        fields.fail(manager ? take(stored, *manager) : errors::notSupported);
+    if (fields.error()) return setError(valueSetUnreadable, fields.error());
+    if (stored.values.empty()) given_ = true;
+    return errors::none;
+}
+
+ErrorNumber DSPromptingVarValue::readFromArchive(CArchive& archive,
+                                                 std::unique_ptr<DSPromptingVarValue>& value) {
+    return readArchivedObject(archive, value);
+}
+
+}  // namespace varnock

@@ -1,0 +1,146 @@
+#include "rows/selection/condition_tree.h"
+
+#include <algorithm>
+
+#include "fields/definitions/field_definition.h"
+
+namespace varnock {
+
+namespace {
+
+using NodeKind = SelectionNode::Kind;
+
+bool isJunction(const SelectionNode& node) {
+    return node.kind == NodeKind::allOf || node.kind == NodeKind::anyOf;
+}
+
+template <class Node, class Visit>
+void forEachCondition(Node& node, Visit&& visit) {
+    if (node.kind == NodeKind::condition) visit(node);
+    for (auto& child : node.children) forEachCondition(child, visit);
+}
+
+// Into a condition of the junction on the same field, where that is exact.
+bool mergeCondition(SelectionNode& junction, const SelectionNode& added) {
+    constexpr auto keep = FieldRangeSet::OnFailure::keep;
+    for (SelectionNode& child : junction.children) {
+        if (child.kind != NodeKind::condition || child.condition.field() != added.condition.field()) continue;
+        const bool isMerged = junction.kind == NodeKind::allOf
+                                  ? child.condition.intersect(added.condition, false, keep)
+                                  : child.condition.unite(added.condition, keep);
+        if (!isMerged) continue;
+        child.exact = child.exact && added.exact;
+        return true;
+    }
+    return false;
+}
+
+void addSimpleChild(SelectionNode& junction, SelectionNode child) {
+    if (child.kind == junction.kind) {
+        for (SelectionNode& grandchild : child.children) addSimpleChild(junction, std::move(grandchild));
+    } else if (child.kind != NodeKind::condition || !mergeCondition(junction, child)) {
+        junction.children.push_back(std::move(child));
+    }
+}
+
+// Answers a constant, a condition, or a junction without constants.
+SelectionNode simplified(SelectionNode node) {
+    const auto constant = [](NodeKind kind) { return SelectionNode{kind, {}, {}}; };
+    if (node.kind == NodeKind::dropped) return constant(NodeKind::alwaysTrue);
+    if (node.kind == NodeKind::condition) {
+        const ConditionKind kind = node.condition.kind();
+        if (kind == ConditionKind::none || kind == ConditionKind::unrestricted)
+            return constant(NodeKind::alwaysTrue);
+    }
+    if (!isJunction(node)) return node;
+
+    const NodeKind neutral = node.kind == NodeKind::allOf ? NodeKind::alwaysTrue : NodeKind::alwaysFalse;
+    const NodeKind deciding = node.kind == NodeKind::allOf ? NodeKind::alwaysFalse : NodeKind::alwaysTrue;
+    for (SelectionNode& given : std::exchange(node.children, {})) {
+        SelectionNode child = simplified(std::move(given));
+        if (child.kind == deciding) return child;
+        if (child.kind != neutral) addSimpleChild(node, std::move(child));
+    }
+    if (node.children.empty()) return constant(neutral);
+    if (node.children.size() == 1) return std::move(node.children.front());
+    return node;
+}
+
+}  // namespace
+
+SelectionNode SelectionNode::of(FieldRangeSet condition, bool exact) {
+    return {Kind::condition, {}, std::move(condition), exact};
+}
+
+std::vector<RDFieldDefinition*> SelectionConditionTree::collectFields() const {
+    std::vector<RDFieldDefinition*> fields;
+    if (!root_) return fields;
+    forEachCondition(*root_, [&](const SelectionNode& node) {
+        if (std::ranges::find(fields, node.condition.field()) == fields.end())
+            fields.push_back(node.condition.field());
+    });
+    return fields;
+}
+
+void SelectionConditionTree::simplify() {
+    if (root_) root_ = simplified(std::move(*root_));
+    if (root_ && root_->kind == NodeKind::alwaysTrue) root_.reset();
+}
+
+void SelectionConditionTree::andCondition(SelectionNode node) {
+    SelectionNode both{NodeKind::allOf, {}, {}};
+    if (root_) both.children.push_back(std::move(*root_));
+    both.children.push_back(std::move(node));
+    root_ = std::move(both);
+    simplify();
+}
+
+bool SelectionConditionTree::dropConditions(const std::function<bool(const FieldRangeSet&)>& unwanted) {
+    if (!root_) return false;
+    bool weakened = false;
+    forEachCondition(*root_, [&](SelectionNode& node) {
+        if (!unwanted(node.condition)) return;
+        node.kind = NodeKind::dropped;
+        weakened = true;
+    });
+    if (weakened) simplify();
+    return weakened;
+}
+
+bool SelectionConditionTree::dropOrParts() {
+    if (!root_) return false;
+    if (root_->kind == NodeKind::anyOf) {
+        root_.reset();
+        return true;
+    }
+    const bool weakened = std::erase_if(root_->children, [](const SelectionNode& child) {
+                              return child.kind == NodeKind::anyOf;
+                          }) > 0;
+    if (weakened) simplify();
+    return weakened;
+}
+
+bool SelectionConditionTree::adaptToDatabase(bool canDoOr, bool canTestNulls) {
+    const bool lostNullTests = !canTestNulls && dropConditions([](const FieldRangeSet& condition) {
+        return condition.kind() == ConditionKind::isNull || condition.kind() == ConditionKind::isNotNull;
+    });
+    return (!canDoOr && dropOrParts()) || lostNullTests;
+}
+
+bool SelectionConditionTree::adaptToNullConversion(NullConversion nulls) {
+    const auto defaultOf = [nulls](const RDFieldDefinition& field) {
+        return nulls.replacementInRecord(field.getKind(), field.valueType());
+    };
+    return dropConditions([&](const FieldRangeSet& condition) {
+        const void* replacement = defaultOf(*condition.field());
+        if (condition.hasFieldReference()) {
+            return replacement || std::ranges::any_of(condition.bounds(), [&](const RangeBound& bound) {
+                       return bound && bound->otherField && defaultOf(*bound->otherField);
+                   });
+        }
+        // The database would find nulls that the report never sees.
+        return replacement && (condition.kind() == ConditionKind::isNull || condition.passes(replacement));
+    });
+}
+
+}  // namespace varnock

@@ -1,0 +1,233 @@
+// Turns comparisons with a formula's constants into conditions with values of the field's own type.
+#include <algorithm>
+#include <cmath>
+
+#include "fields/definitions/field_definition.h"
+#include "fields/manager/field_manager_base.h"
+#include "formula/evaluator/comparison.h"
+#include "formula/evaluator/stored_values.h"
+#include "foundation/dates/day_numbers.h"
+#include "rows/selection/condition_tree.h"
+#include "rows/selection/intervals.h"
+#include "rows/selection/symbolic_value.h"
+
+namespace varnock {
+
+namespace {
+
+using Comparison = SymbolicValue::Comparison;
+using ValueKind = SymbolicValue::Kind;
+
+// One comparison. It becomes the intervals of the values that pass or, negated, that don't. A bound that
+// can't be made is left open, which is sound only where the values inside pass.
+class LeafConverter {
+public:
+    explicit LeafConverter(const SymbolicValue& comparison)
+        : field_(*comparison.operands[0].field),
+          right_(comparison.operands[1]),
+          comparison_(comparison.comparison),
+          negated_(comparison.negated),
+          isPrefix_(comparison.operands[0].kind == ValueKind::leadingCharacters),
+          exact_(!isPrefix_) {}
+
+    // Empty when nothing can be told.
+    std::optional<SelectionNode> convert() {
+        const bool isOrder = comparison_ == Comparison::less || comparison_ == Comparison::greater;
+        std::optional<FieldRangeSet> condition = isOrder ? convertOrder() : convertMatch();
+        if (!condition || condition->kind() == ConditionKind::unrestricted) return std::nullopt;
+        condition->sortBounds();
+        return SelectionNode::of(std::move(*condition), exact_);
+    }
+
+private:
+    bool isPattern() const {
+        return comparison_ == Comparison::like || comparison_ == Comparison::startsWith;
+    }
+    // A database may know fractions of the seconds that the report has.
+    bool hasSeconds() const {
+        return field_.valueType() == ValueType::time || field_.valueType() == ValueType::dateTime;
+    }
+
+    RangeBound constantBound(FLValue value, bool inclusive) const {
+        const ValueType type = field_.valueType();
+        if (isNumericType(type) ? !value.isNumeric() : value.kind() != kindOfValues(type))
+            return std::nullopt;
+        if (value.isNumeric()) {
+            const double plain = value.engineNumber() / 100;
+            if (!std::isfinite(plain) || (isIntegerType(type) && plain != std::trunc(plain)))
+                return std::nullopt;
+        } else if (type == ValueType::string && !isPattern()) {
+            // Formulas compare texts without their trailing spaces.
+            value.text().truncate(static_cast<LONG>(value.text().view().find_last_not_of(u' ') + 1));
+        } else if (isMissingMoment(value)) {
+            return std::nullopt;
+        }
+        std::vector<BYTE> stored;
+        if (storeValue(type, value, stored)) return std::nullopt;
+        return BoundValue(type, stored.data(), inclusive);
+    }
+
+    static FLValueKind kindOfValues(ValueType type) {
+        switch (type) {
+            case ValueType::boolean:
+                return FLValueKind::boolean;
+            case ValueType::date:
+                return FLValueKind::date;
+            case ValueType::time:
+                return FLValueKind::time;
+            case ValueType::dateTime:
+                return FLValueKind::dateTime;
+            default:
+                return FLValueKind::string;
+        }
+    }
+
+    // No database has a value for these.
+    static bool isMissingMoment(const FLValue& value) {
+        const bool hasDay = value.kind() == FLValueKind::date || value.kind() == FLValueKind::dateTime;
+        const bool hasTime = value.kind() == FLValueKind::time || value.kind() == FLValueKind::dateTime;
+        return (hasDay && value.day() < 0) ||
+               (hasTime && (value.seconds() < 0 || value.seconds() >= secondsPerDay));
+    }
+
+    // Bounds of times are whole seconds: a lower one is included, an upper one not.
+    RangeBound bound(const FLValue& value, bool isLower, bool inclusive) {
+        RangeBound made = constantBound(value, inclusive);
+        if (made && hasSeconds() && inclusive != isLower) {
+            const LONG seconds = value.seconds() + 1;
+            if (value.kind() == FLValueKind::time) {
+                // No time lies behind the last second.
+                if (seconds == secondsPerDay && !isLower) return std::nullopt;
+                made = constantBound(FLValue::time(seconds), isLower);
+            } else {
+                const LONG day = static_cast<LONG>(std::int64_t{value.day()} + seconds / secondsPerDay);
+                made = constantBound(FLValue::dateTime(day, seconds % secondsPerDay), isLower);
+            }
+        }
+        if (!made) exact_ = false;
+        return made;
+    }
+
+    RangeBound bound(const SymbolicValue& value, bool isLower, bool inclusive) {
+        if (value.kind == ValueKind::constant) return bound(value.constant, isLower, inclusive);
+        const bool isOtherField = value.kind == ValueKind::field && !value.negated && !isPrefix_;
+        // Times that are equal here may differ in the database.
+        RangeBound made = isOtherField && !(hasSeconds() && inclusive)
+                              ? BoundValue::referringTo(*value.field, inclusive)
+                              : std::nullopt;
+        if (!made || hasSeconds()) exact_ = false;
+        return made;
+    }
+
+    // As formulas see it: with the lesser bound first.
+    FLRange ordered(FLRange range) const {
+        const ReportInterface* report = field_.owner() ? field_.owner()->getReport() : nullptr;
+        bool isReversed = false;
+        if (!(range.flags & (rangeFlag::noLower | rangeFlag::noUpper)) && !range.ordered) {
+            compareValues(range.lower, FLComparison::greater, range.upper, isReversed,
+                          !report || !TextOrder(*report).ignoresCase());
+        }
+        if (!isReversed) return range;
+        std::swap(range.lower, range.upper);
+        const bool includesOne =
+            (range.flags & rangeFlag::closed) != 0 && (range.flags & rangeFlag::closed) != rangeFlag::closed;
+        if (includesOne) range.flags ^= rangeFlag::closed;
+        return range;
+    }
+
+    ValueInterval intervalOf(const SymbolicValue& element) {
+        if (!element.isConstant(FLValueKind::range))
+            return {bound(element, true, true), bound(element, false, true)};
+        const FLRange range = ordered(element.constant.asRange());
+        ValueInterval interval;
+        if (!(range.flags & rangeFlag::noLower))
+            interval.lower = bound(range.lower, true, range.flags & rangeFlag::lowerIncluded);
+        if (!(range.flags & rangeFlag::noUpper))
+            interval.upper = bound(range.upper, false, range.flags & rangeFlag::upperIncluded);
+        return interval;
+    }
+
+    std::optional<FieldRangeSet> convertOrder() {
+        const bool isLess = comparison_ == Comparison::less;
+        const bool isLower = isLess == negated_;
+        // The beginning of a text tells nothing of how far the whole may go.
+        if (isPrefix_ && !isLower) return std::nullopt;
+        RangeBound made;
+        if (right_.isConstant(FLValueKind::range)) {
+            const FLRange range = ordered(right_.constant.asRange());
+            if (range.flags & (isLess ? rangeFlag::noLower : rangeFlag::noUpper)) return std::nullopt;
+            const bool isInRange =
+                range.flags & (isLess ? rangeFlag::lowerIncluded : rangeFlag::upperIncluded);
+            made = bound(isLess ? range.lower : range.upper, isLower, isInRange == negated_);
+        } else {
+            made = bound(right_, isLower, negated_);
+        }
+        return FieldRangeSet::between(field_, isLower ? made : std::nullopt, isLower ? std::nullopt : made);
+    }
+
+    std::optional<FieldRangeSet> convertMatch() {
+        const bool isList = right_.kind == ValueKind::list;
+        ValueIntervals intervals;
+        for (const SymbolicValue& element : isList ? std::span(right_.operands) : std::span(&right_, 1)) {
+            if (isPattern() && !element.isConstant(FLValueKind::string)) return std::nullopt;
+            ValueInterval interval = intervalOf(element);
+            if (isPrefix_) interval.upper.reset();
+            if (!interval.lower && !interval.upper) return std::nullopt;
+            intervals.push_back(std::move(interval));
+        }
+        if (intervals.empty() || (negated_ && !exact_)) return std::nullopt;
+        if (!isList && !isPattern())
+            return FieldRangeSet::between(field_, intervals[0].lower, intervals[0].upper, !negated_);
+        return FieldRangeSet(field_, kindOfMatch(isList), pairsOfIntervals(std::move(intervals)));
+    }
+
+    ConditionKind kindOfMatch(bool isList) const {
+        using enum ConditionKind;
+        if (comparison_ == Comparison::like)
+            return isList ? (negated_ ? likeNone : likeAny) : (negated_ ? notLike : like);
+        if (comparison_ == Comparison::equal) return negated_ ? notInRanges : inRanges;
+        return isList ? (negated_ ? startsWithNone : startsWithAny) : (negated_ ? notStartsWith : startsWith);
+    }
+
+    RDFieldDefinition& field_;
+    const SymbolicValue& right_;
+    Comparison comparison_;
+    bool negated_;
+    bool isPrefix_;
+    bool exact_;
+};
+
+std::optional<SelectionNode> convertLeaf(const SymbolicValue& value) {
+    if (value.kind == ValueKind::comparison) return LeafConverter(value).convert();
+    if (value.kind == ValueKind::isNull) {
+        return SelectionNode::of(
+            {*value.field, value.negated ? ConditionKind::isNotNull : ConditionKind::isNull});
+    }
+    if (value.kind == ValueKind::field && value.field->valueType() == ValueType::boolean) {
+        const WORD truth = !value.negated;
+        const BoundValue bound(ValueType::boolean, &truth);
+        return SelectionNode::of(FieldRangeSet::between(*value.field, bound, bound));
+    }
+    if (!value.isConstant(FLValueKind::boolean)) return std::nullopt;
+    return SelectionNode{
+        value.constant.truth() ? SelectionNode::Kind::alwaysTrue : SelectionNode::Kind::alwaysFalse, {}, {}};
+}
+
+}  // namespace
+
+SelectionNode conditionsOf(const SymbolicValue& selection, bool& exact) {
+    if (selection.kind == ValueKind::allOf || selection.kind == ValueKind::anyOf) {
+        SelectionNode junction{
+            selection.kind == ValueKind::allOf ? SelectionNode::Kind::allOf : SelectionNode::Kind::anyOf,
+            {},
+            {}};
+        for (const SymbolicValue& operand : selection.operands)
+            junction.children.push_back(conditionsOf(operand, exact));
+        return junction;
+    }
+    std::optional<SelectionNode> leaf = convertLeaf(selection);
+    if (!leaf || !leaf->exact) exact = false;
+    return leaf ? std::move(*leaf) : SelectionNode();
+}
+
+}  // namespace varnock

@@ -1,0 +1,41 @@
+// Sets of values as lists of intervals, and their arithmetic.
+#pragma once
+
+#include "rows/selection/field_range_set.h"
+
+namespace varnock {
+
+struct ValueInterval {
+    RangeBound lower;
+    RangeBound upper;
+};
+
+using ValueIntervals = std::vector<ValueInterval>;
+
+ValueIntervals intervalsOfPairs(std::vector<RangeBound> bounds);
+std::vector<RangeBound> pairsOfIntervals(ValueIntervals intervals);
+
+// For bounds that are constants of one type.
+class IntervalArithmetic {
+public:
+    explicit IntervalArithmetic(TextOrder texts) : texts_(texts) {}
+
+    bool contains(const ValueInterval& interval, const BoundValue& value) const;
+    // By their lower bounds, the open ones first.
+    void sort(ValueIntervals& intervals) const;
+    // Sorted, without empty ones, and those joined that share a value. Intervals that only touch stay apart.
+    ValueIntervals merge(ValueIntervals intervals) const;
+    // These two take merged lists, and answer one.
+    ValueIntervals intersect(const ValueIntervals& first, const ValueIntervals& second) const;
+    ValueIntervals complement(const ValueIntervals& intervals) const;
+
+private:
+    // Whether the first lets values pass that the second doesn't.
+    bool beginsBefore(const RangeBound& first, const RangeBound& second) const;
+    bool endsAfter(const RangeBound& first, const RangeBound& second) const;
+    bool hasValuesBetween(const RangeBound& lower, const RangeBound& upper) const;
+
+    TextOrder texts_;
+};
+
+}  // namespace varnock

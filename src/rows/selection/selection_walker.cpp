@@ -1,0 +1,368 @@
+#include "rows/selection/selection_walker.h"
+
+#include <algorithm>
+
+#include "fields/definitions/formula_field_base.h"
+#include "fields/definitions/parameter_field.h"
+#include "formula/evaluator/program.h"
+#include "formula/evaluator/stored_values.h"
+#include "model/report/report_definition.h"
+#include "rows/parameters/prompting_value.h"
+#include "rows/selection/condition_tree.h"
+#include "rows/selection/symbolic_value.h"
+
+namespace varnock {
+
+namespace {
+
+using Symbol = SymbolicValue;
+
+// Formulas that are walked in place can double the work with each level.
+constexpr std::size_t mostWalkedValues = 500'000;
+constexpr WORD deepestWalkedFormula = 32;
+constexpr WORD deepestJunction = 128;
+
+constexpr bool isBetween(FLOpcode code, FLOpcode first, FLOpcode last) {
+    return code >= first && code <= last;
+}
+
+// False for what is no condition.
+bool negateCondition(Symbol& value) {
+    switch (value.kind) {
+        case Symbol::Kind::undetermined:
+            return true;
+        case Symbol::Kind::field:
+        case Symbol::Kind::comparison:
+        case Symbol::Kind::isNull:
+            value.negated = !value.negated;
+            return true;
+        case Symbol::Kind::allOf:
+        case Symbol::Kind::anyOf:
+            value.kind = value.kind == Symbol::Kind::allOf ? Symbol::Kind::anyOf : Symbol::Kind::allOf;
+            return std::ranges::all_of(value.operands, negateCondition);
+        default:
+            if (!value.isConstant(FLValueKind::boolean)) return false;
+            value.constant = FLValue::boolean(!value.constant.truth());
+            return true;
+    }
+}
+
+// Chains of one kind become one junction.
+Symbol joinConditions(Symbol::Kind kind, Symbol first, Symbol second) {
+    Symbol junction = Symbol::of(kind);
+    for (Symbol* part : {&first, &second}) {
+        const bool isSameKind = part->kind == kind;
+        junction.depth = std::max<WORD>(junction.depth, part->depth + (isSameKind ? 0 : 1));
+        if (!isSameKind) {
+            junction.operands.push_back(std::move(*part));
+        } else if (junction.operands.empty()) {
+            junction.operands = std::move(part->operands);
+        } else {
+            std::ranges::move(part->operands, std::back_inserter(junction.operands));
+        }
+    }
+    return junction.depth > deepestJunction ? Symbol() : junction;
+}
+
+Symbol compareSymbols(Symbol::Comparison comparison, Symbol left, Symbol right, bool isSymmetric) {
+    using enum Symbol::Comparison;
+    if (isSymmetric && right.isOfField() && !left.isOfField()) {
+        std::swap(left, right);
+        if (comparison != equal) comparison = comparison == less ? greater : less;
+    }
+    const bool isPattern = comparison == like || comparison == startsWith;
+    if (!left.isOfField() || left.negated || (isPattern && left.kind != Symbol::Kind::field)) return {};
+    const bool isValue =
+        right.kind == Symbol::Kind::constant && right.constant.kind() != FLValueKind::integer;
+    if (!isValue && right.kind != Symbol::Kind::field && right.kind != Symbol::Kind::list) return {};
+    Symbol result = Symbol::of(Symbol::Kind::comparison);
+    result.comparison = comparison;
+    result.operands.push_back(std::move(left));
+    result.operands.push_back(std::move(right));
+    return result;
+}
+
+Symbol rangeOfSymbols(const Symbol& lower, const Symbol& upper, BYTE flags) {
+    const auto isBound = [flags](const Symbol& value, BYTE missing) {
+        return (flags & missing) ||
+               (value.kind == Symbol::Kind::constant && value.constant.kind() < FLValueKind::range);
+    };
+    if (!isBound(lower, rangeFlag::noLower) || !isBound(upper, rangeFlag::noUpper)) return {};
+    return Symbol::of(FLValue::range(lower.constant, upper.constant, flags));
+}
+
+Symbol listOfSymbols(std::vector<Symbol> elements) {
+    const auto isElement = [](const Symbol& value) {
+        return value.kind == Symbol::Kind::constant || value.kind == Symbol::Kind::field;
+    };
+    if (!std::ranges::all_of(elements, isElement)) return {};
+    Symbol list = Symbol::of(Symbol::Kind::list);
+    list.operands = std::move(elements);
+    return list;
+}
+
+Symbol leadingCharactersOf(const Symbol& text, const Symbol& index) {
+    if (text.kind != Symbol::Kind::field || index.kind != Symbol::Kind::constant) return {};
+    const auto isPositive = [](const FLValue& place) {
+        return place.isNumeric() && place.engineNumber() >= 100;
+    };
+    const FLValue* first = &index.constant;
+    if (first->kind() == FLValueKind::range) {
+        const FLRange& places = first->asRange();
+        if (places.flags != rangeFlag::closed || !isPositive(places.upper)) return {};
+        first = &places.lower;
+    }
+    return isPositive(*first) && first->engineNumber() == 100
+               ? Symbol::of(Symbol::Kind::leadingCharacters, text.field)
+               : Symbol();
+}
+
+Symbol symbolOfStored(ValueType type, const void* stored) {
+    FLValue value;
+    return !stored || readStoredValue(type, stored, value) ? Symbol() : Symbol::of(std::move(value));
+}
+
+// What all walkers of one selection share.
+struct Walk {
+    const ParameterLookup& parameters;
+    bool formulasAsFields;
+    bool convertsNullsOfFormulas;
+    std::size_t valuesLeft = mostWalkedValues;
+};
+
+class SelectionWalker {
+public:
+    SelectionWalker(Walk& walk, const FLCode& code, WORD depth)
+        : walk_(walk), code_(code), program_(decodeInstructions(code)), depth_(depth) {}
+
+    // Undetermined for code that does more than conditions do, such as loops.
+    Symbol run() {
+        if (!program_.isSound) return {};
+        for (DWORD place = 0; place < program_.instructions.size(); ++place) {
+            for (; !jumps_.empty() && jumps_.back() == place; jumps_.pop_back()) combineBranches();
+            const FLInstruction& instruction = program_.instructions[place];
+            if (failed_ || !spend(1)) break;
+            if (instruction.code == FLOpcode::End)
+                return stack_.size() == 1 && jumps_.empty() ? pop() : Symbol();
+            step(instruction);
+        }
+        return {};
+    }
+
+private:
+    bool spend(std::size_t values) {
+        const bool isAffordable = values <= walk_.valuesLeft;
+        walk_.valuesLeft = isAffordable ? walk_.valuesLeft - values : 0;
+        return isAffordable;
+    }
+    void push(Symbol value) { stack_.push_back(std::move(value)); }
+    Symbol pop() {
+        if (stack_.empty()) {
+            failed_ = true;
+            return {};
+        }
+        Symbol top = std::move(stack_.back());
+        stack_.pop_back();
+        return top;
+    }
+    void replaceByUndetermined(std::size_t operands) {
+        for (; operands > 0; --operands) pop();
+        push({});
+    }
+    RDFieldDefinition& fieldOf(const FLInstruction& instruction) const {
+        return static_cast<RDFieldDefinition&>(*code_.reference(instruction.operand));
+    }
+
+    // "A and B" is compiled as "if A then B else false", "A or B" as "if A then true else B". Both branches
+    // have been walked, and lie on the condition.
+    void combineBranches() {
+        Symbol otherwise = pop();
+        Symbol then = pop();
+        Symbol condition = pop();
+        if (otherwise.isTruth(false))
+            return push(joinConditions(Symbol::Kind::allOf, std::move(condition), std::move(then)));
+        if (then.isTruth(true))
+            return push(joinConditions(Symbol::Kind::anyOf, std::move(condition), std::move(otherwise)));
+        // A parameter may have chosen the branch.
+        push(condition.isTruth(true)    ? std::move(then)
+             : condition.isTruth(false) ? std::move(otherwise)
+                                        : Symbol());
+    }
+
+    void step(const FLInstruction& instruction) {
+        using enum FLOpcode;
+        const FLOpcode code = instruction.code;
+        switch (code) {
+            case PushNumber:
+            case PushCurrency:
+                return push(Symbol::of(FLValue::number(instruction.number)));
+            case PushBoolean:
+                return push(Symbol::of(FLValue::boolean(instruction.small != 0)));
+            case PushFieldValue:
+                return push(valueOfField(fieldOf(instruction)));
+            case IsNull:
+                return push(testForNull(fieldOf(instruction)));
+            case Pop:
+                pop();
+                return;
+            case ConcatenateArrays:
+                return concatenateLists();
+            case MakeRange:
+                return makeRange(instruction.small);
+            case MakeArray:
+                return makeList(instruction.count);
+            case Not:
+                failed_ = stack_.empty() || !negateCondition(stack_.back());
+                return;
+            case SubscriptString:
+            case SubscriptStringRange: {
+                const Symbol index = pop();
+                return push(leadingCharactersOf(pop(), index));
+            }
+            case CallFunction:
+                return replaceByUndetermined(instruction.count);
+            case JumpIfFalse:
+                return;
+            case Jump:
+                return jumps_.push_back(instruction.operand);
+            default:
+                break;
+        }
+        if (isBetween(code, PushInteger, PushStringRange))
+            return push(Symbol::of(program_.constants[instruction.operand]));
+        if (isBetween(code, NumberToCurrency, NumberRangeArrayToCurrencyRangeArray)) return;
+        if (isBetween(code, EqualNumbers, InStringRangeArray) && code != StringContains) return compare(code);
+        if (const std::optional<std::size_t> operands = operandsOfOther(code))
+            return replaceByUndetermined(*operands);
+        failed_ = true;
+    }
+
+    // Of the instructions that leave one value of which nothing is known.
+    static std::optional<std::size_t> operandsOfOther(FLOpcode code) {
+        using enum FLOpcode;
+        if (code == PushVariable || code == PushPreviousValue || code == PushNextValue) return 0;
+        if (isBetween(code, EvaluateAfter, AlertMessage)) return 0;
+        if (code == StoreVariable || code == Redim || code == RedimPreserve) return 1;
+        if (isBetween(code, ToRange, NegateCurrency) ||
+            isBetween(code, SubscriptStringVar, SubscriptArrayRangeVar))
+            return 1;
+        if (code == StoreArrayElement || code == StringContains || code == SubscriptArray ||
+            code == SubscriptArrayRange)
+            return 2;
+        if (isBetween(code, AddNumbers, PercentCurrencies)) return 2;
+        return std::nullopt;
+    }
+
+    void compare(FLOpcode code) {
+        using enum FLOpcode;
+        using enum Symbol::Comparison;
+        const Symbol::Comparison comparison = isBetween(code, LikeString, LikeStringArray) ? like
+                                              : isBetween(code, StartsWithString, StartsWithStringArray)
+                                                  ? startsWith
+                                              : isBetween(code, LessNumbers, LessStringRange)       ? less
+                                              : isBetween(code, GreaterNumbers, GreaterStringRange) ? greater
+                                                                                                    : equal;
+        const bool isSymmetric = code < InNumberRange && comparison != like && comparison != startsWith;
+        Symbol right = pop();
+        Symbol left = pop();
+        push(compareSymbols(comparison, std::move(left), std::move(right), isSymmetric));
+    }
+
+    void makeRange(BYTE flags) {
+        const Symbol upper = flags & rangeFlag::noUpper ? Symbol() : pop();
+        const Symbol lower = flags & rangeFlag::noLower ? Symbol() : pop();
+        push(rangeOfSymbols(lower, upper, flags));
+    }
+
+    void makeList(std::size_t count) {
+        std::vector<Symbol> elements;
+        for (; count > 0 && !failed_; --count) elements.push_back(pop());
+        push(listOfSymbols(std::move(elements)));
+    }
+
+    void concatenateLists() {
+        Symbol second = pop();
+        Symbol first = pop();
+        if (first.kind != Symbol::Kind::list || second.kind != Symbol::Kind::list) return push({});
+        std::ranges::move(second.operands, std::back_inserter(first.operands));
+        push(std::move(first));
+    }
+
+    static bool isColumn(const RDFieldDefinition& field) {
+        return field.getKind() == FieldKind::database || field.getKind() == FieldKind::sqlExpression;
+    }
+    static bool isComparable(const RDFieldDefinition& field) {
+        return field.valueType() <= ValueType::string || field.valueType() == ValueType::dateTime;
+    }
+
+    static Symbol testForNull(RDFieldDefinition& field) {
+        return isComparable(field) && isColumn(field) ? Symbol::of(Symbol::Kind::isNull, &field) : Symbol();
+    }
+
+    Symbol valueOfField(RDFieldDefinition& field) {
+        if (!isComparable(field)) return {};
+        if (isColumn(field)) return Symbol::of(Symbol::Kind::field, &field);
+        if (field.getKind() == FieldKind::parameter)
+            return valueOfParameter(static_cast<RDPromptingVarFieldDefinition&>(field));
+        if (field.getKind() != FieldKind::formula || field.isEvaluatedWhilePrinting()) return {};
+        const bool isRecurring = field.isEvaluatedWhileReading();
+        if (isRecurring && walk_.formulasAsFields) return Symbol::of(Symbol::Kind::field, &field);
+        // A null in it would end the formula, but not the selection that reads its default.
+        if (isRecurring && walk_.convertsNullsOfFormulas) return {};
+        const FLCode* code = static_cast<RDFormulaFieldDefinitionBase&>(field).code().get();
+        if (!code || depth_ >= deepestWalkedFormula || walk_.valuesLeft == 0) return {};
+        return SelectionWalker(walk_, *code, depth_ + 1).run();
+    }
+
+    Symbol valueOfParameter(RDPromptingVarFieldDefinition& field) {
+        if (walk_.parameters) {
+            const DSPromptingVarValue* given = walk_.parameters(field);
+            return given && given->valueType() == field.valueType() ? givenValues(field, *given) : Symbol();
+        }
+        // Any value of the type shows whether the selection could be told.
+        alignas(double) static constexpr BYTE zero[8] = {};
+        const auto& defaults = field.defaultValues();
+        return givenValues(
+            field, DSPromptingVarValue(&field, defaults.empty() ? zero : defaults.front().value.get()));
+    }
+
+    Symbol givenValues(const RDPromptingVarFieldDefinition& field, const DSPromptingVarValue& given) {
+        if (given.getValueCount() == 0 || !spend(given.getValueCount())) return {};
+        const ValueType type = given.valueType();
+        std::vector<Symbol> values;
+        for (std::size_t i = 0; i < given.getRangeCount(); ++i) {
+            const DSPromptingVarValue::Range range = given.getRangeAt(i);
+            values.push_back(rangeOfSymbols(symbolOfStored(type, range.lower),
+                                            symbolOfStored(type, range.upper), range.flags));
+        }
+        for (std::size_t i = 0; !given.holdsRanges() && i < given.getValueCount(); ++i) {
+            values.push_back(symbolOfStored(type, given.getValueDataAt(i)));
+        }
+        return field.allowsMultipleValues() ? listOfSymbols(std::move(values)) : std::move(values.front());
+    }
+
+    Walk& walk_;
+    const FLCode& code_;
+    const FLCode::Program program_;
+    const WORD depth_;
+    std::vector<Symbol> stack_;
+    // Where the branches end that are being walked.
+    std::vector<DWORD> jumps_;
+    bool failed_ = false;
+};
+
+}  // namespace
+
+bool analyzeSelectionFormula(const RDFormulaFieldDefinitionBase& formula, const ParameterLookup& parameters,
+                             SelectionConditionTree& tree, bool formulasAsFields) {
+    // A text that isn't compiled says what nobody can tell.
+    if (!formula.code()) return formula.hasCode() || formula.text().empty();
+    const auto* report =
+        dynamic_cast<const RDReportDefinition*>(formula.owner() ? formula.owner()->getReport() : nullptr);
+    Walk walk{parameters, formulasAsFields, report && report->databaseSettings.convertOtherNullsToDefault};
+    bool exact = true;
+    tree.andCondition(conditionsOf(SelectionWalker(walk, *formula.code(), 0).run(), exact));
+    return exact;
+}
+
+}  // namespace varnock

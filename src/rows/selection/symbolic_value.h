@@ -1,0 +1,64 @@
+// What a selection formula computes when it runs over fields in place of their values.
+#pragma once
+
+#include <vector>
+
+#include "formula/value.h"
+
+namespace varnock {
+
+class RDFieldDefinition;
+
+struct SymbolicValue {
+    enum class Kind {
+        undetermined,
+        constant,           // also a range of constants
+        field,              // as a condition, a boolean one that is true
+        leadingCharacters,  // of the field
+        list,               // of constants and fields, in `operands`
+        comparison,         // of the first operand, a field or its leading characters, with the second
+        isNull,
+        allOf,
+        anyOf
+    };
+    // Less and greater may have a range for their second operand: below or above all of it.
+    enum class Comparison { equal, less, greater, like, startsWith };
+
+    Kind kind = Kind::undetermined;
+    Comparison comparison = Comparison::equal;
+    // For fields, comparisons and tests for nulls.
+    bool negated = false;
+    FLValue constant;
+    RDFieldDefinition* field = nullptr;
+    std::vector<SymbolicValue> operands;
+    // Of the junctions below this one.
+    WORD depth = 0;
+
+    static SymbolicValue of(Kind kind, RDFieldDefinition* field = nullptr) {
+        SymbolicValue value;
+        value.kind = kind;
+        value.field = field;
+        return value;
+    }
+    static SymbolicValue of(FLValue constant) {
+        SymbolicValue value = of(Kind::constant);
+        value.constant = std::move(constant);
+        return value;
+    }
+
+    bool isConstant(FLValueKind wanted) const noexcept {
+        return kind == Kind::constant && constant.kind() == wanted;
+    }
+    bool isTruth(bool truth) const noexcept {
+        return isConstant(FLValueKind::boolean) && constant.truth() == truth;
+    }
+    bool isOfField() const noexcept { return kind == Kind::field || kind == Kind::leadingCharacters; }
+};
+
+struct SelectionNode;
+
+// The conditions on single fields that the value of a selection stands for. What can't be told lets all
+// records pass, and clears `exact`.
+SelectionNode conditionsOf(const SymbolicValue& selection, bool& exact);
+
+}  // namespace varnock

@@ -1,0 +1,89 @@
+#include "rows/values/text_order.h"
+
+#include <cstring>
+
+#include "fields/report/report_interface.h"
+#include "platform/locale/compare_strings.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr std::size_t longestRememberedText = 128;
+constexpr std::size_t firstSortKeyEntries = 64;
+constexpr std::size_t mostSortKeyEntries = 1 << 17;
+constexpr std::size_t mostSortKeyBytes = 6 << 20;
+
+}  // namespace
+
+TextOrder::TextOrder(const ReportInterface& report)
+    : ignoresCase_(report.getStringComparisonMode() == StringComparison::ignoreCase) {}
+
+int TextOrder::compare(TextView first, TextView second) const {
+    return compareStringLocale(ignoresCase_ ? ignoreCase : 0, first, second) - stringsAreEqual;
+}
+
+int TextOrder::compareAsRead(TextView first, TextView second) const {
+    return compare(withoutTrailingBlanks(first), withoutTrailingBlanks(second));
+}
+
+void TextOrder::appendSortKey(TextView text, std::vector<BYTE>& key) const {
+    appendSortKeyLocale(ignoresCase_ ? ignoreCase : 0, text, key);
+}
+
+TextView withoutTrailingBlanks(TextView text) noexcept {
+    while (!text.empty() && isBlankChar(text.back())) text.remove_suffix(1);
+    return text;
+}
+
+void TextSortKeys::append(TextView text, std::vector<BYTE>& key) {
+    if (text.size() > longestRememberedText) return order_.appendSortKey(text, key);
+    if (2 * count_ >= entries_.size() || bytes_.size() > mostSortKeyBytes) makeRoom();
+
+    const auto hash = static_cast<DWORD>(std::hash<TextView>()(text));
+    Entry& entry = findEntry(text, hash);
+    if (entry.keySize == 0) {
+        const std::size_t start = bytes_.size();
+        const auto* units = reinterpret_cast<const BYTE*>(text.data());
+        const std::size_t textSize = text.size() * sizeof(char16_t);
+        bytes_.insert(bytes_.end(), units, units + textSize);
+        order_.appendSortKey(text, bytes_);
+        entry = {hash, static_cast<DWORD>(start), static_cast<WORD>(textSize),
+                 static_cast<WORD>(bytes_.size() - start - textSize)};
+        ++count_;
+    }
+    const BYTE* known = bytes_.data() + entry.start + entry.textSize;
+    key.insert(key.end(), known, known + entry.keySize);
+}
+
+TextSortKeys::Entry& TextSortKeys::findEntry(TextView text, DWORD hash) {
+    const std::size_t textSize = text.size() * sizeof(char16_t);
+    for (std::size_t at = hash;; ++at) {
+        Entry& entry = entries_[at & (entries_.size() - 1)];
+        if (entry.keySize == 0) return entry;
+        if (entry.hash != hash || entry.textSize != textSize) continue;
+        if (textSize == 0 || std::memcmp(bytes_.data() + entry.start, text.data(), textSize) == 0)
+            return entry;
+    }
+}
+
+// The table doubles up to its bound; from then on it starts again whenever it is full.
+void TextSortKeys::makeRoom() {
+    if (entries_.size() >= mostSortKeyEntries || bytes_.size() > mostSortKeyBytes) {
+        entries_.assign(entries_.size(), {});
+        bytes_.clear();
+        count_ = 0;
+        return;
+    }
+    std::vector<Entry> larger(std::max(firstSortKeyEntries, 2 * entries_.size()));
+    for (const Entry& entry : entries_) {
+        if (entry.keySize == 0) continue;
+        std::size_t at = entry.hash;
+        while (larger[at & (larger.size() - 1)].keySize != 0) ++at;
+        larger[at & (larger.size() - 1)] = entry;
+    }
+    entries_ = std::move(larger);
+}
+
+}  // namespace varnock
