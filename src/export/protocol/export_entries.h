@@ -82,9 +82,9 @@ struct ExportFileEntry {
 
 enum ExportPageOption {
     exportPagesWithValues = 0x01, /* this and the next count above version 0x0800 */
-    exportPagesWithValuesForGrids = 0x02,
+    exportPagesWithStyleNames = 0x02,
     exportPagesWithLines = 0x08, /* wrapped strings keep their lines */
-    exportPagesWithObjectFormats = 0x20,
+    exportPagesWithUncountedStrings = 0x20,
     exportPagesWithoutData = 0x10000 /* the module has each page printed, and gets no page data */
 };
 enum ExportImageOption { exportImagesSecondSetting = 0x100 };
@@ -161,30 +161,31 @@ struct ExportHandOver {
 
 /* --- What a format module may ask between StartJob and EndJob */
 
-/* A value as it is shown: `text` between what stands at the field's edges and beside it. */
+/* A value as it is shown. Fixed symbols stand at the edges of the field, floating ones beside the text. Each
+ * `...Room` is all that a value of this format may show there, so that numbers can line up. */
 struct ExportFormattedValue {
     uint16_t size;
-    ExportText fixedLeft;
-    ExportText reservedLeft; /* for which room is left, though it isn't shown */
-    int32_t hasLeftRoom;
-    ExportText leftFill;
-    ExportText floatingLeft;
-    ExportText reservedFloatingLeft;
+    ExportText leadingFixedRoom;
+    ExportText leadingFixed;
+    int32_t leadingSignIsInside;
+    ExportText leadingFill; /* always empty */
+    ExportText leadingFloatingRoom;
+    ExportText leadingFloating;
     ExportText text;
     uint16_t alignment;
-    ExportText floatingRight;
-    ExportText reservedFloatingRight;
-    ExportText rightFill;
-    ExportText fixedRight;
-    ExportText reservedRight;
-    int32_t hasRightRoom;
+    ExportText trailingFloatingRoom;
+    ExportText trailingFloating;
+    ExportText trailingFill; /* always empty */
+    ExportText trailingFixedRoom;
+    ExportText trailingFixed;
+    int32_t trailingSignIsInside;
 };
 
 /* For ProcessRecordEx the counts say how many group headers come before the record and how many footers
  * behind it, the innermost groups being meant. */
 struct ExportRecordPosition {
     uint16_t size;
-    uint32_t recordNumber;
+    uint32_t recordNumber; /* from 1; 0 in a report without records */
     uint16_t headerCount;
     uint16_t footerCount;
     uint32_t isLast;

@@ -39,7 +39,7 @@ enum ExportValueType {
     exportUInt32 = 5,
     exportNumber = 6,   /* double */
     exportCurrency = 7, /* double */
-    exportBoolean = 8,  /* int32_t */
+    exportBoolean = 8,  /* int16_t */
     exportDate = 9,     /* int32_t */
     exportString = 10,  /* the characters */
     exportMemo = 11,    /* the characters */
@@ -274,8 +274,8 @@ struct ExportObjectFormatRecord {
     ExportText verticalAlignmentFormula;
     int32_t keepTogether;
     ExportText keepTogetherFormula;
-    int32_t closeAtPageBreak;
-    ExportText closeAtPageBreakFormula;
+    int32_t openAtPageBreak;
+    ExportText openAtPageBreakFormula;
     int32_t canGrow;
     ExportText canGrowFormula;
     ExportText toolTip; /* this and the other two texts are null when they are empty */
@@ -318,8 +318,8 @@ struct ExportXmlAttributeRecord {
     EXPORT_RECORD_HEAD;
     const struct ExportObjectRecord* fieldObject; /* that gives the value, or null */
     ExportText name;
-    ExportText text;
-    ExportText fieldName;
+    ExportText value;
+    ExportText thirdText;
     uint16_t isFromField;
     uint16_t type;
 };
@@ -378,7 +378,7 @@ struct ExportTextRecord {
     uint32_t paragraphCount;
     const struct ExportParagraphRecord* const* paragraphs;
     int32_t suppressIfDuplicated;
-    int32_t secondSetting;
+    int32_t suppressBlankFieldLines;
 };
 
 struct ExportSectionPointRecord {
