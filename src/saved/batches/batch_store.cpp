@@ -81,13 +81,15 @@ ErrorNumber RecordBatchStore::closeAndPack(RecordBatch*& closed) {
     return errors::none;
 }
 
+ErrorNumber RecordBatchStore::makeRoom() {
+    if (!isFillBufferFull()) return errors::none;
+    RecordBatch* closed = nullptr;
+    if (ErrorNumber error = closeAndPack(closed)) return error;
+    return closed->putAway(false);
+}
+
 ErrorNumber RecordBatchStore::addRecord(std::span<const BYTE> record) {
-    if (isFillBufferFull()) {
-        RecordBatch* closed = nullptr;
-        ErrorNumber error = closeAndPack(closed);
-        if (!error) error = closed->putAway(false);
-        if (error) return setError(batchErrors::addingRecord, error);
-    }
+    if (ErrorNumber error = makeRoom()) return setError(batchErrors::addingRecord, error);
     fillBuffer().append(record);
     return errors::none;
 }

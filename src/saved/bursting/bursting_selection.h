@@ -1,7 +1,7 @@
 // What the bursting indexes of saved records can tell of a record selection, without reading a record.
 #pragma once
 
-#include <memory>
+#include <optional>
 
 #include "saved/batches/batch_basics.h"
 
@@ -23,24 +23,29 @@ enum class BurstingResult : WORD {
 // Lives for one question, during which the records don't change.
 class SRBurstingSelectionTree {
 public:
-    explicit SRBurstingSelectionTree(const SRSavedRecords& records);
-    ~SRBurstingSelectionTree();
+    explicit SRBurstingSelectionTree(const SRSavedRecords& records) : records_(records) {}
 
     // The conditions come from `analyzeSelectionFormula` with formulas as fields; `complete` is its answer.
     ErrorNumber build(const SelectionConditionTree& conditions, bool complete);
     BurstingResult getResultKind() const noexcept { return result_; }
     // Unless the result is `nothing`. The mask has a bit for each of the batch's records.
-    ErrorNumber getBatchRecordMask(WORD batch, DWORD recordCount, std::span<BYTE> mask);
+    ErrorNumber getBatchRecordMask(WORD batch, DWORD recordCount, std::span<BYTE> mask) const;
 
 private:
-    struct Node;
+    // A row of bits for each batch; none for what the indexes can't answer.
+    using Masks = std::optional<BatchBits>;
 
-    ErrorNumber resolve(const SelectionNode& from, std::unique_ptr<Node>& node);
-    ErrorNumber resolveCondition(const SelectionNode& from, std::unique_ptr<Node>& node);
+    BatchBits emptyMasks() const;
+    ErrorNumber resolveConditions(const SelectionNode& node, Masks& masks) const;
+    // With `reduced`, children that can't be answered are left out, which it then says.
+    ErrorNumber resolveChildren(const SelectionNode& node, Masks& masks, bool* reduced) const;
+    ErrorNumber resolveCondition(const SelectionNode& node, Masks& masks) const;
+    bool convertsNulls(const RDFieldDefinition& field) const;
+    bool mayMeetNull(const SelectionConditionTree& conditions) const;
 
     const SRSavedRecords& records_;
     // None selects all records.
-    std::unique_ptr<Node> root_;
+    Masks masks_;
     BurstingResult result_ = BurstingResult::nothing;
 };
 

@@ -2,7 +2,9 @@
 // again without the database. Any number of them fit: only a few batches are in memory.
 #pragma once
 
+#include <array>
 #include <memory>
+#include <optional>
 
 #include "platform/base/counted.h"
 #include "rows/layout/sort_keys.h"
@@ -19,7 +21,6 @@ class MemoValueStore;
 class RecordBatchStore;
 class SRBurstingIndexSet;
 class SavedRecordStreams;
-class SaveAdoption;
 struct SavedRecordsDirectory;
 
 enum class StoreMode : WORD {
@@ -88,6 +89,7 @@ public:
     WORD getBatchCount() const noexcept;
     DWORD getBatchRecordCount(WORD batch) const noexcept;
     BatchPlace locateRecord(DWORD number) const noexcept;
+    std::optional<DWORD> recordNumberAt(BatchPlace place) const noexcept;
     // Writes the wanted images into a buffer that holds no record (`forgetRecord`, `beginRecord`), and calls
     // its `setImagesLoaded`. A record that isn't there is an error.
     ErrorNumber fetchRecord(DWORD number, DSRecordValueBuffer& record, RecordParts parts = {}) {
@@ -105,6 +107,7 @@ public:
     // --- For views.
     // Empty where they aren't known.
     std::span<const BYTE> duplicateFlags(WORD batch) const noexcept;
+    bool fitsKeys(const DSKeyList& keys) const noexcept;
     // Appends the record's keys, as the maker has them. Its keys must fit the images.
     ErrorNumber readSortKey(BatchPlace place, const DSKeyList& keys, SortKeyMaker& maker,
                             std::vector<BYTE>& key);
@@ -125,8 +128,8 @@ public:
     // The oldest files. `records` stays as it is when the archive has none.
     static ErrorNumber loadFromArchive(CArchive& archive, DSReportContext& context, RecordLayoutPtr layout,
                                        CountedPtr<SRSavedRecords>& records);
-    // False between a load and `loadSavedData`, which makes the records readable.
-    bool isLoaded() const noexcept { return directory_ == nullptr; }
+    // False between a load and `loadSavedData`, which holds the records against the layout.
+    bool isLoaded() const noexcept { return !awaitsLoading_; }
     // `formulasInvalid`: the formula images don't go with the records, and must be evaluated again.
     ErrorNumber loadSavedData(bool& formulasInvalid);
     // Lets go of the file. Unless they are brought in first, the records are gone.
@@ -135,26 +138,34 @@ public:
 private:
     class StoredKeyReader;
 
-    void createStores(DWORD batchBytes);
-    void createFormulaStore();
-    void deleteStores();
+    void createStores(DWORD databaseSize, DWORD formulaSize, WORD memoCount, DWORD batchBytes);
+    void createFormulaStore(DWORD size, DWORD batchBytes);
+    std::unique_ptr<MemoValueStore> createMemoStore(WORD count) const;
     RecordBatchStore* storeOf(RecordArea area) const noexcept;
-    ErrorNumber appendImage(RecordArea area, const DSRecordValueBuffer& record, BYTE*& copy);
+    bool fitsLayout(RecordArea area) const noexcept;
+
+    BatchPacker& packer();
+    void endPacker();
+    ErrorNumber appendImage(RecordArea area, const DSRecordValueBuffer& record);
     ErrorNumber closeBatches(bool withDatabase, bool isLast);
+    ErrorNumber failWriting(ErrorNumber number, ErrorNumber cause);
     ErrorNumber finishStores(bool withDatabase);
-    ErrorNumber sortFillBuffers();
+
     ErrorNumber awaitFinalOrder(WORD batch);
     ErrorNumber readImage(RecordArea area, BatchPlace place, std::span<BYTE> image);
-    ErrorNumber readLongText(RecordArea area, WORD batch, const ValuePlace& place,
-                             DSRecordValueBuffer& record);
+    ErrorNumber fetchImage(RecordArea area, BatchPlace place, DSRecordValueBuffer& record);
+    ErrorNumber readLongText(WORD batch, const ValuePlace& place, DSRecordValueBuffer& record);
 
+    // False when the save must write them.
+    bool keepStreams(SavedRecordsDirectory& directory) const;
     ErrorNumber storeStreams(SavedRecordsDirectory& directory);
     void adoptStreams(const SavedRecordsDirectory& directory);
-    ErrorNumber takeDirectory(std::unique_ptr<SavedRecordsDirectory> directory);
+    ErrorNumber takeDirectory(const SavedRecordsDirectory& directory);
     ErrorNumber buildBatches(const SavedRecordsDirectory& directory);
     ErrorNumber loadOlderStreams(const SavedRecordsDirectory& directory);
     ErrorNumber loadOlderMemoData(const SavedRecordsDirectory& directory);
-    bool formulasGoWithRecords() const;
+    // Why the formula images don't go with the records; empty when they do.
+    TextView findFormulaMismatch() const;
 
     CountedPtr<DSReportContext> context_;
     RecordLayoutPtr layout_;
@@ -163,12 +174,17 @@ private:
     DSKeyList keys_;
     DWORD recordCount_ = 0;
     bool finished_ = false;
-    // The batch that is being filled has records that aren't in their places yet.
+    // Why no more can be written.
+    ErrorNumber failure_;
+    // The batch that is being filled is to be sorted; and the record count at which a reader last had that
+    // done.
     bool needsSorting_ = false;
+    DWORD sortedCount_ = 0;
+    bool awaitsLoading_ = false;
     // Nothing in an image is trusted.
     bool comesFromFile_ = false;
     // Kept for older readers.
-    WORD reservedWords_[2] = {};
+    std::array<WORD, 2> reservedWords_{};
 
     std::unique_ptr<SavedRecordStreams> streams_;
     std::unique_ptr<RecordBatchStore> database_;
@@ -178,8 +194,6 @@ private:
     std::unique_ptr<SRBurstingIndexSet> bursting_;
     std::vector<BatchBits> duplicateFlags_;
     std::unique_ptr<StoredKeyReader> keyReader_;
-    // What a load found, until the batches are made of it.
-    std::unique_ptr<SavedRecordsDirectory> directory_;
     // Last, since its thread works on the others.
     std::unique_ptr<BatchPacker> packer_;
 };

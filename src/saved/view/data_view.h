@@ -10,7 +10,6 @@ namespace varnock {
 
 class BatchMerge;
 class DSDataViewRecordFilter;
-class RecordFields;
 struct DataViewDirectory;
 
 // What a view knows of one batch.
@@ -78,8 +77,10 @@ public:
     // the view's record answers recordNotFound.
     ErrorNumber store(TslvStream& stream);
     ErrorNumber load(TslvStream& stream);
-    // False between a load and `openStoredParts`, which follows the records' `loadSavedData`.
-    bool areStoredPartsOpened() const noexcept { return directory_ == nullptr; }
+    // The file had a filter in a form that can't be read: the records must be selected again.
+    bool lostRecordFilter() const noexcept { return lostFilter_; }
+    // In older files the records hold their order themselves, and `openStoredParts` takes it over.
+    bool areStoredPartsOpened() const noexcept { return !awaitsOpening_; }
     ErrorNumber openStoredParts();
     // Lets go of the file. Unless it is brought in first, the order is merged again when it is next needed.
     ErrorNumber refresh(bool bringIn);
@@ -89,31 +90,35 @@ private:
 
     Streams& streams();
     ErrorNumber findPlace(DWORD position, BatchPlace& place);
-    ErrorNumber readSortIndex(DWORD position, BatchPlace& place);
+    bool needsSortIndex() const noexcept;
+    ErrorNumber appendToSortIndex(BatchPlace place);
     ErrorNumber mergeUpTo(DWORD position);
     void createSortIndex();
-    void dropSortIndex() noexcept;
+    void dropSortIndex();
     DSDataViewRecordFilter& filterToChange();
     ErrorNumber buildSortIndexFromRecords();
 
     ErrorNumber writeSortIndex(DataViewDirectory& directory);
     ErrorNumber writeRecordFilter(DataViewDirectory& directory);
+    ErrorNumber takeDirectory(const DataViewDirectory& directory);
     ErrorNumber readRecordFilter(const DataViewDirectory& directory);
     bool blocksFitRecords() const noexcept;
 
     CountedPtr<SRSavedRecords> records_;
+    // Those of the records, unless it was given its own.
     DSKeyList keys_;
+    bool hasOwnKeys_ = false;
     std::vector<DSDataViewBlock> blocks_;
     bool blocksMade_ = false;
     bool hasIndexMaps_ = false;
+    bool awaitsOpening_ = false;
+    bool lostFilter_ = false;
     std::unique_ptr<Streams> streams_;
     std::unique_ptr<DSDataViewRecordFilter> filter_;
     // The place of each position's record, as far as the merge has come.
     std::unique_ptr<RecordBatchStore> sortIndex_;
     std::unique_ptr<BatchMerge> merge_;
     std::unique_ptr<SortKeyMaker> keyMaker_;
-    // What a load found, until the stored parts are opened.
-    std::unique_ptr<DataViewDirectory> directory_;
 };
 
 }  // namespace varnock

@@ -1,0 +1,119 @@
+#include "saved/batches/memo_store.h"
+
+#include "foundation/errors/error_chain.h"
+#include "rows/values/memo_blob_value.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr DWORD memoItemSize = 12;
+constexpr DWORD itemPositionAt = 4;
+constexpr DWORD itemLengthAt = 8;
+constexpr DWORD itemBatchBytes = 10240;
+// Each value has its length before it once more.
+constexpr DWORD lengthWordSize = sizeof(DWORD);
+
+BatchShape memoItemShape(WORD itemCount) {
+    const DWORD rowSize = itemCount * memoItemSize;
+    return {.kind = StoreKind::memoItems,
+            .recordSize = rowSize,
+            .capacity = std::max<DWORD>(itemBatchBytes / rowSize, 1),
+            .longValueKind = StoreKind::memoData,
+            .longValueVector = makeIdentityBlock(itemCount, rowSize, memoItemSize, 0)};
+}
+
+}  // namespace
+
+struct MemoValueStore::Item {
+    // Rises with the field's place among the memo fields.
+    WORD key;
+    DWORD position;
+    DWORD length;
+};
+
+MemoValueStore::MemoValueStore(KindEntryTable& streams, WORD itemCount, RecordBatchStore::Sources sources)
+    : itemCount_(itemCount),
+      items_(streams, memoItemShape(itemCount), sources),
+      row_(items_.shape().recordSize) {}
+
+MemoValueStore::Item MemoValueStore::itemAt(WORD index) const noexcept {
+    const BYTE* item = &row_[std::size_t{index} * memoItemSize];
+    return {loadLittle<WORD>(item), loadLittle<DWORD>(item + itemPositionAt),
+            loadLittle<DWORD>(item + itemLengthAt)};
+}
+
+ErrorNumber MemoValueStore::appendValue(WORD index, WORD key, std::span<const BYTE> bytes) {
+    LongValuePart& values = items_.fillBuffer().longValues();
+    BYTE* item = &row_[std::size_t{index} * memoItemSize];
+    storeLittle(item, DWORD{key});
+    storeLittle(item + itemPositionAt, values.size());
+    storeLittle(item + itemLengthAt, static_cast<DWORD>(bytes.size()));
+    if (ErrorNumber error = values.append({item + itemLengthAt, lengthWordSize})) return error;
+    return values.append(bytes);
+}
+
+ErrorNumber MemoValueStore::addValues(const RecordLayout& layout, std::span<const DSMemoBlobValue> values) {
+    ErrorNumber error = values.size() == itemCount_ ? items_.makeRoom() : batchErrors::outOfRange;
+    for (WORD index = 0; index < itemCount_ && !error; ++index) {
+        DSMemoBlobValue value = values[index];
+        error = value.load();
+        if (!error) error = appendValue(index, layout.memoPlaces()[index]->presenceBit, value.bytes());
+    }
+    if (!error) error = items_.addRecord(row_);
+    return error ? setError(batchErrors::addingMemos, error) : errors::none;
+}
+
+ErrorNumber MemoValueStore::addAllValues(MemoValueStore& older, const JoinedValues& values) {
+    std::vector<BYTE> bytes;
+    for (DWORD record = 0; record < older.items_.recordCount(); ++record) {
+        if (ErrorNumber error = older.items_.getRecord(record, older.row_)) return error;
+        if (ErrorNumber error = items_.makeRoom()) return error;
+        for (WORD index = 0; index < itemCount_; ++index) {
+            const Item item = older.itemAt(index);
+            DWORD position = item.position + values.positionOffset;
+            if (position >= values.positionLimit) position -= values.positionLimit;
+            if (std::uint64_t{position} + lengthWordSize + item.length > values.bytes.size())
+                return setError(batchErrors::readingMemos, errors::invalidRecord);
+            bytes.resize(item.length);
+            if (ErrorNumber error = values.bytes.read(position + lengthWordSize, bytes)) return error;
+            if (ErrorNumber error = appendValue(index, item.key, bytes)) return error;
+        }
+        if (ErrorNumber error = items_.addRecord(row_)) return error;
+    }
+    return finish();
+}
+
+ErrorNumber MemoValueStore::finish() {
+    const ErrorNumber error = items_.finish();
+    return error ? setError(batchErrors::finishingMemos, error) : errors::none;
+}
+
+std::optional<MemoValueStore::Item> MemoValueStore::findItem(const RecordLayout& layout,
+                                                             const FieldPlace& place) const {
+    std::vector<Item> items;
+    for (WORD index = 0; index < itemCount_; ++index) items.push_back(itemAt(index));
+    if (layout.memoPlaces().size() == itemCount_ && place.slot < itemCount_) {
+        std::ranges::nth_element(items, items.begin() + place.slot, {}, &Item::key);
+        return items[place.slot];
+    }
+    // Fields have left the report since. The others have moved up, but kept their presence bits.
+    const auto found = std::ranges::find(items, place.presenceBit, &Item::key);
+    return found == items.end() ? std::nullopt : std::optional(*found);
+}
+
+ErrorNumber MemoValueStore::getValue(DWORD record, const RecordLayout& layout, const FieldPlace& place,
+                                     DSMemoBlobValue& value) {
+    value = DSMemoBlobValue(place.type, place.offset);
+    const BatchPlace itemPlace = items_.locate(record);
+    if (ErrorNumber error = items_.getRecordAt(itemPlace, row_))
+        return setError(batchErrors::readingMemos, error);
+    const std::optional<Item> item = findItem(layout, place);
+    if (!item || item->length == 0) return errors::none;
+    const LongValuePart* values = nullptr;
+    ErrorNumber error = items_.getLongValues(itemPlace.batch, values);
+    if (!error) error = values->read({item->position + lengthWordSize, item->length}, value);
+    return error ? setError(batchErrors::readingMemos, error) : errors::none;
+}
+
+}  // namespace varnock

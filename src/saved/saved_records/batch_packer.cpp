@@ -1,0 +1,121 @@
+#include "saved/saved_records/batch_packer.h"
+
+#include "foundation/errors/error_chain.h"
+#include "saved/bursting/index_set.h"
+
+namespace varnock {
+
+class BatchPacker::Job final : public BatchThread::Job {
+public:
+    // Of one image.
+    struct Part {
+        RecordBatchStore* store = nullptr;
+        RecordBatch* batch = nullptr;
+        SpillStream stream;
+        PackedRecords packed;
+    };
+
+    Job(BatchPacker& packer, bool sorts) : packer_(packer), sorts_(sorts) {}
+
+    std::size_t size() const noexcept override {
+        std::size_t bytes = 0;
+        for (const Part& part : parts) bytes += part.batch ? part.batch->filledRecords().size() : 0;
+        return bytes;
+    }
+    void run() noexcept override {
+        error_ = guarded([this] { return pack(); });
+    }
+    void complete() override {
+        packer_.completedEnd_ = number_ + 1;
+        if (error_) {
+            if (!packer_.owner_.failure) packer_.owner_.failure = error_;
+            return;
+        }
+        for (Part& part : parts) {
+            if (part.batch) part.store->markBatchWritten(*part.batch, std::move(part.packed));
+        }
+        if (!sorts_) return;
+        packer_.owner_.duplicateFlags.resize(number_);
+        packer_.owner_.duplicateFlags.push_back(std::move(duplicates_));
+    }
+
+    Part parts[2];
+
+private:
+    ErrorNumber pack() {
+        FilledBatches batches(parts[0].batch, parts[1].batch);
+        number_ = batches.number();
+        BatchOrder sorted;
+        if (sorts_) {
+            if (ErrorNumber error = packer_.sorter_.sort(batches, packer_.keyMaker_, sorted)) return error;
+            duplicates_.resize(sorted.duplicates.size());
+            for (std::size_t at = 0; at < sorted.order.size(); ++at) {
+                if (testBatchBit(sorted.duplicates, sorted.order[at])) setBatchBit(duplicates_, at);
+            }
+        }
+        for (std::size_t area = 0; area < std::size(parts); ++area) {
+            Part& part = parts[area];
+            if (!part.batch) continue;
+            packer_.owner_.bursting.addBatch(static_cast<RecordArea>(area), batches, sorted.order);
+            part.packed = part.batch->pack(packer_.textSlots_[area], sorted.order);
+            // The store's `finish` tries again, and reports.
+            if (part.stream) part.packed.spillTo(part.stream).ignore();
+        }
+        return errors::none;
+    }
+
+    BatchPacker& packer_;
+    bool sorts_;
+    WORD number_ = 0;
+    BatchBits duplicates_;
+    ErrorNumber error_;
+};
+
+BatchPacker::BatchPacker(Owner owner, const RecordLayout& layout, const DSKeyList& keys)
+    : owner_(owner), keys_(keys) {
+    for (const RecordArea area : {RecordArea::database, RecordArea::formula}) {
+        for (const ValuePlace& place : layout.textPlaces(area))
+            textSlots_[static_cast<std::size_t>(area)].push_back({place.offset, place.length});
+    }
+}
+
+ErrorNumber BatchPacker::closeBatches(const Stores& stores, bool sort, bool isLast) {
+    if (isLast) waitForBatches();
+    auto job = std::make_unique<Job>(*this, sort);
+    for (std::size_t area = 0; area < stores.size(); ++area) {
+        Job::Part& part = job->parts[area];
+        part.store = stores[area];
+        if (!part.store) continue;
+        if (!isLast) {
+            if (ErrorNumber error = part.store->fillBuffer().longValues().spill()) return error;
+            if (ErrorNumber error = owner_.streams.getEntryStream(part.store->shape().kind, part.stream))
+                return error;
+        }
+        if (ErrorNumber error = part.store->closeFillBuffer(part.batch)) return error;
+        if (sort) sortedEnd_ = part.store->batchCount();
+    }
+    if (isLast) {
+        job->run();
+        job->complete();
+    } else {
+        if (ErrorNumber error = owner_.bursting.openWorkStreams()) return error;
+        thread_.queueBatch(std::move(job));
+    }
+    return owner_.failure;
+}
+
+ErrorNumber BatchPacker::sortFillBuffers(const Stores& stores) {
+    waitForBatches();
+    const auto filling = [&](std::size_t area) {
+        return stores[area] ? &stores[area]->fillBuffer() : nullptr;
+    };
+    FilledBatches batches(filling(0), filling(1));
+    BatchOrder sorted;
+    if (ErrorNumber error = sorter_.sort(batches, keyMaker_, sorted)) return error;
+    for (RecordBatch* batch : {filling(0), filling(1)}) {
+        if (batch) batch->reorder(sorted.order);
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,51 @@
+// What becomes of a batch of saved records when it closes: it is sorted, indexed, compacted and spilled.
+#pragma once
+
+#include "saved/batches/batch_store.h"
+#include "saved/saved_records/batch_sorting.h"
+#include "saved/saved_records/batch_thread.h"
+
+namespace varnock {
+
+// Has its own copy of all that the batch thread reads of the report.
+class BatchPacker {
+public:
+    // What it works for; all of it outlives the packer.
+    struct Owner {
+        KindEntryTable& streams;
+        SRBurstingIndexSet& bursting;
+        std::vector<BatchBits>& duplicateFlags;
+        // Gets the first failure that can't be made good.
+        ErrorNumber& failure;
+    };
+    // By their areas; none for one that isn't written.
+    using Stores = std::array<RecordBatchStore*, 2>;
+
+    BatchPacker(Owner owner, const RecordLayout& layout, const DSKeyList& keys);
+
+    // Closes the stores' fill buffers, which hold the same records. The last batch is packed at once and left
+    // to the stores' `finish`, so that a store of one batch needs neither thread nor file.
+    ErrorNumber closeBatches(const Stores& stores, bool sort, bool isLast);
+    // Those that stay open.
+    ErrorNumber sortFillBuffers(const Stores& stores);
+    // Its records aren't yet where they will be.
+    bool isBeingSorted(WORD batch) const noexcept { return batch >= completedEnd_ && batch < sortedEnd_; }
+    void waitForBatches() { thread_.waitForBatches(); }
+
+private:
+    class Job;
+
+    Owner owner_;
+    std::vector<TextSlot> textSlots_[2];
+    DSKeyList keys_;
+    // For whichever thread packs.
+    SortKeyMaker keyMaker_{keys_};
+    BatchSorter sorter_;
+    // One more than the last batch that was completed, and that was to be sorted.
+    DWORD completedEnd_ = 0;
+    DWORD sortedEnd_ = 0;
+    // Last, so that it ends first.
+    BatchThread thread_;
+};
+
+}  // namespace varnock

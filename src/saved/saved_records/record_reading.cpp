@@ -1,0 +1,175 @@
+// Saved records: reading them, their long values and their keys.
+#include "foundation/errors/error_chain.h"
+#include "rows/buffers/record_value_buffer.h"
+#include "saved/batches/memo_store.h"
+#include "saved/saved_records/batch_packer.h"
+#include "saved/saved_records/stored_key_reader.h"
+
+namespace varnock {
+
+WORD SRSavedRecords::getBatchCount() const noexcept {
+    return database_->batchCount();
+}
+
+DWORD SRSavedRecords::getBatchRecordCount(WORD batch) const noexcept {
+    return database_->batchRecordCount(batch);
+}
+
+BatchPlace SRSavedRecords::locateRecord(DWORD number) const noexcept {
+    return database_->locate(number);
+}
+
+std::optional<DWORD> SRSavedRecords::recordNumberAt(BatchPlace place) const noexcept {
+    if (place.index >= getBatchRecordCount(place.batch)) return std::nullopt;
+    return database_->firstRecordOf(place.batch) + place.index;
+}
+
+std::span<const BYTE> SRSavedRecords::duplicateFlags(WORD batch) const noexcept {
+    return batch < duplicateFlags_.size() ? std::span<const BYTE>(duplicateFlags_[batch])
+                                          : std::span<const BYTE>();
+}
+
+void SRSavedRecords::clearBatchCaches() noexcept {
+    database_->resetReaders();
+    if (formula_) formula_->resetReaders();
+    if (recordIndex_) recordIndex_->resetReaders();
+    if (memos_) memos_->items().resetReaders();
+    keyReader_.reset();
+}
+
+std::size_t SRSavedRecords::getMemoryUse() const noexcept {
+    return database_->memoryInUse() + (formula_ ? formula_->memoryInUse() : 0) +
+           (recordIndex_ ? recordIndex_->memoryInUse() : 0) + (memos_ ? memos_->items().memoryInUse() : 0);
+}
+
+// --- Records
+
+ErrorNumber SRSavedRecords::awaitFinalOrder(WORD batch) {
+    if (packer_ && packer_->isBeingSorted(batch)) packer_->waitForBatches();
+    if (!needsSorting_ || batch != getBatchCount() || recordCount_ == sortedCount_) return errors::none;
+    if (failure_ || !fitsKeys(keys_)) return setError(savedErrors::sorting, failure_);
+    if (ErrorNumber error = packer().sortFillBuffers({database_.get(), formula_.get()}))
+        return setError(savedErrors::sorting, error);
+    sortedCount_ = recordCount_;
+    return errors::none;
+}
+
+ErrorNumber SRSavedRecords::readImage(RecordArea area, BatchPlace place, std::span<BYTE> image) {
+    const ErrorNumber failed =
+        area == RecordArea::formula ? savedErrors::readingFormulas : savedErrors::readingRecord;
+    RecordBatchStore* store = storeOf(area);
+    if (!store || !fitsLayout(area)) return setError(failed, batchErrors::outOfRange);
+    if (ErrorNumber error = store->getRecordAt(place, image)) return setError(failed, error);
+    if (comesFromFile_) layout_->endTexts(area, image.data());
+    return errors::none;
+}
+
+ErrorNumber SRSavedRecords::readLongText(WORD batch, const ValuePlace& place, DSRecordValueBuffer& record) {
+    const LongValuePart* longValues = nullptr;
+    DSMemoBlobValue text(place.type, place.offset);
+    RecordBatchStore* store = storeOf(place.area);
+    ErrorNumber error = store ? store->getLongValues(batch, longValues) : batchErrors::outOfRange;
+    if (!error) error = longValues->read(readLongValueMarker(&record.image(place.area)[place.offset]), text);
+    if (error) return setError(savedErrors::readingRecord, error);
+    record.addLongText(place.area, std::move(text));
+    return errors::none;
+}
+
+ErrorNumber SRSavedRecords::fetchImage(RecordArea area, BatchPlace place, DSRecordValueBuffer& record) {
+    const std::span<BYTE> image = record.image(area);
+    if (image.empty()) return errors::none;
+    if (ErrorNumber error = readImage(area, place, image)) return error;
+    for (const ValuePlace& text : record.layout().textPlaces(area)) {
+        if (!text.holdsLongText(image.data())) continue;
+        if (ErrorNumber error = readLongText(place.batch, text, record)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber SRSavedRecords::fetchRecordAt(BatchPlace place, DSRecordValueBuffer& record, RecordParts parts) {
+    if (ErrorNumber error = awaitFinalOrder(place.batch)) return error;
+    if (parts.database) {
+        if (ErrorNumber error = fetchImage(RecordArea::database, place, record)) return error;
+    }
+    if (parts.formula) {
+        if (ErrorNumber error = fetchImage(RecordArea::formula, place, record)) return error;
+    }
+    record.setImagesLoaded();
+    return parts.memos ? loadMemoValues(record) : errors::none;
+}
+
+ErrorNumber SRSavedRecords::loadMemoValues(DSRecordValueBuffer& record) {
+    for (const FieldPlace* place : record.layout().memoPlaces()) {
+        if (ErrorNumber error = loadLongValue(record, *place)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber SRSavedRecords::loadLongValue(DSRecordValueBuffer& record, const FieldPlace& place) {
+    // Sorting moves a record only inside its batch, and its memos not at all.
+    const DWORD number = record.getSequenceNumber();
+    if (!place.isMemoOrBlob()) {
+        if (!place.isInImage() || !place.holdsLongText(record.image(place.area).data())) return errors::none;
+        return readLongText(locateRecord(number).batch, place, record);
+    }
+    DSMemoBlobValue value(place.type, place.offset);
+    if (memos_) {
+        if (ErrorNumber error = memos_->getValue(number, record.layout(), place, value))
+            return setError(savedErrors::readingRecord, error);
+    }
+    record.storeMemo(place, std::move(value));
+    return errors::none;
+}
+
+ErrorNumber SRSavedRecords::lookupIndex(DWORD position, BatchPlace& place) {
+    BYTE entry[2 * sizeof(WORD)];
+    if (ErrorNumber error = recordIndex_ ? recordIndex_->getRecord(position, entry) : batchErrors::outOfRange)
+        return setError(savedErrors::locating, error);
+    place = {loadLittle<WORD>(entry), loadLittle<WORD>(entry + sizeof(WORD))};
+    return errors::none;
+}
+
+// --- Keys
+
+ErrorNumber SRSavedRecords::StoredKeyReader::readImage(RecordArea area, BatchPlace place) {
+    std::vector<BYTE>& image = images_[static_cast<std::size_t>(area)];
+    image.resize(records_.layout().imageLength(area));
+    return records_.readImage(area, place, image);
+}
+
+ErrorNumber SRSavedRecords::StoredKeyReader::appendKey(BatchPlace place, bool withFormulas,
+                                                       SortKeyMaker& maker, std::vector<BYTE>& key) {
+    batch_ = place.batch;
+    if (ErrorNumber error = readImage(RecordArea::database, place)) return error;
+    if (withFormulas) {
+        if (ErrorNumber error = readImage(RecordArea::formula, place)) return error;
+    }
+    maker.append(texts_.imagesOf(images_[0].data(), withFormulas ? images_[1].data() : nullptr), key);
+    return texts_.takeError();
+}
+
+DWORD SRSavedRecords::StoredKeyReader::sequenceNumber() const noexcept {
+    return getSequenceNumber(images_[0].data(), static_cast<DWORD>(images_[0].size()));
+}
+
+ErrorNumber SRSavedRecords::readSortKey(BatchPlace place, const DSKeyList& keys, SortKeyMaker& maker,
+                                        std::vector<BYTE>& key) {
+    if (!keyReader_) keyReader_ = std::make_unique<StoredKeyReader>(*this);
+    return keyReader_->appendKey(place, keys.hasFormulaKey(), maker, key);
+}
+
+ErrorNumber SRSavedRecords::sortBatch(WORD batch, const DSKeyList& keys, SortKeyMaker& maker,
+                                      BatchOrder& order) {
+    if (!fitsKeys(keys)) return setError(savedErrors::sorting, batchErrors::outOfRange);
+    if (ErrorNumber error = awaitFinalOrder(batch)) return error;
+    BatchSorter sorter;
+    for (WORD index = 0; index < getBatchRecordCount(batch); ++index) {
+        if (ErrorNumber error = readSortKey({batch, index}, keys, maker, sorter.keyBytes()))
+            return setError(savedErrors::sorting, error);
+        sorter.endRecord(keyReader_->sequenceNumber());
+    }
+    order = sorter.sort();
+    return errors::none;
+}
+
+}  // namespace varnock

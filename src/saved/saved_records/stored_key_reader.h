@@ -1,0 +1,29 @@
+// The room in which saved records are laid out whole to get at their keys.
+#pragma once
+
+#include "saved/batches/batch_store.h"
+#include "saved/saved_records/batch_sorting.h"
+
+namespace varnock {
+
+class SRSavedRecords::StoredKeyReader {
+public:
+    explicit StoredKeyReader(SRSavedRecords& records)
+        : records_(records), texts_([this](RecordArea area, const LongValuePart*& part) {
+              return records_.storeOf(area)->getLongValues(batch_, part);
+          }) {}
+
+    ErrorNumber appendKey(BatchPlace place, bool withFormulas, SortKeyMaker& maker, std::vector<BYTE>& key);
+    // Of the record whose key was read last.
+    DWORD sequenceNumber() const noexcept;
+
+private:
+    ErrorNumber readImage(RecordArea area, BatchPlace place);
+
+    SRSavedRecords& records_;
+    std::vector<BYTE> images_[2];
+    WORD batch_ = 0;
+    BatchTextReader texts_;
+};
+
+}  // namespace varnock
