@@ -196,11 +196,16 @@ struct ExportSortRecord {
     uint16_t direction;
 };
 
+/* How the details of labels and of reports with several columns stand on a page. */
 struct ExportDefinitionHeaderRecord {
     EXPORT_RECORD_HEAD;
     ExportText firstText;
     ExportText secondText;
-    uint16_t values[5];
+    uint16_t detailWidth;
+    uint16_t detailHeight;
+    uint16_t horizontalGap;
+    uint16_t verticalGap;
+    uint16_t downThenAcross;
 };
 
 /* Areas come pair by pair, header before footer: the report's, the page's, those of the groups, the details.
@@ -210,9 +215,9 @@ struct ExportReportRecord {
     ExportText path;
     ExportText title; /* of a subreport: its name */
     ExportText comments;
-    uint16_t reportKind;      /* 3 tells modules of lines and columns that the report has a grid */
-    ExportText printerDriver; /* these four are null for subreports */
-    ExportText printerName;
+    uint16_t documentValue; /* 3 tells modules of lines and columns that the report has a grid */
+    ExportText printerName; /* these four are null for subreports */
+    ExportText printerDriver;
     ExportText printerPort;
     const void* pageSettings; /* a DEVMODEW */
     uint16_t topMargin;

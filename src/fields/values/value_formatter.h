@@ -72,6 +72,7 @@ public:
 
     CString getFormattedText() const;
     CString getFirstLineText();
+    QVAlignment alignment() const noexcept { return alignment_; }
     const FormattedParts& parts() const noexcept { return parts_; }
     const std::vector<FormattedTextLine>& lines() const noexcept { return layout_.lines; }
     // From the index to the end.

@@ -334,6 +334,10 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     LONG multiplyFontSize = 100;
     bool scaleMarginsToPrinter = false;
     bool descriptiveNaming = false;
+    // Kept for the module that exports XML.
+    WORD xmlSecondSetting = 0;
+    LONG xmlThirdSetting = 0;
+    CString xmlText;
     // For viewers, which find them in the data of each page.
     WORD pageOptionFlag = 1;
     WORD pageOptionMode = 1;
@@ -411,11 +415,8 @@ private:
     bool performGroupingOnServer_ = false;
     bool suppressPrintingIfNoRecords_ = false;
     bool showAllHeadersOnDrillDown_ = false;
-    // Kept with the report; nothing knows their meaning.
+    // Kept with the report; nothing knows its meaning.
     WORD settingC_ = 0;
-    WORD settingD_ = 0;
-    LONG settingE_ = 0;
-    CString settingF_;
 
     std::unique_ptr<Printer> printer_;
     std::unique_ptr<Printer> previousPrinter_;

@@ -95,10 +95,10 @@ void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
     record.int16(pageOptionMode);
     record.int16(pagesAcross);
     record.int16(descriptiveNaming);
-    record.int16(settingD_);
+    record.int16(xmlSecondSetting);
     record.object(tag_);
-    record.packed15(settingE_);
-    record.string(settingF_);
+    record.packed15(xmlThirdSetting);
+    record.string(xmlText);
     record.int16(settingC_);
     record.int16(scaleMarginsToPrinter);
     RDObjectLinkFormulas::moveRecord(record, linkFormulas_);
