@@ -10,7 +10,6 @@ namespace varnock {
 
 class ExportRequest;
 class RDSubreportObject;
-class ReportLocation;
 
 // Counted, as all documents are. A derived class overrides `createSubdocumentObject` to make its own kind,
 // and calls `deleteContents` in its destructor.
@@ -34,13 +33,16 @@ class RunningDocument : public PagedDocument {
     // --- Opening is `openDocument`; subreports whose source files have changed are then imported again.
     ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) override;
     void closeDocument() override;
+    void deleteContents() override;
 
     // --- Saving, for hosts: the main report only, with flags of 0 or 4096. Under another path the file is a
     // copy. `withData` holds for this one save. Whatever fails, what stood under the path is still there.
-    ErrorNumber saveToFile(TextView path, bool withData, DWORD flags = 0);
+    ErrorNumber saveToFile(TextView path, bool withData, DWORD flags = 0) override;
     // Data that isn't complete is read to its end first, or left out.
     bool saveDocument(TextView path, DWORD flags) override;
     bool doSaveCopy(TextView path, bool remember, DWORD flags) override;
+    // These two ask before a file of an earlier version is replaced.
+    bool onFileSave() override;
     bool saveModifiedPrompt() override;
     // Failures reach callers as errors; nobody is shown a message.
     void reportLoadSaveFailure(TextView path, const CException& exception, bool saving,
@@ -71,16 +73,20 @@ protected:
 private:
     // False when the save is called off.
     bool checkSavedDataBeforeSave();
+    ErrorNumber completeData(bool isIncomplete, bool& isWhole);
     ErrorNumber refreshPooledParameters(bool& allDone, bool& processed, bool really);
     ErrorNumber prepareDataSourcesForSave();
     void broadcastSaveState(bool complete);
     void rebindAfterSaveAs(TextView path);
     ErrorNumber checkDataSourcesAfterSave();
+    // This one, then its subreports.
+    std::vector<DataDocument*> allDocuments();
+    bool hasChangesOfOlderVersion() const;
 
     void reimportSubreports();
     ErrorNumber loadImportedSubreport(TextView path, RunningDocument*& subreport);
-    ErrorNumber adoptImportedSubreport(RunningDocument& subreport, TextView path);
-    ErrorNumber detachStorage();
+    ErrorNumber adoptImportedSubreport(RunningDocument& subreport);
+    void forgetRunsOf(const RunningDocument& subreport);
 
     std::unique_ptr<ExportRequest> exportRequest_;
 };

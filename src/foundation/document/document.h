@@ -113,7 +113,8 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     void setCurrentFormat(bool current) noexcept { currentFormat_ = current; }
     const CipherBlock* sectionKey() const override { return sectionKey_ ? &*sectionKey_ : nullptr; }
 
-    // Made when the document is opened or new; subdocuments have none.
+    // Made when the document is opened or new; subdocuments have one only when they come from a file of their
+    // own.
     CZSummaryInfo* summaryInfo() const noexcept { return summary_.get(); }
     virtual bool setOptionWord(WORD word);
     WORD optionWord() const noexcept { return optionWord_; }
@@ -175,7 +176,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     ULONG externalRelease() override;
 
     // --- What a user asks for; save and close mean the whole report.
-    bool onFileSave();  // false when it isn't saved
+    virtual bool onFileSave();  // false when it isn't saved
     void onFileSaveAs();
     void onFileClose();
     void askBeforeClosing(bool ask) noexcept { askBeforeClosing_ = ask; }
@@ -217,6 +218,9 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
 protected:
     // The oldest files: for loadContents.
     void loadArchiveContents();
+    // For a subdocument that was read from a file of its own: it is saved into its parent's and goes on
+    // there.
+    ErrorNumber moveIntoParent();
 
     // Kept for the report document.
     std::vector<std::unique_ptr<CObject>> ownedObjects_;

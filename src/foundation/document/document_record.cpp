@@ -37,7 +37,7 @@ ErrorNumber CZDoc::saveSummary() {
 
 void CZDoc::loadSummary() {
     // A report without a summary is a report all the same.
-    if (!parent_ && summary_ && rootStorage()) summary_->readFromStorage(*rootStorage());
+    if (summary_ && rootStorage()) summary_->readFromStorage(*rootStorage());
 }
 
 ErrorNumber CZDoc::saveDocumentRecord(TslvStream& stream) {

@@ -58,6 +58,16 @@ ErrorNumber CZDoc::saveSubdocument(IStorage& parentStorage, bool sameAsLoad, boo
     });
 }
 
+ErrorNumber CZDoc::moveIntoParent() {
+    if (!parent_ || !parent_->rootStorage()) return setError(errors::notSupported);
+    const ErrorNumber error = saveSubdocument(*parent_->rootStorage(), false, true, 0);
+    endSave(!error);
+    if (error) return error;
+    accessMode_ = parent_->accessMode_;
+    SetPathName(root_->path(), false);
+    return errors::none;
+}
+
 ErrorNumber CZDoc::saveSubdocuments(DWORD flags) {
     for (CZDoc* child : subdocuments_) {
         if (ErrorNumber error = child->saveSubdocument(*rootStorage(), isSameAsLoad(), isRemember(), flags)) {

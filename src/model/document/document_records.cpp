@@ -5,6 +5,7 @@
 #include "foundation/logs/diagnostics_log.h"
 #include "foundation/records/record_fields.h"
 #include "foundation/text/number_text.h"
+#include "model/document/report_info.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -151,6 +152,8 @@ ErrorNumber RDReportDocument::readDocument(TslvStream& stream, bool discardSaved
                                 : createFormulaInterface()) {
         return error;
     }
+    if (!isSubreport() && formulas_->userFunctions())
+        formulas_->userFunctions()->setRememberedLibraries(ReportInfoSummary::readLibraries(*rootStorage()));
     const bool isWhole = finishStructure();
 
     RDImportSource source;
@@ -215,6 +218,10 @@ ErrorNumber RDReportDocument::finishLoading(bool saveData, bool saveSummaries, b
 }
 
 // --- Saving
+
+ErrorNumber RDReportDocument::saveToFile(TextView, bool, DWORD) {
+    return setError(errors::notSupported);
+}
 
 bool RDReportDocument::doSaveCopy(TextView path, bool remember, DWORD flags) {
     if (path.empty()) return false;
@@ -282,7 +289,13 @@ ErrorNumber RDReportDocument::writeDocument(TslvStream& stream, DWORD flags) {
         parts.savedData ? storeSavedData(stream, parts.savedDataNumber) : leaveOutSavedData();
     if (error) return setError(storingDataFailed, error);
     if (!isPrintDateSet()) printDate_ = printTime_ = -1;
-    return errors::none;
+    return isSubreport() ? errors::none : writeReportInfo();
+}
+
+ErrorNumber RDReportDocument::writeReportInfo() {
+    ReportInfoSummary summary;
+    if (ErrorNumber error = summary.gatherReportInfo(*this)) return error;
+    return summary.write(*rootStorage());
 }
 
 }  // namespace varnock

@@ -135,6 +135,8 @@ class RDReportDocument : public CZDoc {
     void setModified(bool modified, bool keepStamp) override;
     bool acceptsSchema(WORD sideArchive) const override;
     ErrorNumber openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) override;
+    // For hosts and exports, in the document that runs reports. `withData` holds for this one save.
+    virtual ErrorNumber saveToFile(TextView path, bool withData, DWORD flags = 0);
     bool doSaveCopy(TextView path, bool remember, DWORD flags) override;
     bool askToSaveChanges() override;
     // A title that the report's author gave counts more.
@@ -202,6 +204,7 @@ private:
     void fields(RecordFields& record, StoredParts& parts);
     ErrorNumber readDocument(TslvStream& stream, bool discardSavedData);
     ErrorNumber writeDocument(TslvStream& stream, DWORD flags);
+    ErrorNumber writeReportInfo();
     void extraFields(RecordFields& record);
     void makeNameUnique();
     bool finishStructure();

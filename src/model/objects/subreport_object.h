@@ -31,6 +31,8 @@ class RDSubreportObject : public RDReportObject {
     RDReportDefinition* getSubreportDefinition() const;
     RDReportDocument* getSubreportDocument() const;
     DWORD subreportNumber() const noexcept { return subreportNumber_; }
+    // Another document takes the subreport's place; the caller ends the old one.
+    void setSubreportNumber(DWORD number) noexcept { subreportNumber_ = number; }
 
     // None when there never was a link.
     RDSubreportPromptingVarLinkObject* links() const noexcept { return links_.get(); }

@@ -8,12 +8,6 @@ namespace varnock {
 
 namespace {
 
-// A comment at the end of a text reaches up to the next line.
-CString inParentheses(const CString& text) {
-    const TextView lastLine = text.view().substr(text.view().find_last_of(u"\r\n") + 1);
-    return u"(" + text + (lastLine.find(u"//") == TextView::npos ? u")" : u"\r\n)");
-}
-
 CString freeFormulaName(const RDFieldManager& fields) {
     const CString base = u"Basic_Selection";
     CString name = base;
@@ -26,6 +20,11 @@ CString freeFormulaName(const RDFieldManager& fields) {
 }
 
 }  // namespace
+
+CString inParentheses(const CString& text) {
+    const TextView lastLine = text.view().substr(text.view().find_last_of(u"\r\n") + 1);
+    return u"(" + text + (lastLine.find(u"//") == TextView::npos ? u")" : u"\r\n)");
+}
 
 JoinedSelection::~JoinedSelection() {
     formula.set(nullptr);

@@ -9,6 +9,9 @@ namespace varnock {
 
 class RDFieldManager;
 
+// For a formula's text. A comment at its end reaches up to the next line, so the bracket goes there.
+CString inParentheses(const CString& text);
+
 class JoinedSelection {
 public:
     JoinedSelection() = default;

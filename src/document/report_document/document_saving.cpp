@@ -1,0 +1,102 @@
+// What goes on around the writing of a report's file.
+#include "document/report_document/report_location.h"
+#include "document/report_document/running_document.h"
+#include "fields/definitions/special_variable_field.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/document/document_messages.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/path_text.h"
+#include "foundation/text/message_box.h"
+#include "model/report/report_definition.h"
+#include "records/manager/data_source_manager.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr DWORD otherSaveFlags = 4096;
+constexpr LONG olderVersionQuestion = 17311;
+
+MessageBoxButton askToReplaceOlderVersion(const CString& path, DWORD buttons) {
+    return messageBox(nullptr, path + u": " + messageText(olderVersionQuestion),
+                      messageText(messages::generalCaption), buttons | messageBoxStyle::exclamation);
+}
+
+}  // namespace
+
+ErrorNumber RunningDocument::saveToFile(TextView path, bool withData, DWORD flags) {
+    if (isSubreport() || (flags != 0 && flags != otherSaveFlags)) return setError(errors::notSupported);
+    clearCurrentError();
+    const bool switchesOn = withData && !getSaveDataWithReport();
+    if (switchesOn) setSaveDataWithReport(true);
+    const ErrorNumber error = saveDocumentCopy(path, flags);
+    if (switchesOn) setSaveDataWithReport(false);
+    if (error != errors::sharingViolation) return error;
+    // That stands for any failure; its cause tells the user what to do.
+    return setErrorWithCause(error, getCurrentError());
+}
+
+bool RunningDocument::doSaveCopy(TextView path, bool remember, DWORD flags) {
+    if (path.empty()) return false;
+    const ReportFileLocation location{CString(path)};
+    const SaveFlags saving(*this, true, remember);
+    if (!location.saveDocument(*this, flags)) return false;
+    if (remember && !isOwnFile(path)) SetPathName(location.getPath());
+    return true;
+}
+
+bool RunningDocument::saveDocument(TextView path, DWORD flags) {
+    const bool isKept = isRemember() || isOwnFile(path);
+    notifyChange(nullptr, static_cast<DWORD>(ReportChange::saving), nullptr);
+    const ErrorNumber error = guarded([&] {
+        if (!isSubreport() && !checkSavedDataBeforeSave()) return setError(errors::userCancelled);
+        return PagedDocument::saveDocument(path, flags) ? errors::none : errors::sharingViolation;
+    });
+    leavesOutData_ = false;
+    if (error) return false;
+    if (isKept && !path.empty()) rebindAfterSaveAs(path);
+    // The file is whole, whatever this finds.
+    if (ErrorNumber unsound = checkDataSourcesAfterSave()) reportError(unsound);
+    return true;
+}
+
+void RunningDocument::rebindAfterSaveAs(TextView path) {
+    for (DataDocument* document : isOwnFile(path) ? std::vector<DataDocument*>() : allDocuments()) {
+        const RDFieldDefinition* fileName =
+            document->reportDefinition()->getFieldManager()->findSpecialVarField(QVSpecialVarType::filename);
+        if (fileName && fileName->useCount() > 0) document->dataSourceManager().markFormulasDirty();
+    }
+    const PathParts parts = splitPath(path);
+    SetTitle(CString(parts.name) + CString(parts.extension));
+    notifyChange(nullptr, static_cast<DWORD>(ReportChange::savedUnderName), nullptr);
+}
+
+ErrorNumber RunningDocument::checkDataSourcesAfterSave() {
+    for (DataDocument* document : allDocuments()) {
+        if (ErrorNumber error = document->dataSourceManager().verifyNextDataSources()) return error;
+    }
+    return errors::none;
+}
+
+// --- What a user asks for
+
+bool RunningDocument::hasChangesOfOlderVersion() const {
+    const ReportVersion current;
+    return !isSubreport() && isModified() &&
+           std::pair(version.major, version.minor) < std::pair(current.major, current.minor);
+}
+
+bool RunningDocument::onFileSave() {
+    if (hasChangesOfOlderVersion() &&
+        askToReplaceOlderVersion(path(), messageBoxStyle::yesNo) == MessageBoxButton::no)
+        return false;
+    return PagedDocument::onFileSave();
+}
+
+bool RunningDocument::saveModifiedPrompt() {
+    if (!hasChangesOfOlderVersion()) return PagedDocument::saveModifiedPrompt();
+    const MessageBoxButton answer = askToReplaceOlderVersion(path(), messageBoxStyle::yesNoCancel);
+    return answer == MessageBoxButton::yes ? PagedDocument::onFileSave() : answer == MessageBoxButton::no;
+}
+
+}  // namespace varnock

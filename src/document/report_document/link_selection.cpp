@@ -1,0 +1,114 @@
+#include "document/report_document/link_selection.h"
+
+#include "fields/definitions/database_field.h"
+#include "fields/definitions/formula_field.h"
+#include "fields/definitions/parameter_field.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/text_compare.h"
+#include "model/objects/subreport_links.h"
+#include "model/report/report_definition.h"
+#include "model/report/selection_formula.h"
+
+namespace varnock {
+
+namespace {
+
+RDFieldDefinition* findMatchingColumn(const RDDatabaseFieldDefinition& field, RDReportDefinition& other) {
+    const DatabaseColumn* wanted = field.getColumn();
+    std::vector<DatabaseColumnPtr> columns;
+    if (!wanted || !other.getDatabase() || other.getDatabase()->getColumns(columns)) return nullptr;
+    std::erase_if(columns, [&](const DatabaseColumnPtr& column) {
+        return column->columnName() != wanted->columnName() || column->valueType() != wanted->valueType();
+    });
+    if (columns.empty()) return nullptr;
+    // Several tables may have a column of that name.
+    const auto inSameTable = std::ranges::find(columns, wanted->tableName(),
+                                               [](const auto& column) { return column->tableName(); });
+    RDFieldDefinition* found = nullptr;
+    if (other.getFieldManager()->createDatabaseField(
+            inSameTable == columns.end() ? columns.front() : *inSameTable, true, found))
+        return nullptr;
+    return found;
+}
+
+ErrorNumber findOrCopyParameter(const RDPromptingVarFieldDefinition& old, RDFieldManager& fields,
+                                RDPromptingVarFieldDefinition*& parameter) {
+    parameter = fields.findParameterFieldByName(old.storedName());
+    if (parameter) return errors::none;
+    return fields.createParameterField(
+        {old.options(), old.storedName(), old.valueType(), old.defaultValues()}, parameter);
+}
+
+// A selection formula that conditions are added to.
+class GrowingSelection {
+public:
+    explicit GrowingSelection(RDFormulaFieldDefinition* formula) : formula_(formula) {}
+
+    void add(const CString& condition) {
+        if (text_.empty() && formula_) {
+            hasCondition_ = !formula_->compile() && formula_->hasCode();
+            text_ = hasCondition_ ? inParentheses(formula_->text()) : formula_->text();
+        }
+        if (!text_.empty()) text_ += hasCondition_ ? u"\r\nand\r\n" : u"\r\n";
+        text_ += condition;
+        hasCondition_ = true;
+    }
+    ErrorNumber compile() const {
+        if (text_.empty()) return errors::none;
+        if (!formula_) return setError(errors::notSupported);
+        formula_->setFormulaText(text_, QVFormulaSyntax::varnock);
+        return formula_->compile();
+    }
+
+private:
+    RDFormulaFieldDefinition* formula_;
+    CString text_;
+    bool hasCondition_ = false;
+};
+
+}  // namespace
+
+RDFieldDefinition* findMatchingField(const RDFieldDefinition& field, RDReportDefinition& other) {
+    if (field.getKind() == FieldKind::database)
+        return findMatchingColumn(static_cast<const RDDatabaseFieldDefinition&>(field), other);
+    for (RDFieldDefinition* candidate : other.getFieldManager()->getFields(field.getKind())) {
+        if (candidate->valueType() == field.valueType() &&
+            compareStringsNoCase(candidate->getName(), field.getName()) == 0)
+            return candidate;
+    }
+    return nullptr;
+}
+
+ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RDReportDefinition& subreport,
+                                    std::unique_ptr<RDSubreportPromptingVarLinkObject>& links,
+                                    bool& matchedField) {
+    links = std::make_unique<RDSubreportPromptingVarLinkObject>();
+    for (const auto& old : oldLinks.links()) {
+        if (!old->isComplete()) continue;
+        RDPromptingVarFieldDefinition* parameter = nullptr;
+        if (ErrorNumber error =
+                findOrCopyParameter(*old->parameterField(), *subreport.getFieldManager(), parameter))
+            return setError(errors::notSupported, error);
+        RDFieldDefinition* compared =
+            old->subreportField() ? findMatchingField(*old->subreportField(), subreport) : nullptr;
+        links->addLink(parameter, old->mainField(), compared);
+        matchedField = matchedField || compared;
+    }
+    return buildLinkSelection(subreport, *links);
+}
+
+ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingVarLinkObject& links) {
+    GrowingSelection records(subreport.getSpecialFormula(SpecialFormula::recordSelection));
+    GrowingSelection groups(subreport.getSpecialFormula(SpecialFormula::groupSelection));
+    for (const auto& link : links.links()) {
+        const RDFieldDefinition* field = link->subreportField();
+        if (!field || !link->parameterField()) continue;
+        (field->isEvaluatedWhilePrinting() ? groups : records)
+            .add(u"(" + field->getFormulaForm() + u" = " + link->parameterField()->getFormulaForm() + u")");
+    }
+    if (ErrorNumber error = records.compile()) return error;
+    return groups.compile();
+}
+
+}  // namespace varnock

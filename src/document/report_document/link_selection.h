@@ -1,0 +1,27 @@
+// Carries a subreport's links over to another report that takes its place.
+#pragma once
+
+#include <memory>
+
+#include "foundation/errors/error_number.h"
+
+namespace varnock {
+
+class RDFieldDefinition;
+class RDPromptingVarLinkObject;
+class RDReportDefinition;
+class RDSubreportPromptingVarLinkObject;
+
+// The other report's field of that kind, name and type; none when it has none.
+RDFieldDefinition* findMatchingField(const RDFieldDefinition& field, RDReportDefinition& other);
+
+// Links of the same main fields into the new report, which gets the parameters that it lacks and the links'
+// conditions. The old links stay as they are. `matchedField`: one of the new ones compares a field.
+ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RDReportDefinition& subreport,
+                                    std::unique_ptr<RDSubreportPromptingVarLinkObject>& links,
+                                    bool& matchedField);
+
+// Adds "(field = parameter)" for each link that compares a field to the record or the group selection.
+ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingVarLinkObject& links);
+
+}  // namespace varnock

@@ -1,0 +1,110 @@
+#include "document/report_document/running_document.h"
+
+#include "export/request/export_request.h"
+#include "foundation/errors/error_chain.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source_base.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RunningDocument, PagedDocument)
+
+namespace {
+
+// While a whole report ends, its data sources leave their streams in the file.
+class ClosingReport {
+public:
+    explicit ClosingReport(RDReportDocument& document)
+        : document_(document), setsFlag_(!document.isSubreport() && !document.isClosing()) {
+        if (setsFlag_) document_.setClosing(true);
+    }
+    ~ClosingReport() {
+        if (setsFlag_) document_.setClosing(false);
+    }
+    ClosingReport(const ClosingReport&) = delete;
+    ClosingReport& operator=(const ClosingReport&) = delete;
+
+private:
+    RDReportDocument& document_;
+    bool setsFlag_;
+};
+
+}  // namespace
+
+RunningDocument::RunningDocument() = default;
+
+RunningDocument::RunningDocument(RunningDocument& parent, DWORD number) : PagedDocument(parent, number) {}
+
+RunningDocument::~RunningDocument() {
+    RunningDocument::deleteContents();
+}
+
+CZDoc* RunningDocument::createSubdocumentObject(DWORD number) {
+    return new RunningDocument(*this, number);
+}
+
+std::vector<DataDocument*> RunningDocument::allDocuments() {
+    std::vector<DataDocument*> documents = subreportDocuments();
+    documents.insert(documents.begin(), this);
+    return documents;
+}
+
+// --- Jobs
+
+ExportRequest& RunningDocument::exportRequest() {
+    if (!exportRequest_) exportRequest_ = std::make_unique<ExportRequest>(*this);
+    return *exportRequest_;
+}
+
+void RunningDocument::deleteExportRequests() {
+    exportRequest_.reset();
+    for (CZDoc* subreport : subdocuments()) static_cast<RunningDocument*>(subreport)->deleteExportRequests();
+}
+
+bool RunningDocument::hasIncompleteDataSource() const {
+    const auto isIncomplete = [](const DSDataSourceBase* source) { return !source->isFirstPassComplete(); };
+    const auto hasIncomplete = [](const CZDoc* subreport) {
+        return static_cast<const RunningDocument*>(subreport)->hasIncompleteDataSource();
+    };
+    return std::ranges::any_of(dataSourceManager().dataSources(), isIncomplete) ||
+           std::ranges::any_of(subdocuments(), hasIncomplete);
+}
+
+// --- Opening and closing
+
+ErrorNumber RunningDocument::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
+    if (ErrorNumber error = PagedDocument::openDocument(path, mode, useTemporaryCopy)) return error;
+    if (!path.empty() && !isSubreport()) reimportSubreports();
+    return errors::none;
+}
+
+void RunningDocument::closeDocument() {
+    const ClosingReport closing(*this);
+    PagedDocument::closeDocument();
+}
+
+void RunningDocument::deleteContents() {
+    const ClosingReport closing(*this);
+    PagedDocument::deleteContents();
+}
+
+void RunningDocument::reportEnding() {
+    deleteExportRequests();
+    PagedDocument::reportEnding();
+}
+
+void RunningDocument::reportLoadSaveFailure(TextView, const CException& exception, bool, LONG) {
+    // Some failures are told only here, and would otherwise have no cause.
+    errorCodeFromException(exception).ignore();
+}
+
+void RunningDocument::setSavePreviewPicture(bool on) {
+    setOptionWord(on);
+    if (on) {
+        makePreviewPicture();
+    } else if (summaryInfo()) {
+        summaryInfo()->setThumbnail({});
+    }
+}
+
+}  // namespace varnock

@@ -1,0 +1,132 @@
+// A file gets the data of a report only when all of it is there and up to date.
+#include "document/report_document/running_document.h"
+#include "format/jobs/job_context.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/message_box.h"
+#include "model/report/report_change.h"
+#include "records/document/report_view.h"
+#include "records/manager/data_source_manager.h"
+#include "records/parameters/shared_object_pool.h"
+#include "records/source/data_source_base.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG refreshCaption = 17127;
+constexpr LONG refreshQuestion = 17182;
+
+// The pages of one pooled run.
+class PooledRunView final : public ReportView {
+public:
+    explicit PooledRunView(DSReportParameters& parameters) : parameters_(parameters) {}
+
+    DSReportParameters& parameters() const override { return parameters_; }
+    ErrorNumber findFirstPage(DSDataSourceBase& source, ReadPosition& position) override {
+        if (const auto pages = pagesOf(source)) position = pages->findPage(1)->start.position;
+        return errors::none;
+    }
+    bool knowsLastPage(const DSDataSourceBase& source) const override {
+        const auto pages = pagesOf(source);
+        return pages && pages->isLastPageKnown();
+    }
+    ErrorNumber formatToEnd(DSDataSourceBase& source) override {
+        ExportPageJobContext job(source, &parameters_);
+        PFPageGenerator* generator = nullptr;
+        if (ErrorNumber error = job.getGenerator(generator)) return error;
+        return generator->formatPagesUntil();
+    }
+
+private:
+    std::shared_ptr<FormattedPageCache> pagesOf(const DSDataSourceBase& source) const {
+        return PagedDocument::of(source).findViewFormatInfo(source, &parameters_);
+    }
+
+    DSReportParameters& parameters_;
+};
+
+MessageBoxButton askRefreshBeforeSave(bool isUpToDate, bool isIncomplete) {
+    if (isIncomplete) return MessageBoxButton::yes;
+    if (isUpToDate) return MessageBoxButton::no;
+    return messageBoxFromIds(refreshCaption, refreshQuestion,
+                             messageBoxStyle::yesNoCancel | messageBoxStyle::question);
+}
+
+}  // namespace
+
+void RunningDocument::broadcastSaveState(bool complete) {
+    CZChangeData state(complete);
+    notifyChange(nullptr, static_cast<DWORD>(ReportChange::saveState), &state);
+}
+
+ErrorNumber RunningDocument::prepareDataSourcesForSave() {
+    for (DataDocument* document : allDocuments()) {
+        if (ErrorNumber error = document->dataSourceManager().checkForSavedDataChanges(true)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber RunningDocument::refreshPooledParameters(bool& allDone, bool& processed, bool really) {
+    // Running a report may add to the pool, and end what isn't in use.
+    std::vector<ParametersUse> runs;
+    for (const auto& handle : getSharedObjectPool().handles()) runs.emplace_back(handle.get());
+    allDone = processed = !runs.empty();
+
+    parameterRefreshRunning_ = true;
+    const ErrorNumber error = guarded([&]() -> ErrorNumber {
+        for (const ParametersUse& run : runs) {
+            if (!run || !run->getOwner()) continue;
+            PooledRunView view(run->parameters());
+            bool runProcessed = false;
+            if (ErrorNumber failure = run->getOwner()->dataSourceManager().prepareDataForParameters(
+                    view, allDone, runProcessed, processed, really))
+                return failure;
+            processed = processed && runProcessed;
+            if (!allDone) break;
+        }
+        return errors::none;
+    });
+    parameterRefreshRunning_ = false;
+    if (error || !allDone || !processed) return error;
+
+    dataSourceManager().releaseUnreachableDataSources();
+    dataSourceManager().releaseUnusedDataSources();
+    dataSourceManager().releaseIdleDataSources();
+    dataSourceManager().markChanged(true);
+    return errors::none;
+}
+
+ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
+    isWhole = false;
+    // A check that fails only keeps the data out of the file; it can't call the save off.
+    if (prepareDataSourcesForSave() || dataSourceManager().dataSourceCount() == 0 ||
+        getSharedObjectPool().empty())
+        return errors::none;
+    bool allDone = false;
+    bool processed = false;
+    if (refreshPooledParameters(allDone, processed, false)) return errors::none;
+
+    // What has all been prepared before needs no question.
+    const MessageBoxButton answer = dataSourceManager().allChanged(true)
+                                        ? MessageBoxButton::yes
+                                        : askRefreshBeforeSave(allDone && processed, isIncomplete);
+    if (answer == MessageBoxButton::cancel) return errors::userCancelled;
+    if (answer == MessageBoxButton::yes) {
+        if (ErrorNumber error = refreshPooledParameters(allDone, processed, true)) return error;
+    }
+    isWhole = allDone && processed;
+    return errors::none;
+}
+
+bool RunningDocument::checkSavedDataBeforeSave() {
+    if (!getSaveDataWithReport()) return true;
+    const bool isIncomplete = hasIncompleteDataSource();
+    if (isIncomplete) broadcastSaveState(false);
+    bool isWhole = false;
+    const ErrorNumber error = completeData(isIncomplete, isWhole);
+    if (isIncomplete) broadcastSaveState(true);
+    leavesOutData_ = !isWhole;
+    return error != errors::userCancelled;
+}
+
+}  // namespace varnock

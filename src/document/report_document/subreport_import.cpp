@@ -1,0 +1,129 @@
+// Subreports that are read from report files of their own, and read again when those have changed.
+#include "document/report_document/link_selection.h"
+#include "document/report_document/running_document.h"
+#include "foundation/errors/error_chain.h"
+#include "model/objects/subreport_object.h"
+#include "model/report/report_definition.h"
+#include "records/parameters/shared_object_pool.h"
+
+namespace varnock {
+
+namespace {
+
+// Takes a subdocument out of the report again, unless it is kept.
+class TentativeSubreport {
+public:
+    explicit TentativeSubreport(CZDoc& main) : main_(main) {}
+    ~TentativeSubreport() {
+        if (document) main_.deleteSubdocument(document);
+    }
+    TentativeSubreport(const TentativeSubreport&) = delete;
+    TentativeSubreport& operator=(const TentativeSubreport&) = delete;
+
+    RunningDocument* keep() noexcept { return std::exchange(document, nullptr); }
+
+    RunningDocument* document = nullptr;
+
+private:
+    CZDoc& main_;
+};
+
+}  // namespace
+
+ErrorNumber RunningDocument::loadImportedSubreport(TextView path, RunningDocument*& subreport) {
+    if (isSubreport() || !reportDefinition()) return setError(errors::notSupported);
+    subreport = static_cast<RunningDocument*>(createSubdocument());
+    if (!subreport) return setErrorWithCause(errors::memoryFull, getCurrentError());
+    // Loading gives the whole report the options of the file. That file is only read, and its data is of no
+    // use with other parameters.
+    const bool savesData = getSaveDataWithReport();
+    const bool savesSummaries = getSaveSummariesWithReport();
+    const ErrorNumber error = subreport->openDocument(path, AccessMode::withoutSavedData, false);
+    setSaveDataWithReport(savesData);
+    setSaveSummariesWithReport(savesSummaries);
+    return error ? setError(errors::fileFailed, error) : errors::none;
+}
+
+ErrorNumber RunningDocument::adoptImportedSubreport(RunningDocument& subreport) {
+    leavesOutData_ = true;
+    const ErrorNumber error = subreport.moveIntoParent();
+    leavesOutData_ = false;
+    if (error) return setError(errors::sharingViolation, error);
+    return subreport.reportDefinition()->convertPageAreaToReportArea();
+}
+
+ErrorNumber RunningDocument::importSubreport(TextView path, RunningDocument*& subreport) {
+    subreport = nullptr;
+    TentativeSubreport imported(*this);
+    if (ErrorNumber error = loadImportedSubreport(path, imported.document)) return error;
+    RDImportSource source{CString(path)};
+    source.setFromFile(path);
+    source.setDateFromDocument(*imported.document);
+    if (ErrorNumber error = adoptImportedSubreport(*imported.document)) return error;
+    imported.document->importSource = std::move(source);
+    subreport = imported.keep();
+    return errors::none;
+}
+
+void RunningDocument::reimportSubreports() {
+    const std::vector<RDSubreportObject*> objects = reportDefinition()->subreports();
+    for (RDSubreportObject* object : objects) {
+        const auto* subreport = static_cast<RunningDocument*>(object->getSubreportDocument());
+        if (!subreport || !subreport->needsReimport(false)) continue;
+        const bool wasModified = isModified();
+        Reimport outcome;
+        // The report opens all the same, with the subreport that it has.
+        if (ErrorNumber error = reimportSubreport(*object, false, outcome)) reportError(error);
+        if (!outcome.imported && !wasModified) setModified(false, false);
+    }
+}
+
+ErrorNumber RunningDocument::reimportSubreport(RDSubreportObject& object, bool force, Reimport& outcome) {
+    outcome = {};
+    auto* old = static_cast<RunningDocument*>(object.getSubreportDocument());
+    if (!old) return setError(errors::notSupported);
+    RDImportSource source = old->importSource;
+    TentativeSubreport imported(*this);
+    if (ErrorNumber error = loadImportedSubreport(source.path, imported.document)) return error;
+    RunningDocument& fresh = *imported.document;
+    if (!force && !source.isImportTimeDifferent(fresh.modificationDay(), fresh.modificationTime()))
+        return errors::none;
+    if (!source.isRepositoryPath()) source.setFromFile(source.path);
+    source.setDateFromDocument(fresh);
+    if (ErrorNumber error = adoptImportedSubreport(fresh)) return error;
+
+    std::unique_ptr<RDSubreportPromptingVarLinkObject> links;
+    bool changedLinks = false;
+    if (object.links()) {
+        if (ErrorNumber error =
+                relinkImportedSubreport(*object.links(), *fresh.reportDefinition(), links, changedLinks))
+            return error;
+    }
+
+    // Nothing can fail any more.
+    subreportReplaced(object);
+    discardViewFormatInfos();
+    forgetRunsOf(*old);
+    object.setSubreportNumber(imported.keep()->subdocumentNumber());
+    object.setLinks(std::move(links));
+    fresh.reportName = old->reportName;
+    fresh.importSource = std::move(source);
+    deleteSubdocument(old);
+    object.refreshLayout();
+    fresh.setModified(true, false);
+    subreportReplaced(object);
+    outcome = {.imported = true, .changedLinks = changedLinks};
+    return errors::none;
+}
+
+void RunningDocument::forgetRunsOf(const RunningDocument& subreport) {
+    std::vector<const DSReportParametersRef*> stale;
+    for (const auto& run : getSharedObjectPool().handles()) {
+        if (run->getOwner() == &subreport ||
+            (run->hasSelection() && run->parameters().findParameterSet(&subreport)))
+            stale.push_back(run.get());
+    }
+    for (const DSReportParametersRef* run : stale) releaseSharedObject(run);
+}
+
+}  // namespace varnock

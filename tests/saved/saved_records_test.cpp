@@ -1,0 +1,137 @@
+#include "sample_rows.h"
+#include "saved/batches/compaction.h"
+#include "support/file_size_limit.h"
+
+namespace varnock {
+
+TEST(Compaction, KeepsTheLongestTextOfEachSlotAndTellsFilesHowItMovedTheRest) {
+    constexpr DWORD size = 24;
+    const TextSlot slots[] = {{2, 8}, {12, 10}};
+    const std::vector<BYTE> records = {1, 0, 'a', 0, 0,   0, 9, 9, 9, 9, 7,   7, 0,   0, 9, 9,
+                                       9, 9, 9,   9, 9,   9, 5, 5, 2, 0, 'a', 0, 'b', 0, 0, 0,
+                                       9, 9, 8,   8, 'c', 0, 0, 0, 9, 9, 9,   9, 9,   9, 6, 6};
+    const CompactionPlan plan = CompactionPlan::planCompaction(records, size, slots);
+    EXPECT_EQ(plan.moves(), (std::vector<DWORD>{10, 14, 8, 20, 2, 14}));
+
+    CompactionPlan loaded(size);
+    ASSERT_TRUE(loaded.assignMoves(plan.moves()));
+    std::vector<BYTE> stored(16);
+    std::vector<BYTE> full(size, 0xEE);
+    ASSERT_EQ(loaded.storedSize(), stored.size());
+    plan.compactRecord(&records[size], stored.data());
+    loaded.expandRecord(stored.data(), full.data());
+    EXPECT_EQ(full, (std::vector<BYTE>{2,   0, 'a', 0, 'b', 0, 0, 0, 0, 0, 8, 8,
+                                       'c', 0, 0,   0, 0,   0, 0, 0, 0, 0, 6, 6}));
+
+    const std::vector<DWORD> unsound[] = {{10, 14},   {10, 15, 8},           {8, 16, 10},
+                                          {24, 0, 0}, {10, 14, 8, 20, 2, 4}, {0xFFFFFFFF, 25, 1}};
+    for (const std::vector<DWORD>& moves : unsound) EXPECT_FALSE(loaded.assignMoves(moves)) << moves[0];
+}
+
+TEST(SavedRecords, ComeBackInTheOrderOfTheirKeysAndOtherwiseOfTheirArrival) {
+    // No batch, one that stays in memory, one that is just full, and many.
+    for (const DWORD count : {0u, 1u, 40u, 503u, 504u, 5000u}) {
+        const auto document = SavingReport::create();
+        EXPECT_TRUE(document->shows(fillSorted(*document, count))) << count;
+    }
+}
+
+TEST(SavedRecords, CanBeReadWhileMoreAreAdded) {
+    const auto document = SavingReport::create();
+    const std::vector<SavedRow> rows = sampleRows(3000);
+    DSRecordValueBuffer written(document->layout);
+    DSRecordValueBuffer read(document->layout);
+    for (DWORD number = 0; number < rows.size(); ++number) {
+        document->put(rows[number], written);
+        ASSERT_EQ(document->records->addRecord(written), errors::none);
+        for (const DWORD wanted : {number, number - number / 8, number / 2}) {
+            read.forgetRecord();
+            ASSERT_EQ(document->view.readRecord(wanted, read, {.memos = true}), errors::none);
+            ASSERT_TRUE(document->take(read) == rows[wanted]) << wanted;
+        }
+    }
+    EXPECT_EQ(document->records->fetchRecord(3000, read), savedErrors::readingRecord);
+}
+
+TEST(SavedRecords, ABatchThatIsBeingSortedIsReadInItsFinalOrder) {
+    const auto document = SavingReport::create();
+    document->sortBy(document->keysOf({{SavingReport::amount, QVSortDirection::descending}}));
+    DSRecordValueBuffer record(document->layout);
+    for (DWORD number = 0; number < 1600; ++number) {
+        document->put({.region = {}, .city = {}, .amount = number, .notes = {}, .label = {}}, record);
+        ASSERT_EQ(document->records->addRecord(record), errors::none);
+        const BatchPlace newest = document->records->locateRecord(number);
+        if (newest.index > 2) continue;
+        // The first records of the open batch, and of the one that has just gone to the thread.
+        for (WORD back = 0; back <= std::min<WORD>(newest.batch, 1); ++back) {
+            record.forgetRecord();
+            ASSERT_EQ(document->records->fetchRecordAt({static_cast<WORD>(newest.batch - back), 0}, record),
+                      errors::none);
+            EXPECT_EQ(document->take(record).amount, back == 0 ? number : number - newest.index - 1);
+        }
+    }
+}
+
+TEST(SavedRecords, GetNewFormulaValuesWithoutLosingTheirOrder) {
+    const auto document = SavingReport::create();
+    std::vector<SavedRow> rows = fillSorted(*document, 2500);
+    document->records->resetFormulaLayout(document->layout);
+    DSRecordValueBuffer record(document->layout);
+    for (DWORD number = 0; number < rows.size(); ++number) {
+        record.beginRecord();
+        ASSERT_EQ(document->records->fetchRecord(number, record, {.formula = false}), errors::none);
+        record.storeText(document->place(SavingReport::label), document->take(record).city + u"!");
+        ASSERT_EQ(document->records->appendFormulaRecord(record), errors::none);
+    }
+    EXPECT_EQ(document->records->appendFormulaRecord(record), savedErrors::appendingFormulas);
+    ASSERT_EQ(document->records->finishFormulaWriting(), errors::none);
+    for (SavedRow& row : rows) row.label = row.city + u"!";
+    EXPECT_TRUE(document->shows(rows));
+}
+
+TEST(SavedRecords, WhatTheThreadCouldNotWriteIsTriedAgainAtTheEnd) {
+    std::vector<SavedRow> rows(
+        4000, {.region = CString(u"A region"), .city = {}, .amount = {}, .notes = {}, .label = {}});
+    for (std::size_t number = 0; number < rows.size(); ++number) rows[number].amount = number;
+    const auto document = SavingReport::create(false);
+    {
+        const FileSizeLimit fullDisk(20000);
+        EXPECT_EQ(document->fill(rows), savedErrors::finishing);
+    }
+    EXPECT_EQ(document->records->finishWriting(), errors::none);
+    EXPECT_TRUE(document->shows(rows));
+}
+
+TEST(DataView, KeepsLongValuesWithTheirRecordsThroughSelectingAndSortingAnew) {
+    for (const DWORD count : {300u, 5000u}) {
+        const auto document = SavingReport::create();
+        std::vector<SavedRow> rows = fillSorted(*document, count);
+        selectCheaperThan(60000, *document, rows);
+        EXPECT_TRUE(document->shows(rows));
+
+        rows = sortAgainByAmount(*document);
+        std::vector<SavedRow> fewer = rows;
+        selectCheaperThan(9000, *document, fewer);
+        EXPECT_TRUE(document->shows(fewer));
+        document->view.clearRecordFilter();
+        EXPECT_TRUE(document->shows(rows));
+    }
+}
+
+TEST(DataView, SelectsAmongRecordsInTheirOrderOfArrival) {
+    const auto document = SavingReport::create();
+    std::vector<SavedRow> rows = sampleRows(3000);
+    ASSERT_EQ(document->fill(rows), errors::none);
+    selectCheaperThan(2000, *document, rows);
+    EXPECT_TRUE(document->view.isInStoredOrder());
+    EXPECT_TRUE(document->shows(rows));
+
+    DWORD first = 0;
+    ASSERT_EQ(document->view.mapViewPosition(0, first), errors::none);
+    document->view.deselectRecordAt(document->view.findBlockForPosition(first));
+    rows.erase(rows.begin());
+    EXPECT_TRUE(document->shows(rows));
+    EXPECT_EQ(document->view.mapViewPosition(static_cast<DWORD>(rows.size()), first), savedErrors::locating);
+}
+
+}  // namespace varnock
