@@ -17,9 +17,9 @@ QVSortDirection upOrDown(host::QVSortDirection direction) {
 }
 
 // Groups are put in the order of their summaries only.
-RDFieldDefinition& fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool sortsRecords) {
-    auto& field = existing(modelObjectOf<RDFieldDefinition>(given, report.document()), E_INVALIDARG);
-    require(sortsRecords || field.getKind() == FieldKind::summary, refusal::invalidSummaryField);
+FieldReference fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool sortsRecords) {
+    FieldReference field = requireField(report, given);
+    require(sortsRecords || field->getKind() == FieldKind::summary, refusal::invalidSummaryField);
     return field;
 }
 
@@ -41,7 +41,7 @@ struct SortFieldMembers {
         RDReportDefinition& report = changeableReportOf(sort);
         const bool sortsRecords = std::ranges::any_of(report.recordSortFields(),
                                                       [&](const auto& one) { return one.get() == &sort; });
-        sort.setField(&fieldToSortBy(report, field, sortsRecords));
+        sort.setField(fieldToSortBy(report, field, sortsRecords).get());
         report.reportChanged(ReportChange::sortFields);
     }
 };
@@ -65,7 +65,8 @@ struct SortFieldsMembers : ReportCollectionMembers {
     static void Add(SortFieldList& list, IDispatch* field, host::QVSortDirection direction) {
         RDReportDefinition& report = changeable(*list.subject());
         const QVSortDirection order = upOrDown(direction);
-        auto sort = std::make_unique<RDSortField>(&fieldToSortBy(report, field, list.sortsRecords), order);
+        auto sort =
+            std::make_unique<RDSortField>(fieldToSortBy(report, field, list.sortsRecords).get(), order);
         const auto end = narrowed<WORD>(Count(list));
         list.sortsRecords ? report.setRecordSortField(end, std::move(sort))
                           : report.setGroupSortField(end, std::move(sort));

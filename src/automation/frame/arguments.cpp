@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fields/definitions/summary_field.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
 #include "foundation/dates/day_numbers.h"
@@ -102,10 +103,23 @@ bool isMemberOf(const EnumerationDescription& enumeration, LONG value) noexcept 
                                [=](const auto& member) { return member.value == value; });
 }
 
+namespace {
+
+FieldReference fieldBehind(RDReportDefinition& report, IUnknown* object) {
+    RDFieldDefinition* field = modelObjectOf<RDFieldDefinition>(object, report.document());
+    const auto* const summary = objectCast<RDSummaryFieldDefinition>(field);
+    RDFieldManager& fields = *report.getFieldManager();
+    if (!summary || std::ranges::count(fields.getFields(FieldKind::summary), field) > 0)
+        return FieldReference(field, FieldClaim::observe);
+    // The parts of a percentage are shown to hosts without being fields of the report.
+    check(fields.getOrCreateSummaryField(summary->settings(), field));
+    return FieldReference(field, FieldClaim::hold);
+}
+
+}  // namespace
+
 FieldReference resolveFieldArgument(RDReportDefinition& report, const Argument& field) {
-    if (const auto object = field.find<IUnknown*>())
-        return FieldReference(modelObjectOf<RDFieldDefinition>(*object, report.document()),
-                              FieldClaim::observe);
+    if (const auto object = field.find<IUnknown*>()) return fieldBehind(report, *object);
     FieldReference named(FieldClaim::hold);
     const auto text = field.find<TextView>();
     // Why the text names no field is not the cause of what fails later.
@@ -117,6 +131,10 @@ FieldReference requireField(RDReportDefinition& report, const Argument& field, O
     FieldReference found = resolveFieldArgument(report, field);
     require(found.get() != nullptr, failure);
     return found;
+}
+
+FieldReference requireField(RDReportDefinition& report, IUnknown* field, Outcome failure) {
+    return requireField(report, Argument(Variant(field)), failure);
 }
 
 }  // namespace varnock

@@ -6,18 +6,13 @@
 #include <vector>
 
 #include "automation/frame/outcome.h"
+#include "database/engine/value_conversions.h"
 #include "fields/definitions/field_reference.h"
 #include "foundation/automation/object_proxy.h"
 
 namespace varnock {
 
 class RDReportDefinition;
-
-// A day number and the seconds since midnight. A time alone has day 0.
-struct DayAndTime {
-    LONG day;
-    LONG seconds;
-};
 
 // A host's VARIANT, for the time of the call. References are followed. It is read as
 //   LONG        from VT_I2 and VT_I4           TextView    from VT_BSTR
@@ -69,7 +64,7 @@ std::optional<DayAndTime> Argument::find() const;
 template <>
 std::optional<IUnknown*> Argument::find() const;
 
-// E_INVALIDARG outside the years that automation dates cover.
+// A time alone has day 0. E_INVALIDARG outside the years that automation dates cover.
 DayAndTime dayAndTimeOf(DATE date);
 
 template <class Narrow, class Wide>
@@ -104,5 +99,6 @@ FieldReference resolveFieldArgument(RDReportDefinition& report, const Argument& 
 // The same, and never empty.
 FieldReference requireField(RDReportDefinition& report, const Argument& field,
                             Outcome failure = E_INVALIDARG);
+FieldReference requireField(RDReportDefinition& report, IUnknown* field, Outcome failure = E_INVALIDARG);
 
 }  // namespace varnock

@@ -15,4 +15,8 @@ RDReportDefinition& changeableReportOf(const CZObjectWithProxy& model) {
     return changeable(reportOf(model));
 }
 
+CountedPtr<CZProxy> heldProxyOf(CZObjectWithProxy& model) {
+    return &existing(model.getProxy(), E_OUTOFMEMORY);
+}
+
 }  // namespace varnock

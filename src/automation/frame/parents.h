@@ -11,6 +11,8 @@ RDReportDefinition& reportOf(const CZObjectWithProxy& model);
 // The same report; E_ACCESSDENIED while a job runs it.
 RDReportDefinition& changeable(RDReportDefinition& report);
 RDReportDefinition& changeableReportOf(const CZObjectWithProxy& model);
+// Taken before an announcement, it is there afterwards, whatever has become of its object.
+CountedPtr<CZProxy> heldProxyOf(CZObjectWithProxy& model);
 
 // A report as a whole.
 class OfReport {
@@ -28,7 +30,7 @@ private:
 template <class Model>
 class OfModel {
 public:
-    OfModel(Model& model) : proxy_(&existing(model.getProxy(), E_OUTOFMEMORY)) {}
+    OfModel(Model& model) : proxy_(heldProxyOf(model)) {}
 
     OwnerDocument* document() const noexcept { return proxy_->getOwnerDocument(); }
     Model* subject() const noexcept { return static_cast<Model*>(proxy_->getModelObject()); }

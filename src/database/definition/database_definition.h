@@ -119,6 +119,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     void removeLinksOfTable(const QETableRef& table);
     void removeLinksBetween(const QETableRef& a, const QETableRef& b);
     void clearLinks() noexcept { links_.clear(); }
+    void setLinks(std::vector<QELink> links) { links_ = std::move(links); }
     ErrorNumber getLinkOptions(LinkOptions& options) const;
 
     // --- The report's fields (report_fields.cpp).

@@ -84,6 +84,11 @@ void CZDoc::setModified(bool modified, bool keepStamp) {
     if (parent_) parent_->setModified(true, keepStamp);
 }
 
+void CZDoc::noteUnsavedChange() noexcept {
+    setModifiedFlag(true);
+    if (parent_) parent_->noteUnsavedChange();
+}
+
 bool CZDoc::anyModified() const noexcept {
     return isModified() || std::ranges::any_of(subdocuments_, &CZDoc::anyModified);
 }

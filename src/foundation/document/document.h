@@ -122,6 +122,8 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     // --- Changes.
     // Marks the parent too. Notes the day and time unless the old ones are to be kept.
     virtual void setModified(bool modified, bool keepStamp);
+    // Only that it and the documents around it are to be saved: nothing that was made of them is out of date.
+    void noteUnsavedChange() noexcept;
     LONG modificationDay() const noexcept { return modificationDay_; }
     LONG modificationTime() const noexcept { return modificationTime_; }
     // This document or a subdocument at any depth.

@@ -1,0 +1,165 @@
+// New objects that show fields.
+#include "automation/areas/adding_objects.h"
+#include "automation/fields/field_values.h"
+#include "automation/fields/summary_request.h"
+#include "automation/frame/changes.h"
+#include "automation/frame/parents.h"
+#include "fields/definitions/formula_field.h"
+#include "fields/definitions/summary_field.h"
+#include "fields/formats/default_formats.h"
+#include "fields/values/value_formatter.h"
+#include "model/objects/blob_field_object.h"
+#include "model/objects/field_object.h"
+#include "model/objects/section_summary.h"
+#include "model/settings/new_object_defaults.h"
+#include "platform/text/numbered_name.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG usualFieldWidth = 1440;
+
+// With the formats that new objects have for values of the field's type.
+std::unique_ptr<RDFieldObject> makeFieldObject(RDSection& section, RDFieldDefinition& field) {
+    const LONG fontKind =
+        field.getKind() == FieldKind::groupName ? object_font::groupNameField : object_font::field;
+    LogicalFont& font =
+        existing(getDefaultObjectFont(*reportOf(section).getFontCache(), fontKind), E_OUTOFMEMORY);
+    const ValueType type = field.valueType();
+    const FieldObjectFormats formats{getNewObjectDefaults().getObjectFormat(type),
+                                     getNewObjectDefaults().getBorderFormat(type),
+                                     getDefaultFieldFormats().getFormat(type)};
+    require(formats.object && formats.border && formats.field, refusal::invalidValueType);
+    auto object = std::make_unique<RDFieldObject>(&section, &field, &font, 0, formats);
+    const auto* const summary = objectCast<RDSummaryFieldDefinition>(&field);
+    if (summary && summary->isAnyPercentage()) applyPercentageFormat(object->fieldFormatToChange(), true);
+    return object;
+}
+
+// Of a usual value of that many bytes, in the object's font.
+SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
+    constexpr LONG usualHeight = 200;
+    LogicalFont& font = *object.getFontColour()->font;
+    CZDrawContext& context = existing(reportOf(object).getPrinter(), E_OUTOFMEMORY).getDrawContext();
+    ValueBox box;
+    box.fontColour = object.getFontColour();
+    ValueFormatter formatter;
+    const bool isMeasured = context.selectFont(&font) && !formatter.formatSampleValue(type, length, box);
+    const LONG width = isMeasured ? context.getTextExtent(formatter.getFormattedText()).cx : 0;
+    return {width > 0 ? width : usualFieldWidth, font.height() > 0 ? font.height() : usualHeight};
+}
+
+AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POINT place) {
+    constexpr DWORD longestTextSample = 41;
+    constexpr DWORD memoSample = 21;
+    // Values that are known before any record may be longer than their sample.
+    constexpr double earlyFieldRoom = 1.35f;
+
+    // Where a section has no totals of its own, the summary stays that of its group.
+    RDFieldDefinition* shown = &given;
+    if (section.isReportOrGroupSection()) check(findSummaryForSection(&given, section, shown));
+    // A formula knows its type once it is in use.
+    const FieldReference field(shown);
+    const ValueType type = existing(field.get()).valueType();
+
+    std::unique_ptr<RDFieldObject> object = makeFieldObject(section, *field.get());
+    SIZE size = isMemoType(type)
+                    ? measureSample(*object, ValueType::string, memoSample)
+                    : measureSample(*object, type, std::min(field->valueLength(), longestTextSample));
+    if (field->isEvaluatedBeforeReading()) size.cx = static_cast<LONG>(size.cx * earlyFieldRoom);
+    return placeObject(std::move(object), place, size);
+}
+
+struct UnboundKind {
+    ValueType type;
+    const char16_t* word;
+    const char16_t* constant;
+};
+constexpr UnboundKind unboundKinds[] = {{ValueType::number, u"Number", u"0.0"},
+                                        {ValueType::currency, u"Currency", u"$0.0"},
+                                        {ValueType::boolean, u"Boolean", u"True"},
+                                        {ValueType::date, u"Date", u"Date(0, 0, 0)"},
+                                        {ValueType::time, u"Time", u"Time(0, 0, 0)"},
+                                        {ValueType::string, u"String", u"Space(10)"},
+                                        {ValueType::dateTime, u"DateTime", u"DateTime(0, 0, 0, 0, 0, 0)"}};
+
+// One that neither an object nor a formula has.
+CString freeUnboundName(const RDReportDefinition& report, const UnboundKind& kind) {
+    constexpr DWORD firstUntried = 16000;
+    for (DWORD number = 1; number < firstUntried; ++number) {
+        CString name = numberedName(CString(u"Unbound") + kind.word, number);
+        if (!report.document()->findNamedObject(name) &&
+            !report.getFieldManager()->findFormulaFieldByName(name))
+            return name;
+    }
+    refuse(E_OUTOFMEMORY);
+}
+
+}  // namespace
+
+AddedObject AddingMembers::AddFieldObject(RDSection& section, Argument given, LONG left, LONG top) {
+    requireDesign(section);
+    const FieldReference field = requireField(reportOf(section), given);
+    require(!isBlobType(field->valueType()), refusal::invalidValueType);
+    return createFieldObject(section, *field.get(), {left, top});
+}
+
+AddedObject AddingMembers::AddBlobFieldObject(RDSection& section, Argument given, LONG left, LONG top) {
+    requireDesign(section);
+    const FieldReference field = requireField(reportOf(section), given);
+    require(isBlobType(field->valueType()), refusal::invalidValueType);
+    // NOT_BUILT: the size of the first picture among the report's records.
+    return placeObject(std::make_unique<RDBlobFieldObject>(&section, field.get()), {left, top},
+                       {usualFieldWidth, usualFieldWidth});
+}
+
+AddedObject AddingMembers::AddSpecialVarFieldObject(RDSection& section, host::QVSpecialVarType type,
+                                                    LONG left, LONG top) {
+    requireDesign(section);
+    requireMember(type);
+    const POINT place{soundLength(left), soundLength(top)};
+    RDFieldDefinition* field = nullptr;
+    check(reportOf(section).getFieldManager()->getOrCreateSpecialVarField(static_cast<QVSpecialVarType>(type),
+                                                                          field));
+    return createFieldObject(section, *field, place);
+}
+
+AddedObject AddingMembers::AddSummaryFieldObject(RDSection& section, Argument field, host::QVSummaryType type,
+                                                 LONG left, LONG top, Argument secondFieldOrFactor) {
+    requireDesign(section);
+    require(section.isReportOrGroupSection(), refusal::invalidSection);
+    const POINT place{soundLength(left), soundLength(top)};
+    RDSummaryFieldDefinition& summary =
+        findOrCreateSummary(*section.getAreaPair(), field, type, secondFieldOrFactor);
+    if (RDFieldObject* shown = section.findFieldObject(summary)) return heldProxyOf(*shown);
+    return createFieldObject(section, summary, place);
+}
+
+AddedObject AddingMembers::AddUnboundFieldObject(RDSection& section, host::QVFieldValueType given, LONG left,
+                                                 LONG top) {
+    constexpr DWORD textSample = 11;
+    requireDesign(section);
+    const auto* const kind =
+        std::ranges::find(unboundKinds, automationToFieldValueType(given), &UnboundKind::type);
+    require(kind != std::end(unboundKinds));
+    const POINT place{soundLength(left), soundLength(top)};
+    RDReportDefinition& report = reportOf(section);
+    const CString name = freeUnboundName(report, *kind);
+
+    RDFormulaFieldDefinition* formula = nullptr;
+    check(report.getFieldManager()->createFormulaField(name, formula));
+    formula->setFormulaText(CString(u"WhileReadingRecords; \n") + kind->constant, QVFormulaSyntax::varnock);
+    check(formula->compile());
+    const ObservedPtr<RDSection> living(&section);
+    const FieldReference field(formula, FieldClaim::observe);
+    announce(*report.document(), ReportChange::formulaAdded);
+    require(living && field, E_POINTER);
+
+    std::unique_ptr<RDFieldObject> object = makeFieldObject(section, *formula);
+    require(object->setName(name), refusal::invalidName);
+    const SIZE size = measureSample(*object, kind->type, textSample);
+    return placeObject(std::move(object), place, size);
+}
+
+}  // namespace varnock

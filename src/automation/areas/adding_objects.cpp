@@ -1,0 +1,168 @@
+#include "automation/areas/adding_objects.h"
+
+#include "automation/areas/section_references.h"
+#include "automation/frame/changes.h"
+#include "automation/frame/parents.h"
+#include "automation/objects/report_objects.h"
+#include "document/report_document/running_document.h"
+#include "model/objects/drawing_object.h"
+#include "model/objects/ole_object.h"
+#include "model/objects/subreport_object.h"
+#include "model/settings/new_object_defaults.h"
+#include "model/text/text_object.h"
+
+namespace varnock {
+
+namespace {
+
+// With the start left of the end and above it, as a report's file would give it back.
+DrawingShape orderedShape(RDSection& section, const RECT& given, const Argument& endSection) {
+    requireDesign(section);
+    const RDReportDefinition& report = reportOf(section);
+    DrawingShape shape{
+        .start = {soundLength(given.left), soundLength(given.top)},
+        .endSection = endSection.isGiven() ? &resolveSectionArgument(report, endSection) : &section,
+        .end = {soundLength(given.right), soundLength(given.bottom)}};
+    if (report.findSection(*shape.endSection) < report.findSection(section)) refuse(E_INVALIDARG);
+    if (shape.endSection == &section && shape.end.y < shape.start.y) std::swap(shape.start.y, shape.end.y);
+    return shape;
+}
+
+template <class Drawing>
+AddedObject placeDrawing(RDSection& section, DrawingShape shape) {
+    if (shape.end.x < shape.start.x) std::swap(shape.start.x, shape.end.x);
+    const ObservedPtr<RDSection> last(shape.endSection);
+    AddedObject added = placeObject(std::make_unique<Drawing>(&section, shape), shape.start,
+                                    {shape.end.x - shape.start.x, std::abs(shape.end.y - shape.start.y)});
+    if (last) fitSection(*last.get());
+    return added;
+}
+
+// Subreports have none of their own.
+RunningDocument& mainDocumentFor(RDSection& section, POINT place) {
+    requireDesign(section);
+    soundLength(place.x);
+    soundLength(place.y);
+    RDReportDocument& document = documentOf(section);
+    return existing(document.isSubreport() ? nullptr : objectCast<RunningDocument>(&document),
+                    refusal::notSupported);
+}
+
+// The subdocument goes again when it gets no object.
+AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POINT place) {
+    constexpr SIZE usualSize{8640, 720};
+    RDReportDefinition& report = reportOf(section);
+    std::unique_ptr<RDSubreportObject> object;
+    try {
+        LogicalFont& font =
+            existing(getDefaultObjectFont(*report.getFontCache(), object_font::field), E_OUTOFMEMORY);
+        object = std::make_unique<RDSubreportObject>(&section, &font, 0, subreport.subdocumentNumber());
+    } catch (...) {
+        report.document()->deleteSubdocument(&subreport);
+        throw;
+    }
+    object->ensureLinks();
+    object->borderToChange().setAllLineStyles(QVLineStyle::single);
+    LONG width = 0;
+    for (const RDSection* inner : subreport.reportDefinition()->sections())
+        width = std::max(width, inner->getObjectsRight());
+    return placeObject(std::move(object), place, {width > 0 ? width : usualSize.cx, usualSize.cy});
+}
+
+RDReportObject& objectToDelete(RDSection& section, const Argument& given) {
+    if (const auto position = given.find<LONG>())
+        return *section.objects()[placeOf(*position, section.objects().size())];
+    if (const auto name = given.find<TextView>())
+        return existing(findObjectByName(section, *name), E_INVALIDARG);
+    auto* const object =
+        modelObjectOf<RDReportObject>(given.as<IUnknown*>(E_INVALIDARG), section.getDocument());
+    require(object && section.findObject(*object) >= 0);
+    return *object;
+}
+
+RDReportObject* findFieldHeading(const RDSection& section, const RDReportObject& object) {
+    const RDFieldDefinition* const field = object.getFieldDefinition();
+    const RDSection* const pageHeader = reportOf(section).getSection(AreaPairKind::page, 0, 0, true);
+    if (!field || !pageHeader || section.code().kind != AreaPairKind::details) return nullptr;
+    const CString name = field->getShortName();
+    for (const auto& other : pageHeader->objects()) {
+        const auto* const text = objectCast<RDTextObject>(other.get());
+        if (text && text->getText() == name) return other.get();
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+AddedObject placeObject(std::unique_ptr<RDReportObject> object, POINT place, SIZE size) {
+    const ObservedPtr<RDSection> section(object->getSection());
+    require(section->objects().size() < INT16_MAX, E_OUTOFMEMORY);
+    const RECT rect{soundLength(place.x), soundLength(place.y), place.x + soundLength(size.cx),
+                    place.y + soundLength(size.cy)};
+    const AddedObject added = heldProxyOf(*object);
+    reportOf(*section.get()).insertObject(std::move(object), *section.get(), rect);
+    if (section) fitSection(*section.get());
+    return added;
+}
+
+AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG left, LONG top,
+                                         Argument formatText) {
+    requireDesign(section);
+    formatText.valueOr(false, E_INVALIDARG);
+    const RDReportDefinition& report = reportOf(section);
+    LogicalFont& font =
+        existing(getDefaultObjectFont(*report.getFontCache(), object_font::text), E_OUTOFMEMORY);
+    CZDrawContext& context = existing(report.getPrinter(), E_OUTOFMEMORY).getDrawContext();
+    context.selectFont(&font);
+    return placeObject(std::make_unique<RDTextObject>(&section, text, &font, 0), {left, top},
+                       {context.getTextExtent(text).cx, font.height()});
+}
+
+AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
+                                         Argument endSection) {
+    DrawingShape shape = orderedShape(section, {left, top, right, bottom}, endSection);
+    // What is not horizontal is vertical.
+    if (shape.endSection != &section || shape.start.y != shape.end.y) shape.end.x = shape.start.x;
+    return placeDrawing<RDLineObject>(section, shape);
+}
+
+AddedObject AddingMembers::AddBoxObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
+                                        Argument endSection) {
+    return placeDrawing<RDBoxObject>(section, orderedShape(section, {left, top, right, bottom}, endSection));
+}
+
+AddedObject AddingMembers::AddPictureObject(RDSection& section, TextView path, LONG left, LONG top) {
+    constexpr SIZE usualSize{360, 360};
+    requireDesign(section);
+    auto item = std::make_unique<RDOleItem>(&documentOf(section));
+    check(item->createFromPictureFile(path));
+    SIZE size;
+    if (!item->getExtentInTwips(size)) size = usualSize;
+    return placeObject(std::make_unique<RDOleObject>(&section, std::move(item)), {left, top}, size);
+}
+
+AddedObject AddingMembers::AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top) {
+    RunningDocument& document = mainDocumentFor(section, {left, top});
+    require(!name.empty());
+    auto& subreport = static_cast<RDReportDocument&>(existing(document.createSubdocument(), E_OUTOFMEMORY));
+    subreport.reportName = name;
+    return placeSubreport(section, subreport, {left, top});
+}
+
+AddedObject AddingMembers::ImportSubreport(RDSection& section, TextView path, LONG left, LONG top) {
+    RunningDocument* subreport = nullptr;
+    require(!mainDocumentFor(section, {left, top}).importSubreport(path, subreport));
+    return placeSubreport(section, *subreport, {left, top});
+}
+
+void AddingMembers::DeleteObject(RDSection& section, Argument given) {
+    requireDesign(section);
+    RDReportDefinition& report = reportOf(section);
+    const ObservedPtr<RDReportObject> object(&objectToDelete(section, given));
+    dropPages(*report.document());
+    if (RDReportObject* heading = findFieldHeading(section, *object.get()))
+        report.deleteObject(*heading, false);
+    if (object) report.deleteObject(*object.get(), false);
+}
+
+}  // namespace varnock

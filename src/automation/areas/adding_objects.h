@@ -1,0 +1,48 @@
+// The members by which hosts put objects into a section and take them out. Each answers the new object's
+// proxy.
+#pragma once
+
+#include "automation/fields/field_enumerations_interfaces.h"
+#include "automation/frame/member_rows.h"
+
+namespace varnock {
+
+class RDReportObject;
+class RDSection;
+
+using AddedObject = CountedPtr<CZProxy>;
+
+// The object was made for the section, which grows to hold it.
+AddedObject placeObject(std::unique_ptr<RDReportObject> object, POINT place, SIZE size);
+
+struct AddingMembers {
+    // --- adding_fields.cpp
+    static AddedObject AddFieldObject(RDSection& section, Argument field, LONG left, LONG top);
+    static AddedObject AddBlobFieldObject(RDSection& section, Argument field, LONG left, LONG top);
+    static AddedObject AddSpecialVarFieldObject(RDSection& section, host::QVSpecialVarType type, LONG left,
+                                                LONG top);
+    static AddedObject AddSummaryFieldObject(RDSection& section, Argument field, host::QVSummaryType type,
+                                             LONG left, LONG top, Argument secondFieldOrFactor);
+    // With a formula of its own, to which hosts give its source later.
+    static AddedObject AddUnboundFieldObject(RDSection& section, host::QVFieldValueType type, LONG left,
+                                             LONG top);
+
+    // --- adding_objects.cpp
+    static AddedObject AddTextObject(RDSection& section, TextView text, LONG left, LONG top,
+                                     Argument formatText);
+    static AddedObject AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
+                                     Argument endSection);
+    static AddedObject AddBoxObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
+                                    Argument endSection);
+    static AddedObject AddPictureObject(RDSection& section, TextView path, LONG left, LONG top);
+    static constexpr NotBuilt AddCrossTabObject{};  // NOT_BUILT
+    static AddedObject AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top);
+    static AddedObject ImportSubreport(RDSection& section, TextView path, LONG left, LONG top);
+    // NOT_BUILT: charts.
+    static constexpr NotBuilt AddGraphObject{};
+
+    // A field of the details takes its heading with it.
+    static void DeleteObject(RDSection& section, Argument object);
+};
+
+}  // namespace varnock

@@ -1,0 +1,55 @@
+#include "automation/areas/format_event.h"
+
+#include "automation/areas/sections_faces.h"
+#include "automation/frame/automation_objects.h"
+#include "format/jobs/paged_document.h"
+#include "records/cursor/record_cursor.h"
+
+namespace varnock {
+
+namespace {
+
+// What the cursor of the event that runs says; no between events.
+struct FormattingFact {
+    bool operator()(RDReportDefinition& report) const {
+        require(report.document()->isProcessing(), E_ACCESSDENIED);
+        const auto* const document = objectCast<PagedDocument>(report.document());
+        const RecordCursor* const cursor = document ? document->currentFormattingInfo() : nullptr;
+        return cursor && (cursor->*fact)();
+    }
+
+    bool (RecordCursor::*fact)() const;
+};
+
+struct FormattingInfoMembers {
+    static constexpr FormattingFact IsRepeatedGroupHeader{&RecordCursor::isInRepeatedGroupHeader};
+    static constexpr FormattingFact IsStartOfGroup{&RecordCursor::startsGroups};
+    static constexpr FormattingFact IsEndOfGroup{&RecordCursor::endsGroups};
+};
+using CMFormattingInfo = Wrapper<OfReport, IFormattingInfoFace, FormattingInfoMembers>;
+
+SectionEventSource* eventSourceOf(const RDSection& section) noexcept {
+    return static_cast<SectionEventSource*>(section.existingProxy());
+}
+
+}  // namespace
+
+bool hasFormatSinks(const RDSection& section) noexcept {
+    const SectionEventSource* const source = eventSourceOf(section);
+    return source && source->hasSinks();
+}
+
+void fireFormatEvent(RDSection& section) {
+    if (hasFormatSinks(section)) eventSourceOf(section)->fireFormat();
+}
+
+SectionEventSource::SectionEventSource(RDSection& section)
+    : CZProxy(section), events_(*this, ISectionEvent::description) {}
+
+void SectionEventSource::fireFormat() {
+    // Kept from event to event, it would keep the report open.
+    const auto info = makeObject<CMFormattingInfo>(*static_cast<RDReportDocument*>(getOwnerDocument()));
+    events_.fire(ISectionEvent::format, {Variant(static_cast<IDispatch*>(info.get()))});
+}
+
+}  // namespace varnock

@@ -1,0 +1,242 @@
+#include "automation/areas/group_members.h"
+
+#include "automation/areas/group_conditions.h"
+#include "automation/fields/summary_fields_interfaces.h"
+#include "automation/frame/messages.h"
+#include "fields/definitions/summary_field.h"
+#include "model/groups/sort_field.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr Outcome noHierarchyField = Outcome::message(31438);
+
+const RDGroupOptions& groupOptionsOf(const RDArea& area) {
+    return groupOf(area).groupOptions();
+}
+
+template <class Change>
+void changeGroupOptions(RDArea& area, Change&& change, ReportChange told = ReportChange::areas) {
+    RDReportDocument& document = documentOf(area);
+    RDGroupAreaPair& group = groupToChange(area);
+    {
+        RDGroupOptions options(group.groupOptions());
+        change(options);
+        dropPages(document);
+        group.setGroupOptions(options);
+    }
+    announce(document, told);
+}
+
+// Which groups are shown, in the order of a summary.
+struct TopOrBottomN {
+    friend bool operator==(const TopOrBottomN&, const TopOrBottomN&) = default;
+
+    host::QVTopBottomNGroupSortOrder order = host::qvAllGroupsUnsorted;
+    LONG count = 0;
+    bool discardsOthers = false;
+    RDFieldDefinition* summary = nullptr;
+};
+
+bool sumsUpGroup(const RDFieldDefinition* field, const RDGroupAreaPair& group) {
+    const auto* const summary = objectCast<RDSummaryFieldDefinition>(field);
+    return summary && summary->areaPair() == &group;
+}
+
+TopOrBottomN readTopOrBottomN(const RDArea& area) {
+    const RDGroupAreaPair& group = groupOf(area);
+    const RDGroupOptions& options = group.groupOptions();
+    TopOrBottomN state{.discardsOthers = options.discardOtherGroups()};
+    for (const auto& sort : reportOf(area).groupSortFields()) {
+        if (!sumsUpGroup(sort->getField(), group)) continue;
+        state.count = options.topN();
+        if (state.count != 0) {
+            const bool isTop = sort->getSortDirection() == QVSortDirection::descending;
+            state.order = isTop ? host::qvTopNGroups : host::qvBottomNGroups;
+        } else {
+            state.order = options.hasLimit() ? host::qvUnknownGroupsSortOrder : host::qvAllGroupsSorted;
+        }
+        if (options.hasLimit()) state.summary = sort->getField();
+        break;
+    }
+    return state;
+}
+
+// None takes the group's sort fields away.
+void replaceGroupSortField(RDReportDefinition& report, const RDGroupAreaPair& group,
+                           std::unique_ptr<RDSortField> sort) {
+    for (auto place = static_cast<WORD>(report.groupSortFields().size()); place-- > 0;) {
+        const RDSortField* const old = report.getGroupSortField(place);
+        if (old && sumsUpGroup(old->getField(), group)) report.removeGroupSortField(place, false);
+    }
+    if (sort) report.setGroupSortField(static_cast<WORD>(report.groupSortFields().size()), std::move(sort));
+}
+
+HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {
+    RDGroupAreaPair& group = groupToChange(area);
+    require(wanted.order != host::qvUnknownGroupsSortOrder, E_NOTIMPL);
+    requireMember(wanted.order, refusal::invalidSortDirection);
+    const bool isLimited = wanted.order == host::qvTopNGroups || wanted.order == host::qvBottomNGroups;
+    if (wanted.order == host::qvAllGroupsSorted && !wanted.summary) return S_OK;
+
+    std::unique_ptr<RDSortField> sort;
+    if (wanted.order != host::qvAllGroupsUnsorted) {
+        std::vector<RDFieldDefinition*> summaries;
+        group.collectSummaryFields(summaries, false);
+        require(!summaries.empty(), refusal::invalidSummaryField);
+        const bool descends = isLimited ? wanted.order == host::qvTopNGroups
+                                        : group.groupOptions().sortDirection() == QVSortDirection::descending;
+        sort = std::make_unique<RDSortField>(
+            wanted.summary ? wanted.summary : summaries.front(),
+            descends ? QVSortDirection::descending : QVSortDirection::ascending);
+    }
+    const bool isSorted = sort != nullptr;
+    const auto count = static_cast<WORD>(isLimited ? std::max(wanted.count, 1) : 0);
+    const auto change = [&](RDGroupOptions& options) {
+        options.setTopOrBottomN(count, isSorted && wanted.discardsOthers, 0);
+        replaceGroupSortField(reportOf(area), group, std::move(sort));
+    };
+    changeGroupOptions(area, change, ReportChange::sortFields);
+    return isSorted ? S_FALSE : S_OK;
+}
+
+template <class Value>
+HRESULT changeTopOrBottomN(RDArea& area, Value TopOrBottomN::*part, std::type_identity_t<Value> value) {
+    TopOrBottomN state = readTopOrBottomN(area);
+    if (std::exchange(state.*part, value) == value) return S_OK;
+    return applyTopOrBottomN(area, state);
+}
+
+}  // namespace
+
+RDGroupAreaPair& groupOf(const RDArea& area) {
+    constexpr Outcome notGroupArea = Outcome::message(31411);
+    return existing(objectCast<RDGroupAreaPair>(area.areaPair()), notGroupArea);
+}
+
+RDGroupAreaPair& groupToChange(const RDArea& area) {
+    changeableReportOf(area);
+    return groupOf(area);
+}
+
+QVSortDirection GroupMembers::SortDirection(RDArea& area) {
+    return groupOptionsOf(area).sortDirection();
+}
+
+void GroupMembers::SortDirection(RDArea& area, host::QVSortDirection given) {
+    groupToChange(area);
+    requireMember(given, refusal::invalidSortDirection);
+    const auto direction = static_cast<QVSortDirection>(given);
+    if (direction == SortDirection(area)) return;
+    changeGroupOptions(area, [&](RDGroupOptions& options) { options.setSortDirection(direction); });
+}
+
+host::QVGroupCondition GroupMembers::GroupCondition(RDArea& area) {
+    const RDGroupOptions& options = groupOptionsOf(area);
+    return groupConditionToAutomation(groupedType(options), options.condition()).value_or(host::qvGCAnyValue);
+}
+
+void GroupMembers::GroupCondition(RDArea& area, host::QVGroupCondition condition) {
+    changeGroupOptions(area, [&](RDGroupOptions& options) {
+        options.setCondition(groupConditionFor(existing(options.conditionField()), condition));
+    });
+}
+
+RDFieldDefinition* GroupMembers::GroupConditionField(RDArea& area) {
+    return groupOptionsOf(area).conditionField();
+}
+
+void GroupMembers::GroupConditionField(RDArea& area, IDispatch* given) {
+    changeGroupOptions(area, [&](RDGroupOptions& options) {
+        // A formula knows its type and time once it is in use.
+        const FieldReference field(requireField(reportOf(area), given).get());
+        require(field && field->canBeGroupField());
+        setGroupField(options, *field.get());
+        if (field->valueType() == ValueType::boolean &&
+            options.sortDirection() == QVSortDirection::specifiedOrder)
+            options.setSortDirection(QVSortDirection::ascending);
+    });
+}
+
+Variant GroupMembers::SpecifiedGroups(RDArea& area) {
+    return specifiedGroupsToVariant(groupToChange(area).groupOptions());
+}
+
+void GroupMembers::SpecifiedGroups(RDArea& area, VARIANT& groups) {
+    changeGroupOptions(area,
+                       [&](RDGroupOptions& options) { setSpecifiedGroupsFromVariant(options, groups); });
+}
+
+host::QVTopBottomNGroupSortOrder GroupMembers::TopOrBottomNGroupSortOrder(RDArea& area) {
+    return readTopOrBottomN(area).order;
+}
+
+HRESULT GroupMembers::TopOrBottomNGroupSortOrder(RDArea& area, host::QVTopBottomNGroupSortOrder order) {
+    return changeTopOrBottomN(area, &TopOrBottomN::order, order);
+}
+
+LONG GroupMembers::NumberOfTopOrBottomNGroups(RDArea& area) {
+    return readTopOrBottomN(area).count;
+}
+
+HRESULT GroupMembers::NumberOfTopOrBottomNGroups(RDArea& area, std::int16_t count) {
+    return changeTopOrBottomN(area, &TopOrBottomN::count, count);
+}
+
+bool GroupMembers::DiscardOtherGroups(RDArea& area) {
+    return readTopOrBottomN(area).discardsOthers;
+}
+
+HRESULT GroupMembers::DiscardOtherGroups(RDArea& area, bool discard) {
+    return changeTopOrBottomN(area, &TopOrBottomN::discardsOthers, discard);
+}
+
+RDFieldDefinition* GroupMembers::TopOrBottomNSortField(RDArea& area) {
+    return readTopOrBottomN(area).summary;
+}
+
+HRESULT GroupMembers::TopOrBottomNSortField(RDArea& area, ISummaryFieldDefinition* given) {
+    const RDGroupAreaPair& group = groupOf(area);
+    const FieldReference summary = requireField(reportOf(area), given, refusal::invalidSummaryField);
+    require(sumsUpGroup(summary.get(), group), refusal::invalidSummaryField);
+    return changeTopOrBottomN(area, &TopOrBottomN::summary, summary.get());
+}
+
+bool GroupMembers::EnableHierarchicalGroupSorting(RDArea& area) {
+    return groupOptionsOf(area).enableHierarchicalGroupSorting;
+}
+
+void GroupMembers::EnableHierarchicalGroupSorting(RDArea& area, bool on) {
+    if (groupToChange(area).groupOptions().enableHierarchicalGroupSorting == on) return;
+    changeGroupOptions(area, [&](RDGroupOptions& options) { options.enableHierarchicalGroupSorting = on; });
+}
+
+RDFieldDefinition& GroupMembers::InstanceIDField(RDArea& area) {
+    return existing(groupOptionsOf(area).instanceIdField(), noHierarchyField);
+}
+
+void GroupMembers::SetInstanceIDField(RDArea& area, Argument given) {
+    const RDGroupOptions& present = groupToChange(area).groupOptions();
+    const FieldReference field = requireField(reportOf(area), given);
+    require(field->getKind() == FieldKind::database);
+    if (field.get() == present.instanceIdField()) return;
+    changeGroupOptions(area, [&](RDGroupOptions& options) { options.setInstanceIdField(field.get()); });
+}
+
+RDFieldDefinition& GroupMembers::ParentIDField(RDArea& area) {
+    return existing(groupOptionsOf(area).parentIdField(), noHierarchyField);
+}
+
+void GroupMembers::SetParentIDField(RDArea& area, Argument given) {
+    constexpr Outcome instanceFieldFirst = Outcome::message(31436);
+    constexpr Outcome fieldsDiffer = Outcome::message(31437);
+    const RDGroupOptions& present = groupToChange(area).groupOptions();
+    const ValueType type = existing(present.instanceIdField(), instanceFieldFirst).valueType();
+    const FieldReference field = requireField(reportOf(area), given);
+    require(field->getKind() == FieldKind::database && field->valueType() == type, fieldsDiffer);
+    if (field.get() == present.parentIdField()) return;
+    changeGroupOptions(area, [&](RDGroupOptions& options) { options.setParentIdField(field.get()); });
+}
+
+}  // namespace varnock

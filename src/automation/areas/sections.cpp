@@ -1,0 +1,166 @@
+// The sections of a report, as hosts see them.
+#include "automation/areas/adding_objects.h"
+#include "automation/areas/area_collections.h"
+#include "automation/areas/format_event.h"
+#include "automation/areas/print_options.h"
+#include "automation/areas/section_references.h"
+#include "automation/areas/sections_faces.h"
+#include "automation/formats/condition_formulas.h"
+#include "automation/frame/automation_objects.h"
+#include "automation/frame/changes.h"
+#include "automation/objects/report_objects.h"
+#include "model/changes/change_records.h"
+
+namespace varnock {
+
+namespace {
+
+// As a kind for `Option`.
+struct SectionOptions {
+    using Owner = RDSection;
+    void admit(RDSection& section) const { requireEditable(section); }
+    const RDSectionOptions& read(RDSection& section) const { return section.getOptions(); }
+    void change(RDSection& section, auto&& apply) const {
+        apply(section.optionsToChange());
+        if (isInFormatEvent(section)) return;
+        RDSectionChangeData record(section, changesVisibility);
+        announce(documentOf(section), ReportChange::sectionOptions, &record);
+    }
+
+    bool changesVisibility = false;
+};
+
+struct SectionMembers : PrintOptionMembers<SectionOptions>, AddingMembers {
+    static CString Name(RDSection& section) { return section.getName(); }
+    static void Name(RDSection& section, TextView name) {
+        requireDesign(section);
+        renameAreaOrSection(section, name);
+    }
+    static RDArea* Parent(RDSection& section) { return section.area(); }
+    static LONG Number(RDSection& section) { return reportOf(section).findSection(section); }
+    static auto ReportObjects(RDSection& section) { return createReportObjects(section); }
+
+    static LONG Width(RDSection& section) { return section.getWidth(); }
+    static LONG MinimumHeight(RDSection& section) { return section.getRequiredHeight(true); }
+    static LONG Height(RDSection& section) { return section.getHeight(); }
+    static void Height(RDSection& section, LONG wanted) {
+        requireEditable(section);
+        const LONG height = soundLength(std::max(wanted, MinimumHeight(section)));
+        if (height == section.getHeight()) return;
+        RDSizeChangeData record(section, section.getHeight());
+        section.setHeight(height);
+        announce(documentOf(section), ReportChange::sectionHeight, &record);
+    }
+
+    static constexpr Option Suppress{SectionOptions{true}, Negated{&Options::visible}, Id::sectionVisibility};
+    static constexpr Option SuppressIfBlank{SectionOptions{}, Plain{&Options::suppressIfBlank},
+                                            Id::suppressBlankSection};
+    static constexpr Option UnderlaySection{SectionOptions{}, Plain{&Options::underlaySection},
+                                            Id::underlaySection};
+    static constexpr Option BackColor{SectionOptions{}, Colour{&Options::backColor},
+                                      Id::sectionBackgroundColour};
+
+    static CString CssClass(RDSection& section) { return section.getOptions().cssClass; }
+    static void CssClass(RDSection& section, TextView name) {
+        requireEditable(section);
+        SectionOptions{}.change(section, [&](RDSectionOptions& options) {
+            options.cssClass = name;
+            options.setCssClassFormula(nullptr);
+        });
+    }
+
+    static CString ConditionFormula(RDSection& section, Argument name) {
+        const PrintCondition& condition = sectionsCondition(name);
+        const RDSectionOptions& options =
+            condition.belongsToArea ? section.area()->options() : section.getOptions();
+        return textOfFormula(options.getConditionFormula(condition.id));
+    }
+    static void ConditionFormula(RDSection& section, Argument name, TextView text) {
+        const PrintCondition& condition = sectionsCondition(name);
+        RDReportDocument& document = documentOf(section);
+        const bool lasts = condition.belongsToArea || !isInFormatEvent(section);
+        writePrintCondition(document,
+                            condition.belongsToArea ? section.area()->options() : section.optionsToChange(),
+                            condition, text);
+        if (lasts) markChanged(document);
+    }
+
+private:
+    static const PrintCondition& sectionsCondition(const Argument& name) {
+        const PrintCondition& condition = printConditionOf(name);
+        require(condition.option != SectionOption::showArea, refusal::invalidFormulaName);
+        return condition;
+    }
+};
+using RDSectionProxy = Proxy<RDSection, ISectionFace, SectionMembers, SectionEventSource>;
+const ProxyRegistration<RDSection, RDSectionProxy> sectionRegistration;
+
+// --- The collections. `Owner` is the report or an area.
+
+template <class Owner>
+struct SectionsMembers : CollectionMembers {
+    static std::size_t Count(Owner& owner) { return owner.sections().size(); }
+    static RDSection& Item(Owner& owner, Argument index) {
+        require(index.find<LONG>() || index.find<TextView>(), DISP_E_TYPEMISMATCH);
+        return existing(find(owner, index), DISP_E_BADINDEX);
+    }
+
+    static void Delete(Owner& owner, Argument index) {
+        RDReportDefinition& report = changeable(reportOf(*owner.sections().front()));
+        RDSection& section = existing(find(owner, index), E_INVALIDARG);
+        require(section.area()->sections().size() > 1, refusal::invalidSection);
+        dropPages(*report.document());
+        report.deleteSection(section);
+    }
+
+    static RDSection* find(Owner& owner, const Argument& index) {
+        if (const auto text = index.find<TextView>()) return findSectionByText(owner, *text);
+        const LONG position = index.find<LONG>().value_or(0);
+        return position >= 1 && position <= std::ssize(owner.sections()) ? &*owner.sections()[position - 1]
+                                                                         : nullptr;
+    }
+};
+
+struct ReportSectionsMembers : SectionsMembers<RDReportDefinition> {
+    static RDReportDocument* Parent(RDReportDefinition& report) { return report.document(); }
+    // Only an area knows where a section goes.
+    static frame::NoResult Add(RDReportDefinition& report, Argument) {
+        changeable(report);
+        refuse(E_INVALIDARG);
+    }
+};
+
+struct AreaSectionsMembers : SectionsMembers<RDArea> {
+    static RDArea& Parent(RDArea& area) { return area; }
+
+    // A number is the place of the new one, from 0; a text names the one that it follows.
+    static CountedPtr<CZProxy> Add(RDArea& area, Argument index) {
+        RDReportDefinition& report = changeableReportOf(area);
+        const auto count = static_cast<LONG>(Count(area));
+        LONG place = count;
+        if (const auto text = index.find<TextView>()) {
+            if (const RDSection* before = findSectionByText(area, *text))
+                place = area.findSection(*before) + 1;
+        } else {
+            place = index.valueOr(count);
+        }
+        require(place >= 0 && place <= count && report.sections().size() < INT16_MAX);
+        std::unique_ptr<RDSection> section =
+            area.areaPair()->createSection(area.code().isHeader, static_cast<WORD>(place));
+        const CountedPtr<CZProxy> proxy = heldProxyOf(existing(section.get(), E_OUTOFMEMORY));
+        report.addSection(std::move(section));
+        return proxy;
+    }
+};
+
+}  // namespace
+
+CountedPtr<CZCollection> createSections(RDReportDocument& document) {
+    return makeObject<Collection<OfReport, ISectionsFace, ReportSectionsMembers>>(document);
+}
+
+CountedPtr<CZCollection> createSections(RDArea& area) {
+    return makeObject<Collection<OfModel<RDArea>, ISectionsFace, AreaSectionsMembers>>(area);
+}
+
+}  // namespace varnock

@@ -1,0 +1,167 @@
+#include "automation/fields/current_values.h"
+
+#include "automation/fields/field_values.h"
+#include "automation/fields/parameter_values.h"
+#include "automation/frame/changes.h"
+#include "automation/frame/parents.h"
+#include "document/report_document/running_document.h"
+#include "export/request/export_request.h"
+#include "fields/definitions/parameter_field.h"
+#include "model/objects/subreport_links.h"
+#include "records/parameters/run_parameters.h"
+#include "rows/parameters/prompting_value.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr Outcome alreadyAmongValues = Outcome::message(31439);
+
+// None for a parameter that the report doesn't use, or that a link supplies.
+DSPromptingVarValue* findCurrentValues(const RDPromptingVarFieldDefinition& parameter) {
+    RDReportDocument& document = documentOf(parameter);
+    auto* const root = objectCast<RunningDocument>(&document.rootReport());
+    DSReportParameters* run = nullptr;
+    if (root) check(root->exportRequest().getParameters(false, run));
+    const DSDataSourceParameters* const set = run ? run->findParameterSet(&document) : nullptr;
+    return set ? set->findValue(parameter.parameterNumber()) : nullptr;
+}
+
+std::size_t discreteCount(const DSPromptingVarValue* values) {
+    return values && !values->holdsRanges() ? values->getValueCount() : 0;
+}
+
+// Without current values, it becomes the first default value; never a password, since those are saved.
+template <class Store>
+void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value, Store&& store) {
+    if (DSPromptingVarValue* values = findCurrentValues(parameter)) {
+        store(*values);
+    } else if (!parameter.isSecret()) {
+        storeDefaultValue(parameter, 0, value);
+    }
+    announce(documentOf(parameter), ReportChange::parameter);
+}
+
+bool areSoundBounds(LONG bounds) {
+    const auto both = [=](LONG a, LONG b) { return (bounds & a) && (bounds & b); };
+    return bounds >= 0 && bounds <= 15 && !both(host::qvRangeNoLowerBound, host::qvRangeIncludeLowerBound) &&
+           !both(host::qvRangeNoUpperBound, host::qvRangeIncludeUpperBound) &&
+           !both(host::qvRangeNoUpperBound, host::qvRangeNoLowerBound);
+}
+
+}  // namespace
+
+host::QVDiscreteOrRangeKind discreteOrRangeKindOf(const RDPromptingVarFieldDefinition& parameter) {
+    if (parameter.options().discreteAndRangeValues) return host::qvDiscreteAndRangeValue;
+    return parameter.options().discreteValues ? host::qvDiscreteValue : host::qvRangeValue;
+}
+
+void storeDefaultValue(RDPromptingVarFieldDefinition& parameter, std::size_t place, const ValueCopy& value) {
+    if (place < parameter.defaultValues().size()) {
+        parameter.setNthDefaultValue(place, value.get());
+    } else {
+        require(place < INT16_MAX);
+        parameter.addDefaultValue(value.get(), {});
+    }
+}
+
+bool CurrentValueMembers::IsCurrentValueSet(Parameter& parameter) {
+    const DSPromptingVarValue* const values = findCurrentValues(parameter);
+    return values && values->getValueDataAt(0);
+}
+
+bool CurrentValueMembers::NeedsCurrentValue(Parameter& parameter) {
+    const RDReportDefinition* const main = reportOf(parameter).getMainReport();
+    const RDPromptingVarLinkObject* const links =
+        main ? main->getSubreportLinks(&documentOf(parameter)) : nullptr;
+    const bool isLinked = links && links->findLink(parameter.parameterNumber());
+    return parameter.useCount() > 0 && !isLinked && !IsCurrentValueSet(parameter);
+}
+
+void CurrentValueMembers::ClearCurrentValueAndRange(Parameter& parameter) {
+    changeableReportOf(parameter);
+    if (DSPromptingVarValue* values = findCurrentValues(parameter)) values->clearValues();
+}
+
+Variant CurrentValueMembers::CurrentValue(Parameter& parameter) {
+    const DSPromptingVarValue* const values = findCurrentValues(parameter);
+    return valueToVariant(parameter.valueType(), values ? values->getDiscreteValueData(0) : nullptr);
+}
+
+void CurrentValueMembers::SetCurrentValue(Parameter& parameter, Argument given, Argument givenType) {
+    changeableReportOf(parameter);
+    const ValueType type = parameterTypeOf(parameter, givenType);
+    const ValueCopy value = parameterValueOf(type, given);
+    checkLimits(parameter, type, value);
+    parameter.setValueType(type);
+    storeCurrent(parameter, value, [&](DSPromptingVarValue& values) { values.setSingleValue(value.get()); });
+}
+
+std::size_t CurrentValueMembers::NumberOfCurrentValues(Parameter& parameter) {
+    return discreteCount(findCurrentValues(parameter));
+}
+
+Variant CurrentValueMembers::GetNthCurrentValue(Parameter& parameter, std::int16_t index) {
+    const DSPromptingVarValue* const values = findCurrentValues(parameter);
+    const std::size_t place = placeOf(index, discreteCount(values));
+    return valueToVariant(parameter.valueType(), values->getDiscreteValueData(place));
+}
+
+void CurrentValueMembers::AddCurrentValue(Parameter& parameter, Argument given) {
+    constexpr Outcome takesRangesOnly = Outcome::message(31422);
+    changeableReportOf(parameter);
+    require(discreteOrRangeKindOf(parameter) != host::qvRangeValue, takesRangesOnly);
+    const ValueType type = parameterTypeOf(parameter, Argument(Variant()));
+    const ValueCopy value = parameterValueOf(type, given);
+    checkLimits(parameter, type, value);
+    storeCurrent(parameter, value, [&](DSPromptingVarValue& values) {
+        require(std::max(discreteCount(&values), values.getRangeCount()) < INT16_MAX);
+        for (std::size_t i = 0; i < discreteCount(&values); ++i)
+            require(ValueCopy(type, values.getDiscreteValueData(i)) != value, alreadyAmongValues);
+        if (!value && parameter.options().parameterType == QVParameterFieldType::storedProcedure) {
+            values.setSingleValue(nullptr);
+        } else {
+            values.addValue(value.get());
+        }
+    });
+}
+
+std::size_t CurrentValueMembers::NumberOfCurrentRanges(Parameter& parameter) {
+    const DSPromptingVarValue* const values = findCurrentValues(parameter);
+    return values ? values->getRangeCount() : 0;
+}
+
+void CurrentValueMembers::GetNthCurrentRange(Parameter& parameter, std::int16_t index, Out<VARIANT> start,
+                                             Out<VARIANT> end, Out<host::QVRangeInfo> bounds) {
+    const DSPromptingVarValue& values = existing(findCurrentValues(parameter), DISP_E_BADINDEX);
+    const DSPromptingVarValue::Range range = values.getRangeAt(placeOf(index, values.getRangeCount()));
+    start.set(valueToVariant(parameter.valueType(), range.lower));
+    end.set(valueToVariant(parameter.valueType(), range.upper));
+    bounds.set(range.flags);
+}
+
+void CurrentValueMembers::AddCurrentRange(Parameter& parameter, Argument givenStart, Argument givenEnd,
+                                          host::QVRangeInfo bounds) {
+    constexpr Outcome takesNoRanges = Outcome::message(31419);
+    changeableReportOf(parameter);
+    require(discreteOrRangeKindOf(parameter) != host::qvDiscreteValue, takesNoRanges);
+    require(givenStart.value().vt == givenEnd.value().vt, DISP_E_TYPEMISMATCH);
+    require(areSoundBounds(bounds));
+    const ValueType type = parameterTypeOf(parameter, Argument(Variant()));
+    // An open side has the value of the other.
+    const ValueCopy start =
+        parameterValueOf(type, bounds & host::qvRangeNoLowerBound ? givenEnd : givenStart);
+    const ValueCopy end = parameterValueOf(type, bounds & host::qvRangeNoUpperBound ? givenStart : givenEnd);
+    checkLimits(parameter, start, end);
+    storeCurrent(parameter, start, [&](DSPromptingVarValue& values) {
+        require(values.getRangeCount() < INT16_MAX);
+        for (std::size_t i = 0; i < values.getRangeCount() && values.getRangeAt(i).flags == bounds; ++i) {
+            const DSPromptingVarValue::Range other = values.getRangeAt(i);
+            require(ValueCopy(type, other.lower) != start || ValueCopy(type, other.upper) != end,
+                    alreadyAmongValues);
+        }
+        check(values.addRange(start.get(), end.get(), static_cast<BYTE>(bounds)));
+    });
+}
+
+}  // namespace varnock

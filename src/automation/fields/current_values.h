@@ -1,0 +1,36 @@
+// The members of a parameter that give it values for the next run. These are kept with the main report's job,
+// and only for a parameter that the report uses.
+#pragma once
+
+#include "automation/fields/field_enumerations_interfaces.h"
+#include "automation/frame/member_frame.h"
+#include "fields/values/value_copy.h"
+
+namespace varnock {
+
+class RDPromptingVarFieldDefinition;
+
+host::QVDiscreteOrRangeKind discreteOrRangeKindOf(const RDPromptingVarFieldDefinition& parameter);
+// At the end of the list, or in the place of another one, which no value deletes.
+void storeDefaultValue(RDPromptingVarFieldDefinition& parameter, std::size_t place, const ValueCopy& value);
+
+struct CurrentValueMembers {
+    using Parameter = RDPromptingVarFieldDefinition;
+
+    static bool IsCurrentValueSet(Parameter& parameter);
+    static bool NeedsCurrentValue(Parameter& parameter);
+    static void ClearCurrentValueAndRange(Parameter& parameter);
+
+    static Variant CurrentValue(Parameter& parameter);
+    static void SetCurrentValue(Parameter& parameter, Argument value, Argument type);
+    static std::size_t NumberOfCurrentValues(Parameter& parameter);
+    static Variant GetNthCurrentValue(Parameter& parameter, std::int16_t index);
+    static void AddCurrentValue(Parameter& parameter, Argument value);
+
+    static std::size_t NumberOfCurrentRanges(Parameter& parameter);
+    static void GetNthCurrentRange(Parameter& parameter, std::int16_t index, Out<VARIANT> start,
+                                   Out<VARIANT> end, Out<host::QVRangeInfo> bounds);
+    static void AddCurrentRange(Parameter& parameter, Argument start, Argument end, host::QVRangeInfo bounds);
+};
+
+}  // namespace varnock

@@ -1,0 +1,154 @@
+// What all fields have, and the kinds that add little to it.
+#include "automation/fields/field_proxy.h"
+
+#include "automation/formats/condition_formulas.h"
+#include "fields/definitions/custom_function_field.h"
+#include "fields/definitions/database_field.h"
+#include "fields/definitions/formula_field.h"
+#include "fields/definitions/group_name_field.h"
+#include "fields/definitions/special_variable_field.h"
+#include "fields/definitions/sql_expression_field.h"
+#include "model/grids/grid_object.h"
+
+namespace varnock {
+
+template class IFieldDefinitionFace<RDFieldDefinitionProxy, FieldMembers>;
+
+host::QVFieldKind FieldMembers::Kind(RDFieldDefinition& field) {
+    switch (field.getKind()) {
+        case FieldKind::database:
+            return host::qvDatabaseField;
+        case FieldKind::formula:
+            return host::qvFormulaField;
+        case FieldKind::summary:
+            return host::qvSummaryField;
+        case FieldKind::specialVariable:
+            return host::qvSpecialVarField;
+        case FieldKind::groupName:
+            return host::qvGroupNameField;
+        case FieldKind::parameter:
+            return host::qvParameterField;
+        case FieldKind::runningTotal:
+            return host::qvRunningTotalField;
+        case FieldKind::sqlExpression:
+            return host::qvSQLExpressionField;
+        default:
+            return {};
+    }
+}
+
+namespace {
+
+// A text that is no good is a result of the check, not its failure.
+void tellCheckResult(ErrorNumber error, Out<VARIANT_BOOL> isGood, Out<BSTR> message) {
+    isGood.set(!error);
+    if (error) message.set(ensureCurrentError(error)->getMessage());
+}
+
+struct DatabaseFieldMembers : FieldMembers {
+    static constexpr StoredFieldName DatabaseFieldName{};
+    static CString TableAliasName(RDDatabaseFieldDefinition& field) { return field.tableName(); }
+    static CString DatabaseFieldDisplayName(RDFieldDefinition& field) {
+        return field.getDatabaseDisplayName(false);
+    }
+};
+
+struct FormulaFieldMembers : FieldMembers {
+    static constexpr StoredFieldName FormulaFieldName{};
+    static CString Text(RDFormulaFieldDefinition& formula) { return handOutFormulaText(&formula); }
+    static void Text(RDFormulaFieldDefinition& formula, TextView text) {
+        RDReportDefinition& report = changeableReportOf(formula);
+        report.setFormulaText(formula, text, report.document()->getFormulaSyntax());
+    }
+    static void Check(RDFormulaFieldDefinition& formula, Out<VARIANT_BOOL> isGood, Out<BSTR> message) {
+        // A job goes on with the code that it has.
+        const bool isRunning = documentOf(formula).isProcessing() && formula.hasCode();
+        tellCheckResult(isRunning ? errors::none : formula.compile(), isGood, message);
+    }
+};
+
+struct SQLExpressionMembers : FieldMembers {
+    static constexpr StoredFieldName SQLExpressionFieldName{};
+    static CString Text(RDSQLExpressionFieldDefinition& field) { return field.sqlText(); }
+    static void Text(RDSQLExpressionFieldDefinition& field, TextView text) {
+        changeableReportOf(field).setSQLExpressionText(field, text);
+    }
+    static void Check(RDSQLExpressionFieldDefinition& field, Out<VARIANT_BOOL> isGood, Out<BSTR> message) {
+        const bool isRunning = documentOf(field).isProcessing() && field.isPrepared();
+        tellCheckResult(isRunning ? errors::none : field.prepare(), isGood, message);
+    }
+};
+
+struct SpecialVariableMembers : FieldMembers {
+    static QVSpecialVarType specialVarType(RDFieldDefinition& field) { return field.getSpecialVarType(); }
+};
+
+struct GroupNameMembers : FieldMembers {
+    static host::QVFieldKind Kind(CZProxy*) { return host::qvGroupNameField; }
+    static CString GroupNameFieldName(RDFieldDefinition& field) { return field.getName(); }
+    static LONG GroupNumber(RDGroupNameFieldDefinition& field) { return field.getGroupNumber() + 1; }
+
+    static CString GroupNameConditionFormula(RDGroupNameFieldDefinition& field) {
+        return handOutFormulaText(field.getConditionFormula());
+    }
+    // The formula belongs to the group's options, which keep it in use and save it.
+    static void GroupNameConditionFormula(RDGroupNameFieldDefinition& field, TextView text) {
+        RDReportDefinition& report = changeableReportOf(field);
+        RDReportDocument& document = *report.document();
+        RDGroupOptions& options = optionsNamedBy(report, field);
+        dropPages(document);
+        RDFormulaFieldDefinition* formula = options.groupNameFormula();
+        if (!formula)
+            check(report.getFieldManager()->createFormulaField(u"GroupNameFormula", formula,
+                                                               FormulaKind::groupName));
+        formula->setFormulaText(text, document.getFormulaSyntax());
+        options.setGroupNameFormula(formula);
+        options.setUseGroupNameFormula(true);
+        // What is wrong with it shows when it is to run.
+        formula->compile().ignore();
+        markChanged(document);
+    }
+
+private:
+    static RDGroupOptions& optionsNamedBy(const RDReportDefinition& report, const RDFieldDefinition& field) {
+        for (RDGroupAreaPair* group : report.groups()) {
+            if (group->groupOptions().groupNameField() == &field) return group->groupOptions();
+        }
+        for (RDGridObject* grid : report.crossTabs()) {
+            for (RDGroupOptions* options : grid->groupOptions()) {
+                if (options->groupNameField() == &field) return *options;
+            }
+        }
+        refuse(E_POINTER);
+    }
+};
+
+using RDDatabaseFieldDefinitionProxy = Proxy<RDDatabaseFieldDefinition, IDatabaseFieldDefinitionFace,
+                                             DatabaseFieldMembers, RDFieldDefinitionProxy>;
+using RDFormulaFieldDefinitionProxy =
+    Proxy<RDFormulaFieldDefinition, IFormulaFieldDefinitionFace, FormulaFieldMembers, RDFieldDefinitionProxy>;
+using RDSQLExpressionFieldDefinitionProxy =
+    Proxy<RDSQLExpressionFieldDefinition, ISQLExpressionFieldDefinitionFace, SQLExpressionMembers,
+          RDFieldDefinitionProxy>;
+using RDSpecialVarFieldDefinitionProxy = Proxy<RDSpecialVarFieldDefinition, ISpecialVarFieldDefinitionFace,
+                                               SpecialVariableMembers, RDFieldDefinitionProxy>;
+using RDGroupNameFieldDefinitionProxy = Proxy<RDGroupNameFieldDefinition, IGroupNameFieldDefinitionFace,
+                                              GroupNameMembers, RDFieldDefinitionProxy>;
+
+const ProxyRegistration<RDFieldDefinition, RDFieldDefinitionProxy> anyFieldRegistration;
+const ProxyRegistration<RDDatabaseFieldDefinition, RDDatabaseFieldDefinitionProxy> databaseFieldRegistration;
+const ProxyRegistration<RDFormulaFieldDefinition, RDFormulaFieldDefinitionProxy> formulaFieldRegistration;
+const ProxyRegistration<RDSQLExpressionFieldDefinition, RDSQLExpressionFieldDefinitionProxy>
+    sqlExpressionRegistration;
+const ProxyRegistration<RDSpecialVarFieldDefinition, RDSpecialVarFieldDefinitionProxy>
+    specialVariableRegistration;
+const ProxyRegistration<RDGroupNameFieldDefinition, RDGroupNameFieldDefinitionProxy> groupNameRegistration;
+// Custom functions are no fields for hosts.
+const ProxyFactoryEntry customFunctionRegistration(RDCustomFunctionFieldDefinition::runtimeClass,
+                                                   [](CZObjectWithProxy&) {
+                                                       return std::unique_ptr<CZProxy>();
+                                                   });
+
+}  // namespace
+
+}  // namespace varnock

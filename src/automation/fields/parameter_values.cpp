@@ -1,0 +1,182 @@
+#include "automation/fields/parameter_values.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "automation/fields/field_values.h"
+#include "automation/frame/results.h"
+#include "fields/definitions/parameter_field.h"
+#include "foundation/dates/day_numbers.h"
+#include "platform/base/date_fields.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr Outcome beyondLimits = Outcome::message(31434);
+constexpr Outcome startBehindEnd = Outcome::message(31435);
+
+bool hasNumberLimits(ValueType type) {
+    return type == ValueType::number || type == ValueType::currency || type == ValueType::string;
+}
+
+// A date, a time or both; what the type lacks is 0.
+ParameterMoment momentIn(ValueType type, const void* value) {
+    DWORD words[2] = {};
+    std::memcpy(type == ValueType::time ? &words[1] : words, value, storedLength(type));
+    return {words[0], words[1]};
+}
+
+double secondsOf(ParameterMoment moment) {
+    return moment.day * double{secondsPerDay} + moment.seconds;
+}
+
+// The number by which a value is held against the limits.
+double measureOf(ValueType type, const void* value) {
+    if (type == ValueType::string)
+        return static_cast<double>(TextView(static_cast<const char16_t*>(value)).size());
+    if (!hasNumberLimits(type)) return secondsOf(momentIn(type, value));
+    double number = 0;
+    std::memcpy(&number, value, sizeof number);
+    return fromEngineNumber(number);
+}
+
+ParameterMoment momentLimit(const ParameterOptions& options, ValueType type, Limit which) {
+    const bool isMinimum = which == Limit::minimum;
+    if (type == ValueType::date) return {isMinimum ? options.minimumDate : options.maximumDate, 0};
+    if (type == ValueType::time) return {0, isMinimum ? options.minimumTime : options.maximumTime};
+    return isMinimum ? options.minimumDateTime : options.maximumDateTime;
+}
+
+// As a measure; a limit that was never set is endless.
+double limitOf(const ParameterOptions& options, ValueType type, Limit which) {
+    if (hasNumberLimits(type)) return which == Limit::minimum ? options.minimum : options.maximum;
+    const ParameterMoment moment = momentLimit(options, type, which);
+    if (moment.day != ParameterMoment::noLimit && moment.seconds != ParameterMoment::noLimit)
+        return secondsOf(moment);
+    return which == Limit::minimum ? -HUGE_VAL : HUGE_VAL;
+}
+
+bool isWithinLimits(const ParameterOptions& options, ValueType type, const ValueCopy& value) {
+    if (!value || type == ValueType::boolean) return true;
+    const double measure = measureOf(type, value.get());
+    return measure >= limitOf(options, type, Limit::minimum) &&
+           measure <= limitOf(options, type, Limit::maximum);
+}
+
+void requireLimitsInOrder(const RDPromptingVarFieldDefinition& parameter, Limit which, double measure) {
+    const bool isMinimum = which == Limit::minimum;
+    const double other =
+        limitOf(parameter.options(), parameter.valueType(), isMinimum ? Limit::maximum : Limit::minimum);
+    require(isMinimum ? measure <= other : measure >= other, startBehindEnd);
+}
+
+void setNumberLimit(RDPromptingVarFieldDefinition& parameter, Limit which, double number) {
+    constexpr double longestText = 255;
+    require(hasNumberLimits(parameter.valueType()), DISP_E_TYPEMISMATCH);
+    require(parameter.valueType() == ValueType::string ? number >= 0 && number <= longestText
+                                                       : std::isfinite(number));
+    requireLimitsInOrder(parameter, which, number);
+    parameter.setLimit(which == Limit::minimum ? &ParameterOptions::minimum : &ParameterOptions::maximum,
+                       number);
+}
+
+void setMomentLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const Argument& value) {
+    using Options = ParameterOptions;
+    constexpr Outcome invalidDate = Outcome::message(30443);
+    const ValueType type = parameter.valueType();
+    require(value.value().vt == VT_DATE, DISP_E_TYPEMISMATCH);
+    require(isAutomationDate(value.value().date), invalidDate);
+    const ParameterMoment moment = momentIn(type, parameterValueOf(type, value).get());
+    requireLimitsInOrder(parameter, which, secondsOf(moment));
+    const bool isMinimum = which == Limit::minimum;
+    if (type == ValueType::date) {
+        parameter.setLimit(isMinimum ? &Options::minimumDate : &Options::maximumDate, moment.day);
+    } else if (type == ValueType::time) {
+        parameter.setLimit(isMinimum ? &Options::minimumTime : &Options::maximumTime, moment.seconds);
+    } else {
+        parameter.setLimit(isMinimum ? &Options::minimumDateTime : &Options::maximumDateTime, moment);
+    }
+}
+
+}  // namespace
+
+ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const Argument& named) {
+    const ValueType type =
+        named.isGiven() ? automationToFieldValueType(named.as<LONG>()) : parameter.valueType();
+    require((type >= ValueType::number && type <= ValueType::string) || type == ValueType::dateTime,
+            DISP_E_TYPEMISMATCH);
+    return type;
+}
+
+ValueCopy parameterValueOf(ValueType type, const Argument& value) {
+    if (!value.isGiven()) return {};
+    if (type == ValueType::string) return {type, CString(value.as<TextView>()).c_str()};
+    if (type == ValueType::boolean) {
+        const WORD flag = value.as<bool>();
+        return {type, &flag};
+    }
+    if (hasNumberLimits(type)) {
+        const double number = toEngineNumber(value.as<double>());
+        require(std::isfinite(number));
+        return {type, &number};
+    }
+    const auto given = value.as<DayAndTime>();
+    const bool fits = given.day == 0
+                          ? type == ValueType::time
+                          : type == ValueType::dateTime || (type == ValueType::date && given.seconds == 0);
+    require(fits, DISP_E_TYPEMISMATCH);
+    const LONG words[] = {given.day, given.seconds};
+    return {type, type == ValueType::time ? &words[1] : words};
+}
+
+void checkLimits(const RDPromptingVarFieldDefinition& parameter, ValueType type, const ValueCopy& value) {
+    require(!parameter.options().rangeLimitEnabled || isWithinLimits(parameter.options(), type, value),
+            beyondLimits);
+}
+
+void checkLimits(const RDPromptingVarFieldDefinition& parameter, const ValueCopy& start,
+                 const ValueCopy& end) {
+    const ValueType type = parameter.valueType();
+    checkLimits(parameter, type, start);
+    if (!parameter.options().rangeLimitEnabled || !start || !end || type == ValueType::boolean) return;
+    const auto text = [](const ValueCopy& value) {
+        return TextView(static_cast<const char16_t*>(value.get()));
+    };
+    require(type == ValueType::string ? text(start) <= text(end)
+                                      : measureOf(type, start.get()) <= measureOf(type, end.get()),
+            startBehindEnd);
+    require(measureOf(type, end.get()) <= limitOf(parameter.options(), type, Limit::maximum), beyondLimits);
+}
+
+Variant limitToVariant(const RDPromptingVarFieldDefinition& parameter, Limit which) {
+    const ValueType type = parameter.valueType();
+    if (hasNumberLimits(type)) return Variant(limitOf(parameter.options(), type, which));
+    if (type == ValueType::boolean) {
+        // Hosts know the maximum as 1.
+        Variant flag(false);
+        flag.boolean = which == Limit::maximum;
+        return flag;
+    }
+    const ParameterMoment moment = momentLimit(parameter.options(), type, which);
+    const DWORD words[] = {moment.day, moment.seconds};
+    return valueToVariant(type, type == ValueType::time ? &words[1] : words);
+}
+
+void setLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const Argument& value) {
+    if (const std::optional<double> number = value.find<double>()) {
+        setNumberLimit(parameter, which, *number);
+    } else {
+        setMomentLimit(parameter, which, value);
+    }
+    if (parameter.options().parameterType == QVParameterFieldType::report)
+        parameter.setRangeLimitEnabled(true);
+    const ValueType type = parameter.valueType();
+    if (type == ValueType::date || type == ValueType::time) return;
+    for (std::size_t i = parameter.defaultValues().size(); i-- > 0;) {
+        if (!isWithinLimits(parameter.options(), type, parameter.defaultValues()[i].value))
+            parameter.deleteDefaultValue(i);
+    }
+}
+
+}  // namespace varnock

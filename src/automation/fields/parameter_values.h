@@ -1,0 +1,26 @@
+// The values and limits that hosts give to parameters.
+#pragma once
+
+#include "automation/frame/arguments.h"
+#include "fields/values/value_copy.h"
+
+namespace varnock {
+
+class RDPromptingVarFieldDefinition;
+
+// The type that the argument names, else the parameter's own. Both refuse with DISP_E_TYPEMISMATCH.
+ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const Argument& type);
+// No value for an argument that isn't given.
+ValueCopy parameterValueOf(ValueType type, const Argument& value);
+
+// Refuse where the parameter's limits are on and don't allow it. Of a text, they limit the length.
+void checkLimits(const RDPromptingVarFieldDefinition& parameter, ValueType type, const ValueCopy& value);
+void checkLimits(const RDPromptingVarFieldDefinition& parameter, const ValueCopy& start,
+                 const ValueCopy& end);
+
+enum class Limit { minimum, maximum };
+Variant limitToVariant(const RDPromptingVarFieldDefinition& parameter, Limit which);
+// Turns the limits on. Default values beyond it go, except for dates alone and times alone.
+void setLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const Argument& value);
+
+}  // namespace varnock

@@ -1,0 +1,211 @@
+// Summaries, as hosts see them. To them, a percentage is the quotient of two summaries.
+#include "automation/fields/summary_fields_faces.h"
+#include "automation/fields/summary_members.h"
+#include "fields/formats/field_format.h"
+#include "model/grids/cross_tab_object.h"
+#include "model/objects/field_object.h"
+#include "platform/locale/compare_strings.h"
+
+namespace varnock {
+
+bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition& field) {
+    if (isMemoType(field.valueType())) return type == host::qvSTCount;
+    return isNumericType(field.valueType()) ||
+           (type != host::qvSTDPercentage && !needsNumbers(static_cast<QVSummaryType>(type)));
+}
+
+FieldReference operandFor(RDSummaryFieldDefinitionBase& total, const Argument& given) {
+    const FieldReference named = requireField(changeableReportOf(total), given);
+    require(named.get() != &total);
+    const FieldReference living(&total, FieldClaim::observe);
+    FieldReference field(named.get());
+    require(living && field, E_POINTER);
+    require(!field->dependsOnAnyOf({&total}));
+    return field;
+}
+
+void setSummarizedField(RDSummaryFieldDefinitionBase& total, RDFieldDefinition& field) {
+    if (!suitsSummarizedField(static_cast<host::QVSummaryType>(total.operation()), field)) {
+        total.setOperation(QVSummaryType::count, false);
+        total.setOperationParameter(0);
+        total.setSecondaryField(nullptr);
+    }
+    total.setSummarizedField(&field);
+    total.updateValueType();
+}
+
+namespace {
+
+constexpr DWORD percentageOfRows = 1;
+
+// The groups of a cross-tab or chart, of which a percentage may name one as its whole.
+std::vector<RDFieldDefinition*> groupFieldsAround(const RDSummaryFieldDefinition& summary) {
+    std::vector<RDFieldDefinition*> fields;
+    if (const ReportValueGrid* values = summary.valueGrid()) {
+        for (LONG i = 0; i < values->groupCount(); ++i) fields.push_back(values->groupField(i));
+    } else if (const ReportGrid* grid = summary.crossTab()) {
+        const bool ofRows = summary.crossTabPercentageKind() == percentageOfRows;
+        for (LONG i = 0; i < (ofRows ? grid->rowGroupCount() : grid->columnGroupCount()); ++i)
+            fields.push_back(ofRows ? grid->rowGroupField(i) : grid->columnGroupField(i));
+    }
+    return fields;
+}
+
+// Owns the two summaries that a percentage is shown as. They are no fields of the report.
+class SummaryState : public RDFieldDefinitionProxy {
+public:
+    using RDFieldDefinitionProxy::RDFieldDefinitionProxy;
+
+    RDSummaryFieldDefinition& summary() const {
+        return static_cast<RDSummaryFieldDefinition&>(existing(subject()));
+    }
+
+    RDFieldDefinition& part() { return helper(part_, summary().areaPair()); }
+    bool isPart(const Argument& field) const {
+        return part_ && getModelObjectFromUnknown(field.find<IUnknown*>().value_or(nullptr)) == part_.get();
+    }
+    // In a cross-tab or chart, the field of the group; none there for the grand total.
+    RDFieldDefinition* whole() {
+        const WORD level = summary().percentageOfLevel();
+        if (summary().areaPair()) return &helper(whole_, reportOf(summary()).getAreaPairForLevel(level));
+        const std::vector<RDFieldDefinition*> groups = groupFieldsAround(summary());
+        return level > 0 && level < groups.size() ? groups[level] : nullptr;
+    }
+    void dropHelpers() noexcept {
+        part_.reset();
+        whole_.reset();
+    }
+
+private:
+    RDFieldDefinition& helper(std::unique_ptr<RDSummaryFieldDefinition>& kept, ReportAreaPair* place) const {
+        const SummarySettings all = summary().settings();
+        auto fresh = std::make_unique<RDSummaryFieldDefinition>(summary().owner(),
+                                                                SummarySettings{.areaPair = place,
+                                                                                .grid = all.grid,
+                                                                                .valueGrid = all.valueGrid,
+                                                                                .field = all.field,
+                                                                                .operation = all.operation});
+        check(fresh->computeValueType());
+        if (!kept || !kept->isEqual(*fresh)) kept = std::move(fresh);
+        return *kept;
+    }
+    void onModelObjectEnding() noexcept override { dropHelpers(); }
+
+    std::unique_ptr<RDSummaryFieldDefinition> part_;
+    std::unique_ptr<RDSummaryFieldDefinition> whole_;
+};
+
+// With the format of what shows it.
+void setPercentage(RDSummaryFieldDefinition& summary, bool on) {
+    summary.setPercentageOfLevel(0);
+    if (summary.crossTab()) {
+        summary.setCrossTabPercentageKind(on ? percentageOfRows : 0);
+    } else {
+        summary.setPercentage(on);
+    }
+    summary.updateValueType();
+    const RDReportDefinition& report = reportOf(summary);
+    if (RDFieldObject* shown = report.findFieldObject(summary))
+        applyPercentageFormat(shown->fieldFormatToChange(), on);
+    for (RDGridObject* grid : report.crossTabs()) {
+        for (LONG i = 0; i < grid->getSummaryFieldCount(); ++i) {
+            if (grid->getSummaryField(i) == &summary) grid->resetSummaryCellFormats(i, on);
+        }
+    }
+}
+
+struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
+    static bool ForCrossTab(RDSummaryFieldDefinition& summary) { return summary.crossTab() != nullptr; }
+    static RDArea* HeaderArea(RDSummaryFieldDefinition& summary) { return areaOf(summary, true); }
+    static RDArea* FooterArea(RDSummaryFieldDefinition& summary) { return areaOf(summary, false); }
+
+    static host::QVSummaryType SummaryType(RDSummaryFieldDefinition& summary) {
+        return summary.isAnyPercentage() ? host::qvSTDPercentage
+                                         : static_cast<host::QVSummaryType>(summary.operation());
+    }
+    static void SummaryType(SummaryState& proxy, host::QVSummaryType type) {
+        RDSummaryFieldDefinition& summary = proxy.summary();
+        RDReportDocument& document = *changeableReportOf(summary).document();
+        requireMember(type, refusal::invalidSummaryType);
+        if (type == SummaryType(summary) || !summary.getSummarizedField()) return;
+        require(suitsSummarizedField(type, *summary.getSummarizedField()), unsuitableSummaryType);
+        dropPages(document);
+        proxy.dropHelpers();
+        const bool isPercentage = type == host::qvSTDPercentage;
+        if (!isPercentage) summary.setOperation(static_cast<QVSummaryType>(type), false);
+        if (isPercentage || summary.isAnyPercentage()) {
+            setPercentage(summary, isPercentage);
+        } else {
+            summary.updateValueType();
+        }
+        announce(document, ReportChange::areas);
+    }
+
+    static RDFieldDefinition* SummarizedField(SummaryState& proxy) {
+        return proxy.summary().isAnyPercentage() ? &proxy.part() : proxy.summary().getSummarizedField();
+    }
+    static void SetSummarizedField(SummaryState& proxy, Argument given) {
+        RDSummaryFieldDefinition& summary = proxy.summary();
+        RDReportDocument& document = *changeableReportOf(summary).document();
+        if (proxy.isPart(given)) return;
+        if (summary.isAnyPercentage()) {
+            const SummarySettings part = summaryNamed(summary, given);
+            summary.setOperation(part.operation, false);
+            setSummarizedField(summary, existing(part.field, E_INVALIDARG));
+        } else {
+            setSummarizedField(summary, *plainOperand(summary, given).get());
+        }
+        announce(document, ReportChange::areas);
+    }
+
+    static RDFieldDefinition* SecondarySummarizedField(SummaryState& proxy) {
+        return proxy.summary().isAnyPercentage() ? proxy.whole() : proxy.summary().getSecondaryField();
+    }
+    // A null is no field, and for a percentage the grand total.
+    static void SetSecondarySummarizedField(RDSummaryFieldDefinition& summary, Argument given) {
+        RDReportDocument& document = *changeableReportOf(summary).document();
+        const bool isNone = given.value().vt == VT_NULL;
+        if (summary.isAnyPercentage()) {
+            summary.setPercentageOfLevel(isNone ? 0 : levelOfWhole(summary, given));
+        } else {
+            summary.setSecondaryField(isNone ? nullptr : plainOperand(summary, given).get());
+        }
+        announce(document, ReportChange::areas);
+    }
+
+private:
+    static RDArea* areaOf(const RDSummaryFieldDefinition& summary, bool header) {
+        return summary.areaPair() ? &static_cast<RDAreaPair*>(summary.areaPair())->area(header) : nullptr;
+    }
+    static FieldReference plainOperand(RDSummaryFieldDefinition& summary, const Argument& given) {
+        FieldReference field = operandFor(summary, given);
+        require(field->getKind() != FieldKind::summary);
+        return field;
+    }
+    static SummarySettings summaryNamed(const RDSummaryFieldDefinition& summary, const Argument& given) {
+        const FieldReference field = requireField(reportOf(summary), given);
+        return existing(objectCast<RDSummaryFieldDefinition>(field.get()), E_INVALIDARG).settings();
+    }
+    static WORD levelOfWhole(const RDSummaryFieldDefinition& summary, const Argument& given) {
+        if (summary.areaPair()) {
+            const LONG level = existing(summaryNamed(summary, given).areaPair, E_INVALIDARG).groupLevel();
+            return static_cast<WORD>(std::max(level, 0));
+        }
+        const FieldReference field = requireField(reportOf(summary), given);
+        require((field->getKind() == FieldKind::summary) == summary.isPercentage());
+        const std::vector<RDFieldDefinition*> groups = groupFieldsAround(summary);
+        const auto found = std::ranges::find_if(groups, [&](const RDFieldDefinition* group) {
+            return group && compareStringLocale(ignoreCase, group->getFormulaForm(),
+                                                field->getFormulaForm()) == stringsAreEqual;
+        });
+        return static_cast<WORD>(found == groups.end() ? 0 : found - groups.begin());
+    }
+};
+
+using RDSummaryFieldDefinitionProxy =
+    Proxy<RDSummaryFieldDefinition, ISummaryFieldDefinitionFace, SummaryMembers, SummaryState>;
+const ProxyRegistration<RDSummaryFieldDefinition, RDSummaryFieldDefinitionProxy> summaryRegistration;
+
+}  // namespace
+
+}  // namespace varnock

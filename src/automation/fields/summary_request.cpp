@@ -1,0 +1,54 @@
+#include "automation/fields/summary_request.h"
+
+#include "automation/frame/messages.h"
+#include "fields/definitions/formula_field.h"
+#include "fields/definitions/summary_field.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+bool isValidSummaryFieldCombination(host::QVSummaryType type, const RDFieldDefinition& field) {
+    if (type != host::qvSTDPercentage)
+        return isNumericType(field.valueType()) || !needsNumbers(static_cast<QVSummaryType>(type));
+    const auto* const summary = objectCast<RDSummaryFieldDefinition>(&field);
+    return summary && !percentageFunction(summary->operation()).empty();
+}
+
+RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument& given,
+                                              host::QVSummaryType type, const Argument& secondFieldOrFactor) {
+    RDReportDefinition& report = *place.reportDefinition();
+    requireMember(type, refusal::invalidSummaryType);
+    const bool isPercentage = type == host::qvSTDPercentage;
+    SummarySettings settings{.areaPair = &place, .isPercentage = isPercentage};
+    if (!isPercentage) settings.operation = static_cast<QVSummaryType>(type);
+
+    if (isPercentage) {
+        // Levels below the report's are the report's too.
+        const LONG whole = std::max(secondFieldOrFactor.as<LONG>(E_INVALIDARG), 0);
+        require(whole < place.getLevel());
+        settings.percentageOfLevel = static_cast<WORD>(whole);
+    } else if (takesParameter(settings.operation)) {
+        settings.operationParameter =
+            narrowed<WORD>(narrowed<std::int16_t>(secondFieldOrFactor.as<LONG>(E_INVALIDARG)));
+    }
+    const FieldReference second =
+        takesSecondField(settings.operation) ? requireField(report, secondFieldOrFactor) : FieldReference();
+    require(!second || second->getKind() != FieldKind::summary);
+    settings.secondField = second.get();
+
+    const FieldReference field = requireField(report, given);
+    // A formula that nobody uses has not learnt its type yet; what is wrong with it shows when it is to run.
+    auto* const formula = objectCast<RDFormulaFieldDefinition>(field.get());
+    if (formula && formula->useCount() == 0 && formula->compile()) clearCurrentError();
+    require(isValidSummaryFieldCombination(type, *field.get()), refusal::invalidSummaryType);
+    const auto* const part = objectCast<RDSummaryFieldDefinition>(field.get());
+    require(isPercentage == (part != nullptr));
+    settings.field = part ? part->getSummarizedField() : field.get();
+    if (part) settings.operation = part->operation();
+
+    RDFieldDefinition* summary = nullptr;
+    check(report.getFieldManager()->getOrCreateSummaryField(settings, summary));
+    return static_cast<RDSummaryFieldDefinition&>(*summary);
+}
+
+}  // namespace varnock

@@ -1,0 +1,20 @@
+// The summary that a host asks for by its operation and operands.
+#pragma once
+
+#include "automation/fields/field_enumerations_interfaces.h"
+#include "automation/frame/arguments.h"
+
+namespace varnock {
+
+class RDAreaPair;
+class RDSummaryFieldDefinition;
+
+// Whether the field's values can be summed up in that way. Percentages are taken of summaries.
+bool isValidSummaryFieldCombination(host::QVSummaryType type, const RDFieldDefinition& field);
+
+// Over the report or one of its groups. The last argument is the second field or the number of operations
+// that take one, and for a percentage the level of the whole. Nobody claims a new one yet.
+RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument& field,
+                                              host::QVSummaryType type, const Argument& secondFieldOrFactor);
+
+}  // namespace varnock

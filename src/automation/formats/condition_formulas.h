@@ -1,0 +1,54 @@
+// The formulas that decide options, as hosts name, read and write them.
+#pragma once
+
+#include "automation/frame/arguments.h"
+#include "fields/formats/condition_ids.h"
+#include "fields/report/report_object.h"
+
+namespace varnock {
+
+class RDFieldFormat;
+class RDFormatOptionsBase;
+class RDFormulaFieldDefinition;
+class RDReportObject;
+
+// By number or name. An unknown name is E_INVALIDARG.
+LONG conditionTypeOf(const Argument& type);
+// `none` for a number that stands for no formula.
+ConditionId conditionOfType(LONG type) noexcept;
+
+// Empty without a formula.
+CString textOfFormula(const RDFormulaFieldDefinition* formula);
+// The same, and the report notes in which syntax it is written.
+CString handOutFormulaText(const RDFormulaFieldDefinition* formula);
+
+// What a formula formats decides which texts compile.
+struct FormattedThing {
+    RDFieldDefinition* field = nullptr;
+    ReportObject* object = nullptr;
+};
+// The option's formula gets the text, or a new one does, which the caller gives to the option. A text that
+// doesn't compile is kept and decides nothing.
+RDFormulaFieldDefinition& writeCondition(RDReportDocument& document, RDFormulaFieldDefinition* present,
+                                         ConditionId option, TextView text, FormattedThing formatted);
+void writeCondition(RDReportDocument& document, RDFormatOptionsBase& record, ConditionId option,
+                    TextView text, FormattedThing formatted = {});
+
+// The part that holds such options for values of the field; none when they are no field format's.
+RDFormatOptionsBase* partForCondition(RDFieldFormat& format, ConditionId option,
+                                      const RDFieldDefinition* field);
+
+// The row for an object's `ConditionFormula`. It works in every state of the section.
+struct ObjectConditions {
+    CString operator()(RDReportObject& object, Argument type) const;
+    void operator()(RDReportObject& object, Argument type, TextView text) const;
+
+    bool (*serves)(LONG type);
+};
+
+// Those of the border and of the object's own format.
+constexpr bool isObjectCondition(LONG type) {
+    return type >= 40 && type < 80;
+}
+
+}  // namespace varnock

@@ -1,0 +1,211 @@
+#include "automation/formats/field_elements.h"
+
+#include "automation/formats/field_elements_faces.h"
+#include "automation/formats/field_format_members.h"
+#include "automation/formats/font_link.h"
+#include "automation/objects/report_object_proxy.h"
+#include "fields/definitions/field_collector.h"
+#include "model/changes/change_records.h"
+#include "model/settings/new_object_defaults.h"
+#include "model/text/text_object.h"
+
+namespace varnock {
+
+namespace {
+
+struct FieldElementMembers;
+
+// Its changes are made to the text itself, in whatever state the section is.
+class CMFieldElement final
+    : public Automates<CZDualWrapperObject, IFieldElementFace<CMFieldElement, FieldElementMembers>>,
+      public FieldFormatOwner,
+      public FontLink {
+public:
+    CMFieldElement(RDTextObject& owner, RDFieldElement& element)
+        : Automates(owner.getDocument()),
+          FontLink(static_cast<CZDualWrapperObject&>(*this)),
+          text_(owner),
+          element_(element.weakSelf()) {}
+
+    RDFieldElement* subject() const noexcept {
+        const auto element = element_.lock();
+        return element && text_.subject() ? *element : nullptr;
+    }
+    RDFieldElement& element() const { return existing(subject()); }
+    RDTextObject& text() const { return existing(text_.subject()); }
+
+    // A job that runs goes on reading what the element needed before.
+    template <class Change>
+    void change(Change&& apply) {
+        RDReportDocument& document = documentOf(text());
+        if (document.isProcessing()) {
+            FieldCollector needed(FieldCollector::Choice::all, true);
+            element().collectFields(needed);
+            for (RDFieldDefinition* field : needed.fields()) document.keepForJob(*field);
+        }
+        dropPages(document);
+        text().contentChanged();
+        apply(element());
+        markChanged(document);
+    }
+    void announceText() {
+        RDTextObjectChangeData record(text());
+        announce(documentOf(text()), ReportChange::textContent, &record);
+    }
+
+    const RDFieldFormat& formatInEffect() override { return element().fieldFormat(); }
+    ValueType formattedType() override {
+        const RDFieldDefinition* const field = element().getFieldDefinition();
+        return field ? field->valueType() : ValueType::none;
+    }
+    RDSection& owningSection() override { return sectionOf(text()); }
+    void changeFormat(const std::function<void(RDFieldFormat&)>& apply) override {
+        change([&](RDFieldElement& changed) { apply(changed.fieldFormat()); });
+    }
+
+    // A font that is given as a whole is taken in every state, and told as a change of the text.
+    void putFont(IFontDisp* font) {
+        takesWholeFont_ = true;
+        try {
+            setFontObject(font);
+        } catch (...) {
+            takesWholeFont_ = false;
+            throw;
+        }
+    }
+
+private:
+    LogicalFont* shownFont() override { return element().font(); }
+    void showFont(LogicalFont& font) override {
+        const bool isWhole = std::exchange(takesWholeFont_, false);
+        if (!isWhole) requireEditable(owningSection());
+        element().setFont(&font);
+        text().contentChanged();
+        if (isWhole) return announceText();
+        if (text().isInFormatEvent()) return;
+        CZTargetChangeData record(text());
+        announce(documentOf(text()), ReportChange::objectDetails, &record);
+    }
+
+    OfModel<RDTextObject> text_;
+    std::weak_ptr<RDFieldElement*> element_;
+    bool takesWholeFont_ = false;
+};
+
+RDFieldDefinition& fieldForText(const FieldReference& field) {
+    require(!isBlobOrGraphicType(field->valueType()), refusal::invalidFieldName);
+    return *field.get();
+}
+
+struct FieldElementMembers : FieldFormatMembers {
+    static RDTextObject& Parent(CMFieldElement* wrapper) { return wrapper->text(); }
+
+    static IFontDisp& Font(CMFieldElement& wrapper) { return wrapper.fontObject(); }
+    static void Font(CMFieldElement& wrapper, IFontDisp* font) { wrapper.putFont(font); }
+
+    static COLORREF Color(RDFieldElement& element) { return element.colour(); }
+    static void Color(CMFieldElement& wrapper, COLORREF colour) {
+        requireEditable(wrapper.owningSection());
+        wrapper.element().setColour(rgbOf(colour));
+        wrapper.text().contentChanged();
+        wrapper.announceText();
+    }
+
+    static RDFieldDefinition* FieldDefinition(RDFieldElement& element) {
+        return element.getFieldDefinition();
+    }
+    static void FieldDefinition(CMFieldElement& wrapper, IFieldDefinition* given) {
+        const FieldReference field = requireField(reportOf(wrapper.text()), given);
+        RDFieldDefinition& shown = fieldForText(field);
+        wrapper.change([&](RDFieldElement& element) { element.setFieldDefinition(&shown); });
+    }
+
+    static auto DateWindowsDefaultType(FieldFormatOwner& owner) {
+        return owner.formatInEffect().date().windowsDefaultType;
+    }
+    static void DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindowsDefaultType form) {
+        requireDesign(owner.owningSection());
+        requireMember(form);
+        const FormatPart<RDDateFieldFormat> part{form == host::qvNotUsingWindowsDefaults ? Defaults::end
+                                                                                         : Defaults::stay};
+        part.change(owner, [&](RDDateFieldFormat& date) {
+            date.windowsDefaultType = static_cast<varnock::DateWindowsDefaultType>(form);
+        });
+    }
+
+    static CString ConditionFormula(RDFieldElement& element, Argument type) {
+        const ConditionId option = conditionOfType(conditionTypeOf(type));
+        return textOfFormula(recordFor(element, option).getConditionFormula(option));
+    }
+    static void ConditionFormula(CMFieldElement& wrapper, Argument type, TextView text) {
+        const ConditionId option = conditionOfType(conditionTypeOf(type));
+        RDFormatOptionsBase& record = recordFor(wrapper.element(), option);
+        RDReportDocument& document = documentOf(wrapper.text());
+        wrapper.change([&](RDFieldElement& element) {
+            writeCondition(document, record, option, text, {.field = element.getFieldDefinition()});
+        });
+    }
+
+    static LONG BeginPosition(CMFieldElement& wrapper) { return positions(wrapper).first; }
+    static LONG EndPosition(CMFieldElement& wrapper) { return positions(wrapper).second; }
+
+private:
+    static RDFormatOptionsBase& recordFor(RDFieldElement& element, ConditionId option) {
+        if (describeCondition(option).record == FormatRecordKind::fontColour) return element.fontColour();
+        return existing(partForCondition(element.fieldFormat(), option, element.getFieldDefinition()),
+                        refusal::invalidFormulaName);
+    }
+    // From 1.
+    static std::pair<LONG, LONG> positions(CMFieldElement& wrapper) {
+        requireEditable(wrapper.owningSection());
+        LONG begin = 0;
+        LONG end = 0;
+        require(wrapper.text().getElementPosition(wrapper.element(), begin, end));
+        return {begin + 1, end + 1};
+    }
+};
+
+struct FieldElementsMembers : CollectionMembers {
+    static LONG Count(RDTextObject& text) { return text.countEmbeddedFieldElements(); }
+    static RDTextObject& Parent(RDTextObject& text) { return text; }
+    static auto Item(RDTextObject& text, LONG index) {
+        return makeObject<CMFieldElement>(text, elementAt(text, index, DISP_E_BADINDEX));
+    }
+
+    static void Add(RDTextObject& text, LONG position, Argument given) {
+        RDReportDefinition& report = changeableReportOf(text);
+        LogicalFont& font =
+            existing(getDefaultObjectFont(*report.getFontCache(), object_font::text), E_OUTOFMEMORY);
+        const FieldReference field = requireField(report, given);
+        RDReportDocument& document = *report.document();
+        dropPages(document);
+        require(text.insertFieldElement(&fieldForText(field), &font, 0, std::max(position, 1) - 1),
+                E_OUTOFMEMORY);
+        markChanged(document);
+    }
+
+    static void Delete(RDTextObject& text, LONG index) {
+        constexpr Outcome invalidFieldNumber = Outcome::message(30410);
+        RDReportDocument& document = *changeableReportOf(text).document();
+        require(Count(text) > 0, E_OUTOFMEMORY);
+        RDFieldElement& element = elementAt(text, index, invalidFieldNumber);
+        dropPages(document);
+        text.removeElement(element);
+        markChanged(document);
+    }
+
+private:
+    static RDFieldElement& elementAt(RDTextObject& text, LONG index, Outcome failure) {
+        return *text.getEmbeddedFieldElement(
+            static_cast<WORD>(placeOf(index, text.countEmbeddedFieldElements(), failure)));
+    }
+};
+using CMFieldElements = Collection<OfModel<RDTextObject>, IFieldElementsFace, FieldElementsMembers>;
+
+}  // namespace
+
+CountedPtr<CZCollection> createFieldElements(RDTextObject& text) {
+    return makeObject<CMFieldElements>(text);
+}
+
+}  // namespace varnock

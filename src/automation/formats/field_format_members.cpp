@@ -1,0 +1,93 @@
+#include "automation/formats/field_format_members.h"
+
+#include "automation/frame/changes.h"
+#include "fields/formats/default_formats.h"
+#include "foundation/text/locale_text.h"
+
+namespace varnock {
+
+template <class Part>
+Part& FormatPart<Part>::of(RDFieldFormat& format, ValueType type) {
+    RDNumericFieldFormat& numeric = type == ValueType::currency ? format.currency() : format.number();
+    return std::get<Part&>(
+        std::tie(format.common(), numeric, format.boolean(), format.date(), format.time(), format.string()));
+}
+
+template <class Part>
+void FormatPart<Part>::change(Owner& owner, const std::function<void(Part&)>& apply) const {
+    const ValueType type = owner.formattedType();
+    owner.changeFormat([&](RDFieldFormat& format) {
+        apply(of(format, type));
+        if (defaults == Defaults::end ||
+            (defaults == Defaults::endForCurrency && type == ValueType::currency))
+            applyEditedFieldFormat(format, type);
+    });
+}
+
+template struct FormatPart<RDCommonFieldFormat>;
+template struct FormatPart<RDNumericFieldFormat>;
+template struct FormatPart<RDBooleanFieldFormat>;
+template struct FormatPart<RDDateFieldFormat>;
+template struct FormatPart<RDTimeFieldFormat>;
+template struct FormatPart<RDStringFieldFormat>;
+
+LONG storedLineSpacing(double spacing, host::QVLineSpacingType type) {
+    requireMember(type);
+    const double stored =
+        type == host::qvMultipleSpacing ? spacing * RDStringFieldFormatInstance::singleLineSpacing : spacing;
+    require(stored >= 0 && stored <= longestLength);
+    return static_cast<LONG>(stored);
+}
+
+double shownLineSpacing(LONG stored, LineSpacingType type) {
+    const double unit =
+        type == LineSpacingType::multiple ? RDStringFieldFormatInstance::singleLineSpacing : 1;
+    return stored / unit;
+}
+
+namespace field_format {
+
+void Members::UseSystemDefaults(FieldFormatOwner& owner, bool on) {
+    requireDesign(owner.owningSection());
+    const ValueType type = owner.formattedType();
+    owner.changeFormat([&](RDFieldFormat& format) {
+        format.common().useSystemDefaults = on;
+        if (!on) return;
+        const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
+        const bool hadSymbol = format.currency().currencySymbolType != varnock::CurrencySymbolType::noSymbol;
+        const DateWindowsDefaultType dateForm = format.date().windowsDefaultType;
+        defaults.applySystemDefaults(format, type);
+        if (type == ValueType::number && !hadSymbol)
+            format.number().currencySymbolType = varnock::CurrencySymbolType::noSymbol;
+        if (type == ValueType::date && dateForm != DateWindowsDefaultType::notUsed) {
+            const bool isShort = dateForm == DateWindowsDefaultType::shortDate;
+            defaults.copyTypeOptions(isShort ? defaults.systemFormat() : defaults.systemLongDateFormat(),
+                                     format, type);
+        }
+    });
+}
+
+void Members::DateCalendarType(FieldFormatOwner& owner, host::QVDateCalendarType calendar) {
+    constexpr Outcome calendarNotOffered = Outcome::message(31424);
+    requireMember(calendar);
+    require(isCalendarAvailable(static_cast<DWORD>(calendar)), calendarNotOffered);
+    Option{date, Plain{&Date::calendarType}, Id::calendarType}(owner, calendar);
+}
+
+double Members::LineSpacing(FieldFormatOwner& owner) {
+    return shownLineSpacing(text.read(owner).lineSpacing, LineSpacingType(owner));
+}
+
+void Members::SetLineSpacing(FieldFormatOwner& owner, double spacing, host::QVLineSpacingType type) {
+    const LONG stored = storedLineSpacing(spacing, type);
+    const auto storedType = static_cast<varnock::LineSpacingType>(type);
+    if (text.read(owner).lineSpacing == stored && LineSpacingType(owner) == storedType) return;
+    text.change(owner, [&](RDStringFieldFormat& part) {
+        part.lineSpacing = stored;
+        part.lineSpacingType = storedType;
+    });
+}
+
+}  // namespace field_format
+
+}  // namespace varnock

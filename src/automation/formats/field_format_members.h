@@ -1,0 +1,151 @@
+// The options of a field's format, for field objects and for the fields within texts.
+#pragma once
+
+#include <functional>
+
+#include "automation/formats/format_enumerations_interfaces.h"
+#include "automation/formats/options.h"
+#include "automation/frame/messages.h"
+#include "fields/formats/field_format.h"
+#include "model/objects/lengths.h"
+
+namespace varnock {
+
+class RDSection;
+
+// A base of the automation object.
+class FieldFormatOwner {
+public:
+    virtual const RDFieldFormat& formatInEffect() = 0;
+    virtual ValueType formattedType() = 0;
+    virtual RDSection& owningSection() = 0;
+    virtual void changeFormat(const std::function<void(RDFieldFormat&)>& apply) = 0;
+
+protected:
+    ~FieldFormatOwner() = default;
+};
+
+// Whether setting an option by hand ends the use of the user's regional settings.
+enum class Defaults { stay, end, endForCurrency };
+
+// One part of the format, as a kind of record for `Option`.
+template <class Part>
+struct FormatPart {
+    using Owner = FieldFormatOwner;
+
+    static Part& of(RDFieldFormat& format, ValueType type);
+    void admit(Owner&) const {}
+    const Part& read(Owner& owner) const {
+        return of(const_cast<RDFieldFormat&>(owner.formatInEffect()), owner.formattedType());
+    }
+    void change(Owner& owner, const std::function<void(Part&)>& apply) const;
+
+    Defaults defaults;
+};
+
+// Line spacing as it is stored: multiples have 16 bits behind the point.
+LONG storedLineSpacing(double spacing, host::QVLineSpacingType type);
+double shownLineSpacing(LONG stored, LineSpacingType type);
+
+namespace field_format {
+
+using Id = ConditionId;
+using Common = RDCommonFieldFormatInstance;
+using Number = RDNumericFieldFormatInstance;
+using Date = RDDateFieldFormatInstance;
+using Time = RDTimeFieldFormatInstance;
+using Text = RDStringFieldFormatInstance;
+
+inline constexpr FormatPart<RDCommonFieldFormat> common{Defaults::stay};
+inline constexpr FormatPart<RDNumericFieldFormat> number{Defaults::end};
+inline constexpr FormatPart<RDNumericFieldFormat> symbol{Defaults::endForCurrency};
+inline constexpr FormatPart<RDNumericFieldFormat> symbolOnPage{Defaults::stay};
+inline constexpr FormatPart<RDBooleanFieldFormat> boolean{Defaults::stay};
+inline constexpr FormatPart<RDDateFieldFormat> date{Defaults::end};
+inline constexpr FormatPart<RDTimeFieldFormat> time{Defaults::end};
+inline constexpr FormatPart<RDStringFieldFormat> text{Defaults::stay};
+
+struct Members {
+    static constexpr Option SuppressIfDuplicated{common, Plain{&Common::suppressIfDuplicated},
+                                                 Id::suppressIfDuplicated};
+    static bool UseSystemDefaults(FieldFormatOwner& owner) { return common.read(owner).useSystemDefaults; }
+    static void UseSystemDefaults(FieldFormatOwner& owner, bool on);
+
+    // --- Numbers and amounts
+    static constexpr Option SuppressIfZero{number, Plain{&Number::suppressIfZero}, Id::suppressIfZero};
+    static constexpr Option NegativeType{number, Plain{&Number::negativeType}, Id::negativeType};
+    static constexpr Option ThousandsSeparators{number, Plain{&Number::thousandsSeparators},
+                                                Id::thousandsSeparators};
+    static constexpr Option UseLeadingZero{number, Plain{&Number::useLeadingZero}, Id::useLeadingZero};
+    static constexpr Option DecimalPlaces{
+        number, Accessed{&Number::decimalPlaces, &Number::setDecimalPlaces, 0, Number::mostDecimalPlaces},
+        Id::decimalPlaces};
+    static constexpr Option RoundingType{number,
+                                         Accessed{&Number::roundingType, &Number::setRoundingType,
+                                                  host::qvRoundToTenBillionth, host::qvRoundToMillion},
+                                         Id::roundingType};
+    static constexpr Option ThousandSymbol{number, Plain{&Number::thousandSymbol}, Id::thousandSymbol};
+    static constexpr Option DecimalSymbol{number, Plain{&Number::decimalSymbol}, Id::decimalSymbol};
+    static constexpr Option DisplayReverseSign{number, Plain{&Number::displayReverseSign},
+                                               Id::displayReverseSign};
+    static constexpr Option ZeroValueString{number, Plain{&Number::zeroValueString}};
+    static constexpr Option CurrencySymbolType{symbol, Plain{&Number::currencySymbolType},
+                                               Id::currencySymbolType};
+    static constexpr Option CurrencyPositionType{symbol, Plain{&Number::currencyPosition},
+                                                 Id::currencyPosition};
+    static constexpr Option CurrencySymbol{symbol, Plain{&Number::currencySymbol}, Id::currencySymbol};
+    static constexpr Option UseOneSymbolPerPage{symbolOnPage, Plain{&Number::useOneSymbolPerPage},
+                                                Id::useOneSymbolPerPage};
+
+    static constexpr Option BooleanOutputType{boolean, Plain{&RDBooleanFieldFormatInstance::outputType},
+                                              Id::booleanOutputType};
+
+    // --- Dates. `DateWindowsDefaultType` differs from owner to owner.
+    static constexpr Option DateOrder{date, Plain{&Date::dateOrder}, Id::dateOrder};
+    static constexpr Option YearType{date, Plain{&Date::yearType}, Id::yearType};
+    static constexpr Option MonthType{date, Plain{&Date::monthType}, Id::monthType};
+    static constexpr Option DayType{date, Plain{&Date::dayType}, Id::dayType};
+    static constexpr Option LeadingDayType{date, Plain{&Date::leadingDayType}, Id::dayOfWeekType};
+    static constexpr Option LeadingDayPosition{date, Plain{&Date::leadingDayPosition}, Id::dayOfWeekPosition};
+    static constexpr Option LeadingDaySeparator{date, Plain{&Date::leadingDaySeparator},
+                                                Id::dayOfWeekSeparator};
+    static constexpr Option DateFirstSeparator{date, Plain{&Date::firstSeparator}, Id::dateFirstSeparator};
+    static constexpr Option DateSecondSeparator{date, Plain{&Date::secondSeparator}, Id::dateSecondSeparator};
+    static constexpr Option DatePrefixSeparator{date, Plain{&Date::prefixSeparator}, Id::datePrefixSeparator};
+    static constexpr Option DateSuffixSeparator{date, Plain{&Date::suffixSeparator}, Id::dateSuffixSeparator};
+    static constexpr Option DateEraType{date, Plain{&Date::eraType}, Id::eraType};
+    static auto DateCalendarType(FieldFormatOwner& owner) { return date.read(owner).calendarType; }
+    static void DateCalendarType(FieldFormatOwner& owner, host::QVDateCalendarType calendar);
+
+    // --- Times
+    static constexpr Option TimeBase{time, Plain{&Time::timeBase}, Id::timeBase};
+    static constexpr Option AmPmType{time, Plain{&Time::amPmType}, Id::amPmType};
+    static constexpr Option HourType{time, Plain{&Time::hourType}, Id::hourType};
+    static constexpr Option MinuteType{time, Plain{&Time::minuteType}, Id::minuteType};
+    static constexpr Option SecondType{time, Plain{&Time::secondType}, Id::secondType};
+    static constexpr Option PmString{time, Plain{&Time::pmString}, Id::pmString};
+    static constexpr Option AmString{time, Plain{&Time::amString}, Id::amString};
+    static constexpr Option MinuteSecondSeparator{time, Plain{&Time::minuteSecondSeparator},
+                                                  Id::minuteSecondSeparator};
+    static constexpr Option HourMinuteSeparator{time, Plain{&Time::hourMinuteSeparator},
+                                                Id::hourMinuteSeparator};
+
+    // --- Texts
+    static constexpr Option MaxNumberOfLines{
+        text, Bounded{&Text::maximumLines, 0, INT16_MAX, refusal::negativeValue}, Id::maxLines};
+    static constexpr Option CharacterSpacing{text, Bounded{&Text::characterSpacing, 0, 500}};
+    static constexpr Option FirstLineIndent{text,
+                                            Bounded{&Text::firstLineIndent, -longestLength, longestLength}};
+    static constexpr Option LeftIndent{text, Bounded{&Text::leftIndent, -longestLength, longestLength}};
+    static constexpr Option RightIndent{text, Bounded{&Text::rightIndent, -longestLength, longestLength}};
+    static constexpr Option TextFormat{text, Bounded{&Text::textFormat, 0, INT16_MAX}};
+    static double LineSpacing(FieldFormatOwner& owner);
+    static auto LineSpacingType(FieldFormatOwner& owner) { return text.read(owner).lineSpacingType; }
+    static void SetLineSpacing(FieldFormatOwner& owner, double spacing, host::QVLineSpacingType type);
+};
+
+}  // namespace field_format
+
+using FieldFormatMembers = field_format::Members;
+
+}  // namespace varnock

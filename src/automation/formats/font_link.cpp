@@ -1,0 +1,123 @@
+#include "automation/formats/font_link.h"
+
+#include "automation/frame/member_frame.h"
+#include "model/report/report_definition.h"
+#include "platform/com/interface_object.h"
+
+namespace varnock {
+
+namespace {
+
+// Hosts count sizes in ten-thousandths of a point.
+constexpr std::int64_t sizeUnitsPerTwip = 10000 / FontStyle::twipsPerPoint;
+
+HRESULT findPropertyNotifyPoint(IUnknown& source, CountedPtr<IConnectionPoint>& point) {
+    const auto container = queryInterface<IConnectionPointContainer>(&source);
+    return container ? container->FindConnectionPoint(IPropertyNotifySink::iid, point.out()) : E_NOINTERFACE;
+}
+
+}  // namespace
+
+LogicalFont* getFontForOleFont(FontManager& fonts, IFontDisp& font) {
+    Bstr name;
+    CY size{};
+    std::int16_t weight = 0;
+    VARIANT_BOOL italic = 0, underline = 0, strikeout = 0;
+    for (const HRESULT result :
+         {font.get_Name(name.out()), font.get_Size(&size), font.get_Weight(&weight), font.get_Italic(&italic),
+          font.get_Underline(&underline), font.get_Strikethrough(&strikeout)}) {
+        if (failed(result)) return nullptr;
+    }
+    if (size.int64 <= 0 || size.int64 > INT16_MAX * sizeUnitsPerTwip) return nullptr;
+    const auto twips = static_cast<LONG>((size.int64 + sizeUnitsPerTwip / 2) / sizeUnitsPerTwip);
+    return fonts.getFont(name.view(), 0, 0,
+                         {twips, italic != 0, underline != 0, strikeout != 0, static_cast<WORD>(weight)});
+}
+
+// With the name that the report asks for, not that of this machine's substitute: the next change would save
+// it.
+CountedPtr<IFontDisp> createOleFont(const LogicalFont& font) {
+    CountedPtr<IFontDisp> made;
+    check(varnockCreateFont(font.getFaceName().c_str(), made.out()));
+    made->put_Size(CY{font.size() * sizeUnitsPerTwip});
+    made->put_Weight(static_cast<std::int16_t>(font.weight()));
+    made->put_Italic(variantBool(font.italic()));
+    made->put_Underline(variantBool(font.underline()));
+    made->put_Strikethrough(variantBool(font.strikeout()));
+    return made;
+}
+
+HRESULT advisePropertyNotifySink(IUnknown& source, IPropertyNotifySink& sink, DWORD& cookie) {
+    CountedPtr<IConnectionPoint> point;
+    const HRESULT result = findPropertyNotifyPoint(source, point);
+    return failed(result) ? result : point->Advise(&sink, &cookie);
+}
+
+HRESULT unadvisePropertyNotifySink(IUnknown& source, DWORD cookie) {
+    CountedPtr<IConnectionPoint> point;
+    const HRESULT result = findPropertyNotifyPoint(source, point);
+    return failed(result) ? result : point->Unadvise(cookie);
+}
+
+class FontLink::Sink final : public InterfaceObject<IPropertyNotifySink> {
+public:
+    explicit Sink(FontLink& watching) noexcept : link(&watching) {}
+
+    HRESULT OnChanged(DISPID) override {
+        if (!link) return E_POINTER;
+        const frame::Call call(link->owner_, IFontDisp::iid);
+        try {
+            link->showFont(link->reportsFontFor(*link->font_));
+            return S_OK;
+        } catch (...) {
+            return call.failure();
+        }
+    }
+    HRESULT OnRequestEdit(DISPID) override { return S_OK; }
+
+    // None once it has let go of the font, which may keep the sink all the same.
+    FontLink* link;
+};
+
+FontLink::FontLink(CZCOMObject& owner) noexcept : owner_(owner) {}
+
+FontLink::~FontLink() {
+    disconnectFont();
+}
+
+IFontDisp& FontLink::fontObject() {
+    if (!font_) connect(*createOleFont(existing(shownFont(), E_FAIL)));
+    return *font_;
+}
+
+void FontLink::setFontObject(IFontDisp* font) {
+    const LogicalFontPtr wanted(&reportsFontFor(existing(font, E_INVALIDARG)));
+    if (font_ != font) connect(*font);
+    showFont(*wanted);
+}
+
+void FontLink::connect(IFontDisp& font) {
+    CountedPtr<Sink> sink(new Sink(*this));
+    DWORD cookie = 0;
+    check(advisePropertyNotifySink(font, *sink, cookie));
+    disconnectFont();
+    font_ = &font;
+    sink_ = std::move(sink);
+    cookie_ = cookie;
+}
+
+void FontLink::disconnectFont() noexcept {
+    if (!font_) return;
+    sink_->link = nullptr;
+    unadvisePropertyNotifySink(*font_, cookie_);
+    sink_.reset();
+    font_.reset();
+}
+
+LogicalFont& FontLink::reportsFontFor(IFontDisp& font) const {
+    const auto& document = static_cast<RDReportDocument&>(existing(owner_.getOwnerDocument()));
+    FontManager& fonts = existing(existing(document.reportDefinition()).getFontCache());
+    return existing(getFontForOleFont(fonts, font), E_INVALIDARG);
+}
+
+}  // namespace varnock

@@ -1,0 +1,109 @@
+// The row for one option of a format. A put does nothing where the option has the value already and no
+// formula decides it; otherwise the value takes the place of the formula.
+//
+//     static constexpr Option KeepTogether{objectFormat, Plain{&Format::keepTogether},
+//     Id::keepObjectTogether};
+//
+// The first argument is the kind of record. It has
+//     using Owner = ...;
+//     void admit(Owner&) const;                 // may refuse a put before anything is compared
+//     const Record& read(Owner&) const;
+//     void change(Owner&, Change&& apply) const;  // calls apply(Record&), and makes the change known
+#pragma once
+
+#include "automation/frame/arguments.h"
+#include "fields/formats/condition_ids.h"
+#include "fields/formats/format_options.h"
+
+namespace varnock {
+
+inline constexpr COLORREF noColour = 0xFFFFFFFF;
+// As red, green and blue; the second one lets `noColour` pass.
+COLORREF rgbOf(COLORREF hostsColour);
+inline COLORREF rgbOrNoneOf(COLORREF hostsColour) {
+    return hostsColour == noColour ? noColour : rgbOf(hostsColour);
+}
+
+// --- How the value stands in its record.
+
+// As hosts give it. An enumeration takes its members only.
+template <class Record, class Value>
+struct Plain {
+    const Value& stored(const Record& record) const { return record.*member; }
+    void store(Record& record, const Value& value) const { record.*member = value; }
+    const Value& shown(const Record& record) const { return record.*member; }
+    template <class Given>
+    Value accepted(Given given) const {
+        if constexpr (std::is_enum_v<Given>) requireMember(given, failure);
+        return static_cast<Value>(given);
+    }
+
+    Value Record::*member;
+    Outcome failure = E_INVALIDARG;
+};
+
+template <class Record>
+struct Negated : Plain<Record, bool> {
+    constexpr Negated(bool Record::*flag) : Plain<Record, bool>{flag} {}
+    bool shown(const Record& record) const { return !this->stored(record); }
+    bool accepted(bool given) const { return !given; }
+};
+
+template <class Record, class Value>
+struct Colour : Plain<Record, Value> {
+    constexpr Colour(Value Record::*colour) : Plain<Record, Value>{colour} {}
+    Value accepted(COLORREF given) const { return static_cast<Value>(rgbOrNoneOf(given)); }
+};
+
+template <class Record, class Value>
+struct Bounded : Plain<Record, Value> {
+    constexpr Bounded(Value Record::*number, LONG least, LONG most, Outcome outside = E_INVALIDARG)
+        : Plain<Record, Value>{number, outside}, least(least), most(most) {}
+    Value accepted(LONG given) const {
+        require(given >= least && given <= most, this->failure);
+        return static_cast<Value>(given);
+    }
+
+    LONG least;
+    LONG most;
+};
+
+// Behind a getter and a setter of the record.
+template <class Record, class Value>
+struct Accessed {
+    Value stored(const Record& record) const { return (record.*get)(); }
+    void store(Record& record, Value value) const { (record.*set)(value); }
+    Value shown(const Record& record) const { return stored(record); }
+    Value accepted(LONG given) const {
+        require(given >= least && given <= most);
+        return static_cast<Value>(given);
+    }
+
+    Value (Record::*get)() const noexcept;
+    void (Record::*set)(Value);
+    LONG least;
+    LONG most;
+};
+
+template <class Kind, class Form>
+struct Option {
+    decltype(auto) operator()(typename Kind::Owner& owner) const { return form.shown(kind.read(owner)); }
+
+    template <class Given>
+    void operator()(typename Kind::Owner& owner, Given given) const {
+        const auto value = form.accepted(given);
+        kind.admit(owner);
+        const auto& now = kind.read(owner);
+        if (form.stored(now) == value && !now.getConditionFormula(condition)) return;
+        kind.change(owner, [&](auto& record) {
+            form.store(record, value);
+            if (condition != ConditionId::none) record.setConditionFormula(nullptr, condition);
+        });
+    }
+
+    Kind kind;
+    Form form;
+    ConditionId condition = ConditionId::none;
+};
+
+}  // namespace varnock

@@ -1,0 +1,66 @@
+#include "automation/frame/changes.h"
+
+#include "model/areas/section.h"
+#include "model/changes/change_records.h"
+#include "model/objects/lengths.h"
+#include "records/document/data_document.h"
+
+namespace varnock {
+
+RDReportDocument& documentOf(const CZObjectWithProxy& model) {
+    return static_cast<RDReportDocument&>(existing(model.getDocument()));
+}
+
+bool isInFormatEvent(const RDSection& section) noexcept {
+    return section.state() == RDSection::State::formatting;
+}
+
+void requireDesign(const RDSection& section) {
+    require(section.state() == RDSection::State::design, E_ACCESSDENIED);
+}
+
+void requireEditable(const RDSection& section) {
+    require(section.state() != RDSection::State::formatted, E_ACCESSDENIED);
+}
+
+void announce(RDReportDocument& document, ReportChange change, CZChangeData* record) {
+    document.notifyChange(nullptr, static_cast<DWORD>(change), record);
+    markChanged(document);
+}
+
+void markChanged(RDReportDocument& document) {
+    if (document.isProcessing()) {
+        document.noteUnsavedChange();
+    } else {
+        dropPages(document);
+        document.setModified(true, false);
+    }
+}
+
+void dropPages(RDReportDocument& document) {
+    auto* const root = objectCast<DataDocument>(&document.rootReport());
+    if (root && !document.isProcessing()) root->discardViewFormatInfos();
+}
+
+void announceNewName(CZNamedObjectWithProxy& renamed) {
+    CZRenameChangeData record(renamed, renamed.storedName());
+    announce(documentOf(renamed), ReportChange::renamed, &record);
+}
+
+void growSection(RDSection& section, LONG height) {
+    if (height <= section.getHeight()) return;
+    RDSizeChangeData record(section, section.getHeight());
+    section.setHeight(height);
+    documentOf(section).notifyChange(nullptr, static_cast<DWORD>(ReportChange::sectionHeight), &record);
+}
+
+void fitSection(RDSection& section) {
+    growSection(section, section.getRequiredHeight(true));
+}
+
+LONG soundLength(std::int64_t twips) {
+    require(twips >= -longestLength && twips <= longestLength);
+    return static_cast<LONG>(twips);
+}
+
+}  // namespace varnock

@@ -1,0 +1,39 @@
+// When hosts may change a report, and how a change becomes known. Whoever hears of one may delete anything:
+// after an announcement, only the document is sure to be there.
+#pragma once
+
+#include "automation/frame/outcome.h"
+#include "model/report/report_change.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class CZChangeData;
+class CZNamedObjectWithProxy;
+class CZObjectWithProxy;
+class RDSection;
+
+// E_POINTER for an object that belongs to no report.
+RDReportDocument& documentOf(const CZObjectWithProxy& model);
+
+bool isInFormatEvent(const RDSection& section) noexcept;
+// E_ACCESSDENIED while a job runs; the second one not in the section's own format event.
+void requireDesign(const RDSection& section);
+void requireEditable(const RDSection& section);
+
+// Tells the views and hosts, and marks the report modified. A job that runs keeps its data and pages.
+void announce(RDReportDocument& document, ReportChange change, CZChangeData* record = nullptr);
+// The same for a change that has no number.
+void markChanged(RDReportDocument& document);
+// Pages point into the report, so they go before anything in it does.
+void dropPages(RDReportDocument& document);
+void announceNewName(CZNamedObjectWithProxy& renamed);
+
+// The section becomes so high unless it is already, and tells of it.
+void growSection(RDSection& section, LONG height);
+// To the height that its objects need.
+void fitSection(RDSection& section);
+// E_INVALIDARG for more twips than can be added up, in either direction.
+LONG soundLength(std::int64_t twips);
+
+}  // namespace varnock

@@ -1,0 +1,201 @@
+#include "automation/links/table_links.h"
+
+#include "automation/database/database_objects.h"
+#include "automation/frame/automation_objects.h"
+#include "automation/frame/changes.h"
+#include "automation/frame/member_rows.h"
+#include "automation/links/table_links_faces.h"
+#include "database/definition/database_definition.h"
+#include "database/engine/code_maps.h"
+#include "fields/definitions/database_field.h"
+#include "platform/com/safe_array.h"
+
+namespace varnock {
+
+namespace {
+
+using OfDatabase = OfModel<DBDatabaseDefinition>;
+
+// --- One link
+
+// The tables and fields by their places, from 0.
+struct LinkDescription {
+    struct End {
+        LONG table;
+        std::vector<LONG> fields;
+    };
+    End source;
+    End destination;
+    LONG joinType;
+    QEJoinType lookup;
+};
+
+LinkDescription::End describeLinkEnd(const DBDatabaseDefinition& database, const QELinkList& list,
+                                     QEColumn QELink::*side) {
+    LinkDescription::End end{database.findTableIndex((list.links.front().*side).table), {}};
+    const QETableRef& table = existing(database.getTable(static_cast<WORD>(end.table)));
+    for (const QELink& link : list.links) end.fields.push_back(table.indexOfField((link.*side).field.name));
+    return end;
+}
+
+// It stands for the link that has its place when it is first asked.
+class TableLinkPlace : public OfDatabase {
+public:
+    TableLinkPlace(DBDatabaseDefinition& database, std::size_t place) : OfDatabase(database), place_(place) {}
+
+    const LinkDescription& link() {
+        constexpr ErrorNumber noSuchLink{16764};
+        if (link_) return *link_;
+        const std::vector<QELinkList> lists = subject()->collectLinkGroups();
+        require(place_ < lists.size(), noSuchLink);
+        const QELinkList& list = lists[place_];
+        return link_.emplace(LinkDescription{describeLinkEnd(*subject(), list, &QELink::from),
+                                             describeLinkEnd(*subject(), list, &QELink::to),
+                                             list.getLinkJoinType(), list.links.front().joinType});
+    }
+
+private:
+    std::size_t place_;
+    std::optional<LinkDescription> link_;
+};
+
+struct LinkedTable {
+    auto operator()(TableLinkPlace& place) const {
+        return createDatabaseTable(place.subject()->document(), (place.link().*end).table);
+    }
+
+    LinkDescription::End LinkDescription::*end;
+};
+
+struct LinkedFields {
+    auto operator()(TableLinkPlace& place) const {
+        const LinkDescription::End& side = place.link().*end;
+        return createDatabaseFields(place.subject()->document(), side.table, side.fields);
+    }
+
+    LinkDescription::End LinkDescription::*end;
+};
+
+struct TableLinkMembers {
+    static DBDatabaseDefinition& Parent(DBDatabaseDefinition& database) { return database; }
+    static constexpr LinkedTable SourceTable{&LinkDescription::source},
+        DestinationTable{&LinkDescription::destination};
+    static constexpr LinkedFields SourceFields{&LinkDescription::source},
+        DestinationFields{&LinkDescription::destination};
+    static constexpr Constant PartialMatchEnabled{false};
+    static constexpr Constant IndexUsed{-1};
+
+    static LONG JoinType(TableLinkPlace& place) { return place.link().joinType; }
+    static host::QVLinkLookUpType LookupType(TableLinkPlace& place) {
+        const QEJoinType lookup = place.link().lookup;
+        if (lookup == QEJoinType::lookupParallel) return host::qvLTLookupParallel;
+        return lookup == QEJoinType::lookupSeries ? host::qvLTLookupSeries : host::qvLTLookupProduct;
+    }
+};
+using CMTableLink = Wrapper<TableLinkPlace, ITableLinkFace, TableLinkMembers>;
+
+// --- The arguments of a new one
+
+const QETableRef& resolveLinkTable(const DBDatabaseDefinition& database, IDatabaseTable* table) {
+    Bstr name;
+    check(existing(table, E_INVALIDARG).get_Name(name.out()));
+    return existing(database.findTableByAlias(name.view()), DISP_E_PARAMNOTFOUND);
+}
+
+// Its place in the table, from 0, perhaps beyond the end. It is given by its position, or as a field of the
+// report.
+std::size_t resolveLinkField(RDReportDefinition& report, const QETableRef& table, const Argument& given,
+                             Outcome unknown) {
+    if (const std::optional<LONG> position = given.find<LONG>())
+        return placeOf(*position, INT32_MAX, E_INVALIDARG);
+    require(given.find<IUnknown*>() || !given.as<TextView>(E_INVALIDARG).empty());
+    const FieldReference field = requireField(report, given, unknown);
+    const auto& column = existing(objectCast<RDDatabaseFieldDefinition>(field.get()), E_INVALIDARG);
+    const LONG place = table.indexOfField(existing(column.getColumn()).columnName());
+    require(place >= 0, unknown);
+    return static_cast<std::size_t>(place);
+}
+
+// One field or an array of them.
+std::vector<std::size_t> resolveLinkFields(RDReportDefinition& report, const QETableRef& table,
+                                           const Argument& given) {
+    SAFEARRAY* const array = given.array();
+    if (!array) return {resolveLinkField(report, table, given, E_INVALIDARG)};
+    std::vector<std::size_t> places;
+    const SafeArrayAccess<BYTE> locked(*array);
+    const ULONG count = array->elementCount() > 0 ? array->bounds[0].cElements : 0;
+    for (ULONG i = 0; i < count; ++i) {
+        const Variant element = Variant::byReference(
+            array->type, static_cast<BYTE*>(array->data) + std::size_t{i} * array->elementSize);
+        places.push_back(resolveLinkField(report, table, Argument(element), DISP_E_PARAMNOTFOUND));
+    }
+    return places;
+}
+
+struct TableLinksMembers : CollectionMembers {
+    static DBDatabaseDefinition& Parent(DBDatabaseDefinition& database) { return database; }
+    static std::size_t Count(DBDatabaseDefinition& database) { return database.collectLinkGroups().size(); }
+    static auto Item(DBDatabaseDefinition& database, LONG index) {
+        return makeObject<CMTableLink>(TableLinkPlace(database, placeOf(index, Count(database))));
+    }
+
+    // In the place of the links that the two tables have; a failure leaves those.
+    static auto Add(DBDatabaseDefinition& database, IDatabaseTable* sourceTable,
+                    IDatabaseTable* destinationTable, Argument sourceFields, Argument destinationFields,
+                    host::QVLinkJoinType hostsJoinType, host::QVLinkLookUpType lookup, bool /*partialMatch*/,
+                    std::int16_t /*index*/) {
+        constexpr ErrorNumber linkFailed{31828};
+        RDReportDefinition& report = changeableReportOf(database);
+        const QETableRef& source = resolveLinkTable(database, sourceTable);
+        const QETableRef& destination = resolveLinkTable(database, destinationTable);
+        const std::vector<std::size_t> from = resolveLinkFields(report, source, sourceFields);
+        const std::vector<std::size_t> to = resolveLinkFields(report, destination, destinationFields);
+        require(!from.empty() && !to.empty());
+
+        QELinkOperator comparison{};
+        QEJoinType joinType{};
+        joinTypeToLinkOperator(hostsJoinType, comparison, joinType);
+        if (hostsJoinType == host::qvJTAdvance) {
+            joinType = lookup == host::qvLTLookupParallel ? QEJoinType::lookupParallel
+                       : lookup == host::qvLTLookupSeries ? QEJoinType::lookupSeries
+                                                          : QEJoinType::lookupProduct;
+        }
+
+        const std::vector<ColumnRefPtr> sourceColumns = source.listFields();
+        const std::vector<ColumnRefPtr> destinationColumns = destination.listFields();
+        const std::size_t pairs = std::min(from.size(), to.size());
+        for (std::size_t i = 0; i < pairs; ++i)
+            require(from[i] < sourceColumns.size() && to[i] < destinationColumns.size(), linkFailed);
+
+        std::vector<QELink> before = database.getLinks();
+        database.removeLinksBetween(source, destination);
+        for (std::size_t i = 0; i < pairs; ++i) {
+            const ErrorNumber error = database.createLink(*sourceColumns[from[i]], *destinationColumns[to[i]],
+                                                          comparison, joinType);
+            if (!error) continue;
+            database.setLinks(std::move(before));
+            refuse(error == linkFailed ? error : setError(linkFailed, error));
+        }
+        markChanged(database.document());
+        return Item(database, static_cast<LONG>(Count(database)));
+    }
+
+    static void Delete(DBDatabaseDefinition& database, LONG index) {
+        changeableReportOf(database);
+        const std::vector<QELinkList> lists = database.collectLinkGroups();
+        const QELinkList& list = lists[placeOf(index, lists.size())];
+        database.removeLinksBetween(QETableRef(list.getFromTable(), &database),
+                                    QETableRef(list.getToTable(), &database));
+        markChanged(database.document());
+    }
+};
+using CMTableLinks = Collection<OfDatabase, ITableLinksFace, TableLinksMembers>;
+
+}  // namespace
+
+CountedPtr<CZCollection> createTableLinks(RDReportDocument& document) {
+    return makeObject<CMTableLinks>(
+        existing(DBDatabaseDefinition::of(existing(document.reportDefinition()))));
+}
+
+}  // namespace varnock

@@ -1,0 +1,232 @@
+// Lines and boxes, as hosts see them. No format event changes them, since they may run through many sections.
+#include "automation/objects/drawing_objects_faces.h"
+#include "automation/objects/report_object_proxy.h"
+#include "model/objects/drawing_object.h"
+
+namespace varnock {
+
+namespace {
+
+// One whose end section was deleted ends in its own.
+RDSection& endSectionOf(const RDDrawingObject& drawing) {
+    return drawing.endSection() ? *drawing.endSection() : sectionOf(drawing);
+}
+
+bool liesInOneSection(const RDDrawingObject& drawing) {
+    return &endSectionOf(drawing) == drawing.getSection();
+}
+
+// Start and end as hosts set them, one coordinate at a time.
+struct DrawingEnds {
+    DrawingEnds(RDDrawingObject& changed, LONG coordinate)
+        : drawing(changed), start(changed.getPosition()), end(changed.endPoint()) {
+        requireDesign(sectionOf(drawing));
+        soundLength(coordinate);
+    }
+
+    // Both sections grow to hold their ends.
+    void apply() const {
+        RDReportDocument& document = documentOf(drawing);
+        const ObservedPtr<RDSection> own(&sectionOf(drawing));
+        const ObservedPtr<RDSection> last(&endSectionOf(drawing));
+        if (start == drawing.getPosition() && end == drawing.endPoint()) return;
+        drawing.setEndPoint(end);
+        moveObject(drawing, {start.x, start.y, end.x, start.y + std::abs(end.y - start.y)});
+        if (own) growSection(*own.get(), start.y);
+        if (last) growSection(*last.get(), end.y);
+        markChanged(document);
+    }
+
+    RDDrawingObject& drawing;
+    POINT start;
+    POINT end;
+};
+
+// A member of all objects, whose put the format event is denied too.
+template <class Shared>
+struct InDesignOnly {
+    auto operator()(RDDrawingObject& drawing) const { return shared(drawing); }
+    void operator()(RDDrawingObject& drawing, auto value) const {
+        requireDesign(sectionOf(drawing));
+        shared(drawing, value);
+    }
+
+    Shared shared;
+};
+
+constexpr bool isBrokenLine(QVLineStyle style) {
+    return style == QVLineStyle::dashed || style == QVLineStyle::dotted;
+}
+
+struct DrawingMembers : ReportObjectMembers {
+    static constexpr InDesignOnly Suppress{ReportObjectMembers::Suppress};
+    static constexpr InDesignOnly LineColor{BorderColor};
+
+    static LONG LineThickness(RDDrawingObject& drawing) { return drawing.getLineWidth(); }
+    static void LineThickness(RDDrawingObject& drawing, LONG twips) {
+        constexpr LONG thickest = 70;
+        requireDesign(sectionOf(drawing));
+        require(twips >= 0 && twips <= (isBrokenLine(drawing.getLineStyle()) ? 0 : thickest));
+        ObjectBorder{}.change(drawing, [&](RDAdornmentType& border) { border.lineWidth = twips; });
+    }
+
+    static QVLineStyle LineStyle(RDDrawingObject& drawing) { return drawing.getLineStyle(); }
+    static void LineStyle(RDDrawingObject& drawing, host::QVLineStyle given) {
+        requireDesign(sectionOf(drawing));
+        require(given != host::qvLSDoubleLine && (given != host::qvLSNoLine || drawing.isBoxObject()));
+        requireMember(given, refusal::invalidLineStyle);
+        const auto style = static_cast<QVLineStyle>(given);
+        const auto* const line = objectCast<RDLineObject>(&drawing);
+        const std::vector<Id> sides =
+            line ? std::vector{line->isHorizontal() ? Id::topLineStyle : Id::leftLineStyle}
+                 : std::vector{Id::leftLineStyle, Id::rightLineStyle, Id::topLineStyle, Id::bottomLineStyle};
+        const auto hasFormula = [&](Id side) { return drawing.getBorderFormat().getConditionFormula(side); };
+        if (style == drawing.getLineStyle() && !isBrokenLine(style) &&
+            std::ranges::none_of(sides, hasFormula))
+            return;
+        ObjectBorder{}.change(drawing, [&](RDAdornmentType& border) {
+            if (isBrokenLine(style)) border.lineWidth = 0;
+            drawing.setLineStyle(style);
+            for (const Id side : sides) border.setConditionFormula(nullptr, side);
+        });
+    }
+
+    static bool ExtendToBottomOfSection(RDDrawingObject& drawing) { return drawing.extendToBottomOfSection; }
+    static void ExtendToBottomOfSection(RDDrawingObject& drawing, bool on) {
+        requireDesign(sectionOf(drawing));
+        drawing.extendToBottomOfSection = on;
+        announceNewFormat(drawing);
+    }
+};
+
+// A line stays horizontal or vertical: one coordinate moves it, the other two stretch it.
+struct LineMembers : DrawingMembers {
+    static RDSection& EndSection(RDLineObject& line) { return endSectionOf(line); }
+
+    static LONG Left(RDLineObject& line) { return line.getPosition().x; }
+    static void Left(RDLineObject& line, LONG x) {
+        DrawingEnds ends(line, x);
+        require(x >= 0);
+        ends.start.x = x;
+        if (!line.isHorizontal()) ends.end.x = x;
+        applyIfLongEnough(ends, line.isHorizontal());
+    }
+
+    static LONG Right(RDLineObject& line) { return line.endPoint().x; }
+    static void Right(RDLineObject& line, LONG x) {
+        DrawingEnds ends(line, x);
+        require(x >= 0 && x <= sectionOf(line).getWidth());
+        ends.end.x = x;
+        if (!line.isHorizontal()) ends.start.x = x;
+        applyIfLongEnough(ends, line.isHorizontal());
+    }
+
+    static LONG Top(RDLineObject& line) { return line.getPosition().y; }
+    static void Top(RDLineObject& line, LONG y) {
+        DrawingEnds ends(line, y);
+        require(y >= 0);
+        ends.start.y = y;
+        if (line.isHorizontal()) ends.end.y = y;
+        applyIfLongEnough(ends, !line.isHorizontal() && liesInOneSection(line));
+    }
+
+    static LONG Bottom(RDLineObject& line) { return line.endPoint().y; }
+    static void Bottom(RDLineObject& line, LONG y) {
+        DrawingEnds ends(line, y);
+        require(y >= 0);
+        ends.end.y = y;
+        if (line.isHorizontal()) ends.start.y = y;
+        applyIfLongEnough(ends, !line.isHorizontal() && liesInOneSection(line));
+    }
+
+private:
+    static void applyIfLongEnough(const DrawingEnds& ends, bool isStretched) {
+        const LONG length = (ends.end.x - ends.start.x) + (ends.end.y - ends.start.y);
+        require(!isStretched || length >= smallestObjectLength);
+        ends.apply();
+    }
+};
+
+struct CornerOfBox {
+    LONG operator()(RDBoxObject& box) const { return box.getBorderFormat().*length; }
+    // Round corners have no shadow, and are closed at the end of a page.
+    void operator()(RDBoxObject& box, LONG twips) const {
+        requireDesign(sectionOf(box));
+        require(soundLength(twips) >= 0 || mayBeNegative);
+        if (twips == (*this)(box)) return;
+        const ObservedPtr<RDBoxObject> living(&box);
+        if (twips > 0) ReportObjectMembers::CloseAtPageBreak(box, true);
+        ObjectBorder{}.change(existing(living.get()), [&](RDAdornmentType& border) {
+            border.*length = twips;
+            if (twips > 0) border.dropShadow = false;
+        });
+    }
+
+    LONG RDAdornmentOptions::*length;
+    bool mayBeNegative;
+};
+
+struct BoxMembers : DrawingMembers {
+    static RDSection& BottomRightSection(RDBoxObject& box) { return endSectionOf(box); }
+    static constexpr InDesignOnly FillColor{BackColor};
+    static constexpr CornerOfBox CornerEllipseHeight{&Border::cornerHeight, false};
+    static constexpr CornerOfBox CornerEllipseWidth{&Border::cornerWidth, true};
+
+    static LONG Left(RDBoxObject& box) { return box.getPosition().x; }
+    static void Left(RDBoxObject& box, LONG x) {
+        DrawingEnds ends(box, x);
+        require(x >= 0 && x <= ends.end.x);
+        ends.start.x = x;
+        ends.apply();
+    }
+
+    static LONG Right(RDBoxObject& box) { return box.endPoint().x; }
+    static void Right(RDBoxObject& box, LONG x) {
+        DrawingEnds ends(box, x);
+        require(x >= ends.start.x && x <= endSectionOf(box).getWidth());
+        ends.end.x = x;
+        ends.apply();
+    }
+
+    static LONG Top(RDBoxObject& box) { return box.getPosition().y; }
+    static void Top(RDBoxObject& box, LONG y) {
+        DrawingEnds ends(box, y);
+        require(y <= ends.end.y || !liesInOneSection(box));
+        require(y >= 0, refusal::negativeValue);
+        ends.start.y = y;
+        ends.apply();
+    }
+
+    static LONG Bottom(RDBoxObject& box) { return box.endPoint().y; }
+    static void Bottom(RDBoxObject& box, LONG y) {
+        DrawingEnds ends(box, y);
+        require(y >= (liesInOneSection(box) ? std::max(ends.start.y + smallestObjectLength, 0) : 0));
+        ends.end.y = y;
+        ends.apply();
+    }
+
+    static bool HasDropShadow(RDBoxObject& box) { return ReportObjectMembers::HasDropShadow(box); }
+    static void HasDropShadow(RDBoxObject& box, bool on) {
+        constexpr Outcome roundWithShadow = Outcome::message(31432);
+        requireDesign(sectionOf(box));
+        require(!on || !box.getBorderFormat().isRounded(), roundWithShadow);
+        ReportObjectMembers::HasDropShadow(box, on);
+    }
+
+    static bool CloseAtPageBreak(RDBoxObject& box) { return ReportObjectMembers::CloseAtPageBreak(box); }
+    static void CloseAtPageBreak(RDBoxObject& box, bool on) {
+        constexpr Outcome roundAndOpen = Outcome::message(31431);
+        requireDesign(sectionOf(box));
+        require(on || !box.getBorderFormat().isRounded(), roundAndOpen);
+        ReportObjectMembers::CloseAtPageBreak(box, on);
+    }
+};
+
+using RDLineObjectProxy = Proxy<RDLineObject, ILineObjectFace, LineMembers, RDReportObjectProxy>;
+using RDBoxObjectProxy = Proxy<RDBoxObject, IBoxObjectFace, BoxMembers, RDReportObjectProxy>;
+const ProxyRegistration<RDLineObject, RDLineObjectProxy> lineRegistration;
+const ProxyRegistration<RDBoxObject, RDBoxObjectProxy> boxRegistration;
+
+}  // namespace
+
+}  // namespace varnock

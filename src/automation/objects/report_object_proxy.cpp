@@ -1,0 +1,161 @@
+#include "automation/objects/report_object_proxy.h"
+
+#include "model/changes/change_records.h"
+#include "model/text/text_object.h"
+
+namespace varnock {
+
+template class IReportObjectFace<RDReportObjectProxy, ReportObjectMembers>;
+
+namespace {
+
+const ProxyRegistration<RDReportObject, RDReportObjectProxy> reportObjectRegistration;
+
+// What the records of changes say of those that hosts make.
+constexpr WORD changedByHost = 1;
+constexpr WORD rotationDegrees[] = {0, 90, 270};
+
+}  // namespace
+
+RDSection& sectionOf(const RDReportObject& object) {
+    return existing(object.getSection());
+}
+
+void moveObject(RDReportObject& object, const RECT& rect) {
+    RDReportDocument& document = documentOf(object);
+    const ObservedPtr<RDSection> section(&sectionOf(object));
+    const LONG oldHeight = section->getHeight();
+    check(reportOf(object).setObjectRect(object, rect, changedByHost));
+    if (!section || section->getHeight() <= oldHeight) return;
+    RDSizeChangeData record(*section.get(), oldHeight);
+    document.notifyChange(nullptr, static_cast<DWORD>(ReportChange::sectionHeight), &record);
+}
+
+void announceNewRect(RDReportObject& object, const RECT& oldBorderRect, bool wasFormatDependent) {
+    RDReportDocument& document = documentOf(object);
+    const LONG bottom = object.getBorderFormat().getAdornedRect(object.getRect()).bottom;
+    if (!object.isDrawingObject() && bottom > sectionOf(object).getHeight()) {
+        const ObservedPtr<RDReportObject> living(&object);
+        growSection(sectionOf(object), bottom);
+        if (!living) return markChanged(document);
+    }
+    RDObjectRectChangeData record(object, sectionOf(object), oldBorderRect, changedByHost,
+                                  wasFormatDependent);
+    announce(document, ReportChange::objectMoved, &record);
+}
+
+void announceNewFormat(RDReportObject& object) {
+    RDObjectFormatChangeData record(object, object.isFormatDependent());
+    announce(documentOf(object), ReportChange::objectFormat, &record);
+}
+
+void ObjectBorder::change(Owner& object, const std::function<void(RDAdornmentType&)>& apply) const {
+    requireEditable(sectionOf(object));
+    const RECT oldRect = object.getBorderRect();
+    const bool wasFormatDependent = object.isFormatDependent();
+    apply(object.borderToChange());
+    // Lines and boxes stay between their ends.
+    if (!object.isDrawingObject()) object.makeRoomForBorder();
+    announceNewRect(object, oldRect, wasFormatDependent);
+}
+
+void ObjectFormat::change(Owner& object, const std::function<void(RDReportObjectFormat&)>& apply) const {
+    requireEditable(sectionOf(object));
+    apply(object.formatToChange());
+    if (!object.isInFormatEvent()) announceNewFormat(object);
+}
+
+void ReportObjectMembers::Name(RDReportObject& object, TextView name) {
+    requireDesign(sectionOf(object));
+    object.getName();
+    require(!name.empty() && reportOf(object).renameObject(object, name), refusal::invalidName);
+    announceNewName(object);
+}
+
+host::QVObjectKind ReportObjectMembers::Kind(RDReportObject& object) {
+    switch (object.kind().record) {
+        case ReportObjectRecord::field:
+            return host::qvFieldObject;
+        case ReportObjectRecord::text:
+            return host::qvTextObject;
+        case ReportObjectRecord::line:
+            return host::qvLineObject;
+        case ReportObjectRecord::box:
+            return host::qvBoxObject;
+        case ReportObjectRecord::subreport:
+            return host::qvSubreportObject;
+        case ReportObjectRecord::ole:
+            return host::qvOleObject;
+        case ReportObjectRecord::chart:
+            return host::qvGraphObject;
+        case ReportObjectRecord::crossTab:
+            return host::qvCrossTabObject;
+        case ReportObjectRecord::blobField:
+            return host::qvBlobFieldObject;
+        case ReportObjectRecord::map:
+            return host::qvMapObject;
+        case ReportObjectRecord::olapGrid:
+        case ReportObjectRecord::olapGrid2:
+        case ReportObjectRecord::olapGrid3:
+            return host::qvOlapGridObject;
+        default:
+            return {};
+    }
+}
+
+void ReportObjectMembers::Left(RDReportObject& object, LONG left) {
+    requireEditable(sectionOf(object));
+    require(left >= 0);
+    const LONG distance = soundLength(left) - Left(object);
+    const RECT rect = object.getRect();
+    moveObject(object, {rect.left + distance, rect.top, rect.right + distance, rect.bottom});
+}
+
+void ReportObjectMembers::Top(RDReportObject& object, LONG top) {
+    requireEditable(sectionOf(object));
+    require(top >= 0, refusal::negativeValue);
+    const LONG distance = soundLength(top) - Top(object);
+    const RECT rect = object.getRect();
+    moveObject(object, {rect.left, rect.top + distance, rect.right, rect.bottom + distance});
+}
+
+void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
+    requireEditable(sectionOf(object));
+    require(width >= smallestObjectLength);
+    RECT rect = object.getRect();
+    rect.right = rect.left + soundLength(width);
+    moveObject(object, rect);
+}
+
+void ReportObjectMembers::Height(RDReportObject& object, LONG height) {
+    requireEditable(sectionOf(object));
+    require(height >= (object.isDrawingObject() ? 0 : smallestObjectLength));
+    RECT rect = object.getRect();
+    rect.bottom = rect.top + soundLength(height);
+    moveObject(object, rect);
+}
+
+void ReportObjectMembers::CssClass(RDReportObject& object, TextView name) {
+    ObjectFormat{}.change(object, [&](RDReportObjectFormat& format) {
+        format.cssClass = name;
+        format.setConditionFormula(nullptr, Id::cssClassText);
+    });
+}
+
+host::QVRotationAngle ReportObjectMembers::TextRotationAngle(RDReportObject& object) {
+    const auto found = std::ranges::find(rotationDegrees, object.getObjectFormat().rotation);
+    return found == std::end(rotationDegrees) ? host::qvRotate0
+                                              : static_cast<host::QVRotationAngle>(found - rotationDegrees);
+}
+
+void ReportObjectMembers::TextRotationAngle(RDReportObject& object, host::QVRotationAngle angle) {
+    requireMember(angle);
+    if (object.getObjectFormat().rotation == rotationDegrees[angle]) return;
+    ObjectFormat{}.change(object, [&](RDReportObjectFormat& format) {
+        format.rotation = rotationDegrees[angle];
+        // Its lines run along the other side now.
+        if (auto* text = objectCast<RDTextObject>(&object)) text->contentChanged();
+    });
+}
+
+}  // namespace varnock

@@ -1,0 +1,105 @@
+// What hosts see of every report object. The kinds derive their members and their proxies from these.
+#pragma once
+
+#include <functional>
+
+#include "automation/formats/condition_formulas.h"
+#include "automation/formats/options.h"
+#include "automation/frame/automation_objects.h"
+#include "automation/frame/changes.h"
+#include "automation/frame/member_rows.h"
+#include "automation/objects/report_objects_faces.h"
+#include "model/objects/report_object.h"
+
+namespace varnock {
+
+// In twips: no object but lines and boxes is narrower or lower.
+inline constexpr LONG smallestObjectLength = 60;
+
+RDSection& sectionOf(const RDReportObject& object);
+// The section grows where it must.
+void moveObject(RDReportObject& object, const RECT& rect);
+// After a change of the object's border or size.
+void announceNewRect(RDReportObject& object, const RECT& oldBorderRect, bool wasFormatDependent);
+void announceNewFormat(RDReportObject& object);
+
+// --- The two records of every object, as kinds for `Option`.
+
+struct ObjectBorder {
+    using Owner = RDReportObject;
+    void admit(Owner& object) const {
+        if (admitsFirst) requireEditable(sectionOf(object));
+    }
+    const RDAdornmentType& read(Owner& object) const { return object.getBorderFormat(); }
+    void change(Owner& object, const std::function<void(RDAdornmentType&)>& apply) const;
+
+    // Also an unchanged value is refused while a job runs.
+    bool admitsFirst = false;
+};
+
+struct ObjectFormat {
+    using Owner = RDReportObject;
+    void admit(Owner&) const {}
+    const RDReportObjectFormat& read(Owner& object) const { return object.getObjectFormat(); }
+    void change(Owner& object, const std::function<void(RDReportObjectFormat&)>& apply) const;
+};
+
+struct ReportObjectMembers {
+    using Id = ConditionId;
+    using Border = RDAdornmentOptions;
+    using Format = RDReportObjectFormatInstance;
+    static constexpr Outcome invalidAlignment = Outcome::message(30482);
+
+    static CString Name(RDReportObject& object) { return object.getName(); }
+    static void Name(RDReportObject& object, TextView name);
+    static host::QVObjectKind Kind(RDReportObject& object);
+    static RDSection* Parent(RDReportObject& object) { return object.getSection(); }
+
+    // The place is that of the border, the size that of the object within.
+    static LONG Left(RDReportObject& object) { return object.getBorderRect().left; }
+    static void Left(RDReportObject& object, LONG left);
+    static LONG Top(RDReportObject& object) { return object.getBorderRect().top; }
+    static void Top(RDReportObject& object, LONG top);
+    static LONG Width(RDReportObject& object) { return object.getWidth(); }
+    static void Width(RDReportObject& object, LONG width);
+    static LONG Height(RDReportObject& object) { return object.getHeight(); }
+    static void Height(RDReportObject& object, LONG height);
+
+    static constexpr Option LeftLineStyle{
+        ObjectBorder{}, Plain{&Border::leftLineStyle, refusal::invalidLineStyle}, Id::leftLineStyle};
+    static constexpr Option RightLineStyle{
+        ObjectBorder{}, Plain{&Border::rightLineStyle, refusal::invalidLineStyle}, Id::rightLineStyle};
+    static constexpr Option TopLineStyle{
+        ObjectBorder{}, Plain{&Border::topLineStyle, refusal::invalidLineStyle}, Id::topLineStyle};
+    static constexpr Option BottomLineStyle{
+        ObjectBorder{}, Plain{&Border::bottomLineStyle, refusal::invalidLineStyle}, Id::bottomLineStyle};
+    static constexpr Option EnableTightHorizontal{ObjectBorder{}, Plain{&Border::tightHorizontal},
+                                                  Id::tightHorizontal};
+    static constexpr Option HasDropShadow{ObjectBorder{}, Plain{&Border::dropShadow}, Id::dropShadow};
+    static constexpr Option BackColor{ObjectBorder{}, Colour{&Border::backColor}, Id::backgroundColour};
+    static constexpr Option BorderColor{ObjectBorder{true}, Colour{&Border::borderColor}, Id::borderColour};
+
+    static constexpr Option Suppress{ObjectFormat{}, Negated{&Format::visible}, Id::objectVisibility};
+    static constexpr Option CloseAtPageBreak{ObjectFormat{}, Negated{&Format::openAtPageBreak},
+                                             Id::splitAdornment};
+    static constexpr Option KeepTogether{ObjectFormat{}, Plain{&Format::keepTogether},
+                                         Id::keepObjectTogether};
+    static constexpr Option CanGrow{ObjectFormat{}, Plain{&Format::canGrow}, Id::expand};
+    static CString CssClass(RDReportObject& object) { return object.getObjectFormat().cssClass; }
+    static void CssClass(RDReportObject& object, TextView name);
+    static host::QVRotationAngle TextRotationAngle(RDReportObject& object);
+    static void TextRotationAngle(RDReportObject& object, host::QVRotationAngle angle);
+
+    static constexpr ObjectConditions ConditionFormula{isObjectCondition};
+};
+
+class RDReportObjectProxy
+    : public Automates<CZProxy, IReportObjectFace<RDReportObjectProxy, ReportObjectMembers>> {
+public:
+    explicit RDReportObjectProxy(RDReportObject& object) : Automates(object) {}
+    RDReportObject* subject() const noexcept { return static_cast<RDReportObject*>(getModelObject()); }
+};
+
+extern template class IReportObjectFace<RDReportObjectProxy, ReportObjectMembers>;
+
+}  // namespace varnock
