@@ -44,9 +44,8 @@ struct DSGridHeaderNode {
     RDGridGroup* getGroup(const RDGridObject& grid) const;
     // Of the groups from the outermost to its own, those whose labels are shown.
     WORD countVisibleLabelsBefore(const RDGridObject& grid) const;
-    // What the header shows: the group's value, or a text for specified groups, the others and groups with a
-    // name formula. None for null and the grand total. `format` is for values that become part of such a
-    // text.
+    // What the header shows: the group's name as a text, which is empty for null; none for the grand
+    // total. Without a format, values get the default one of their type.
     ErrorNumber makeShownValue(const RDGridObject& grid, const RDFieldFormat* format,
                                CountedPtr<DSFieldDataValue>& value) const;
 };

@@ -7,6 +7,7 @@
 #include "fields/definitions/field_reference.h"
 #include "fields/definitions/summary_operations.h"
 #include "platform/base/counted.h"
+#include "rows/values/text_order.h"
 
 namespace varnock {
 
@@ -20,41 +21,54 @@ enum class SummarySource : BYTE {
     deeperLevel     // the same summary of the groups below
 };
 
-// The operation and its parameter are those that the field had when the info was made.
+// All but the fields themselves is as it was when the info was made.
 class DSSummaryInfo {
 public:
-    using StringCompare = int (*)(TextView, TextView);
-
-    DSSummaryInfo(RDSummaryFieldDefinitionBase& field, StringCompare compare);
+    DSSummaryInfo(RDSummaryFieldDefinitionBase& field, TextOrder texts);
 
     // None once the field has been deleted.
     RDSummaryFieldDefinitionBase* summaryField() const noexcept;
     RDFieldDefinition* summarizedField() const noexcept { return summarizedField_.get(); }
     RDFieldDefinition* secondField() const noexcept { return secondField_.get(); }
     QVSummaryType operation() const noexcept { return operation_; }
+    // N or P, where the operation has one.
     WORD option() const noexcept { return option_; }
-    StringCompare stringCompare() const noexcept { return stringCompare_; }
+    TextOrder textOrder() const noexcept { return texts_; }
+    ValueType valueType() const noexcept { return valueType_; }
+    ValueType secondType() const noexcept { return secondType_; }
     ValueType resultType() const noexcept { return resultType_; }
     bool isPercentage() const noexcept { return isPercentage_ && !percentageOff; }
+    bool isRunningTotal() const noexcept { return isRunningTotal_; }
+    // Its values are running totals, of which only the last one counts.
+    bool restartsSummaries() const noexcept { return restarts_; }
+    // The same values in the same way, whether as a percentage or not.
+    bool computesTheSame(const DSSummaryInfo& other) const noexcept;
+    // The summary of its list that keeps the values from which this one's result comes; mostly itself.
+    WORD keeperIndex() const noexcept { return keeperIndex_; }
 
     SummarySource sourceKind = SummarySource::records;
-    // For deeperLevel: that level, and the summary's index in its list.
-    WORD sourceLevel = 0;
-    WORD sourceIndex = 0;
     // Only callers that ask for it add values.
     bool onRequestOnly = false;
     // A copy of a percentage that computes the plain total by which it is divided.
     bool percentageOff = false;
 
 private:
+    friend class DSSummaryInfoList;
+    bool canShareValuesWith(const DSSummaryInfo& other) const noexcept;
+
     FieldReference summaryField_;
     FieldReference summarizedField_;
     FieldReference secondField_;
-    StringCompare stringCompare_;
     QVSummaryType operation_;
-    WORD option_;
+    ValueType valueType_;
+    ValueType secondType_;
     ValueType resultType_;
+    WORD option_;
+    WORD keeperIndex_ = 0;
+    TextOrder texts_;
     bool isPercentage_;
+    bool isRunningTotal_;
+    bool restarts_;
 };
 
 // A summary has the same index in the list and in every set of values that is bound to it.

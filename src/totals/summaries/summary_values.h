@@ -41,13 +41,12 @@ public:
     // notSupported for a field that isn't in the list.
     ErrorNumber addValueForField(const RDFieldDefinition& field, DSRecordValueBuffer& record,
                                  bool onRequest = false);
-    // Values in the layouts of the summarised and of the second field.
-    ErrorNumber addRawValue(WORD index, const void* value, const void* secondValue = nullptr);
     // Another set of the same list, or one summary of any set that computes the same.
     void mergeSet(const DSSummaryValues& other);
     void mergeSlot(WORD index, const DSSummaryValues& other, WORD otherIndex);
     void resetSummary(WORD index);
-    void freeze();
+    // An error when a count is too large for its field.
+    ErrorNumber freeze();
 
     // --- Results, at any time.
     // In the layout of the summary field; none without a result. `scratch` may hold it; it is valid until the
@@ -65,8 +64,14 @@ public:
     const void* getValueSlot(const RDFieldDefinition& field) const;
     // A copy of a value in the layout of the summary field, or none, becomes the result.
     void setValue(WORD index, const void* value);
+    // The result becomes its percentage of the whole; no result unless the whole is there and not 0.
+    void computePercentage(WORD index, const DSSummaryValues& whole, WORD wholeIndex);
 
 private:
+    ErrorNumber addTypedValue(WORD index, ValueType type, const void* value, const void* secondValue);
+    // Numbers as engine numbers, whatever the summary field's type.
+    const void* getWorkingResult(WORD index, Scratch& scratch) const;
+
     CountedPtr<const DSSummaryInfoList> infos_;
     std::unique_ptr<SummarySlot[]> slots_;
 };
@@ -83,7 +88,7 @@ public:
     // In both sets.
     void resetSummary(WORD index);
     // As in a single set, but a percentage is the running value over the total of its period: none when that
-    // is 0, and notSupported when either has no value.
+    // is 0 or nothing has been added yet.
     ErrorNumber getResult(WORD index, DSSummaryValues::Scratch& scratch, const void*& result) const;
     ErrorNumber makeResultValue(const RDFieldDefinition& field, CountedPtr<DSFieldDataValue>& value) const;
 };

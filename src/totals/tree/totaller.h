@@ -139,6 +139,9 @@ private:
     friend class TotallerGroup;
     struct State;
 
+    // Without a tree, for loading.
+    DSTotaller(const DSTotallerInfo& info, TotalsHost& host);
+
     std::unique_ptr<State> state_;
 };
 

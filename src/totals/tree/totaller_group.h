@@ -14,6 +14,8 @@ class DSDrillDownParameters;
 class DSRecordValueCache;
 class DSSummaryValues;
 class DSTotaller;
+class SpilledLevel;
+struct DSGroupSubtotalInfo;
 
 // A small value, valid as long as its totaller. While sorted records are still coming, the last group of each
 // level is open: it grows, and has no totals yet.
@@ -74,6 +76,9 @@ private:
     TotallerGroup(DSTotaller& totaller, WORD level, DWORD block)
         : totaller_(&totaller), block_(block), level_(level) {}
     TotallerGroup relative(WORD level, DWORD block) const;
+    SpilledLevel& spilled(WORD level) const;
+    const DSGroupSubtotalInfo& groupInfo() const;
+    ErrorNumber readFirstRecord(DSRecordValueCache*& record) const;
 
     DSTotaller* totaller_;
     DWORD block_;

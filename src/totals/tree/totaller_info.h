@@ -6,16 +6,17 @@
 #include <vector>
 
 #include "foundation/objects/observed_ptr.h"
+#include "model/grids/grid_axis.h"
 #include "model/groups/group_options.h"
 #include "totals/summaries/summary_info.h"
 
 namespace varnock {
 
-class DSCrossTabTotallerInfo;
+class DSRecordValueBuffer;
 class DSReportContext;
-class DSTotallerInfo;
 class RDAnalysisObject;
 class RDCrossTabObject;
+class RDSortField;
 
 // How the records of one level fall into groups, and which of the groups stay.
 struct DSGroupSubtotalInfo {
@@ -32,12 +33,37 @@ struct DSGroupSubtotalInfo {
     // The condition field, where the records outside the specified groups have groups of their own.
     RDFieldDefinition* othersConditionField() const noexcept;
     bool usesRecordOrder() const noexcept { return options.sortDirection() == QVSortDirection::recordOrder; }
-    bool discardsOthers() const noexcept;
+    // Whether the record is in none of the specified groups, of which no others are wanted.
+    ErrorNumber discardsRecord(DSRecordValueBuffer& record, bool& discards) const;
     bool isHierarchical() const noexcept;
 
     RDGroupOptions options;
     std::vector<SortKey> sortKeys;
     bool hiddenForDrillDown = false;
+};
+
+// The groups and summaries of one cross-tab.
+class DSCrossTabTotallerInfo {
+public:
+    DSCrossTabTotallerInfo(RDCrossTabObject& crossTab, TextOrder texts);
+    // Without summaries or without groups there is nothing to compute.
+    static bool hasValues(const RDCrossTabObject& crossTab);
+
+    // None once it has been deleted.
+    RDCrossTabObject* crossTabObject() const noexcept;
+
+    BYTE gridId;
+    WORD level;
+    // All that it needs is known while the records are read.
+    bool computableFromRecords;
+    TextOrder texts;
+    // In the order of the report's fields, which may not be that of the cells.
+    CountedPtr<DSSummaryInfoList> summaries = DSSummaryInfoList::create();
+    // From the outermost on.
+    PerAxis<std::vector<DSGroupSubtotalInfo>> groups;
+
+private:
+    ObservedPtr<RDCrossTabObject> crossTab_;
 };
 
 struct DSSubtotalInfo {
@@ -54,10 +80,6 @@ struct DSSubtotalInfo {
         WORD outerSummary;
     };
 
-    DSSubtotalInfo();
-    DSSubtotalInfo(DSSubtotalInfo&&) noexcept;
-    ~DSSubtotalInfo();
-
     CountedPtr<DSSummaryInfoList> summaries = DSSummaryInfoList::create();
     // False when the totals of the level come from outside.
     bool isTotalledHere = true;
@@ -69,7 +91,6 @@ struct DSSubtotalInfo {
     std::unique_ptr<DSGroupSubtotalInfo> group;
     // Of the objects in the level's header and footer.
     std::vector<std::unique_ptr<DSCrossTabTotallerInfo>> crossTabInfos;
-    std::vector<CountedPtr<DSTotallerInfo>> detailGridInfos;
 };
 
 class DSTotallerInfo : public Counted<DSTotallerInfo> {
@@ -79,25 +100,30 @@ public:
     // one doesn't. The totals of the levels above `firstTotalledLevel` come from outside.
     static ErrorNumber create(CountedPtr<DSTotallerInfo>& info, DSReportContext& context,
                               bool requireAllSources, WORD firstTotalledLevel);
-    ~DSTotallerInfo();
 
     WORD getGroupCount() const noexcept { return static_cast<WORD>(levels_.size() - 1); }
     const DSSubtotalInfo& getLevelInfo(WORD level) const noexcept { return levels_[level]; }
     // Those of the whole report, of which a context may cover fewer.
     WORD getLevelCount() const noexcept;
-    DSSummaryInfo::StringCompare getStringCompare() const noexcept { return stringCompare_; }
+    TextOrder getStringCompare() const noexcept { return texts_; }
 
     // Groups are sorted by their totals or form hierarchies: their order is known only after the last record.
     bool needsGroupReordering() const noexcept;
-    bool hasCrossTabs() const noexcept;
     // None for a cross-tab without summaries or groups, and for one on a level that isn't covered.
     const DSCrossTabTotallerInfo* findCrossTabInfo(const RDCrossTabObject& crossTab) const;
 
 private:
-    DSTotallerInfo();
+    DSTotallerInfo(WORD groupCount, TextOrder texts);
+
+    // The first summary of a level from `firstLevel` on that computes the same; its level and index.
+    std::optional<std::pair<WORD, WORD>> findSource(const DSSummaryInfo& summary, WORD firstLevel) const;
+    ErrorNumber addSummary(WORD level, DSSummaryInfo summary, bool requireAllSources);
+    void addPercentageBases(bool combineFromDeeper);
+    void addSortKey(WORD level, const RDSortField& sortField);
+    void collectLevelObjects(WORD level, DSReportContext& context);
 
     std::vector<DSSubtotalInfo> levels_;
-    DSSummaryInfo::StringCompare stringCompare_ = nullptr;
+    TextOrder texts_;
     WORD reportLevelCount_ = 0;
 };
 

@@ -1,0 +1,82 @@
+#include "totals/cross_tabs/cross_tab_grid.h"
+
+#include <limits>
+#include <ranges>
+
+#include "fields/definitions/summary_field.h"
+#include "rows/values/field_values.h"
+
+namespace varnock {
+
+namespace {
+
+// Along which axis the whole of a percentage is found.
+constexpr DWORD percentageOfOuterRow = 1;
+constexpr DWORD percentageOfOuterColumn = 2;
+
+// `whole` is that of the last cell on the level of the whole: totals come first when one walks backwards.
+void makePercentage(DSSummaryValues& values, WORD summary, WORD level, double& whole) {
+    const DSSummaryInfo& info = (*values.infos())[summary];
+    const WORD wholeLevel = info.summaryField()->percentageOfLevel();
+    const void* value = values.getValueSlotAt(summary);
+    const double part = value ? fieldValueToDouble(info.resultType(), value) : 0;
+    if (level == wholeLevel) whole = part;
+    if (!value) return;
+    const double percent = level < wholeLevel ? 100 : whole != 0 ? part * 100 / whole : 0;
+    if (isIntegerType(info.resultType())) {
+        constexpr double largest = std::numeric_limits<LONG>::max();
+        const auto truncated = static_cast<LONG>(std::clamp(percent, -largest, largest));
+        values.setValue(summary, &truncated);
+    } else {
+        const double engineNumber = percent * 100;
+        values.setValue(summary, &engineNumber);
+    }
+}
+
+}  // namespace
+
+DSCrossTabGrid::DSCrossTabGrid(RDGridObject& crossTab, const DSSummaryInfoList& summaries,
+                               PerAxis<std::vector<DSGridHeaderNode>> headers, std::vector<Row> rows)
+    : DSValueGrid(crossTab), summaries_(&summaries), rows_(std::move(rows)) {
+    headers_ = std::move(headers);
+    rebuildTree();
+}
+
+const DSSummaryValues* DSCrossTabGrid::findCell(WORD row, WORD column) const noexcept {
+    const auto found = std::ranges::lower_bound(rows_[row], column, {}, &Cell::column);
+    return found != rows_[row].end() && found->column == column ? &found->values : nullptr;
+}
+
+const void* DSCrossTabGrid::getValueSlot(WORD row, WORD column, const RDFieldDefinition& summaryField) const {
+    static constexpr double zero = 0;
+    const DSSummaryValues* values = findCell(row, column);
+    if (!values) return isNumericType(summaryField.valueType()) ? &zero : nullptr;
+    const std::optional<WORD> index = summaries_->findSummaryIndex(summaryField);
+    return index && (*summaries_)[*index].resultType() == summaryField.valueType()
+               ? values->getValueSlotAt(*index)
+               : nullptr;
+}
+
+void DSCrossTabGrid::computePercentages() {
+    for (WORD summary = 0; summary < summaries_->size(); ++summary) {
+        const DSSummaryInfo& info = (*summaries_)[summary];
+        const DWORD kind = info.summaryField() ? info.summaryField()->crossTabPercentageKind() : 0;
+        if ((kind != percentageOfOuterRow && kind != percentageOfOuterColumn) ||
+            !isNumericType(info.resultType()))
+            continue;
+        std::vector<double> wholeOfColumn(getColumnCount());
+        for (WORD row = getRowCount(); row-- > 0;) {
+            double wholeOfRow = 0;
+            for (Cell& cell : rows_[row] | std::views::reverse) {
+                if (kind == percentageOfOuterRow) {
+                    makePercentage(cell.values, summary, headers_.rows[row].level,
+                                   wholeOfColumn[cell.column]);
+                } else {
+                    makePercentage(cell.values, summary, headers_.columns[cell.column].level, wholeOfRow);
+                }
+            }
+        }
+    }
+}
+
+}  // namespace varnock

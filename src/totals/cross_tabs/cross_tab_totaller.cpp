@@ -1,0 +1,188 @@
+#include "totals/cross_tabs/cross_tab_totaller.h"
+
+#include "foundation/text/message_texts.h"
+#include "model/grids/cross_tab_object.h"
+#include "rows/buffers/record_value_buffer.h"
+#include "totals/tree/group_ranking.h"
+
+namespace varnock {
+
+namespace {
+
+ErrorNumber tooManyGridLines() {
+    constexpr ErrorNumber tooManyLines{31570};
+    constexpr LONG limitMessage = 31689;
+    CString detail;
+    loadFormattedMessage(detail, limitMessage, DSValueGrid::mostLines);
+    return setError(tooManyLines, errors::none, detail);
+}
+
+}  // namespace
+
+DSCrossTabTotaller::DSCrossTabTotaller(const DSCrossTabTotallerInfo& info) : info_(info) {
+    for (const GridAxis axis : gridAxes) {
+        for (const DSGroupSubtotalInfo& group : info.groups[axis])
+            axes_[axis].levels.emplace_back(group, info.texts);
+    }
+}
+
+// --- Records
+
+ErrorNumber DSCrossTabTotaller::addRecord(DSRecordValueBuffer& record) {
+    for (const GridAxis axis : gridAxes) {
+        for (const DSGroupSubtotalInfo& group : info_.groups[axis]) {
+            bool discards = false;
+            const ErrorNumber error = group.discardsRecord(record, discards);
+            if (error || discards) return error;
+        }
+    }
+    Crossing crossing;
+    if (ErrorNumber error = findLine(axes_.rows, record, crossing.first)) return error;
+    if (ErrorNumber error = findLine(axes_.columns, record, crossing.second)) return error;
+    DSSummaryValues*& cell = cellsByCrossing_[crossing];
+    if (!cell) cell = &innermostCells_.emplace_back(crossing, info_.summaries.get()).second;
+    for (WORD i = 0; i < cell->size(); ++i) {
+        if (ErrorNumber error = cell->addValue(i, record)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber DSCrossTabTotaller::findLine(Axis& axis, DSRecordValueBuffer& record, Line*& line) {
+    line = &axis.lines.front();
+    for (Level& level : axis.levels) {
+        GroupKeyView key;
+        if (ErrorNumber error = level.keys.read(record, key)) return error;
+        const std::size_t linesBefore = axis.lines.size();
+        Line& parent = *line;
+        if (!level.info.usesRecordOrder()) {
+            line = &static_cast<Line&>(
+                level.finder.findOrAdd(parent, key, [&]() -> Line& { return axis.lines.emplace_back(); }));
+        } else if (parent.children.empty() || !level.keys.continues(*parent.children.back(), key)) {
+            line = parent.children.emplace_back(&axis.lines.emplace_back());
+            line->parent = &parent;
+            line->setKey(key);
+        } else {
+            line = parent.children.back();
+        }
+        if (axis.lines.size() == linesBefore) continue;
+        if (axis.lines.size() > DSValueGrid::mostLines) return tooManyGridLines();
+        if (level.info.options.useGroupNameFormula()) {
+            if (ErrorNumber error = getGroupNameText(record, level.info.options, line->name.emplace()))
+                return error;
+        }
+    }
+    return errors::none;
+}
+
+// --- The grid
+
+ErrorNumber DSCrossTabTotaller::buildGrid(CountedPtr<DSCrossTabGrid>& grid) {
+    grid.reset();
+    if (!info_.crossTabObject()) return errors::none;
+    for (const GridAxis axis : gridAxes) {
+        for (const Level& level : axes_[axis].levels) {
+            for (GroupNode* line : level.finder)
+                static_cast<Line*>(line->parent)->children.push_back(static_cast<Line*>(line));
+        }
+    }
+    PerAxis<std::vector<DSGridHeaderNode>> headers;
+    PerAxis<std::vector<Line*>> lines;
+    Line& totalRow = axes_.rows.lines.front();
+    Line& totalColumn = axes_.columns.lines.front();
+    addHeaders(GridAxis::columns, totalColumn, 0, headers.columns, lines.columns);
+    totalCells();
+    totalRows(totalRow);
+    applyGroupOptions(totalRow, 1, totalColumn.position);
+    addHeaders(GridAxis::rows, totalRow, 0, headers.rows, lines.rows);
+
+    std::vector<DSCrossTabGrid::Row> rows;
+    for (Line* line : lines.rows) {
+        DSCrossTabGrid::Row& row = rows.emplace_back();
+        row.reserve(line->cells.size());
+        for (auto& [column, values] : std::exchange(line->cells, {})) {
+            if (ErrorNumber error = values.freeze()) return error;
+            row.push_back({column, std::move(values)});
+        }
+    }
+    grid = new DSCrossTabGrid(*info_.crossTabObject(), *info_.summaries, std::move(headers), std::move(rows));
+    grid->computePercentages();
+    return errors::none;
+}
+
+void DSCrossTabTotaller::addHeaders(GridAxis axis, Line& line, WORD level,
+                                    std::vector<DSGridHeaderNode>& headers, std::vector<Line*>& lines) {
+    for (Line* child : line.children) addHeaders(axis, *child, level + 1, headers, lines);
+    line.position = static_cast<WORD>(lines.size());
+    lines.push_back(&line);
+    DSGridHeaderNode& header = headers.emplace_back();
+    header.level = level;
+    header.isOthersGroup = line.isOthersGroup;
+    if (level == 0 || line.isOthersGroup) return;
+
+    const Level& group = axes_[axis].levels[level - 1u];
+    const RDGroupOptions& options = group.info.options;
+    if (line.value.get()) {
+        header.groupValue =
+            DSCachedDataValue::create(options.conditionField(), group.keys.valueType(), line.value.get());
+    }
+    if (options.sortDirection() == QVSortDirection::specifiedOrder) {
+        const double code = line.code * 100.0;
+        header.secondValue = std::move(header.groupValue);
+        if (line.code != GroupKeyView::noCode) {
+            header.groupValue = DSCachedDataValue::create(group.info.groupField(), ValueType::number, &code);
+        }
+    }
+    if (line.name)
+        header.nameValue =
+            DSCachedDataValue::create(options.groupNameField(), ValueType::string, line.name->c_str());
+}
+
+void DSCrossTabTotaller::totalCells() {
+    cellsByCrossing_ = {};
+    for (; !innermostCells_.empty(); innermostCells_.pop_front()) {
+        auto& [crossing, values] = innermostCells_.front();
+        const auto [row, column] = crossing;
+        for (const GroupNode* outer = column->parent; outer; outer = outer->parent) {
+            const WORD position = static_cast<const Line*>(outer)->position;
+            row->cells.try_emplace(position, info_.summaries.get()).first->second.mergeSet(values);
+        }
+        row->cells.emplace(column->position, std::move(values));
+    }
+}
+
+void DSCrossTabTotaller::totalRows(Line& row) {
+    for (Line* child : row.children) {
+        totalRows(*child);
+        addCells(row, *child);
+    }
+}
+
+void DSCrossTabTotaller::addCells(Line& row, const Line& other) {
+    for (const auto& [column, values] : other.cells) {
+        row.cells.try_emplace(column, info_.summaries.get()).first->second.mergeSet(values);
+    }
+}
+
+// Rows that are discarded stay in the totals. The row of the others has no rows below it.
+void DSCrossTabTotaller::applyGroupOptions(Line& parent, WORD level, WORD totalColumn) {
+    std::vector<Line*>& rows = parent.children;
+    if (rows.empty()) return;
+    const DSGroupSubtotalInfo& group = info_.groups.rows[level - 1u];
+    if (!group.sortKeys.empty()) {
+        std::vector<const DSSummaryValues*> totals;
+        for (const Line* row : rows) totals.push_back(&row->cells.at(totalColumn));
+        const GroupRanking ranking(totals, group.sortKeys);
+        std::size_t kept = ranking.countKept(group.options).value_or(0);
+        ranking.sort(rows);
+        if (kept < rows.size() && !group.options.discardOtherGroups()) {
+            Line& others = *rows[kept++];
+            others.isOthersGroup = true;
+            others.children.clear();
+            for (std::size_t i = kept; i < rows.size(); ++i) addCells(others, *rows[i]);
+        }
+        rows.resize(kept);
+    }
+    for (Line* row : rows) applyGroupOptions(*row, level + 1, totalColumn);
+}
+
+}  // namespace varnock

@@ -1,0 +1,38 @@
+#include "totals/cross_tabs/grid_value_map.h"
+
+#include "foundation/text/text_compare.h"
+
+namespace varnock {
+
+GridValueMap::GridValueMap(const DSGridHeaderNode* row, const DSGridHeaderNode* column,
+                           const RDGridObject& grid) {
+    for (const DSGridHeaderNode* node : {row, column}) {
+        for (; node; node = node->parent) {
+            const RDGridGroup* group = node->getGroup(grid);
+            if (!group || !group->getConditionField()) continue;
+            Entry& entry = entries_.emplace_back(Entry{group, node->groupValue});
+            // Such groups have only their names; one that can't be made is a null.
+            if (group->isSpecifiedOrder() || node->isOthersGroup)
+                node->makeShownValue(grid, nullptr, entry.value).ignore();
+        }
+    }
+}
+
+DSFieldDataValue* GridValueMap::findValue(const RDGridGroup& group) const {
+    const auto found = std::ranges::find(entries_, &group, &Entry::group);
+    return found == entries_.end() ? nullptr : found->value.get();
+}
+
+DSFieldDataValue* GridValueMap::findValue(TextView name) const {
+    for (const auto& [group, value] : entries_) {
+        if (compareStringsNoCase(group->fieldName(), name) != 0) continue;
+        // Formulas read it as what they were compiled for, and "Others" is neither a number nor a date.
+        ValueType expected;
+        return value && group->grid().findGroupValueType(name, expected) && value->valueType() == expected
+                   ? value.get()
+                   : nullptr;
+    }
+    return nullptr;
+}
+
+}  // namespace varnock

@@ -1,0 +1,27 @@
+// The values of the groups that one cell or header of a grid stands in, for its formulas.
+#pragma once
+
+#include "model/grids/grid_object.h"
+#include "totals/cross_tabs/value_grid.h"
+
+namespace varnock {
+
+// While the cell is formatted, an RDGridObject::ShownCell makes it known.
+class GridValueMap final : public GridCellValues {
+public:
+    // A header has only a row, or only a column.
+    GridValueMap(const DSGridHeaderNode* row, const DSGridHeaderNode* column, const RDGridObject& grid);
+
+    DSFieldDataValue* findValue(const RDGridGroup& group) const override;
+    DSFieldDataValue* findValue(TextView name) const override;
+
+private:
+    struct Entry {
+        const RDGridGroup* group;
+        CountedPtr<DSFieldDataValue> value;
+    };
+
+    std::vector<Entry> entries_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,67 @@
+// The cross-tabs of all groups of one totaller.
+#pragma once
+
+#include <deque>
+#include <map>
+
+#include "totals/grid_stores/grid_record.h"
+
+namespace varnock {
+
+class DSTotallerInfo;
+
+// A grid is written as soon as it is made, and only the last few that were used stay in memory.
+class DSSpilledCrossTabGrids {
+public:
+    static constexpr WORD keyRecordSize = 16;
+    // In the region of a stored totaller.
+    struct StoredPlace {
+        WORD version = GridRecordForm::currentVersion;
+        WORD keySize = keyRecordSize;
+        DWORD keyCount = 0;
+        DWORD keyPosition = 0xFFFFFFFF;
+        DWORD dataPosition = 0xFFFFFFFF;
+        DWORD dataLength = 0;
+    };
+
+    DSSpilledCrossTabGrids(const DSTotallerInfo& info, RDReportDocument* document)
+        : info_(info), records_(document) {}
+
+    // A group is known by its level and the index of its first record.
+    ErrorNumber addGrid(WORD level, DWORD firstRecord, DWORD recordCount,
+                        const CountedPtr<DSCrossTabGrid>& grid);
+    // None when there is none.
+    ErrorNumber findGrid(WORD level, DWORD firstRecord, const DSCrossTabTotallerInfo& crossTab,
+                         CountedPtr<DSCrossTabGrid>& grid);
+    void releaseBuffers() noexcept;
+
+    // --- With the totaller in saved data.
+    DWORD count() const noexcept { return static_cast<DWORD>(places_.size()); }
+    SpillFile& records() noexcept { return records_; }
+    void writeKeys(SpillWriter& writer) const;
+    // Into an empty store.
+    ErrorNumber load(SpillFile& region, const StoredPlace& place, const ValueRecordForm& values);
+
+private:
+    struct Key {
+        WORD level;
+        DWORD firstRecord;
+        BYTE gridId;
+
+        friend auto operator<=>(const Key&, const Key&) = default;
+    };
+    struct Place {
+        DWORD offset;
+        DWORD recordCount;
+    };
+
+    void keepAtHand(const Key& key, const CountedPtr<DSCrossTabGrid>& grid);
+    const DSCrossTabTotallerInfo* findStoredCrossTab(WORD level, WORD gridKey, WORD version) const;
+
+    const DSTotallerInfo& info_;
+    SpillFile records_;
+    std::map<Key, Place> places_;
+    std::deque<std::pair<Key, CountedPtr<DSCrossTabGrid>>> atHand_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,119 @@
+// Distinct values in ascending order, each with the number of times that it came.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+// The entries lie in short sorted runs, so that adding one moves few others and a rank is found without
+// visiting them all. `Order` has the types `Key`, which is kept, and `View`, which is looked for, and
+// compares two views.
+template <class Order>
+class CountedValues {
+public:
+    using Key = typename Order::Key;
+    using View = typename Order::View;
+    struct Entry {
+        Key key;
+        DWORD count;
+    };
+
+    explicit CountedValues(Order order) : order_(order) {}
+
+    const Order& order() const noexcept { return order_; }
+    DWORD distinctCount() const noexcept { return distinctCount_; }
+    DWORD totalCount() const noexcept { return totalCount_; }
+
+    // Of equal values the first one stays. `value` is a view or a key.
+    template <class Value>
+    void add(const Value& value, DWORD count = 1) {
+        if (runs_.empty()) runs_.emplace_back();
+        const auto [run, entry] = find(value);
+        run->count += count;
+        totalCount_ += count;
+        if (entry != run->entries.end() && order_.compare(entry->key, value) == 0) {
+            entry->count += count;
+            return;
+        }
+        run->entries.insert(entry, Entry{Key(value), count});
+        ++distinctCount_;
+        if (run->entries.size() == longestRun) split(run);
+    }
+
+    // One occurrence of a value that is there.
+    void remove(View value) {
+        const auto [run, entry] = find(value);
+        --run->count;
+        --totalCount_;
+        if (--entry->count != 0) return;
+        run->entries.erase(entry);
+        --distinctCount_;
+        if (run->entries.empty()) runs_.erase(run);
+    }
+
+    // Keeps the entries that hold the `count` largest or smallest occurrences, at least one.
+    void trim(DWORD count, bool keepLargest) {
+        while (distinctCount_ > 1) {
+            const auto run = keepLargest ? runs_.begin() : runs_.end() - 1;
+            const auto entry = keepLargest ? run->entries.begin() : run->entries.end() - 1;
+            if (totalCount_ - entry->count < count) return;
+            run->count -= entry->count;
+            totalCount_ -= entry->count;
+            --distinctCount_;
+            run->entries.erase(entry);
+            if (run->entries.empty()) runs_.erase(run);
+        }
+    }
+
+    // The occurrence at that place in ascending order, from 0 and below the total count.
+    const Key& atRank(DWORD rank) const {
+        auto run = runs_.begin();
+        for (; rank >= run->count; ++run) rank -= run->count;
+        auto entry = run->entries.begin();
+        for (; rank >= entry->count; ++entry) rank -= entry->count;
+        return entry->key;
+    }
+
+    template <class Visit>
+    void forEach(Visit&& visit) const {
+        for (const Run& run : runs_) {
+            for (const Entry& entry : run.entries) visit(entry);
+        }
+    }
+
+private:
+    static constexpr std::size_t longestRun = 256;
+    struct Run {
+        std::vector<Entry> entries;
+        DWORD count = 0;
+    };
+
+    // The first entry that isn't smaller, or the end of the last run.
+    auto find(View value) {
+        const auto isSmaller = [&](const Entry& entry) { return order_.compare(entry.key, value) < 0; };
+        const auto run = std::partition_point(runs_.begin(), runs_.end() - 1,
+                                              [&](const Run& one) { return isSmaller(one.entries.back()); });
+        return std::pair(run, std::ranges::partition_point(run->entries, isSmaller));
+    }
+
+    void split(typename std::vector<Run>::iterator run) {
+        const auto middle = run->entries.begin() + longestRun / 2;
+        Run upper;
+        upper.entries.reserve(longestRun);
+        upper.entries.assign(std::make_move_iterator(middle), std::make_move_iterator(run->entries.end()));
+        run->entries.erase(middle, run->entries.end());
+        for (const Entry& entry : upper.entries) upper.count += entry.count;
+        run->count -= upper.count;
+        runs_.insert(run + 1, std::move(upper));
+    }
+
+    std::vector<Run> runs_;
+    DWORD distinctCount_ = 0;
+    DWORD totalCount_ = 0;
+    Order order_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,83 @@
+#include "totals/summaries/summary_info.h"
+
+#include "fields/definitions/summary_field.h"
+
+namespace varnock {
+
+namespace {
+
+ValueType typeOfOperand(const RDFieldDefinition* field) {
+    return field ? field->recordValueType() : ValueType::none;
+}
+
+// These need every value with the number of times that it came.
+bool countsAllValues(QVSummaryType operation) {
+    using enum QVSummaryType;
+    return operation == distinctCount || operation == median || operation == percentile ||
+           operation == mode || operation == nthMostFrequent;
+}
+
+bool fitsOperation(QVSummaryType operation, ValueType values, ValueType result) {
+    if (operation < QVSummaryType::sum || operation > QVSummaryType::nthMostFrequent) return false;
+    const bool isEngineNumber = result == ValueType::number || result == ValueType::currency;
+    if (isCount(operation)) return isEngineNumber || result == ValueType::int32s;
+    if (isNumericType(values)) return isEngineNumber;
+    return picksValue(operation) && !needsNumbers(operation) && result == values &&
+           !isBlobOrGraphicType(values);
+}
+
+}  // namespace
+
+DSSummaryInfo::DSSummaryInfo(RDSummaryFieldDefinitionBase& field, TextOrder texts)
+    : summaryField_(&field, FieldClaim::hold),
+      summarizedField_(field.getSummarizedField(), FieldClaim::observe),
+      secondField_(takesSecondField(field.operation()) ? field.getSecondaryField() : nullptr,
+                   FieldClaim::observe),
+      operation_(field.operation()),
+      valueType_(typeOfOperand(summarizedField())),
+      secondType_(typeOfOperand(secondField())),
+      resultType_(field.valueType()),
+      option_(takesParameter(operation_) ? field.operationParameter() : 0),
+      texts_(texts),
+      isPercentage_(field.isPercentage() && resultType_ == ValueType::number),
+      isRunningTotal_(field.getKind() == FieldKind::runningTotal),
+      restarts_(summarizedField_ && (summarizedField_->getKind() == FieldKind::runningTotal ||
+                                     summarizedField_->usesRunningTotals())) {
+    // A summary whose types don't fit its operation, as a damaged file may have it, takes no values.
+    if (!fitsOperation(operation_, valueType_, resultType_)) summarizedField_.set(nullptr);
+}
+
+RDSummaryFieldDefinitionBase* DSSummaryInfo::summaryField() const noexcept {
+    return static_cast<RDSummaryFieldDefinitionBase*>(summaryField_.get());
+}
+
+bool DSSummaryInfo::computesTheSame(const DSSummaryInfo& other) const noexcept {
+    return summarizedField() == other.summarizedField() && secondField() == other.secondField() &&
+           operation_ == other.operation_ && option_ == other.option_;
+}
+
+bool DSSummaryInfo::canShareValuesWith(const DSSummaryInfo& other) const noexcept {
+    const auto canShare = [](const DSSummaryInfo& info) {
+        return countsAllValues(info.operation_) && !info.isRunningTotal_ && !info.onRequestOnly &&
+               (info.sourceKind == SummarySource::records || info.sourceKind == SummarySource::deeperLevel) &&
+               info.summaryField_ && info.summaryField()->hierarchicalSummaryType() == 0;
+    };
+    return canShare(*this) && canShare(other) && summarizedField() == other.summarizedField();
+}
+
+WORD DSSummaryInfoList::add(const DSSummaryInfo& info) {
+    const WORD index = size();
+    WORD keeper = 0;
+    while (keeper < index && !infos_[keeper].canShareValuesWith(info)) ++keeper;
+    infos_.emplace_back(info).keeperIndex_ = keeper;
+    return index;
+}
+
+std::optional<WORD> DSSummaryInfoList::findSummaryIndex(const RDFieldDefinition& field) const noexcept {
+    for (WORD i = 0; i < size(); ++i) {
+        if (infos_[i].summaryField_.get() == &field) return i;
+    }
+    return std::nullopt;
+}
+
+}  // namespace varnock

@@ -1,0 +1,328 @@
+#include "totals/summaries/summary_values.h"
+
+#include <cmath>
+#include <limits>
+
+#include "fields/definitions/summary_field.h"
+#include "foundation/errors/error_chain.h"
+#include "rows/buffers/record_value_buffer.h"
+#include "totals/summaries/summary.h"
+
+namespace varnock {
+
+// Sums, counts, averages and the extremes of numbers need nothing but the slot.
+struct SummarySlot {
+    enum class State : BYTE { empty, accumulating, frozen };
+
+    // An engine number; once frozen, any result of a fixed length in the layout of the summary field.
+    double number = 0;
+    DWORD count = 0;  // of the values of an average
+    State state = State::empty;
+    // Once frozen, it only holds a text.
+    std::unique_ptr<DSSummary> summary;
+};
+
+namespace {
+
+constexpr double engineOne = 100;
+constexpr double largestCount = std::numeric_limits<LONG>::max() * engineOne;
+
+bool isKeptInSlot(const DSSummaryInfo& info) {
+    using enum QVSummaryType;
+    const QVSummaryType operation = info.operation();
+    return operation == sum || operation == count || operation == average ||
+           ((operation == maximum || operation == minimum) && isNumericType(info.valueType()));
+}
+
+std::unique_ptr<DSSummary> makeAccumulator(const DSSummaryInfo& info) {
+    using enum QVSummaryType;
+    const QVSummaryType operation = info.operation();
+    if (operation == maximum || operation == minimum) return makeExtremeSummary();
+    if (operation == distinctCount || operation >= median) return makeValueListSummary(info);
+    return makeStatisticsSummary(info);
+}
+
+// One value, or the number of another slot.
+void includeNumber(SummarySlot& slot, QVSummaryType operation, double number, DWORD count) {
+    if (slot.state == SummarySlot::State::empty) {
+        slot.number = number;
+    } else if (operation == QVSummaryType::maximum) {
+        if (number > slot.number || std::isnan(slot.number)) slot.number = number;
+    } else if (operation == QVSummaryType::minimum) {
+        if (number < slot.number || std::isnan(number)) slot.number = number;
+    } else {
+        slot.number += number;
+    }
+    slot.count += count;
+    slot.state = SummarySlot::State::accumulating;
+}
+
+bool hasWholeResult(const DSSummaryInfo& info) {
+    return isIntegerType(info.resultType());
+}
+
+// A field that the records don't have adds nothing.
+ErrorNumber unlessUnplaced(ErrorNumber error) {
+    return error == errors::fieldHasNoPlace ? errors::none : error;
+}
+
+}  // namespace
+
+DSSummaryValues::DSSummaryValues() noexcept = default;
+DSSummaryValues::DSSummaryValues(DSSummaryValues&&) noexcept = default;
+DSSummaryValues& DSSummaryValues::operator=(DSSummaryValues&&) noexcept = default;
+DSSummaryValues::~DSSummaryValues() = default;
+
+DSSummaryValues::DSSummaryValues(const DSSummaryInfoList* list) {
+    bind(list);
+}
+
+DSSummaryValues::DSSummaryValues(const DSSummaryValues& other) {
+    *this = other;
+}
+
+DSSummaryValues& DSSummaryValues::operator=(const DSSummaryValues& other) {
+    if (this == &other) return *this;
+    bind(other.infos());
+    for (WORD i = 0; i < size(); ++i) {
+        const SummarySlot& slot = other.slots_[i];
+        slots_[i] = {slot.number, slot.count, slot.state, slot.summary ? slot.summary->clone() : nullptr};
+    }
+    return *this;
+}
+
+void DSSummaryValues::bind(const DSSummaryInfoList* list) {
+    if (list == infos_.get()) {
+        for (WORD i = 0; i < size(); ++i) resetSummary(i);
+        return;
+    }
+    slots_ = list && !list->empty() ? std::make_unique<SummarySlot[]>(list->size()) : nullptr;
+    infos_ = list;
+}
+
+// --- Accumulating
+
+ErrorNumber DSSummaryValues::addValue(WORD index, DSRecordValueBuffer& record, bool onRequest) {
+    const DSSummaryInfo& info = (*infos_)[index];
+    const RDFieldDefinition* field = info.summarizedField();
+    if (!field || (info.onRequestOnly && !onRequest) || info.keeperIndex() != index) return errors::none;
+
+    const void* value = nullptr;
+    ValueType type = info.valueType();
+    if (info.sourceKind == SummarySource::preSummarised) {
+        const FieldPlace* place = info.summaryField() ? record.layout().find(*info.summaryField()) : nullptr;
+        if (!place || !place->fromDatabase) return setError(errors::fieldHasNoPlace);
+        type = place->fromDatabase->type;
+        if (ErrorNumber error = record.getValue(*place->fromDatabase, value)) return error;
+    } else if (ErrorNumber error = record.getValue(*field, value)) {
+        return unlessUnplaced(error);
+    }
+    if (!value) return errors::none;
+
+    const void* secondValue = nullptr;
+    if (info.secondField()) {
+        if (ErrorNumber error = record.getValue(*info.secondField(), secondValue))
+            return unlessUnplaced(error);
+        if (!secondValue) return errors::none;
+    }
+    return addTypedValue(index, type, value, secondValue);
+}
+
+ErrorNumber DSSummaryValues::addTypedValue(WORD index, ValueType type, const void* value,
+                                           const void* secondValue) {
+    const DSSummaryInfo& info = (*infos_)[index];
+    SummarySlot& slot = slots_[index];
+    if (info.restartsSummaries()) resetSummary(index);
+    const bool countsOne =
+        info.operation() == QVSummaryType::count && info.sourceKind != SummarySource::preSummarised;
+    const double number = countsOne ? engineOne : fieldValueToDouble(type, value);
+    if (isKeptInSlot(info)) {
+        includeNumber(slot, info.operation(), number, 1);
+        return errors::none;
+    }
+    if (!slot.summary) {
+        const bool fits = isNumericType(info.valueType()) ? isNumericType(type) : type == info.valueType();
+        if (!fits || isBlobOrGraphicType(type)) return setError(errors::notSupported);
+        slot.summary = makeAccumulator(info);
+        slot.state = SummarySlot::State::accumulating;
+    }
+    slot.summary->addValue(info, isNumericType(type) ? &number : value,
+                           secondValue ? fieldValueToDouble(info.secondType(), secondValue) : 0);
+    return errors::none;
+}
+
+ErrorNumber DSSummaryValues::addValues(DSRecordValueBuffer& record, std::span<const WORD> indexes,
+                                       bool onRequest) {
+    for (const WORD index : indexes) {
+        if (ErrorNumber error = addValue(index, record, onRequest)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber DSSummaryValues::addValueForField(const RDFieldDefinition& field, DSRecordValueBuffer& record,
+                                              bool onRequest) {
+    const std::optional<WORD> index = findSummaryIndex(field);
+    return index ? addValue(*index, record, onRequest) : setError(errors::notSupported);
+}
+
+void DSSummaryValues::mergeSet(const DSSummaryValues& other) {
+    for (WORD i = 0; i < other.size(); ++i) mergeSlot(i, other, i);
+}
+
+void DSSummaryValues::mergeSlot(WORD index, const DSSummaryValues& other, WORD otherIndex) {
+    const DSSummaryInfo& info = (*infos_)[index];
+    const SummarySlot& more = other.slots_[(*other.infos_)[otherIndex].keeperIndex()];
+    SummarySlot& slot = slots_[index];
+    if (info.keeperIndex() != index || more.state != SummarySlot::State::accumulating) return;
+    if (!more.summary) {
+        includeNumber(slot, info.operation(), more.number, more.count);
+    } else if (slot.summary) {
+        slot.summary->merge(info, *more.summary);
+    } else {
+        slot.summary = more.summary->clone();
+        slot.state = SummarySlot::State::accumulating;
+    }
+}
+
+void DSSummaryValues::resetSummary(WORD index) {
+    slots_[index] = {};
+}
+
+ErrorNumber DSSummaryValues::freeze() {
+    // From the last on, since summaries share the values of earlier ones.
+    for (WORD i = size(); i-- > 0;) {
+        const DSSummaryInfo& info = (*infos_)[i];
+        if (slots_[info.keeperIndex()].state != SummarySlot::State::accumulating) continue;
+        if (hasWholeResult(info) && std::fabs(slots_[i].number) > largestCount)
+            return setError(errors::notSupported);
+        Scratch scratch;
+        setValue(i, getResult(i, scratch));
+    }
+    return errors::none;
+}
+
+// --- Results
+
+const void* DSSummaryValues::getWorkingResult(WORD index, Scratch& scratch) const {
+    const DSSummaryInfo& info = (*infos_)[index];
+    const SummarySlot& slot = slots_[info.keeperIndex()];
+    if (slot.state != SummarySlot::State::accumulating) return nullptr;
+    if (slot.summary) return slot.summary->getResult(info, scratch);
+    scratch = info.operation() == QVSummaryType::average ? slot.number / slot.count : slot.number;
+    return &scratch;
+}
+
+const void* DSSummaryValues::getResult(WORD index, Scratch& scratch) const {
+    if (slots_[index].state == SummarySlot::State::frozen) return getValueSlotAt(index);
+    const void* result = getWorkingResult(index, scratch);
+    if (!result || !hasWholeResult((*infos_)[index])) return result;
+    const auto whole = static_cast<LONG>(std::fabs(scratch) <= largestCount ? scratch / engineOne : 0);
+    return std::memcpy(&scratch, &whole, sizeof whole);
+}
+
+ErrorNumber DSSummaryValues::makeResultValue(const RDFieldDefinition& field,
+                                             CountedPtr<DSFieldDataValue>& value) const {
+    value.reset();
+    const std::optional<WORD> index = findSummaryIndex(field);
+    if (!index) return setError(errors::notSupported);
+    Scratch scratch;
+    if (const void* result = getResult(*index, scratch)) {
+        value = DSCachedDataValue::create(&field, (*infos_)[*index].resultType(), result);
+    }
+    return errors::none;
+}
+
+std::optional<double> DSSummaryValues::getResultAsDouble(WORD index) const {
+    const DSSummaryInfo& info = (*infos_)[index];
+    Scratch scratch;
+    const bool addsUp = info.operation() == QVSummaryType::sum || isCount(info.operation());
+    const void* result = addsUp ? getResult(index, scratch) : nullptr;
+    return result ? std::optional(fieldValueToDouble(info.resultType(), result)) : std::nullopt;
+}
+
+// --- Frozen sets
+
+const void* DSSummaryValues::getValueSlotAt(WORD index) const {
+    const SummarySlot& slot = slots_[index];
+    if (slot.state != SummarySlot::State::frozen) return nullptr;
+    Scratch unused;
+    return slot.summary ? slot.summary->getResult((*infos_)[index], unused) : &slot.number;
+}
+
+const void* DSSummaryValues::getValueSlot(const RDFieldDefinition& field) const {
+    const std::optional<WORD> index = findSummaryIndex(field);
+    return index ? getValueSlotAt(*index) : nullptr;
+}
+
+void DSSummaryValues::setValue(WORD index, const void* value) {
+    const DSSummaryInfo& info = (*infos_)[index];
+    // The value may lie in the slot that it replaces.
+    SummarySlot result;
+    if (value) result.state = SummarySlot::State::frozen;
+    if (value && isStringOrMemoValueType(info.resultType())) {
+        result.summary = makeExtremeSummary();
+        result.summary->addValue(info, value, 0);
+    } else if (value) {
+        std::memcpy(&result.number, value, storedLength(info.resultType()));
+    }
+    slots_[index] = std::move(result);
+}
+
+void DSSummaryValues::computePercentage(WORD index, const DSSummaryValues& whole, WORD wholeIndex) {
+    const void* part = getValueSlotAt(index);
+    const void* all = whole.getValueSlotAt(wholeIndex);
+    if (!part) return;
+    const double own = fieldValueToDouble((*infos_)[index].resultType(), part);
+    const double base = all ? fieldValueToDouble((*whole.infos_)[wholeIndex].resultType(), all) : 0;
+    const double percentage = base != 0 ? own / base * 100 * engineOne : 0;
+    setValue(index, base != 0 || own == 0 ? &percentage : nullptr);
+}
+
+// --- Running totals
+
+void DSGroupSummaryPair::build(const DSSummaryInfoList& list) {
+    values.bind(&list);
+    const CountedPtr<DSSummaryInfoList> percentages = DSSummaryInfoList::create();
+    for (const DSSummaryInfo& info : list) {
+        if (info.isPercentage()) percentages->add(info);
+    }
+    baseValues.bind(percentages->empty() ? nullptr : percentages.get());
+}
+
+void DSGroupSummaryPair::resetSummary(WORD index) {
+    values.resetSummary(index);
+    const RDFieldDefinition* field = values.getSummaryField(index);
+    if (const std::optional<WORD> base = field ? baseValues.findSummaryIndex(*field) : std::nullopt) {
+        baseValues.resetSummary(*base);
+    }
+}
+
+ErrorNumber DSGroupSummaryPair::getResult(WORD index, DSSummaryValues::Scratch& scratch,
+                                          const void*& result) const {
+    result = values.getResult(index, scratch);
+    const RDFieldDefinition* field = values.getSummaryField(index);
+    const std::optional<WORD> base = field ? baseValues.findSummaryIndex(*field) : std::nullopt;
+    if (!base || !result) return errors::none;
+    const double own = fieldValueToDouble(ValueType::number, std::exchange(result, nullptr));
+    const void* all = baseValues.getResult(*base, scratch);
+    if (!all) return setError(errors::notSupported);
+    const double whole = fieldValueToDouble(ValueType::number, all);
+    if (whole == 0) return errors::none;
+    scratch = own / whole * 100 * engineOne;
+    result = &scratch;
+    return errors::none;
+}
+
+ErrorNumber DSGroupSummaryPair::makeResultValue(const RDFieldDefinition& field,
+                                                CountedPtr<DSFieldDataValue>& value) const {
+    value.reset();
+    const std::optional<WORD> index = values.findSummaryIndex(field);
+    if (!index) return setError(errors::notSupported);
+    DSSummaryValues::Scratch scratch;
+    const void* result = nullptr;
+    if (ErrorNumber error = getResult(*index, scratch, result)) return error;
+    if (result) value = DSCachedDataValue::create(&field, (*values.infos())[*index].resultType(), result);
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,246 @@
+// Summaries that need the values themselves.
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "rows/values/field_values.h"
+#include "totals/summaries/counted_values.h"
+#include "totals/summaries/summary.h"
+
+namespace varnock {
+
+namespace {
+
+// --- Keys
+
+// Values of a fixed length, as integers that order as the values do.
+struct FixedOrder {
+    using Key = std::int64_t;
+    using View = Key;
+
+    explicit FixedOrder(const DSSummaryInfo& info) : type(plainType(info.valueType())) {}
+
+    static int compare(Key first, Key second) noexcept { return (first > second) - (first < second); }
+    static bool isSame(Key first, Key second) noexcept { return first == second; }
+
+    Key viewOf(const void* value) const noexcept {
+        switch (type) {
+            case ValueType::boolean:
+                return read<std::int16_t>(value);
+            case ValueType::date:
+            case ValueType::time:
+                return read<LONG>(value);
+            case ValueType::dateTime: {
+                const auto [day, seconds] = read<std::array<LONG, 2>>(value);
+                return day * dayStep + (static_cast<DWORD>(seconds) ^ signOfSeconds);
+            }
+            default: {
+                const double number = read<double>(value);
+                if (std::isnan(number)) return notANumber;
+                const auto magnitude = std::bit_cast<Key>(std::fabs(number));
+                return number < 0 ? -magnitude : magnitude;
+            }
+        }
+    }
+
+    const void* valueOf(Key key, double& scratch) const noexcept {
+        switch (type) {
+            case ValueType::boolean:
+                return write(static_cast<std::int16_t>(key), scratch);
+            case ValueType::date:
+            case ValueType::time:
+                return write(static_cast<LONG>(key), scratch);
+            case ValueType::dateTime:
+                return write(
+                    std::array{static_cast<DWORD>(key >> 32), static_cast<DWORD>(key) ^ signOfSeconds},
+                    scratch);
+            default:
+                if (key == notANumber) return write(std::numeric_limits<double>::quiet_NaN(), scratch);
+                return write(key < 0 ? -std::bit_cast<double>(-key) : std::bit_cast<double>(key), scratch);
+        }
+    }
+
+    ValueType type;
+
+private:
+    static constexpr Key notANumber = std::numeric_limits<Key>::min();
+    static constexpr Key dayStep = Key{1} << 32;
+    static constexpr DWORD signOfSeconds = 0x80000000;
+
+    template <class T>
+    static T read(const void* value) noexcept {
+        T read;
+        std::memcpy(&read, value, sizeof read);
+        return read;
+    }
+    template <class T>
+    static const void* write(const T& value, double& scratch) noexcept {
+        return std::memcpy(&scratch, &value, sizeof value);
+    }
+};
+
+struct TextValueOrder {
+    using Key = CString;
+    using View = TextView;
+
+    explicit TextValueOrder(const DSSummaryInfo& info) : texts(info.textOrder()) {}
+
+    int compare(TextView first, TextView second) const { return texts.compare(first, second); }
+    static bool isSame(TextView first, TextView second) noexcept { return first == second; }
+    static TextView viewOf(const void* value) noexcept { return textOfValue(value); }
+    static const void* valueOf(const CString& key, double&) noexcept { return key.c_str(); }
+
+    TextOrder texts;
+};
+
+// --- Results
+
+// A position between two values gives the middle between them.
+template <class Order>
+const void* percentileOf(const CountedValues<Order>& values, WORD percent, double& scratch) {
+    const std::uint64_t count = values.totalCount();
+    const std::uint64_t hundredths = std::clamp<std::uint64_t>(percent * (count + 1), 100, count * 100);
+    const auto numberAt = [&](std::uint64_t position) {
+        const void* value = values.order().valueOf(values.atRank(static_cast<DWORD>(position - 1)), scratch);
+        return *static_cast<const double*>(value);
+    };
+    const double lower = numberAt(hundredths / 100);
+    scratch = hundredths % 100 == 0 ? lower : (lower + numberAt(hundredths / 100 + 1)) * 0.5;
+    return &scratch;
+}
+
+// Among equally frequent values the smaller comes first.
+template <class Order>
+const void* nthMostFrequentOf(const CountedValues<Order>& values, WORD place, double& scratch) {
+    using Entry = typename CountedValues<Order>::Entry;
+    if (place == 0 || place > values.distinctCount()) return nullptr;
+    std::vector<const Entry*> ranking;
+    values.forEach([&](const Entry& entry) {
+        if (ranking.size() == place) {
+            if (entry.count <= ranking.back()->count) return;
+            ranking.pop_back();
+        }
+        ranking.insert(std::ranges::upper_bound(ranking, entry.count, std::greater(), &Entry::count), &entry);
+    });
+    return values.order().valueOf(ranking.back()->key, scratch);
+}
+
+template <class Order>
+const void* resultOf(const CountedValues<Order>& values, const DSSummaryInfo& info, double& scratch) {
+    using enum QVSummaryType;
+    switch (info.operation()) {
+        case distinctCount:
+            scratch = values.distinctCount() * 100.0;
+            return &scratch;
+        case median:
+        case percentile:
+            return percentileOf(values, info.operation() == median ? 50 : info.option(), scratch);
+        case mode:
+        case nthMostFrequent:
+            return nthMostFrequentOf(values, info.operation() == mode ? 1 : info.option(), scratch);
+        default: {
+            const DWORD place = std::max<DWORD>(info.option(), 1);
+            if (place > values.totalCount()) return nullptr;
+            const DWORD rank = info.operation() == nthLargest ? values.totalCount() - place : place - 1;
+            return values.order().valueOf(values.atRank(rank), scratch);
+        }
+    }
+}
+
+bool needsOnlyOneEnd(const DSSummaryInfo& info) {
+    return info.operation() == QVSummaryType::nthLargest || info.operation() == QVSummaryType::nthSmallest;
+}
+
+// --- Summaries
+
+template <class Order>
+class ValueListSummary final : public DSSummary {
+public:
+    explicit ValueListSummary(const DSSummaryInfo& info) : values_(Order(info)) {}
+    std::unique_ptr<DSSummary> clone() const override { return std::make_unique<ValueListSummary>(*this); }
+
+    void addValue(const DSSummaryInfo& info, const void* value, double) override {
+        values_.add(values_.order().viewOf(value));
+        trim(info);
+    }
+    void merge(const DSSummaryInfo& info, const DSSummary& other) override {
+        static_cast<const ValueListSummary&>(other).values_.forEach(
+            [this](const auto& entry) { values_.add(entry.key, entry.count); });
+        trim(info);
+    }
+    const void* getResult(const DSSummaryInfo& info, double& scratch) const override {
+        return resultOf(values_, info, scratch);
+    }
+
+private:
+    void trim(const DSSummaryInfo& info) {
+        if (needsOnlyOneEnd(info)) values_.trim(info.option(), info.operation() == QVSummaryType::nthLargest);
+    }
+
+    CountedValues<Order> values_;
+};
+
+// Every page keeps a copy of the running totals at its start. The copies of one period share the list of its
+// values, and each knows only how many of them it has seen.
+template <class Order>
+class RunningListSummary final : public DSSummary {
+public:
+    explicit RunningListSummary(const DSSummaryInfo& info) : period_(std::make_shared<Period>(Order(info))) {}
+    std::unique_ptr<DSSummary> clone() const override { return std::make_unique<RunningListSummary>(*this); }
+
+    void addValue(const DSSummaryInfo&, const void* value, double) override {
+        add(period_->counted.order().viewOf(value));
+    }
+    void merge(const DSSummaryInfo&, const DSSummary& other) override {
+        const RunningListSummary more = static_cast<const RunningListSummary&>(other);
+        for (std::size_t i = 0; i < more.seen_; ++i) add(typename Order::Key(more.period_->values[i]));
+    }
+    const void* getResult(const DSSummaryInfo& info, double& scratch) const override {
+        // The counts follow whichever copy asks; that is mostly a step or none.
+        auto& [values, counted] = *period_;
+        while (counted.totalCount() > seen_) counted.remove(values[counted.totalCount() - 1]);
+        while (counted.totalCount() < seen_) counted.add(values[counted.totalCount()]);
+        return resultOf(counted, info, scratch);
+    }
+
+private:
+    struct Period {
+        explicit Period(Order order) : counted(order) {}
+        std::vector<typename Order::Key> values;
+        CountedValues<Order> counted;
+    };
+
+    void add(typename Order::View value) {
+        // A page that is formatted again mostly meets the same values; where it doesn't, its copy goes its
+        // own way.
+        if (seen_ < period_->values.size() && !Order::isSame(period_->values[seen_], value)) {
+            auto own = std::make_shared<Period>(period_->counted.order());
+            own->values.assign(period_->values.begin(),
+                               period_->values.begin() + static_cast<std::ptrdiff_t>(seen_));
+            period_ = std::move(own);
+        }
+        if (seen_ == period_->values.size()) period_->values.emplace_back(value);
+        ++seen_;
+    }
+
+    std::shared_ptr<Period> period_;
+    std::size_t seen_ = 0;
+};
+
+template <class Order>
+std::unique_ptr<DSSummary> makeListSummary(const DSSummaryInfo& info) {
+    if (info.isRunningTotal() && !needsOnlyOneEnd(info))
+        return std::make_unique<RunningListSummary<Order>>(info);
+    return std::make_unique<ValueListSummary<Order>>(info);
+}
+
+}  // namespace
+
+std::unique_ptr<DSSummary> makeValueListSummary(const DSSummaryInfo& info) {
+    return isStringOrMemoValueType(info.valueType()) ? makeListSummary<TextValueOrder>(info)
+                                                     : makeListSummary<FixedOrder>(info);
+}
+
+}  // namespace varnock

@@ -1,0 +1,97 @@
+// What becomes of the groups after the last record: they are numbered, sorted by their totals, cut and
+// merged.
+#include "totals/tree/group_ranking.h"
+#include "totals/tree/group_tree.h"
+
+namespace varnock {
+
+// Each group gives its totals to those around it once it has all of its own.
+void GroupTree::numberRecords(WORD level, DSSubtotaller& group, DWORD firstNumber) {
+    group.firstRecordNumber = firstNumber;
+    for (DSSubtotaller* child : group.children) {
+        numberRecords(level + 1, *child, firstNumber);
+        firstNumber += child->numRecords;
+    }
+    feedOuterGroups(level, group);
+}
+
+// Discarded groups leave the counts of those around them, but stay in their totals.
+void GroupTree::selectTopGroups(WORD level, DSSubtotaller& parent) {
+    if (parent.children.empty()) return;
+    std::vector<DSSubtotaller*>& groups = parent.children;
+    const DSGroupSubtotalInfo& info = *levels_[level].info.group;
+    if (!info.sortKeys.empty() && levels_[level].info.isTotalledHere) {
+        std::vector<DSSubtotaller*> ranked = groups;
+        std::ranges::sort(ranked, {}, &DSSubtotaller::firstRecordNumber);
+        std::vector<const DSSummaryValues*> totals;
+        for (const DSSubtotaller* group : ranked) totals.push_back(&group->summaryValues);
+        // Ties are those of the first key.
+        const GroupRanking ranking(
+            totals, std::span(info.sortKeys).first(info.options.includesTies() ? 1 : info.sortKeys.size()));
+        const std::optional<std::size_t> kept = ranking.countKept(info.options);
+        if (!kept) return;
+        ranking.sort(ranked);
+        groups = std::move(ranked);
+
+        const bool hasOthers = *kept < groups.size() && !info.options.discardOtherGroups();
+        if (hasOthers) {
+            const std::span<DSSubtotaller*> others = std::span(groups).subspan(*kept);
+            std::ranges::sort(others, {}, &DSSubtotaller::firstRecordNumber);
+            mergeGroups(level, others);
+            others.front()->isOthersGroup = true;
+            others.front()->more().parentId = {};
+            others.front()->more().instanceId = {};
+        }
+        groups.resize(*kept + (hasOthers ? 1 : 0));
+    }
+    parent.numRecords = 0;
+    for (DSSubtotaller* group : groups) {
+        selectTopGroups(level + 1, *group);
+        parent.numRecords += group->numRecords;
+    }
+}
+
+void GroupTree::mergeGroups(WORD level, std::span<DSSubtotaller* const> groups) {
+    DSSubtotaller& target = *groups.front();
+    target.isMerged = true;
+    // The cross-tabs of a merged group are computed from its records when somebody asks for them.
+    target.more().crossTabs.clear();
+    std::vector<DSSubtotaller*> inner;
+    for (DSSubtotaller* group : groups) {
+        if (level == innermostLevel())
+            target.extras->ranges.push_back({group->firstRecordNumber, group->numRecords});
+        inner.insert(inner.end(), group->children.begin(), group->children.end());
+        if (group == &target) continue;
+        target.summaryValues.mergeSet(group->summaryValues);
+        target.numRecords += group->numRecords;
+    }
+    if (level == innermostLevel()) return;
+
+    // Equal groups below them become one, unless they are runs of records.
+    const Level& below = levels_[level + 1u];
+    const bool mergesEqual = !below.info.group->usesRecordOrder();
+    const auto compare = [&](const DSSubtotaller* first, const DSSubtotaller* second) {
+        return below.keys->compare(first->key(), second->key());
+    };
+    if (mergesEqual)
+        std::ranges::stable_sort(inner,
+                                 [&](auto* first, auto* second) { return compare(first, second) < 0; });
+    target.children.clear();
+    for (auto first = inner.begin(); first != inner.end();) {
+        auto end = first + 1;
+        while (mergesEqual && end != inner.end() && compare(*first, *end) == 0) ++end;
+        if (end - first > 1) mergeGroups(level + 1, std::span(first, end));
+        (*first)->parent = &target;
+        target.children.push_back(*first);
+        first = end;
+    }
+}
+
+void GroupTree::buildHierarchies(WORD level, DSSubtotaller& parent) {
+    if (parent.children.empty()) return;
+    for (DSSubtotaller* group : parent.children) buildHierarchies(level + 1, *group);
+    const DSSubtotalInfo& info = levels_[level].info;
+    if (info.group->isHierarchical()) buildHierarchy(info, info_.getStringCompare(), parent.children);
+}
+
+}  // namespace varnock

@@ -1,0 +1,76 @@
+// The grids that a totaller computes for one of its groups when somebody asks for them.
+#include "model/grids/cross_tab_object.h"
+#include "rows/buffers/record_value_cache.h"
+#include "totals/cross_tabs/cross_tab_totaller.h"
+#include "totals/spill/totaller_errors.h"
+#include "totals/tree/printed_formulas.h"
+#include "totals/tree/totaller_state.h"
+
+namespace varnock {
+
+namespace {
+
+// `walk` brings the records to the function that it is given.
+template <class Walk>
+ErrorNumber totalCrossTab(const DSCrossTabTotallerInfo& info, CountedPtr<DSCrossTabGrid>& grid, Walk&& walk) {
+    DSCrossTabTotaller totaller(info);
+    ErrorNumber error = walk([&](DSRecordValueCache& record) { return totaller.addRecord(record); });
+    if (!error) error = totaller.buildGrid(grid);
+    return error == errors::userCancelled ? error
+                                          : totallerErrors::because(totallerErrors::gridFailed, error);
+}
+
+}  // namespace
+
+ErrorNumber DSTotaller::getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab,
+                                        CountedPtr<DSValueGrid>& grid) {
+    grid.reset();
+    const DSCrossTabTotallerInfo* crossTabInfo = info().findCrossTabInfo(crossTab);
+    if (!crossTabInfo || recordIndex >= recordCount()) return errors::none;
+    if (!crossTabInfo->computableFromRecords) return setError(errors::notSupported);
+    const WORD level = crossTabInfo->level;
+    const TotallerGroup group(*this, level, state_->index.levels[level].findBlock(recordIndex));
+    CountedPtr<DSCrossTabGrid> found;
+    if (ErrorNumber error = state_->index.grids.findGrid(level, group.firstRecord(), *crossTabInfo, found))
+        return error;
+    if (!found) {
+        // A group that was made of several has none yet, nor has one that is still open.
+        const auto walk = [&](const PrintedRecords::Visit& visit) {
+            return state_->walkRecords(group, visit);
+        };
+        if (ErrorNumber error = totalCrossTab(*crossTabInfo, found, walk)) return error;
+        if (found && isFinished()) {
+            if (ErrorNumber error =
+                    state_->index.grids.addGrid(level, group.firstRecord(), group.recordCount(), found)) {
+                return error;
+            }
+        }
+    }
+    grid = found;
+    return errors::none;
+}
+
+ErrorNumber DSTotaller::buildCrossTabGrid(DWORD recordIndex, RDCrossTabObject& crossTab,
+                                          PrintedRecords& records, CountedPtr<DSValueGrid>& grid) {
+    grid.reset();
+    if (!DSCrossTabTotallerInfo::hasValues(crossTab) || recordIndex >= recordCount()) return errors::none;
+    std::optional<TotallerGroup> group;
+    if (ErrorNumber error = getGroupAt(crossTab.getAreaGroupLevel(), recordIndex, group)) {
+        return setError(totallerErrors::gridFailed, error);
+    }
+    if (!group) return errors::none;
+    const DSCrossTabTotallerInfo crossTabInfo(crossTab, info().getStringCompare());
+    PrintedFormulas formulas;
+    for (const GridAxis axis : gridAxes) {
+        for (const DSGroupSubtotalInfo& level : crossTabInfo.groups[axis]) formulas.addGroup(level.options);
+    }
+    formulas.addSummaries(*crossTabInfo.summaries);
+    CountedPtr<DSCrossTabGrid> built;
+    const ErrorNumber error = totalCrossTab(crossTabInfo, built, [&](const PrintedRecords::Visit& visit) {
+        return records.walk(group->firstRecord(), group->recordCount(), formulas.inOrder(), visit);
+    });
+    grid = built;
+    return error;
+}
+
+}  // namespace varnock
