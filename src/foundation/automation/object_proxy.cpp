@@ -44,6 +44,14 @@ CZObjectWithProxy::~CZObjectWithProxy() {
     cutProxy();
 }
 
+void* CZObjectWithProxy::operator new(std::size_t size) {
+    return CObject::operator new(size);
+}
+
+void CZObjectWithProxy::operator delete(void* block) noexcept {
+    CObject::operator delete(block);
+}
+
 void CZObjectWithProxy::operator delete(CZObjectWithProxy* object, std::destroying_delete_t) noexcept {
     void* const block = dynamic_cast<void*>(object);
     object->cutProxy();

@@ -42,7 +42,9 @@ class CZObjectWithProxy : public CZObjectWithDependencies {
     ~CZObjectWithProxy() override;
     // Destructors tell hosts of what they give back, so the proxy is cut before the first of them runs.
     static void operator delete(CZObjectWithProxy* object, std::destroying_delete_t) noexcept;
-    using CZObjectWithDependencies::operator delete;
+    // The usual ones; compilers want them to come from the same class as that.
+    static void* operator new(std::size_t size);
+    static void operator delete(void* block) noexcept;
 
     virtual OwnerDocument* getDocument() const = 0;
     // As registered for the object's class or its nearest base (see ProxyRegistration); none when there is
