@@ -132,6 +132,7 @@ class RDFormulaFieldDefinitionBase : public RDFieldDefinition {
     std::size_t getUsedFieldCount() const noexcept { return usedFields_.size(); }
     RDFieldDefinition* getUsedField(std::size_t index) const noexcept { return usedFields_[index].get(); }
     const std::vector<FLFormulaVariable*>& variables() const noexcept { return variables_; }
+    const std::vector<WORD>& userLibraryFunctions() const noexcept { return userLibraryFunctions_; }
     // For the evaluator.
     void setResult(FLValue result) { result_ = std::move(result); }
     FLFormulaInterface* getFormulaEngine() const;

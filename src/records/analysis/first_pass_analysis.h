@@ -132,8 +132,9 @@ public:
     ErrorNumber finishArchive(const RecordSizes& sizes, bool buildSortKeys);
 
     // --- The records of older files, which have a byte for each character.
-    // The next check lays the records out as this file has them; afterwards the data source takes the file.
-    void setPreviousState(std::unique_ptr<SavedRecordFile> records);
+    // The records are laid out as this file has them. The data source takes it after the next check, which
+    // drops it when it lacks a field of the report. Its formulas are evaluated anew.
+    ErrorNumber setPreviousState(std::unique_ptr<SavedRecordFile> records);
     bool hasPreviousState() const noexcept;
     std::unique_ptr<SavedRecordFile> takePreviousState();
     // Makes room for wide texts, once: `layout` and `sortKeys` are new afterwards.

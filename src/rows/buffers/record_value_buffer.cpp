@@ -144,11 +144,13 @@ void DSRecordValueBuffer::beginRecord() {
     dropLongValues();
     for (std::vector<BYTE>& bytes : images_) std::ranges::fill(bytes, BYTE{0});
     imagesLoaded_ = true;
+    recordChanged();
 }
 
 void DSRecordValueBuffer::forgetRecord() {
     dropLongValues();
     imagesLoaded_ = false;
+    recordChanged();
 }
 
 void DSRecordValueBuffer::dropLongValues() noexcept {

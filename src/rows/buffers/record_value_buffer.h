@@ -95,6 +95,8 @@ protected:
     // texts empty.
     virtual ErrorNumber fetchImages() { return errors::none; }
     virtual ErrorNumber fetchLongValue(const FieldPlace&) { return errors::none; }
+    // The images are those of another record now.
+    virtual void recordChanged() noexcept {}
 
 private:
     const char16_t* findLongText(const ValuePlace& place) override;

@@ -139,16 +139,15 @@ void DSRecordValueCache::storeFieldValue(const FieldPlace& place, const void* va
     if (!value) {
         kept.state = PrintTimeValue::State::null;
     } else if (isStringOrMemoValueType(place.type)) {
-        if (kept.text != textOfValue(value)) kept.text = textOfValue(value);
+        if (kept.text.c_str() != value && kept.text != textOfValue(value)) kept.text = textOfValue(value);
         kept.state = PrintTimeValue::State::text;
     } else {
         std::memcpy(kept.number, value, storedLength(place.type));
         kept.state = PrintTimeValue::State::number;
     }
-    // One record may be printed on two pages, and formulas that are evaluated on demand may show the page
-    // number.
-    const bool isSpecial = place.slot >= layout().printFormulaCount() && place.slot < layout().levelStart(0);
-    if (isSpecial) clearSlots(0, layout().onDemandFormulaCount());
+    // Formulas that are evaluated on demand may use the value: one record may be printed on two pages.
+    if (place.slot >= layout().onDemandFormulaCount() && place.slot < layout().levelStart(0))
+        forgetOnDemandValues();
 }
 
 ErrorNumber DSRecordValueCache::evaluateFormula(const FieldPlace& place, DSRecordCursor* cursor) {
@@ -162,8 +161,9 @@ ErrorNumber DSRecordValueCache::evaluateFormula(const FieldPlace& place, DSRecor
     if (result.isNone()) {
         storeFieldValue(place, nullptr);
     } else if (result.kind() == FLValueKind::string && place.type == ValueType::string) {
+        // The text is shared, and storing finds it there.
         values_[place.slot].text = result.text();
-        values_[place.slot].state = PrintTimeValue::State::text;
+        storeFieldValue(place, result.text().c_str());
     } else {
         if (ErrorNumber error = varnock::storeValue(place.type, result, convertedValue_)) return error;
         storeFieldValue(place, convertedValue_.data());
@@ -174,6 +174,11 @@ ErrorNumber DSRecordValueCache::evaluateFormula(const FieldPlace& place, DSRecor
 void DSRecordValueCache::clearSlots(std::size_t first, std::size_t end) noexcept {
     for (std::size_t slot = first; slot < end; ++slot)
         values_[slot].state = PrintTimeValue::State::notComputed;
+}
+
+void DSRecordValueCache::forgetOnDemandValues() noexcept {
+    // While a new layout is being taken, the values are still those of the old one.
+    clearSlots(0, std::min<std::size_t>(layout().onDemandFormulaCount(), values_.size()));
 }
 
 void DSRecordValueCache::clearPrintTimeValues() noexcept {
@@ -210,7 +215,9 @@ CountedPtr<DSRecordSnapshot> DSRecordValueCache::takeSnapshot() const {
 }
 
 void DSRecordValueCache::restoreSnapshot(const DSRecordSnapshot& snapshot) {
-    if (snapshot.layout == &layout()) values_ = snapshot.values;
+    if (snapshot.layout != &layout()) return;
+    values_ = snapshot.values;
+    forgetOnDemandValues();
 }
 
 // --- With running totals

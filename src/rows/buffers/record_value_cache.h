@@ -83,10 +83,12 @@ protected:
     ErrorNumber readValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor) override;
     ErrorNumber fetchImages() override;
     ErrorNumber fetchLongValue(const FieldPlace& place) override;
+    void recordChanged() noexcept override { forgetOnDemandValues(); }
 
 private:
     ErrorNumber computeValue(const FieldPlace& place, DSRecordCursor* cursor);
     ErrorNumber computeGroupName(const FieldPlace& place, DSRecordCursor* cursor);
+    void forgetOnDemandValues() noexcept;
     void clearSlots(std::size_t first, std::size_t end) noexcept;
 
     RecordSupplier* supplier_ = nullptr;

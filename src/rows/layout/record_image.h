@@ -56,6 +56,7 @@ struct ValuePlace {
     // Read in place of a null, where the report converts those.
     const void* nullValue = nullptr;
 
+    friend bool operator==(const ValuePlace&, const ValuePlace&) = default;
     bool isInImage() const noexcept { return area <= RecordArea::formula; }
     bool canHoldLongText() const noexcept { return type == ValueType::string && length >= longestSlotLength; }
     bool holdsLongText(const BYTE* image) const noexcept {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <tuple>
 
 #include "fields/definitions/field_definition.h"
 
@@ -102,6 +103,21 @@ RecordLayoutPtr RecordLayout::forFields(std::span<RDFieldDefinition* const> data
 WORD RecordLayout::levelStart(WORD level) const noexcept {
     if (level < contents_.levelStarts.size()) return contents_.levelStarts[level];
     return static_cast<WORD>(places(RecordArea::printTime).size());
+}
+
+bool RecordLayout::isEqual(const RecordLayout& other) const {
+    const auto isSamePlace = [](const FieldPlace& a, const FieldPlace& b) {
+        return static_cast<const ValuePlace&>(a) == b && a.field.get() == b.field.get() &&
+               a.valueLength == b.valueLength;
+    };
+    const auto summary = [](const Contents& of) {
+        return std::tie(of.groupOrdinals, of.databaseLength, of.formulaLength, of.onDemandFormulaCount,
+                        of.printFormulaCount, of.levelStarts, of.nulls);
+    };
+    return summary(contents_) == summary(other.contents_) &&
+           std::ranges::equal(places_, other.places_, [&](const auto& a, const auto& b) {
+               return std::ranges::equal(a, b, isSamePlace);
+           });
 }
 
 bool RecordLayout::isSound() const {

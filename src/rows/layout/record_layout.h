@@ -116,6 +116,8 @@ public:
     // Where the print-time values of the level and all deeper ones begin; their end for the details.
     WORD levelStart(WORD level) const noexcept;
 
+    // The same fields at the same places.
+    bool isEqual(const RecordLayout& other) const;
     // Whether each bit and slot lies inside its image, behind the bits and apart from the others. The layout
     // of a file must pass this before anything is read by it.
     bool isSound() const;

@@ -1,0 +1,217 @@
+// The state of the analysis, as it is saved with the records.
+#include <algorithm>
+
+#include "fields/definitions/summary_field.h"
+#include "model/groups/sort_field.h"
+#include "model/report/report_definition.h"
+#include "records/analysis/analysis_state.h"
+#include "records/items/item_lists.h"
+
+namespace varnock {
+
+namespace {
+
+namespace stateTags {
+constexpr WORD head = 5;
+constexpr WORD mode = 9;
+constexpr WORD end = 10;
+constexpr WORD tableName = 35;
+constexpr ItemListTags databaseFields{11, 12};
+constexpr ItemListTags recurringFormulas{13, 14};
+constexpr ItemListTags constantFormulas{15, 16};
+constexpr ItemListTags printTimeFormulas{17, 18};
+constexpr ItemListTags customFunctions{117, 118, 19};
+constexpr ItemListTags summaries{19, 21};
+constexpr ItemListTags specialFields{22, 24};
+constexpr ItemListTags sqlExpressions{61, 62, 25};
+constexpr ItemListTags crossTabs{30, 31};
+constexpr ItemListTags tableNames{34, 36};
+constexpr ItemListTags sortKeys{37, 39};
+constexpr ItemListTags groupSortFields{40, 42};
+}  // namespace stateTags
+
+constexpr WORD wideLengthsVersion = 0x0702;
+constexpr BYTE hasRecordSelectionItem = 1;
+constexpr BYTE hasGroupSelectionItem = 2;
+constexpr ErrorNumber loadedSummariesFailed{29709};
+
+// Moves the state either way.
+class StateFields {
+public:
+    StateFields(RecordFields& record, AnalysisState& state)
+        : record_(record), state_(state), seen_(state.seen), report_(state.report()) {}
+
+    void move() {
+        head();
+        list(stateTags::databaseFields, seen_.databaseItems, FieldKind::database);
+        list(stateTags::recurringFormulas, seen_.formulasAt(EvaluationTime::whileReading));
+        list(stateTags::constantFormulas, seen_.formulasAt(EvaluationTime::beforeReading));
+        list(stateTags::printTimeFormulas, seen_.formulasAt(EvaluationTime::whilePrinting));
+        list(stateTags::customFunctions, seen_.customFunctionItems, FieldKind::customFunction);
+        summaries();
+        list(stateTags::specialFields, seen_.specialItems);
+        list(stateTags::sqlExpressions, seen_.sqlExpressionItems, FieldKind::sqlExpression);
+        groupItemListFields(record_, seen_.groupItems, report_);
+        list(stateTags::crossTabs, seen_.crossTabItems);
+        selections();
+        itemListFields(record_, stateTags::tableNames, seen_.tableNames, [&](CString& name) {
+            record_.record(shortAnalysisRecord(stateTags::tableName),
+                           [&](RecordFields& inner) { inner.string(name); });
+        });
+        sortKeys();
+        itemListFields(record_, stateTags::groupSortFields, seen_.groupSortFields,
+                       [&](SortFieldItem& item) { groupSortField(item); });
+        record_.record(shortAnalysisRecord(stateTags::mode),
+                       [&](RecordFields& inner) { inner.packed15(seen_.mode); });
+        record_.elements(seen_.objectItems, objectCount_,
+                         [&](AnalysisObjectItem& item) { item.fields(record_, report_); });
+        analysisMark(record_, stateTags::end);
+    }
+
+private:
+    template <class Item, class... Arguments>
+    void list(ItemListTags tags, std::vector<Item>& items, Arguments... arguments) {
+        itemListFields(record_, tags, items,
+                       [&](Item& item) { item.fields(record_, report_, arguments...); });
+    }
+
+    void head() {
+        RecordSizes& sizes = seen_.sizes;
+        DWORD* const lengths[] = {&sizes.constantDatabaseLength, &sizes.databaseLength,
+                                  &sizes.constantFormulaLength, &sizes.recurringFormulaLength,
+                                  &sizes.specialFieldLength};
+        const bool isWide = record_.loading() || std::ranges::any_of(lengths, [](const DWORD* length) {
+                                return *length > 0xFFFF;
+                            });
+        selectionItems_ = (seen_.recordSelection.empty() ? 0 : hasRecordSelectionItem) |
+                          (seen_.groupSelection.empty() ? 0 : hasGroupSelectionItem);
+        objectCount_ = static_cast<WORD>(seen_.objectItems.size());
+        record_.record(
+            {.tag = stateTags::head, .version = isWide ? wideLengthsVersion : analysisRecordVersion},
+            [&](RecordFields& inner) {
+                for (WORD* count :
+                     {&sizes.constantDatabaseFields, &sizes.otherDatabaseFields, &sizes.memoFields,
+                      &sizes.constantFormulas, &sizes.recurringSlots, &sizes.printTimeFormulas,
+                      &sizes.specialFields, &sizes.groupsInRecordOrder}) {
+                    inner.int16(*count);
+                }
+                for (DWORD* length : lengths)
+                    inner.version() >= wideLengthsVersion ? inner.int32(*length) : inner.int16(*length);
+                inner.int8(selectionItems_);
+                inner.string(seen_.savedText);
+                inner.whileBytesRemain();
+                inner.int16(sizes.sqlExpressions);
+                inner.int16(objectCount_);
+                // Whether the database sorts and selects is asked anew for each query.
+                inner.spare16();
+                inner.spare16();
+            });
+    }
+
+    // Those that the context has added belong to no report, and are added again after loading.
+    void summaries() {
+        if (record_.loading()) return list(stateTags::summaries, seen_.summaryItems);
+        std::vector<AnalysisSummaryFieldItem> own;
+        std::ranges::copy_if(seen_.summaryItems, std::back_inserter(own),
+                             [&](const AnalysisSummaryFieldItem& item) {
+                                 return !item.field || item.field->owner() == report_.getFieldManager();
+                             });
+        list(stateTags::summaries, own);
+    }
+
+    // These items say no more than that the selections are those of the file.
+    void selections() {
+        for (const BYTE which : {hasRecordSelectionItem, hasGroupSelectionItem}) {
+            if (selectionItems_ & which) AnalysisFormulaFieldItem().fields(record_, report_);
+        }
+    }
+
+    void sortKeys() {
+        std::vector<DSKeyEntry> keys = state_.sortKeys.entries();
+        itemListFields(record_, stateTags::sortKeys, keys, [&](DSKeyEntry& key) {
+            record_.custom([&](TslvStream& stream) { return key.load(stream, *report_.getFieldManager()); },
+                           [&](TslvStream& stream) { return key.store(stream); });
+        });
+        if (!record_.loading()) return;
+        for (DSKeyEntry& key : keys) state_.sortKeys.addUnique(std::move(key));
+        state_.sortKeys.adopt(seen_.textOrder, seen_.nulls);
+    }
+
+    void groupSortField(SortFieldItem& item) {
+        RDSortField sort(nullptr, item.direction);
+        sort.setHeldField(item.field.get());
+        record_.custom([&](TslvStream& stream) { return sort.load(stream, *report_.getFieldManager()); },
+                       [&](TslvStream& stream) { return sort.save(stream); });
+        item.field.set(sort.getField());
+        item.direction = sort.getSortDirection();
+    }
+
+    RecordFields& record_;
+    AnalysisState& state_;
+    SeenReport& seen_;
+    RDReportDefinition& report_;
+    BYTE selectionItems_ = 0;
+    WORD objectCount_ = 0;
+};
+
+ErrorNumber addLevelSummaryItems(AnalysisState& state) {
+    auto& items = state.seen.summaryItems;
+    if (state.context->includesDetails()) {
+        for (AnalysisSummaryFieldItem& item : items) item.comesFromDatabase = false;
+        return errors::none;
+    }
+    if (ErrorNumber error = state.context->rebuildLevelSummaries())
+        return setError(loadedSummariesFailed, error);
+    const std::size_t firstAdded = items.size();
+    for (RDSummaryFieldDefinition* summary : state.context->collectSummaries(true)) {
+        if (summary->owner() != state.report().getFieldManager()) items.emplace_back(summary);
+    }
+    layOutAddedSummaries(state, firstAdded);
+    return errors::none;
+}
+
+// Loaded keys are used until the first check, and must read no other bytes than the layout allows.
+bool areKeysInLayout(const DSKeyList& keys, const RecordLayout& layout) {
+    return std::ranges::all_of(keys.entries(), [&](const DSKeyEntry& key) {
+        const auto isAt = [&](const ValuePlace& place) {
+            return place.type == key.type && place.area == key.area && place.offset == key.offset &&
+                   place.presenceBit == key.presenceBit && place.length == key.length;
+        };
+        return std::ranges::any_of(layout.places(key.area), isAt) ||
+               std::ranges::any_of(layout.groupOrdinals(), isAt);
+    });
+}
+
+}  // namespace
+
+ErrorNumber takeStoredLayout(AnalysisState& state) {
+    SeenReport& seen = state.seen;
+    RecordLayoutPtr layout = makeLayout(state);
+    // Nothing in the state says that its texts are narrow, but wide ones wouldn't fit.
+    if (!layout->isSound() && !std::exchange(seen.hasNarrowTexts, true)) layout = makeLayout(state);
+    if (!layout->isSound() || seen.sizes.databaseLength < sequenceNumberLength) return errors::invalidRecord;
+    state.layout = std::move(layout);
+    if (!areKeysInLayout(state.sortKeys, *state.layout)) state.sortKeys = DSKeyList(seen.textOrder);
+
+    // What the state doesn't hold is as the report has it, which was loaded with it.
+    seen.recordSelection.take(state.context->getRecordSelectionFormula(), seen.textOrder.ignoresCase());
+    seen.groupSelection.take(state.context->getGroupSelectionFormula(), seen.textOrder.ignoresCase());
+    takeRunningTotals(state);
+    return errors::none;
+}
+
+ErrorNumber FirstPassAnalysisObject::save(TslvStream& stream) const {
+    return saveFields(stream, [this](RecordFields& record) { StateFields(record, *state_).move(); });
+}
+
+ErrorNumber FirstPassAnalysisObject::load(TslvStream& stream) {
+    reset();
+    ErrorNumber error =
+        loadFields(stream, [this](RecordFields& record) { StateFields(record, *state_).move(); });
+    if (!error) error = addLevelSummaryItems(*state_);
+    if (!error) error = takeStoredLayout(*state_);
+    if (error) reset();
+    return error;
+}
+
+}  // namespace varnock

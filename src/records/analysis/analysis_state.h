@@ -1,0 +1,140 @@
+// What a first-pass analysis keeps, and the steps that work on it. Only this folder sees it.
+#pragma once
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "model/data/saved_record_file.h"
+#include "records/analysis/first_pass_analysis.h"
+#include "records/analysis/record_widening.h"
+#include "records/items/group_items.h"
+#include "records/items/object_items.h"
+#include "rows/context/report_context.h"
+#include "totals/tree/totaller_info.h"
+
+namespace varnock {
+
+using FormulaItems = std::vector<AnalysisFormulaFieldItem>;
+
+struct SortFieldItem {
+    FieldReference field{FieldClaim::observe};
+    QVSortDirection direction{};
+};
+
+// The formulas that are evaluated when a section is printed, in their order.
+struct SectionFormulas {
+    std::vector<FieldReference> formulas;
+    bool usesPreviousOrNext = false;
+};
+
+// The report as it was when it was last checked.
+struct SeenReport {
+    static constexpr LONG recordsAreRead = 2;
+
+    std::vector<AnalysisDatabaseFieldItem> databaseItems;
+    std::vector<AnalysisDatabaseFieldItem> sqlExpressionItems;
+    std::vector<AnalysisSpecialVarFieldItem> specialItems;
+    FormulaItems customFunctionItems;
+    // By their evaluation times, each list in the order of evaluation.
+    FormulaItems formulaItems[3];
+    std::unordered_map<const RDSection*, SectionFormulas> printTimeOrder;
+    std::vector<AnalysisSummaryFieldItem> summaryItems;
+    std::vector<AnalysisRunningTotalFieldItem> runningTotalItems;
+    AnalysisGroupItems groupItems;
+    std::vector<AnalysisCrossTabItem> crossTabItems;
+    std::vector<AnalysisObjectItem> objectItems;
+    std::vector<SortFieldItem> groupSortFields;
+    std::vector<CString> tableNames;
+    AnalysisSelectionItem recordSelection;
+    AnalysisSelectionItem groupSelection;
+    CString viewTimeSelectionText;
+    TextOrder textOrder;
+    NullConversion nulls;
+
+    RecordSizes sizes;
+    // The slots of texts have a byte for each character.
+    bool hasNarrowTexts = false;
+    // Anything but `recordsAreRead` for the state of an older file.
+    LONG mode = recordsAreRead;
+    // Kept with the state.
+    CString savedText;
+
+    FormulaItems& formulasAt(EvaluationTime time) { return formulaItems[static_cast<std::size_t>(time)]; }
+    const FormulaItems& formulasAt(EvaluationTime time) const {
+        return formulaItems[static_cast<std::size_t>(time)];
+    }
+};
+
+struct AnalysisState {
+    AnalysisState(DSReportContext& reportContext, AnalysisHost& analysisHost);
+
+    RDReportDefinition& report() const noexcept { return context->report(); }
+    const std::vector<RDFieldDefinition*>& fieldsOf(FieldKind kind) const;
+    // Those of the context that are in use.
+    std::vector<RDFormulaFieldDefinition*> formulasInUse() const;
+    EvaluationTime evaluationTimeOf(const RDFieldDefinition& field) const;
+    // Nothing is seen but the report's settings.
+    void reset();
+
+    const CountedPtr<DSReportContext> context;
+    AnalysisHost& host;
+    SeenReport seen;
+
+    // --- What follows from it.
+    RecordLayoutPtr layout;
+    DSKeyList sortKeys;
+    std::unordered_set<const RDFieldDefinition*> deferredFormulas;
+    bool readsMemoFieldsFirst = false;
+    bool twoPassesNeeded = false;
+    WORD lookAheadLevel = FirstPassAnalysisObject::noLookAhead;
+    CountedPtr<DSTotallerInfo> totallerInfo;
+    CountedPtr<DSSummaryInfoList> runningTotalInfos;
+
+    ReportChangeSet changes;
+    // What a check that failed had found.
+    bool changesAreTold = true;
+    bool analysed = false;
+    bool forcesSelectionChange = false;
+    bool hasOlapColumnDimension = false;
+
+    bool archiveIsFinished = false;
+    std::unique_ptr<SavedRecordFile> previousState;
+    std::unique_ptr<ReportRecordLayout> widening;
+};
+
+// --- change_check.cpp
+ErrorNumber checkForChanges(AnalysisState& state);
+// In the order of the context's lists.
+void takeRunningTotals(AnalysisState& state);
+void takeGroupSortFields(AnalysisState& state);
+// Whether they differ from those that were seen.
+bool takeTableNames(AnalysisState& state);
+
+// --- formula_analysis.cpp
+// Only these kinds of formulas have values in records.
+bool hasValueSlot(const RDFormulaFieldDefinitionBase& formula);
+// Whether a variable of the formula is used by formulas of that time.
+bool sharesVariableWith(const RDFormulaFieldDefinitionBase& formula, EvaluationTime time);
+void findDeferredFormulas(AnalysisState& state);
+// Sets the changes of formulas and lists those with other values; lays out anew what must be.
+void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& changed);
+
+// --- record_areas.cpp
+void layOutDatabaseFields(AnalysisState& state);
+// After loading: the summaries that the context has added follow the slots of the file.
+void layOutAddedSummaries(AnalysisState& state, std::size_t firstAdded);
+ErrorNumber layOutSpecialFields(AnalysisState& state);
+// The items of that time, in the order that they have.
+void layOutFormulas(AnalysisState& state, EvaluationTime time);
+RecordLayoutPtr makeLayout(const AnalysisState& state);
+DSKeyList makeSortKeys(const AnalysisState& state);
+
+// --- pass_decision.cpp
+bool needsTwoPasses(const AnalysisState& state);
+WORD computeLookAheadLevel(const AnalysisState& state);
+
+// --- analysis_records.cpp
+// Makes the layout of items that come from a file; invalidRecord when their slots make no sense.
+ErrorNumber takeStoredLayout(AnalysisState& state);
+
+}  // namespace varnock

@@ -1,0 +1,364 @@
+// Holds the report against what was seen of it, and brings that up to date.
+#include <algorithm>
+
+#include "fields/definitions/database_field.h"
+#include "fields/definitions/running_total_field.h"
+#include "foundation/dates/day_numbers.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "model/analysis/analysis_object.h"
+#include "model/grids/grid_object.h"
+#include "model/groups/sort_field.h"
+#include "model/report/report_definition.h"
+#include "records/analysis/analysis_state.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber groupWithoutField{29698};
+constexpr ErrorNumber changeCheckFailed{29706};
+constexpr ErrorNumber summaryItemsFailed{29709};
+
+bool isTextField(const RDFieldDefinition* field) {
+    return field && field->valueType() == ValueType::string;
+}
+
+// Whether the summary's result may differ when texts compare in another way.
+bool summarizesTexts(const RDSummaryFieldDefinitionBase& summary) {
+    return summary.dependsOnStringComparison() ||
+           (isTextField(summary.getSummarizedField()) && summary.operation() == QVSummaryType::distinctCount);
+}
+
+class ChangeCheck {
+public:
+    explicit ChangeCheck(AnalysisState& state)
+        : state_(state), context_(*state.context), seen_(state.seen), changes_(state.changes) {}
+
+    ErrorNumber run() {
+        setPrintMoment();
+        if (ErrorNumber error = checkSettings()) return error;
+        findDeferredFormulas(state_);
+        checkColumns();
+        checkFormulas(state_, textOrderChanged_, changed_);
+        checkRunningTotals();
+        checkGroupSorting();
+        if (ErrorNumber error = checkSummaries()) return setError(summaryItemsFailed, error);
+        checkSelections();
+        if (takeTableNames(state_)) changes_.set(DataChange::linking);
+        checkGrouping();
+        checkCrossTabs();
+        checkAnalysisObjects();
+        if (ErrorNumber error = renewLayout()) return error;
+        checkSorting();
+
+        if (changes_.needsTotalsRebuild()) state_.totallerInfo.reset();
+        if (changes_.has(DataChange::runningTotalFields) || !state_.runningTotalInfos)
+            renewRunningTotalInfos();
+        state_.twoPassesNeeded = needsTwoPasses(state_);
+        state_.lookAheadLevel = computeLookAheadLevel(state_);
+        return errors::none;
+    }
+
+private:
+    void setPrintMoment() {
+        RDReportDocument* document = context_.getDocument();
+        if (!document) return;
+        if (document->getPrintDate() == noDay)
+            document->rootReport().setPrintDate(getTodayDayNumber(), false);
+        if (document->getPrintTime() == noTime) document->rootReport().setPrintTime(getNowSeconds(), false);
+    }
+
+    ErrorNumber checkSettings() {
+        // Any selection, formula, order or total may differ when nulls do.
+        if (const NullConversion nulls = context_.getNullConversion();
+            std::exchange(seen_.nulls, nulls) != nulls) {
+            for (const DataChange change :
+                 {DataChange::databaseFields, DataChange::constantFormulas, DataChange::recurringFormulas,
+                  DataChange::printTimeFormulas, DataChange::summaryFields, DataChange::sorting}) {
+                changes_.set(change);
+            }
+        }
+        const TextOrder order = context_.getStringCompare();
+        if (order != seen_.textOrder) {
+            if (ErrorNumber error = state_.host.recompileForStringComparison()) return error;
+            seen_.textOrder = order;
+            textOrderChanged_ = true;
+        }
+        // The texts of older files were ordered by other rules.
+        if (std::exchange(seen_.mode, SeenReport::recordsAreRead) != SeenReport::recordsAreRead)
+            textOrderChanged_ = true;
+        return errors::none;
+    }
+
+    void checkColumns() {
+        const auto note = [&](const RDFieldDefinition& field) {
+            changes_.set(field.isEvaluatedBeforeReading() ? DataChange::constantDatabaseFields
+                                                          : DataChange::databaseFields);
+        };
+        std::erase_if(seen_.sqlExpressionItems, [](const auto& item) { return !item.isInUse(); });
+        for (const auto& [kind, items] : {std::pair(FieldKind::database, &seen_.databaseItems),
+                                          std::pair(FieldKind::sqlExpression, &seen_.sqlExpressionItems)}) {
+            for (const RDFieldDefinition* field : state_.fieldsOf(kind)) {
+                if (field->useCount() > 0 && !findItem(*items, *field)) note(*field);
+            }
+            for (const AnalysisDatabaseFieldItem& item : *items) {
+                if (item.isChanged()) note(*item.field.get());
+            }
+        }
+    }
+
+    void checkRunningTotals() {
+        const auto& totals = state_.fieldsOf(FieldKind::runningTotal);
+        if (totals.size() != seen_.runningTotalItems.size()) changes_.set(DataChange::runningTotalFields);
+        for (RDFieldDefinition* field : totals) {
+            const AnalysisRunningTotalFieldItem* item = findItem(seen_.runningTotalItems, *field);
+            const bool comparesOtherwise =
+                textOrderChanged_ && summarizesTexts(static_cast<RDSummaryFieldDefinitionBase&>(*field));
+            if (item && !item->isChanged(changed_) && !comparesOtherwise) continue;
+            changes_.set(DataChange::runningTotalFields);
+            changed_.push_back(field);
+        }
+        if (changes_.has(DataChange::runningTotalFields)) takeRunningTotals(state_);
+    }
+
+    void renewRunningTotalInfos() {
+        state_.runningTotalInfos = DSSummaryInfoList::create();
+        for (const AnalysisRunningTotalFieldItem& item : seen_.runningTotalItems) {
+            state_.runningTotalInfos->add(DSSummaryInfo(
+                static_cast<RDSummaryFieldDefinitionBase&>(*item.field.get()), seen_.textOrder));
+        }
+    }
+
+    void checkGroupSorting() {
+        const auto isSame = [&](const SortFieldItem& item, const RDSortField* sort) {
+            return item.field.get() == sort->getField() && item.direction == sort->getSortDirection() &&
+                   !(textOrderChanged_ && isTextField(sort->getField()));
+        };
+        if (std::ranges::equal(seen_.groupSortFields, context_.groupSortFields(), isSame)) return;
+        changes_.set(DataChange::groupSorting);
+        takeGroupSortFields(state_);
+    }
+
+    // Totals are kept by the places of their summaries in the lists, so one that has gone is a change as
+    // well.
+    ErrorNumber checkSummaries() {
+        const DSReportContext::Summaries summaries = context_.collectSummaries(true);
+        const auto isSame = [&](const AnalysisSummaryFieldItem& item,
+                                const RDSummaryFieldDefinition* summary) {
+            return item.field.get() == summary && !item.isChanged(*summary, changed_) &&
+                   !(textOrderChanged_ && summarizesTexts(*summary));
+        };
+        if (context_.hasMissingLevelSummaries() ||
+            !std::ranges::equal(seen_.summaryItems, summaries, isSame)) {
+            changes_.set(DataChange::summaryFields);
+        }
+        if (!changes_.has(DataChange::summaryFields)) return errors::none;
+        if (!context_.includesDetails()) changes_.set(DataChange::databaseFields);
+        seen_.summaryItems.clear();
+        state_.totallerInfo.reset();
+        if (ErrorNumber error = context_.rebuildLevelSummaries()) return error;
+        for (RDSummaryFieldDefinition* summary : context_.collectSummaries(true))
+            seen_.summaryItems.emplace_back(summary);
+        return errors::none;
+    }
+
+    void checkSelections() {
+        if (seen_.groupSelection.compare(context_.getGroupSelectionFormula(),
+                                         seen_.textOrder.ignoresCase())) {
+            changes_.set(DataChange::groupSelection);
+        }
+        const RDFormulaFieldDefinition* viewTime = context_.getViewTimeSelectionFormula();
+        const CString text = viewTime ? viewTime->text() : CString();
+        if (std::exchange(seen_.viewTimeSelectionText, text) != text)
+            changes_.set(DataChange::viewTimeSelection);
+    }
+
+    void checkGrouping() {
+        const auto& groups = context_.groups();
+        if (groups.size() != seen_.groupItems.size()) changes_.set(DataChange::grouping);
+        for (std::size_t index = 0; index < std::min(groups.size(), seen_.groupItems.size()); ++index) {
+            const RDGroupOptions& options = groups[index]->groupOptions();
+            const AnalysisGroupItem& item = seen_.groupItems[index];
+            if (item.hasOtherDefinition(options, changed_) ||
+                (textOrderChanged_ && isTextField(options.conditionField()))) {
+                changes_.set(DataChange::grouping);
+            }
+            if (item.hasOtherLimit(options)) changes_.set(DataChange::topN);
+            if (item.hasOtherNames(options, changed_)) changes_.set(DataChange::groupNameFormula);
+        }
+        if (changes_.has(DataChange::grouping)) checkDiscardedRecords();
+        // Also without a change: a group may have been replaced by one like it.
+        AnalysisGroupItems items;
+        for (const RDGroupAreaPair* group : groups) items.emplace_back(group->groupOptions());
+        seen_.groupItems.swap(items);
+    }
+
+    // A specified order may drop the records outside its groups.
+    void checkDiscardedRecords() {
+        changes_.set(DataChange::sorting);
+        if (!context_.includesDetails()) changes_.set(DataChange::databaseFields);
+        const auto& groups = context_.groups();
+        const bool needsDroppedRecords =
+            std::ranges::any_of(seen_.groupItems, [&](const AnalysisGroupItem& item) {
+                const RDGroupAreaPair* group = item.options().ownerGroup();
+                return item.discardsOthers() &&
+                       (!group || !group->groupOptions().isSpecifiedOrderDiscardingOthers());
+            });
+        const bool dropsOtherRecords = std::ranges::any_of(groups, [&](const RDGroupAreaPair* group) {
+            const auto item = std::ranges::find(seen_.groupItems, group,
+                                                [](const auto& each) { return each.options().ownerGroup(); });
+            return group->groupOptions().isSpecifiedOrderDiscardingOthers() &&
+                   (item == seen_.groupItems.end() ||
+                    item->hasOtherDefinition(group->groupOptions(), changed_));
+        });
+        if (needsDroppedRecords) {
+            changes_.set(DataChange::groupingRequiresRefresh);
+        } else if (dropsOtherRecords) {
+            changes_.set(DataChange::groupingRequiresRefilter);
+        }
+    }
+
+    void checkCrossTabs() {
+        std::vector<AnalysisCrossTabItem> items;
+        for (RDGridObject* crossTab : context_.crossTabs()) {
+            const bool isTotalledWhileReading = items.emplace_back(*crossTab).wasTotalledWhileReading();
+            const auto item = std::ranges::find(seen_.crossTabItems, crossTab, &AnalysisCrossTabItem::object);
+            if (item == seen_.crossTabItems.end()) {
+                if (isTotalledWhileReading) changes_.set(DataChange::crossTabGrouping);
+                continue;
+            }
+            const bool isChanged = textOrderChanged_ || item->isChanged(*crossTab, changed_);
+            if (isChanged && !isTotalledWhileReading) state_.host.discardCrossTabData(*crossTab);
+            if (isChanged || item->wasTotalledWhileReading() != isTotalledWhileReading)
+                changes_.set(DataChange::crossTabGrouping);
+            seen_.crossTabItems.erase(item);
+        }
+        if (std::ranges::any_of(seen_.crossTabItems, &AnalysisCrossTabItem::wasTotalledWhileReading)) {
+            changes_.set(DataChange::crossTabGrouping);
+        }
+        seen_.crossTabItems.swap(items);
+    }
+
+    void checkAnalysisObjects() {
+        std::vector<AnalysisObjectItem> items;
+        for (RDReportObject* found : context_.collectAnalysisObjects()) {
+            auto& object = static_cast<RDAnalysisObject&>(*found);
+            const AnalysisObjectItem& now = items.emplace_back(object);
+            const auto item = std::ranges::find(seen_.objectItems, &object, &AnalysisObjectItem::object);
+            if (item == seen_.objectItems.end()) {
+                if (now.wasComputedWhileReading()) changes_.set(DataChange::analysisObject);
+                continue;
+            }
+            const AnalysisObjectItem::Difference difference =
+                item->compare(object, changed_, textOrderChanged_);
+            if (difference != AnalysisObjectItem::Difference::none) {
+                state_.host.discardAnalysisData(object,
+                                                difference == AnalysisObjectItem::Difference::instances);
+                if (now.wasComputedWhileReading() || item->wasComputedWhileReading())
+                    changes_.set(DataChange::analysisObject);
+            }
+            seen_.objectItems.erase(item);
+        }
+        if (std::ranges::any_of(seen_.objectItems, &AnalysisObjectItem::wasComputedWhileReading)) {
+            changes_.set(DataChange::analysisObject);
+        }
+        seen_.objectItems.swap(items);
+    }
+
+    ErrorNumber renewLayout() {
+        using enum DataChange;
+        // The first look at the records of an older file finds all of their tables and groups new.
+        const bool readsOtherRows = !state_.previousState && changes_.has(linking, groupingRequiresRefresh);
+        if (readsOtherRows || changes_.has(databaseFields, constantDatabaseFields) ||
+            seen_.sizes.databaseLength == 0) {
+            layOutDatabaseFields(state_);
+            dropOlderLayout();
+        }
+        if (ErrorNumber error = layOutSpecialFields(state_)) return error;
+        RecordLayoutPtr layout = makeLayout(state_);
+        if (!layout->isSound()) return errors::resourcesExhausted;
+        if (!layout->isEqual(*state_.layout)) state_.layout = std::move(layout);
+        return errors::none;
+    }
+
+    // The records will be read anew.
+    void dropOlderLayout() {
+        state_.previousState.reset();
+        state_.widening.reset();
+        if (!std::exchange(seen_.hasNarrowTexts, false)) return;
+        layOutFormulas(state_, EvaluationTime::beforeReading);
+        layOutFormulas(state_, EvaluationTime::whileReading);
+    }
+
+    void checkSorting() {
+        DSKeyList keys = makeSortKeys(state_);
+        const auto hasOtherValues = [&](const DSKeyEntry& key) {
+            return dependsOnChanges(key.field.get(), changed_);
+        };
+        if (!keys.isEqual(state_.sortKeys) || (textOrderChanged_ && keys.hasTextKey()) ||
+            std::ranges::any_of(keys.entries(), hasOtherValues)) {
+            changes_.set(DataChange::sorting);
+        }
+        state_.sortKeys = std::move(keys);
+        if (changes_.has(DataChange::sorting)) state_.host.discardDetailGrids();
+    }
+
+    AnalysisState& state_;
+    DSReportContext& context_;
+    SeenReport& seen_;
+    ReportChangeSet& changes_;
+    ChangedFields changed_;
+    bool textOrderChanged_ = false;
+};
+
+}  // namespace
+
+ErrorNumber checkForChanges(AnalysisState& state) {
+    DiagnosticsEvent event(u"Checking for changes");
+    for (const RDGroupAreaPair* group : state.context->groups()) {
+        if (!group->groupField()) return setError(groupWithoutField, errors::none, group->getLongName());
+    }
+    if (ErrorNumber error = guarded([&] { return ChangeCheck(state).run(); }))
+        return setError(changeCheckFailed, error);
+
+    state.changes.log(event);
+    event.logBool(u"Two passes needed", state.twoPassesNeeded);
+    if (state.lookAheadLevel != FirstPassAnalysisObject::noLookAhead) {
+        event.logUShort(u"Look ahead level", state.lookAheadLevel);
+        event.logUShort(u"Look ahead level with placeholders", state.lookAheadLevel);
+    }
+    return errors::none;
+}
+
+void takeRunningTotals(AnalysisState& state) {
+    state.seen.runningTotalItems.clear();
+    for (RDFieldDefinition* field : state.fieldsOf(FieldKind::runningTotal)) {
+        state.seen.runningTotalItems.emplace_back(static_cast<RDRunningTotalFieldDefinition&>(*field));
+    }
+}
+
+void takeGroupSortFields(AnalysisState& state) {
+    state.seen.groupSortFields.clear();
+    for (const RDSortField* sort : state.context->groupSortFields()) {
+        state.seen.groupSortFields.push_back(
+            {FieldReference(sort->getField(), FieldClaim::observe), sort->getSortDirection()});
+    }
+}
+
+bool takeTableNames(AnalysisState& state) {
+    const auto tidy = [](std::vector<CString>& names) {
+        for (CString& name : names) name.trim();
+        std::ranges::sort(names);
+        names.erase(std::unique(names.begin(), names.end()), names.end());
+    };
+    std::vector<CString> names;
+    for (const RDFieldDefinition* field : state.fieldsOf(FieldKind::database)) {
+        const auto* column = objectCast<RDDatabaseFieldDefinition>(field);
+        if (column && column->useCount() > 0) names.push_back(column->tableName());
+    }
+    tidy(names);
+    tidy(state.seen.tableNames);
+    return std::exchange(state.seen.tableNames, names) != names;
+}
+
+}  // namespace varnock

@@ -1,0 +1,297 @@
+// When each formula is evaluated, in which order, and which of them have changed.
+#include <algorithm>
+
+#include "fields/definitions/field_collector.h"
+#include "fields/definitions/summary_field.h"
+#include "formula/variables/variable.h"
+#include "model/groups/sort_field.h"
+#include "model/report/bursting_field.h"
+#include "model/report/report_alert.h"
+#include "model/report/report_definition.h"
+#include "records/analysis/analysis_state.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr EvaluationTime allEvaluationTimes[] = {EvaluationTime::beforeReading, EvaluationTime::whileReading,
+                                                 EvaluationTime::whilePrinting};
+
+DataChange changeOfFormulasAt(EvaluationTime time) {
+    return time == EvaluationTime::beforeReading  ? DataChange::constantFormulas
+           : time == EvaluationTime::whileReading ? DataChange::recurringFormulas
+                                                  : DataChange::printTimeFormulas;
+}
+
+// Its value follows from the record alone, and nothing else follows from its evaluation.
+bool canBeDeferred(const RDFormulaFieldDefinition& formula) {
+    const FormulaKind kind = formula.formulaKind();
+    const bool isKindToDefer = kind == FormulaKind::ordinary || kind == FormulaKind::groupName ||
+                               kind == FormulaKind::runningTotalCondition;
+    return isKindToDefer && formula.isEvaluatedWhileReading() && formula.isConstantFormula();
+}
+
+// All that selecting, grouping, sorting and totalling read.
+FieldCollector collectFirstPassFields(const AnalysisState& state) {
+    const DSReportContext& context = *state.context;
+    FieldCollector needed;
+    const auto add = [&](RDFieldDefinition* field) {
+        if (field) field->collectFields(needed);
+    };
+    for (const RDGroupAreaPair* group : context.groups()) group->groupOptions().collectFields(needed, true);
+    for (const RDSortField* sort : context.recordSortFields()) add(sort->getField());
+    for (RDSummaryFieldDefinition* summary : context.collectSummaries(true)) add(summary);
+    for (const RDSection* section : context.sections()) {
+        for (const auto& object : section->objects()) {
+            if (object->isGridObject() || object->isAnalysisObject()) object->collectFields(needed);
+        }
+    }
+    add(context.getRecordSelectionFormula());
+    add(context.getViewTimeSelectionFormula());
+    for (WORD index = 0; const RDBurstingField* bursting = state.report().getBurstingField(index); ++index)
+        add(bursting->getField());
+    for (const auto& alert : state.report().alerts()) alert->collectFields(needed);
+    return needed;
+}
+
+// Each formula after those that it uses.
+class DependencyOrder {
+public:
+    void add(RDFieldDefinition& field) {
+        if (field.getKind() != FieldKind::formula || !met_.insert(&field).second) return;
+        auto& formula = static_cast<RDFormulaFieldDefinition&>(field);
+        for (std::size_t i = 0; i < formula.getUsedFieldCount(); ++i) {
+            if (RDFieldDefinition* used = formula.getUsedField(i)) add(*used);
+        }
+        formulas_.push_back(&formula);
+    }
+    const std::vector<RDFormulaFieldDefinition*>& formulas() const noexcept { return formulas_; }
+
+private:
+    std::unordered_set<const RDFieldDefinition*> met_;
+    std::vector<RDFormulaFieldDefinition*> formulas_;
+};
+
+class FormulaCheck {
+public:
+    FormulaCheck(AnalysisState& state, bool textOrderChanged, ChangedFields& changed)
+        : state_(state),
+          seen_(state.seen),
+          changes_(state.changes),
+          changed_(changed),
+          textOrderChanged_(textOrderChanged) {
+        formulas_ = state.formulasInUse();
+        std::erase_if(formulas_, [&](const RDFormulaFieldDefinition* formula) {
+            return !hasValueSlot(*formula) || timeOf(*formula) == EvaluationTime::unknown;
+        });
+    }
+
+    void run() {
+        checkCustomFunctions();
+        for (const EvaluationTime time : allEvaluationTimes) dropIdleItems(time);
+        findChangedFormulas();
+        spreadChanges();
+
+        const auto groupsInRecordOrder = static_cast<WORD>(state_.context->groupsInRecordOrder().size());
+        if (std::exchange(seen_.sizes.groupsInRecordOrder, groupsInRecordOrder) != groupsInRecordOrder) {
+            changes_.set(DataChange::recurringFormulas);
+        }
+        for (const EvaluationTime time : allEvaluationTimes) renewItems(time);
+        checkPrintTimeOrder();
+        state_.readsMemoFieldsFirst = usesMemosWhileReading();
+    }
+
+private:
+    EvaluationTime timeOf(const RDFieldDefinition& formula) const { return state_.evaluationTimeOf(formula); }
+    bool comparesOtherwise(const RDFieldDefinition& field) const {
+        return textOrderChanged_ && field.dependsOnStringComparison();
+    }
+
+    void checkCustomFunctions() {
+        FormulaItems items;
+        for (RDFieldDefinition* field : state_.fieldsOf(FieldKind::customFunction)) {
+            const AnalysisFormulaFieldItem* item = findItem(seen_.customFunctionItems, *field);
+            if (!item || item->isChanged() || comparesOtherwise(*field)) changed_.push_back(field);
+            items.emplace_back(static_cast<RDFormulaFieldDefinitionBase*>(field));
+        }
+        seen_.customFunctionItems.swap(items);
+    }
+
+    // Their slots stay empty, unless others have seen what they did.
+    void dropIdleItems(EvaluationTime time) {
+        const std::unordered_set<const RDFieldDefinition*> wanted(formulas_.begin(), formulas_.end());
+        std::erase_if(seen_.formulasAt(time), [&](const AnalysisFormulaFieldItem& item) {
+            if (wanted.contains(item.field.get()) && timeOf(*item.field.get()) == time) return false;
+            if (item.hadSideEffects()) noteSideEffects(time);
+            return true;
+        });
+    }
+
+    void noteSideEffects(EvaluationTime time) {
+        changes_.set(changeOfFormulasAt(time));
+        firstWithOtherVariables_ = std::min(firstWithOtherVariables_.value_or(time), time);
+    }
+
+    void findChangedFormulas() {
+        for (RDFormulaFieldDefinition* formula : formulas_) {
+            const EvaluationTime time = timeOf(*formula);
+            AnalysisFormulaFieldItem* item = findItem(seen_.formulasAt(time), *formula);
+            if (item && !item->isChanged() && !comparesOtherwise(*formula)) {
+                item->refresh();
+                continue;
+            }
+            changed_.push_back(formula);
+            if (item && item->hadSideEffects()) noteSideEffects(time);
+        }
+    }
+
+    // To the formulas that use a changed one, and to those that may read the variables of such a formula.
+    void spreadChanges() {
+        const auto hasVariables = [](const RDFormulaFieldDefinition& formula) {
+            return formula.facts().usesNonLocalVariables || formula.facts().usesSharedVariables;
+        };
+        for (RDFormulaFieldDefinition* formula : formulas_) {
+            if (hasVariables(*formula) && dependsOnChanges(formula, changed_))
+                noteSideEffects(timeOf(*formula));
+        }
+        for (RDFormulaFieldDefinition* formula : formulas_) {
+            const bool readsOtherVariables =
+                firstWithOtherVariables_ && timeOf(*formula) >= *firstWithOtherVariables_;
+            if (readsOtherVariables && hasVariables(*formula)) changed_.push_back(formula);
+        }
+        for (const RDFormulaFieldDefinition* formula : formulas_) {
+            if (dependsOnChanges(formula, changed_)) changes_.set(changeOfFormulasAt(timeOf(*formula)));
+        }
+        // Evaluating the constant formulas starts the variables anew, and printing needs what the records
+        // made of them.
+        if (changes_.has(DataChange::constantFormulas) &&
+            std::ranges::any_of(formulas_, [&](const RDFormulaFieldDefinition* formula) {
+                return timeOf(*formula) == EvaluationTime::whileReading && hasVariables(*formula);
+            })) {
+            changes_.set(DataChange::recurringFormulas);
+        }
+    }
+
+    void renewItems(EvaluationTime time) {
+        if (!changes_.has(changeOfFormulasAt(time))) return;
+        DependencyOrder order;
+        for (RDFormulaFieldDefinition* formula : formulas_) {
+            if (timeOf(*formula) == time) order.add(*formula);
+        }
+        FormulaItems& items = seen_.formulasAt(time);
+        items.clear();
+        for (RDFormulaFieldDefinition* formula : order.formulas()) {
+            if (timeOf(*formula) == time && hasValueSlot(*formula)) items.emplace_back(formula, time);
+        }
+        layOutFormulas(state_, time);
+    }
+
+    SectionFormulas formulasOfSection(const RDSection& section) const {
+        FieldCollector used(FieldCollector::Choice::all, true);
+        const RDArea* area = section.area();
+        if (area && area->sections().front().get() == &section) {
+            const auto* group = objectCast<RDGroupAreaPair>(area->areaPair());
+            if (group && area->code().isHeader) group->groupOptions().collectFields(used, true);
+            area->collectFields(used, false);
+        }
+        section.collectFields(used);
+
+        DependencyOrder order;
+        for (RDFieldDefinition* field : used.fields()) order.add(*field);
+        SectionFormulas found;
+        for (RDFormulaFieldDefinition* formula : order.formulas()) {
+            if (!hasValueSlot(*formula) || !formula->isEvaluatedWhilePrinting() ||
+                formula->isConstantFormula())
+                continue;
+            found.formulas.emplace_back(formula, FieldClaim::observe);
+            if (formula->facts().usesPreviousOrNext) found.usesPreviousOrNext = true;
+        }
+        return found;
+    }
+
+    void checkPrintTimeOrder() {
+        std::unordered_map<const RDSection*, SectionFormulas> order;
+        for (const RDSection* section : state_.context->sections()) {
+            SectionFormulas found = formulasOfSection(*section);
+            if (!found.formulas.empty()) order.emplace(section, std::move(found));
+        }
+        const auto isAsBefore = [&](const auto& entry) {
+            const auto before = seen_.printTimeOrder.find(entry.first);
+            return before != seen_.printTimeOrder.end() &&
+                   std::ranges::equal(entry.second.formulas, before->second.formulas, {},
+                                      &FieldReference::get, &FieldReference::get);
+        };
+        if (order.size() != seen_.printTimeOrder.size() || !std::ranges::all_of(order, isAsBefore)) {
+            changes_.set(DataChange::printTimeFormulaOrder);
+        }
+        seen_.printTimeOrder = std::move(order);
+    }
+
+    bool usesMemosWhileReading() const {
+        const auto usesMemos = [](const RDFormulaFieldDefinitionBase* formula) {
+            return formula && formula->facts().usesMemoFields;
+        };
+        return usesMemos(state_.context->getRecordSelectionFormula()) ||
+               usesMemos(state_.context->getViewTimeSelectionFormula()) ||
+               std::ranges::any_of(seen_.formulasAt(EvaluationTime::whileReading), usesMemos,
+                                   &AnalysisFormulaFieldItem::formula);
+    }
+
+    AnalysisState& state_;
+    SeenReport& seen_;
+    ReportChangeSet& changes_;
+    ChangedFields& changed_;
+    const bool textOrderChanged_;
+    // Those that have a value in records.
+    std::vector<RDFormulaFieldDefinition*> formulas_;
+    // From this time on, variables may hold other values than they did.
+    std::optional<EvaluationTime> firstWithOtherVariables_;
+};
+
+}  // namespace
+
+bool hasValueSlot(const RDFormulaFieldDefinitionBase& formula) {
+    const FormulaKind kind = formula.formulaKind();
+    return kind == FormulaKind::ordinary || kind == FormulaKind::groupOrder ||
+           kind == FormulaKind::runningTotalCondition || kind == FormulaKind::groupName;
+}
+
+bool sharesVariableWith(const RDFormulaFieldDefinitionBase& formula, EvaluationTime time) {
+    const auto use = static_cast<FLFormulaVariable::UseClass>(time);
+    return std::ranges::any_of(formula.variables(), [use](const FLFormulaVariable* variable) {
+        return variable->scope() != FLScope::local && variable->useCount(use) > 0;
+    });
+}
+
+void findDeferredFormulas(AnalysisState& state) {
+    const std::vector<RDFormulaFieldDefinition*> formulas = state.formulasInUse();
+    const FieldCollector firstPass = collectFirstPassFields(state);
+    FieldCollector needed(FieldCollector::Choice::all, true);
+    for (RDFieldDefinition* field : firstPass.fields()) {
+        // Groups are named, and running totals kept, by whoever needs that.
+        const auto* formula = objectCast<RDFormulaFieldDefinition>(field);
+        if (!formula || formula->formulaKind() == FormulaKind::ordinary || !canBeDeferred(*formula))
+            needed.add(*field);
+    }
+    for (RDFormulaFieldDefinition* formula : formulas) {
+        // The values of the previous and the next record must be in those records.
+        const bool staysWhileReading =
+            formula->isEvaluatedWhileReading() && hasValueSlot(*formula) && !canBeDeferred(*formula);
+        if (!staysWhileReading && !formula->facts().usesPreviousOrNext) continue;
+        FieldCollector used(FieldCollector::Choice::all, true);
+        formula->collectFields(used);
+        for (RDFieldDefinition* field : used.fields()) needed.add(*field);
+    }
+
+    state.deferredFormulas.clear();
+    for (const RDFormulaFieldDefinition* formula : formulas) {
+        if (canBeDeferred(*formula)) state.deferredFormulas.insert(formula);
+    }
+    for (const RDFieldDefinition* field : needed.fields()) state.deferredFormulas.erase(field);
+}
+
+void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& changed) {
+    FormulaCheck(state, textOrderChanged, changed).run();
+}
+
+}  // namespace varnock

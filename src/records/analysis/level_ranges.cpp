@@ -1,0 +1,294 @@
+#include "records/analysis/level_ranges.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "database/definition/database_definition.h"
+#include "fields/definitions/field_collector.h"
+#include "fields/definitions/running_total_field.h"
+#include "fields/definitions/special_variable_field.h"
+#include "formula/function_libraries/manager_module.h"
+#include "formula/variables/variable.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "model/groups/sort_field.h"
+#include "model/report/bursting_field.h"
+#include "model/report/report_alert.h"
+#include "model/report/report_definition.h"
+#include "rows/selection/condition_tree.h"
+#include "rows/selection/selection_walker.h"
+
+namespace varnock {
+
+namespace {
+
+using LevelFields = std::vector<RDFieldDefinition*>;
+
+// None for constant formulas, which no record changes.
+const RDFormulaFieldDefinition* asRecordFormula(const RDFieldDefinition& field) {
+    const auto* formula = objectCast<RDFormulaFieldDefinition>(&field);
+    return formula && formula->useCount() > 0 && !formula->isEvaluatedBeforeReading() ? formula : nullptr;
+}
+
+// Each rule names the level whose records it needs; the deepest of these is the one that is read.
+class GroupByAnalysis {
+public:
+    GroupByAnalysis(const RDReportDefinition& report, GroupByPurpose purpose)
+        : report_(report),
+          groups_(report.groups()),
+          details_(static_cast<WORD>(groups_.size() + 1)),
+          isGrouping_(purpose == GroupByPurpose::grouping),
+          event_(u"Analyzing report for group by") {}
+
+    LevelRanges run(bool groupingRefused) {
+        event_.logBool(u"Analyzing for formatting", !isGrouping_);
+        if (groupingRefused) note(u"Override group-by flag is set");
+        const WORD firstVisible = getFirstVisibleLevel(report_);
+        event_.logUShort(u"First visible level", firstVisible);
+        level_ = std::max<WORD>(firstVisible, 1);
+        if ((groupingRefused && isGrouping_) || !report_.database()) require(details_);
+        if (!isDone()) checkSettings();
+        if (isDone()) return {{0, details_}};
+
+        collectLevelFields();
+        checkWholeReport();
+        LevelRanges ranges;
+        for (WORD start = 0; level_ <= details_; start = ++level_) {
+            if (areDetailsShown()) checkFields(levelFields_[details_]);
+            for (WORD level = start; level <= level_ && !isDone(); ++level) {
+                checkGroupLevel(level);
+                checkFields(levelFields_[level]);
+            }
+            checkSharedVariables();
+            ranges.push_back({0, level_});
+        }
+        return ranges;
+    }
+
+private:
+    bool isDone() const { return level_ >= details_; }
+    void require(LONG level) { level_ = static_cast<WORD>(std::clamp<LONG>(level, level_, details_)); }
+    void note(TextView line) { event_.logString(line, {}); }
+    void requireDetails(TextView reason) {
+        note(reason);
+        require(details_);
+    }
+    bool areDetailsShown() const {
+        return report_.getDetailArea() && !report_.getDetailArea()->isHiddenOrSuppressed();
+    }
+
+    void checkSettings() {
+        if (!isGrouping_) {
+            if (areDetailsShown()) requireDetails(u"Details section is visible (require all levels)");
+            return;
+        }
+        if (!report_.groupingOnServer()) requireDetails(u"User selected not to group on server");
+        if (report_.databaseSettings.convertNullFieldToDefault)
+            requireDetails(u"Converting null to default prevents group-by");
+        // The database would sum up the rows before it drops those that are alike.
+        if (report_.databaseSettings.enableSelectDistinctRecords) require(details_);
+        if (!isDone() && !canPushSelection()) requireDetails(u"Selection too complex to push down");
+    }
+
+    bool canPushSelection() const {
+        // This one is evaluated when records are printed, so they must hold its fields.
+        const RDFormulaFieldDefinition* viewTime =
+            report_.getSpecialFormula(SpecialFormula::additionalSelection);
+        if (viewTime && !viewTime->text().empty()) return false;
+        const RDFormulaFieldDefinition* selection =
+            report_.getSpecialFormula(SpecialFormula::recordSelection);
+        SelectionConditionTree tree;
+        return !selection || analyzeSelectionFormula(*selection, {}, tree);
+    }
+
+    void collectLevelFields() {
+        levelFields_.resize(details_ + 1u);
+        for (const auto& pair : report_.areaPairs()) {
+            // What summaries sum up is the database's to read.
+            FieldCollector used(FieldCollector::Choice::all, true, false);
+            pair->collectFields(used, true);
+            if (pair->areaPairKind() == AreaPairKind::page) {
+                pageFields_ = used.fields();
+            } else {
+                levelFields_[pair->areaPairKind() == AreaPairKind::details
+                                 ? details_
+                                 : static_cast<WORD>(pair->getLevel())] = used.fields();
+            }
+        }
+        for (WORD level = 0; level <= details_; ++level) {
+            for (const RDFieldDefinition* field : levelFields_[level]) noteSideEffects(*field, level);
+        }
+    }
+
+    void noteSideEffects(const RDFieldDefinition& field, WORD level) {
+        const RDFormulaFieldDefinition* formula = asRecordFormula(field);
+        if (!formula) return;
+        if (formula->facts().usesNonLocalVariables) {
+            for (const FLFormulaVariable* variable : formula->variables()) variableLevels_[variable] = level;
+        }
+        for (const WORD function : formula->userLibraryFunctions()) {
+            UserFunctionInfo info;
+            if (getUserFunctionInfo(function, info) && info.keepsState) functionLevels_[function] = level;
+        }
+    }
+
+    void checkWholeReport() {
+        checkWithUsedFields(report_.getSpecialFormula(SpecialFormula::groupSelection));
+        for (WORD index = 0; const RDBurstingField* bursting = report_.getBurstingField(index); ++index)
+            checkWithUsedFields(bursting->getField());
+        checkFields(pageFields_);
+        for (const auto& alert : report_.alerts()) {
+            if (!alert->isEnabled()) continue;
+            checkWithUsedFields(alert->conditionFormula());
+            checkWithUsedFields(alert->messageFormula());
+        }
+    }
+
+    void checkWithUsedFields(RDFieldDefinition* field) {
+        if (!field || isDone()) return;
+        FieldCollector used(FieldCollector::Choice::all, true, false);
+        field->collectFields(used);
+        checkFields(used.fields());
+    }
+
+    void checkFields(const LevelFields& fields) {
+        for (const RDFieldDefinition* field : fields) {
+            if (!isDone() && field->useCount() > 0) require(levelNeededBy(*field));
+        }
+    }
+
+    LONG levelNeededBy(const RDFieldDefinition& field) const {
+        switch (field.getKind()) {
+            case FieldKind::summary:
+                return isGrouping_ ? levelOfSummary(static_cast<const RDSummaryFieldDefinition&>(field)) : 0;
+            case FieldKind::formula:
+                return levelOfFormula(field);
+            case FieldKind::database:
+            case FieldKind::sqlExpression:
+                return isGrouping_ && !field.isEvaluatedBeforeReading() ? levelOfColumn(field) : 0;
+            case FieldKind::specialVariable:
+                if (field.getSpecialVarType() == QVSpecialVarType::groupNumber) return details_ - 1;
+                return field.getSpecialVarType() == QVSpecialVarType::recordNumber ? details_ : 0;
+            case FieldKind::groupName: {
+                const auto& name = static_cast<const RDGroupNameFieldDefinition&>(field);
+                return isGrouping_ && name.isReportGroup() ? name.getGroupNumber() + 1 : 0;
+            }
+            case FieldKind::runningTotal:
+                return levelOfRunningTotal(static_cast<const RDRunningTotalFieldDefinition&>(field));
+            default:
+                return 0;
+        }
+    }
+
+    LONG levelOfSummary(const RDSummaryFieldDefinition& summary) const {
+        const RDFieldDefinition* summarized = summary.getSummarizedField();
+        const bool isOfColumn = summarized && (summarized->getKind() == FieldKind::database ||
+                                               summarized->getKind() == FieldKind::sqlExpression);
+        const bool isForServer = summary.areaPair() && isOfColumn &&
+                                 summarized->valueType() != ValueType::boolean &&
+                                 isServerSummaryOperation(summary.operation());
+        return isForServer ? summary.getGroupLevel() : details_;
+    }
+
+    LONG levelOfFormula(const RDFieldDefinition& field) const {
+        const RDFormulaFieldDefinition* formula = asRecordFormula(field);
+        if (!formula) return 0;
+        WORD level = 0;
+        const auto raise = [&level](const auto& levels, const auto& key) {
+            if (const auto found = levels.find(key); found != levels.end())
+                level = std::max(level, found->second);
+        };
+        for (const FLFormulaVariable* variable : formula->variables()) raise(variableLevels_, variable);
+        for (const WORD function : formula->userLibraryFunctions()) raise(functionLevels_, function);
+        return level;
+    }
+
+    LONG levelOfColumn(const RDFieldDefinition& column) const {
+        const auto group = std::ranges::find(groups_, &column, &RDGroupAreaPair::groupField);
+        return group == groups_.end() || column.valueType() == ValueType::boolean ? details_
+                                                                                  : (*group)->getLevel();
+    }
+
+    LONG levelOfRunningTotal(const RDRunningTotalFieldDefinition& total) const {
+        using enum QVRunningTotalCondition;
+        const RDRunningTotalCondition* evaluate = total.evaluateCondition();
+        const RDRunningTotalCondition* reset = total.resetCondition();
+        if (!evaluate || evaluate->kind() != changeOfGroup) return details_;
+        if (!reset || reset->kind() == none) return evaluate->groupLevel();
+        return reset->kind() == changeOfGroup ? std::max(evaluate->groupLevel(), reset->groupLevel())
+                                              : details_;
+    }
+
+    void checkGroupLevel(WORD level) {
+        if (!isGrouping_ || level == 0 || level >= details_) return;
+        const RDGroupOptions& options = groups_[level - 1u]->groupOptions();
+        const RDFieldDefinition* field = options.conditionField();
+        const bool isByColumn = field && (field->getKind() == FieldKind::database ||
+                                          field->getKind() == FieldKind::sqlExpression);
+        const bool isByValue = options.sortDirection() == QVSortDirection::ascending ||
+                               options.sortDirection() == QVSortDirection::descending;
+        if (!isByColumn || !isByValue) return require(details_);
+        for (const auto& sort : report_.groupSortFields()) {
+            const auto* summary = objectCast<RDSummaryFieldDefinition>(sort->getField());
+            if (summary && summary->areaPair() && summary->getGroupLevel() <= level_)
+                checkWithUsedFields(sort->getField());
+        }
+    }
+
+    // The main report may read what the deeper levels of a subreport leave in shared variables.
+    void checkSharedVariables() {
+        if (!report_.document() || !report_.document()->isSubreport()) return;
+        for (WORD level = details_; level > level_; --level) {
+            if (std::ranges::any_of(levelFields_[level], &RDFieldDefinition::usesSharedVariables))
+                require(details_);
+        }
+    }
+
+    const RDReportDefinition& report_;
+    const std::vector<RDGroupAreaPair*> groups_;
+    const WORD details_;
+    const bool isGrouping_;
+    DiagnosticsEvent event_;
+    // Needed so far.
+    WORD level_ = 1;
+
+    std::vector<LevelFields> levelFields_;
+    LevelFields pageFields_;
+    // The deepest levels that change a variable, and that call a function which keeps a state.
+    std::unordered_map<const FLFormulaVariable*, WORD> variableLevels_;
+    std::unordered_map<WORD, WORD> functionLevels_;
+};
+
+}  // namespace
+
+LevelRanges analyzeGroupBy(const RDReportDefinition& report, GroupByPurpose purpose, bool groupingRefused) {
+    return GroupByAnalysis(report, purpose).run(groupingRefused);
+}
+
+WORD findRangeStart(const LevelRanges& ranges, LevelRange range) noexcept {
+    const auto found = std::ranges::find(ranges, range);
+    return found == ranges.end() || found == ranges.begin() ? 0
+                                                            : static_cast<WORD>(std::prev(found)->last + 1);
+}
+
+WORD getFirstVisibleLevel(const RDReportDefinition& report) {
+    for (LONG level = report.getGroupCount(); level > 0; --level) {
+        if (!report.getAreaPairForLevel(level)->isHiddenOrSuppressed()) return static_cast<WORD>(level);
+    }
+    return 0;
+}
+
+bool canGroupOnServer(const RDReportDefinition& report) {
+    const DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
+    bool answer = false;
+    if (database && !database->getCapability(DatabaseCapability::pushDownGrouping, answer) && answer)
+        return true;
+    DiagnosticsEvent(u"Analyzing report for group by").logString(u"Database not capable of group-by", {});
+    return false;
+}
+
+bool isServerSummaryOperation(QVSummaryType operation) noexcept {
+    return operation == QVSummaryType::sum || operation == QVSummaryType::maximum ||
+           operation == QVSummaryType::minimum || operation == QVSummaryType::count;
+}
+
+}  // namespace varnock

@@ -1,0 +1,288 @@
+// Gives each field its slot, and makes the layout and the sort keys of the items.
+#include <algorithm>
+
+#include "fields/definitions/special_variable_field.h"
+#include "fields/definitions/summary_field.h"
+#include "model/groups/sort_field.h"
+#include "model/report/report_definition.h"
+#include "records/analysis/analysis_state.h"
+
+namespace varnock {
+
+namespace {
+
+using Special = QVSpecialVarType;
+
+// In the order of their presence bits.
+constexpr Special constantSpecials[] = {
+    Special::printDate,        Special::printTime,        Special::dataDate,    Special::dataTime,
+    Special::modificationDate, Special::modificationTime, Special::reportTitle, Special::reportComments,
+    Special::recordSelection,  Special::groupSelection,   Special::filename,    Special::fileAuthor,
+    Special::fileCreationDate};
+constexpr Special printTimeSpecials[] = {Special::recordNumber, Special::pageNumber, Special::groupNumber,
+                                         Special::totalPageCount, Special::pageNofM};
+
+constexpr ErrorNumber specialFieldsFailed{29743};
+
+DWORD slotLengthOfItem(const AnalysisFieldItem& item) {
+    return slotLengthOf(item.field->recordValueType(), item.field->valueLength());
+}
+
+void assignSlot(ImageSlots& slots, AnalysisFieldItem& item) {
+    ValuePlace place;
+    place.length = slotLengthOfItem(item);
+    slots.assign(place);
+    item.layoutIndex = place.presenceBit;
+    item.valueOffset = place.offset;
+}
+
+// Answers the length of the image.
+DWORD assignSlots(const std::vector<AnalysisFieldItem*>& items) {
+    ImageSlots slots(items.size());
+    for (AnalysisFieldItem* item : items) assignSlot(slots, *item);
+    return items.empty() ? 0 : slots.length();
+}
+
+LONG levelOfSummary(const AnalysisSummaryFieldItem& item) {
+    return static_cast<const RDSummaryFieldDefinition&>(*item.field.get()).getGroupLevel();
+}
+
+bool isReadFromDatabase(const AnalysisState& state, const AnalysisSummaryFieldItem& item) {
+    return !state.context->includesDetails() && item.field &&
+           levelOfSummary(item) == state.context->lastLevel();
+}
+
+ValuePlace groupOrdinalPlace() {
+    return {.type = ValueType::int32u, .area = RecordArea::formula, .length = sizeof(DWORD)};
+}
+
+class LayoutMaker {
+public:
+    explicit LayoutMaker(const AnalysisState& state) : state_(state), seen_(state.seen) {}
+
+    RecordLayoutPtr make() {
+        contents_.nulls = seen_.nulls;
+        contents_.databaseLength = std::max(seen_.sizes.databaseLength, sequenceNumberLength);
+        contents_.formulaLength = seen_.sizes.recurringFormulaLength;
+        for (const auto* items : {&seen_.databaseItems, &seen_.sqlExpressionItems}) {
+            for (const auto& item : *items)
+                add(item, item.isConstant() ? RecordArea::constantDatabase : RecordArea::database);
+        }
+        for (const auto& item : seen_.summaryItems) {
+            if (item.comesFromDatabase) add(item, RecordArea::database);
+        }
+        for (const auto& item : seen_.specialItems) add(item, RecordArea::constantDatabase);
+        for (const auto& item : seen_.formulasAt(EvaluationTime::beforeReading))
+            add(item, RecordArea::constantFormula);
+        for (const auto& item : seen_.formulasAt(EvaluationTime::whileReading))
+            add(item, RecordArea::formula);
+        addGroupOrdinals();
+        addPrintTimeValues();
+        return new RecordLayout(std::move(contents_));
+    }
+
+private:
+    void add(const AnalysisFieldItem& item, RecordArea area) {
+        if (!item.field) return;
+        FieldPlace& place = contents_.places.emplace_back(*item.field.get(), area, seen_.nulls);
+        place.presenceBit = item.layoutIndex;
+        place.offset = item.valueOffset;
+        if (seen_.hasNarrowTexts && place.type == ValueType::string)
+            place.length = slotLengthOf(place.type, place.valueLength / 2);
+    }
+
+    void addPrintTime(RDFieldDefinition* field) {
+        if (!field) return;
+        contents_.places.emplace_back(*field, RecordArea::printTime, seen_.nulls);
+        ++printTimeCount_;
+    }
+
+    // They stand right behind the presence bits.
+    void addGroupOrdinals() {
+        const WORD count = seen_.sizes.groupsInRecordOrder;
+        const DWORD first = (seen_.sizes.recurringSlots + 7u) / 8;
+        for (WORD index = 0; index < count; ++index) {
+            ValuePlace& place = contents_.groupOrdinals.emplace_back(groupOrdinalPlace());
+            place.presenceBit = index;
+            place.offset = first + index * place.length;
+        }
+    }
+
+    void addPrintTimeValues() {
+        for (const bool isOnDemand : {true, false}) {
+            for (const auto& item : seen_.formulasAt(EvaluationTime::whilePrinting)) {
+                if (item.field && item.formula()->isConstantFormula() == isOnDemand)
+                    addPrintTime(item.field.get());
+            }
+            (isOnDemand ? contents_.onDemandFormulaCount : contents_.printFormulaCount) = printTimeCount_;
+        }
+        for (const Special type : printTimeSpecials)
+            addPrintTime(state_.report().getFieldManager()->findSpecialVarField(type));
+
+        const auto& groups = state_.context->groups();
+        for (std::size_t level = 0; level <= groups.size(); ++level) {
+            contents_.levelStarts.push_back(printTimeCount_);
+            if (level > 0) addPrintTime(groups[level - 1]->groupOptions().groupNameField());
+            for (const auto& item : seen_.summaryItems) {
+                // Those of cross-tabs count with the whole report's.
+                const auto lastLevel = static_cast<LONG>(groups.size());
+                if (item.field && std::clamp(levelOfSummary(item), 0, lastLevel) == static_cast<LONG>(level))
+                    addPrintTime(item.field.get());
+            }
+        }
+    }
+
+    const AnalysisState& state_;
+    const SeenReport& seen_;
+    RecordLayout::Contents contents_;
+    WORD printTimeCount_ = 0;
+};
+
+}  // namespace
+
+void layOutDatabaseFields(AnalysisState& state) {
+    SeenReport& seen = state.seen;
+    const auto itemsOf = [&](FieldKind kind) {
+        std::vector<AnalysisDatabaseFieldItem> items;
+        for (RDFieldDefinition* field : state.fieldsOf(kind)) {
+            if (field->useCount() > 0) items.emplace_back(field);
+        }
+        return items;
+    };
+    seen.databaseItems = itemsOf(FieldKind::database);
+    seen.sqlExpressionItems = itemsOf(FieldKind::sqlExpression);
+
+    std::vector<AnalysisFieldItem*> constant;
+    std::vector<AnalysisFieldItem*> recurring;
+    WORD memos = 0;
+    for (AnalysisDatabaseFieldItem& item : seen.databaseItems) {
+        (item.isConstant() ? constant : recurring).push_back(&item);
+        if (isMemoOrBlobType(item.field->valueType())) ++memos;
+    }
+    RecordSizes& sizes = seen.sizes;
+    sizes.constantDatabaseFields = static_cast<WORD>(constant.size());
+    sizes.memoFields = memos;
+    sizes.otherDatabaseFields = static_cast<WORD>(recurring.size() - memos);
+    sizes.sqlExpressions = static_cast<WORD>(seen.sqlExpressionItems.size());
+
+    for (AnalysisDatabaseFieldItem& item : seen.sqlExpressionItems) recurring.push_back(&item);
+    for (AnalysisSummaryFieldItem& item : seen.summaryItems) {
+        item.comesFromDatabase = isReadFromDatabase(state, item);
+        if (item.comesFromDatabase) recurring.push_back(&item);
+    }
+    sizes.constantDatabaseLength = std::max<DWORD>(assignSlots(constant), 1);
+    sizes.databaseLength = assignSlots(recurring) + sequenceNumberLength;
+}
+
+void layOutAddedSummaries(AnalysisState& state, std::size_t firstAdded) {
+    SeenReport& seen = state.seen;
+    const RecordLayoutPtr stored = makeLayout(state);
+    WORD bit = 0;
+    for (const FieldPlace& place : stored->places(RecordArea::database))
+        bit = std::max<WORD>(bit, place.presenceBit + 1);
+    DWORD end = stored->databaseLength() - sequenceNumberLength;
+    for (std::size_t index = seen.summaryItems.size(); index-- > firstAdded;) {
+        AnalysisSummaryFieldItem& item = seen.summaryItems[index];
+        const DWORD length = slotLengthOfItem(item);
+        end -= std::min(end, length + length % 2);
+        item.comesFromDatabase = true;
+        item.valueOffset = end;
+        item.layoutIndex = static_cast<WORD>(bit + index - firstAdded);
+    }
+}
+
+// All of them are made now: one that the report came to show later would have no value in the saved
+// constants.
+ErrorNumber layOutSpecialFields(AnalysisState& state) {
+    RDFieldManager& manager = *state.report().getFieldManager();
+    RDFieldDefinition* field = nullptr;
+    for (const Special type : printTimeSpecials) {
+        if (ErrorNumber error = manager.getOrCreateSpecialVarField(type, field))
+            return setError(specialFieldsFailed, error);
+    }
+    SeenReport& seen = state.seen;
+    const bool areThere = seen.specialItems.size() == std::size(constantSpecials) &&
+                          std::ranges::all_of(seen.specialItems,
+                                              [](const auto& item) { return static_cast<bool>(item.field); });
+    if (areThere && !state.changes.has(DataChange::constantDatabaseFields)) return errors::none;
+
+    seen.specialItems.clear();
+    auto bit = static_cast<WORD>((seen.sizes.constantDatabaseFields + 7) / 8 * 8);
+    DWORD length = 2;
+    for (const Special type : constantSpecials) {
+        if (ErrorNumber error = manager.getOrCreateSpecialVarField(type, field))
+            return setError(specialFieldsFailed, error);
+        AnalysisSpecialVarFieldItem& item = seen.specialItems.emplace_back(field);
+        item.layoutIndex = bit++;
+        item.valueOffset = seen.sizes.constantDatabaseLength + length;
+        length += slotLengthOfItem(item);
+    }
+    seen.sizes.specialFields = static_cast<WORD>(seen.specialItems.size());
+    seen.sizes.specialFieldLength = length;
+    return errors::none;
+}
+
+void layOutFormulas(AnalysisState& state, EvaluationTime time) {
+    FormulaItems& items = state.seen.formulasAt(time);
+    std::erase_if(items, [](const AnalysisFormulaFieldItem& item) { return !item.field; });
+    RecordSizes& sizes = state.seen.sizes;
+    if (time == EvaluationTime::whilePrinting) {
+        sizes.printTimeFormulas = static_cast<WORD>(items.size());
+        return;
+    }
+    const bool isRecurring = time == EvaluationTime::whileReading;
+    const WORD ordinals = isRecurring ? sizes.groupsInRecordOrder : 0;
+    const auto count = static_cast<WORD>(items.size() + ordinals);
+    ImageSlots slots(count);
+    for (WORD index = 0; index < ordinals; ++index) {
+        ValuePlace place = groupOrdinalPlace();
+        slots.assign(place);
+    }
+    for (AnalysisFormulaFieldItem& item : items) assignSlot(slots, item);
+    (isRecurring ? sizes.recurringSlots : sizes.constantFormulas) = count;
+    (isRecurring ? sizes.recurringFormulaLength : sizes.constantFormulaLength) = slots.length();
+}
+
+RecordLayoutPtr makeLayout(const AnalysisState& state) {
+    return LayoutMaker(state).make();
+}
+
+DSKeyList makeSortKeys(const AnalysisState& state) {
+    const RecordLayout& layout = *state.layout;
+    DSKeyList keys(state.seen.textOrder);
+    // What is the same for all records, or known only when they are printed, orders none.
+    const auto add = [&](const RDFieldDefinition* field, QVSortDirection direction, LONG condition,
+                         bool followsValue = false) {
+        const FieldPlace* place = field ? layout.find(*field) : nullptr;
+        if (!place || !place->isInImage() || place->isMemoOrBlob()) return false;
+        DSKeyEntry key(*place, direction, condition);
+        key.followsValue = followsValue;
+        keys.addUnique(std::move(key));
+        return true;
+    };
+
+    std::size_t ordinals = 0;
+    for (const RDGroupAreaPair* group : state.context->groups()) {
+        const RDGroupOptions& options = group->groupOptions();
+        if (options.sortDirection() == QVSortDirection::recordOrder) {
+            if (ordinals == layout.groupOrdinals().size()) continue;
+            DSKeyEntry key;
+            static_cast<ValuePlace&>(key) = layout.groupOrdinals()[ordinals++];
+            keys.add(std::move(key));
+        } else if (options.sortDirection() == QVSortDirection::specifiedOrder) {
+            const bool othersFollow = options.isSpecifiedOrderKeepingOwnGroups();
+            if (add(options.orderFormula(), QVSortDirection::ascending, 0, othersFollow) && othersFollow) {
+                add(options.conditionField(), QVSortDirection::ascending, options.condition());
+            }
+        } else {
+            add(options.conditionField(), options.sortDirection(), options.condition());
+        }
+    }
+    for (const RDSortField* sort : state.context->recordSortFields()) {
+        if (sort->getField())
+            add(sort->getField(), sort->getSortDirection(), exactCondition(sort->getField()->valueType()));
+    }
+    return keys;
+}
+
+}  // namespace varnock

@@ -1,0 +1,73 @@
+// Lists of analysis items in files.
+#pragma once
+
+#include "foundation/records/record_fields.h"
+#include "rows/values/archived_fields.h"
+
+namespace varnock {
+
+inline constexpr WORD analysisRecordVersion = 0x0701;
+
+inline constexpr RecordKind shortAnalysisRecord(WORD tag) {
+    return {.tag = tag, .version = analysisRecordVersion, .width = LengthWidth::one};
+}
+
+inline void analysisMark(RecordFields& record, WORD tag) {
+    record.record({.tag = tag, .version = analysisRecordVersion, .width = LengthWidth::none},
+                  [](RecordFields&) {});
+}
+
+// A record with the count, the items, and an end mark. A list that has `missingBefore` may be missing from
+// older files, which go on with that tag.
+struct ItemListTags {
+    WORD head;
+    WORD end;
+    WORD missingBefore = 0;
+};
+
+template <class Item, class Fields>
+void itemListFields(RecordFields& record, ItemListTags tags, std::vector<Item>& items, Fields&& itemFields) {
+    auto count = static_cast<WORD>(items.size());
+    if (count != items.size()) return record.fail(errors::notSupported);
+    const auto head = [&](RecordFields& inner) { inner.int16(count); };
+    RecordKind kind = shortAnalysisRecord(tags.head);
+    bool isThere = true;
+    if (tags.missingBefore == 0) {
+        record.record(kind, head);
+    } else {
+        kind.stopTag = tags.missingBefore;
+        record.optionalRecord(kind, isThere, head);
+    }
+    if (!isThere) return;
+    record.elements(items, count, itemFields);
+    analysisMark(record, tags.end);
+}
+
+// In the oldest files: one item of the given kind, or none, which leaves the item as it is and answers false.
+template <class Read>
+bool archivedItem(ArchiveFields& archive, WORD kind, ErrorNumber failure, Read&& read) {
+    const WORD found = readArchivedKind(archive);
+    if (archive.error() || found == 0) return false;
+    archive.custom([&](CArchive& from) {
+        ArchiveFields fields(from, found == kind ? errors::none : errors::wrongVersion);
+        read(fields);
+        return fields.error() ? setError(failure, fields.error()) : errors::none;
+    });
+    return !archive.error();
+}
+
+// A count and so many of those.
+template <class Item, class Read>
+void archivedItemList(ArchiveFields& archive, WORD kind, ErrorNumber failure, std::vector<Item>& items,
+                      Read&& read) {
+    items.clear();
+    WORD count = 0;
+    archive.int16(count);
+    for (; count > 0 && !archive.error(); --count) {
+        Item item;
+        if (archivedItem(archive, kind, failure, [&](ArchiveFields& fields) { read(fields, item); }))
+            items.push_back(item);
+    }
+}
+
+}  // namespace varnock
