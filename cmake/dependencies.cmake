@@ -9,6 +9,10 @@ set(VARNOCK_PLATFORM_LIBRARIES
     zlib libpng libjpeg libtiff-4 libcrypto)
 pkg_check_modules(PLATFORM_DEPENDENCIES REQUIRED IMPORTED_TARGET ${VARNOCK_PLATFORM_LIBRARIES})
 
+# Only the query engine links these.
+pkg_check_modules(SQLITE REQUIRED IMPORTED_TARGET sqlite3)
+pkg_check_modules(ODBC REQUIRED IMPORTED_TARGET odbc odbcinst)
+
 # These ship no pkg-config file on every release.
 find_library(TIDY_LIBRARY tidy REQUIRED)
 find_library(CUPS_LIBRARY cups REQUIRED)

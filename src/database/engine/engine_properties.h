@@ -80,8 +80,16 @@ public:
         return succeeded(variantChangeType(converted, value_, 0, VT_BSTR)) ? CString(converted.textView())
                                                                            : CString();
     }
-    // Its value goes to the database and nowhere else.
-    bool isSecret() const noexcept { return (flags & secret) || isPasswordName(name); }
+    // Its value goes to the database and nowhere else. That holds for settings with a password inside, too.
+    bool isSecret() const {
+        if ((flags & secret) || isPasswordName(name)) return true;
+        const TextView held = value_.textView();
+        for (std::size_t at = held.find(u'='); at != TextView::npos; at = held.find(u'=', at + 1)) {
+            const TextView before = trimmed(held.substr(0, at));
+            if (isPasswordName(before.substr(before.find_last_of(u"; {\"'") + 1))) return true;
+        }
+        return false;
+    }
 
     const CString name;
     CString localizedName;

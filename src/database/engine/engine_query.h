@@ -1,6 +1,7 @@
 // What is asked of a database, in no dialect of SQL.
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "database/engine/engine_tables.h"
@@ -102,10 +103,12 @@ struct QESortKey {
 
 // How the report compares texts; a database must do as it does, or leave texts alone.
 struct QETextRules {
+    // Appends bytes that are in the order of `compare`; the last one is the only 0. Each serves one query.
+    using SortKeyMaker = std::function<void(TextView text, std::vector<BYTE>& key)>;
+
     bool matchCase;
     int (*compare)(TextView a, TextView b);
-    // Appends bytes that are in the order of `compare`.
-    void (*appendSortKey)(TextView text, std::vector<BYTE>& key);
+    SortKeyMaker (*createSortKeyMaker)();
     bool (*isLike)(TextView text, TextView pattern);
     bool (*startsWith)(TextView text, TextView prefix);
 };

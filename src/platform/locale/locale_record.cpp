@@ -5,7 +5,9 @@
 #include "platform/locale/collation.h"
 #include "platform/locale/date_texts.h"
 #include "platform/locale/item_table.h"
+#include "platform/locale/locale_items.h"
 #include "platform/locale/number_texts.h"
+#include "platform/text/code_page.h"
 
 namespace varnock {
 
@@ -110,6 +112,11 @@ void setUserLocaleItem(DWORD item, TextView text) {
 
 LCID userLocaleId() noexcept {
     return uloc_getLCID(userLocaleRecord().locale().getName());
+}
+
+CString userLanguageTag() {
+    UErrorCode status = U_ZERO_ERROR;
+    return fromUtf8(userLocaleRecord().locale().toLanguageTag<std::string>(status));
 }
 
 const LocaleRecord& userLocaleRecord() noexcept {

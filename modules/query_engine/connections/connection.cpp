@@ -1,0 +1,266 @@
+#include "query_engine/connections/connection.h"
+
+#include "query_engine/connections/logon_pages.h"
+#include "query_engine/drivers/odbc_link.h"
+#include "query_engine/drivers/sqlite_link.h"
+#include "query_engine/failure.h"
+#include "query_engine/rows/host_rows.h"
+#include "query_engine/sql/author_text.h"
+#include "query_engine/sql/sql_writer.h"
+
+namespace varnock::engine {
+
+namespace {
+
+enum class Answer { no, yes, whereExact };
+
+constexpr std::pair<TextView, Answer> information[] = {
+    {u"Can Push Down Sorting", Answer::whereExact},
+    {u"Can Push Down Grouping", Answer::whereExact},
+    {u"Can Push Down Selection", Answer::whereExact},
+    {u"Can Push Down Or Selections", Answer::yes},
+    {u"Can Push Down Select Is Null", Answer::yes},
+    {u"Can Do Select Distinct", Answer::yes},
+    {u"Expressions Supported", Answer::yes},
+    {u"Can Execute Asynchronously", Answer::yes},
+    {u"Apply Inner Joins First", Answer::no},
+    {u"Links Are Read Only", Answer::no},
+    {u"Tables Are Table Joined", Answer::no},
+    {u"Left Outer Joins Are Supported", Answer::yes},
+    {u"Right Outer Joins Are Supported", Answer::yes},
+    {u"Full Outer Joins Are Supported", Answer::whereExact},
+    {u"Union Joins Are Supported", Answer::no},
+    {u"Cross Joins Are Supported", Answer::yes},
+    {u"Can Handle Parameterized Command", Answer::yes},
+    {u"Can Show Sql Query", Answer::yes},
+    {u"Sort Links By Join Type", Answer::no},
+    {u"Sort Links By Level", Answer::no},
+};
+
+LinkPtr connectTo(const Settings& settings) {
+    if (settings.kind == DriverKind::sqlite) return openSqliteFile(settings.source);
+    if (settings.kind == DriverKind::odbc) return openOdbcLink(settings);
+    const CString what = settings.source == property_name::connectionHandle
+                             ? CString(u"A connection of the host can't be taken over by its handle.")
+                             : u"There is no database driver " + inQuotes(settings.source) + u" here.";
+    fail(what + u" Use \"qvdb_sqlite.dll\" for a SQLite file, or \"qvdb_odbc.dll\" for an ODBC data source.",
+         engine_result::cannotOpen);
+}
+
+// In the bits of QETableChanges.
+template <class Named>
+DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Named>& now) {
+    DWORD changes = 0;
+    std::size_t kept = 0;
+    for (const Named& old : before) {
+        const auto same = std::ranges::find(now, old.name, &Named::name);
+        if (same == now.end()) {
+            changes |= QETableChanges::missing;
+            continue;
+        }
+        ++kept;
+        if (same->type != old.type) changes |= QETableChanges::typeChanged;
+        if (same->length != old.length) changes |= QETableChanges::lengthChanged;
+    }
+    return kept < now.size() ? changes | QETableChanges::added : changes;
+}
+
+}  // namespace
+
+LinkPtr linkOfTable(const QETable& table) {
+    return table.holdsHostRows() ? linkOfHostRows(table) : Connection::of(*table.connection).link();
+}
+
+const Settings& Connection::settings() const {
+    std::vector<Setting> present{{driverName_, reportFolder_}};
+    for (const QEPropertyPtr& property : properties_->items) present.push_back({property->name, property->text()});
+    const auto isSame = [](const Setting& a, const Setting& b) { return a == b && a.isFromFile == b.isFromFile; };
+    for (std::size_t i = 1; i < present.size(); ++i) present[i].isFromFile = properties_->items[i - 1]->isFromFile();
+    // A file that wasn't there may have come since.
+    if (resolved_.kind == DriverKind::missing || !std::ranges::equal(present, resolvedFrom_, isSame)) {
+        resolved_ = resolveSettings(driverName_, *properties_, reportFolder_);
+        resolvedFrom_ = std::move(present);
+    }
+    return resolved_;
+}
+
+LinkPtr Connection::link() const {
+    LinkPtr link = openLink();
+    if (!link) fail(u"The connection to " + inQuotes(databaseText()) + u" isn't open.");
+    return link;
+}
+
+void Connection::setDriverName(TextView name) {
+    constexpr TextView start = u"qvdb_";
+    constexpr TextView ending = u".dll";
+    driverName_ = name;
+    if (name.empty() || isSameEngineName(driverName_.right(ending.size()), ending)) return;
+    driverName_ += ending;
+    if (!isSameEngineName(name.substr(0, start.size()), start)) driverName_.insert(0, start);
+}
+
+CString Connection::descriptiveName() const {
+    switch (settings().kind) {
+        case DriverKind::sqlite:
+            return u"SQLite";
+        case DriverKind::odbc:
+            return u"ODBC";
+        case DriverKind::hostRows:
+            return u"Rows of the host";
+        default:
+            return driverName_;
+    }
+}
+
+bool Connection::isFileConnection() const {
+    const DriverKind kind = settings().kind;
+    return kind == DriverKind::sqlite || (kind == DriverKind::missing && properties_->find(property_name::dataFile));
+}
+
+CString Connection::connectionString() const {
+    CString text;
+    for (const QEPropertyPtr& property : properties_->items) {
+        if (property->isSecret() || (property->flags & QEProperty::hidden)) continue;
+        if (!text.empty()) text += u';';
+        text += settingText(property->name, property->text());
+    }
+    return text;
+}
+
+HRESULT Connection::setConnectionString(TextView text) {
+    return answering([&] {
+        if (text.empty()) return;
+        const std::vector<Setting> given = parseConnectionText(text);
+        const bool hasPassword = std::ranges::any_of(given, isPasswordName, &Setting::name);
+        const std::vector<QEPropertyPtr> before = properties_->items;
+        // A password under one name mustn't stand in the way of a new one under another.
+        std::erase_if(properties_->items, [&](const QEPropertyPtr& one) { return hasPassword || !one->isSecret(); });
+        for (const Setting& setting : given) {
+            QEProperty& property = properties_->findOrAdd(setting.name);
+            if (isPasswordName(setting.name)) property.flags |= QEProperty::secret;
+            // What a host reads and hands back is still the word of the report's file.
+            const bool isFromFile = std::ranges::any_of(before, [&](const QEPropertyPtr& old) {
+                return old->isFromFile() && isSameEngineName(old->name, setting.name) && old->text() == setting.value;
+            });
+            isFromFile ? property.setValueFromFile(Variant(setting.value)) : property.setValue(Variant(setting.value));
+        }
+    });
+}
+
+QEPropertySetPtr Connection::dialogProperties() const {
+    return describeLogonPages(*properties_, isFileConnection());
+}
+
+HRESULT Connection::getInformation(TextView name, bool& value) {
+    return answering([&] {
+        const auto* found = std::ranges::find_if(information, [&](const auto& one) { return isSameEngineName(one.first, name); });
+        if (found == std::end(information)) fail(u"A connection doesn't tell " + inQuotes(name) + u".", DISP_E_BADINDEX);
+        const DriverKind kind = settings().kind;
+        const auto isExact = [&] {
+            return kind == DriverKind::sqlite || kind == DriverKind::hostRows || link()->dialect()->isExact();
+        };
+        value = found->second == Answer::yes || (found->second == Answer::whereExact && isExact());
+    });
+}
+
+HRESULT Connection::open() {
+    return answering([&] {
+        if (isOpen()) return;
+        close();
+        const Settings wanted = settings();
+        share_ = pool_->add(wanted, connectTo(wanted));
+    });
+}
+
+bool Connection::shareMatchingLink(QEMatchMode mode) {
+    if (isOpen()) return true;
+    close();
+    share_ = pool_->share(settings(), mode);
+    return share_ != nullptr;
+}
+
+bool Connection::isEquivalent(const QEConnection& other, QEMatchMode mode) const {
+    const Settings& own = settings();
+    const Settings& others = of(other).settings();
+    return own.matches(others, mode) || others.matches(own, mode);
+}
+
+QETablePtr Connection::makeTable(const CatalogueEntry& entry) {
+    QETablePtr table(new QETable);
+    table->connection = this;
+    table->kind = entry.kind;
+    table->schema = entry.schema;
+    table->alias = table->name = entry.name;
+    table->description = entry.description;
+    return table;
+}
+
+HRESULT Connection::listTables(std::vector<QETablePtr>& tables) {
+    return answering([&] {
+        for (const CatalogueEntry& entry : link()->listTables()) tables.push_back(makeTable(entry));
+    });
+}
+
+HRESULT Connection::findTable(TextView name, QETablePtr& table) {
+    return answering([&] {
+        const LinkPtr open = link();
+        std::optional<CatalogueEntry> entry = open->findTable({}, name);
+        if (const std::size_t point = name.rfind(u'.'); !entry && point != TextView::npos) {
+            const TextView qualifier = name.substr(0, point);
+            entry = open->findTable(qualifier.substr(qualifier.rfind(u'.') + 1), name.substr(point + 1));
+        }
+        if (!entry) return DISP_E_BADINDEX;
+        table = makeTable(*entry);
+        if (entry->kind == QETableKind::procedure) table->parameters = open->describeParameters(*entry);
+        return S_OK;
+    });
+}
+
+HRESULT Connection::createCommand(TextView name, TextView text, QETablePtr& table) {
+    return answering([&] {
+        if (name.empty() || text.empty()) fail(u"A command needs a name and a text.", E_INVALIDARG);
+        QETablePtr command = makeTable({QETableKind::command, {}, name, {}});
+        command->commandText = text;
+        for (const CString& declared : declaredParameters(text)) {
+            QEParameter& parameter = command->parameters.emplace_back();
+            parameter.length = longestStringLength;
+            parameter.name = declared;
+        }
+        table = std::move(command);
+    });
+}
+
+HRESULT Connection::createTableFromRows(TextView name, IDispatch& rows, QETablePtr& table) {
+    return answering([&] {
+        QETablePtr made = makeTable({QETableKind::command, {}, name, {}});
+        copyHostRows(rows, *made);
+        driverName_ = hostRowsDriver;
+        table = std::move(made);
+    });
+}
+
+HRESULT Connection::checkTable(QETable& table, const QEArguments& arguments, QETableChanges& changes) {
+    changes = {};
+    return answering([&] {
+        const LinkPtr open = linkOfTable(table);
+        if (table.holdsHostRows()) return;
+        QETable now = table;
+        if (table.kind != QETableKind::command) {
+            const std::optional<CatalogueEntry> entry = open->findTable(table.schema, table.name);
+            changes.notFound = !entry;
+            if (!entry) return;
+            now.kind = entry->kind;
+            now.schema = entry->schema;
+            now.name = entry->name;
+            now.parameters.clear();
+            if (now.kind == QETableKind::procedure) now.parameters = open->describeParameters(*entry);
+        }
+        now.fields = open->describe(SqlWriter(*open->dialect(), ValueForm::bound).describe(now, arguments), &table);
+        changes.kindChanged = now.kind != table.kind;
+        changes.fields = differencesBetween(table.fields, now.fields);
+        changes.parameters = differencesBetween(table.parameters, now.parameters);
+        table = std::move(now);
+    });
+}
+
+}  // namespace varnock::engine

@@ -1,0 +1,61 @@
+// The engine's connections; the library has no others.
+#pragma once
+
+#include "query_engine/connections/link_pool.h"
+
+namespace varnock::engine {
+
+class Connection final : public QEConnection {
+public:
+    explicit Connection(std::shared_ptr<LinkPool> pool) : pool_(std::move(pool)) {}
+    static Connection& of(QEConnection& connection) { return static_cast<Connection&>(connection); }
+    static const Connection& of(const QEConnection& connection) { return static_cast<const Connection&>(connection); }
+
+    const Settings& settings() const;
+    // Fails unless it is open.
+    LinkPtr link() const;
+    bool shareMatchingLink(QEMatchMode mode);
+
+    CString driverName() const override { return driverName_; }
+    void setDriverName(TextView name) override;
+    CString descriptiveName() const override;
+    CString databaseText() const override { return settings().source; }
+    bool isFileConnection() const override;
+
+    QEPropertySet& properties() override { return *properties_; }
+    CString connectionString() const override;
+    HRESULT setConnectionString(TextView text) override;
+    void setReportFolder(TextView folder) override { reportFolder_ = folder; }
+    QEPropertySetPtr dialogProperties() const override;
+    HRESULT getInformation(TextView name, bool& value) override;
+
+    HRESULT open() override;
+    void close() override { share_.reset(); }
+    bool isOpen() const override { return settings().kind == DriverKind::hostRows || openLink(); }
+    bool isEquivalent(const QEConnection& other, QEMatchMode mode) const override;
+
+    HRESULT listTables(std::vector<QETablePtr>& tables) override;
+    HRESULT findTable(TextView name, QETablePtr& table) override;
+    HRESULT createCommand(TextView name, TextView text, QETablePtr& table) override;
+    HRESULT createTableFromRows(TextView name, IDispatch& rows, QETablePtr& table) override;
+    HRESULT checkTable(QETable& table, const QEArguments& arguments, QETableChanges& changes) override;
+
+private:
+    LinkPtr openLink() const { return share_ ? pool_->linkOf(*share_, settings()) : nullptr; }
+    QETablePtr makeTable(const CatalogueEntry& entry);
+
+    std::shared_ptr<LinkPool> pool_;
+    CString driverName_;
+    CString reportFolder_;
+    const QEPropertySetPtr properties_{new QEPropertySet};
+    LinkPool::SharePtr share_;
+
+    // Resolving may have to look into a file, so it is done again only when what it starts from has changed.
+    mutable std::vector<Setting> resolvedFrom_;
+    mutable Settings resolved_;
+};
+
+// The link on which the table's rows are.
+LinkPtr linkOfTable(const QETable& table);
+
+}  // namespace varnock::engine

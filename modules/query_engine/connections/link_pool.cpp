@@ -1,0 +1,66 @@
+#include "query_engine/connections/link_pool.h"
+
+namespace varnock::engine {
+
+struct LinkPool::Share {
+    Settings settings;
+    LinkPtr link;
+    // A connection that only uses another's logon doesn't pass it on.
+    bool ownsLogon;
+};
+
+LinkPool::SharePtr LinkPool::enter(const Settings& settings, LinkPtr link, bool ownsLogon) {
+    std::erase_if(shares_, [](const std::weak_ptr<Share>& share) { return share.expired(); });
+    auto share = std::make_shared<Share>(settings, std::move(link), ownsLogon);
+    shares_.push_back(share);
+    return share;
+}
+
+std::vector<LinkPool::SharePtr> LinkPool::liveShares() {
+    std::vector<SharePtr> live;
+    for (const std::weak_ptr<Share>& known : shares_) {
+        if (SharePtr share = known.lock(); share && share->link) live.push_back(std::move(share));
+    }
+    return live;
+}
+
+LinkPool::SharePtr LinkPool::add(const Settings& settings, LinkPtr link) {
+    const std::lock_guard hold(lock_);
+    return enter(settings, std::move(link), true);
+}
+
+LinkPool::SharePtr LinkPool::share(const Settings& settings, QEMatchMode mode) {
+    const std::lock_guard hold(lock_);
+    SharePtr best;
+    for (const SharePtr& open : liveShares()) {
+        if (!open->ownsLogon || !settings.matches(open->settings, mode) || !open->link->isAlive()) continue;
+        if (!best || open->settings.user == settings.user) best = open;
+    }
+    return best ? enter(settings, best->link, settings.hasSameLogon(best->settings)) : nullptr;
+}
+
+LinkPtr LinkPool::linkOf(const Share& share, const Settings& settings) const {
+    const std::lock_guard hold(lock_);
+    return share.link && share.settings == settings && share.link->isAlive() ? share.link : nullptr;
+}
+
+bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {
+    const std::lock_guard hold(lock_);
+    const std::vector<SharePtr> live = liveShares();
+    std::vector<LinkPtr> closed;
+    for (const SharePtr& open : live) {
+        Settings asked = settings;
+        if (!asked.hasPassword()) {
+            asked.password = open->settings.password;
+            asked.secrets = open->settings.secrets;
+            if (mode == QEMatchMode::anyUser && asked.user.empty()) asked.user = open->settings.user;
+        }
+        if (open->ownsLogon && asked.matches(open->settings, QEMatchMode::sameLogon)) closed.push_back(open->link);
+    }
+    for (const SharePtr& open : live) {
+        if (std::ranges::find(closed, open->link) != closed.end()) open->link.reset();
+    }
+    return !closed.empty();
+}
+
+}  // namespace varnock::engine

@@ -1,0 +1,31 @@
+// The live links of one engine, and who has a share of them. A link ends with its last share and cursor.
+#pragma once
+
+#include "query_engine/connections/settings.h"
+#include "query_engine/drivers/driver.h"
+
+namespace varnock::engine {
+
+class LinkPool {
+public:
+    // That of one connection, for as long as that holds it.
+    struct Share;
+    using SharePtr = std::shared_ptr<Share>;
+
+    SharePtr add(const Settings& settings, LinkPtr link);
+    // None when no open link matches.
+    SharePtr share(const Settings& settings, QEMatchMode mode);
+    // None once the link is lost or was closed for all, and for settings other than those of the share.
+    LinkPtr linkOf(const Share& share, const Settings& settings) const;
+    // Ends all shares of the links that match; false when there are none.
+    bool closeMatching(const Settings& settings, QEMatchMode mode);
+
+private:
+    SharePtr enter(const Settings& settings, LinkPtr link, bool ownsLogon);
+    std::vector<SharePtr> liveShares();
+
+    mutable std::mutex lock_;
+    std::vector<std::weak_ptr<Share>> shares_;
+};
+
+}  // namespace varnock::engine

@@ -1,0 +1,33 @@
+// What the properties of a connection come to, whichever of their many names they have.
+#pragma once
+
+#include "database/engine/engine_connection.h"
+#include "query_engine/connections/connection_text.h"
+
+namespace varnock::engine {
+
+inline constexpr TextView hostRowsDriver = u"qvdb_hostrows.dll";
+
+enum class DriverKind { sqlite, odbc, hostRows, missing };
+
+struct Settings {
+    // The same database; and then the same logon, unless the mode lets this one go without.
+    bool matches(const Settings& open, QEMatchMode mode) const;
+    bool hasSameLogon(const Settings& other) const;
+    bool hasPassword() const noexcept { return !password.empty() || !secrets.empty(); }
+    friend bool operator==(const Settings&, const Settings&) = default;
+
+    DriverKind kind = DriverKind::missing;
+    // The file, the data source, or with a setting "Driver" the server's machine. For a missing driver, its name.
+    CString source;
+    CString database;
+    CString user;
+    CString password;
+    // For the ODBC driver, in the order of their names, which are in small letters.
+    std::vector<Setting> others;
+    std::vector<Setting> secrets;
+};
+
+Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder);
+
+}  // namespace varnock::engine

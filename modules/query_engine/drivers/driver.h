@@ -1,0 +1,87 @@
+// What each kind of database does for the engine. All of it throws a Failure when it can't be done.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <span>
+#include <stop_token>
+#include <unordered_map>
+
+#include "query_engine/sql/dialect.h"
+
+namespace varnock::engine {
+
+struct CatalogueEntry {
+    QETableKind kind;
+    CString schema;
+    CString name;
+    CString description;
+};
+
+struct Request {
+    Sql statement;
+    // The columns that are wanted, from the first on; or, `byName`, wherever they stand.
+    std::vector<QEField> columns;
+    bool byName = false;
+    const QETextRules* textRules = nullptr;
+};
+
+// One running statement. It keeps its link alive.
+class Cursor {
+public:
+    virtual ~Cursor() = default;
+    // The values as the database has them, one for each wanted column; false behind the last row.
+    virtual bool fetch(std::span<QEValue> row) = 0;
+};
+
+// A live link to one database. Several cursors may be open on it, and on several threads.
+class Link : public std::enable_shared_from_this<Link> {
+public:
+    virtual ~Link() = default;
+
+    virtual std::shared_ptr<const Dialect> dialect() = 0;
+    // False once the server is lost, or the file has gone or was replaced.
+    virtual bool isAlive() const = 0;
+
+    virtual std::vector<CatalogueEntry> listTables() = 0;
+    // Procedures too. An empty schema is the one that the user works in.
+    virtual std::optional<CatalogueEntry> findTable(TextView schema, TextView name) = 0;
+    virtual std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) = 0;
+    // A column of which the database can't tell the type keeps the one that it has in `known`.
+    virtual std::vector<QEField> describe(const Sql& statement, const QETable* known) = 0;
+
+    virtual std::unique_ptr<Cursor> open(const Request& request, std::stop_token stop) = 0;
+};
+using LinkPtr = std::shared_ptr<Link>;
+
+// Prepared statements that wait for their next run: a subreport asks the same for each group.
+template <class Handle>
+class IdleStatements {
+public:
+    // None when there is none.
+    Handle take(const std::u16string& text) {
+        const std::lock_guard hold(lock_);
+        auto node = idle_.extract(text);
+        return node ? std::move(node.mapped()) : Handle();
+    }
+    void keep(std::u16string text, Handle handle) {
+        constexpr std::size_t mostStatements = 32;
+        const std::lock_guard hold(lock_);
+        if (idle_.size() == mostStatements) idle_.clear();
+        idle_.emplace(std::move(text), std::move(handle));
+    }
+
+private:
+    std::mutex lock_;
+    std::unordered_map<std::u16string, Handle> idle_;
+};
+
+// The shapes that all drivers share.
+QEField fieldOfType(ValueType type);
+// A string of that many characters; of the greatest length for 0.
+QEField stringField(std::uint64_t characters);
+
+[[noreturn]] void failAsCancelled();
+[[noreturn]] void failForColumn(const CString& reason);
+
+}  // namespace varnock::engine

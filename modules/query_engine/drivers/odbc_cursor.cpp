@@ -1,0 +1,299 @@
+#include "query_engine/drivers/odbc_cursor.h"
+
+#include <charconv>
+#include <cstring>
+
+#include "platform/text/code_page.h"
+#include "query_engine/failure.h"
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+namespace {
+
+// What a driver reads of one value while the statement runs.
+class OdbcArgument {
+public:
+    void bind(const OdbcHandle& statement, SQLUSMALLINT number, const QEValue& value) {
+        const auto as = [&](SQLSMALLINT cType, SQLSMALLINT sqlType, std::size_t size, const void* data,
+                            std::size_t bytes, SQLSMALLINT decimals = 0) {
+            length_ = static_cast<SQLLEN>(bytes);
+            statement.check(SQLBindParameter(statement, number, SQL_PARAM_INPUT, cType, sqlType,
+                                             std::max<std::size_t>(size, 1), decimals, const_cast<void*>(data),
+                                             length_, &length_));
+        };
+        const auto part = [](int amount) { return static_cast<SQLUSMALLINT>(amount); };
+        const QEMoment& at = value.moment;
+        time_ = {part(at.seconds / 3600), part(at.seconds / 60 % 60), part(at.seconds % 60)};
+        date_ = {static_cast<SQLSMALLINT>(at.year), part(at.month), part(at.day)};
+        moment_ = {date_.year, date_.month, date_.day, time_.hour, time_.minute, time_.second, 0};
+        bit_ = value.integer != 0;
+        switch (value.kind) {
+            case QEValue::Kind::boolean:
+                return as(SQL_C_BIT, SQL_BIT, 1, &bit_, sizeof bit_);
+            case QEValue::Kind::integer:
+                return as(SQL_C_SBIGINT, SQL_BIGINT, 19, &value.integer, sizeof value.integer);
+            case QEValue::Kind::real: {
+                // As a decimal it compares exactly with decimals, and lets their indexes serve.
+                digits_ = toUtf8(realText(value.real));
+                if (digits_.find_first_not_of("-.0123456789") != std::string::npos)
+                    return as(SQL_C_DOUBLE, SQL_DOUBLE, 15, &value.real, sizeof value.real);
+                const std::size_t point = std::min(digits_.find('.'), digits_.size() - 1);
+                return as(SQL_C_CHAR, SQL_NUMERIC, digits_.size(), digits_.c_str(), digits_.size(),
+                          static_cast<SQLSMALLINT>(digits_.size() - point - 1));
+            }
+            case QEValue::Kind::date:
+                return as(SQL_C_TYPE_DATE, SQL_TYPE_DATE, 10, &date_, sizeof date_);
+            case QEValue::Kind::time:
+                return as(SQL_C_TYPE_TIME, SQL_TYPE_TIME, 8, &time_, sizeof time_);
+            case QEValue::Kind::dateTime:
+                return as(SQL_C_TYPE_TIMESTAMP, SQL_TYPE_TIMESTAMP, 19, &moment_, sizeof moment_);
+            default:
+                return as(SQL_C_WCHAR, SQL_WVARCHAR, value.text.size(), value.text.c_str(),
+                          value.text.size() * sizeof(char16_t));
+        }
+    }
+
+private:
+    SQLLEN length_ = 0;
+    SQL_DATE_STRUCT date_{};
+    SQL_TIME_STRUCT time_{};
+    SQL_TIMESTAMP_STRUCT moment_{};
+    SQLCHAR bit_ = 0;
+    std::string digits_;
+};
+
+// The closing zero that a driver puts behind a value of that form.
+std::size_t closingBytesOf(SQLSMALLINT cType) {
+    return cType == SQL_C_WCHAR ? sizeof(char16_t) : cType == SQL_C_CHAR ? 1 : 0;
+}
+
+bool hasOwnLength(SQLSMALLINT cType) {
+    return cType == SQL_C_BINARY || closingBytesOf(cType) != 0;
+}
+
+template <class T>
+T valueAt(std::span<const BYTE> bytes) {
+    T value;
+    std::memcpy(&value, bytes.data(), sizeof value);
+    return value;
+}
+
+void takeOdbcDecimal(std::string_view digits, QEValue& value) {
+    parseNumber(digits, value);
+    if (!value.isNull()) return;
+    // Some drivers write the locale's comma, and a decimal may be infinite or no number.
+    std::string plain(digits);
+    std::ranges::replace(plain, ',', '.');
+    if (std::from_chars(plain.data(), plain.data() + plain.size(), value.real).ec == std::errc())
+        value.kind = QEValue::Kind::real;
+}
+
+}  // namespace
+
+void executeOdbc(const OdbcHandle& statement, const std::vector<QEValue>& values) {
+    std::vector<OdbcArgument> arguments(values.size());
+    for (std::size_t i = 0; i < values.size(); ++i) arguments[i].bind(statement, static_cast<SQLUSMALLINT>(i + 1), values[i]);
+    statement.check(SQLExecute(statement));
+    SQLFreeStmt(statement, SQL_RESET_PARAMS);
+}
+
+std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement) {
+    SQLSMALLINT count = 0;
+    do {
+        statement.check(SQLNumResultCols(statement, &count));
+    } while (count == 0 && statement.check(SQLMoreResults(statement)));
+    if (count <= 0) fail(u"The statement gives no rows. A report needs a query, or a procedure that answers one.");
+    std::vector<OdbcColumn> columns(static_cast<std::size_t>(count));
+    SQLUSMALLINT number = 0;
+    for (OdbcColumn& column : columns) {
+        column.name = answeredText(statement, [&](char16_t* name, SQLSMALLINT bytes) {
+            SQLSMALLINT length = 0, decimals = 0, nullable = 0;
+            return SQLDescribeColW(statement, ++number, odbcText(name), bytes / 2, &length, &column.sqlType,
+                                   &column.size, &decimals, &nullable);
+        });
+    }
+    return columns;
+}
+
+OdbcRowReader::OdbcRowReader(const OdbcHandle& statement, const Request& request, bool canReadAgain)
+    : statement_(statement), canReadAgain_(canReadAgain) {
+    const std::vector<OdbcColumn> described = describeOdbcResult(statement);
+    for (std::size_t target = 0; target < request.columns.size(); ++target) {
+        const CString& name = request.columns[target].name;
+        const auto place = request.byName ? std::ranges::find(described, name, &OdbcColumn::name) - described.begin()
+                                          : static_cast<std::ptrdiff_t>(target);
+        if (place >= std::ssize(described)) failForColumn(u"The result has no column " + inQuotes(name));
+        columns_.push_back({static_cast<SQLUSMALLINT>(place + 1), target});
+        chooseForm(described[static_cast<std::size_t>(place)], columns_.back());
+    }
+    // Some drivers give values only from left to right.
+    std::ranges::sort(columns_, {}, &Column::number);
+    usesBlocks_ = canReadAgain || std::ranges::all_of(columns_, &Column::isBounded);
+}
+
+OdbcRowReader::~OdbcRowReader() {
+    SQLFreeStmt(statement_, SQL_CLOSE);
+    SQLFreeStmt(statement_, SQL_UNBIND);
+    SQLSetStmtAttrW(statement_, SQL_ATTR_ROW_ARRAY_SIZE, odbcNumber(1), 0);
+    SQLSetStmtAttrW(statement_, SQL_ATTR_ROW_STATUS_PTR, nullptr, 0);
+    SQLSetStmtAttrW(statement_, SQL_ATTR_ROWS_FETCHED_PTR, nullptr, 0);
+}
+
+void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) {
+    constexpr std::size_t longestBounded = 1000;
+    constexpr std::size_t usualWidth = 1024;
+    const auto choose = [&](SQLSMALLINT cType, std::size_t width) {
+        column.cType = cType;
+        column.width = (width + 7) / 8 * 8;
+    };
+    switch (described.sqlType) {
+        case SQL_BIT:
+            return choose(SQL_C_BIT, 1);
+        case SQL_TINYINT:
+        case SQL_SMALLINT:
+        case SQL_INTEGER:
+            return choose(SQL_C_SBIGINT, sizeof(std::int64_t));
+        case SQL_REAL:
+        case SQL_FLOAT:
+        case SQL_DOUBLE:
+            return choose(SQL_C_DOUBLE, sizeof(double));
+        // As texts, which hold any size and sign.
+        case SQL_BIGINT:
+        case SQL_NUMERIC:
+        case SQL_DECIMAL:
+            return choose(SQL_C_CHAR, 136);
+        case SQL_TYPE_TIME:
+            return choose(SQL_C_TYPE_TIME, sizeof(SQL_TIME_STRUCT));
+        case SQL_TYPE_DATE:
+        case SQL_TYPE_TIMESTAMP:
+            return choose(SQL_C_TYPE_TIMESTAMP, sizeof(SQL_TIMESTAMP_STRUCT));
+        case SQL_BINARY:
+        case SQL_VARBINARY:
+        case SQL_LONGVARBINARY:
+            column.isBounded = false;
+            return choose(SQL_C_BINARY, usualWidth);
+        default:
+            const bool isShortType = described.sqlType == SQL_CHAR || described.sqlType == SQL_VARCHAR ||
+                                     described.sqlType == SQL_WCHAR || described.sqlType == SQL_WVARCHAR;
+            column.isBounded = isShortType && described.size > 0 && described.size <= longestBounded;
+            // A character may take two units.
+            return choose(SQL_C_WCHAR, column.isBounded ? (2 * described.size + 1) * sizeof(char16_t) : usualWidth);
+    }
+}
+
+void OdbcRowReader::bindBlock() {
+    constexpr std::size_t blockBytes = 256 * 1024;
+    std::size_t rowBytes = 0;
+    for (const Column& column : columns_) rowBytes += column.width + sizeof(SQLLEN);
+    const std::size_t rows = std::clamp<std::size_t>(blockBytes / rowBytes, 1, 1000);
+    block_ = std::make_unique_for_overwrite<BYTE[]>(rows * rowBytes);
+    statuses_.resize(rows);
+    statement_.check(SQLSetStmtAttrW(statement_, SQL_ATTR_ROW_ARRAY_SIZE, odbcNumber(rows), 0));
+    statement_.check(SQLSetStmtAttrW(statement_, SQL_ATTR_ROW_STATUS_PTR, statuses_.data(), 0));
+    statement_.check(SQLSetStmtAttrW(statement_, SQL_ATTR_ROWS_FETCHED_PTR, &rowsInBlock_, 0));
+    BYTE* place = block_.get();
+    for (Column& column : columns_) {
+        column.lengths = reinterpret_cast<SQLLEN*>(place);
+        column.values = place + rows * sizeof(SQLLEN);
+        place = column.values + rows * column.width;
+        statement_.check(SQLBindCol(statement_, column.number, column.cType, column.values,
+                                    static_cast<SQLLEN>(column.width), column.lengths));
+    }
+}
+
+bool OdbcRowReader::fetch(std::span<QEValue> row) {
+    if (!usesBlocks_) {
+        if (!statement_.check(SQLFetch(statement_))) return false;
+        for (const Column& column : columns_) readWhole(column, row[column.target]);
+        return true;
+    }
+    if (nextRow_ >= rowsInBlock_) {
+        if (!block_) bindBlock();
+        nextRow_ = 0;
+        if (!statement_.check(SQLFetch(statement_)) || rowsInBlock_ == 0) return false;
+        if (std::ranges::count(std::span(statuses_).first(rowsInBlock_), SQL_ROW_ERROR) > 0) statement_.check(SQL_ERROR);
+    }
+    const std::size_t index = nextRow_++;
+    for (const Column& column : columns_) {
+        QEValue& value = row[column.target];
+        const SQLLEN length = column.lengths[index];
+        const std::size_t size = hasOwnLength(column.cType) ? static_cast<std::size_t>(length) : column.width;
+        if (length == SQL_NULL_DATA) {
+            value.kind = QEValue::Kind::null;
+        } else if (size <= column.width - closingBytesOf(column.cType)) {
+            takeValue(column.cType, {column.values + index * column.width, size}, value);
+        } else {
+            if (!canReadAgain_) fail(u"The ODBC driver gives a value that is longer than it said. Cast the column to a long type.");
+            statement_.check(SQLSetPos(statement_, index + 1, SQL_POSITION, SQL_LOCK_NO_CHANGE));
+            readWhole(column, value);
+        }
+    }
+    return true;
+}
+
+void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
+    constexpr std::size_t partBytes = 32 * 1024;
+    const std::size_t closing = closingBytesOf(column.cType);
+    std::size_t size = 0;
+    for (bool hasMore = true; hasMore;) {
+        if (longValue_.size() < size + partBytes + closing) longValue_.resize(size + partBytes + closing);
+        SQLLEN left = 0;
+        if (!statement_.check(SQLGetData(statement_, column.number, column.cType, &longValue_[size],
+                                         static_cast<SQLLEN>(partBytes + closing), &left))) {
+            if (size == 0) fail(u"The ODBC driver doesn't deliver a value of the row.");
+            break;
+        }
+        if (left == SQL_NULL_DATA) {
+            value.kind = QEValue::Kind::null;
+            return;
+        }
+        const std::size_t announced = hasOwnLength(column.cType) ? static_cast<std::size_t>(left) : column.width;
+        size += std::min(announced, partBytes);
+        // No report reads more of a text.
+        hasMore = announced > partBytes && (column.cType != SQL_C_WCHAR || size < longestStringLength);
+    }
+    takeValue(column.cType, {longValue_.data(), size}, value);
+}
+
+void OdbcRowReader::takeValue(SQLSMALLINT cType, std::span<const BYTE> bytes, QEValue& value) {
+    switch (cType) {
+        case SQL_C_BIT:
+            value.kind = QEValue::Kind::boolean;
+            value.integer = bytes[0] != 0;
+            return;
+        case SQL_C_SBIGINT:
+            value.kind = QEValue::Kind::integer;
+            value.integer = valueAt<std::int64_t>(bytes);
+            return;
+        case SQL_C_DOUBLE:
+            value.kind = QEValue::Kind::real;
+            value.real = valueAt<double>(bytes);
+            return;
+        case SQL_C_CHAR:
+            return takeOdbcDecimal({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, value);
+        case SQL_C_TYPE_TIME: {
+            const auto time = valueAt<SQL_TIME_STRUCT>(bytes);
+            value.kind = QEValue::Kind::time;
+            // A day may end at 24:00.
+            value.moment = {.seconds = std::min((time.hour * 60 + time.minute) * 60 + time.second, 86399)};
+            return;
+        }
+        case SQL_C_TYPE_TIMESTAMP: {
+            const auto at = valueAt<SQL_TIMESTAMP_STRUCT>(bytes);
+            value.kind = QEValue::Kind::dateTime;
+            value.moment = {at.year, at.month, at.day, (at.hour * 60 + at.minute) * 60 + at.second,
+                            static_cast<int>(at.fraction / 1'000'000)};
+            return;
+        }
+        case SQL_C_BINARY:
+            value.kind = QEValue::Kind::bytes;
+            return value.bytes.assign(bytes.begin(), bytes.end());
+        default:
+            value.kind = QEValue::Kind::text;
+            value.text.resize(bytes.size() / sizeof(char16_t));
+            std::memcpy(value.text.data(), bytes.data(), value.text.size() * sizeof(char16_t));
+    }
+}
+
+}  // namespace varnock::engine

@@ -1,0 +1,56 @@
+// Running a statement through ODBC, and reading its rows in blocks of bounded size.
+#pragma once
+
+#include "query_engine/drivers/odbc_calls.h"
+
+namespace varnock::engine {
+
+// Of a statement that is prepared.
+void executeOdbc(const OdbcHandle& statement, const std::vector<QEValue>& values);
+
+struct OdbcColumn {
+    CString name;
+    SQLSMALLINT sqlType = 0;
+    SQLULEN size = 0;  // characters or bytes; 0 where the driver can't tell
+};
+// Of a statement that has run. Results without columns, such as a procedure's counts of rows, are passed over.
+std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement);
+
+class OdbcRowReader {
+public:
+    // `canReadAgain`: the driver gives the rest of a long value out of a block of rows.
+    OdbcRowReader(const OdbcHandle& statement, const Request& request, bool canReadAgain);
+    ~OdbcRowReader();
+    OdbcRowReader(const OdbcRowReader&) = delete;
+    OdbcRowReader& operator=(const OdbcRowReader&) = delete;
+
+    bool fetch(std::span<QEValue> row);
+
+private:
+    struct Column {
+        SQLUSMALLINT number;
+        std::size_t target;  // in the row
+        SQLSMALLINT cType = SQL_C_WCHAR;
+        std::size_t width = 0;  // bytes of its place, for each row
+        bool isBounded = true;
+        BYTE* values = nullptr;
+        SQLLEN* lengths = nullptr;
+    };
+
+    static void chooseForm(const OdbcColumn& described, Column& column);
+    static void takeValue(SQLSMALLINT cType, std::span<const BYTE> bytes, QEValue& value);
+    void bindBlock();
+    void readWhole(const Column& column, QEValue& value);
+
+    const OdbcHandle& statement_;
+    std::vector<Column> columns_;
+    bool canReadAgain_;
+    bool usesBlocks_ = false;
+    std::unique_ptr<BYTE[]> block_;
+    std::vector<SQLUSMALLINT> statuses_;
+    SQLULEN rowsInBlock_ = 0;
+    SQLULEN nextRow_ = 0;
+    std::vector<BYTE> longValue_;
+};
+
+}  // namespace varnock::engine

@@ -1,0 +1,374 @@
+#include "query_engine/drivers/odbc_link.h"
+
+#include "platform/locale/locale_items.h"
+#include "query_engine/drivers/odbc_cursor.h"
+#include "query_engine/drivers/odbc_logon.h"
+#include "query_engine/failure.h"
+#include "query_engine/sql/postgres_dialect.h"
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+namespace {
+
+OdbcHandle createOdbcEnvironment() {
+    OdbcHandle environment(SQL_HANDLE_ENV, OdbcHandle());
+    environment.check(SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, odbcNumber(SQL_OV_ODBC3), 0));
+    return environment;
+}
+
+QEField fieldOfOdbcType(SQLLEN sqlType, std::uint64_t size, bool isUnsigned) {
+    switch (sqlType) {
+        case SQL_BIT:
+            return fieldOfType(ValueType::boolean);
+        case SQL_TINYINT:
+            return fieldOfType(isUnsigned ? ValueType::int8u : ValueType::int8s);
+        case SQL_SMALLINT:
+            return fieldOfType(isUnsigned ? ValueType::int16u : ValueType::int16s);
+        case SQL_INTEGER:
+            return fieldOfType(isUnsigned ? ValueType::int32u : ValueType::int32s);
+        case SQL_BIGINT:
+        case SQL_NUMERIC:
+        case SQL_DECIMAL:
+        case SQL_REAL:
+        case SQL_FLOAT:
+        case SQL_DOUBLE:
+            return fieldOfType(ValueType::number);
+        case SQL_TYPE_DATE:
+            return fieldOfType(ValueType::date);
+        case SQL_TYPE_TIME:
+            return fieldOfType(ValueType::time);
+        case SQL_TYPE_TIMESTAMP:
+            return fieldOfType(ValueType::dateTime);
+        case SQL_BINARY:
+        case SQL_VARBINARY:
+        case SQL_LONGVARBINARY:
+            return fieldOfType(ValueType::blob);
+        case SQL_LONGVARCHAR:
+        case SQL_WLONGVARCHAR:
+            return fieldOfType(ValueType::persistentMemo);
+        case SQL_CHAR:
+        case SQL_VARCHAR:
+        case SQL_WCHAR:
+        case SQL_WVARCHAR:
+            return stringField(size);
+        default:
+            return stringField(0);
+    }
+}
+
+// Places in the results of ODBC's catalogue functions.
+namespace catalogue_column {
+constexpr std::size_t schema = 1, name = 2, tableType = 3, tableRemarks = 4, procedureRemarks = 6;
+constexpr std::size_t parameterName = 3, parameterKind = 4, sqlType = 5, typeName = 6, size = 7;
+}  // namespace catalogue_column
+
+using CatalogueRow = std::vector<QEValue>;
+
+CString textInCatalogue(const CatalogueRow& row, std::size_t column) {
+    return row[column].kind == QEValue::Kind::text ? CString(TextView(row[column].text)) : CString();
+}
+
+std::int64_t numberInCatalogue(const CatalogueRow& row, std::size_t column) {
+    return row[column].kind == QEValue::Kind::integer ? row[column].integer : 0;
+}
+
+QETableKind kindOfOdbcTable(const CString& type) {
+    if (type.findNoCase(u"VIEW") >= 0) return QETableKind::view;
+    if (type == u"SYSTEM TABLE") return QETableKind::systemTable;
+    return type == u"SYNONYM" ? QETableKind::synonym : type == u"ALIAS" ? QETableKind::alias : QETableKind::table;
+}
+
+class OdbcLink final : public Link {
+public:
+    explicit OdbcLink(const Settings& settings);
+
+    std::shared_ptr<const Dialect> dialect() override;
+    bool isAlive() const override;
+    std::vector<CatalogueEntry> listTables() override { return tablesLike(u"%"); }
+    std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
+    std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
+    std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
+    std::unique_ptr<Cursor> open(const Request& request, std::stop_token stop) override;
+
+private:
+    class Rows;
+
+    CString information(SQLUSMALLINT item) const;
+    OdbcHandle prepare(const Sql& statement) const;
+    // Null for no rows.
+    QEValue firstValue(const Sql& statement);
+    template <class Call>
+    std::vector<CatalogueRow> catalogue(std::size_t columns, Call&& call) const;
+    std::vector<CatalogueEntry> tablesLike(const CString& pattern) const;
+    std::vector<CatalogueEntry> proceduresLike(const CString& pattern) const;
+    CString patternFor(TextView name) const;
+    CatalogueEntry chooseBySchema(const std::vector<CatalogueEntry>& candidates);
+    QEField fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size, bool isUnsigned) const;
+    std::shared_ptr<const Dialect> postgresDialectFor(const CString& languageTag);
+
+    const OdbcHandle environment_ = createOdbcEnvironment();
+    const OdbcHandle connection_;
+    IdleStatements<OdbcHandle> idle_;
+    bool isPostgres_ = false;
+    bool canReadAgain_ = false;
+
+    std::mutex dialectLock_;
+    CString dialectLanguage_;
+    std::shared_ptr<const Dialect> dialect_;
+};
+
+class OdbcLink::Rows final : public Cursor {
+public:
+    Rows(std::shared_ptr<OdbcLink> link, const Request& request, std::stop_token stop)
+        : link_(std::move(link)), text_(request.statement.text), statement_(link_->idle_.take(text_)), stop_(std::move(stop)) {
+        if (!statement_) statement_ = link_->prepare(request.statement);
+        canceller_.emplace(stop_, Cancel{statement_});
+        unlessCancelled([&] {
+            executeOdbc(statement_, request.statement.values);
+            reader_.emplace(statement_, request, link_->canReadAgain_);
+        });
+    }
+    ~Rows() override {
+        canceller_.reset();
+        reader_.reset();
+        if (isSound_) link_->idle_.keep(std::move(text_), std::move(statement_));
+    }
+
+    bool fetch(std::span<QEValue> row) override {
+        bool hasRow = false;
+        unlessCancelled([&] { hasRow = reader_->fetch(row); });
+        return hasRow;
+    }
+
+private:
+    struct Cancel {
+        SQLHANDLE statement;
+        void operator()() const noexcept { SQLCancel(statement); }
+    };
+
+    // A cancelled statement may look as if it had no more rows.
+    template <class Step>
+    void unlessCancelled(Step&& step) {
+        isSound_ = false;
+        if (!stop_.stop_requested()) step();
+        if (stop_.stop_requested()) failAsCancelled();
+        isSound_ = true;
+    }
+
+    std::shared_ptr<OdbcLink> link_;
+    std::u16string text_;
+    OdbcHandle statement_;
+    std::stop_token stop_;
+    std::optional<std::stop_callback<Cancel>> canceller_;
+    std::optional<OdbcRowReader> reader_;
+    bool isSound_ = false;
+};
+
+OdbcLink::OdbcLink(const Settings& settings) : connection_(logOnThroughOdbc(environment_, settings)) {
+    constexpr SQLUINTEGER readingAgain = SQL_GD_ANY_COLUMN | SQL_GD_BLOCK | SQL_GD_BOUND;
+    SQLUINTEGER abilities = 0;
+    SQLGetInfoW(connection_, SQL_GETDATA_EXTENSIONS, &abilities, sizeof abilities, nullptr);
+    canReadAgain_ = (abilities & readingAgain) == readingAgain;
+    isPostgres_ = information(SQL_DBMS_NAME) == u"PostgreSQL";
+    const CString quote = information(SQL_IDENTIFIER_QUOTE_CHAR);
+    if (!isPostgres_) dialect_ = std::make_shared<Dialect>(quote.empty() ? u' ' : quote[0]);
+}
+
+CString OdbcLink::information(SQLUSMALLINT item) const {
+    return answeredText(connection_, [&](char16_t* text, SQLSMALLINT bytes) {
+        return SQLGetInfoW(connection_, item, text, bytes, nullptr);
+    });
+}
+
+bool OdbcLink::isAlive() const {
+    SQLULEN isDead = SQL_CD_FALSE;
+    SQLGetConnectAttrW(connection_, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
+    return isDead == SQL_CD_FALSE;
+}
+
+std::shared_ptr<const Dialect> OdbcLink::dialect() {
+    if (!isPostgres_) return dialect_;
+    const CString language = userLanguageTag();
+    const std::lock_guard hold(dialectLock_);
+    if (!dialect_ || language != dialectLanguage_) {
+        dialect_ = postgresDialectFor(language);
+        dialectLanguage_ = language;
+    }
+    return dialect_;
+}
+
+std::shared_ptr<const Dialect> OdbcLink::postgresDialectFor(const CString& languageTag) {
+    const auto firstCollation = [&](std::initializer_list<CString> names) {
+        for (const CString& name : names) {
+            // Only such servers can normalize texts.
+            Sql question = u"SELECT 1 FROM pg_collation WHERE collname = ? AND getdatabaseencoding() = 'UTF8' AND "
+                           u"CAST(current_setting('server_version_num') AS integer) >= 130000";
+            question.values.push_back(QEValue::ofText(name));
+            if (!firstValue(question).isNull()) return name;
+        }
+        return CString();
+    };
+    const CString order = firstCollation({languageTag + u"-x-icu"});
+    return std::make_shared<PostgresDialect>(order, firstCollation({u"pg_c_utf8", u"C.utf8", u"C.UTF-8", u"und-x-icu", order}));
+}
+
+OdbcHandle OdbcLink::prepare(const Sql& statement) const {
+    OdbcHandle prepared(SQL_HANDLE_STMT, connection_);
+    prepared.check(SQLPrepareW(prepared, odbcText(statement.text.c_str()), SQL_NTS));
+    return prepared;
+}
+
+std::unique_ptr<Cursor> OdbcLink::open(const Request& request, std::stop_token stop) {
+    return std::make_unique<Rows>(std::static_pointer_cast<OdbcLink>(shared_from_this()), request, std::move(stop));
+}
+
+QEValue OdbcLink::firstValue(const Sql& statement) {
+    QEValue value;
+    open({statement, std::vector<QEField>(1)}, {})->fetch({&value, 1});
+    return value;
+}
+
+template <class Call>
+std::vector<CatalogueRow> OdbcLink::catalogue(std::size_t columns, Call&& call) const {
+    const OdbcHandle statement(SQL_HANDLE_STMT, connection_);
+    statement.check(call(statement));
+    OdbcRowReader reader(statement, {{}, std::vector<QEField>(columns)}, false);
+    std::vector<CatalogueRow> rows;
+    for (CatalogueRow row(columns); reader.fetch(row);) rows.push_back(row);
+    return rows;
+}
+
+std::vector<CatalogueEntry> OdbcLink::tablesLike(const CString& pattern) const {
+    namespace column = catalogue_column;
+    const auto call = [&](SQLHANDLE statement) {
+        return SQLTablesW(statement, nullptr, 0, nullptr, 0, odbcText(pattern.c_str()), SQL_NTS, nullptr, 0);
+    };
+    std::vector<CatalogueEntry> entries;
+    for (const CatalogueRow& row : catalogue(column::tableRemarks + 1, call)) {
+        entries.push_back({kindOfOdbcTable(textInCatalogue(row, column::tableType)), textInCatalogue(row, column::schema),
+                           textInCatalogue(row, column::name), textInCatalogue(row, column::tableRemarks)});
+    }
+    return entries;
+}
+
+std::vector<CatalogueEntry> OdbcLink::proceduresLike(const CString& pattern) const {
+    namespace column = catalogue_column;
+    if (information(SQL_PROCEDURES) != u"Y") return {};
+    const auto call = [&](SQLHANDLE statement) {
+        return SQLProceduresW(statement, nullptr, 0, nullptr, 0, odbcText(pattern.c_str()), SQL_NTS);
+    };
+    std::vector<CatalogueEntry> entries;
+    for (const CatalogueRow& row : catalogue(column::procedureRemarks + 1, call)) {
+        // Some servers put ";1" behind the name.
+        const CString name = textInCatalogue(row, column::name);
+        entries.push_back({QETableKind::procedure, textInCatalogue(row, column::schema),
+                           name.view().substr(0, name.view().rfind(u';')), textInCatalogue(row, column::procedureRemarks)});
+    }
+    return entries;
+}
+
+CString OdbcLink::patternFor(TextView name) const {
+    const CString escape = information(SQL_SEARCH_PATTERN_ESCAPE);
+    CString pattern;
+    for (const char16_t c : name) {
+        if (c == u'%' || c == u'_' || escape == TextView(&c, 1)) pattern += escape;
+        pattern += c;
+    }
+    return pattern;
+}
+
+std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name) {
+    // Servers keep names that weren't quoted in small letters, or in capitals.
+    std::vector<CString> spellings(3, name);
+    spellings[1].makeLower();
+    spellings[2].makeUpper();
+    spellings.erase(std::unique(spellings.begin(), spellings.end()), spellings.end());
+    for (const auto search : {&OdbcLink::tablesLike, &OdbcLink::proceduresLike}) {
+        for (const CString& spelling : spellings) {
+            std::vector<CatalogueEntry> found = (this->*search)(patternFor(spelling));
+            std::erase_if(found, [&](const CatalogueEntry& entry) {
+                return !isSameEngineName(entry.name, name) || (!schema.empty() && !isSameEngineName(entry.schema, schema));
+            });
+            if (!found.empty()) return chooseBySchema(found);
+        }
+    }
+    return {};
+}
+
+CatalogueEntry OdbcLink::chooseBySchema(const std::vector<CatalogueEntry>& candidates) {
+    const CatalogueEntry& first = candidates.front();
+    if (std::ranges::all_of(candidates, [&](const CatalogueEntry& one) { return one.schema == first.schema; })) return first;
+    const CString own = isPostgres_ ? CString(TextView(firstValue(u"SELECT current_schema()").text)) : information(SQL_USER_NAME);
+    for (const CatalogueEntry& candidate : candidates) {
+        if (isSameEngineName(candidate.schema, own)) return candidate;
+    }
+    fail(u"Several schemas have a table " + inQuotes(first.name) + u". Name the one that is meant, as in " +
+         inQuotes(first.schema + u"." + first.name) + u".");
+}
+
+QEField OdbcLink::fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size, bool isUnsigned) const {
+    // What PostgreSQL's driver says of a text that has no limit.
+    constexpr std::uint64_t sizeOfUnlimitedText = 255;
+    CString native = typeName;
+    native.makeLower();
+    QEField field = fieldOfOdbcType(sqlType, size, isUnsigned);
+    if (native == u"money" || native == u"smallmoney" || native == u"currency") field = fieldOfType(ValueType::currency);
+    if (isPostgres_ && native == u"bool") field = fieldOfType(ValueType::boolean);
+    if (isPostgres_ && plainType(field.type) == ValueType::string) {
+        const bool hasLimit = (native == u"varchar" || native == u"char" || native == u"bpchar") && size != sizeOfUnlimitedText;
+        field = stringField(hasLimit ? size : 0);
+    }
+    field.nativeType = native;
+    return field;
+}
+
+std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& procedure) {
+    namespace column = catalogue_column;
+    const CString schema = patternFor(procedure.schema);
+    const CString name = patternFor(procedure.name);
+    const auto call = [&](SQLHANDLE statement) {
+        return SQLProcedureColumnsW(statement, nullptr, 0, schema.empty() ? nullptr : odbcText(schema.c_str()), SQL_NTS,
+                                    odbcText(name.c_str()), SQL_NTS, nullptr, 0);
+    };
+    std::vector<QEParameter> parameters;
+    for (const CatalogueRow& row : catalogue(column::size + 1, call)) {
+        const std::int64_t kind = numberInCatalogue(row, column::parameterKind);
+        if (kind != SQL_PARAM_INPUT && kind != SQL_PARAM_INPUT_OUTPUT && kind != SQL_PARAM_OUTPUT) continue;
+        QEParameter& parameter = parameters.emplace_back();
+        static_cast<QEField&>(parameter) =
+            fieldOf(textInCatalogue(row, column::typeName), numberInCatalogue(row, column::sqlType),
+                    static_cast<std::uint64_t>(numberInCatalogue(row, column::size)), false);
+        parameter.name = textInCatalogue(row, column::parameterName);
+        if (parameter.name.empty()) parameter.name = u"Parameter " + integerText(std::ssize(parameters));
+        parameter.kind = kind == SQL_PARAM_INPUT    ? QEParameterKind::input
+                         : kind == SQL_PARAM_OUTPUT ? QEParameterKind::output
+                                                    : QEParameterKind::inputOutput;
+    }
+    return parameters;
+}
+
+std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
+    const OdbcHandle prepared = prepare(statement);
+    executeOdbc(prepared, statement.values);
+    std::vector<QEField> fields;
+    for (const OdbcColumn& column : describeOdbcResult(prepared)) {
+        const auto number = static_cast<SQLUSMALLINT>(fields.size() + 1);
+        SQLLEN isUnsigned = SQL_FALSE;
+        SQLColAttributeW(prepared, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
+        const CString typeName = answeredText(prepared, [&](char16_t* text, SQLSMALLINT bytes) {
+            return SQLColAttributeW(prepared, number, SQL_DESC_TYPE_NAME, text, bytes, nullptr, nullptr);
+        });
+        fields.push_back(fieldOf(typeName, column.sqlType, column.size, isUnsigned == SQL_TRUE));
+        fields.back().name = column.name;
+    }
+    return fields;
+}
+
+}  // namespace
+
+LinkPtr openOdbcLink(const Settings& settings) {
+    return std::make_shared<OdbcLink>(settings);
+}
+
+}  // namespace varnock::engine

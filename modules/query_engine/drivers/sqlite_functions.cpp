@@ -1,0 +1,259 @@
+#include "query_engine/drivers/sqlite_functions.h"
+
+#include <cmath>
+
+#include "platform/text/code_page.h"
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+namespace {
+
+// Views and triggers of a database file can't call them.
+constexpr int sqliteFunctionFlags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
+
+using SqliteFunction = void(sqlite3_context*, sqlite3_value**);
+
+// No exception may pass through SQLite.
+template <SqliteFunction* function>
+void calledBySqlite(sqlite3_context* context, int, sqlite3_value** arguments) noexcept {
+    try {
+        function(context, arguments);
+    } catch (...) {
+        sqlite3_result_error_nomem(context);
+    }
+}
+
+// Good until the thread's next call.
+QEValue& argumentAsRead(sqlite3_value* argument, ValueType type, DWORD length = 0) {
+    thread_local QEValue value;
+    readSqliteValue(argument, value);
+    convertValue(value, type, length);
+    return value;
+}
+
+// Of a value and the length at which the report cuts it.
+const QEValue& textArgumentAsRead(sqlite3_value** arguments) {
+    return argumentAsRead(arguments[0], ValueType::string, static_cast<DWORD>(sqlite3_value_int(arguments[1])));
+}
+
+void answerSqlite(sqlite3_context* context, const QEValue& value) {
+    if (value.kind == QEValue::Kind::integer || value.kind == QEValue::Kind::boolean) {
+        sqlite3_result_int64(context, value.integer);
+    } else if (value.kind == QEValue::Kind::real) {
+        sqlite3_result_double(context, value.real);
+    } else if (!value.isNull()) {
+        const std::string text = toUtf8(value.isMoment() ? isoText(value).view() : value.text);
+        sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+    }
+}
+
+template <ValueType type>
+void reportValue(sqlite3_context* context, sqlite3_value** arguments) {
+    answerSqlite(context, argumentAsRead(arguments[0], type));
+}
+
+void reportText(sqlite3_context* context, sqlite3_value** arguments) {
+    answerSqlite(context, textArgumentAsRead(arguments));
+}
+
+void reportMomentText(sqlite3_context* context, sqlite3_value** arguments) {
+    QEValue& value = argumentAsRead(arguments[0], ValueType::dateTime);
+    convertValue(value, ValueType::string, longestStringLength);
+    answerSqlite(context, value);
+}
+
+double realOf(const QEValue& number) {
+    return number.kind == QEValue::Kind::real ? number.real : static_cast<double>(number.integer);
+}
+
+void reportRounded(sqlite3_context* context, sqlite3_value** arguments) {
+    const QEValue& number = argumentAsRead(arguments[0], ValueType::number);
+    if (!number.isNull()) sqlite3_result_double(context, roundTo15Digits(realOf(number)));
+}
+
+// SQLite hands it out filled with zeros.
+struct RunningSummary {
+    double count;
+    double sum;
+    double lost;  // what the additions have rounded away
+    double mean;
+    double squares;  // of the distances from the mean
+};
+
+void addToSummary(sqlite3_context* context, sqlite3_value** arguments) {
+    if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
+    auto* state = static_cast<RunningSummary*>(sqlite3_aggregate_context(context, sizeof(RunningSummary)));
+    if (!state) return sqlite3_result_error_nomem(context);
+    const double value = sqlite3_value_double(arguments[0]);
+    const double sum = state->sum + value;
+    state->lost += std::abs(state->sum) >= std::abs(value) ? state->sum - sum + value : value - sum + state->sum;
+    state->sum = sum;
+    const double distance = value - state->mean;
+    state->mean += distance / ++state->count;
+    state->squares += distance * (value - state->mean);
+}
+
+template <QESummary operation>
+void finishSummary(sqlite3_context* context) noexcept {
+    using enum QESummary;
+    const auto* state = static_cast<RunningSummary*>(sqlite3_aggregate_context(context, 0));
+    if (!state) return;
+    if (operation == sum || operation == average) {
+        const double total = roundTo15Digits(std::isfinite(state->sum) ? state->sum + state->lost : state->sum);
+        return sqlite3_result_double(context, operation == sum ? total : total / state->count);
+    }
+    const double divisor = state->count - (operation == sampleVariance || operation == sampleStandardDeviation);
+    if (divisor == 0) return;
+    const bool isVariance = operation == sampleVariance || operation == populationVariance;
+    sqlite3_result_double(context, isVariance ? state->squares / divisor : std::sqrt(state->squares / divisor));
+}
+
+const QETextRules& textRulesOf(sqlite3_context* context) {
+    return *static_cast<const QETextRules*>(sqlite3_user_data(context));
+}
+
+int compareByRules(void* rules, int firstSize, const void* first, int secondSize, const void* second) noexcept {
+    thread_local std::u16string a, b;
+    assignUtf8(a, {static_cast<const char*>(first), static_cast<std::size_t>(firstSize)});
+    assignUtf8(b, {static_cast<const char*>(second), static_cast<std::size_t>(secondSize)});
+    return static_cast<const QETextRules*>(rules)->compare(a, b);
+}
+
+template <bool (*QETextRules::*test)(TextView, TextView)>
+void reportMatch(sqlite3_context* context, sqlite3_value** arguments) {
+    thread_local QEValue pattern;
+    readSqliteValue(arguments[2], pattern);
+    const QEValue& text = textArgumentAsRead(arguments);
+    if (text.isNull() || pattern.kind != QEValue::Kind::text) return;
+    sqlite3_result_int(context, (textRulesOf(context).*test)(text.text, pattern.text));
+}
+
+// The sorter has a short cut for texts, which serves where it takes their bytes as they are.
+template <bool asText>
+void reportKey(sqlite3_context* context, sqlite3_value** arguments) {
+    struct Keys {
+        QETextRules::SortKeyMaker append;
+        std::vector<BYTE> last;
+    };
+    const QEValue& text = textArgumentAsRead(arguments);
+    if (text.isNull()) return;
+    // SQLite keeps it beside the constant length for as long as the statement runs.
+    std::unique_ptr<Keys> made;
+    auto* keys = static_cast<Keys*>(sqlite3_get_auxdata(context, 1));
+    if (!keys) keys = (made = std::make_unique<Keys>(textRulesOf(context).createSortKeyMaker())).get();
+    keys->last.clear();
+    keys->append(text.text, keys->last);
+    const auto* bytes = reinterpret_cast<const char*>(keys->last.data());
+    if constexpr (asText) {
+        sqlite3_result_text64(context, bytes, keys->last.size() - 1, SQLITE_TRANSIENT, SQLITE_UTF8);
+    } else {
+        sqlite3_result_blob64(context, bytes, keys->last.size(), SQLITE_TRANSIENT);
+    }
+    if (made) sqlite3_set_auxdata(context, 1, made.release(), [](void* old) { delete static_cast<Keys*>(old); });
+}
+
+struct ScalarFunction {
+    const char* name;
+    int arguments;
+    void (*call)(sqlite3_context*, int, sqlite3_value**);
+};
+
+int registerScalars(sqlite3* database, std::initializer_list<ScalarFunction> functions, const std::string& ending,
+                    void* data) {
+    for (const ScalarFunction& function : functions) {
+        const int result = sqlite3_create_function(database, (function.name + ending).c_str(), function.arguments,
+                                                   sqliteFunctionFlags, data, function.call, nullptr, nullptr);
+        if (result != SQLITE_OK) return result;
+    }
+    return SQLITE_OK;
+}
+
+}  // namespace
+
+int registerValueFunctions(sqlite3* database) {
+    const std::pair<const char*, void (*)(sqlite3_context*)> summaries[] = {
+        {"report_sum", finishSummary<QESummary::sum>},
+        {"report_avg", finishSummary<QESummary::average>},
+        {"report_stddev_samp", finishSummary<QESummary::sampleStandardDeviation>},
+        {"report_stddev_pop", finishSummary<QESummary::populationStandardDeviation>},
+        {"report_var_samp", finishSummary<QESummary::sampleVariance>},
+        {"report_var_pop", finishSummary<QESummary::populationVariance>},
+    };
+    for (const auto& [name, finish] : summaries) {
+        const int result = sqlite3_create_function(database, name, 1, sqliteFunctionFlags, nullptr, nullptr,
+                                                   calledBySqlite<addToSummary>, finish);
+        if (result != SQLITE_OK) return result;
+    }
+    return registerScalars(database,
+                           {{"report_number", 1, calledBySqlite<reportValue<ValueType::number>>},
+                            {"report_boolean", 1, calledBySqlite<reportValue<ValueType::boolean>>},
+                            {"report_date", 1, calledBySqlite<reportValue<ValueType::date>>},
+                            {"report_time", 1, calledBySqlite<reportValue<ValueType::time>>},
+                            {"report_datetime", 1, calledBySqlite<reportValue<ValueType::dateTime>>},
+                            {"report_rounded", 1, calledBySqlite<reportRounded>},
+                            {"report_moment_text", 1, calledBySqlite<reportMomentText>},
+                            {"report_text", 2, calledBySqlite<reportText>}},
+                           {}, nullptr);
+}
+
+int registerTextRules(sqlite3* database, const QETextRules& rules, bool isUtf8) {
+    const std::string ending = rules.matchCase ? "" : "_nocase";
+    void* data = const_cast<QETextRules*>(&rules);
+    const int result =
+        sqlite3_create_collation(database, ("report_order" + ending).c_str(), SQLITE_UTF8, data, compareByRules);
+    if (result != SQLITE_OK) return result;
+    return registerScalars(
+        database,
+        {{"report_key", 2, isUtf8 ? calledBySqlite<reportKey<true>> : calledBySqlite<reportKey<false>>},
+         {"report_like", 3, calledBySqlite<reportMatch<&QETextRules::isLike>>},
+         {"report_starts", 3, calledBySqlite<reportMatch<&QETextRules::startsWith>>}},
+        ending, data);
+}
+
+void readSqliteValue(sqlite3_value* source, QEValue& value) {
+    switch (sqlite3_value_type(source)) {
+        case SQLITE_INTEGER:
+            value.kind = QEValue::Kind::integer;
+            value.integer = sqlite3_value_int64(source);
+            return;
+        case SQLITE_FLOAT:
+            value.kind = QEValue::Kind::real;
+            value.real = sqlite3_value_double(source);
+            return;
+        case SQLITE_TEXT: {
+            const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(source));
+            if (!text) throw std::bad_alloc();
+            value.kind = QEValue::Kind::text;
+            return assignUtf8(value.text, {text, static_cast<std::size_t>(sqlite3_value_bytes(source))});
+        }
+        case SQLITE_BLOB: {
+            const auto* bytes = static_cast<const BYTE*>(sqlite3_value_blob(source));
+            value.kind = QEValue::Kind::bytes;
+            return value.bytes.assign(bytes, bytes + (bytes ? sqlite3_value_bytes(source) : 0));
+        }
+        default:
+            value.kind = QEValue::Kind::null;
+    }
+}
+
+int bindSqliteValue(sqlite3_stmt* statement, int position, const QEValue& value) {
+    switch (value.kind) {
+        case QEValue::Kind::null:
+            return sqlite3_bind_null(statement, position);
+        case QEValue::Kind::integer:
+        case QEValue::Kind::boolean:
+            return sqlite3_bind_int64(statement, position, value.integer);
+        case QEValue::Kind::real:
+            return sqlite3_bind_double(statement, position, value.real);
+        case QEValue::Kind::bytes:
+            if (value.bytes.empty()) return sqlite3_bind_zeroblob(statement, position, 0);
+            return sqlite3_bind_blob64(statement, position, value.bytes.data(), value.bytes.size(), SQLITE_TRANSIENT);
+        default: {
+            const std::string text = toUtf8(value.isMoment() ? isoText(value, true).view() : value.text);
+            return sqlite3_bind_text64(statement, position, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+        }
+    }
+}
+
+}  // namespace varnock::engine

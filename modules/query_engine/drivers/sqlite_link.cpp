@@ -1,0 +1,323 @@
+#include "query_engine/drivers/sqlite_link.h"
+
+#include <sys/stat.h>
+
+#include "platform/files/native_path.h"
+#include "platform/text/code_page.h"
+#include "query_engine/drivers/sqlite_functions.h"
+#include "query_engine/failure.h"
+#include "query_engine/sql/sqlite_dialect.h"
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+namespace {
+
+struct SqliteCloser {
+    void operator()(sqlite3* database) const noexcept { sqlite3_close_v2(database); }
+    void operator()(sqlite3_stmt* statement) const noexcept { sqlite3_finalize(statement); }
+};
+using SqliteDatabase = std::unique_ptr<sqlite3, SqliteCloser>;
+using SqliteStatement = std::unique_ptr<sqlite3_stmt, SqliteCloser>;
+
+// None for a declaration that doesn't tell.
+std::optional<QEField> fieldDeclaredAs(const CString& declared) {
+    // The first that the declaration contains.
+    constexpr std::pair<TextView, ValueType> types[] = {
+        {u"bool", ValueType::boolean},   {u"datetime", ValueType::dateTime},
+        {u"timestamp", ValueType::dateTime}, {u"date", ValueType::date},
+        {u"time", ValueType::time},      {u"money", ValueType::currency},
+        {u"currency", ValueType::currency}, {u"clob", ValueType::persistentMemo},
+        {u"blob", ValueType::blob},      {u"char", ValueType::string},
+        {u"text", ValueType::string},    {u"int", ValueType::number},
+        {u"real", ValueType::number},    {u"floa", ValueType::number},
+        {u"doub", ValueType::number},    {u"dec", ValueType::number},
+        {u"num", ValueType::number},
+    };
+    const auto* found = std::ranges::find_if(types, [&](const auto& type) { return declared.find(type.first) >= 0; });
+    if (found == std::end(types)) return {};
+    QEField field = fieldOfType(found->second);
+    if (const LONG opening = declared.find(u'('); opening >= 0 && found->first == u"char") {
+        QEValue size;
+        parseNumber(toUtf8(trimmed(declared.mid(opening + 1, declared.find(u')') - opening - 1))), size);
+        if (size.kind == QEValue::Kind::integer) field = stringField(static_cast<std::uint64_t>(size.integer));
+    }
+    field.nativeType = declared;
+    return field;
+}
+
+ValueType typeOfSqliteValue(int storageClass) {
+    if (storageClass == SQLITE_TEXT) return ValueType::string;
+    return storageClass == SQLITE_BLOB ? ValueType::blob : ValueType::number;
+}
+
+// What tells a file from another that takes its name; none when there is no file.
+std::optional<std::pair<dev_t, ino_t>> fileIdentity(const std::string& path) {
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
+    return std::pair(status.st_dev, status.st_ino);
+}
+
+class SqliteLink final : public TemporaryStore {
+public:
+    // An empty path makes a temporary store.
+    explicit SqliteLink(std::string path);
+
+    std::shared_ptr<const Dialect> dialect() override { return sqliteDialect(); }
+    bool isAlive() const override { return path_.empty() || fileIdentity(path_) == identity_; }
+    std::vector<CatalogueEntry> listTables() override { return catalogue(u"name NOT LIKE 'sqlite!_%' ESCAPE '!'"); }
+    std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
+    std::vector<QEParameter> describeParameters(const CatalogueEntry&) override { return {}; }
+    std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
+    std::unique_ptr<Cursor> open(const Request& request, std::stop_token stop) override;
+    void addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) override;
+
+private:
+    class Rows;
+
+    void configure();
+    void check(int result) const;
+    SqliteStatement prepare(const Sql& statement);
+    void bind(sqlite3_stmt* statement, std::span<const QEValue> values) const;
+    bool step(sqlite3_stmt* statement) const;
+    void run(const Sql& statement) { step(prepare(statement).get()); }
+    std::vector<CatalogueEntry> catalogue(const Sql& condition);
+
+    const std::string path_;
+    const std::optional<std::pair<dev_t, ino_t>> identity_;
+    // Taken once a row, where SQLite's own would be taken for each value.
+    std::mutex lock_;
+    SqliteDatabase database_;
+    IdleStatements<SqliteStatement> idle_;
+    bool isUtf8_ = true;
+    bool hasTextRules_[2] = {};
+    // Of the statement that is being stepped.
+    const std::stop_token* stop_ = nullptr;
+};
+
+class SqliteLink::Rows final : public Cursor {
+public:
+    Rows(std::shared_ptr<SqliteLink> link, const Sql& statement, std::stop_token stop)
+        : link_(std::move(link)), text_(statement.text), statement_(link_->prepare(statement)), stop_(std::move(stop)) {}
+    ~Rows() override {
+        const std::lock_guard hold(link_->lock_);
+        sqlite3_reset(statement_.get());
+        sqlite3_clear_bindings(statement_.get());
+        link_->idle_.keep(std::move(text_), std::move(statement_));
+    }
+
+    bool fetch(std::span<QEValue> row) override {
+        const std::lock_guard hold(link_->lock_);
+        link_->stop_ = &stop_;
+        const int result = sqlite3_step(statement_.get());
+        link_->stop_ = nullptr;
+        if (result == SQLITE_DONE) return false;
+        if (result != SQLITE_ROW) link_->check(result);
+        int column = 0;
+        for (QEValue& value : row) readSqliteValue(sqlite3_column_value(statement_.get(), column++), value);
+        return true;
+    }
+
+private:
+    std::shared_ptr<SqliteLink> link_;
+    std::u16string text_;
+    SqliteStatement statement_;
+    std::stop_token stop_;
+};
+
+SqliteLink::SqliteLink(std::string path) : path_(std::move(path)), identity_(fileIdentity(path_)) {
+    const auto named = [&] { return u"The database file " + inQuotes(textFromNative(path_)); };
+    if (!path_.empty() && !identity_) {
+        fail(named() + u" was not found. Put the file there, or set the table's location to where it is.",
+             engine_result::cannotOpen);
+    }
+    sqlite3* opened = nullptr;
+    const int access = path_.empty() ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY;
+    const int result = sqlite3_open_v2(path_.c_str(), &opened, access | SQLITE_OPEN_NOMUTEX, nullptr);
+    database_.reset(opened);
+    try {
+        check(result);
+        configure();
+    } catch (const Failure& failure) {
+        fail(named() + u" can't be read (" + failure.reason +
+                 u"). Check that it is a SQLite database and that this program may read it.",
+             engine_result::cannotOpen);
+    }
+}
+
+void SqliteLink::configure() {
+    constexpr int millisecondsToWaitForWriters = 10'000;
+    constexpr int stepsBetweenLooks = 10'000;
+    sqlite3* database = database_.get();
+    sqlite3_busy_timeout(database, millisecondsToWaitForWriters);
+    sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
+    sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
+    sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
+    sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);
+    // An interrupt would end all statements of the link, a main report's with those of its subreports.
+    sqlite3_progress_handler(
+        database, stepsBetweenLooks,
+        [](void* link) -> int {
+            const std::stop_token* stop = static_cast<SqliteLink*>(link)->stop_;
+            return stop && stop->stop_requested();
+        },
+        this);
+    check(registerValueFunctions(database));
+    if (path_.empty()) run(u"PRAGMA journal_mode = OFF");
+    // The first look into the file.
+    const SqliteStatement encoding = prepare(u"SELECT encoding = 'UTF-8' FROM pragma_encoding, (SELECT count(*) FROM sqlite_master)");
+    isUtf8_ = step(encoding.get()) && sqlite3_column_int(encoding.get(), 0) != 0;
+}
+
+void SqliteLink::check(int result) const {
+    if (result == SQLITE_OK) return;
+    if (result == SQLITE_NOMEM) throw std::bad_alloc();
+    if (result == SQLITE_INTERRUPT) failAsCancelled();
+    const CString reason = fromUtf8(sqlite3_errmsg(database_.get()));
+    if (reason.view().starts_with(u"no such column")) failForColumn(reason);
+    if (reason.view().starts_with(u"no such table"))
+        fail(reason + u". Check the table's name and the location of the database.", engine_result::tableGone);
+    fail(result == SQLITE_BUSY ? reason + u". Another program is writing to it; try again when it has finished." : reason);
+}
+
+SqliteStatement SqliteLink::prepare(const Sql& statement) {
+    SqliteStatement prepared = idle_.take(statement.text);
+    if (!prepared) {
+        const std::string text = toUtf8(statement.text);
+        sqlite3_stmt* made = nullptr;
+        const char* rest = nullptr;
+        check(sqlite3_prepare_v2(database_.get(), text.c_str(), -1, &made, &rest));
+        prepared.reset(made);
+        if (!made || rest != text.data() + text.size()) fail(u"The SQL text must be exactly one statement.");
+    }
+    if (static_cast<std::size_t>(sqlite3_bind_parameter_count(prepared.get())) != statement.values.size())
+        fail(u"The SQL text has a mark for a value of its own. Write parameters as {?Name}.");
+    bind(prepared.get(), statement.values);
+    return prepared;
+}
+
+void SqliteLink::bind(sqlite3_stmt* statement, std::span<const QEValue> values) const {
+    int position = 0;
+    for (const QEValue& value : values) check(bindSqliteValue(statement, ++position, value));
+}
+
+bool SqliteLink::step(sqlite3_stmt* statement) const {
+    const int result = sqlite3_step(statement);
+    if (result != SQLITE_ROW && result != SQLITE_DONE) check(result);
+    return result == SQLITE_ROW;
+}
+
+std::vector<CatalogueEntry> SqliteLink::catalogue(const Sql& condition) {
+    Request request;
+    request.statement = u"SELECT name, type FROM sqlite_master WHERE type IN ('table', 'view') AND " + condition;
+    const std::unique_ptr<Cursor> rows = open(request, {});
+    std::vector<CatalogueEntry> entries;
+    for (QEValue row[2]; rows->fetch(row);)
+        entries.push_back({row[1].text == u"view" ? QETableKind::view : QETableKind::table, {}, TextView(row[0].text), {}});
+    return entries;
+}
+
+std::optional<CatalogueEntry> SqliteLink::findTable(TextView, TextView name) {
+    Sql condition = u"name = ? COLLATE NOCASE";
+    condition.values.push_back(QEValue::ofText(name));
+    const std::vector<CatalogueEntry> found = catalogue(condition);
+    return found.empty() ? std::nullopt : std::optional(found.front());
+}
+
+std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* known) {
+    const std::lock_guard hold(lock_);
+    // Preparing alone wouldn't notice that another program has changed the tables.
+    run(u"SELECT count(*) FROM sqlite_master");
+    const SqliteStatement prepared = prepare(statement);
+    std::vector<QEField> fields;
+    std::vector<int> untyped;
+    for (int column = 0; column < sqlite3_column_count(prepared.get()); ++column) {
+        const char* declaration = sqlite3_column_decltype(prepared.get(), column);
+        CString declared = fromUtf8(declaration ? declaration : "");
+        declared.makeLower();
+        const CString name = fromUtf8(sqlite3_column_name(prepared.get(), column));
+        std::optional<QEField> field = fieldDeclaredAs(declared);
+        if (const QEField* before = !field && known ? known->findField(name) : nullptr) {
+            field = *before;
+            field->nativeType.clear();
+        }
+        if (!field) untyped.push_back(column);
+        fields.push_back(field.value_or(stringField(0)));
+        fields.back().name = name;
+    }
+    while (!untyped.empty() && step(prepared.get())) {
+        std::erase_if(untyped, [&](int column) {
+            const int storageClass = sqlite3_column_type(prepared.get(), column);
+            if (storageClass == SQLITE_NULL) return false;
+            QEField& field = fields[static_cast<std::size_t>(column)];
+            field.type = typeOfSqliteValue(storageClass);
+            field.length = fieldOfType(field.type).length;
+            return true;
+        });
+    }
+    return fields;
+}
+
+std::unique_ptr<Cursor> SqliteLink::open(const Request& request, std::stop_token stop) {
+    const std::lock_guard hold(lock_);
+    if (const QETextRules* rules = request.textRules; rules && !hasTextRules_[rules->matchCase]) {
+        check(registerTextRules(database_.get(), *rules, isUtf8_));
+        hasTextRules_[rules->matchCase] = true;
+    }
+    return std::make_unique<Rows>(std::static_pointer_cast<SqliteLink>(shared_from_this()), request.statement,
+                                  std::move(stop));
+}
+
+void SqliteLink::addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) {
+    const std::lock_guard hold(lock_);
+    Sql declarations, marks;
+    for (const QEField& column : columns) {
+        // The types let a number be linked with a text of digits, as it can in a file.
+        const TextView type = isNumericType(column.type) ? u" NUMERIC" : column.type == ValueType::string ? u" TEXT" : u"";
+        declarations.add(sqliteDialect()->quoted(column.name) + type);
+        marks.add(u"?");
+    }
+    marks.values.resize(columns.size());
+    const Sql table = sqliteDialect()->quoted(name);
+    run(u"CREATE TABLE " + table + u" (" + declarations + u")");
+    run(u"BEGIN");
+    const SqliteStatement insert = prepare(u"INSERT INTO " + table + u" VALUES (" + marks + u")");
+    for (std::vector<QEValue> row(columns.size()); rows.fetch(row);) {
+        for (std::size_t i = 0; i < row.size(); ++i) convertValue(row[i], columns[i].type, columns[i].length);
+        bind(insert.get(), row);
+        step(insert.get());
+        sqlite3_reset(insert.get());
+    }
+    run(u"COMMIT");
+}
+
+}  // namespace
+
+LinkPtr openSqliteFile(const CString& path) {
+    if (path.empty() || path.find(u'\0') >= 0)
+        fail(u"No database file is named. Set the table's location to the file.", engine_result::cannotOpen);
+    // SQLite takes names such as ":memory:" and "file:..." for something else.
+    const std::string native = nativePath(path);
+    return std::make_shared<SqliteLink>(native.starts_with('/') ? native : "./" + native);
+}
+
+// SQLite must look for itself: closing the file any other way would end the locks that this process has on it.
+bool isSqliteFile(const CString& path) {
+    if (path.empty() || !fileIdentity(nativePath(path))) return false;
+    try {
+        return openSqliteFile(path) != nullptr;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+const std::shared_ptr<const Dialect>& sqliteDialect() {
+    static const std::shared_ptr<const Dialect> dialect = std::make_shared<SqliteDialect>();
+    return dialect;
+}
+
+std::shared_ptr<TemporaryStore> createTemporaryStore() {
+    return std::make_shared<SqliteLink>(std::string());
+}
+
+}  // namespace varnock::engine

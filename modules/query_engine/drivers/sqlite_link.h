@@ -1,0 +1,21 @@
+// SQLite, linked in: database files, which are only ever read, and the engine's own temporary stores.
+#pragma once
+
+#include "query_engine/drivers/driver.h"
+
+namespace varnock::engine {
+
+// Never makes the file.
+LinkPtr openSqliteFile(const CString& path);
+bool isSqliteFile(const CString& path);
+const std::shared_ptr<const Dialect>& sqliteDialect();
+
+// A private database that goes with its last use.
+class TemporaryStore : public Link {
+public:
+    // Takes all rows of the cursor, in the form of the columns' types.
+    virtual void addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) = 0;
+};
+std::shared_ptr<TemporaryStore> createTemporaryStore();
+
+}  // namespace varnock::engine

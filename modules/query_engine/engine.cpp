@@ -1,0 +1,59 @@
+// The root object of the query engine, and the module's entry point.
+#include "query_engine/connections/connection.h"
+#include "query_engine/failure.h"
+#include "query_engine/rows/query_plan.h"
+#include "query_engine/rows/rowset.h"
+#include "query_engine/session.h"
+
+namespace varnock::engine {
+
+namespace {
+
+class Engine final : public QEEngine {
+public:
+    QEConnectionPtr createConnection() override { return new Connection(pool_); }
+    bool matchConnection(QEConnection& connection, QEMatchMode mode) override {
+        return Connection::of(connection).shareMatchingLink(mode);
+    }
+    bool closeMatchingConnections(const QEConnection& connection, QEMatchMode mode) override {
+        return pool_->closeMatching(Connection::of(connection).settings(), mode);
+    }
+
+    HRESULT openRowset(const QEQuery& query, bool inBackground, std::unique_ptr<QERowset>& rowset) override {
+        return answering([&] { rowset = openRows(query, inBackground); });
+    }
+    HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements) override {
+        return answering([&] { statements = QueryPlan(query, ValueForm::writtenOut).statements(); });
+    }
+    HRESULT validateExpression(QEExpression& expression) override {
+        return answering([&] {
+            const LinkPtr link = expression.tables.empty() ? Connection::of(*expression.connection).link()
+                                                           : linkOfTable(*expression.tables.front());
+            const std::vector<QEField> columns =
+                link->describe(SqlWriter(*link->dialect(), ValueForm::bound).describe(expression), nullptr);
+            if (columns.size() != 1) fail(u"An SQL expression must give exactly one value.");
+            expression.result = columns.front();
+            expression.result.name = expression.name;
+        });
+    }
+
+    HRESULT saveSession(const QESession& session, std::vector<BYTE>& bytes) override {
+        return answering([&] { bytes = writeSession(session); });
+    }
+    HRESULT loadSession(std::span<const BYTE> bytes, QESession& session) override {
+        return answering([&] { session = readSession(bytes, *this); });
+    }
+
+private:
+    const std::shared_ptr<LinkPool> pool_ = std::make_shared<LinkPool>();
+};
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] QEEngine* CreateQueryEngine(DWORD version) noexcept {
+    QEEnginePtr engine;
+    if (version == queryEngineVersion) answering([&] { engine = new Engine; });
+    return engine.detach();
+}
+
+}  // namespace varnock::engine

@@ -1,0 +1,186 @@
+#include "query_engine/rows/host_rows.h"
+
+#include <cmath>
+
+#include "platform/base/date_fields.h"
+#include "platform/com/dispatch.h"
+#include "platform/com/safe_array.h"
+#include "query_engine/drivers/sqlite_link.h"
+#include "query_engine/failure.h"
+#include "query_engine/sql/sql_writer.h"
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+namespace {
+
+struct StoredHostRows final : QEHostRows {
+    std::shared_ptr<TemporaryStore> store = createTemporaryStore();
+};
+
+[[noreturn]] void failForHostMember(TextView name, TextView detail = {}) {
+    fail(u"The object that holds the rows doesn't answer " + inQuotes(name) + (detail.empty() ? u"" : u": ") + detail +
+             u". It needs Fields (with Count, and Item with Name, Type and Value), EOF and MoveNext.",
+         engine_result::cannotOpen);
+}
+
+// A property or method of a host's object, looked up once.
+class HostMember {
+public:
+    HostMember(CountedPtr<IDispatch> object, const char16_t* name) : object_(std::move(object)), name_(name) {
+        exists_ = succeeded(object_->GetIDsOfNames(IID{}, &name, 1, userDefaultLocale, &id_));
+    }
+    bool exists() const noexcept { return exists_; }
+
+    Variant call(VARIANT* argument = nullptr) const {
+        if (!exists_) failForHostMember(name_);
+        DISPPARAMS arguments{.arguments = argument, .count = argument ? 1u : 0u};
+        Variant result;
+        EXCEPINFO exception;
+        const HRESULT outcome = object_->Invoke(id_, IID{}, userDefaultLocale, DISPATCH_METHOD | DISPATCH_PROPERTYGET,
+                                                &arguments, &result, &exception, nullptr);
+        const Variant texts[] = {adoptText(exception.description), adoptText(exception.source), adoptText(exception.helpFile)};
+        if (failed(outcome)) failForHostMember(name_, texts[0].textView());
+        return result;
+    }
+    Variant callFor(VARTYPE type, VARIANT* argument = nullptr) const {
+        Variant result = call(argument);
+        if (result.vt != type && failed(variantChangeType(result, result, 0, type))) failForHostMember(name_);
+        return result;
+    }
+    CountedPtr<IDispatch> object(VARIANT* argument = nullptr) const {
+        const Variant result = call(argument);
+        auto answered = queryInterface<IDispatch>(result.vt == VT_DISPATCH || result.vt == VT_UNKNOWN ? result.unknown : nullptr);
+        if (!answered) failForHostMember(name_);
+        return answered;
+    }
+
+private:
+    static Variant adoptText(BSTR text) {
+        Variant owner;
+        owner.vt = VT_BSTR;
+        owner.text = text;
+        return owner;
+    }
+
+    CountedPtr<IDispatch> object_;
+    TextView name_;
+    DISPID id_ = DISPID_UNKNOWN;
+    bool exists_;
+};
+
+ValueType typeOfHostField(LONG type) {
+    switch (type) {
+        case VT_I1:
+            return ValueType::int8s;
+        case VT_UI1:
+            return ValueType::int8u;
+        case VT_I2:
+            return ValueType::int16s;
+        case VT_UI2:
+            return ValueType::int16u;
+        case VT_I4:
+        case VT_INT:
+            return ValueType::int32s;
+        case VT_UI4:
+        case VT_UINT:
+            return ValueType::int32u;
+        case VT_I8:
+        case VT_UI8:
+        case VT_R4:
+        case VT_R8:
+        case VT_DECIMAL:
+            return ValueType::number;
+        case VT_CY:
+            return ValueType::currency;
+        case VT_BOOL:
+            return ValueType::boolean;
+        case VT_DATE:
+            return ValueType::dateTime;
+        case VT_ARRAY | VT_UI1:
+            return ValueType::blob;
+        default:
+            return ValueType::string;
+    }
+}
+
+QEValue valueOfHostField(const VARIANT& given) {
+    Variant value;
+    if (failed(variantCopyIndirect(value, given)) || value.vt == VT_EMPTY || value.vt == VT_NULL) return {};
+    if (value.vt == VT_BSTR) return QEValue::ofText(value.textView());
+    if (value.vt == VT_BOOL) return QEValue::ofBoolean(value.boolean != 0);
+    if (value.vt == VT_DATE) {
+        const std::optional<DateFields> at = fieldsFromDate(value.date);
+        if (!at) return {};
+        return QEValue::ofMoment(QEValue::Kind::dateTime,
+                                 {at->year, at->month, at->day, (at->hour * 60 + at->minute) * 60 + at->second});
+    }
+    if (value.vt == (VT_ARRAY | VT_UI1) && value.array) {
+        const SafeArrayAccess<BYTE> bytes(*value.array);
+        QEValue blob;
+        blob.kind = QEValue::Kind::bytes;
+        blob.bytes.assign(bytes.elements().begin(), bytes.elements().end());
+        return blob;
+    }
+    if (value.vt == VT_I8) return QEValue::ofInteger(value.i8);
+    return succeeded(variantChangeType(value, value, 0, VT_R8)) ? QEValue::ofReal(value.r8) : QEValue();
+}
+
+class HostCursor final : public Cursor {
+public:
+    explicit HostCursor(IDispatch& rows) : atEnd_(&rows, u"EOF"), moveNext_(&rows, u"MoveNext") {
+        const CountedPtr<IDispatch> collection = HostMember(&rows, u"Fields").object();
+        const HostMember item(collection, u"Item");
+        const LONG count = HostMember(collection, u"Count").callFor(VT_I4).i4;
+        if (count <= 0) fail(u"The object that holds the rows has no fields.", engine_result::cannotOpen);
+        for (LONG i = 0; i < count; ++i) {
+            Variant index(i);
+            const CountedPtr<IDispatch> field = item.object(&index);
+            fields.push_back(fieldOfType(typeOfHostField(HostMember(field, u"Type").callFor(VT_I4).i4)));
+            fields.back().name = HostMember(field, u"Name").callFor(VT_BSTR).textView();
+            values_.emplace_back(field, u"Value");
+        }
+        if (const HostMember moveFirst(&rows, u"MoveFirst"); moveFirst.exists()) {
+            try {
+                moveFirst.call();
+            } catch (const Failure&) {
+                // Some refuse it when they have no rows or only go forwards; they are read from where they stand.
+            }
+        }
+    }
+
+    bool fetch(std::span<QEValue> row) override {
+        if (std::exchange(started_, true)) moveNext_.call();
+        if (atEnd_.callFor(VT_BOOL).boolean) return false;
+        for (std::size_t i = 0; i < row.size(); ++i) row[i] = valueOfHostField(values_[i].call());
+        return true;
+    }
+
+    std::vector<QEField> fields;
+
+private:
+    HostMember atEnd_;
+    HostMember moveNext_;
+    std::vector<HostMember> values_;
+    bool started_ = false;
+};
+
+}  // namespace
+
+void copyHostRows(IDispatch& rows, QETable& table) {
+    HostCursor cursor(rows);
+    auto stored = std::make_shared<StoredHostRows>();
+    stored->store->addTable(storedTableName(), cursor.fields, cursor);
+    table.fields = cursor.fields;
+    table.hostRows = std::move(stored);
+}
+
+LinkPtr linkOfHostRows(const QETable& table) {
+    if (!table.hostRows) {
+        fail(u"The table " + inQuotes(table.alias) + u" has no rows. Hand them over with SetDataSource before the report runs.",
+             engine_result::cannotOpen);
+    }
+    return static_cast<StoredHostRows&>(*table.hostRows).store;
+}
+
+}  // namespace varnock::engine

@@ -1,0 +1,14 @@
+// The rows of a host: any object with Fields (Count, and Item with Name, Type and Value), EOF, MoveNext, and maybe
+// MoveFirst. They are copied once, so that sorts, joins and repeated runs need nothing more of the host.
+#pragma once
+
+#include "query_engine/drivers/driver.h"
+
+namespace varnock::engine {
+
+// Gives the table its fields and rows.
+void copyHostRows(IDispatch& rows, QETable& table);
+// Fails for a table that was loaded and has got no rows since.
+LinkPtr linkOfHostRows(const QETable& table);
+
+}  // namespace varnock::engine

@@ -1,0 +1,107 @@
+#include "query_engine/rows/query_plan.h"
+
+#include "query_engine/connections/connection.h"
+#include "query_engine/drivers/sqlite_link.h"
+#include "query_engine/failure.h"
+
+namespace varnock::engine {
+
+namespace {
+
+QEField resultColumnOf(const QEOperand& operand) {
+    const bool keepsType = operand.summary == QESummary::none || operand.summary == QESummary::minimum ||
+                           operand.summary == QESummary::maximum;
+    if (!keepsType) return fieldOfType(ValueType::number);
+    QEField column = operand.field();
+    column.type = operand.type;
+    column.length = operand.length;
+    return column;
+}
+
+// Those that the query names; all where it has texts that may name any.
+std::vector<QEField> neededFields(const QEQuery& query, const QETablePtr& table) {
+    std::vector<QEField> needed;
+    bool needsAll = query.hostClauses.from || query.hostClauses.where || query.hostClauses.orderBy;
+    const auto add = [&](const QEColumn& column) {
+        if (column.table == table && std::ranges::find(needed, column.field.name, &QEField::name) == needed.end())
+            needed.push_back(column.field);
+    };
+    forEachOperand(query, [&](const QEOperand& operand) {
+        needsAll |= operand.expression != nullptr;
+        add(operand.column);
+    });
+    for (const QELink& link : query.links) {
+        add(link.from);
+        add(link.to);
+    }
+    if (needsAll) return table->fields;
+    // Its rows count even when none of its values does.
+    if (needed.empty() && !table->fields.empty()) needed.push_back(table->fields.front());
+    return needed;
+}
+
+Request requestForCopy(const QEQuery& query, const QETablePtr& table, const SqlWriter& writer) {
+    Request request;
+    request.columns = neededFields(query, table);
+    request.byName = writer.standsAlone(*table);
+    QEQuery part;
+    part.arguments = query.arguments;
+    for (const QEField& field : request.columns)
+        part.fields.push_back({{table, field}, nullptr, QESummary::none, field.type, field.length});
+    request.statement = request.byName ? writer.source(*table, query.arguments) : writer.select(part);
+    return request;
+}
+
+// Whether the rows of the query's one table are all that it asks for. Sorts and selection are only wishes.
+bool takesRowsAsTheyAre(const QEQuery& query) {
+    const auto isPlain = [](const QEOperand& field) { return !field.expression && field.summary == QESummary::none; };
+    return !query.distinct && query.groups.empty() && !query.hostClauses.from && !query.hostClauses.where &&
+           !query.hostClauses.orderBy && std::ranges::all_of(query.fields, isPlain);
+}
+
+}  // namespace
+
+QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
+    const std::vector<QETablePtr> tables = tablesOf(query);
+    if (query.fields.empty()) fail(u"The query reads no field.", E_INVALIDARG);
+    for (const QEOperand& field : query.fields) request_.columns.push_back(resultColumnOf(field));
+    request_.textRules = query.textRules;
+
+    std::vector<LinkPtr> links;
+    for (const QETablePtr& table : tables) links.push_back(linkOfTable(*table));
+    if (links.empty()) links.push_back(Connection::of(*query.fields.front().expression->connection).link());
+
+    if (std::ranges::count(links, links.front()) == std::ssize(links)) {
+        const std::shared_ptr<const Dialect> dialect = links.front()->dialect();
+        const SqlWriter writer(*dialect, form);
+        request_.byName = std::ranges::any_of(tables, [&](const QETablePtr& table) { return writer.standsAlone(*table); });
+        if (!request_.byName || (tables.size() == 1 && takesRowsAsTheyAre(query))) {
+            link_ = links.front();
+            request_.statement = request_.byName ? writer.source(*tables.front(), query.arguments) : writer.select(query);
+            return;
+        }
+    }
+    for (std::size_t i = 0; i < tables.size(); ++i)
+        copies_.push_back({links[i], requestForCopy(query, tables[i], SqlWriter(*links[i]->dialect(), form))});
+    request_.byName = false;
+    request_.statement = SqlWriter(*sqliteDialect(), form).select(query, true);
+}
+
+std::vector<CString> QueryPlan::statements() const {
+    std::vector<CString> texts;
+    if (link_) texts.emplace_back(TextView(request_.statement.text));
+    for (const Copy& copy : copies_) texts.emplace_back(TextView(copy.request.statement.text));
+    return texts;
+}
+
+std::unique_ptr<Cursor> QueryPlan::open(const std::stop_token& stop) const {
+    if (link_) return link_->open(request_, stop);
+    const std::shared_ptr<TemporaryStore> store = createTemporaryStore();
+    for (std::size_t i = 0; i < copies_.size(); ++i) {
+        const Copy& copy = copies_[i];
+        store->addTable(storedTableName(i), copy.request.columns, *copy.link->open(copy.request, stop));
+    }
+    return store->open(request_, stop);
+}
+
+}  // namespace varnock::engine

@@ -1,0 +1,147 @@
+#include "query_engine/sql/author_text.h"
+
+#include "database/engine/sql_tokens.h"
+#include "query_engine/failure.h"
+
+namespace varnock::engine {
+
+namespace {
+
+constexpr TextView parameterMark = u"{?";
+
+// What takes the place of a mark: one piece for each value.
+using MarkReplacer = std::function<std::vector<Sql>(TextView name)>;
+
+// The name in the mark that the text begins with.
+TextView markedName(TextView text) {
+    const std::size_t end = text.find(u'}');
+    if (end == TextView::npos || end == parameterMark.size())
+        fail(u"A parameter in the SQL text has no name or no closing \"}\". Write it as {?Name}.");
+    return text.substr(parameterMark.size(), end - parameterMark.size());
+}
+
+class AuthorText {
+public:
+    AuthorText(const Dialect& dialect, MarkReplacer replace) : dialect_(dialect), replace_(std::move(replace)) {}
+
+    Sql rewrite(TextView text) {
+        while (!text.empty()) {
+            if (text.starts_with(parameterMark)) {
+                const TextView name = markedName(text);
+                appendList(name);
+                text.remove_prefix(parameterMark.size() + name.size() + 1);
+            } else {
+                const SqlToken token = firstSqlToken(text);
+                appendToken(token);
+                text.remove_prefix(token.text.size());
+            }
+        }
+        if (depth_ != 0) fail(u"The parentheses of the SQL text don't pair up.");
+        while (result_.text.ends_with(u' ')) result_.text.pop_back();
+        return std::move(result_);
+    }
+
+private:
+    void appendToken(const SqlToken& token) {
+        using Kind = SqlToken::Kind;
+        if (!token.isClosed) fail(u"A literal, quoted name or comment in the SQL text isn't closed.");
+        // Comments that begin with "+" are hints for the server.
+        if (token.kind == Kind::space || token.kind == Kind::lineComment ||
+            (token.kind == Kind::blockComment && !token.text.starts_with(u"/*+"))) {
+            if (!result_.empty() && !result_.text.ends_with(u' ')) result_.text += u' ';
+        } else if (token.text == u";") {
+            ended_ = true;
+        } else if (token.kind == Kind::literal && token.text.find(parameterMark) != TextView::npos) {
+            appendLiteral(token.text.substr(1, token.text.size() - 2));
+        } else {
+            depth_ += (token.text == u"(") - (token.text == u")");
+            if (depth_ < 0) fail(u"The parentheses of the SQL text don't pair up.");
+            append(token.text);
+            previous_ = token.text;
+        }
+    }
+
+    void append(const Sql& piece) {
+        if (ended_) fail(u"The SQL text has more than one statement. Keep the one that gives the rows.");
+        result_ += piece;
+    }
+
+    void appendList(TextView name) {
+        Sql list;
+        for (const Sql& value : replace_(name)) list.add(value);
+        // Blanks keep a value that is written out from joining what stands beside it: "1-" and "-2", say.
+        append(isSameEngineName(previous_, u"IN") ? u"(" + list + u")" : u" " + list + u" ");
+        previous_ = {};
+    }
+
+    void appendLiteral(TextView content) {
+        // N'...' only says that the literal is Unicode.
+        if (isSameEngineName(previous_, u"N") && result_.text.ends_with(previous_)) result_.text.pop_back();
+        if (content.starts_with(parameterMark) && content.find(u'}') + 1 == content.size())
+            return appendList(markedName(content));
+        Sql whole;
+        const auto join = [&](const Sql& part) { whole = whole.empty() ? part : dialect_.concatenation(whole, part); };
+        while (!content.empty()) {
+            const TextView before = content.substr(0, content.find(parameterMark));
+            if (!before.empty()) join(u"'" + Sql(before) + u"'");
+            content.remove_prefix(before.size());
+            if (content.empty()) break;
+            const TextView name = markedName(content);
+            const std::vector<Sql> values = replace_(name);
+            if (values.size() > 1)
+                fail(u"The parameter " + inQuotes(name) + u" stands inside a text. Give it one value only.");
+            join(values.front());
+            content.remove_prefix(parameterMark.size() + name.size() + 1);
+        }
+        append(whole);
+        previous_ = {};
+    }
+
+    const Dialect& dialect_;
+    MarkReplacer replace_;
+    Sql result_;
+    TextView previous_;
+    std::ptrdiff_t depth_ = 0;
+    bool ended_ = false;
+};
+
+}  // namespace
+
+const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const QETable& table, TextView parameter) {
+    static const std::vector<QEValue> null(1);
+    const auto found = std::ranges::find_if(arguments, [&](const QEArgument& one) {
+        return one.tableAlias == table.alias && isSameEngineName(one.parameter, parameter);
+    });
+    return found == arguments.end() || found->values.empty() ? null : found->values;
+}
+
+std::vector<CString> declaredParameters(TextView command) {
+    std::vector<CString> names;
+    const Dialect any;
+    AuthorText(any, [&](TextView name) {
+        if (std::ranges::none_of(names, [&](const CString& known) { return isSameEngineName(known, name); }))
+            names.emplace_back(name);
+        return std::vector<Sql>{u"?"};
+    }).rewrite(command);
+    return names;
+}
+
+Sql expandCommand(const QETable& command, const QEArguments& arguments, const Dialect& dialect,
+                  const ValueWriter& write) {
+    const auto replace = [&](TextView name) {
+        std::vector<Sql> pieces;
+        for (const QEValue& value : argumentValues(arguments, command, name)) pieces.push_back(write(value));
+        return pieces;
+    };
+    return AuthorText(dialect, replace).rewrite(command.commandText);
+}
+
+Sql checkedText(TextView text) {
+    const auto refuse = [](TextView name) -> std::vector<Sql> {
+        fail(u"Only commands can have parameters such as " + inQuotes(name) + u".");
+    };
+    const Dialect any;
+    return AuthorText(any, refuse).rewrite(text);
+}
+
+}  // namespace varnock::engine

@@ -1,0 +1,219 @@
+#include "query_engine/sql/condition_writer.h"
+
+#include <cmath>
+#include <span>
+
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+namespace {
+
+constexpr TextView noRows = u"0 = 1";
+
+// Long lists are halved, since databases bound the depth of an expression.
+Sql joinedConditions(std::span<const Sql> parts, TextView word) {
+    constexpr std::size_t longestRun = 16;
+    if (parts.size() == 1) return parts.front();
+    Sql all;
+    if (parts.size() <= longestRun) {
+        for (const Sql& part : parts) all.add(part, word);
+    } else {
+        all = joinedConditions(parts.first(parts.size() / 2), word) + word +
+              joinedConditions(parts.subspan(parts.size() / 2), word);
+    }
+    return u"(" + all + u")";
+}
+
+// All that a database may hold where the report reads one value: from `first` on, and below `next`.
+struct ValueCell {
+    QEValue first;
+    QEValue next;
+};
+
+bool holdsWholeNumbers(const QEOperand& operand) {
+    return isIntegerType(operand.type) || operand.field().nativeType.find(u"int") >= 0;
+}
+
+std::optional<ValueCell> cellOfNumber(double number) {
+    if (!std::isnormal(number) || std::abs(number) > 1e300) return {};
+    const double size = roundTo15Digits(std::abs(number));
+    // Half of the 15th digit; just below a power of ten, that digit is a place further on.
+    const auto half = [](double of) { return 0.5 * std::pow(10.0, std::floor(std::log10(of)) - 14); };
+    const double below = size - half(size * (1 - 4e-15));
+    const double above = size + half(size);
+    return number > 0 ? ValueCell{QEValue::ofReal(below), QEValue::ofReal(above)}
+                      : ValueCell{QEValue::ofReal(-above), QEValue::ofReal(-below)};
+}
+
+class ConditionWriter {
+public:
+    ConditionWriter(const QECondition& condition, const Dialect& dialect, const TermWriter& termOf,
+                    const ValueWriter& write)
+        : condition_(condition), dialect_(dialect), termOf_(termOf), write_(write), term_(termOf(condition.operand)) {}
+
+    std::optional<Sql> write() {
+        const auto bound = [&](bool inclusive) {
+            QEBound made = condition_.values.at(0);
+            made.inclusive = inclusive;
+            return made;
+        };
+        switch (condition_.comparison) {
+            case QEOperator::in:
+                return among({}, condition_.values, condition_.ranges);
+            case QEOperator::notIn:
+                return negated(among(Use::negated, condition_.values, condition_.ranges));
+            case QEOperator::less:
+            case QEOperator::lessOrEqual:
+                return among({}, {}, {{{}, bound(condition_.comparison == QEOperator::lessOrEqual)}});
+            case QEOperator::greater:
+            case QEOperator::greaterOrEqual:
+                return among({}, {}, {{bound(condition_.comparison == QEOperator::greaterOrEqual), {}}});
+            case QEOperator::like:
+                return matching(&Dialect::like);
+            case QEOperator::notLike:
+                return negated(matching(&Dialect::like));
+            case QEOperator::startsWith:
+                return matching(&Dialect::startsWith);
+            case QEOperator::notStartsWith:
+                return negated(matching(&Dialect::startsWith));
+            case QEOperator::isNull:
+                return dialect_.nullable(term_) + u" IS NULL";
+            case QEOperator::isNotNull:
+                return dialect_.nullable(term_) + u" IS NOT NULL";
+        }
+        return {};
+    }
+
+private:
+    enum class Use { plain, negated };
+
+    static std::optional<Sql> negated(const std::optional<Sql>& condition) {
+        if (!condition) return {};
+        return u"NOT (" + *condition + u")";
+    }
+
+    std::optional<Sql> matching(decltype(&Dialect::like) test) const {
+        std::vector<Sql> parts;
+        for (const QEBound& pattern : condition_.values) {
+            if (!term_.isText() || pattern.value.kind != QEValue::Kind::text) return {};
+            const std::optional<Sql> part = (dialect_.*test)(term_, pattern.value.text, write_);
+            if (!part) return {};
+            parts.push_back(*part);
+        }
+        return parts.empty() ? noRows : joinedConditions(parts, u" OR ");
+    }
+
+    std::optional<Sql> among(Use use, const std::vector<QEBound>& values, std::vector<QERange> ranges) {
+        // Where the bare term may hold what the report reads as null, its negation would let that pass.
+        if (use == Use::plain || dialect_.openEnd(term_).empty()) subject_ = dialect_.indexable(term_);
+        isBare_ = subject_.has_value();
+        if (!isBare_) subject_ = dialect_.comparable(term_);
+        if (!subject_) return {};
+
+        Sql list;
+        std::size_t listed = 0;
+        for (const QEBound& value : values) {
+            if (value.field || cellOf(value.value)) {
+                ranges.push_back({value, value});
+                ranges.back().low.inclusive = ranges.back().high.inclusive = true;
+            } else {
+                list.add(constant(value.value));
+                ++listed;
+            }
+        }
+        std::vector<Sql> parts;
+        if (listed > 0) parts.push_back(*subject_ + (listed == 1 ? u" = " + list : u" IN (" + list + u")"));
+        for (const QERange& range : ranges) {
+            const std::optional<Sql> part = within(range);
+            if (!part) return {};
+            parts.push_back(*part);
+        }
+        return parts.empty() ? noRows : joinedConditions(parts, u" OR ");
+    }
+
+    std::optional<Sql> within(const QERange& range) const {
+        if (range.low.isOpen() && range.high.isOpen()) return dialect_.nullable(term_) + u" IS NOT NULL";
+        if (range.low.isOpen()) return beyond(range.high, false);
+        const std::optional<Sql> low = beyond(range.low, true);
+        if (!low) return {};
+        if (range.high.isOpen()) {
+            const Sql end = isBare_ && !range.low.field ? dialect_.openEnd(term_) : Sql();
+            return end.empty() ? *low : u"(" + *low + end + u")";
+        }
+        const std::optional<Sql> high = beyond(range.high, false);
+        if (!high) return {};
+        return u"(" + *low + u" AND " + *high + u")";
+    }
+
+    std::optional<Sql> beyond(const QEBound& bound, bool isLower) const {
+        const TextView sign = isLower ? (bound.inclusive ? u" >= " : u" > ") : (bound.inclusive ? u" <= " : u" < ");
+        if (bound.field) return againstField(sign, *bound.field);
+        const std::optional<ValueCell> cell = cellOf(bound.value);
+        if (!cell) return *subject_ + sign + constant(bound.value);
+        const QEValue& edge = bound.inclusive == isLower ? cell->first : cell->next;
+        // Nothing follows the last day of the calendar.
+        if (edge.isNull()) return isLower ? *subject_ + u" <> " + *subject_ : *subject_ + u" = " + *subject_;
+        return *subject_ + (isLower ? u" >= " : u" < ") + write_(edge);
+    }
+
+    std::optional<Sql> againstField(TextView sign, const QEOperand& other) const {
+        const QEOperand& own = condition_.operand;
+        const bool areNumbers = isNumericType(own.type) && isNumericType(other.type);
+        if (!areNumbers && plainType(own.type) != plainType(other.type)) return {};
+        const bool needRounding = areNumbers && !(holdsWholeNumbers(own) && holdsWholeNumbers(other));
+        const auto form = needRounding ? &Dialect::rounded : &Dialect::comparable;
+        const std::optional<Sql> left = (dialect_.*form)(term_);
+        const std::optional<Sql> right = (dialect_.*form)(termOf_(other));
+        if (!left || !right) return {};
+        return *left + sign + *right;
+    }
+
+    // None where the database holds just that value.
+    std::optional<ValueCell> cellOf(const QEValue& value) const {
+        constexpr int oneDay = 86400;
+        const QEOperand& operand = condition_.operand;
+        if (value.kind == QEValue::Kind::integer || value.kind == QEValue::Kind::real) {
+            const double number = value.kind == QEValue::Kind::real ? value.real : static_cast<double>(value.integer);
+            return holdsWholeNumbers(operand) && std::abs(number) < 1e15 ? std::nullopt : cellOfNumber(number);
+        }
+        if (!isBare_ || !value.isMoment() || operand.field().type != ValueType::dateTime) return {};
+        const std::optional<QEMoment> next = momentAfter(value.moment, term_.isFolded() ? oneDay : 1);
+        return ValueCell{QEValue::ofMoment(QEValue::Kind::dateTime, value.moment),
+                         next ? QEValue::ofMoment(QEValue::Kind::dateTime, *next) : QEValue()};
+    }
+
+    Sql constant(const QEValue& value) const {
+        if (value.kind == QEValue::Kind::text) return dialect_.comparableText(term_, value.text, write_);
+        return write_(value.kind == QEValue::Kind::boolean ? QEValue::ofInteger(value.integer) : value);
+    }
+
+    const QECondition& condition_;
+    const Dialect& dialect_;
+    const TermWriter& termOf_;
+    const ValueWriter& write_;
+    Term term_;
+    // What is compared with constants: the term as it is, or its comparable form.
+    std::optional<Sql> subject_;
+    bool isBare_ = false;
+};
+
+}  // namespace
+
+std::optional<Sql> writeFilter(const QEFilter& filter, const Dialect& dialect, const TermWriter& term,
+                               const ValueWriter& write) {
+    if (filter.kind == QEFilter::Kind::condition) return ConditionWriter(filter.condition, dialect, term, write).write();
+    const bool needsAll = filter.kind == QEFilter::Kind::all;
+    std::vector<Sql> parts;
+    for (const QEFilter& part : filter.parts) {
+        if (std::optional<Sql> written = writeFilter(part, dialect, term, write)) {
+            parts.push_back(std::move(*written));
+        } else if (!needsAll) {
+            return {};
+        }
+    }
+    if (parts.empty()) return needsAll ? std::nullopt : std::optional<Sql>(noRows);
+    return joinedConditions(parts, needsAll ? u" AND " : u" OR ");
+}
+
+}  // namespace varnock::engine

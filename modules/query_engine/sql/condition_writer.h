@@ -1,0 +1,14 @@
+// The WHERE clause of a query. It loses no row that the report's own test keeps; an exact dialect adds none either.
+#pragma once
+
+#include "query_engine/sql/dialect.h"
+
+namespace varnock::engine {
+
+using TermWriter = std::function<Term(const QEOperand&)>;
+
+// None where all rows pass, or the dialect can't tell which don't.
+std::optional<Sql> writeFilter(const QEFilter& filter, const Dialect& dialect, const TermWriter& term,
+                               const ValueWriter& write);
+
+}  // namespace varnock::engine

@@ -1,0 +1,77 @@
+// Where the SQL of databases differs, and how far each can compare values the way a report does.
+#pragma once
+
+#include "database/engine/engine_query.h"
+#include "query_engine/sql/statement.h"
+
+namespace varnock::engine {
+
+// A column or expression as it stands in a statement.
+struct Term {
+    Sql sql;
+    const QEOperand& operand;
+    bool matchCase;
+
+    bool isText() const noexcept { return plainType(operand.type) == ValueType::string; }
+    // A date-time that the report reads as a date or a string.
+    bool isFolded() const noexcept {
+        return operand.field().type == ValueType::dateTime && operand.type != ValueType::dateTime;
+    }
+};
+
+// Makes a value a part of a statement: bound, or written out.
+using ValueWriter = std::function<Sql(const QEValue&)>;
+
+// As it stands here it is the careful dialect, for servers of which nothing is known. What answers none can't be
+// done without the risk of losing a row.
+class Dialect {
+public:
+    // A blank for a database that knows no quoted names.
+    explicit Dialect(char16_t quote = u'"') : quote_(quote) {}
+    virtual ~Dialect() = default;
+
+    // Whether its sorts, groups and conditions give just what the report's own would.
+    virtual bool isExact() const { return false; }
+    // Whether a command or procedure can stand where a table does.
+    virtual bool nestsQueries() const { return false; }
+
+    CString quoted(TextView name) const;
+    virtual CString literal(const QEValue& value) const;
+    virtual Sql concatenation(const Sql& first, const Sql& second) const;
+    virtual Sql argument(const QEParameter&, Sql value) const { return value; }
+    // Ends a query of which only the columns matter.
+    virtual TextView withoutRows() const { return u" WHERE 0 = 1"; }
+
+    // In the list of columns.
+    virtual Sql selected(const Term& term) const { return term.sql; }
+    // Null just where the report reads a null.
+    virtual Sql nullable(const Term& term) const { return term.sql; }
+    // Compares as the report's value does.
+    virtual std::optional<Sql> comparable(const Term&) const { return {}; }
+    // The same for a number against another field: its first 15 digits.
+    virtual std::optional<Sql> rounded(const Term&) const { return {}; }
+    // The term as it is, so that an index can serve, where its order is the report's but finer: a time may have
+    // fractions of seconds.
+    virtual std::optional<Sql> indexable(const Term& term) const;
+    // Follows a lower bound of an indexable term that has no upper one.
+    virtual Sql openEnd(const Term&) const { return {}; }
+    // A text that is compared with a comparable term.
+    virtual Sql comparableText(const Term&, TextView text, const ValueWriter& write) const {
+        return write(QEValue::ofText(text));
+    }
+    virtual std::optional<Sql> like(const Term&, TextView /*pattern*/, const ValueWriter&) const { return {}; }
+    virtual std::optional<Sql> startsWith(const Term&, TextView /*prefix*/, const ValueWriter&) const { return {}; }
+
+    // For GROUP BY and ORDER BY.
+    virtual Sql key(const Term& term) const { return comparable(term).value_or(term.sql); }
+    virtual TextView direction(bool descending) const { return descending ? u" DESC" : u""; }
+    virtual Sql summary(const Term& term, QESummary operation) const;
+
+protected:
+    static CString textLiteral(TextView text);
+
+private:
+    char16_t quote_;
+};
+
+}  // namespace varnock::engine

@@ -1,0 +1,147 @@
+#include "query_engine/sql/postgres_dialect.h"
+
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+namespace {
+
+// All that isBlankChar knows, as a literal.
+const Sql& postgresBlanks() {
+    static const Sql blanks = [] {
+        std::u16string text = u"U&'";
+        for (char16_t c = 1; c != 0; ++c) {
+            if (!isBlankChar(c)) continue;
+            text += u'\\';
+            for (int shift = 12; shift >= 0; shift -= 4) text += u"0123456789ABCDEF"[c >> shift & 15];
+        }
+        return Sql(text + u"'");
+    }();
+    return blanks;
+}
+
+Sql postgresTextAsRead(const Term& term) {
+    if (term.isFolded()) return u"to_char(" + term.sql + u", 'YYYY/MM/DD HH24:MI:SS.FF2')";
+    return u"rtrim(CAST(" + term.sql + u" AS text), " + postgresBlanks() + u")";
+}
+
+Sql postgresNumberAsRead(const Term& term) {
+    const CString& native = term.operand.field().nativeType;
+    if (native == u"float4") return u"CAST(CAST(" + term.sql + u" AS text) AS float8)";
+    return native == u"money" ? u"CAST(" + term.sql + u" AS numeric)" : term.sql;
+}
+
+// "!" escapes. The report's "?" stands for one UTF-16 unit, so characters of two can be made to stand twice.
+std::u16string postgresPattern(TextView pattern, bool matchCase, bool doublePairs) {
+    std::u16string text;
+    for (std::size_t i = 0; i < pattern.size(); ++i) {
+        if (pattern[i] == u'*' || pattern[i] == u'?') {
+            text += pattern[i] == u'*' ? u'%' : u'_';
+            continue;
+        }
+        if (pattern[i] == u'\\' && i + 1 < pattern.size()) ++i;
+        const char16_t c = pattern[i];
+        if (c == u'%' || c == u'_' || c == u'!') text += u'!';
+        text += matchCase ? c : toUpperChar(c);
+        if (doublePairs && i > 0 && isLowSurrogate(c)) text += pattern.substr(i - 1, 2);
+    }
+    return text;
+}
+
+}  // namespace
+
+PostgresDialect::PostgresDialect(TextView order, TextView letters) {
+    if (order.empty()) return;
+    order_ = u" COLLATE " + quoted(order);
+    letters_ = u" COLLATE " + quoted(letters);
+}
+
+CString PostgresDialect::literal(const QEValue& value) const {
+    CString text = Dialect::literal(value);
+    // This form means the same however the server is set to read backslashes.
+    const LONG escapes = text.replace(u"\\", u"\\\\");
+    return escapes + text.replace(u"\n", u"\\n") + text.replace(u"\r", u"\\r") > 0 ? u"E" + text : text;
+}
+
+Sql PostgresDialect::concatenation(const Sql& first, const Sql& second) const {
+    return u"(CAST(" + first + u" AS text) || CAST(" + second + u" AS text))";
+}
+
+// Functions are found by the exact types of their arguments.
+Sql PostgresDialect::argument(const QEParameter& parameter, Sql value) const {
+    if (plainType(parameter.type) == ValueType::string || parameter.nativeType.empty()) return value;
+    return u"CAST(" + value + u" AS " + quoted(parameter.nativeType) + u")";
+}
+
+Sql PostgresDialect::selected(const Term& term) const {
+    const CString& native = term.operand.field().nativeType;
+    if (native == u"money") return postgresNumberAsRead(term);
+    // Some types can't be compared, which DISTINCT does.
+    const bool isOtherType = term.isText() && !term.isFolded() && native != u"text" && native != u"varchar";
+    return isOtherType ? u"CAST(" + term.sql + u" AS text)" : term.sql;
+}
+
+Sql PostgresDialect::inReportOrder(const Sql& text, bool matchCase) const {
+    return u"normalize(" + (matchCase ? text : u"lower(" + text + letters_ + u")") + u")" + order_;
+}
+
+std::optional<Sql> PostgresDialect::comparable(const Term& term) const {
+    if (term.isText()) {
+        if (!isExact()) return {};
+        return inReportOrder(postgresTextAsRead(term), term.matchCase);
+    }
+    switch (term.operand.type) {
+        case ValueType::boolean:
+            return u"CAST(" + term.sql + u" AS integer)";
+        case ValueType::date:
+            return term.isFolded() ? u"CAST(" + term.sql + u" AS date)" : term.sql;
+        case ValueType::time:
+            return u"CAST(date_trunc('second', CAST(CAST(" + term.sql + u" AS time) AS interval)) AS time)";
+        case ValueType::dateTime:
+            return u"date_trunc('second', " + term.sql + u")";
+        default:
+            return postgresNumberAsRead(term);
+    }
+}
+
+std::optional<Sql> PostgresDialect::rounded(const Term& term) const {
+    return u"CAST(CAST(" + postgresNumberAsRead(term) + u" AS float8) AS numeric)";
+}
+
+std::optional<Sql> PostgresDialect::indexable(const Term& term) const {
+    return isNumericType(term.operand.type) ? postgresNumberAsRead(term) : Dialect::indexable(term);
+}
+
+Sql PostgresDialect::comparableText(const Term& term, TextView text, const ValueWriter& write) const {
+    QEValue value = QEValue::ofText(text);
+    if (!term.matchCase) std::ranges::transform(value.text, value.text.begin(), toLowerChar);
+    return u"normalize(CAST(" + write(value) + u" AS text))";
+}
+
+std::optional<Sql> PostgresDialect::like(const Term& term, TextView pattern, const ValueWriter& write) const {
+    if (!isExact()) return {};
+    Sql text = postgresTextAsRead(term) + letters_;
+    if (!term.matchCase) text = u"upper(" + text + u")";
+    const bool countsUnits = pattern.find(u'?') != TextView::npos;
+    if (countsUnits) text = u"regexp_replace(" + text + uR"(, E'[\\U00010000-\\U0010FFFF]', E'\\&\\&', 'g'))";
+    return text + u" LIKE " + write(QEValue::ofText(postgresPattern(pattern, term.matchCase, countsUnits))) +
+           u" ESCAPE '!'";
+}
+
+std::optional<Sql> PostgresDialect::startsWith(const Term& term, TextView prefix, const ValueWriter& write) const {
+    if (!isExact()) return {};
+    const auto characters = std::ssize(prefix) - std::ranges::count_if(prefix, isLowSurrogate);
+    const Sql start = u"left(" + postgresTextAsRead(term) + u", " + integerText(characters) + u")";
+    return inReportOrder(start, term.matchCase) + u" = " + comparableText(term, prefix, write);
+}
+
+// The least and greatest text must come back as it is written, not in small letters.
+Sql PostgresDialect::summary(const Term& term, QESummary operation) const {
+    if (!term.isText() || (operation != QESummary::minimum && operation != QESummary::maximum))
+        return Dialect::summary(term, operation);
+    const bool greatest = operation == QESummary::maximum;
+    return u"(" + Sql(greatest ? u"MAX" : u"MIN") + u"(ARRAY[" + key(term) + u", " + postgresTextAsRead(term) +
+           order_ + u"]) FILTER (WHERE " + term.sql + u" IS NOT NULL))[2]";
+}
+
+}  // namespace varnock::engine

@@ -1,0 +1,239 @@
+#include "query_engine/sql/sql_writer.h"
+
+#include "query_engine/failure.h"
+#include "query_engine/sql/author_text.h"
+#include "query_engine/sql/condition_writer.h"
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+namespace {
+
+void visitFilterOperands(const QEFilter& filter, const std::function<void(const QEOperand&)>& visit) {
+    for (const QEFilter& part : filter.parts) visitFilterOperands(part, visit);
+    if (filter.kind != QEFilter::Kind::condition) return;
+    const auto visitBound = [&](const QEBound& bound) {
+        if (bound.field) visit(*bound.field);
+    };
+    visit(filter.condition.operand);
+    std::ranges::for_each(filter.condition.values, visitBound);
+    for (const QERange& range : filter.condition.ranges) {
+        visitBound(range.low);
+        visitBound(range.high);
+    }
+}
+
+TextView comparisonSign(QELinkOperator comparison) {
+    switch (comparison) {
+        case QELinkOperator::notEqual:
+            return u" <> ";
+        case QELinkOperator::less:
+            return u" < ";
+        case QELinkOperator::lessOrEqual:
+            return u" <= ";
+        case QELinkOperator::greater:
+            return u" > ";
+        case QELinkOperator::greaterOrEqual:
+            return u" >= ";
+        default:
+            return u" = ";
+    }
+}
+
+// `backwards`: the table that joins is the link's source.
+TextView joinWords(QEJoinType type, bool backwards) {
+    if (type == QEJoinType::fullOuter) return u" FULL OUTER JOIN ";
+    const bool isLookup = type >= QEJoinType::lookupParallel && type <= QEJoinType::lookupProduct;
+    if (type != QEJoinType::leftOuter && type != QEJoinType::rightOuter && !isLookup) return u" INNER JOIN ";
+    return (type == QEJoinType::rightOuter) != backwards ? u" RIGHT OUTER JOIN " : u" LEFT OUTER JOIN ";
+}
+
+struct JoinStep {
+    QETablePtr table;
+    TextView words;
+    std::vector<const QELink*> links;
+};
+
+// In link order, as far as each link can start from a table that is there already.
+std::vector<JoinStep> planJoins(const QEQuery& query, const std::vector<QETablePtr>& tables) {
+    std::vector<JoinStep> steps;
+    const auto stepOf = [&](const QEColumn& end) { return std::ranges::find(steps, end.table, &JoinStep::table); };
+    const auto crossJoin = [&](const QETablePtr& table) {
+        if (std::ranges::find(steps, table, &JoinStep::table) == steps.end())
+            steps.push_back({table, steps.empty() ? u"" : u" CROSS JOIN ", {}});
+    };
+    std::vector<const QELink*> pending;
+    for (const QELink& link : query.links) pending.push_back(&link);
+    while (!pending.empty()) {
+        const auto next = std::ranges::find_if(pending, [&](const QELink* link) {
+            return stepOf(link->from) != steps.end() || stepOf(link->to) != steps.end();
+        });
+        if (next == pending.end()) {
+            crossJoin(pending.front()->from.table);
+            continue;
+        }
+        const QELink& link = **next;
+        pending.erase(next);
+        if (link.from.table == link.to.table)
+            fail(u"The table " + inQuotes(link.to.table->alias) + u" is linked to itself. Add it a second time.");
+        const bool backwards = stepOf(link.from) == steps.end();
+        if (backwards || stepOf(link.to) == steps.end())
+            steps.push_back({backwards ? link.from.table : link.to.table, joinWords(link.joinType, backwards), {}});
+        std::max(stepOf(link.from), stepOf(link.to))->links.push_back(&link);
+    }
+    std::ranges::for_each(tables, crossJoin);
+    return steps;
+}
+
+}  // namespace
+
+void forEachOperand(const QEQuery& query, const std::function<void(const QEOperand&)>& visit) {
+    std::ranges::for_each(query.fields, visit);
+    std::ranges::for_each(query.groups, visit);
+    for (const QESortKey& key : query.sorts) visit(key.operand);
+    visitFilterOperands(query.selection, visit);
+}
+
+std::vector<QETablePtr> tablesOf(const QEQuery& query) {
+    std::vector<QETablePtr> tables;
+    const auto add = [&](const QETablePtr& table) {
+        if (std::ranges::find(tables, table) == tables.end()) tables.push_back(table);
+    };
+    for (const QELink& link : query.links) {
+        add(link.from.table);
+        add(link.to.table);
+    }
+    forEachOperand(query, [&](const QEOperand& operand) {
+        if (!operand.expression) return add(operand.column.table);
+        std::ranges::for_each(operand.expression->tables, add);
+    });
+    std::ranges::for_each(query.tables, add);
+    return tables;
+}
+
+CString storedTableName(std::size_t place) {
+    return u"rows" + integerText(static_cast<std::int64_t>(place));
+}
+
+SqlWriter::SqlWriter(const Dialect& dialect, ValueForm form) : dialect_(dialect) {
+    write_ = [&dialect, form](const QEValue& value) -> Sql {
+        if (form == ValueForm::writtenOut || value.isNull()) return dialect.literal(value);
+        Sql mark = u"?";
+        mark.values.push_back(value);
+        return mark;
+    };
+}
+
+bool SqlWriter::standsAlone(const QETable& table) const {
+    return !dialect_.nestsQueries() && (table.kind == QETableKind::command || table.kind == QETableKind::procedure);
+}
+
+Sql SqlWriter::source(const QETable& table, const QEArguments& arguments) const {
+    if (table.holdsHostRows()) return dialect_.quoted(storedTableName());
+    if (table.kind == QETableKind::command) {
+        const Sql text = expandCommand(table, arguments, dialect_, write_);
+        return standsAlone(table) ? text : u"(" + text + u")";
+    }
+    Sql name = dialect_.quoted(table.name);
+    if (!table.schema.empty()) name = Sql(dialect_.quoted(table.schema)) + u"." + name;
+    if (table.kind != QETableKind::procedure) return name;
+
+    Sql list;
+    for (const QEParameter& parameter : table.parameters) {
+        if (!parameter.isInput() && !standsAlone(table)) continue;
+        const std::vector<QEValue>& values = argumentValues(arguments, table, parameter.name);
+        if (values.size() > 1) fail(u"The parameter " + inQuotes(parameter.name) + u" takes one value only.");
+        list.add(dialect_.argument(parameter, write_(values.front())));
+    }
+    const Sql call = name + u"(" + list + u")";
+    return standsAlone(table) ? u"{call " + call + u"}" : call;
+}
+
+Sql SqlWriter::column(const QEColumn& column) const {
+    return dialect_.quoted(column.table->alias) + u"." + dialect_.quoted(column.field.name);
+}
+
+Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
+    const std::vector<QETablePtr> tables = tablesOf(query);
+    Sql text;
+    for (const JoinStep& step : planJoins(query, tables)) {
+        const QETable& table = *step.table;
+        const auto place = static_cast<std::size_t>(std::ranges::find(tables, step.table) - tables.begin());
+        text += step.words;
+        text += fromCopies ? dialect_.quoted(storedTableName(place)) : source(table, query.arguments);
+        text += u" " + dialect_.quoted(table.alias);
+        // A function that gives single values would name its column after the alias.
+        if (table.kind == QETableKind::procedure && !fromCopies && table.fields.size() == 1)
+            text += u"(" + dialect_.quoted(table.fields.front().name) + u")";
+        Sql conditions;
+        for (const QELink* link : step.links)
+            conditions.add(column(link->from) + comparisonSign(link->comparison) + column(link->to), u" AND ");
+        if (!conditions.empty()) text += u" ON " + conditions;
+    }
+    return text;
+}
+
+Sql SqlWriter::select(const QEQuery& query, bool fromCopies) const {
+    const TermWriter termOf = [&](const QEOperand& operand) {
+        return Term{operand.expression ? u"(" + checkedText(operand.expression->text) + u")" : column(operand.column),
+                    operand, !query.textRules || query.textRules->matchCase};
+    };
+    const bool isGrouped = !query.groups.empty() || std::ranges::any_of(query.fields, [](const QEOperand& field) {
+        return field.summary != QESummary::none;
+    });
+
+    Sql columns, groups, order;
+    for (const QEOperand& group : query.groups) groups.add(dialect_.key(termOf(group)));
+    for (const QEOperand& field : query.fields) {
+        const Term term = termOf(field);
+        if (field.summary != QESummary::none) {
+            columns.add(dialect_.summary(term, field.summary));
+        } else if (!isGrouped) {
+            columns.add(dialect_.selected(term));
+        } else {
+            // A key needn't be a value of the field; one of those that share it stands for the group.
+            columns.add(term.isText() ? dialect_.summary(term, QESummary::minimum) : dialect_.key(term));
+            if (std::ranges::none_of(query.groups, [&](const QEOperand& group) { return group.isSame(field); }))
+                groups.add(dialect_.key(term));
+        }
+    }
+    const QEHostClauses& host = query.hostClauses;
+    if (host.orderBy) {
+        order = checkedText(*host.orderBy);
+    } else if (dialect_.isExact()) {
+        for (const QESortKey& sort : query.sorts) {
+            const Sql key = dialect_.key(termOf(sort.operand));
+            order.add(key + dialect_.direction(sort.descending));
+            // Distinct rows can only be sorted by what they have.
+            if (query.distinct) columns.add(key);
+        }
+    }
+
+    const Sql tables = host.from ? checkedText(*host.from) : from(query, fromCopies);
+    Sql where = writeFilter(query.selection, dialect_, termOf, write_).value_or(Sql());
+    if (const Sql own = host.where ? checkedText(*host.where) : Sql(); !own.empty())
+        where = where.empty() ? own : u"(" + own + u") AND " + where;
+
+    Sql statement = (query.distinct ? u"SELECT DISTINCT " : u"SELECT ") + columns;
+    if (!tables.empty()) statement += u" FROM " + tables;
+    if (!where.empty()) statement += u" WHERE " + where;
+    if (!groups.empty()) statement += u" GROUP BY " + groups;
+    if (!order.empty()) statement += u" ORDER BY " + order;
+    return statement;
+}
+
+Sql SqlWriter::describe(const QETable& table, const QEArguments& arguments) const {
+    if (standsAlone(table)) return source(table, arguments);
+    const TextView alias = table.kind == QETableKind::command ? u" command" : u"";
+    return u"SELECT * FROM " + source(table, arguments) + alias + dialect_.withoutRows();
+}
+
+Sql SqlWriter::describe(const QEExpression& expression) const {
+    QEQuery query;
+    query.tables = expression.tables;
+    const Sql tables = from(query, false);
+    return u"SELECT (" + checkedText(expression.text) + u")" + (tables.empty() ? Sql() : u" FROM " + tables) +
+           dialect_.withoutRows();
+}
+
+}  // namespace varnock::engine

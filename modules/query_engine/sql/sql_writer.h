@@ -1,0 +1,38 @@
+// The statements of queries. Names are always quoted and qualified, and values never become text that is run.
+#pragma once
+
+#include "query_engine/sql/dialect.h"
+
+namespace varnock::engine {
+
+enum class ValueForm { bound, writtenOut };
+
+// Calls the function for every column, expression and summary that the query names outside its links.
+void forEachOperand(const QEQuery& query, const std::function<void(const QEOperand&)>& visit);
+// Each once, the linked ones first.
+std::vector<QETablePtr> tablesOf(const QEQuery& query);
+// The name of the table in a temporary store that holds the rows of a host, or of the query's table at that place.
+CString storedTableName(std::size_t place = 0);
+
+class SqlWriter {
+public:
+    SqlWriter(const Dialect& dialect, ValueForm form);
+
+    // With `fromCopies`, each table stands in a temporary store.
+    Sql select(const QEQuery& query, bool fromCopies = false) const;
+    // A statement that has the columns of the table, and as few rows as may be.
+    Sql describe(const QETable& table, const QEArguments& arguments) const;
+    Sql describe(const QEExpression& expression) const;
+    // Whether the table is a statement that can only be run as it is, and that statement.
+    bool standsAlone(const QETable& table) const;
+    Sql source(const QETable& table, const QEArguments& arguments) const;
+
+private:
+    Sql from(const QEQuery& query, bool fromCopies) const;
+    Sql column(const QEColumn& column) const;
+
+    const Dialect& dialect_;
+    ValueWriter write_;
+};
+
+}  // namespace varnock::engine

@@ -1,0 +1,102 @@
+#include "query_engine/sql/sqlite_dialect.h"
+
+#include "query_engine/values.h"
+
+namespace varnock::engine {
+
+namespace {
+
+Sql withCaseRule(TextView name, const Term& term) {
+    return Sql(name) + (term.matchCase ? u"" : u"_nocase");
+}
+
+// The value and the length at which the report cuts it.
+Sql sqliteTextArguments(const Term& term) {
+    const DWORD length = isMemoType(term.operand.type) ? longestStringLength : term.operand.length;
+    return (term.isFolded() ? u"report_moment_text(" + term.sql + u")" : term.sql) + u", " + integerText(length);
+}
+
+// Any column may hold any kind of value; this is what the report makes of it.
+Sql sqliteValueAsRead(const Term& term) {
+    if (term.isText()) return u"report_text(" + sqliteTextArguments(term) + u")";
+    switch (plainType(term.operand.type)) {
+        case ValueType::number:
+        case ValueType::currency:
+            return u"report_number(" + term.sql + u")";
+        case ValueType::boolean:
+            return u"report_boolean(" + term.sql + u")";
+        case ValueType::date:
+            return u"report_date(" + term.sql + u")";
+        case ValueType::time:
+            return u"report_time(" + term.sql + u")";
+        case ValueType::dateTime:
+            return u"report_datetime(" + term.sql + u")";
+        default:
+            return term.sql;
+    }
+}
+
+}  // namespace
+
+CString SqliteDialect::literal(const QEValue& value) const {
+    if (value.isMoment()) return textLiteral(isoText(value));
+    CString text = Dialect::literal(value);
+    if (text.replace(u"\n", u"' || char(10) || '") + text.replace(u"\r", u"' || char(13) || '") == 0) return text;
+    return u"(" + text + u")";
+}
+
+Sql SqliteDialect::concatenation(const Sql& first, const Sql& second) const {
+    return u"(" + first + u" || " + second + u")";
+}
+
+Sql SqliteDialect::selected(const Term& term) const {
+    return term.isFolded() && term.isText() ? sqliteValueAsRead(term) : term.sql;
+}
+
+Sql SqliteDialect::nullable(const Term& term) const {
+    return term.isText() && !term.isFolded() ? term.sql : sqliteValueAsRead(term);
+}
+
+std::optional<Sql> SqliteDialect::comparable(const Term& term) const {
+    if (!term.isText()) return sqliteValueAsRead(term);
+    return sqliteValueAsRead(term) + withCaseRule(u" COLLATE report_order", term);
+}
+
+std::optional<Sql> SqliteDialect::rounded(const Term& term) const {
+    return u"report_rounded(" + term.sql + u")";
+}
+
+// A column that is declared as a number holds only such texts as are no numbers.
+std::optional<Sql> SqliteDialect::indexable(const Term& term) const {
+    if (!isNumericType(term.operand.type) || term.operand.field().nativeType.empty()) return {};
+    return term.sql;
+}
+
+// Those texts are greater than all numbers.
+Sql SqliteDialect::openEnd(const Term& term) const {
+    return u" AND " + term.sql + u" < ''";
+}
+
+std::optional<Sql> SqliteDialect::like(const Term& term, TextView pattern, const ValueWriter& write) const {
+    return withCaseRule(u"report_like", term) + u"(" + sqliteTextArguments(term) + u", " +
+           write(QEValue::ofText(pattern)) + u")";
+}
+
+std::optional<Sql> SqliteDialect::startsWith(const Term& term, TextView prefix, const ValueWriter& write) const {
+    return withCaseRule(u"report_starts", term) + u"(" + sqliteTextArguments(term) + u", " +
+           write(QEValue::ofText(prefix)) + u")";
+}
+
+// A key is made once for each row, where a collation would be asked some twenty times.
+Sql SqliteDialect::key(const Term& term) const {
+    if (!term.isText()) return sqliteValueAsRead(term);
+    return withCaseRule(u"report_key", term) + u"(" + sqliteTextArguments(term) + u")";
+}
+
+Sql SqliteDialect::summary(const Term& term, QESummary operation) const {
+    // Its own sums lose cents over many rows, and it has no variances.
+    const bool isOwn = operation >= QESummary::maximum && operation <= QESummary::distinctCount;
+    return (isOwn ? u"" : u"report_") + Dialect::summary(term, operation);
+}
+
+}  // namespace varnock::engine

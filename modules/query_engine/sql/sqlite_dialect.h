@@ -1,0 +1,30 @@
+// SQLite compares as the report does through the functions of drivers/sqlite_functions.h.
+#pragma once
+
+#include "query_engine/sql/dialect.h"
+
+namespace varnock::engine {
+
+class SqliteDialect final : public Dialect {
+public:
+    bool isExact() const override { return true; }
+    bool nestsQueries() const override { return true; }
+
+    CString literal(const QEValue& value) const override;
+    Sql concatenation(const Sql& first, const Sql& second) const override;
+    // Columns that declare no type are known by their values.
+    TextView withoutRows() const override { return {}; }
+
+    Sql selected(const Term& term) const override;
+    Sql nullable(const Term& term) const override;
+    std::optional<Sql> comparable(const Term& term) const override;
+    std::optional<Sql> rounded(const Term& term) const override;
+    std::optional<Sql> indexable(const Term& term) const override;
+    Sql openEnd(const Term& term) const override;
+    std::optional<Sql> like(const Term& term, TextView pattern, const ValueWriter& write) const override;
+    std::optional<Sql> startsWith(const Term& term, TextView prefix, const ValueWriter& write) const override;
+    Sql key(const Term& term) const override;
+    Sql summary(const Term& term, QESummary operation) const override;
+};
+
+}  // namespace varnock::engine

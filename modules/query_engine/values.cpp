@@ -1,0 +1,251 @@
+#include "query_engine/values.h"
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+
+#include "database/engine/engine_properties.h"
+#include "platform/text/code_page.h"
+
+namespace varnock::engine {
+
+namespace {
+
+using ValueKind = QEValue::Kind;
+
+constexpr int secondsInDay = 86400;
+constexpr int lastYear = 9999;
+
+std::chrono::year_month_day calendarDayOf(const QEMoment& moment) {
+    return {std::chrono::year(moment.year), std::chrono::month(static_cast<unsigned>(moment.month)),
+            std::chrono::day(static_cast<unsigned>(moment.day))};
+}
+
+std::optional<QEMoment> momentSince1970(std::int64_t milliseconds) {
+    using namespace std::chrono;
+    const sys_time<std::chrono::milliseconds> point{std::chrono::milliseconds(milliseconds)};
+    const sys_days midnight = floor<days>(point);
+    if (midnight < sys_days(year(1) / 1 / 1) || midnight > sys_days(year(lastYear) / 12 / 31)) return {};
+    const year_month_day date(midnight);
+    const auto inDay = static_cast<int>((point - midnight).count());
+    return QEMoment{static_cast<int>(date.year()), static_cast<int>(static_cast<unsigned>(date.month())),
+                    static_cast<int>(static_cast<unsigned>(date.day())), inDay / 1000, inDay % 1000};
+}
+
+// As SQLite guesses it: a Julian day where it can be one, else seconds since 1970.
+std::optional<QEMoment> momentOfNumber(double number) {
+    constexpr double lastJulianDay = 5373484.5;
+    constexpr double julianDayOf1970 = 2440587.5;
+    if (!(std::abs(number) < 1e12)) return {};
+    const bool isJulianDay = number >= 0 && number < lastJulianDay;
+    return momentSince1970(std::llround((isJulianDay ? (number - julianDayOf1970) * secondsInDay : number) * 1000));
+}
+
+class IsoReader {
+public:
+    explicit IsoReader(TextView text) : text_(text) {}
+
+    // A date, a time or both. A time zone behind them is passed over: reports show the time as it is written.
+    std::optional<QEMoment> read(bool needsDate) {
+        QEMoment moment;
+        if (text_.size() > 4 && text_[4] == u'-') {
+            if (!digits(4, moment.year) || !take(u'-') || !digits(2, moment.month) || !take(u'-') ||
+                !digits(2, moment.day) || moment.year == 0 || !calendarDayOf(moment).ok()) {
+                return {};
+            }
+            if (!take(u' ') && !take(u'T')) return endsWell() ? std::optional(moment) : std::nullopt;
+        } else if (needsDate) {
+            return {};
+        }
+        int hour = 0, minute = 0, second = 0;
+        if (!digits(2, hour) || !take(u':') || !digits(2, minute) || (take(u':') && !digits(2, second))) return {};
+        if (take(u'.')) {
+            for (int digit = 0, weight = 100; digits(1, digit); weight /= 10) moment.milliseconds += digit * weight;
+        }
+        if (hour > 23 || minute > 59 || second > 59 || !endsWell()) return {};
+        moment.seconds = (hour * 60 + minute) * 60 + second;
+        return moment;
+    }
+
+private:
+    bool take(char16_t wanted) {
+        if (!text_.starts_with(wanted)) return false;
+        text_.remove_prefix(1);
+        return true;
+    }
+    bool digits(std::size_t count, int& number) {
+        if (text_.size() < count) return false;
+        int read = 0;
+        for (std::size_t i = 0; i < count; ++i) {
+            if (!isAsciiDigit(text_[i])) return false;
+            read = read * 10 + (text_[i] - u'0');
+        }
+        number = read;
+        text_.remove_prefix(count);
+        return true;
+    }
+    bool endsWell() const { return text_.empty() || TextView(u"Z+- ").find(text_.front()) != TextView::npos; }
+
+    TextView text_;
+};
+
+void convertToNumber(QEValue& value) {
+    if (value.kind == ValueKind::text) {
+        parseNumber(toUtf8(trimmed(value.text)), value);
+    } else if (value.kind == ValueKind::boolean) {
+        value.kind = ValueKind::integer;
+    } else if (value.kind != ValueKind::integer && value.kind != ValueKind::real) {
+        value.kind = ValueKind::null;
+    }
+}
+
+void convertToBoolean(QEValue& value) {
+    if (value.kind == ValueKind::text) {
+        constexpr TextView words[] = {u"false", u"true", u"f", u"t", u"no", u"yes", u"n", u"y"};
+        const TextView word = trimmed(value.text);
+        const auto* found = std::ranges::find_if(words, [&](TextView one) { return isSameEngineName(one, word); });
+        if (found != std::end(words)) {
+            value.kind = ValueKind::integer;
+            value.integer = (found - words) % 2;
+        }
+    }
+    convertToNumber(value);
+    if (value.isNull()) return;
+    value.integer = value.kind == ValueKind::real ? value.real != 0 : value.integer != 0;
+    value.kind = ValueKind::boolean;
+}
+
+void convertToMoment(QEValue& value, ValueKind wanted) {
+    std::optional<QEMoment> moment;
+    if (value.isMoment()) {
+        moment = value.moment;
+    } else if (value.kind == ValueKind::text) {
+        moment = IsoReader(trimmed(value.text)).read(wanted != ValueKind::time);
+    } else if (value.kind == ValueKind::integer || value.kind == ValueKind::real) {
+        moment = momentOfNumber(value.kind == ValueKind::real ? value.real : static_cast<double>(value.integer));
+    }
+    value.kind = moment ? wanted : ValueKind::null;
+    if (!moment) return;
+    value.moment = wanted == ValueKind::date   ? QEMoment{moment->year, moment->month, moment->day}
+                   : wanted == ValueKind::time ? QEMoment{.seconds = moment->seconds}
+                                               : *moment;
+}
+
+template <class... Numbers>
+CString printedText(const char* format, Numbers... numbers) {
+    char text[64];
+    const int length = std::snprintf(text, sizeof text, format, numbers...);
+    return fromUtf8({text, static_cast<std::size_t>(length)});
+}
+
+void convertToText(QEValue& value, DWORD length) {
+    const QEMoment& at = value.moment;
+    if (value.kind == ValueKind::bytes) {
+        assignUtf8(value.text, {reinterpret_cast<const char*>(value.bytes.data()), value.bytes.size()});
+    } else if (value.isMoment()) {
+        value.text = printedText("%04d/%02d/%02d %02d:%02d:%02d.%02d", at.year, at.month, at.day, at.seconds / 3600,
+                                 at.seconds / 60 % 60, at.seconds % 60, at.milliseconds / 10);
+    } else if (value.kind != ValueKind::text) {
+        value.text = value.kind == ValueKind::real ? realText(roundTo15Digits(value.real)) : integerText(value.integer);
+    }
+    value.kind = ValueKind::text;
+
+    const TextView text = value.text;
+    const std::size_t room = std::max<DWORD>(length / 2, 1) - 1;
+    std::size_t size = std::min({text.size(), text.find(u'\0'), room});
+    if (size > 0 && size < text.size() && isHighSurrogate(text[size - 1])) --size;
+    while (size > 0 && isBlankChar(text[size - 1])) --size;
+    if (size != text.size()) value.text.resize(size);
+}
+
+void convertToBytes(QEValue& value) {
+    if (value.kind == ValueKind::text) {
+        const std::string bytes = toUtf8(value.text);
+        value.bytes.assign(bytes.begin(), bytes.end());
+        value.kind = ValueKind::bytes;
+    } else if (value.kind != ValueKind::bytes) {
+        value.kind = ValueKind::null;
+    }
+}
+
+}  // namespace
+
+void convertValue(QEValue& value, ValueType type, DWORD length) {
+    if (value.isNull()) return;
+    if (isNumericType(type)) return convertToNumber(value);
+    switch (type) {
+        case ValueType::boolean:
+            return convertToBoolean(value);
+        case ValueType::date:
+            return convertToMoment(value, ValueKind::date);
+        case ValueType::time:
+            return convertToMoment(value, ValueKind::time);
+        case ValueType::dateTime:
+            return convertToMoment(value, ValueKind::dateTime);
+        case ValueType::string:
+            return convertToText(value, length);
+        case ValueType::transientMemo:
+        case ValueType::persistentMemo:
+            return convertToText(value, longestStringLength);
+        default:
+            return convertToBytes(value);
+    }
+}
+
+void assignUtf8(std::u16string& text, std::string_view bytes) {
+    text.resize(bytes.size());
+    char16_t* units = text.data();
+    unsigned seen = 0;
+    for (const char byte : bytes) seen |= *units++ = static_cast<BYTE>(byte);
+    if (seen >= 0x80) text = fromUtf8(bytes).view();
+}
+
+void parseNumber(std::string_view text, QEValue& value) {
+    if (text.starts_with('+')) text.remove_prefix(1);
+    const char* const end = text.data() + text.size();
+    const auto isWhole = [&](std::from_chars_result read) { return read.ec == std::errc() && read.ptr == end; };
+    if (isWhole(std::from_chars(text.data(), end, value.integer))) {
+        value.kind = ValueKind::integer;
+    } else {
+        // "inf" and "nan" are words.
+        const bool isNumber = isWhole(std::from_chars(text.data(), end, value.real)) && std::isfinite(value.real);
+        value.kind = isNumber ? ValueKind::real : ValueKind::null;
+    }
+}
+
+CString integerText(std::int64_t value) {
+    return fromUtf8(std::to_string(value));
+}
+
+CString realText(double value) {
+    char text[48];
+    const bool isOrdinary = value == 0 || (std::abs(value) >= 1e-6 && std::abs(value) < 1e15);
+    const auto format = isOrdinary ? std::chars_format::fixed : std::chars_format::scientific;
+    return fromUtf8({text, std::to_chars(text, std::end(text), value, format).ptr});
+}
+
+CString isoText(const QEValue& value, bool withFraction) {
+    const QEMoment& at = value.moment;
+    CString text;
+    if (value.kind != ValueKind::time) text = printedText("%04d-%02d-%02d", at.year, at.month, at.day);
+    if (value.kind == ValueKind::date) return text;
+    if (!text.empty()) text += u' ';
+    text += printedText("%02d:%02d:%02d", at.seconds / 3600, at.seconds / 60 % 60, at.seconds % 60);
+    if (withFraction && at.milliseconds != 0) text += printedText(".%03d", at.milliseconds);
+    return text;
+}
+
+std::optional<QEMoment> momentAfter(const QEMoment& moment, int seconds) {
+    const std::int64_t days = std::chrono::sys_days(calendarDayOf(moment)).time_since_epoch().count();
+    return momentSince1970((days * secondsInDay + moment.seconds + seconds) * 1000);
+}
+
+double roundTo15Digits(double value) {
+    char text[32];
+    std::from_chars(text, std::to_chars(text, std::end(text), value, std::chars_format::scientific, 14).ptr, value);
+    return value;
+}
+
+}  // namespace varnock::engine
