@@ -22,7 +22,6 @@ class DSPromptingVarValue;
 class ProcedureParameterValues;
 class RDFieldManager;
 class RecordFields;
-struct QueryParameterRecord;
 
 enum class DatabaseCapability : LONG {
     pushDownSorting = 1,
@@ -228,9 +227,7 @@ private:
 
     bool usesSeveralConnections() const;
     QEObjectRef ownEquivalentOf(const QEObjectRef& connection) const;
-    ErrorNumber addFoundTables(const QEObjectRef& connection, const QESourceDescription& source,
-                               const TableValueSource& values);
-    ErrorNumber describeAddedTable(const QETablePtr& table, const TableValueSource& values);
+    ErrorNumber describeTable(QETable& table) const;
 
     bool repairAlias(const QETableRef& table);
     ErrorNumber verifyTable(const QETableRef& table, const VerifyOptions& options, DWORD& differences);
@@ -248,14 +245,16 @@ private:
     void renameParameterSet(const CString& oldName, const CString& newName);
 
     void fields(RecordFields& record, const QESession& session);
+    void parameterSetFields(RecordFields& record);
     ErrorNumber loadSession(TslvStream& stream, std::span<const BYTE> bytes);
     QESession session() const;
-    void matchConnections() const;
 
     RDReportDocument& document_;
     std::vector<std::unique_ptr<QETableRef>> tables_;
     std::vector<QELink> links_;
     std::vector<ParameterSet> parameterSets_;
+    // By their texts, as the database told them since its tables last changed.
+    mutable std::unordered_map<CString, QEField> expressionResults_;
     CountedPtr<DBQueryCallback> callback_;
     std::atomic<bool> cancelRequested_ = false;
 

@@ -34,8 +34,10 @@ private:
     std::vector<Entry> entries_;
 };
 
-// The one of the process, and the one of the calling thread's mode.
+// The one of the process, and the one of the calling thread; in the thread-safe mode a thread without a
+// context has none.
 DBSessionCache& getDBSessionCache();
+DBSessionCache* currentSessionCache();
 ErrorNumber getSessionCache(DBSessionCache*& cache);
 ErrorNumber getQueryEngine(QEEnginePtr& engine);
 

@@ -27,12 +27,12 @@ ValueType variantTypeToValueType(VARTYPE type) noexcept;
 // 0 for strings, which have the length of their field.
 DWORD fieldValueTypeSize(ValueType type) noexcept;
 
-struct DayAndTime {
+struct OleMoment {
     LONG day;
     LONG seconds;
     LONG milliseconds = 0;
 };
-DayAndTime oleDateToDateTimeMs(DATE date) noexcept;
+OleMoment oleDateToDateTimeMs(DATE date) noexcept;
 // A missing date or time is 0.
 DATE dayNumberToOleDate(LONG day) noexcept;
 DATE secondsToOleTime(LONG seconds) noexcept;

@@ -10,6 +10,8 @@
 namespace varnock {
 
 class DSPromptingVarValue;
+class QETable;
+struct QEArgument;
 
 // What ReportParameters::collectValues makes.
 class ProcedureParameterValues final : public ReportParameterValues {
@@ -24,6 +26,10 @@ public:
 private:
     std::vector<std::unique_ptr<DSPromptingVarValue>> values_;
 };
+
+// Appends the values for the table's input parameter that their field stands for, where the table has one.
+ErrorNumber passParameterValuesToQueryEngine(const DSPromptingVarValue& values, const QETable& table,
+                                             std::vector<QEArgument>& arguments);
 
 // Asks the user for the values with which a table that is being added is checked; false when the user
 // cancels. Without a dialog nobody is asked.

@@ -1,0 +1,177 @@
+#include "database/connections/connection_ref.h"
+
+#include "database/definition/database_definition.h"
+#include "database/engine/session_cache.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/text_compare.h"
+#include "platform/com/error_info.h"
+
+namespace varnock {
+
+namespace {
+
+std::atomic<bool> matchesLogOnInfo = false;
+
+CString firstPropertyOf(const QEObjectRef& connection, std::initializer_list<TextView> names) {
+    for (const TextView name : names) {
+        if (CString text = connection.getProperty(name); !text.empty()) return text;
+    }
+    return {};
+}
+
+// The engine's reason mustn't be taken for that of a later failure.
+ErrorNumber toleratedFailure() {
+    setErrorInfo(nullptr);
+    return errors::none;
+}
+
+}  // namespace
+
+void setMatchLogOnInfo(bool on) noexcept {
+    matchesLogOnInfo = on;
+}
+
+QEMatchMode logOnMatchMode() noexcept {
+    return matchesLogOnInfo ? QEMatchMode::sameLogon : QEMatchMode::anyUser;
+}
+
+Hook<LogonSheetAnswer(QEConnection&)>& logonSheetHook() {
+    static Hook<LogonSheetAnswer(QEConnection&)> hook;
+    return hook;
+}
+
+ErrorNumber QEObjectRef::create(const DBDatabaseDefinition* definition, QEObjectRef& made) {
+    QEEnginePtr engine;
+    if (ErrorNumber error = getQueryEngine(engine)) return error;
+    made = QEObjectRef(engine->createConnection(), definition);
+    made.passReportPath();
+    return errors::none;
+}
+
+bool QEObjectRef::isEquivalentConnection(const QEObjectRef& other, QEMatchMode mode) const {
+    return isSameConnection(other) || connection_->isEquivalent(*other.connection_, mode);
+}
+
+ErrorNumber QEObjectRef::setConnectionString(TextView text) {
+    return reportQueryEngineError(connection_->setConnectionString(text));
+}
+
+void QEObjectRef::setProperty(TextView name, TextView value, bool secret) {
+    QEProperty& property = connection_->properties().findOrAdd(name);
+    property.valueType = ValueType::string;
+    property.flags = secret ? QEProperty::secret : 0;
+    property.setValue(Variant(value));
+}
+
+void QEObjectRef::clearSecretProperties() {
+    for (const QEPropertyPtr& property : connection_->properties().items) {
+        if (property->isSecret() && !(property->flags & QEProperty::readOnly)) property->setValue({});
+    }
+}
+
+LogOnInfo QEObjectRef::readLogOnInfo() const {
+    using namespace property_name;
+    LogOnInfo info;
+    info.serverName =
+        firstPropertyOf(*this, {dictionaryLocation, serverName, u"DSN", u"FILEDSN", u"Data Source", u"Server",
+                                u"Database Name", u"Repository Object Name"});
+    info.databaseName = firstPropertyOf(*this, {databaseName, u"DBQ", u"Database", u"Location", u"DB",
+                                                u"Initial Catalog", u"Database Name", u"Repository URI"});
+    info.userId = firstPropertyOf(*this, {userId, u"User Id", u"UID", u"User", u"UserName"});
+    if (info.serverName.empty()) info.serverName = info.databaseName;
+    info.password = getProperty(password);
+    return info;
+}
+
+void QEObjectRef::writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword) {
+    using namespace property_name;
+    if (getProperty(serverType).empty()) setServerType(getDescriptiveName());
+    if (!info.serverName.empty()) setProperty(serverName, info.serverName);
+    if (!info.databaseName.empty()) setProperty(databaseName, info.databaseName);
+    if (!info.userId.empty()) setProperty(userId, info.userId);
+    if (!info.password.empty() || writeEmptyPassword) setProperty(password, info.password, true);
+}
+
+void QEObjectRef::setSessionInfo(TextView userId, TextView password) {
+    setProperty(property_name::sessionUserId, userId);
+    setProperty(property_name::sessionPassword, password, true);
+}
+
+ErrorNumber QEObjectRef::getInfoProperty(TextView name, bool& value) const {
+    value = false;
+    return reportQueryEngineError(connection_->getInformation(name, value));
+}
+
+bool QEObjectRef::says(TextView name) const {
+    bool value = false;
+    if (failed(connection_->getInformation(name, value))) toleratedFailure().ignore();
+    return value;
+}
+
+void QEObjectRef::passReportPath() const {
+    if (definition_) connection_->setReportFolder(definition_->reportPath());
+}
+
+ErrorNumber QEObjectRef::connect(const LogOnOptions& options, bool* prompted) {
+    bool unwanted = false;
+    if (ErrorNumber error = logOn(options, prompted ? *prompted : unwanted)) return error;
+    if (!options.keepInCache) return errors::none;
+    DBSessionCache* cache = nullptr;
+    if (ErrorNumber error = getSessionCache(cache)) return error;
+    cache->registerConnection(connection_);
+    return errors::none;
+}
+
+ErrorNumber QEObjectRef::logOn(const LogOnOptions& options, bool& prompted) {
+    prompted = false;
+    passReportPath();
+    QEEnginePtr engine;
+    if (ErrorNumber error = getQueryEngine(engine)) return error;
+    if (engine->matchConnection(*connection_, logOnMatchMode())) return errors::none;
+
+    const HRESULT result = connection_->open();
+    if (result == engine_result::logonFailed && options.tolerateFailure) return toleratedFailure();
+    const bool userCanHelp = result == engine_result::logonFailed || result == engine_result::cannotOpen;
+    const CString driver = getDllName();
+    const bool isOlderDriver =
+        startsWith(driver, u"qvdb_pqs", false) || startsWith(driver, u"qvdb_p7s", false);
+    if (!options.prompt || !userCanHelp || isOlderDriver) return reportQueryEngineError(result);
+    return logOnWithSheet(result, options.tolerateFailure, prompted);
+}
+
+ErrorNumber QEObjectRef::logOnWithSheet(HRESULT failure, bool tolerateFailure, bool& prompted) {
+    const auto sheet = logonSheetHook().get();
+    for (;;) {
+        const ErrorNumber error = reportQueryEngineError(failure);
+        if (!sheet) return error;
+        clearCurrentError();
+        const LogonSheetAnswer answer = (*sheet)(*connection_);
+        if (answer == LogonSheetAnswer::cancelled) return setError(errors::userCancelled);
+        if (answer == LogonSheetAnswer::notShown) return errors::notImplemented;
+        prompted = true;
+        failure = connection_->open();
+        if (succeeded(failure) || (tolerateFailure && failure != engine_result::cannotOpen))
+            return toleratedFailure();
+    }
+}
+
+ErrorNumber QEObjectRef::testConnectivity(bool closeAfter) {
+    if (isOpen()) return errors::none;
+    if (ErrorNumber error = connect()) return error;
+    if (closeAfter) close();
+    return errors::none;
+}
+
+void QEObjectRef::close(bool clearSecrets) {
+    connection_->close();
+    if (clearSecrets) clearSecretProperties();
+}
+
+ErrorNumber QEObjectRef::findTable(const CString& name, QETablePtr& table) const {
+    if (!connection_ || name.empty()) return setError(errors::notSupported);
+    const HRESULT result = connection_->findTable(name, table);
+    return result == DISP_E_BADINDEX ? setError(errors::tableNotFound, errors::none, name)
+                                     : reportQueryEngineError(result);
+}
+
+}  // namespace varnock

@@ -1,0 +1,130 @@
+// The list of tables.
+#include "database/definition/database_definition.h"
+
+#include "database/tables/table_aliases.h"
+#include "fields/definitions/database_field.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/path_text.h"
+#include "model/report/report_definition.h"
+#include "platform/text/code_page.h"
+#include "rows/parameters/prompting_value.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(DBDatabaseDefinition, CZObjectWithProxy)
+
+DBDatabaseDefinition::DBDatabaseDefinition(RDReportDocument& document) : document_(document) {}
+
+DBDatabaseDefinition::~DBDatabaseDefinition() {
+    notifyDependants(hint::deleted);
+}
+
+DBDatabaseDefinition* DBDatabaseDefinition::of(const RDReportDefinition& report) {
+    return dynamic_cast<DBDatabaseDefinition*>(report.database());
+}
+
+OwnerDocument* DBDatabaseDefinition::getDocument() const {
+    return &document_;
+}
+
+RDFieldManager* DBDatabaseDefinition::fieldManager() const {
+    return document_.reportDefinition() ? report().getFieldManager() : nullptr;
+}
+
+CString DBDatabaseDefinition::reportPath() const {
+    const PathParts parts = splitPath(document_.rootReport().path());
+    return CString(parts.drive) + parts.folder;
+}
+
+LONG DBDatabaseDefinition::getConvertDateTimeType() const {
+    return (document_.reportDefinition() ? report().databaseSettings : ReportDatabaseSettings())
+        .convertDateTimeType;
+}
+
+DBQueryCallback* DBDatabaseDefinition::getCallbackObject(bool create) {
+    if (!callback_ && create) callback_ = new DBQueryCallback;
+    return callback_.get();
+}
+
+QETableRef* DBDatabaseDefinition::getTable(WORD index) const {
+    return index < tables_.size() ? tables_[index].get() : nullptr;
+}
+
+CString DBDatabaseDefinition::getTableAlias(std::size_t index) const {
+    return index < tables_.size() ? tables_[index]->getAlias() : CString();
+}
+
+LONG DBDatabaseDefinition::findTableIndex(const QETablePtr& table) const {
+    const auto found = std::ranges::find(tables_, table, &QETableRef::table);
+    return found == tables_.end() ? -1 : static_cast<LONG>(found - tables_.begin());
+}
+
+QETableRef* DBDatabaseDefinition::findTableByAlias(TextView alias) const {
+    const auto found = std::ranges::find_if(
+        tables_, [&](const auto& table) { return isSameAlias(table->getAlias(), alias); });
+    return found == tables_.end() ? nullptr : found->get();
+}
+
+CString DBDatabaseDefinition::makeUniqueAlias(const CString& base) const {
+    for (int number = 1;; ++number) {
+        const CString alias = base + u"_" + fromUtf8(std::to_string(number));
+        if (!findTableByAlias(alias)) return alias;
+    }
+}
+
+void DBDatabaseDefinition::insertTable(QETablePtr table, LONG index) {
+    const bool appends = index < 0 || index >= std::ssize(tables_);
+    tables_.insert(appends ? tables_.end() : tables_.begin() + index,
+                   std::make_unique<QETableRef>(std::move(table), this));
+}
+
+std::vector<ColumnRefPtr> DBDatabaseDefinition::reportFieldsOf(const QETablePtr& table, bool usedOnly) const {
+    std::vector<ColumnRefPtr> columns;
+    if (!fieldManager()) return columns;
+    for (RDFieldDefinition* field : fieldManager()->getFields(FieldKind::database)) {
+        auto* column =
+            dynamic_cast<CZComObjectRef*>(static_cast<RDDatabaseFieldDefinition*>(field)->getColumn());
+        if (column && column->column().table == table && (!usedOnly || field->useCount() > 0))
+            columns.emplace_back(column);
+    }
+    return columns;
+}
+
+bool DBDatabaseDefinition::tableHasReportFields(TextView alias) const {
+    const QETableRef* table = findTableByAlias(alias);
+    return table && !reportFieldsOf(table->table(), true).empty();
+}
+
+ErrorNumber DBDatabaseDefinition::removeTable(CString alias, bool removeFields) {
+    const QETableRef* found = findTableByAlias(alias);
+    if (!found) return setError(errors::tableNotFound, errors::none, alias);
+    if (!removeFields && tableHasReportFields(alias))
+        return setError(errors::tableInUse, errors::none, alias);
+    const QETablePtr table = found->table();
+    // Those that aren't in use go too, or a later formula would find a field without a table.
+    for (const ColumnRefPtr& column : reportFieldsOf(table, false))
+        fieldManager()->deleteDatabaseField(*column);
+    removeLinksOfTable(*found);
+    tables_.erase(tables_.begin() + findTableIndex(table));
+    removeParameterSet(table->alias);
+    expressionResults_.clear();
+    return refreshProcedureParameters();
+}
+
+ErrorNumber DBDatabaseDefinition::renameTableAlias(CString oldAlias, const CString& newAlias) {
+    if (oldAlias == newAlias) return errors::none;
+    const QETableRef* table = findTableByAlias(oldAlias);
+    if (!table) return setError(errors::tableNotFound, errors::none, oldAlias);
+    if (const QETableRef* other = findTableByAlias(newAlias); other && other != table)
+        return setError(errors::aliasInUse, errors::none, newAlias);
+    if (isBlankString(newAlias))
+        return setError(errors::engineError, errors::none, u"A table's alias can't be empty.");
+
+    oldAlias = std::exchange(table->table()->alias, newAlias);
+    renameParameterSet(oldAlias, newAlias);
+    if (fieldManager()) fieldManager()->renameInFormulas(oldAlias, newAlias, FieldKind::database);
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,221 @@
+// Where the fields of a report meet the columns, expressions and parameters of its database.
+#include "database/definition/connection_lease.h"
+#include "database/definition/database_definition.h"
+#include "database/engine/code_maps.h"
+#include "database/engine/session_cache.h"
+#include "database/queries/field_reader.h"
+#include "fields/definitions/database_field.h"
+#include "fields/definitions/sql_expression_field.h"
+#include "fields/definitions/summary_field.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/archives/archive_fields.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/records/record_fields.h"
+#include "model/settings/database_options.h"
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace {
+
+// At the first ".", or without one at the first ":".
+bool splitQualifiedName(const CString& name, CString& table, CString& field) {
+    const LONG separator = name.find(u'.') >= 0 ? name.find(u'.') : name.find(u':');
+    if (separator < 0) return false;
+    table = name.left(separator);
+    field = name.mid(separator + 1);
+    return true;
+}
+
+// None for other kinds of fields.
+const CZComObjectRef* columnOfField(const RDFieldDefinition& field) {
+    const auto* databaseField = dynamic_cast<const RDDatabaseFieldDefinition*>(&field);
+    return databaseField ? dynamic_cast<const CZComObjectRef*>(databaseField->getColumn()) : nullptr;
+}
+
+class ColumnBlobReader final : public BlobReader {
+public:
+    explicit ColumnBlobReader(DBDatabaseDefinition& definition) : rows(definition, false) {}
+
+    ErrorNumber readNext(GlobalBlockPtr& part) override {
+        part.reset();
+        while (!part) {
+            bool gotRow = false;
+            if (ErrorNumber error = rows.fetchNext(gotRow); error || !gotRow) return error;
+            if (ErrorNumber error = rows.readBlob(0, part)) return error;
+        }
+        return errors::none;
+    }
+
+    QEFieldReader rows;
+};
+
+}  // namespace
+
+ErrorNumber DBDatabaseDefinition::findDatabaseField(const CString& qualifiedName, ColumnRefPtr& field) const {
+    CString alias, name;
+    if (splitQualifiedName(qualifiedName, alias, name)) return findFieldInTable(name, alias, field);
+    return setError(errors::databaseFieldNotFound, errors::none, qualifiedName);
+}
+
+ErrorNumber DBDatabaseDefinition::findFieldInTable(const CString& name, TextView alias,
+                                                   ColumnRefPtr& field) const {
+    const QETableRef* table = findTableByAlias(alias);
+    if (!table && queryFileReport_ && tables_.size() == 1) table = tables_.front().get();
+    return table ? table->findField(name, field)
+                 : setError(errors::databaseFieldNotFound, errors::none, name);
+}
+
+ErrorNumber DBDatabaseDefinition::getColumns(std::vector<DatabaseColumnPtr>& columns) {
+    for (const auto& table : tables_) {
+        for (const ColumnRefPtr& field : table->listFields()) columns.emplace_back(field);
+    }
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::findColumn(const CString& qualifiedName, DatabaseColumnPtr& column) {
+    ColumnRefPtr field;
+    const ErrorNumber error = findDatabaseField(qualifiedName, field);
+    column = field;
+    return error;
+}
+
+ErrorNumber DBDatabaseDefinition::findColumn(const CString& table, const CString& name,
+                                             DatabaseColumnPtr& column) {
+    ColumnRefPtr field;
+    const ErrorNumber error = findFieldInTable(name, table, field);
+    column = field;
+    return error;
+}
+
+ColumnDisplay DBDatabaseDefinition::getColumnDisplay() const {
+    return getDatabaseOptions().displayDBFieldBy;
+}
+
+ErrorNumber DBDatabaseDefinition::getParameters(std::vector<std::unique_ptr<DatabaseParameter>>& parameters) {
+    for (const auto& table : tables_) {
+        for (QEInterfaceHolder& parameter : table->listParameters(true))
+            parameters.push_back(std::make_unique<QEInterfaceHolder>(std::move(parameter)));
+    }
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::refreshProcedureParameters() {
+    return fieldManager() ? fieldManager()->refreshParameters(false) : errors::none;
+}
+
+std::unique_ptr<BlobReader> DBDatabaseDefinition::openBlob(RDFieldDefinition& field) {
+    auto reader = std::make_unique<ColumnBlobReader>(*this);
+    if (reader->rows.addField(field) || reader->rows.prepare()) return nullptr;
+    return reader;
+}
+
+// --- Parts of queries
+
+ErrorNumber DBDatabaseDefinition::makeExpression(const CString& name, const CString& text,
+                                                 const std::vector<RDFieldDefinition*>& fields,
+                                                 QEExpression& expression) const {
+    if (tables_.empty() || !tables_.front()->getConnection().supportsExpressions())
+        return setError(errors::noSqlExpressions);
+    expression = {name, text, tables_.front()->table()->connection, {}, {}};
+    for (const RDFieldDefinition* field : fields) {
+        const CZComObjectRef* column = columnOfField(*field);
+        if (column && std::ranges::find(expression.tables, column->column().table) == expression.tables.end())
+            expression.tables.push_back(column->column().table);
+    }
+    if (tables_.size() == 1) expression.tables = {tables_.front()->table()};
+
+    if (const auto known = expressionResults_.find(text); known != expressionResults_.end()) {
+        expression.result = known->second;
+        return errors::none;
+    }
+    QEEnginePtr engine;
+    if (ErrorNumber error = getQueryEngine(engine)) return error;
+    if (ErrorNumber error = reportQueryEngineError(engine->validateExpression(expression))) return error;
+    expressionResults_[text] = expression.result;
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::checkSQLExpression(const CString& expression,
+                                                     const std::vector<RDFieldDefinition*>& fields,
+                                                     ValueType& type, DWORD& length) {
+    if (ErrorNumber error = openConnections()) return error;
+    const ConnectionUseLease lease(*this);
+    expressionResults_.erase(expression);
+    QEExpression checked;
+    if (ErrorNumber error = makeExpression(expression, expression, fields, checked)) return error;
+    const ValueShape shape = reportShapeOf(checked.result, this);
+    type = shape.type;
+    length = shape.length;
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::getFieldObject(RDFieldDefinition& field, QEOperand& operand) const {
+    operand = {{}, nullptr, QESummary::none, field.valueType(), field.valueLength()};
+    if (const CZComObjectRef* column = columnOfField(field)) {
+        operand.column = column->column();
+        return errors::none;
+    }
+    if (const auto* source = dynamic_cast<const RDSQLExpressionFieldDefinition*>(&field)) {
+        auto expression = std::make_shared<QEExpression>();
+        operand.expression = expression;
+        return makeExpression(source->storedName(), source->sqlText(), source->usedFields(), *expression);
+    }
+    const auto* summary = dynamic_cast<const RDSummaryFieldDefinition*>(&field);
+    const QESummary operation =
+        summary ? summaryOperationToQueryEngine(summary->operation()) : QESummary::none;
+    RDFieldDefinition* summarized = field.getSummarizedField();
+    if (operation == QESummary::none || !summarized || summarized->getKind() == FieldKind::summary)
+        return setError(errors::notSupported);
+    if (ErrorNumber error = getFieldObject(*summarized, operand)) return error;
+    operand.summary = operation;
+    return errors::none;
+}
+
+// --- Older reports name their columns, and their tables may not list them
+
+ErrorNumber DBDatabaseDefinition::loadColumn(TslvStream& stream, ValueType type, DWORD length,
+                                             DatabaseColumnPtr& column) {
+    WORD kind = 0;
+    std::vector<BYTE> bytes;
+    const auto describe = [&](RecordFields& record) {
+        record.int16(kind);
+        record.list16(bytes, [&](BYTE& byte) { record.int8(byte); });
+    };
+    if (ErrorNumber error = loadFields(stream, describe)) return error;
+    return loadOlderColumn(kind, bytes, type, length, column);
+}
+
+ErrorNumber DBDatabaseDefinition::loadColumn(CArchive& archive, ValueType type, DWORD length,
+                                             DatabaseColumnPtr& column) {
+    ArchiveFields fields(archive);
+    WORD kind = 0, count = 0;
+    fields.int16(kind);
+    fields.int16(count);
+    std::vector<BYTE> bytes(count);
+    for (BYTE& byte : bytes) fields.int8(byte);
+    return fields.error() ? fields.error() : loadOlderColumn(kind, bytes, type, length, column);
+}
+
+ErrorNumber DBDatabaseDefinition::loadOlderColumn(WORD kind, std::span<const BYTE> bytes, ValueType type,
+                                                  DWORD length, DatabaseColumnPtr& column) {
+    constexpr WORD kindWithHead = 0x102C;
+    constexpr std::size_t headSize = 8;
+    if (kind == kindWithHead) bytes = bytes.subspan(std::min(headSize, bytes.size()));
+    const CString qualifiedName = toWideString(std::string(bytes.begin(), std::ranges::find(bytes, 0)));
+    if (!findColumn(qualifiedName, column)) return errors::none;
+    clearCurrentError();
+
+    CString alias, name;
+    if (!splitQualifiedName(qualifiedName, alias, name))
+        return setError(errors::databaseFieldNotFound, errors::none, qualifiedName);
+    const QETableRef* table = findTableByAlias(alias);
+    if (!table && queryFileReport_ && tables_.size() == 1) table = tables_.front().get();
+    if (!table) return setError(errors::tableNotFound, errors::none, alias);
+    if (type > ValueType::dateTime) return setError(errors::notSupported);
+    table->table()->fields.push_back(
+        {name, {}, type, std::clamp<DWORD>(length, sizeof(char16_t), longestStringLength), {}});
+    return findColumn(alias, name, column);
+}
+
+}  // namespace varnock

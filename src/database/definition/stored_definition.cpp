@@ -1,0 +1,165 @@
+// A report's database in its file: the query engine's session in a stream of its own, and a record among
+// those of the report. Tables, links and columns are numbered by their places in the session, from 0 on.
+#include <numeric>
+
+#include "database/definition/database_definition.h"
+#include "database/engine/debug_files.h"
+#include "database/engine/session_cache.h"
+#include "fields/definitions/parameter_field.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/records/chunk_file.h"
+#include "foundation/records/record_fields.h"
+#include "platform/storage/whole_streams.h"
+#include "rows/parameters/prompting_value.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr TextView sessionStream = u"QESession";
+constexpr TextView olderDescriptionStream = u"Database (TLV)";
+constexpr RecordKind databaseRecord{.tag = 351, .width = LengthWidth::four};
+
+// The record lists the session's objects in their order.
+void objectNumbers(RecordFields& record, std::size_t count) {
+    std::vector<DWORD> numbers(count);
+    std::iota(numbers.begin(), numbers.end(), 0);
+    std::vector<DWORD> stored = numbers;
+    record.list16(stored, [&](DWORD& number) { record.int32(number); });
+    record.check(stored == numbers);
+}
+
+ErrorNumber storeSession(const QESession& session, IStorage* storage) {
+    QEEnginePtr engine;
+    std::vector<BYTE> bytes;
+    if (ErrorNumber error = getQueryEngine(engine)) return error;
+    if (ErrorNumber error = reportQueryEngineError(engine->saveSession(session, bytes)))
+        return setError(errors::sessionNotSaved, error);
+    if (!storage) return setError(errors::sessionNotSaved);
+    const HRESULT written = writeElement(*storage, sessionStream, bytes);
+    return failed(written) ? setError(errors::sessionNotSaved, hresultToErrorCode(written)) : errors::none;
+}
+
+}  // namespace
+
+QESession DBDatabaseDefinition::session() const {
+    QESession whole{{}, links_};
+    for (const auto& table : tables_) whole.tables.push_back(table->table());
+    return whole;
+}
+
+void DBDatabaseDefinition::fields(RecordFields& record, const QESession& session) {
+    objectNumbers(record, session.tables.size());
+    objectNumbers(record, session.links.size());
+    record.whileBytesRemain();
+    for (SQLQueryChangeRecord::Entry* clause :
+         {&hostClauses.from, &hostClauses.where, &hostClauses.orderBy}) {
+        record.int16(clause->changed);
+        record.string(clause->text);
+        record.string(clause->reserved);
+    }
+    record.string(storedText_);
+    parameterSetFields(record);
+    record.int16(storedFlag_);
+}
+
+void DBDatabaseDefinition::parameterSetFields(RecordFields& record) {
+    record.list16(parameterSets_, [&](ParameterSet& set) {
+        // Values whose fields have gone can't be saved, and passwords mustn't.
+        std::vector<DSPromptingVarValue*> stored;
+        for (const auto& value : set.values) {
+            if (value->getParameterField() && !value->getParameterField()->isSecret())
+                stored.push_back(value.get());
+        }
+        record.string(set.name);
+        record.list16(stored, [&](DSPromptingVarValue* value) {
+            record.custom(
+                [&](TslvStream& stream) {
+                    return set.values.emplace_back(std::make_unique<DSPromptingVarValue>())
+                        ->loadUnresolved(stream);
+                },
+                [&](TslvStream& stream) { return value->save(stream); });
+        });
+    });
+}
+
+ErrorNumber DBDatabaseDefinition::save(TslvStream& stream) const {
+    const QESession whole = session();
+    // Saving only reads the definition.
+    const auto describe = [&](RecordFields& record) {
+        const_cast<DBDatabaseDefinition*>(this)->fields(record, whole);
+    };
+    ErrorNumber error = storeSession(whole, document_.rootStorage());
+    if (!error) error = saveRecord(stream, databaseRecord, describe);
+    if (error) return setError(errors::databaseNotSaved, error);
+    if (queryEngineDebugSwitches().session) writeSessionXml(whole);
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::load(TslvStream& stream) {
+    IStorage* const storage = document_.rootStorage();
+    if (const std::vector<BYTE> bytes = storage ? readElement(*storage, sessionStream) : std::vector<BYTE>();
+        !bytes.empty()) {
+        const ErrorNumber error = loadSession(stream, bytes);
+        return error && error != errors::databaseNotLoaded ? setError(errors::databaseNotLoaded, error)
+                                                           : error;
+    }
+    ChunkFilePtr older;
+    if (!storage || openChunkFile(*storage, olderDescriptionStream, older))
+        return setError(errors::databaseNotLoaded, setError(errors::sessionNotLoaded));
+    return loadFromChunkFile(*older);
+}
+
+// Nothing is connected here: a report that has its data with it needs no database.
+ErrorNumber DBDatabaseDefinition::loadSession(TslvStream& stream, std::span<const BYTE> bytes) {
+    QEEnginePtr engine;
+    QESession loaded;
+    if (ErrorNumber error = getQueryEngine(engine)) return error;
+    if (ErrorNumber error = reportQueryEngineError(engine->loadSession(bytes, loaded))) return error;
+    if (ErrorNumber error =
+            loadRecord(stream, databaseRecord, [&](RecordFields& record) { fields(record, loaded); }))
+        return error;
+    for (const QETablePtr& table : loaded.tables) insertTable(table);
+    links_ = std::move(loaded.links);
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::finishLoading() {
+    if (!fieldManager()) return errors::none;
+    for (const ParameterSet& set : parameterSets_) {
+        for (const auto& value : set.values) {
+            if (value->getParameterField()) continue;
+            if (ErrorNumber error = value->resolveParameterField(*fieldManager())) return error;
+        }
+    }
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::getColumnNumber(const DatabaseColumn& column, DWORD& number) {
+    number = 0;
+    for (const auto& table : tables_) {
+        const std::vector<QEField>& all = table->table()->fields;
+        const QEField* found = table->getAlias() == column.tableName()
+                                   ? table->table()->findField(column.columnName())
+                                   : nullptr;
+        number += static_cast<DWORD>(found ? found - all.data() : std::ssize(all));
+        if (found) return errors::none;
+    }
+    return setError(errors::databaseNotSaved,
+                    setError(errors::databaseFieldNotFound, errors::none, column.qualifiedName()));
+}
+
+ErrorNumber DBDatabaseDefinition::getColumnByNumber(DWORD number, DatabaseColumnPtr& column) {
+    for (const auto& table : tables_) {
+        const std::vector<QEField>& all = table->table()->fields;
+        if (number < all.size()) {
+            column = new CZComObjectRef({table->table(), all[number]}, this);
+            return errors::none;
+        }
+        number -= static_cast<DWORD>(all.size());
+    }
+    return setError(errors::databaseNotLoaded);
+}
+
+}  // namespace varnock

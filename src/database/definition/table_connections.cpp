@@ -1,0 +1,159 @@
+// The connections of a report's tables: opening them, their logon values, and what their databases can do.
+#include <unordered_set>
+
+#include "database/connections/driver_words.h"
+#include "database/definition/database_definition.h"
+#include "database/engine/session_cache.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/logs/diagnostics_log.h"
+
+namespace varnock {
+
+namespace {
+
+// In the order of DatabaseCapability.
+constexpr TextView capabilityNames[] = {
+    u"Can Push Down Sorting",
+    u"Can Push Down Grouping",
+    u"Can Push Down Selection",
+    u"Can Push Down Or Selections",
+    u"Can Push Down Select Is Null",
+    u"Can Do Select Distinct",
+    u"Expressions Supported",
+    u"Can Execute Asynchronously",
+    u"Apply Inner Joins First",
+    u"Links Are Read Only",
+    u"Tables Are Table Joined",
+    u"Left Outer Joins Are Supported",
+    u"Right Outer Joins Are Supported",
+    u"Full Outer Joins Are Supported",
+    u"Union Joins Are Supported",
+    u"Cross Joins Are Supported",
+    u"Can Handle Parameterized Command",
+};
+
+bool allowsPushDown(const std::unique_ptr<QETableRef>& table) {
+    return table->getKind() != QETableKind::procedure && table->getKind() != QETableKind::command;
+}
+
+}  // namespace
+
+std::vector<QEObjectRef> DBDatabaseDefinition::collectConnections() const {
+    std::vector<QEObjectRef> connections;
+    std::unordered_set<const QEConnection*> seen;
+    for (const auto& table : tables_) {
+        if (seen.insert(table->table()->connection.get()).second)
+            connections.push_back(table->getConnection());
+    }
+    return connections;
+}
+
+bool DBDatabaseDefinition::usesSeveralConnections() const {
+    return std::ranges::any_of(tables_, [&](const auto& table) {
+        return !table->getConnection().isEquivalentConnection(tables_.front()->getConnection(),
+                                                              QEMatchMode::sameLogon);
+    });
+}
+
+// Tables of one database share their connection within a report, but never between reports: a host that logs
+// on to one table of a report means them all, and no other report.
+QEObjectRef DBDatabaseDefinition::ownEquivalentOf(const QEObjectRef& connection) const {
+    const QEObjectRef given(connection.connection(), this);
+    given.passReportPath();
+    for (const auto& table : tables_) {
+        const QEObjectRef own = table->getConnection();
+        own.passReportPath();
+        if (table->needsConnection() && own.isEquivalentConnection(given, QEMatchMode::sameLogon)) return own;
+    }
+    return given;
+}
+
+ErrorNumber DBDatabaseDefinition::openConnections() {
+    DiagnosticsEvent event(u"Opening database connections");
+    event.logInt(u"Number of tables in report", getTableCount());
+    for (const auto& table : tables_) {
+        if (ErrorNumber error = openTableConnection(*table)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::openTableConnection(const QETableRef& table) {
+    return table.needsConnection() ? table.getConnection().connect() : errors::none;
+}
+
+void DBDatabaseDefinition::closeIdleConnections(bool onlyIdle) {
+    const DBSessionCache* cache = currentSessionCache();
+    const bool sparesBusyOnes = onlyIdle && cache && cache->hasConnections();
+    for (QEObjectRef& connection : collectConnections()) {
+        if (!sparesBusyOnes || cache->isIdle(*connection.connection())) connection.close();
+    }
+}
+
+ErrorNumber DBDatabaseDefinition::getCapability(DatabaseCapability capability, bool& answer) const {
+    answer = false;
+    if (usesSeveralConnections() || std::ranges::any_of(links_, hasSpecialJoin)) return errors::none;
+    if (capability != DatabaseCapability::executeAsynchronously &&
+        !std::ranges::all_of(tables_, allowsPushDown))
+        return errors::none;
+    const auto index = static_cast<std::size_t>(capability) - 1;
+    if (index >= std::size(capabilityNames)) return errors::notSupported;
+    if (tables_.empty() || (capability == DatabaseCapability::pushDownSorting && hostClauses.orderBy.changed))
+        return errors::none;
+
+    QEObjectRef connection = tables_.front()->getConnection();
+    const ErrorNumber unknown = connection.getInfoProperty(capabilityNames[index], answer);
+    if (!unknown || connection.isOpen()) return unknown;
+    clearCurrentError();
+    if (ErrorNumber error = connection.connect()) return error;
+    return connection.getInfoProperty(capabilityNames[index], answer);
+}
+
+ErrorNumber DBDatabaseDefinition::getTableConnection(std::size_t index, QEObjectRef& connection) const {
+    if (index >= tables_.size()) return setError(errors::tableNotFound);
+    connection = tables_[index]->getConnection();
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::getTableSessionUserId(std::size_t index, CString& userId) const {
+    QEObjectRef connection;
+    if (ErrorNumber error = getTableConnection(index, connection)) return error;
+    userId = connection.getSessionUserId();
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::setTableSessionInfo(std::size_t index, TextView userId, TextView password) {
+    QEObjectRef connection;
+    if (ErrorNumber error = getTableConnection(index, connection)) return error;
+    connection.setSessionInfo(userId, password);
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::getTableLogOnInfo(std::size_t index, LogOnInfo& info) const {
+    QEObjectRef connection;
+    if (ErrorNumber error = getTableConnection(index, connection)) return error;
+    info = connection.readLogOnInfo();
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::setTableLogOnInfo(std::size_t index, const LogOnInfo& info,
+                                                    bool writeEmptyPassword) {
+    QEObjectRef connection;
+    if (ErrorNumber error = getTableConnection(index, connection)) return error;
+    connection.writeLogOnInfo(info, writeEmptyPassword);
+    return errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::testTableConnectivity(std::size_t index, bool closeAfter) {
+    QEObjectRef connection;
+    if (ErrorNumber error = getTableConnection(index, connection)) return error;
+    return tables_[index]->needsConnection() ? connection.testConnectivity(closeAfter) : errors::none;
+}
+
+ErrorNumber DBDatabaseDefinition::convertDatabaseDriver(const CString& driverName) {
+    const CString word = serverTypeToDriverWord(driverName);
+    if (word.empty()) return setError(errors::notSupported);
+    for (QEObjectRef& connection : collectConnections()) connection.setDllName(word);
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,108 @@
+#include "database/definition/table_ref.h"
+
+#include "database/engine/code_maps.h"
+#include "database/engine/engine_errors.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/text_compare.h"
+#include "model/settings/database_options.h"
+
+namespace varnock {
+
+namespace {
+
+class ConnectionDriver final : public TableDriver {
+public:
+    explicit ConnectionDriver(QEObjectRef connection) : connection_(std::move(connection)) {}
+
+    CString moduleName() const override { return connection_.getDllName(); }
+    bool takesConnectionProperties() const override { return connection_.connection()->isFileConnection(); }
+    ErrorNumber getProperty(TextView name, CString& value) override {
+        value = connection_.getProperty(name);
+        return value.empty() ? errors::notSupported : errors::none;
+    }
+    ErrorNumber setProperty(TextView name, const CString& value) override {
+        connection_.setProperty(name, value);
+        return errors::none;
+    }
+    ErrorNumber getConnectText(CString& text) override {
+        text = connection_.getConnectionString();
+        return errors::none;
+    }
+    ErrorNumber setConnectText(const CString& text) override { return connection_.setConnectionString(text); }
+    ErrorNumber getDriverText(CString& text) override {
+        text = connection_.getDatabaseText();
+        return errors::none;
+    }
+
+private:
+    QEObjectRef connection_;
+};
+
+}  // namespace
+
+ColumnRefPtr QETableRef::refer(const QEField& field) const {
+    return new CZComObjectRef({table_, field}, definition_);
+}
+
+ErrorNumber QETableRef::findField(const CString& name, ColumnRefPtr& field) const {
+    const QEField* found = table_->findField(name);
+    if (!found) found = table_->findField(trimmed(name));
+    field = found ? refer(*found) : nullptr;
+    return found ? errors::none : setError(errors::databaseFieldNotFound, errors::none, trimmed(name));
+}
+
+std::vector<ColumnRefPtr> QETableRef::listFields() const {
+    std::vector<ColumnRefPtr> fields;
+    for (const QEField& field : table_->fields) fields.push_back(refer(field));
+    if (getDatabaseOptions().sortFieldNames) {
+        std::ranges::stable_sort(fields, [](const ColumnRefPtr& a, const ColumnRefPtr& b) {
+            return compareStrings(a->getName(), b->getName()) < 0;
+        });
+    }
+    return fields;
+}
+
+LONG QETableRef::indexOfField(TextView name) const {
+    const std::vector<ColumnRefPtr> fields = listFields();
+    const auto found =
+        std::ranges::find_if(fields, [&](const ColumnRefPtr& field) { return field->getName() == name; });
+    return found == fields.end() ? -1 : static_cast<LONG>(found - fields.begin());
+}
+
+std::vector<QEInterfaceHolder> QETableRef::listParameters(bool inputOnly) const {
+    std::vector<QEInterfaceHolder> parameters;
+    for (const QEParameter& parameter : table_->parameters) {
+        if (!inputOnly || parameter.isInput()) parameters.emplace_back(table_, parameter);
+    }
+    return parameters;
+}
+
+CString QETableRef::location() const {
+    const CString file = table_->connection->isFileConnection()
+                             ? getConnection().getProperty(property_name::dataFile)
+                             : CString();
+    return file.empty() ? table_->location() : file;
+}
+
+ErrorNumber QETableRef::getDriver(std::unique_ptr<TableDriver>& driver) {
+    driver = std::make_unique<ConnectionDriver>(getConnection());
+    return errors::none;
+}
+
+ErrorNumber QETableRef::setDataFile(const CString& path) {
+    table_->dataFile = path;
+    return errors::none;
+}
+
+LONG QELinkList::getLinkJoinType() const noexcept {
+    const QELink& first = links.front();
+    const bool comparesAlike =
+        std::ranges::all_of(links, [&](const QELink& link) { return link.comparison == first.comparison; });
+    return comparesAlike ? linkOperatorToJoinType(first.comparison, first.joinType) : advancedJoinType;
+}
+
+bool QELinkList::joinsSameTables(const QELink& link) const noexcept {
+    return touchesTable(links.front(), link.from.table) && touchesTable(links.front(), link.to.table);
+}
+
+}  // namespace varnock

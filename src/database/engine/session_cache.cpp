@@ -1,0 +1,117 @@
+#include "database/engine/session_cache.h"
+
+#include "database/engine/engine_errors.h"
+#include "foundation/threads/thread_context.h"
+#include "platform/modules/loader.h"
+
+namespace varnock {
+
+namespace {
+
+// None while the module is missing. It is never unloaded: any thread may still hold its objects.
+QueryEngineEntry* queryEngineEntry(const CString& path) {
+    static std::mutex lock;
+    static LoadedModule& module = *new LoadedModule;
+    const std::lock_guard hold(lock);
+    if (!module) module = LoadedModule(path);
+    return module ? module.entry<QueryEngineEntry>(queryEngineEntryName) : nullptr;
+}
+
+}  // namespace
+
+ErrorNumber createQueryEngine(QEEnginePtr& engine) {
+    const CString path = currentInstanceFolder() + u"query_engine.dll";
+    QueryEngineEntry* const create = queryEngineEntry(path);
+    engine = QEEnginePtr::adopt(create ? create(queryEngineVersion) : nullptr);
+    if (engine) return errors::none;
+    const CString reason =
+        u"\"" + moduleFilePath(path) +
+        u"\" can't be loaded. It needs the libraries of SQLite and unixODBC, and must be of this version.";
+    return setError(errors::engineNotCreated, setError(errors::engineError, errors::none, reason));
+}
+
+ErrorNumber DBSessionCache::getQueryEngine(QEEnginePtr& engine) {
+    const std::lock_guard hold(lock_);
+    if (!engine_) {
+        if (ErrorNumber error = createQueryEngine(engine_)) return error;
+    }
+    engine = engine_;
+    return errors::none;
+}
+
+void DBSessionCache::registerConnection(const QEConnectionPtr& connection) {
+    forgetClosedConnections();
+    const std::lock_guard hold(lock_);
+    // One that no report can change or close serves all its equals, so that the cache doesn't grow with each
+    // report.
+    const bool isThere = std::ranges::any_of(entries_, [&](const Entry& entry) {
+        return entry.connection == connection ||
+               (!entry.connection->isShared() &&
+                entry.connection->isEquivalent(*connection, QEMatchMode::sameLogon));
+    });
+    if (!isThere) entries_.push_back({connection});
+}
+
+bool DBSessionCache::hasConnections() const {
+    const std::lock_guard hold(lock_);
+    return !entries_.empty();
+}
+
+void DBSessionCache::markUse(const QEConnection& connection, bool acquire) {
+    const std::lock_guard hold(lock_);
+    for (Entry& entry : entries_) {
+        if (entry.connection == &connection && (acquire || entry.uses > 0)) entry.uses += acquire ? 1 : -1;
+    }
+}
+
+bool DBSessionCache::isIdle(const QEConnection& connection) const {
+    const std::lock_guard hold(lock_);
+    return std::ranges::any_of(
+        entries_, [&](const Entry& entry) { return entry.connection == &connection && entry.uses == 0; });
+}
+
+void DBSessionCache::forgetClosedConnections() {
+    const std::lock_guard hold(lock_);
+    std::erase_if(entries_, [](const Entry& entry) {
+        return !entry.connection->isShared() && !entry.connection->isOpen();
+    });
+}
+
+void DBSessionCache::clear() {
+    const std::lock_guard hold(lock_);
+    entries_.clear();
+    engine_.reset();
+}
+
+// Never destroyed: when the process ends, the libraries of its drivers may have ended before.
+DBSessionCache& getDBSessionCache() {
+    static DBSessionCache& cache = *new DBSessionCache;
+    return cache;
+}
+
+DBSessionCache* currentSessionCache() {
+    if (!isPerThreadMode()) return &getDBSessionCache();
+    CZThreadContext* const context = getAppThreadContext();
+    return context ? &context->owned<DBSessionCache>() : nullptr;
+}
+
+ErrorNumber getSessionCache(DBSessionCache*& cache) {
+    cache = currentSessionCache();
+    return cache ? errors::none : setError(errors::engineNotInitialized);
+}
+
+ErrorNumber getQueryEngine(QEEnginePtr& engine) {
+    DBSessionCache* cache = nullptr;
+    if (ErrorNumber error = getSessionCache(cache)) return error;
+    return cache->getQueryEngine(engine);
+}
+
+void releaseQueryEngineForThread() {
+    if (DBSessionCache* const cache = isPerThreadMode() ? currentSessionCache() : nullptr) cache->clear();
+}
+
+void releaseSharedQueryEngine() {
+    getDBSessionCache().clear();
+}
+
+}  // namespace varnock

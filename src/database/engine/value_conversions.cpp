@@ -1,0 +1,295 @@
+#include "database/engine/value_conversions.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <limits>
+
+#include "database/engine/engine_errors.h"
+#include "foundation/dates/day_numbers.h"
+#include "platform/base/date_fields.h"
+#include "platform/com/error_info.h"
+#include "platform/text/characters.h"
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG dayOfOleZero = 2415018;
+
+template <class T>
+bool putStored(BYTE* place, T value) {
+    std::memcpy(place, &value, sizeof value);
+    return true;
+}
+
+template <class T>
+T storedAt(const void* place, std::size_t index = 0) {
+    T value;
+    std::memcpy(&value, static_cast<const BYTE*>(place) + index * sizeof value, sizeof value);
+    return value;
+}
+
+// The number that its shortest decimal is with the point moved.
+double withPointMoved(double value, int places) {
+    if (!std::isfinite(value)) return value;
+    char text[40];
+    char* const end = std::to_chars(text, std::end(text), value, std::chars_format::scientific).ptr;
+    char* const exponentAt = std::find(text, end, 'e') + 1;
+    int exponent = 0;
+    std::from_chars(exponentAt + (*exponentAt == '+'), end, exponent);
+    double moved = value * std::pow(10.0, places);
+    std::from_chars(text, std::to_chars(exponentAt, std::end(text), exponent + places).ptr, moved);
+    return moved;
+}
+
+template <class T>
+bool storeWhole(const QEValue& value, BYTE* place) {
+    const double number =
+        value.kind == QEValue::Kind::real ? std::nearbyint(value.real) : static_cast<double>(value.integer);
+    const bool fits = number >= std::numeric_limits<T>::min() && number <= std::numeric_limits<T>::max();
+    return fits && putStored(place, static_cast<T>(number));
+}
+
+bool storeNumber(const QEValue& value, ValueType type, BYTE* place) {
+    switch (type) {
+        case ValueType::int8s:
+            return storeWhole<std::int8_t>(value, place);
+        case ValueType::int8u:
+            return storeWhole<BYTE>(value, place);
+        case ValueType::int16s:
+            return storeWhole<std::int16_t>(value, place);
+        case ValueType::int16u:
+            return storeWhole<WORD>(value, place);
+        case ValueType::int32s:
+            return storeWhole<LONG>(value, place);
+        case ValueType::int32u:
+            return storeWhole<DWORD>(value, place);
+        case ValueType::number:
+        case ValueType::currency:
+            return putStored(place, value.kind == QEValue::Kind::real
+                                        ? toEngineNumber(value.real)
+                                        : static_cast<double>(value.integer) * 100);
+        default:
+            return false;
+    }
+}
+
+bool storeMoment(const QEMoment& moment, ValueType type, BYTE* place) {
+    if (type == ValueType::time) return putStored(place, LONG{moment.seconds});
+    const LONG day = makeDayNumber(moment.year, moment.month, moment.day);
+    if (day == noDay || (type != ValueType::date && type != ValueType::dateTime)) return false;
+    if (type == ValueType::dateTime) putStored(place + sizeof day, LONG{moment.seconds});
+    return putStored(place, day);
+}
+
+bool storeText(TextView text, BYTE* place, DWORD size) {
+    if (size < sizeof(char16_t)) return false;
+    text = text.substr(0, size / sizeof(char16_t) - 1);
+    while (!text.empty() && isBlankChar(text.back())) text.remove_suffix(1);
+    const std::size_t bytes = text.size() * sizeof(char16_t);
+    if (bytes > 0) std::memcpy(place, text.data(), bytes);
+    return putStored(place + bytes, u'\0');
+}
+
+QEMoment momentOf(LONG day, LONG seconds) {
+    QEMoment moment{.seconds = std::max(seconds, 0)};
+    splitDayNumber(day, moment.year, moment.month, moment.day);
+    return moment;
+}
+
+double numberAt(const void* value, ValueType type) {
+    switch (type) {
+        case ValueType::int8s:
+            return storedAt<std::int8_t>(value);
+        case ValueType::int8u:
+            return storedAt<BYTE>(value);
+        case ValueType::int16s:
+            return storedAt<std::int16_t>(value);
+        case ValueType::int16u:
+            return storedAt<WORD>(value);
+        case ValueType::int32s:
+            return storedAt<LONG>(value);
+        case ValueType::int32u:
+            return storedAt<DWORD>(value);
+        default:
+            return fromEngineNumber(storedAt<double>(value));
+    }
+}
+
+// By the numbers of the value types.
+constexpr VARTYPE variantTypes[] = {VT_I1,    VT_UI1,   VT_I2,    VT_UI2,  VT_I4,   VT_UI4,
+                                    VT_R8,    VT_CY,    VT_BOOL,  VT_DATE, VT_DATE, VT_BSTR,
+                                    VT_EMPTY, VT_EMPTY, VT_EMPTY, VT_DATE};
+
+VARTYPE variantTypeOf(ValueType type) {
+    return type <= ValueType::dateTime ? variantTypes[static_cast<DWORD>(type)] : VT_EMPTY;
+}
+
+HRESULT engineValueOf(Variant& value, ValueType type, QEValue& converted) {
+    if (type == ValueType::string && value.vt == VT_DATE) value = Variant(formatOleDateTime(value.date));
+    const VARTYPE wanted = isNumericType(type) ? VT_R8 : variantTypeOf(type);
+    if (const HRESULT result = variantChangeType(value, value, 0, wanted); failed(result)) return result;
+    if (wanted == VT_R8) converted = QEValue::ofReal(value.r8);
+    if (wanted == VT_BOOL) converted = QEValue::ofBoolean(value.boolean != 0);
+    if (wanted == VT_BSTR) converted = QEValue::ofText(value.textView());
+    if (wanted == VT_DATE && isAutomationDate(value.date)) {
+        const OleMoment at = oleDateToDateTimeMs(value.date);
+        converted = QEValue::ofMoment(QEValue::Kind::dateTime, momentOf(at.day, at.seconds));
+    }
+    return S_OK;
+}
+
+}  // namespace
+
+double toEngineNumber(double value) noexcept {
+    // Most have no more than four decimals. Adding this rounds to a whole number, and faster than a call
+    // does.
+    constexpr double rounder = 0x1.8p52;
+    if (std::abs(value) < 1e11) {
+        const double whole = value * 1e4 + rounder - rounder;
+        if (whole / 1e4 == value) return whole / 100;
+    }
+    return withPointMoved(value, 2);
+}
+
+double fromEngineNumber(double number) noexcept {
+    double value = number / 100;
+    if (value == std::trunc(value) || !std::isfinite(value)) return value;
+    char text[32];
+    std::from_chars(text, std::to_chars(text, std::end(text), value, std::chars_format::scientific, 14).ptr,
+                    value);
+    return value;
+}
+
+bool storeEngineValue(const QEValue& value, ValueType type, BYTE* place, DWORD size) noexcept {
+    switch (value.kind) {
+        case QEValue::Kind::integer:
+        case QEValue::Kind::real:
+            return storeNumber(value, type, place);
+        case QEValue::Kind::boolean:
+            return type == ValueType::boolean && putStored(place, static_cast<WORD>(value.integer != 0));
+        case QEValue::Kind::date:
+        case QEValue::Kind::time:
+        case QEValue::Kind::dateTime:
+            return storeMoment(value.moment, type, place);
+        case QEValue::Kind::text:
+            return type == ValueType::string && storeText(value.text, place, size);
+        default:
+            return false;
+    }
+}
+
+QEValue toEngineValue(const void* value, ValueType type) {
+    if (!value) return {};
+    if (isNumericType(type)) {
+        const double number = numberAt(value, type);
+        const bool isWhole = number == std::trunc(number) && std::abs(number) < 1e18;
+        return isWhole ? QEValue::ofInteger(static_cast<std::int64_t>(number)) : QEValue::ofReal(number);
+    }
+    if (type == ValueType::boolean) return QEValue::ofBoolean(storedAt<WORD>(value) != 0);
+    if (plainType(type) == ValueType::string) return QEValue::ofText(static_cast<const char16_t*>(value));
+    if (type != ValueType::date && type != ValueType::time && type != ValueType::dateTime) return {};
+    const LONG first = storedAt<LONG>(value);
+    if (first < 0) return {};
+    if (type == ValueType::time) return QEValue::ofMoment(QEValue::Kind::time, {.seconds = first});
+    if (type == ValueType::date) return QEValue::ofMoment(QEValue::Kind::date, momentOf(first, 0));
+    return QEValue::ofMoment(QEValue::Kind::dateTime, momentOf(first, storedAt<LONG>(value, 1)));
+}
+
+ErrorNumber variantToFieldValue(const VARIANT& value, void* buffer, ValueType type, DWORD size,
+                                bool& isNull) {
+    isNull = true;
+    Variant own;
+    HRESULT result = variantCopyIndirect(own, value);
+    if (succeeded(result) && (own.vt == VT_EMPTY || own.vt == VT_NULL)) return errors::none;
+    QEValue converted;
+    if (succeeded(result)) result = engineValueOf(own, type, converted);
+    if (succeeded(result) && size >= storedLength(type) &&
+        storeEngineValue(converted, type, static_cast<BYTE*>(buffer), size)) {
+        isNull = false;
+        return errors::none;
+    }
+    setErrorInfo(nullptr);
+    return reportQueryEngineError(failed(result) ? result : DISP_E_OVERFLOW);
+}
+
+Variant fieldValueToVariant(const void* value, ValueType type) {
+    if (!value) return {};
+    if (isNumericType(type)) {
+        Variant number(numberAt(value, type));
+        // An amount too great for currency stays a plain number.
+        variantChangeType(number, number, 0, variantTypeOf(type));
+        return number;
+    }
+    switch (type) {
+        case ValueType::boolean:
+            return Variant(storedAt<WORD>(value) != 0);
+        case ValueType::date:
+            return Variant::fromDate(dayNumberToOleDate(storedAt<LONG>(value)));
+        case ValueType::time:
+            return Variant::fromDate(secondsToOleTime(storedAt<LONG>(value)));
+        case ValueType::dateTime:
+            return Variant::fromDate(dateTimeToOleDate(storedAt<LONG>(value), storedAt<LONG>(value, 1)));
+        case ValueType::string:
+            return Variant(static_cast<const char16_t*>(value));
+        default:
+            return {};
+    }
+}
+
+ValueType variantTypeToValueType(VARTYPE type) noexcept {
+    type &= static_cast<VARTYPE>(~VT_BYREF);
+    if (type == VT_DATE) return ValueType::dateTime;
+    if (type == VT_DECIMAL || type == VT_I8 || type == VT_UI8) return ValueType::number;
+    const auto* found = std::ranges::find(variantTypes, type);
+    return type == VT_EMPTY || found == std::end(variantTypes) ? ValueType::none
+                                                               : static_cast<ValueType>(found - variantTypes);
+}
+
+DWORD fieldValueTypeSize(ValueType type) noexcept {
+    return type == ValueType::persistentMemo ? longestStringLength : storedLength(type);
+}
+
+OleMoment oleDateToDateTimeMs(DATE date) noexcept {
+    if (!isAutomationDate(date)) return {noDay, noTime};
+    // The days before the first are counted backwards, their times forwards.
+    const double wholeDays = std::trunc(date);
+    const std::int64_t milliseconds = std::llround(std::abs(date - wholeDays) * secondsPerDay * 1000);
+    const auto seconds = static_cast<LONG>(milliseconds / 1000);
+    const std::optional<DateFields> day = fieldsFromDate(wholeDays);
+    if (!day) return {noDay, noTime};
+    return {makeDayNumber(day->year, day->month, day->day) + seconds / secondsPerDay, seconds % secondsPerDay,
+            static_cast<LONG>(milliseconds % 1000)};
+}
+
+DATE dayNumberToOleDate(LONG day) noexcept {
+    if (day == noDay) return 0;
+    if (day >= dayOfOleZero) return day - dayOfOleZero;
+    DateFields fields;
+    splitDayNumber(day, fields.year, fields.month, fields.day);
+    return dateFromFields(fields).value_or(0);
+}
+
+DATE secondsToOleTime(LONG seconds) noexcept {
+    return seconds == noTime ? 0 : secondsToDayFraction(seconds);
+}
+
+DATE dateTimeToOleDate(LONG day, LONG seconds) noexcept {
+    const DATE date = dayNumberToOleDate(day);
+    return date >= 0 ? date + secondsToOleTime(seconds) : date - secondsToOleTime(seconds);
+}
+
+CString formatOleDateTime(DATE date) {
+    const OleMoment at = oleDateToDateTimeMs(date);
+    if (at.day == noDay) return {};
+    const QEMoment moment = momentOf(at.day, at.seconds);
+    char text[64];
+    std::snprintf(text, sizeof text, "%04d/%02d/%02d %02d:%02d:%02d.%02d", moment.year, moment.month,
+                  moment.day, at.seconds / 3600, at.seconds / 60 % 60, at.seconds % 60, at.milliseconds / 10);
+    return fromUtf8(text);
+}
+
+}  // namespace varnock

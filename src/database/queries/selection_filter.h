@@ -1,0 +1,16 @@
+// What a record selection says about single fields, and how the report compares texts, for the query engine.
+#pragma once
+
+#include "database/engine/engine_query.h"
+#include "foundation/errors/error_number.h"
+
+namespace varnock {
+
+class DBDatabaseDefinition;
+class SelectionConditionTree;
+
+ErrorNumber toQueryEngineFilter(const SelectionConditionTree& selection, const DBDatabaseDefinition& database,
+                                QEFilter& filter);
+const QETextRules& reportTextRules(bool ignoreCase);
+
+}  // namespace varnock

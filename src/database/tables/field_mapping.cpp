@@ -1,0 +1,144 @@
+// Mapping the fields of a report onto a table that has changed, or takes the place of another.
+#include "database/tables/field_mapping.h"
+
+#include "database/definition/database_definition.h"
+#include "fields/definitions/field_definition.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/text_compare.h"
+
+namespace varnock {
+
+namespace {
+
+// Older drivers put names in quotes, and named computed columns otherwise.
+bool namesSameField(const CString& reportName, const CString& databaseName) {
+    const auto isSame = [](TextView a, TextView b) { return compareStringsNoCase(a, b) == 0; };
+    if (isSame(reportName, databaseName)) return true;
+    const LONG length = reportName.length();
+    for (const TextView marks : {u"[]", u"\"\"", u"``"}) {
+        if (length > 2 && reportName[0] == marks[0] && reportName[length - 1] == marks[1])
+            return isSame(reportName.mid(1, length - 2), databaseName);
+    }
+    return startsWith(reportName, u"(expression)", false) && startsWith(databaseName, u"expression", false) &&
+           isSame(reportName.mid(12), databaseName.mid(10));
+}
+
+std::vector<FieldMappingEvent::Field> describeForHost(const std::vector<ColumnRefPtr>& fields) {
+    std::vector<FieldMappingEvent::Field> described;
+    for (const ColumnRefPtr& field : fields)
+        described.push_back({field->getTableAlias(), field->getName(), field->valueType()});
+    return described;
+}
+
+// `mapping` comes with the automatic pairs, which stand when the host wants the default.
+ErrorNumber fireFieldMappingEvent(RDReportDocument& document, const std::vector<ColumnRefPtr>& fields,
+                                  FieldMapping& mapping) {
+    FieldMappingEvent event{describeForHost(fields), describeForHost(mapping.databaseFields)};
+    if (const auto host = fieldMappingEventHook().get()) {
+        if (ErrorNumber error = (*host)(document, event)) return error;
+    }
+    if (event.useDefault) return errors::none;
+    if (event.reportFields.size() < fields.size()) return setError(errors::notSupported);
+
+    mapping.mapped.clear();
+    mapping.unmapped.clear();
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        const auto chosen = static_cast<std::size_t>(event.reportFields[i].mappingToFieldIndex);
+        if (chosen >= mapping.databaseFields.size()) {
+            mapping.matchFieldNames(fields[i], false);
+        } else if (areFieldTypesCompatible(false, fields[i]->valueType(),
+                                           mapping.databaseFields[chosen]->valueType())) {
+            mapping.mapped.push_back({fields[i], mapping.databaseFields[chosen]});
+        } else {
+            mapping.unmapped.push_back(fields[i]);
+        }
+    }
+    return errors::none;
+}
+
+}  // namespace
+
+Hook<bool(FieldMapping&)>& mapFieldsDialogHook() {
+    static Hook<bool(FieldMapping&)> hook;
+    return hook;
+}
+
+Hook<ErrorNumber(RDReportDocument&, FieldMappingEvent&)>& fieldMappingEventHook() {
+    static Hook<ErrorNumber(RDReportDocument&, FieldMappingEvent&)> hook;
+    return hook;
+}
+
+bool areFieldTypesCompatible(bool exact, ValueType reportType, ValueType databaseType) noexcept {
+    if (exact) {
+        return reportType == databaseType || (isNumericType(reportType) && isNumericType(databaseType)) ||
+               (isMemoType(reportType) && plainType(databaseType) == ValueType::string);
+    }
+    if (isBlobType(reportType) || isBlobType(databaseType)) return reportType == databaseType;
+    return isMemoType(reportType) || !isMemoType(databaseType);
+}
+
+bool FieldMapping::matchFieldNames(const ColumnRefPtr& reportField, bool exactTypes) {
+    const auto fits = [&](const ColumnRefPtr& field) {
+        return namesSameField(reportField->getName(), field->getName()) &&
+               areFieldTypesCompatible(exactTypes, reportField->valueType(), field->valueType());
+    };
+    // A table may have names that differ only in case.
+    auto partner = std::ranges::find_if(databaseFields, [&](const ColumnRefPtr& field) {
+        return field->getName() == reportField->getName() && fits(field);
+    });
+    if (partner == databaseFields.end()) partner = std::ranges::find_if(databaseFields, fits);
+    if (partner == databaseFields.end()) {
+        unmapped.push_back(reportField);
+        return false;
+    }
+    mapped.push_back({reportField, *partner});
+    return true;
+}
+
+std::vector<ColumnRefPtr> DBDatabaseDefinition::fieldsToMap(const QETablePtr& table) const {
+    std::vector<ColumnRefPtr> fields = reportFieldsOf(table, true);
+    for (const QELink& link : links_) {
+        for (const QEColumn* end : {&link.from, &link.to}) {
+            const auto isListed = [&](const ColumnRefPtr& field) { return field->column().isSame(*end); };
+            if (end->table == table && std::ranges::none_of(fields, isListed))
+                fields.emplace_back(new CZComObjectRef(*end, const_cast<DBDatabaseDefinition*>(this)));
+        }
+    }
+    return fields;
+}
+
+ErrorNumber DBDatabaseDefinition::mapFieldsByName(const std::vector<ColumnRefPtr>& fields,
+                                                  FieldMapping& mapping) const {
+    for (const ColumnRefPtr& field : fields) mapping.matchFieldNames(field, true);
+    if (mapping.unmapped.empty()) return errors::none;
+    if (fieldMappingType == FieldMappingType::event) return fireFieldMappingEvent(document_, fields, mapping);
+    const auto dialog = fieldMappingType == FieldMappingType::prompt ? mapFieldsDialogHook().get() : nullptr;
+    return !dialog || (*dialog)(mapping) ? errors::none : setError(errors::userCancelled);
+}
+
+void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping,
+                                        bool updateTexts) {
+    // Fields that aren't in use follow by their names, and nobody is asked about them.
+    FieldMapping all = mapping;
+    for (const ColumnRefPtr& field : reportFieldsOf(oldTable, false)) {
+        const auto isSame = [&](const ColumnRefPtr& other) {
+            return other->column().isSame(field->column());
+        };
+        if (std::ranges::none_of(mapping.unmapped, isSame) &&
+            std::ranges::none_of(mapping.mapped, isSame, &FieldMapping::Pair::reportField)) {
+            all.matchFieldNames(field, false);
+        }
+    }
+    for (const ColumnRefPtr& field : all.unmapped) {
+        replaceFieldInLinks(field->column(), nullptr);
+        fieldManager()->deleteDatabaseField(*field);
+    }
+    for (const auto& [reportField, databaseField] : all.mapped) {
+        fieldManager()->remapDatabaseField(*reportField, databaseField, updateTexts).ignore();
+        replaceFieldInLinks(reportField->column(), databaseField.get());
+    }
+    expressionResults_.clear();
+}
+
+}  // namespace varnock

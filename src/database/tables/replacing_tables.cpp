@@ -1,0 +1,154 @@
+// Another table takes the place of one of the report's, with its alias and, as far as they fit, its fields
+// and links.
+#include "database/definition/database_definition.h"
+#include "database/tables/source_tables.h"
+#include "database/tables/table_aliases.h"
+#include "foundation/errors/error_chain.h"
+#include "model/objects/subreport_object.h"
+#include "model/report/report_definition.h"
+#include "model/settings/database_options.h"
+
+namespace varnock {
+
+namespace {
+
+// For a table that isn't compared with its database.
+void copyFieldDefinitions(const QETable& from, QETable& to) {
+    if (to.fields.empty()) to.fields = from.fields;
+    for (QEField& field : to.fields) {
+        const QEField* old = from.findField(field.name);
+        if (old) field = {field.name, old->description, old->type, old->length, field.nativeType};
+    }
+}
+
+void mapFieldsByPosition(FieldMapping& mapping) {
+    const std::vector<ColumnRefPtr> oldFields = mapping.oldTable.listFields();
+    const std::vector<ColumnRefPtr>& newFields = mapping.databaseFields;
+    for (std::size_t i = 0; i < oldFields.size(); ++i) {
+        if (i < newFields.size() &&
+            areFieldTypesCompatible(true, oldFields[i]->valueType(), newFields[i]->valueType())) {
+            mapping.mapped.push_back({oldFields[i], newFields[i]});
+        } else {
+            mapping.unmapped.push_back(oldFields[i]);
+        }
+    }
+}
+
+// A connection like the other, which may then be changed without it.
+ErrorNumber copyConnection(const QEObjectRef& from, const DBDatabaseDefinition& definition,
+                           QEObjectRef& copy) {
+    if (ErrorNumber error = QEObjectRef::create(&definition, copy)) return error;
+    copy.setDllName(from.getDllName());
+    for (const QEPropertyPtr& property : from.connection()->properties().items)
+        copy.getProperties()->items.emplace_back(new QEProperty(*property));
+    return errors::none;
+}
+
+}  // namespace
+
+ErrorNumber DBDatabaseDefinition::setTableLocation(ReportTable& table, const CString& location,
+                                                   const CString& connectText, const CString& dataFile) {
+    return setTableLocation(static_cast<QETableRef&>(table).getAlias(), location, connectText, {}, dataFile);
+}
+
+ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const CString& tableName,
+                                                   const CString& connectText, const CString& driverName,
+                                                   const CString& dataFile) {
+    const QETableRef* present = findTableByAlias(alias);
+    if (!present) return setError(errors::tableNotFound, errors::none, alias);
+    const QETablePtr oldTable = present->table();
+
+    // The other tables stay where they are.
+    QEObjectRef connection;
+    if (ErrorNumber error = copyConnection(present->getConnection(), *this, connection)) return error;
+    if (ErrorNumber error = connection.setConnectionString(connectText)) return error;
+    if (!driverName.empty() || !present->needsConnection()) connection.setDllName(driverName);
+    if (!dataFile.empty() && connection.connection()->isFileConnection())
+        connection.setProperty(property_name::dataFile, dataFile);
+    connection = ownEquivalentOf(connection);
+    if (ErrorNumber error = connection.connect()) return error;
+
+    QETablePtr newTable;
+    if (!oldTable->commandText.empty() && (tableName.empty() || tableName == oldTable->name)) {
+        newTable = oldTable->clone();
+        newTable->connection = connection.connection();
+    } else if (ErrorNumber error =
+                   connection.findTable(tableName.empty() ? oldTable->name : tableName, newTable)) {
+        return error;
+    }
+    return replaceTable(oldTable, newTable, {});
+}
+
+ErrorNumber DBDatabaseDefinition::setDataSource(std::size_t index, IUnknown& dataObject) {
+    if (index >= tables_.size()) return setError(errors::tableNotFound);
+    const QETablePtr oldTable = tables_[index]->table();
+    QEObjectRef connection;
+    QETablePtr newTable;
+    if (ErrorNumber error = QEObjectRef::create(this, connection)) return error;
+    if (ErrorNumber error = createDataObjectTable(connection, oldTable->name, dataObject, newTable))
+        return error;
+    const bool sharesNoName =
+        !oldTable->fields.empty() && std::ranges::none_of(oldTable->fields, [&](const QEField& field) {
+            return newTable->findField(field.name);
+        });
+    return replaceTable(
+        oldTable, newTable,
+        {.updateSubreports = true,
+         .byPosition = sharesNoName || getDatabaseOptions().mapFieldsByOrdinalForAttachedRecordset,
+         .isAttachedRecordset = true});
+}
+
+ErrorNumber DBDatabaseDefinition::replaceTable(QETablePtr oldTable, const QETablePtr& newTable,
+                                               const ReplaceOptions& options) {
+    if (!newTable || findTableIndex(oldTable) < 0) return setError(errors::notSupported);
+    // All that can fail comes before the report is touched.
+    const QETableRef replacement(newTable->clone(), this);
+    replacement.table()->alias = oldTable->alias;
+    const DatabaseOptionSettings& settings = getDatabaseOptions();
+    if ((replacement.isStoredProcedure() && !settings.verifyStoredProceduresOnSetLocation) ||
+        (options.isAttachedRecordset && settings.dontVerifyAttachedRecordset)) {
+        copyFieldDefinitions(*oldTable, *replacement.table());
+    } else {
+        if (ErrorNumber error = openTableConnection(replacement)) return error;
+        if (ErrorNumber error = describeTable(*replacement.table())) return error;
+    }
+    FieldMapping mapping{QETableRef(oldTable, this), replacement, replacement.listFields(), {}, {}};
+    if (options.byPosition) {
+        mapFieldsByPosition(mapping);
+    } else if (ErrorNumber error = mapFieldsByName(fieldsToMap(oldTable), mapping)) {
+        return error;
+    }
+    // A host that was asked about the fields may have removed the table.
+    const LONG index = findTableIndex(oldTable);
+    if (index < 0) return setError(errors::tableNotFound, errors::none, oldTable->alias);
+
+    const bool isOutermost = !report().isChangingStructure();
+    report().beginChangingReportStructure();
+    *tables_[static_cast<std::size_t>(index)] = replacement;
+    applyMapping(oldTable, mapping, !options.byPosition);
+    ErrorNumber error = refreshProcedureParameters();
+    // A formula that no longer compiles is an error of the next run, not of this change.
+    if (isOutermost) report().endChangingReportStructure(true).ignore();
+    if (!error && options.updateSubreports) error = replaceTableInSubreports(*oldTable, newTable);
+    return error;
+}
+
+ErrorNumber DBDatabaseDefinition::replaceTableInSubreports(const QETable& oldTable,
+                                                           const QETablePtr& newTable) {
+    for (const RDSubreportObject* subreport : report().subreports()) {
+        const RDReportDocument* document = subreport->getSubreportDocument();
+        DBDatabaseDefinition* database =
+            document && document->reportDefinition() ? of(*document->reportDefinition()) : nullptr;
+        const QETableRef* table = database ? database->findTableByAlias(oldTable.alias) : nullptr;
+        if (!table || !isSameEngineName(table->getName(), oldTable.name)) continue;
+        const QEObjectRef own(oldTable.connection, this);
+        own.passReportPath();
+        table->getConnection().passReportPath();
+        if (!table->getConnection().isEquivalentConnection(own, logOnMatchMode())) continue;
+        if (ErrorNumber error = database->replaceTable(table->table(), newTable, {.updateSubreports = true}))
+            return error;
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,126 @@
+// Compares the tables of a report with the database, and brings the report in line.
+#include "database/definition/connection_lease.h"
+#include "database/definition/database_definition.h"
+#include "database/tables/procedure_values.h"
+#include "database/tables/table_aliases.h"
+#include "fields/definitions/field_definition.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "foundation/text/message_box.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG verifiedCaption = 17078;
+constexpr LONG verifiedText = 17079;
+
+DWORD differencesOf(const QETableChanges& changes) {
+    constexpr DWORD inNumber = QETableChanges::added | QETableChanges::missing;
+    const DWORD all = changes.fields | changes.parameters;
+    return (changes.notFound ? table_difference::databaseNotFound : 0) |
+           (changes.kindChanged ? table_difference::aliasChanged : 0) |
+           (all & inNumber ? table_difference::numberOfFieldsChanged : 0) |
+           (all & ~inNumber ? table_difference::fieldsChanged : 0);
+}
+
+// The report's own definitions may differ from a table that hasn't changed: after its setting for date-times
+// has.
+DWORD checkTableFields(const std::vector<ColumnRefPtr>& reportFields, const QETableRef& table,
+                       const RDFieldManager& manager, const DBDatabaseDefinition& database) {
+    for (const ColumnRefPtr& field : reportFields) {
+        const QEField* present = table.table()->findField(field->getName());
+        if (!present) return QETableChanges::missing;
+        const RDFieldDefinition* own = manager.findDatabaseFieldByName(field->qualifiedName());
+        const ValueShape shape = reportShapeOf(*present, &database);
+        if (shape.type != (own ? own->valueType() : field->valueType()) ||
+            shape.length != (own ? own->valueLength() : field->valueLength())) {
+            return QETableChanges::typeChanged;
+        }
+    }
+    return 0;
+}
+
+}  // namespace
+
+ErrorNumber DBDatabaseDefinition::verify(bool silent, const ReportParameterValues* values,
+                                         bool onlyWhenNeeded, bool& changed) {
+    DWORD differences = 0;
+    const ErrorNumber error =
+        verifyDatabase({.silent = silent,
+                        .onlyWhenNeeded = onlyWhenNeeded,
+                        .values = dynamic_cast<const ProcedureParameterValues*>(values)},
+                       differences);
+    changed = differences != 0;
+    return error;
+}
+
+ErrorNumber DBDatabaseDefinition::verifyDatabase(const VerifyOptions& options, DWORD& differences) {
+    const DiagnosticsEvent event(u"Verifying database connections");
+    if (ErrorNumber error = openConnections()) {
+        differences = error == errors::logonFailed ? table_difference::serverNotOpened
+                                                   : table_difference::serverNotFound;
+        return error;
+    }
+    const ConnectionUseLease lease(*this);
+    const ReportDatabaseSettings& settings = report().databaseSettings;
+    // A host that is asked about fields may change the list meanwhile.
+    const std::vector<QETablePtr> tables = session().tables;
+    for (LONG index = 0; index < std::ssize(tables); ++index) {
+        const QETableRef table(tables[static_cast<std::size_t>(index)], this);
+        const bool isStatement = table.isStoredProcedure() || table.getKind() == QETableKind::command;
+        const bool isWanted =
+            isStatement ? settings.verifyStoredProceduresOnFirstRefresh : settings.verifyOnEveryPrint;
+        if (options.tableIndex >= 0 && index != options.tableIndex) continue;
+        if (options.onlyWhenNeeded && !report().databaseNeedsVerify && !isWanted) continue;
+        if (ErrorNumber error = verifyTable(table, options, differences)) return error;
+    }
+    if (!options.silent)
+        messageBoxFromIds(verifiedCaption, verifiedText, messageBoxStyle::ok | messageBoxStyle::exclamation);
+    return errors::none;
+}
+
+bool DBDatabaseDefinition::repairAlias(const QETableRef& table) {
+    CString repaired = makeValidAlias(table.getAlias());
+    if (repaired == table.getAlias() || !isValidAlias(repaired)) return false;
+    if (findTableByAlias(repaired)) repaired = makeUniqueAlias(repaired);
+    return !renameTableAlias(table.getAlias(), repaired);
+}
+
+ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const VerifyOptions& options,
+                                              DWORD& differences) {
+    if (repairAlias(table)) differences |= table_difference::aliasChanged;
+    QETable& live = *table.table();
+    const QETablePtr snapshot = live.clone();
+    QEArguments arguments;
+    if (ErrorNumber error = argumentsFor(live, options.values, arguments)) return error;
+    QETableChanges changes;
+    if (ErrorNumber error = reportQueryEngineError(live.connection->checkTable(live, arguments, changes))) {
+        differences |= table_difference::databaseNotFound;
+        return error;
+    }
+    const std::vector<ColumnRefPtr> reportFields = fieldsToMap(table.table());
+    if (!changes.notFound && changes.fields == 0)
+        changes.fields = checkTableFields(reportFields, table, *fieldManager(), *this);
+    differences |= differencesOf(changes);
+
+    // While the report isn't mapped, its tables must stay as it knows them.
+    if (options.checkOnly) {
+        live = *snapshot;
+        return errors::none;
+    }
+    if (changes.notFound) return setError(errors::tableNotFound, errors::none, live.location());
+    if (live.fields != snapshot->fields || changes.fields != 0) {
+        FieldMapping mapping{QETableRef(snapshot, this), table, table.listFields(), {}, {}};
+        if (ErrorNumber error = mapFieldsByName(reportFields, mapping)) {
+            live = *snapshot;
+            return error;
+        }
+        applyMapping(table.table(), mapping, true);
+    }
+    return changes.parameters != 0 ? refreshProcedureParameters() : errors::none;
+}
+
+}  // namespace varnock
