@@ -4,7 +4,11 @@
 #include "automation/frame/changes.h"
 #include "automation/frame/parents.h"
 #include "automation/objects/report_objects.h"
+#include "automation/objects/subreport_object.h"
 #include "document/report_document/running_document.h"
+#include "foundation/document/summary_info.h"
+#include "foundation/files/path_text.h"
+#include "model/grids/cross_tab_object.h"
 #include "model/objects/drawing_object.h"
 #include "model/objects/ole_object.h"
 #include "model/objects/subreport_object.h"
@@ -67,6 +71,20 @@ AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POIN
     for (const RDSection* inner : subreport.reportDefinition()->sections())
         width = std::max(width, inner->getObjectsRight());
     return placeObject(std::move(object), place, {width > 0 ? width : usualSize.cx, usualSize.cy});
+}
+
+// Its title, or the name of its file.
+CString nameForImport(const RDReportDocument& main, const RDReportDocument& imported, TextView path) {
+    constexpr int mostOfOneFile = 99;
+    const CZSummaryInfo* const summary = imported.summaryInfo();
+    const CString title = summary ? summary->getStringProperty(CZSummaryInfo::Id::title) : CString();
+    if (!title.empty() && !findSubreportByName(main, title)) return title;
+    const PathParts parts = splitPath(path);
+    const CString file = CString(parts.name) + parts.extension;
+    CString name = file;
+    for (int number = 1; number <= mostOfOneFile && findSubreportByName(main, name); ++number)
+        name = file + u" - " + twoDigits(number);
+    return name;
 }
 
 RDReportObject& objectToDelete(RDSection& section, const Argument& given) {
@@ -141,6 +159,16 @@ AddedObject AddingMembers::AddPictureObject(RDSection& section, TextView path, L
     return placeObject(std::make_unique<RDOleObject>(&section, std::move(item)), {left, top}, size);
 }
 
+AddedObject AddingMembers::AddCrossTabObject(RDSection& section, LONG left, LONG top) {
+    requireDesign(section);
+    const AreaPairKind kind = section.code().kind;
+    require(kind == AreaPairKind::report || kind == AreaPairKind::group, refusal::invalidSection);
+    auto crossTab = RDCrossTabObject::create(section);
+    existing(crossTab.get(), E_OUTOFMEMORY).computeLayout();
+    const SIZE size{crossTab->getWidth(), crossTab->getHeight()};
+    return placeObject(std::move(crossTab), {left, top}, size);
+}
+
 AddedObject AddingMembers::AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top) {
     RunningDocument& document = mainDocumentFor(section, {left, top});
     require(!name.empty());
@@ -151,7 +179,9 @@ AddedObject AddingMembers::AddSubreportObject(RDSection& section, TextView name,
 
 AddedObject AddingMembers::ImportSubreport(RDSection& section, TextView path, LONG left, LONG top) {
     RunningDocument* subreport = nullptr;
-    require(!mainDocumentFor(section, {left, top}).importSubreport(path, subreport));
+    RunningDocument& document = mainDocumentFor(section, {left, top});
+    require(!document.importSubreport(path, subreport));
+    if (subreport->reportName.empty()) subreport->reportName = nameForImport(document, *subreport, path);
     return placeSubreport(section, *subreport, {left, top});
 }
 

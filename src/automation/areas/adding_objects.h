@@ -35,7 +35,7 @@ struct AddingMembers {
     static AddedObject AddBoxObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
                                     Argument endSection);
     static AddedObject AddPictureObject(RDSection& section, TextView path, LONG left, LONG top);
-    static constexpr NotBuilt AddCrossTabObject{};  // NOT_BUILT
+    static AddedObject AddCrossTabObject(RDSection& section, LONG left, LONG top);
     static AddedObject AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top);
     static AddedObject ImportSubreport(RDSection& section, TextView path, LONG left, LONG top);
     // NOT_BUILT: charts.

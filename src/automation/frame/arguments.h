@@ -6,13 +6,18 @@
 #include <vector>
 
 #include "automation/frame/outcome.h"
-#include "database/engine/value_conversions.h"
 #include "fields/definitions/field_reference.h"
 #include "foundation/automation/object_proxy.h"
 
 namespace varnock {
 
 class RDReportDefinition;
+
+// A day number and the seconds since midnight. A time alone has day 0.
+struct DayAndTime {
+    LONG day;
+    LONG seconds;
+};
 
 // A host's VARIANT, for the time of the call. References are followed. It is read as
 //   LONG        from VT_I2 and VT_I4           TextView    from VT_BSTR

@@ -4,6 +4,7 @@
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
+#include "formula/lexer/conjunction.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"
 #include "model/objects/subreport_links.h"
@@ -43,12 +44,14 @@ ErrorNumber findOrCopyParameter(const RDPromptingVarFieldDefinition& old, RDFiel
 // A selection formula that conditions are added to.
 class GrowingSelection {
 public:
-    explicit GrowingSelection(RDFormulaFieldDefinition* formula) : formula_(formula) {}
+    GrowingSelection(RDReportDefinition& report, SpecialFormula which)
+        : environment_(*report.getFormulaInterface()), formula_(report.getSpecialFormula(which)) {}
 
     void add(const CString& condition) {
         if (text_.empty() && formula_) {
             hasCondition_ = !formula_->compile() && formula_->hasCode();
-            text_ = hasCondition_ ? inParentheses(formula_->text()) : formula_->text();
+            text_ = formula_->text();
+            if (hasCondition_ && !splitConjunction(environment_, text_)) text_ = inParentheses(text_);
         }
         if (!text_.empty()) text_ += hasCondition_ ? u"\r\nand\r\n" : u"\r\n";
         text_ += condition;
@@ -62,6 +65,7 @@ public:
     }
 
 private:
+    FLFormulaInterface& environment_;
     RDFormulaFieldDefinition* formula_;
     CString text_;
     bool hasCondition_ = false;
@@ -99,8 +103,8 @@ ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RD
 }
 
 ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingVarLinkObject& links) {
-    GrowingSelection records(subreport.getSpecialFormula(SpecialFormula::recordSelection));
-    GrowingSelection groups(subreport.getSpecialFormula(SpecialFormula::groupSelection));
+    GrowingSelection records(subreport, SpecialFormula::recordSelection);
+    GrowingSelection groups(subreport, SpecialFormula::groupSelection);
     for (const auto& link : links.links()) {
         const RDFieldDefinition* field = link->subreportField();
         if (!field || !link->parameterField()) continue;
@@ -109,6 +113,32 @@ ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingV
     }
     if (ErrorNumber error = records.compile()) return error;
     return groups.compile();
+}
+
+ErrorNumber addLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
+                             const RDFieldDefinition& parameter) {
+    GrowingSelection selection(subreport, field.isEvaluatedWhilePrinting() ? SpecialFormula::groupSelection
+                                                                           : SpecialFormula::recordSelection);
+    selection.add(field.getFormulaForm() + u"=" + parameter.getFormulaForm());
+    return selection.compile();
+}
+
+void removeLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
+                         const RDFieldDefinition& parameter) {
+    const CString compared = field.getFormulaForm();
+    const auto isOfLink = [&](const Conjunct& one) {
+        return one.comparedWith == &parameter && one.compared == compared;
+    };
+    for (const SpecialFormula which : {SpecialFormula::recordSelection, SpecialFormula::groupSelection}) {
+        RDFormulaFieldDefinition* const formula = subreport.getSpecialFormula(which);
+        if (!formula) continue;
+        auto conjuncts = splitConjunction(*subreport.getFormulaInterface(), formula->text());
+        if (!conjuncts || std::erase_if(*conjuncts, isOfLink) == 0) continue;
+        CString text;
+        for (const Conjunct& kept : *conjuncts) text += text.empty() ? kept.text : u" and\r\n" + kept.text;
+        formula->setFormulaText(text, QVFormulaSyntax::varnock);
+        formula->compile().ignore();
+    }
 }
 
 }  // namespace varnock

@@ -1,4 +1,5 @@
-// Carries a subreport's links over to another report that takes its place.
+// The conditions that a subreport's links put into its selection, and how links are carried over to another
+// report that takes its place.
 #pragma once
 
 #include <memory>
@@ -23,5 +24,11 @@ ErrorNumber relinkImportedSubreport(const RDPromptingVarLinkObject& oldLinks, RD
 
 // Adds "(field = parameter)" for each link that compares a field to the record or the group selection.
 ErrorNumber buildLinkSelection(RDReportDefinition& subreport, const RDPromptingVarLinkObject& links);
+// Adds "field=parameter" for one link. The text stays when it doesn't compile.
+ErrorNumber addLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
+                             const RDFieldDefinition& parameter);
+// Takes either form out again, where "and" joins it to the rest.
+void removeLinkSelection(RDReportDefinition& subreport, const RDFieldDefinition& field,
+                         const RDFieldDefinition& parameter);
 
 }  // namespace varnock

@@ -1,0 +1,198 @@
+#include "automation/grids/cross_tab_parts.h"
+
+#include "automation/areas/group_conditions.h"
+#include "automation/grids/cross_tabs_faces.h"
+#include "automation/objects/report_object_proxy.h"
+#include "fields/definitions/summary_field.h"
+#include "model/grids/cross_tab_object.h"
+#include "model/groups/group_options.h"
+
+namespace varnock {
+
+namespace {
+
+using OfCrossTab = OfModel<RDCrossTabObject>;
+
+struct CrossTabAxis : OfCrossTab {
+    // Also the index of its entry, behind that of the grand total.
+    WORD checked(LONG position) const {
+        return static_cast<WORD>(placeOf(position, existing(subject()).getGroupCount(axis)) + 1);
+    }
+
+    GridAxis axis;
+};
+
+// It stands for whatever group has that position when it is called.
+struct CrossTabGroupPlace : CrossTabAxis {
+    RDCrossTabGroup& group() const {
+        return *existing(subject()).getCrossTabGroup(axis, checked(position) - 1);
+    }
+    const RDGroupOptions& options() const { return group().groupOptions(); }
+    void admit() const { requireDesign(sectionOf(*subject())); }
+
+    // False when the cross-tab is gone afterwards.
+    bool changeOptionsQuietly(const std::function<void(RDGroupOptions&)>& change) const {
+        admit();
+        RDGroupOptions changed(options());
+        change(changed);
+        return reshapeCrossTab(existing(subject()), [&] { group().setGroupOptions(changed); });
+    }
+    void changeOptions(const std::function<void(RDGroupOptions&)>& change) const {
+        if (changeOptionsQuietly(change) && subject()) announceCrossTab(*subject());
+    }
+
+    LONG position;
+};
+
+// In use, since a formula knows its type and time only then.
+FieldReference fieldForGrid(RDCrossTabObject& crossTab, const Argument& given, Outcome unsuitable) {
+    FieldReference field(requireField(reportOf(crossTab), given).get());
+    require(field && field->canBeGroupField(), unsuitable);
+    return field;
+}
+
+struct GroupSwitch {
+    bool operator()(CrossTabGroupPlace& place) const { return place.options().*flag; }
+    void operator()(CrossTabGroupPlace& place, bool on) const {
+        place.admit();
+        if (on != (*this)(place)) place.changeOptions([&](RDGroupOptions& options) { options.*flag = on; });
+    }
+
+    bool RDGroupOptions::*flag;
+};
+
+struct CrossTabGroupMembers {
+    static RDCrossTabObject& Parent(RDCrossTabObject& crossTab) { return crossTab; }
+
+    static RDFieldDefinition* Field(CrossTabGroupPlace& place) { return place.options().conditionField(); }
+    static void Field(CrossTabGroupPlace& place, Argument given) {
+        place.changeOptions([&](RDGroupOptions& options) {
+            setGroupField(options, *fieldForGrid(*place.subject(), given, E_INVALIDARG).get());
+        });
+    }
+
+    // Types that are grouped by their values alone answer the first condition, and take any.
+    static host::QVGroupCondition Condition(CrossTabGroupPlace& place) {
+        const ValueType type = groupedType(place.options());
+        if (!hasGroupConditions(type)) return host::qvGCDaily;
+        return groupConditionToAutomation(type, place.options().condition()).value_or(host::qvGCDaily);
+    }
+    static void Condition(CrossTabGroupPlace& place, host::QVGroupCondition condition) {
+        place.changeOptions([&](RDGroupOptions& options) {
+            const ValueType type = groupedType(options);
+            const std::optional<LONG> code =
+                hasGroupConditions(type) ? groupConditionFromAutomation(type, condition) : 0;
+            require(code.has_value());
+            options.setCondition(*code);
+        });
+    }
+
+    static QVSortDirection SortDirection(CrossTabGroupPlace& place) {
+        return place.options().sortDirection();
+    }
+    static void SortDirection(CrossTabGroupPlace& place, host::QVSortDirection given) {
+        place.admit();
+        requireMember(given);
+        require(given != host::qvOriginalOrder);
+        const auto direction = static_cast<QVSortDirection>(given);
+        if (direction == SortDirection(place)) return;
+        place.changeOptions([&](RDGroupOptions& options) { options.setSortDirection(direction); });
+    }
+
+    static COLORREF BackColor(CrossTabGroupPlace& place) { return place.group().backColor(); }
+    static void BackColor(CrossTabGroupPlace& place, COLORREF given) {
+        place.admit();
+        const COLORREF colour = rgbOrNoneOf(given);
+        if (colour == BackColor(place)) return;
+        place.group().setBackColor(colour);
+        announceCrossTab(*place.subject());
+    }
+
+    static constexpr GroupSwitch EnableSuppressSubtotal{&RDGroupOptions::suppressSubtotal};
+    static constexpr GroupSwitch EnableSuppressLabel{&RDGroupOptions::suppressLabel};
+
+    static Variant SpecifiedGroups(CrossTabGroupPlace& place) {
+        return specifiedGroupsToVariant(place.options());
+    }
+    static void SpecifiedGroups(CrossTabGroupPlace& place, VARIANT& groups) {
+        place.changeOptionsQuietly(
+            [&](RDGroupOptions& options) { setSpecifiedGroupsFromVariant(options, groups); });
+    }
+};
+using CMCrossTabGroup = Wrapper<CrossTabGroupPlace, ICrossTabGroupFace, CrossTabGroupMembers>;
+
+struct CrossTabGroupsMembers : CollectionMembers {
+    static RDCrossTabObject& Parent(RDCrossTabObject& crossTab) { return crossTab; }
+    static WORD Count(CrossTabAxis& groups) { return groups.subject()->getGroupCount(groups.axis); }
+    static auto Item(CrossTabAxis& groups, LONG position) {
+        return makeObject<CMCrossTabGroup>(CrossTabGroupPlace{groups, groups.checked(position)});
+    }
+
+    static auto Add(CrossTabAxis& groups, Argument given) {
+        requireDesign(sectionOf(*groups.subject()));
+        const FieldReference field = fieldForGrid(*groups.subject(), given, E_INVALIDARG);
+        RDCrossTabObject& crossTab = existing(groups.subject());
+        const LONG position = Count(groups) + 1;
+        reshapeCrossTab(crossTab, [&] { check(crossTab.addGroup(groups.axis, *field.get())); });
+        return makeObject<CMCrossTabGroup>(CrossTabGroupPlace{groups, position});
+    }
+
+    static void Delete(CrossTabAxis& groups, LONG position) {
+        requireDesign(sectionOf(*groups.subject()));
+        groups.checked(position);
+        announceCrossTab(*groups.subject());
+        const CrossTabGroupPlace place{groups, position};
+        // Hosts hear that the field isn't used any more when the grid is whole again.
+        const FieldReference field(place.options().conditionField());
+        reshapeCrossTab(*groups.subject(),
+                        [&] { check(groups.subject()->removeEntry(groups.axis, groups.checked(position))); });
+    }
+};
+using CMCrossTabGroups = Collection<CrossTabAxis, ICrossTabGroupsFace, CrossTabGroupsMembers>;
+
+struct CrossTabSummariesMembers : CollectionMembers {
+    static RDCrossTabObject& Parent(RDCrossTabObject& crossTab) { return crossTab; }
+    // None once the object is gone.
+    static WORD Count(OfCrossTab* parent) {
+        return parent->subject() ? parent->subject()->getSummaryFieldCount() : 0;
+    }
+    static RDFieldDefinition* Item(RDCrossTabObject& crossTab, LONG position) {
+        return crossTab.getSummaryField(
+            static_cast<WORD>(placeOf(position, crossTab.getSummaryFieldCount())));
+    }
+
+    static void Add(OfCrossTab& parent, Argument given) {
+        changeableReportOf(*parent.subject());
+        const FieldReference field = fieldForGrid(*parent.subject(), given, refusal::invalidFieldName);
+        const SummarySettings settings{
+            .field = field.get(),
+            .operation = isNumericType(field->valueType()) ? QVSummaryType::sum : QVSummaryType::count};
+        RDCrossTabObject& crossTab = existing(parent.subject());
+        if (reshapeCrossTab(crossTab, [&] { check(crossTab.addSummary(settings)); }))
+            announceCrossTab(crossTab);
+    }
+
+    static void Delete(OfCrossTab& parent, LONG position) {
+        changeableReportOf(*parent.subject());
+        placeOf(position, Count(&parent));
+        announceCrossTab(*parent.subject());
+        RDCrossTabObject& crossTab = existing(parent.subject());
+        // Hosts hear that it isn't used any more when the grid is whole again.
+        const FieldReference summary(Item(crossTab, position));
+        reshapeCrossTab(crossTab, [&] { crossTab.removeSummaryAt(static_cast<WORD>(position - 1)); });
+    }
+};
+using CMObjectSummaryFieldDefinitions =
+    Collection<OfCrossTab, IObjectSummaryFieldDefinitionsFace, CrossTabSummariesMembers>;
+
+}  // namespace
+
+CountedPtr<CZCollection> createCrossTabGroups(RDCrossTabObject& crossTab, GridAxis axis) {
+    return makeObject<CMCrossTabGroups>(CrossTabAxis{crossTab, axis});
+}
+
+CountedPtr<CZCollection> createCrossTabSummaries(RDCrossTabObject& crossTab) {
+    return makeObject<CMObjectSummaryFieldDefinitions>(crossTab);
+}
+
+}  // namespace varnock

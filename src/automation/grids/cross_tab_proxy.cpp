@@ -1,0 +1,112 @@
+// A cross-tab as a whole, and the switches of its style.
+#include "automation/formats/condition_types_interfaces.h"
+#include "automation/grids/cross_tab_parts.h"
+#include "automation/grids/cross_tabs_faces.h"
+#include "automation/objects/report_object_proxy.h"
+#include "model/changes/change_records.h"
+#include "model/grids/cross_tab_object.h"
+
+namespace varnock {
+
+namespace {
+
+// A put that finds the value there already does nothing.
+template <class Value>
+void changeStyle(RDCrossTabObject& crossTab, Value present, Value wanted, ReportChange told,
+                 const std::function<void()>& change) {
+    requireDesign(sectionOf(crossTab));
+    RDReportDocument& document = documentOf(crossTab);
+    if (present == wanted || !reshapeCrossTab(crossTab, change)) return;
+    told == ReportChange::objectChanged ? announceCrossTab(crossTab) : announce(document, told);
+}
+
+struct StyleSwitch {
+    bool operator()(RDCrossTabObject& crossTab) const { return flag(crossTab.style()); }
+    void operator()(RDCrossTabObject& crossTab, bool on) const {
+        changeStyle(crossTab, flag(crossTab.style()), on, told, [&] { flag(crossTab.style()) = on; });
+    }
+
+    bool& (*flag)(RDGridStyle&);
+    ReportChange told = ReportChange::objectChanged;
+};
+
+// Of the row or column that holds grand totals.
+struct GrandTotalColour {
+    COLORREF operator()(RDCrossTabObject& crossTab) const { return crossTab.getEntry(line, 0)->backColor(); }
+    void operator()(RDCrossTabObject& crossTab, COLORREF given) const {
+        const COLORREF colour = rgbOrNoneOf(given);
+        changeStyle(crossTab, (*this)(crossTab), colour, ReportChange::objectDetails,
+                    [&] { crossTab.getEntry(line, 0)->setBackColor(colour); });
+    }
+
+    GridAxis line;
+};
+
+struct CrossTabMembers : ReportObjectMembers {
+    static constexpr ObjectConditions ConditionFormula{[](LONG type) {
+        return isObjectCondition(type) && (type <= host::qvEnableSuppressConditionFormulaType ||
+                                           type == host::qvEnableCloseAtPageBreakConditionFormulaType ||
+                                           type == host::qvToolTipTextConditionFormulaType ||
+                                           type == host::qvHyperLinkConditionFormulaType);
+    }};
+
+    static auto SummaryFields(RDCrossTabObject& crossTab) { return createCrossTabSummaries(crossTab); }
+    static auto RowGroups(RDCrossTabObject& crossTab) {
+        return createCrossTabGroups(crossTab, GridAxis::rows);
+    }
+    static auto ColumnGroups(RDCrossTabObject& crossTab) {
+        return createCrossTabGroups(crossTab, GridAxis::columns);
+    }
+
+    static bool EnableShowGrid(RDCrossTabObject& crossTab) { return crossTab.style().gridLinesTakeSpace; }
+    static void EnableShowGrid(RDCrossTabObject& crossTab, bool show) {
+        changeStyle(crossTab, EnableShowGrid(crossTab), show, ReportChange::margins,
+                    [&] { crossTab.style().showGrid = crossTab.style().gridLinesTakeSpace = show; });
+    }
+    static bool EnableShowCellMargins(RDCrossTabObject& crossTab) { return crossTab.getShowCellMargins(); }
+    static void EnableShowCellMargins(RDCrossTabObject& crossTab, bool show) {
+        changeStyle(crossTab, crossTab.getShowCellMargins(), show, ReportChange::margins,
+                    [&] { crossTab.setShowCellMargins(show); });
+    }
+
+    static constexpr StyleSwitch EnableSuppressEmptyRows{
+        [](RDGridStyle& style) -> bool& { return style.suppressEmpty.rows; }};
+    static constexpr StyleSwitch EnableSuppressEmptyColumns{
+        [](RDGridStyle& style) -> bool& { return style.suppressEmpty.columns; }};
+    static constexpr StyleSwitch EnableKeepColumnsTogether{
+        [](RDGridStyle& style) -> bool& { return style.keepColumnsTogether; }};
+    static constexpr StyleSwitch EnableSuppressRowGrandTotals{
+        [](RDGridStyle& style) -> bool& { return style.suppressRowGrandTotals; }};
+    static constexpr StyleSwitch EnableSuppressColumnGrandTotals{
+        [](RDGridStyle& style) -> bool& { return style.suppressColumnGrandTotals; }};
+    static constexpr StyleSwitch EnableRepeatRowLabels{
+        [](RDGridStyle& style) -> bool& { return style.repeatRowLabels; }, ReportChange::objectDetails};
+
+    static constexpr GrandTotalColour RowGrandTotalColor{GridAxis::columns};
+    static constexpr GrandTotalColour ColumnGrandTotalColor{GridAxis::rows};
+};
+
+using RDCrossTabObjectProxy =
+    Proxy<RDCrossTabObject, ICrossTabObjectFace, CrossTabMembers, RDReportObjectProxy>;
+const ProxyRegistration<RDCrossTabObject, RDCrossTabObjectProxy> crossTabRegistration;
+
+}  // namespace
+
+void announceCrossTab(RDCrossTabObject& crossTab) {
+    CZTargetChangeData2 record(crossTab);
+    announce(documentOf(crossTab), ReportChange::objectChanged, &record);
+}
+
+bool reshapeCrossTab(RDCrossTabObject& crossTab, const std::function<void()>& change) {
+    RDReportDocument& document = documentOf(crossTab);
+    const ObservedPtr<RDCrossTabObject> living(&crossTab);
+    dropPages(document);
+    change();
+    markChanged(document);
+    if (!living) return false;
+    crossTab.computeLayout();
+    fitSection(sectionOf(crossTab));
+    return static_cast<bool>(living);
+}
+
+}  // namespace varnock

@@ -1,0 +1,129 @@
+#include "automation/links/subreport_links.h"
+
+#include "automation/frame/automation_objects.h"
+#include "automation/links/subreport_links_faces.h"
+#include "automation/objects/report_object_proxy.h"
+#include "automation/objects/subreport_object.h"
+#include "document/report_document/link_selection.h"
+#include "fields/definitions/parameter_field.h"
+#include "model/objects/subreport_object.h"
+
+namespace varnock {
+
+namespace {
+
+using OfSubreport = OfModel<RDSubreportObject>;
+
+std::span<const std::unique_ptr<RDPromptingVarLinkItem>> linksOf(const RDSubreportObject& object) {
+    if (!object.links()) return {};
+    return object.links()->links();
+}
+
+// It stands for whatever link has that position when it is called.
+struct SubreportLinkPlace : OfSubreport {
+    const RDPromptingVarLinkItem& link() const {
+        const auto links = linksOf(*subject());
+        return *links[placeOf(position, links.size())];
+    }
+
+    LONG position;
+};
+
+struct SubreportLinkMembers {
+    static RDSubreportObject& Parent(RDSubreportObject& object) { return object; }
+    static RDFieldDefinition& MainReportField(SubreportLinkPlace& place) {
+        return existing(place.link().mainField(), E_INVALIDARG);
+    }
+    static RDFieldDefinition& SubreportField(SubreportLinkPlace& place) {
+        return existing(place.link().subreportField(), E_INVALIDARG);
+    }
+};
+using CMSubreportLink = Wrapper<SubreportLinkPlace, ISubreportLinkFace, SubreportLinkMembers>;
+
+RDPromptingVarFieldDefinition& createLinkParameter(RDFieldManager& fields,
+                                                   const RDFieldDefinition& mainField) {
+    constexpr int mostSuffixes = 98;
+    const CString base = u"Pm-" + mainField.getName();
+    ParameterSettings settings;
+    settings.name = base;
+    for (int number = 1; fields.findParameterFieldByName(settings.name); ++number) {
+        require(number <= mostSuffixes, E_OUTOFMEMORY);
+        settings.name = base + u"??" + twoDigits(number);
+    }
+    settings.valueType = isNumericType(mainField.valueType()) ? ValueType::number : mainField.valueType();
+    settings.reservedFlag = 1;
+    RDPromptingVarFieldDefinition* parameter = nullptr;
+    fields.createParameterField(settings, parameter).ignore();
+    return existing(parameter, E_OUTOFMEMORY);
+}
+
+struct SubreportLinksMembers : CollectionMembers {
+    static RDSubreportObject& Parent(RDSubreportObject& object) { return object; }
+    static std::size_t Count(RDSubreportObject& object) { return linksOf(object).size(); }
+    static auto Item(RDSubreportObject& object, LONG position) {
+        placeOf(position, Count(object));
+        return makeObject<CMSubreportLink>(SubreportLinkPlace{object, position});
+    }
+
+    static auto Add(RDSubreportObject& object, Argument givenMainField, Argument givenField) {
+        constexpr auto alreadyLinked = static_cast<HRESULT>(0x800700B7);
+        requireDesign(sectionOf(object));
+        RDReportDefinition& report = reportOf(object);
+        RDReportDefinition& subreport = existing(subreportOf(object).reportDefinition());
+        const OfSubreport parent(object);
+        // Formulas know their type and time once they are in use.
+        const FieldReference mainField(requireField(report, givenMainField).get());
+        const FieldReference field(requireField(subreport, givenField).get());
+        require(mainField && field);
+        auto* parameter = objectCast<RDPromptingVarFieldDefinition>(field.get());
+        for (const auto& link : linksOf(existing(parent.subject()))) {
+            require(
+                link->mainField() != mainField.get() && (!parameter || link->parameterField() != parameter),
+                alreadyLinked);
+        }
+
+        dropPages(*report.document());
+        RDFieldDefinition* const compared = parameter ? nullptr : field.get();
+        if (compared) {
+            parameter = &createLinkParameter(*subreport.getFieldManager(), *mainField.get());
+            // What is wrong with the selection shows when the report runs.
+            addLinkSelection(subreport, *compared, *parameter).ignore();
+            subreport.document()->noteUnsavedChange();
+        }
+        const auto position = static_cast<LONG>(Count(existing(parent.subject())) + 1);
+        report.setSubreportLink(*parameter, mainField.get(), compared, object, -1);
+        return makeObject<CMSubreportLink>(SubreportLinkPlace{parent, position});
+    }
+
+    static void Delete(RDSubreportObject& object, LONG position) {
+        requireDesign(sectionOf(object));
+        RDReportDocument& subreport = subreportOf(object);
+        RDReportDocument& document = documentOf(object);
+        const RDPromptingVarLinkItem& link = SubreportLinkPlace{object, position}.link();
+        dropPages(document);
+        // Hosts hear of fields that lose their last use, and so only at the end.
+        FieldReference parameter(link.parameterField());
+        const FieldReference compared(link.subreportField());
+        const FieldReference mainField(link.mainField());
+        const bool madeParameter = parameter && link.parameterField()->options().reservedFlag != 0;
+        object.links()->removeLink(link);
+
+        RDReportDefinition& inner = existing(subreport.reportDefinition());
+        const CountedPtr<RDReportDocument> held(&subreport);
+        if (madeParameter && compared) removeLinkSelection(inner, *compared.get(), *parameter.get());
+        const ObservedPtr<RDFieldDefinition> made(madeParameter ? parameter.get() : nullptr);
+        parameter.set(nullptr);
+        // Where the subreport's author uses it too, it stays.
+        if (made && made->useCount() == 0) inner.getFieldManager()->deleteField(*made.get());
+        markChanged(subreport);
+    }
+};
+using CMSubreportLinks = Collection<OfSubreport, ISubreportLinksFace, SubreportLinksMembers>;
+
+}  // namespace
+
+CountedPtr<CZCollection> createSubreportLinks(RDSubreportObject& object) {
+    return makeObject<CMSubreportLinks>(object);
+}
+
+}  // namespace varnock

@@ -1,0 +1,12 @@
+// The values that a report hands to a subreport, as hosts see them.
+#pragma once
+
+#include "foundation/automation/collection.h"
+
+namespace varnock {
+
+class RDSubreportObject;
+
+CountedPtr<CZCollection> createSubreportLinks(RDSubreportObject& object);
+
+}  // namespace varnock
