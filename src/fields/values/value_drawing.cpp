@@ -197,6 +197,30 @@ bool ValueFormatter::getTextBounds(const RECT& box, RECT& bounds, bool fitWidth,
     return true;
 }
 
+bool ValueFormatter::getOneText(CZDrawContext& context, LONG boxWidth, OneText& one) const {
+    if (!isDrawable_ || rotation_ != 0 || !layout_.lines.empty() || !parts_.leadingFixed.full.empty() ||
+        !parts_.trailingFixed.full.empty() || !fontColour_ || !context.selectFont(fontColour_->font.get())) {
+        return false;
+    }
+    const SymbolPart& leading = parts_.leadingFloating;
+    const SymbolPart& trailing = parts_.trailingFloating;
+    const LONG before = widthOf(context, leading.full);
+    const LONG behind = widthOf(context, trailing.full);
+    const LONG spare = boxWidth - before - widthOf(context, parts_.text) - behind;
+    one = {{leading.shown, parts_.text, trailing.shown}, 0, alignment_ == QVAlignment::right};
+
+    // The symbols on the side of the anchor keep the room of their full form.
+    const SymbolPart& outer = one.endsAtAnchor ? trailing : leading;
+    if (spare < 0 || (!outer.shown.empty() && outer.shown != outer.full)) return false;
+    if (one.endsAtAnchor) {
+        one.anchor = boxWidth - (outer.shown.empty() ? behind : 0);
+    } else {
+        one.anchor =
+            (alignment_ == QVAlignment::centred ? spare / 2 : 0) + (outer.shown.empty() ? before : 0);
+    }
+    return true;
+}
+
 void ValueFormatter::draw(CZDrawContext& context, const RECT& box, RECT& bounds) const {
     bounds = box;
     if (!isDrawable_ || !context.device()) return;

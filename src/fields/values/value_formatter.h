@@ -92,6 +92,15 @@ public:
                        WORD rotation) const;
     void draw(CZDrawContext& context, const RECT& box, RECT& bounds) const;
 
+    // Most values are drawn as one text: its pieces, and the place in the box at which it begins or ends.
+    struct OneText {
+        TextView pieces[3];
+        LONG anchor = 0;
+        bool endsAtAnchor = false;
+    };
+    // False for those that aren't: they are turned, have lines or fixed symbols, or don't fit.
+    bool getOneText(CZDrawContext& context, LONG boxWidth, OneText& one) const;
+
 private:
     class Drawing;
 

@@ -54,12 +54,14 @@ private:
                            std::shared_ptr<const PFFormattedPage>& page);
     // Without a place for the page it is only counted.
     ErrorNumber formatPage(PFPageFormatState& state, std::shared_ptr<const PFFormattedPage>* page);
-    bool needsPageCount() const;
+    ErrorNumber checkCancel() const;
 
     ObservedUse<DSDataSourceBase> source_;
     std::shared_ptr<FormattedPageCache> store_;
     const DSReportParameters* parameters_;
     CountedPtr<DSStatusSink> sink_;
+    // The report shows its page count, or has alerts, which must have seen all records.
+    bool needsPageCount_;
     DWORD currentPage_ = 0;
 };
 

@@ -64,10 +64,14 @@ protected:
     void reportEnding() override;
 
 private:
+    PagedDocument& rootPaged() const noexcept { return static_cast<PagedDocument&>(rootReport()); }
     void forgetPrintTimeWithoutPages();
 
     std::vector<std::shared_ptr<FormattedPageCache>> pageStores_;
     std::shared_ptr<const PFReportWorkLists> workLists_;
+    // The main document counts the changes of the whole report; the work lists are those of one count.
+    DWORD changeCount_ = 0;
+    DWORD workListsCount_ = 0;
     RecordCursor* formattingInfo_ = nullptr;
 };
 

@@ -13,6 +13,7 @@ namespace varnock {
 class DSDataSourceParameters;
 class FormatRegistry;
 class PFFormattedPageContent;
+class PageRecord;
 struct EvaluationContext;
 struct PageRequestContext;
 
@@ -127,9 +128,9 @@ protected:
     void markPlaceholder() noexcept { isPlaceholder_ = true; }
 
     // Pieces of page records: what they begin with, the two link texts, and the record of the link formulas.
-    void writeCommonRecordPart(RecordFields& record, const FormatRegistry& registry, POINT offset = {}) const;
-    void writeLinkTexts(RecordFields& record) const;
-    void saveLinkRecord(RecordFields& record) const;
+    void writeCommonRecordPart(PageRecord& record, const FormatRegistry& registry, POINT offset = {}) const;
+    void writeLinkTexts(PageRecord& record) const;
+    void saveLinkRecord(PageRecord& record) const;
 
 private:
     friend class FlowingText;

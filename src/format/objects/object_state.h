@@ -23,6 +23,8 @@ public:
     virtual bool isBeyond(const PFFormattedReportObjectState& earlier) const {
         return offset_ > earlier.offset_;
     }
+    // All pages are counted. The object's state on the page after this one is given, if it has one.
+    virtual void finalise(const PFFormattedReportObjectState* /*following*/) {}
     // Lets go of what can be made again: all pages keep their states, but only a few are needed soon.
     virtual void releaseCaches() {}
 

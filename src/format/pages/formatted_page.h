@@ -14,6 +14,9 @@ namespace varnock {
 class DSDataSourceBase;
 class PFReportWorkLists;
 
+// The report's paper without its margins.
+SIZE contentSizeOf(const RDReportDefinition& report);
+
 // Where a search stands on a page: a section in the order of placing, an object in reading order, and a
 // character. When it goes backwards, -1 is the last one.
 struct PagePosition {
@@ -83,7 +86,7 @@ public:
     // The first section of the group on that level, from 1, that holds the record; none when it isn't here.
     const PFFormattedPageContent* findSectionOfGroup(WORD level, DWORD record) const;
 
-    // --- Page data (records/page_records.cpp).
+    // --- Page data.
     void registerFormats(FormatRegistry& registry) const;
     // Lines, boxes and sections; the registry writes what stands around them.
     ErrorNumber writeRecords(FormatRegistry& registry) const;

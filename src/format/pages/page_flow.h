@@ -61,16 +61,17 @@ private:
     SIZE cell_;
     SIZE gap_;
     LONG leastRoom_;
+    std::size_t firstColumnLevel_;
 
     POINT position_;
     // Of the columns that stand side by side now.
     LONG rowTop_ = 0;
     LONG rowBottom_ = 0;
+    LONG labelTop_ = 0;
     // How far the sections of each level, with those of the deeper ones, reach down.
     std::vector<LONG> levelBottoms_;
-    WORD outermostHidden_;
+    WORD outermostHidden_ = 0xFFFF;
     bool lastUnderlays_ = false;
-    bool hasFooter_ = false;
 };
 
 }  // namespace varnock

@@ -86,6 +86,8 @@ public:
     bool isFinal() const noexcept { return isFinal_; }
 
 private:
+    void finaliseObjects(std::size_t index) const;
+
     std::vector<std::shared_ptr<PFPageFormatState>> states_;
     bool isFinal_ = false;
 };

@@ -72,7 +72,8 @@ public:
     DWORD getLastPageNumber() const noexcept { return states_.getLastPageNumber(); }
     // Those that have been made to their end.
     DWORD getKnownPageCount() const noexcept { return getLastPageNumber() - (isLastPageKnown() ? 0 : 1); }
-    void finalisePageList();
+    // That page has turned out to be the last one: the pages get their counts.
+    void endAt(DWORD number);
     // The states have page counts. That stays so when a page later ends elsewhere than it was counted.
     bool hasCountedPages() const noexcept { return hasCountedPages_; }
     // True once, when page 1 is made for the first time since the pages were discarded.

@@ -100,7 +100,7 @@ private:
     bool hasRecord_;
     ReadPosition readPosition_;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;
-    mutable std::unique_ptr<RecordCursor> cursor_;
+    mutable CountedPtr<RecordCursor> cursor_;
 };
 
 }  // namespace varnock

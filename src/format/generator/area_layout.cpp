@@ -1,0 +1,226 @@
+// The sections of one area: which of them are shown, and where their options end the page.
+#include <algorithm>
+
+#include "fields/definitions/formula_field_base.h"
+#include "format/generator/page_builder.h"
+#include "format/jobs/paged_document.h"
+#include "model/areas/section.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+// The sections of a label that come after this one keep their room.
+LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
+    std::int64_t height = 0;
+    for (const PFSectionWorkEntry& later :
+         std::span(area.sections).subspan(section.code().sectionIndex + 1u)) {
+        const RDSectionOptions& options = later.section->getOptions();
+        if (options.visible && !options.underlaySection) height += later.section->getHeight();
+    }
+    return static_cast<LONG>(std::min<std::int64_t>(height, longestLength));
+}
+
+}  // namespace
+
+ErrorNumber PageBuilder::layoutArea(AreaRun& run, std::size_t sectionCount) {
+    const ResumePoint* continuation = run.resume && run.resume->isContinuation() ? run.resume : nullptr;
+    if (run.resume) run.height = run.resume->areaHeight;
+    for (std::size_t index = run.resume ? run.resume->section->code().sectionIndex : 0; index < sectionCount;
+         ++index) {
+        const ErrorNumber error =
+            layoutSection(run, run.entry.sections[index], std::exchange(continuation, nullptr));
+        if (error || hasEnded()) return error;
+    }
+    if (run.options) finishArea(run);
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::evaluateSection(AreaRun& run, const PFSectionWorkEntry& entry, RecordCursor& cursor,
+                                         bool runsFormulas, Options& options) {
+    RDSection& section = *entry.section;
+    if (entry.usesVariables || !watched_.empty()) variables_.reset();
+    if (runsFormulas) {
+        if (ErrorNumber error = cursor.evaluateDependentFormulas(section)) return error;
+    }
+    if (!run.options) {
+        if (ErrorNumber error = run.entry.area->options().evaluateConditions(&cursor, {}, run.options))
+            return error;
+    }
+    if (std::ranges::find(watched_, &section) != watched_.end()) {
+        const EventScope event(*this, cursor);
+        section.beginFormatEvent();
+        const ErrorNumber error = guarded([&] { document_.fireFormatEvent(section, cursor); });
+        section.endFormatEvent();
+        if (error) return error;
+    }
+    return section.getOptions().evaluateConditions(&cursor, {}, options);
+}
+
+bool PageBuilder::isShown(const AreaRun& run, const RDSectionOptionsInstance& options) const {
+    if (!run.options->visible || !options.visible) return false;
+    const WORD level = run.entry.level;
+    if (level < drillDownLevel_ && !report_.showAllHeadersOnDrillDown()) return false;
+    // What is hidden for drilling down shows in the view of its own group, and of the one around it.
+    const bool isDrilledInto =
+        drillDownLevel_ > 0 && (level == drillDownLevel_ || level == drillDownLevel_ + 1);
+    if (!run.options->showArea && !isDrilledInto) return false;
+    const SkipLevel limit = cursor_.getSkipLevel();
+    return !limit || (level < *limit && level <= lists_->groupCount());
+}
+
+LONG PageBuilder::indentOf(const AreaRun& run) const {
+    if (run.entry.isInColumns && page_->flow().isLabels()) return 0;
+    return indents_[run.entry.level] +
+           std::clamp(run.options->horizontalOffset, -longestLength, longestLength);
+}
+
+ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& entry,
+                                       const ResumePoint* continuation) {
+    // A million hidden details leave no marks.
+    Mark mark;
+    if (run.entry.mayEndPage || drillDownLevel_ > 0 || !watched_.empty() ||
+        (isNewPagePending_ && !pendingMark_)) {
+        if (continuation) mark.point = *continuation;
+        if (ErrorNumber error = makeMark(*entry.section, mark)) return error;
+        mark.point.areaHeight = run.height;
+    }
+    const bool opensRun = !run.options;
+    Options options;
+    if (ErrorNumber error = evaluateSection(run, entry, cursor_, !continuation, options)) return error;
+    if (!mark.point.section) {
+        page_->markHiddenSection(run.entry.flowLevel);
+        return errors::none;
+    }
+    const bool shown = isShown(run, *options);
+    if (opensRun && run.options->keepTogether && !run.isRepeated) run.start = mark;
+
+    if (!run.isRepeated) {
+        const bool opensArea = entry.section->code().sectionIndex == 0;
+        const bool isAskedFor = options->newPageBefore || (opensArea && run.options->newPageBefore);
+        if (isAskedFor && !continuation && page_->hasBody()) isNewPagePending_ = true;
+        if (isNewPagePending_ && !pendingMark_) pendingMark_ = mark;
+        if (isNewPagePending_ && shown) {
+            breakAt(std::move(*pendingMark_), false);
+            return errors::none;
+        }
+    }
+
+    if (!shown) {
+        page_->markHiddenSection(run.entry.flowLevel);
+    } else {
+        const bool isReportHeader = run.entry.level == 0 && entry.section->code().isHeader;
+        if (!isPageHeaderDone_ && !isReportHeader) {
+            if (ErrorNumber error = insertPageHeader(entry, !continuation, mark); error || hasEnded())
+                return error;
+        }
+        if (ErrorNumber error = placeSection(run, entry, options, continuation, mark); error || hasEnded()) {
+            return error;
+        }
+    }
+    if (options->newPageAfter && !run.isRepeated && page_->hasBody()) isNewPagePending_ = true;
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
+                                      const ResumePoint* continuation, Mark& mark) {
+    const PageFlow& flow = page_->flow();
+    const SectionPlace place{.level = run.entry.flowLevel,
+                             .opensArea = !run.firstIndex,
+                             .underlays = options->underlaySection,
+                             .isInColumns = run.entry.isInColumns};
+    const bool isLabel = place.isInColumns && flow.isLabels();
+    const bool atColumnTop = isLabel || (setup_.startsAtColumnTop && page_->isColumnTop(place));
+    const LONG indent = indentOf(run);
+    SIZE room = flow.getRoom(place);
+    room.cx -= indent;
+    if (isLabel && !place.underlays) {
+        const LONG own = std::min(entry.section->getHeight(), room.cy);
+        room.cy = std::max(room.cy - heightAfter(run.entry, *entry.section), own);
+    }
+    if (!std::exchange(run.hasShownSection, true) && run.start) {
+        run.start->sectionCount = page_->sections().size();
+        if (atColumnTop) run.start.reset();
+    }
+
+    const SectionRequest request{
+        .entry = entry,
+        .options = options,
+        .room = room,
+        .width = room.cx,
+        .continuation = continuation,
+        .atColumnTop = atColumnTop,
+        .mayContinue = !isLabel && !run.isRepeated,
+        .allowsPlaceholders = setup_.options.allowsPlaceholders && !setup_.countingOnly,
+        .mustFormat = !watched_.empty()};
+    SectionResult result;
+    if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result))
+        return error;
+    if (entry.usesVariables) variables_.reset();
+
+    // The later sections of a label that have no room are left out.
+    if (result.isBlank || (!result.section && isLabel && run.firstIndex)) {
+        page_->markHiddenSection(place.level);
+        return errors::none;
+    }
+    const bool goesOn = !result.section || (result.isCut && !isLabel);
+    const std::size_t index = page_->sections().size();
+    if (result.section) {
+        run.height += place.underlays ? 0 : result.section->size().cy;
+        page_->addSection(std::move(result.section), place, indent, run.isRepeated);
+        if (!run.firstIndex) run.firstIndex = index;
+    }
+    page_->traits.overflows = result.endsPage;
+    if (result.endsPage) return errors::none;
+    if (goesOn) return breakInSection(run, mark, result);
+    if (run.isRepeated) return errors::none;
+
+    if (options->resetPageNumberAfter || run.options->resetPageNumberAfter) restartsNumbering_ = true;
+    if (options->printAtBottomOfPage && !run.options->printAtBottomOfPage && !continuation)
+        moveToBottom(run, index);
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::breakInSection(AreaRun& run, Mark& mark, SectionResult& result) {
+    const bool mayStartColumn = run.entry.isInColumns && !run.isRepeated;
+    if (run.start && run.firstIndex) {
+        breakAt(std::move(*run.start), mayStartColumn);
+        return errors::none;
+    }
+    if (page_->sections().size() > mark.sectionCount) {
+        // A slice stays here. Its formulas have run, and the next one has what they left.
+        if (ErrorNumber error = makeMark(*mark.point.section, mark)) return error;
+        mark.point.carriedHeight = result.carriedHeight;
+        mark.point.objectStates = std::move(result.objectStates);
+        mark.point.areaHeight = std::min(run.height, longestLength);
+    }
+    breakAt(std::move(mark), mayStartColumn);
+    return errors::none;
+}
+
+void PageBuilder::moveToBottom(const AreaRun& run, std::size_t index) {
+    page_->moveToBottom(index);
+    if (keptGroup_ && keptGroup_->level == run.entry.level) keptGroup_.reset();
+}
+
+void PageBuilder::finishArea(AreaRun& run) {
+    PageFlow& flow = page_->flow();
+    if (!run.firstIndex) {
+        flow.noteHiddenArea(run.entry.flowLevel);
+    } else {
+        const LONG missing = run.entry.area->leastPrintedHeight() - std::min(run.height, longestLength);
+        if (missing > 0 && !flow.isLabels()) flow.advance(missing);
+        if (run.options->printAtBottomOfPage && !run.isRepeated &&
+            !page_->sections()[*run.firstIndex]->isContinuation()) {
+            moveToBottom(run, *run.firstIndex);
+        }
+        if (run.entry.isInColumns) flow.placeCell();
+    }
+    if (run.isRepeated) return;
+    if (run.options->newPageAfter && page_->hasBody()) isNewPagePending_ = true;
+    const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
+    if (run.options->resetPageNumberAfter && (isPageHeaderDone_ || isReportHeader)) restartsNumbering_ = true;
+}
+
+}  // namespace varnock

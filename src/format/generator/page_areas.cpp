@@ -1,0 +1,125 @@
+// The page header and the page footer. The header comes just before the first section that is shown after the
+// report header; the footer comes last, and shows the page's last record.
+#include "format/generator/page_builder.h"
+#include "format/generator/page_errors.h"
+#include "format/jobs/paged_document.h"
+#include "model/areas/section.h"
+#include "model/report/report_definition.h"
+#include "records/source/data_source_base.h"
+
+namespace varnock {
+
+bool PageBuilder::showsPageAreas() const {
+    return lists_->pageHeader().area && !setup_.isSubreport &&
+           (!setup_.source.hasDrillDownParameters() || report_.showAllHeadersOnDrillDown());
+}
+
+LONG PageBuilder::pageFooterHeight() const {
+    if (!showsPageAreas()) return 0;
+    // What a host has set in the last footer must not decide where this page ends.
+    for (const PFSectionWorkEntry& entry : lists_->pageFooter().sections) {
+        if (!document_.hasFormatListener(*entry.section)) continue;
+        entry.section->beginFormatEvent();
+        entry.section->endFormatEvent();
+    }
+    return boundedLength(lists_->pageFooter().area->getMaxHeight());
+}
+
+// The next section's formulas have run already, but the header must see the variables as they were before.
+ErrorNumber PageBuilder::insertPageHeader(const PFSectionWorkEntry& next, bool hasRunFormulas, Mark& mark) {
+    const bool changesVariables = showsPageAreas() && lists_->pageHeader().usesVariables;
+    if (changesVariables) {
+        if (ErrorNumber error = restoreVariables(mark.point.variables)) return error;
+    }
+    if (ErrorNumber error = layoutPageHeader()) return error;
+    if (!hasPageHeader_) {
+        breakAt(std::move(mark), false);
+        return errors::none;
+    }
+
+    mark.sectionCount = page_->sections().size();
+    mark.restartsNumbering = restartsNumbering_;
+    if (changesVariables) {
+        if (ErrorNumber error = currentVariables(mark.point.variables)) return error;
+    }
+    if (keptGroup_) {
+        keptGroup_->start.sectionCount = mark.sectionCount;
+        if (keptGroup_->start.point.section == mark.point.section) keptGroup_->start = mark;
+    }
+    if (!changesVariables || !hasRunFormulas) return errors::none;
+    variables_.reset();
+    return cursor_.evaluateDependentFormulas(*next.section);
+}
+
+ErrorNumber PageBuilder::layoutPageHeader() {
+    isPageHeaderDone_ = hasPageHeader_ = true;
+    if (!showsPageAreas()) return errors::none;
+    const std::size_t first = page_->sections().size();
+    const bool isRepeating = std::exchange(cursor_.pageFlags.repeatedHeader, false);
+    cursor_.pageFlags.headerPass = true;
+    const ErrorNumber error = layoutPageArea(lists_->pageHeader(), cursor_, hasPageHeader_);
+    cursor_.pageFlags.repeatedHeader = isRepeating;
+    if (error) return setError(pageErrors::pageHeader, error);
+    if (hasPageHeader_) return errors::none;
+    if (!page_->hasBody()) return setError(pageErrors::nothingFits);
+    page_->cutAt(first);
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::layoutPageFooter() {
+    if (!showsPageAreas()) return errors::none;
+    const auto& sections = page_->sections();
+    std::optional<RecordCursor> earlier;
+    ErrorNumber error;
+    if (!sections.empty() && !sections.back()->isPageArea() &&
+        sections.back()->readPosition() != cursor_.getPosition()) {
+        earlier.emplace(setup_.source);
+        error = earlier->seek(sections.back()->readPosition(), setup_.statusSink, skip_);
+        earlier->setRunningTotals(sections.back()->runningTotals());
+        earlier->pageFlags = cursor_.pageFlags;
+        if (!error) error = announcePage(*earlier);
+    }
+    RecordCursor& cursor = earlier ? *earlier : cursor_;
+    cursor.pageFlags.headerPass = true;
+    bool fits = true;
+    if (!error) error = layoutPageArea(lists_->pageFooter(), cursor, fits);
+    return pageErrors::failedIn(pageErrors::pageFooter, error);
+}
+
+ErrorNumber PageBuilder::layoutPageArea(const PFAreaWorkEntry& area, RecordCursor& cursor, bool& fits) {
+    const bool isFooter = !area.area->code().isHeader;
+    AreaRun run{area};
+    for (const PFSectionWorkEntry& entry : area.sections) {
+        Options options;
+        if (ErrorNumber error = evaluateSection(run, entry, cursor, true, options)) return error;
+        if (!run.options->visible || !options->visible) {
+            page_->markHiddenSection(area.flowLevel);
+            continue;
+        }
+        const SectionPlace place{
+            .opensArea = !run.firstIndex, .underlays = options->underlaySection, .isPageFooter = isFooter};
+        SIZE room = page_->flow().getRoom(place);
+        if (isFooter) room.cy = entry.section->getHeight();
+        const SectionRequest request{.entry = entry,
+                                     .options = options,
+                                     .room = room,
+                                     .width = room.cx,
+                                     .atColumnTop = true,
+                                     .mayContinue = false,
+                                     .mustFormat = !watched_.empty()};
+        SectionResult result;
+        if (ErrorNumber error = PFSectionFormatter(cursor, environment_, request).formatSection(result))
+            return error;
+        if (result.isBlank || (isFooter && !result.section)) continue;
+        if (!isFooter && (!result.section || result.isCut)) {
+            fits = false;
+            return errors::none;
+        }
+        run.firstIndex = run.firstIndex.value_or(page_->sections().size());
+        page_->addSection(std::move(result.section), place, 0, false);
+        if (options->resetPageNumberAfter || run.options->resetPageNumberAfter) restartsNumbering_ = true;
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,212 @@
+#include "format/generator/page_builder.h"
+
+#include "format/generator/page_errors.h"
+#include "format/jobs/paged_document.h"
+#include "formula/environment/formula_interface.h"
+#include "model/areas/section.h"
+#include "model/report/report_definition.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source_base.h"
+
+namespace varnock {
+
+PageBuilder::EventScope::EventScope(PageBuilder& builder, RecordCursor& cursor)
+    : document_(builder.document_),
+      formerInfo_(document_.setCurrentFormattingInfo(&cursor)),
+      formerSource_(document_.getFormulaInterface()->recordSource()) {
+    document_.getFormulaInterface()->setRecordSource(&cursor);
+    // The host may set variables.
+    builder.variables_.reset();
+}
+
+PageBuilder::EventScope::~EventScope() {
+    document_.getFormulaInterface()->setRecordSource(formerSource_.get());
+    document_.setCurrentFormattingInfo(formerInfo_);
+}
+
+PageBuilder::PageBuilder(const PageSetup& setup, PFPageFormatState& state)
+    : setup_(setup),
+      state_(state),
+      document_(PagedDocument::of(setup.source)),
+      report_(*document_.reportDefinition()),
+      lists_(document_.workLists()),
+      environment_(report_),
+      cursor_(setup.source),
+      drillDownLevel_(setup.source.getDrillDownLevel()),
+      indents_(lists_->groupCount() + 2u) {
+    environment_.parameters = setup.parameters;
+    environment_.statusSink = setup.statusSink;
+    environment_.countingOnly = setup.countingOnly;
+    environment_.knowsPageCount = setup.pageCount.has_value();
+    environment_.countedNextPage = setup.countedNextPage;
+    const WORD lastLevel = setup.source.getDataSourceManager().getFormattingRangeEnd(setup.source);
+    if (lastLevel <= lists_->groupCount()) skip_ = lastLevel;
+}
+
+PageBuilder::~PageBuilder() = default;
+
+ErrorNumber PageBuilder::build() {
+    return pageErrors::failedIn(pageErrors::pageFormatting, guarded([this] { return fillPage(); }));
+}
+
+ErrorNumber PageBuilder::fillPage() {
+    if (ErrorNumber error = openCursor(state_.start)) return setError(pageErrors::openingCursor, error);
+    // The grids of cubes have something to show without records.
+    if (cursor_.isAtEnd() && state_.pageNumber == 1 && document_.fireNoData() &&
+        report_.olapGrids().empty()) {
+        state_.isLastPage = true;
+        return errors::none;
+    }
+    {
+        const EventScope event(*this, cursor_);
+        document_.fireBeforeFormatPage(state_.pageNumber, cursor_);
+    }
+    for (const RDSection* section : report_.sections()) {
+        if (document_.hasFormatListener(*section)) watched_.push_back(section);
+    }
+
+    page_ = std::make_unique<PFFormattedPage>(state_.pageNumber, setup_.source, setup_.contentSize,
+                                              pageFooterHeight());
+    page_->traits.rawOutput = setup_.options.rawOutput;
+    page_->traits.isSubreportPage = setup_.isSubreport;
+    if (!page_->flow().hasSoundColumns()) return setError(pageErrors::nothingFits);
+
+    if (state_.start.section) {
+        if (ErrorNumber error = repeatGroupHeaders(*state_.start.section)) return error;
+    }
+    if (ErrorNumber error = layoutColumns()) return error;
+    return endPage();
+}
+
+ErrorNumber PageBuilder::openCursor(const ResumePoint& point) {
+    const bool isStart = !point.section;
+    ErrorNumber error = cursor_.seek(point.position, setup_.statusSink, skip_);
+    if (error) return error;
+    if (cursor_.isAtEnd()) cursor_.markGroupBoundaries();
+    variables_ = point.variables;
+    if (!isStart) {
+        cursor_.setRunningTotals(point.runningTotals);
+        if (point.recordValues) cursor_.restoreRecordSnapshot(*point.recordValues);
+        error = cursor_.restoreFormulaVariables(variables_.get());
+    } else {
+        // A subreport goes on with the variables that it shares, as its report has them now.
+        CountedPtr<FLFormulaVariableSet> given = setup_.source.parameters().formulaVariables();
+        if (setup_.isSubreport) {
+            const FLFormulaVariableSet* const outer = setup_.outerVariables;
+            given = outer ? FLFormulaVariableSet::create(*outer, FLFormulaVariableSet::Mode::sharedOnly)
+                          : nullptr;
+        }
+        error = cursor_.restoreFormulaVariables(nullptr);
+        if (!error && given) error = cursor_.getVariableSet()->copyFrom(given.get());
+        if (!error) error = cursor_.startRunningTotals();
+    }
+    if (error) return error;
+
+    cursor_.pageFlags = {.headerPass = true, .footerPass = true, .rawOutput = setup_.options.rawOutput};
+    for (WORD level = 1; level <= lists_->groupCount(); ++level) updateIndent(level);
+    return announcePage(cursor_);
+}
+
+ErrorNumber PageBuilder::announcePage(RecordCursor& cursor) const {
+    if (ErrorNumber error = cursor.setPageNumber(state_.logicalPageNumber)) return error;
+    return cursor.setPageCount(setup_.pageCount, state_.logicalPageNumber);
+}
+
+// A column goes on where the one before it ended, just as a page does.
+ErrorNumber PageBuilder::layoutColumns() {
+    if (hasEnded()) return errors::none;
+    if (ErrorNumber error = layoutRecords(state_.start.section ? &state_.start : nullptr)) return error;
+    while (break_ && break_->mayStartColumn && page_->flow().canStartColumn()) {
+        const ResumePoint resume = std::move(break_->point);
+        break_.reset();
+        page_->flow().startNextColumn();
+        if (ErrorNumber error = openCursor(resume)) return setError(pageErrors::openingCursor, error);
+        if (ErrorNumber error = layoutRecords(&resume)) return error;
+    }
+    if (break_ && keptGroup_ && page_->sections().size() > keptGroup_->start.sectionCount) {
+        breakAt(std::move(keptGroup_->start), false);
+    }
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::endPage() {
+    // Where the body isn't whole, page and state stay as they are until it is asked for without placeholders.
+    if (!page_->traits.overflows) {
+        isStuck_ = break_ && (!page_->hasBody() || !break_->point.isBeyond(state_.start));
+        if (isStuck_) return errors::none;
+        page_->traits.isLastPage = !break_;
+        if (!break_ && !isPageHeaderDone_) {
+            if (ErrorNumber error = layoutPageHeader()) return error;
+        }
+        if (break_) {
+            if (ErrorNumber error = restoreVariables(break_->point.variables)) return error;
+        }
+        if (hasPageHeader_) {
+            if (ErrorNumber error = layoutPageFooter()) return error;
+        }
+    }
+    if (!setup_.countingOnly || setup_.isSubreport) {
+        if (ErrorNumber error = page_->finish(*lists_)) return error;
+    }
+    {
+        const EventScope event(*this, cursor_);
+        document_.fireAfterFormatPage(state_.pageNumber, cursor_);
+    }
+    return page_->traits.overflows ? errors::none : makeNextState();
+}
+
+ErrorNumber PageBuilder::makeNextState() {
+    state_.isLastPage = !break_;
+    state_.restartsNumbering = restartsNumbering_;
+    if (const std::optional<DWORD> last = page_->lastRecordNumber()) state_.nextRecordNumber = *last + 1;
+    if (!break_) return errors::none;
+
+    // The page footer and hosts may have changed variables.
+    ResumePoint& point = break_->point;
+    if (ErrorNumber error = currentVariables(point.variables)) return error;
+    if (state_.start.variables && point.variables->isEqual(*state_.start.variables)) {
+        point.variables = state_.start.variables;
+    }
+    next_ = std::make_shared<PFPageFormatState>(state_, std::move(point));
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::currentVariables(CountedPtr<FLFormulaVariableSet>& variables) {
+    if (!variables_) {
+        if (ErrorNumber error =
+                cursor_.snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting, variables_)) {
+            return error;
+        }
+    }
+    variables = variables_;
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::restoreVariables(const CountedPtr<FLFormulaVariableSet>& variables) {
+    if (variables == variables_) return errors::none;
+    variables_ = variables;
+    return cursor_.restoreFormulaVariables(variables.get());
+}
+
+ErrorNumber PageBuilder::makeMark(RDSection& section, Mark& mark) {
+    mark.point.position = cursor_.getPosition();
+    mark.point.section = &section;
+    mark.point.copy = copy_;
+    mark.point.runningTotals = cursor_.runningTotals();
+    mark.sectionCount = page_->sections().size();
+    mark.restartsNumbering = restartsNumbering_;
+    return currentVariables(mark.point.variables);
+}
+
+void PageBuilder::breakAt(Mark mark, bool mayStartColumn) {
+    page_->cutAt(mark.sectionCount);
+    restartsNumbering_ = mark.restartsNumbering;
+    // Earlier sections of the area have computed values that the later ones may use.
+    const bool isInsideArea = mark.point.isContinuation() || mark.point.section->code().sectionIndex > 0;
+    if (isInsideArea && mark.point.position.current == cursor_.getPosition().current) {
+        mark.point.recordValues = cursor_.takeRecordSnapshot();
+    }
+    break_ = Break{std::move(mark.point), mayStartColumn};
+}
+
+}  // namespace varnock

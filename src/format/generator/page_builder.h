@@ -1,0 +1,171 @@
+// Fills one page, from where it begins to where the next one does. It has all working values of that page, so
+// that nothing depends on the pages that were made before.
+#pragma once
+
+#include <optional>
+
+#include "format/pages/formatted_page.h"
+#include "format/pages/page_store.h"
+#include "format/sections/section_formatter.h"
+#include "records/cursor/record_cursor.h"
+
+namespace varnock {
+
+class PagedDocument;
+
+struct PageSetup {
+    DSDataSourceBase& source;
+    const DSReportParameters* parameters = nullptr;
+    DSStatusSink* statusSink = nullptr;
+    // Inside the margins, with the page footer.
+    SIZE contentSize;
+    PageOptions options;
+    bool countingOnly = false;
+    // Of the page's run of numbers, and the page after it; none until all pages are counted.
+    std::optional<DWORD> pageCount;
+    const PFPageFormatState* countedNextPage = nullptr;
+    // The piece of a subreport has no page areas, and may begin low on the page of its report.
+    bool isSubreport = false;
+    bool startsAtColumnTop = true;
+    // Those of the report around it.
+    const FLFormulaVariableSet* outerVariables = nullptr;
+};
+
+class PageBuilder {
+public:
+    // The state learns how its page ends.
+    PageBuilder(const PageSetup& setup, PFPageFormatState& state);
+    ~PageBuilder();
+
+    ErrorNumber build();
+
+    // None when a host has turned down a report without records.
+    std::unique_ptr<PFFormattedPage> takePage() noexcept { return std::move(page_); }
+    // None after the last page, and after one that ends at a placeholder.
+    std::shared_ptr<PFPageFormatState> takeNextState() noexcept { return std::move(next_); }
+    // The next page would begin where this one does.
+    bool isStuck() const noexcept { return isStuck_; }
+
+private:
+    // A place that the page can be cut back to.
+    struct Mark {
+        ResumePoint point;
+        std::size_t sectionCount = 0;
+        bool restartsNumbering = false;
+    };
+    struct Break {
+        ResumePoint point;
+        bool mayStartColumn = false;
+    };
+    struct KeptGroup {
+        WORD level;
+        Mark start;
+    };
+    // One area on its way onto the page.
+    struct AreaRun {
+        const PFAreaWorkEntry& entry;
+        // For its first section alone.
+        const ResumePoint* resume = nullptr;
+        bool isRepeated = false;
+        CountedPtr<const RDSectionOptionsInstance> options{};
+        // Where it begins, while it is to be kept together.
+        std::optional<Mark> start{};
+        // Of the first section that it has placed.
+        std::optional<std::size_t> firstIndex{};
+        LONG height = 0;
+        bool hasShownSection = false;
+    };
+    using Options = CountedPtr<const RDSectionOptionsInstance>;
+    class EventScope;
+
+    // --- page_builder.cpp: the page as a whole.
+    ErrorNumber fillPage();
+    ErrorNumber openCursor(const ResumePoint& point);
+    ErrorNumber announcePage(RecordCursor& cursor) const;
+    ErrorNumber layoutColumns();
+    ErrorNumber endPage();
+    ErrorNumber makeNextState();
+    ErrorNumber currentVariables(CountedPtr<FLFormulaVariableSet>& variables);
+    ErrorNumber restoreVariables(const CountedPtr<FLFormulaVariableSet>& variables);
+    ErrorNumber makeMark(RDSection& section, Mark& mark);
+    void breakAt(Mark mark, bool mayStartColumn);
+    bool hasEnded() const noexcept { return break_ || page_->traits.overflows; }
+
+    // --- record_areas.cpp: which areas a record has.
+    ErrorNumber layoutRecords(const ResumePoint* resume);
+    ErrorNumber layoutHeaders(const ResumePoint*& resume);
+    ErrorNumber layoutDetails(const ResumePoint*& resume);
+    ErrorNumber layoutFooters(const ResumePoint*& resume);
+    ErrorNumber repeatGroupHeaders(const RDSection& resumed);
+    void updateIndent(WORD level);
+
+    // --- area_layout.cpp: the sections of an area.
+    ErrorNumber layoutArea(AreaRun& run, std::size_t sectionCount);
+    ErrorNumber layoutSection(AreaRun& run, const PFSectionWorkEntry& entry, const ResumePoint* continuation);
+    ErrorNumber placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
+                             const ResumePoint* continuation, Mark& mark);
+    ErrorNumber breakInSection(AreaRun& run, Mark& mark, SectionResult& result);
+    void finishArea(AreaRun& run);
+    void moveToBottom(const AreaRun& run, std::size_t index);
+    // The step that all sections take, shown or not: their formulas, their event, their options.
+    ErrorNumber evaluateSection(AreaRun& run, const PFSectionWorkEntry& entry, RecordCursor& cursor,
+                                bool runsFormulas, Options& options);
+    bool isShown(const AreaRun& run, const RDSectionOptionsInstance& options) const;
+    LONG indentOf(const AreaRun& run) const;
+
+    // --- page_areas.cpp
+    bool showsPageAreas() const;
+    LONG pageFooterHeight() const;
+    ErrorNumber insertPageHeader(const PFSectionWorkEntry& next, bool hasRunFormulas, Mark& mark);
+    ErrorNumber layoutPageHeader();
+    ErrorNumber layoutPageFooter();
+    // `fits` is cleared when the page has no room for all of it.
+    ErrorNumber layoutPageArea(const PFAreaWorkEntry& area, RecordCursor& cursor, bool& fits);
+
+    const PageSetup& setup_;
+    PFPageFormatState& state_;
+    PagedDocument& document_;
+    RDReportDefinition& report_;
+    const std::shared_ptr<const PFReportWorkLists> lists_;
+    FormatEnvironment environment_;
+    RecordCursor cursor_;
+    SkipLevel skip_;
+    WORD drillDownLevel_;
+    // Hosts listen to the format events of these sections.
+    std::vector<const RDSection*> watched_;
+
+    std::unique_ptr<PFFormattedPage> page_;
+    std::shared_ptr<PFPageFormatState> next_;
+    // The last snapshot; none once a formula may have changed a variable.
+    CountedPtr<FLFormulaVariableSet> variables_;
+    // By level: how far hierarchical groups move its sections to the right.
+    std::vector<LONG> indents_;
+    WORD copy_ = 1;
+
+    std::optional<Break> break_;
+    std::optional<KeptGroup> keptGroup_;
+    // A new page begins before the next section that is shown, with the first one after the request.
+    bool isNewPagePending_ = false;
+    std::optional<Mark> pendingMark_;
+    bool restartsNumbering_ = false;
+    bool isPageHeaderDone_ = false;
+    // A page has its footer only when its header had room.
+    bool hasPageHeader_ = false;
+    bool isStuck_ = false;
+};
+
+// While a host handles an event, it finds the cursor in the document, and formulas run on it.
+class PageBuilder::EventScope {
+public:
+    EventScope(PageBuilder& builder, RecordCursor& cursor);
+    ~EventScope();
+    EventScope(const EventScope&) = delete;
+    EventScope& operator=(const EventScope&) = delete;
+
+private:
+    PagedDocument& document_;
+    RecordCursor* formerInfo_;
+    CountedPtr<DSRecordCursor> formerSource_;
+};
+
+}  // namespace varnock

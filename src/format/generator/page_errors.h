@@ -1,0 +1,24 @@
+// The steps of page generation that can fail. Only the first has a text; the others carry their cause.
+#pragma once
+
+#include "foundation/errors/error_chain.h"
+
+namespace varnock::pageErrors {
+
+inline constexpr ErrorNumber nothingFits{29762};
+inline constexpr ErrorNumber pageRequest{29763};
+inline constexpr ErrorNumber pageFormatting{29764};
+inline constexpr ErrorNumber openingCursor{29765};
+inline constexpr ErrorNumber pageHeader{29768};
+inline constexpr ErrorNumber pageFooter{29769};
+inline constexpr ErrorNumber headers{29771};
+inline constexpr ErrorNumber footers{29772};
+inline constexpr ErrorNumber details{29773};
+inline constexpr ErrorNumber counting{29776};
+
+// Nothing for no error.
+inline ErrorNumber failedIn(ErrorNumber step, ErrorNumber cause) {
+    return cause ? setError(step, cause) : errors::none;
+}
+
+}  // namespace varnock::pageErrors

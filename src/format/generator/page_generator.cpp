@@ -1,0 +1,167 @@
+#include "format/generator/page_generator.h"
+
+#include "format/generator/page_builder.h"
+#include "format/generator/page_errors.h"
+#include "format/jobs/paged_document.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "model/report/report_definition.h"
+#include "records/source/data_source_base.h"
+#include "rows/context/report_context.h"
+#include "rows/progress/status_sinks.h"
+
+namespace varnock {
+
+namespace {
+
+// A cancel is no failure of the step in which it is noticed.
+ErrorNumber failedUnlessCancelled(ErrorNumber step, ErrorNumber error) {
+    if (!error || error == errors::userCancelled) return error;
+    const CZErrorInfoPtr chain = getCurrentError();
+    const bool isCancel = chain && chain->code() == error && chain->hasCode(errors::userCancelled);
+    return isCancel ? setError(errors::userCancelled) : setError(step, error);
+}
+
+}  // namespace
+
+PFPageGenerator::PFPageGenerator(DSDataSourceBase& source, std::shared_ptr<FormattedPageCache> store,
+                                 const DSReportParameters* parameters)
+    : source_(&source),
+      store_(std::move(store)),
+      parameters_(parameters),
+      needsPageCount_(source.reportContext().hasActiveAlerts()) {}
+
+PFPageGenerator::~PFPageGenerator() = default;
+
+void PFPageGenerator::setStatusSink(DSStatusSink* sink) {
+    sink_ = sink;
+}
+
+ErrorNumber PFPageGenerator::checkCancel() const {
+    if (!source_) return setError(errors::notSupported);
+    return source_->poll() || source_->isHalted() ? setError(errors::userCancelled) : errors::none;
+}
+
+ErrorNumber PFPageGenerator::getPage(DWORD& number, std::shared_ptr<const PFFormattedPage>& page) {
+    page.reset();
+    number = std::max<DWORD>(number, 1);
+    ErrorNumber error = options.allowsMissingPageCount ? errors::none : countPagesIfNeeded();
+    std::shared_ptr<PFPageFormatState> state;
+    if (!error) error = reachPage(number, state);
+    if (!error) {
+        number = state->pageNumber;
+        page = store_->findDrillableEntry(number, options);
+        if (page) return errors::none;
+        error = finishPage(state, page);
+    }
+    if (sink_) sink_->reset();
+    return failedUnlessCancelled(pageErrors::pageRequest, error);
+}
+
+ErrorNumber PFPageGenerator::reachPage(DWORD number, std::shared_ptr<PFPageFormatState>& state) {
+    state = store_->findPage(number);
+    while (state->pageNumber < number && !state->isLastPage) {
+        if (sink_) sink_->generatingPage(state->pageNumber);
+        std::shared_ptr<PFPageFormatState> next;
+        if (ErrorNumber error = formatNextPage(state, next); error || !next) return error;
+        state = std::move(next);
+    }
+    return errors::none;
+}
+
+ErrorNumber PFPageGenerator::finishPage(const std::shared_ptr<PFPageFormatState>& state,
+                                        std::shared_ptr<const PFFormattedPage>& page) {
+    if (sink_) sink_->formattingPage(state->pageNumber);
+    if (ErrorNumber error = formatPage(*state, &page); error || !page) return error;
+    // The last page has just told how many there are.
+    if (page->traits.isMissingPageCount && store_->hasCountedPages()) {
+        if (ErrorNumber error = formatPage(*state, &page); error || !page) return error;
+    }
+    store_->storePage(page);
+    return errors::none;
+}
+
+ErrorNumber PFPageGenerator::countPagesIfNeeded() {
+    return needsPageCount_ && !store_->hasCountedPages() ? formatPagesUntil() : errors::none;
+}
+
+ErrorNumber PFPageGenerator::formatPagesUntil(const CountingLimits& limits) {
+    std::optional<DiagnosticsEvent> event;
+    for (DWORD done = 0; !store_->isLastPageKnown(); ++done) {
+        if (limits.requestedPage != 0 && store_->getLastPageNumber() >= limits.requestedPage) break;
+        if (limits.mostPages != 0 &&
+            (done == limits.mostPages || (done > 0 && limits.stopFlag && *limits.stopFlag))) {
+            break;
+        }
+        if (!event && sink_ && source_ && source_->isDataComplete()) {
+            sink_->stageNotice(StatusStage::countingPages);
+            event.emplace(u"Determining total page count");
+        }
+        std::shared_ptr<PFPageFormatState> next;
+        if (ErrorNumber error = formatNextPage(store_->pageList().getLastPage(), next)) {
+            return failedUnlessCancelled(pageErrors::counting, error);
+        }
+    }
+    return errors::none;
+}
+
+ErrorNumber PFPageGenerator::formatNextPage(std::shared_ptr<PFPageFormatState> state,
+                                            std::shared_ptr<PFPageFormatState>& next) {
+    next.reset();
+    if (ErrorNumber error = formatPage(*state, nullptr)) return error;
+    if (!state->isLastPage) next = store_->findPage(state->pageNumber + 1);
+    return errors::none;
+}
+
+ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
+                                        std::shared_ptr<const PFFormattedPage>* page) {
+    if (ErrorNumber error = checkCancel()) return error;
+    PagedDocument& document = store_->document();
+    const TimingScope timing(document.timingStatistics(), TimingCategory::pageGeneration);
+    // What the new run of pages doesn't use is let go of at its end.
+    if (state.pageNumber == 1 && store_->takeFirstPageFlag()) source_->startGeneration();
+
+    // Held, since the page that is made now may take its place in the list.
+    const std::shared_ptr<PFPageFormatState> following = store_->findPage(state.pageNumber + 1);
+    PageSetup setup{.source = *source_,
+                    .parameters = parameters_,
+                    .statusSink = sink_.get(),
+                    .contentSize = contentSizeOf(*document.reportDefinition()),
+                    .options = options,
+                    .countingOnly = !page,
+                    .pageCount = {}};
+    if (setup.contentSize.cx <= 0) return setError(pageErrors::nothingFits);
+    if (store_->hasCountedPages()) {
+        setup.pageCount = state.runPageCount;
+        if (following->pageNumber > state.pageNumber) setup.countedNextPage = following.get();
+    }
+
+    PageBuilder builder(setup, state);
+    currentPage_ = state.pageNumber;
+    ErrorNumber error = builder.build();
+    currentPage_ = 0;
+    if (!error) error = checkCancel();
+    if (!error && builder.isStuck()) error = setError(pageErrors::nothingFits);
+    if (error) {
+        // A page that was cut short isn't the last one.
+        if (!store_->pageList().isFinal()) state.isLastPage = false;
+        return error;
+    }
+    // An event's handler may have had the pages discarded.
+    if (store_->findPage(state.pageNumber).get() != &state) return setError(errors::userCancelled);
+
+    if (std::shared_ptr<PFPageFormatState> next = builder.takeNextState()) {
+        store_->addPage(std::move(next));
+    } else if (state.isLastPage) {
+        store_->endAt(state.pageNumber);
+        source_->releaseSubreportDataSources(true);
+        source_->releaseObjectInstances(true);
+    }
+    if (page) {
+        std::unique_ptr<PFFormattedPage> made = builder.takePage();
+        if (made) made->traits.isMissingPageCount = needsPageCount_ && !setup.pageCount;
+        *page = std::move(made);
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,122 @@
+// The areas that each record brings onto the page: the headers that begin with it, its details, and the
+// footers that end with it.
+#include <algorithm>
+
+#include "format/generator/page_builder.h"
+#include "format/generator/page_errors.h"
+#include "model/areas/section.h"
+#include "model/report/report_definition.h"
+#include "records/source/data_source_base.h"
+
+namespace varnock {
+
+namespace {
+
+bool isDetailsSection(const RDSection& section) {
+    return section.code().kind == AreaPairKind::details;
+}
+
+}  // namespace
+
+ErrorNumber PageBuilder::layoutRecords(const ResumePoint* resume) {
+    for (;;) {
+        if (ErrorNumber error = layoutHeaders(resume)) return setError(pageErrors::headers, error);
+        if (hasEnded()) return errors::none;
+        if (ErrorNumber error = layoutDetails(resume)) return setError(pageErrors::details, error);
+        if (hasEnded()) return errors::none;
+        if (ErrorNumber error = layoutFooters(resume)) return setError(pageErrors::footers, error);
+        if (hasEnded() || cursor_.isAtEnd() || !cursor_.hasNextRecord()) return errors::none;
+
+        if (setup_.source.poll() || setup_.source.isHalted()) return setError(errors::userCancelled);
+        if (ErrorNumber error = cursor_.next(setup_.statusSink, skip_)) return error;
+        if (lists_->totalsUseVariables()) variables_.reset();
+    }
+}
+
+ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
+    if (resume ? !resume->section->code().isHeader || isDetailsSection(*resume->section)
+               : !cursor_.startsGroups()) {
+        return errors::none;
+    }
+    cursor_.pageFlags.headerPass = true;
+    const auto first = static_cast<WORD>(resume ? resume->section->getLevel() : cursor_.startLevel());
+    for (WORD level = first; level <= lists_->groupCount() && !hasEnded(); ++level) {
+        const PFAreaWorkEntry& area = lists_->header(level);
+        if (area.group) updateIndent(level);
+        if (area.group && area.group->keepGroupTogether && !keptGroup_ && !resume && page_->hasBody() &&
+            !area.sections.empty()) {
+            keptGroup_.emplace(KeptGroup{level, {}});
+            if (ErrorNumber error = makeMark(*area.sections.front().section, keptGroup_->start)) return error;
+        }
+        AreaRun run{area, std::exchange(resume, nullptr)};
+        if (ErrorNumber error = layoutArea(run, area.sections.size())) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
+    if (resume && !isDetailsSection(*resume->section)) return errors::none;
+    const PFAreaWorkEntry& area = lists_->details();
+    const DWORD copies = static_cast<const RDDetailArea*>(area.area->areaPair())->copiesToPrint;
+    for (DWORD copy = resume ? resume->copy : 1; copy <= copies && !hasEnded(); ++copy) {
+        copy_ = static_cast<WORD>(copy);
+        AreaRun run{area, std::exchange(resume, nullptr)};
+        if (ErrorNumber error = layoutArea(run, area.sections.size())) return error;
+        cursor_.pageFlags.headerPass = cursor_.pageFlags.footerPass = false;
+    }
+    resume = nullptr;
+    copy_ = 1;
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
+    if (!resume && !cursor_.endsGroups()) return errors::none;
+    cursor_.pageFlags.footerPass = true;
+    const LONG innermost = resume ? resume->section->getLevel() : lists_->groupCount();
+    const LONG outermost = std::min<LONG>(cursor_.endLevel(), resume ? innermost : innermost + 1);
+    for (LONG level = innermost; level >= outermost; --level) {
+        const PFAreaWorkEntry& area = lists_->footer(static_cast<WORD>(level));
+        AreaRun run{area, std::exchange(resume, nullptr)};
+        if (ErrorNumber error = layoutArea(run, area.sections.size()); error || hasEnded()) return error;
+        if (keptGroup_ && keptGroup_->level >= level) keptGroup_.reset();
+    }
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
+    const SectionCode& code = resumed.code();
+    if (code.kind == AreaPairKind::report) return errors::none;
+    // Inside a group's header, what comes before the section is repeated too.
+    const auto own = static_cast<WORD>(resumed.getLevel());
+    const bool isInHeader = code.kind == AreaPairKind::group && code.isHeader;
+
+    cursor_.pageFlags.repeatedHeader = true;
+    for (WORD level = 1; level < own + isInHeader && !hasEnded(); ++level) {
+        const PFAreaWorkEntry& area = lists_->header(level);
+        const std::size_t count = level == own ? code.sectionIndex : area.sections.size();
+        if (!area.group->repeatGroupHeader || count == 0) continue;
+        AreaRun run{area, nullptr, true};
+        if (ErrorNumber error = layoutArea(run, count)) return error;
+    }
+    cursor_.pageFlags.repeatedHeader = false;
+
+    // Headers that would fill the page aren't repeated on it.
+    const SectionPlace place{.level = static_cast<WORD>(own + 1), .isInColumns = resumed.isInColumnLayout()};
+    if (page_->traits.overflows || (!break_ && page_->flow().getRoom(place).cy > 0)) return errors::none;
+    const auto& sections = page_->sections();
+    const auto first =
+        std::ranges::find_if(sections, [](const auto& section) { return section->isRepeated(); });
+    page_->cutAt(static_cast<std::size_t>(first - sections.begin()));
+    if (hasPageHeader_ || !isPageHeaderDone_) break_.reset();
+    return errors::none;
+}
+
+void PageBuilder::updateIndent(WORD level) {
+    const LONG step = lists_->header(level).group->groupIndent;
+    const std::int64_t own = step > 0 ? std::int64_t{step} * cursor_.getHierarchyDepth(level) : 0;
+    indents_[level] = static_cast<LONG>(std::min<std::int64_t>(indents_[level - 1] + own, longestLength));
+    // The details stand where the innermost group does.
+    indents_[level + 1u] = indents_[level];
+}
+
+}  // namespace varnock

@@ -1,0 +1,116 @@
+#include "format/jobs/paged_document.h"
+
+#include <algorithm>
+
+#include "format/pages/page_store.h"
+#include "format/sections/work_lists.h"
+#include "foundation/dates/day_numbers.h"
+#include "records/source/data_source_base.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(PagedDocument, DataDocument)
+
+PagedDocument::PagedDocument() = default;
+
+PagedDocument::PagedDocument(PagedDocument& parent, DWORD number) : DataDocument(parent, number) {}
+
+PagedDocument::~PagedDocument() {
+    deleteContents();
+}
+
+PagedDocument& PagedDocument::of(const DSDataSourceBase& source) noexcept {
+    return static_cast<PagedDocument&>(source.document());
+}
+
+CZDoc* PagedDocument::createSubdocumentObject(DWORD number) {
+    return new PagedDocument(*this, number);
+}
+
+void PagedDocument::reportEnding() {
+    pageStores_.clear();
+    workLists_.reset();
+    DataDocument::reportEnding();
+}
+
+// --- Page stores
+
+std::shared_ptr<FormattedPageCache> PagedDocument::findViewFormatInfo(
+    const DSDataSourceBase& source, const DSReportParameters* parameters) const {
+    const auto found = std::ranges::find_if(pageStores_, [&](const auto& store) {
+        return store->dataSource() == &source && store->parameters() == parameters;
+    });
+    return found == pageStores_.end() ? nullptr : *found;
+}
+
+std::shared_ptr<FormattedPageCache> PagedDocument::getViewFormatInfo(DSDataSourceBase& source,
+                                                                     const DSReportParameters* parameters) {
+    if (std::shared_ptr<FormattedPageCache> found = findViewFormatInfo(source, parameters)) return found;
+    std::erase_if(pageStores_, [](const auto& store) { return !store->dataSource(); });
+    // Not every change of the report is announced.
+    ++rootPaged().changeCount_;
+    return pageStores_.emplace_back(std::make_shared<FormattedPageCache>(*this, source, parameters));
+}
+
+void PagedDocument::removeViewFormatInfo(const DSDataSourceBase& source,
+                                         const DSReportParameters& parameters) {
+    const std::size_t removed = std::erase_if(pageStores_, [&](const auto& store) {
+        if (store->parameters() != &parameters || (store->dataSource() && store->dataSource() != &source))
+            return false;
+        store->discardEntriesFrom(1);
+        return true;
+    });
+    if (removed > 0) forgetPrintTimeWithoutPages();
+}
+
+void PagedDocument::discardViewFormatInfos() {
+    for (DataDocument* subreport : subreportDocuments()) subreport->discardViewFormatInfos();
+    // A job that still holds a store must not find pages of the old report in it.
+    for (const auto& store : std::exchange(pageStores_, {})) store->discardPagesFrom(1);
+    workLists_.reset();
+    forgetPrintTimeWithoutPages();
+}
+
+void PagedDocument::resetFormattedPages(bool discardPages) {
+    for (DataDocument* subreport : subreportDocuments()) {
+        static_cast<PagedDocument*>(subreport)->resetFormattedPages(discardPages);
+    }
+    for (const auto& store : pageStores_)
+        discardPages ? store->discardPagesFrom(1) : store->discardEntriesFrom(1);
+    workLists_.reset();
+}
+
+// All pages of a report have one date and time; new pages get new ones, unless a user has given them.
+void PagedDocument::forgetPrintTimeWithoutPages() {
+    if (isSubreport() || !pageStores_.empty() || isPrintDateSet()) return;
+    setPrintDate(noDay, false);
+    setPrintTime(noTime, false);
+}
+
+void PagedDocument::makePreviewPicture() {
+    const auto found =
+        std::ranges::find_if(pageStores_, [](const auto& store) { return !store->isDrillDownView(); });
+    if (found != pageStores_.end()) (*found)->renderFirstPage();
+}
+
+// --- Work lists
+
+std::shared_ptr<const PFReportWorkLists> PagedDocument::workLists() {
+    if (!workLists_ || workListsCount_ != rootPaged().changeCount_) {
+        workLists_ = std::make_shared<const PFReportWorkLists>(*reportDefinition());
+        workListsCount_ = rootPaged().changeCount_;
+    }
+    return workLists_;
+}
+
+void PagedDocument::setModified(bool modified, bool keepStamp) {
+    if (modified) ++rootPaged().changeCount_;
+    DataDocument::setModified(modified, keepStamp);
+}
+
+void PagedDocument::notifyChange(CObject* sender, DWORD hint, CZChangeData* record) {
+    ++rootPaged().changeCount_;
+    DataDocument::notifyChange(sender, hint, record);
+}
+
+}  // namespace varnock

@@ -1,0 +1,106 @@
+// Field objects in page data.
+#include "fields/values/stored_parts.h"
+#include "fields/values/value_formatter.h"
+#include "format/objects/formatted_field.h"
+#include "format/records/format_registry.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr WORD fieldRecordTag = 48;
+constexpr WORD richFieldRecordTag = 49;
+constexpr WORD cellFieldRecordTag = 58;
+constexpr WORD richCellFieldRecordTag = 59;
+
+void writeNumberParts(PageRecord& record, const FormattedParts& parts) {
+    for (const SymbolPart* symbol :
+         {&parts.leadingFixed, &parts.trailingFixed, &parts.leadingFloating, &parts.trailingFloating}) {
+        record.string(symbol->full).string(symbol->shown);
+    }
+    record.string({}).string({});
+}
+
+}  // namespace
+
+void PFFormattedFieldObject::recordFormatUse(FormatRegistry& registry) const {
+    PFFormattedReportObject::recordFormatUse(registry);
+    registry.addFontColour(*fontColour_);
+    registry.addFieldFormat(*fieldFormat_);
+    if (hasRichText(registry)) flowingText()->registerFonts(registry);
+}
+
+bool PFFormattedFieldObject::hasRichText(const FormatRegistry& registry) const {
+    const ScriptTextLayout* layout = flowingText() ? flowingText()->layout() : nullptr;
+    if (!layout || layout->lines().empty() ||
+        !registry.hasOption(pageOption::values, pageOption::richStrings)) {
+        return false;
+    }
+    const TextStyle& style = layout->text().paragraphs().front().spans.front().style;
+    return !layout->isSimple() || style.font != fontColour_->font || style.colour != fontColour_->colour;
+}
+
+ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const GridCellPlace* cell) const {
+    if (!isVisible() && !registry.hasOption(pageOption::values, pageOption::invisibleFields))
+        return errors::none;
+    const bool wantsRawValues = registry.hasOption(pageOption::values, pageOption::rawValues);
+    const bool withRawValue = wantsRawValues && hasValue_;
+    const bool isRich = hasRichText(registry);
+    const WORD tag = cell ? (isRich ? richCellFieldRecordTag : cellFieldRecordTag)
+                          : (isRich ? richFieldRecordTag : fieldRecordTag);
+
+    PageRecord record = registry.beginValueRecord(tag, wantsRawValues ? LengthWidth::four : LengthWidth::two);
+    writeCommonRecordPart(record, registry, cell ? cell->offset : POINT{});
+    if (isRich) {
+        record.packed15(1).packed15(flowingText()->lines().first);
+    } else {
+        writeFieldPart(record, registry, withRawValue);
+    }
+    if (cell) record.packed15(cell->rowLine).packed15(cell->columnLine);
+    writeLinkTexts(record);
+    if (isRich && !cell) record.packed31(flowingText()->firstLineTop()).int8(withRawValue);
+    if (withRawValue) writeRawValue(record);
+    saveLinkRecord(record);
+    if (ErrorNumber error = record.end(); error || !isRich) return error;
+
+    if (ErrorNumber error = flowingText()->writeLines(registry)) return error;
+    return PageRecord(registry, tag + 1, LengthWidth::four).end();
+}
+
+void PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatRegistry& registry,
+                                            bool withRawValue) const {
+    ValueFormatter spare;
+    const ValueFormatter* const formatter = isVisible() ? getParts(spare) : nullptr;
+    const FormattedParts& parts = (formatter ? formatter : &spare)->parts();
+    const bool isNumber = isVisible() && isNumericType(type_);
+    const RDNumericFieldFormatInstance* number =
+        type_ == ValueType::currency ? fieldFormat_->currency() : fieldFormat_->number();
+
+    record.packed15(registry.findFieldFormat(*fieldFormat_))
+        .packed15(registry.findFontColourIndex(*fontColour_));
+    record.int16(isVisible() ? 1 : 0);
+    record.int8((formatter && parts.leadingFixedSignInside ? 0x01 : 0) |
+                (formatter && parts.trailingFixedSignInside ? 0x02 : 0) | (isNumber ? 0x04 : 0) |
+                (withRawValue ? 0x08 : 0) | (isNumber && !number->allowFieldClipping ? 0x10 : 0));
+    if (isNumber) writeNumberParts(record, parts);
+    if (isVisible()) record.string(formatter ? parts.text : getText());
+}
+
+void PFFormattedFieldObject::writeRawValue(PageRecord& record) const {
+    const void* const stored = storedValue();
+    if (plainType(type_) == ValueType::string) {
+        record.string(static_cast<const char16_t*>(stored));
+    } else if (type_ == ValueType::number || type_ == ValueType::currency) {
+        record.float64(readStored<double>(stored) / 100);
+    } else if (type_ == ValueType::dateTime) {
+        record.int32(readStored<LONG>(stored)).int32(readStored<LONG>(stored, 1));
+    } else if (storedLength(type_) == 1) {
+        record.int8(readStored<BYTE>(stored));
+    } else if (storedLength(type_) == 2) {
+        record.int16(readStored<WORD>(stored));
+    } else {
+        record.int32(readStored<LONG>(stored));
+    }
+}
+
+}  // namespace varnock

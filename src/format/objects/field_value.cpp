@@ -1,0 +1,87 @@
+#include "format/objects/field_value.h"
+
+#include "fields/definitions/group_name_field.h"
+#include "fields/definitions/special_variable_field.h"
+#include "fields/formats/field_format.h"
+#include "fields/values/stored_parts.h"
+#include "foundation/dates/day_numbers.h"
+#include "model/report/report_definition.h"
+#include "records/cursor/record_cursor.h"
+#include "records/document/data_document.h"
+#include "records/source/data_source_base.h"
+#include "rows/buffers/group_names.h"
+#include "rows/buffers/record_value_cache.h"
+
+namespace varnock {
+
+namespace {
+
+bool isSuppressedZero(ValueType type, const void* value, const RDFieldFormatInstance& format) {
+    const RDNumericFieldFormatInstance* number =
+        type == ValueType::currency ? format.currency() : format.number();
+    if (!number || !number->suppressIfZero) return false;
+    return isIntegerType(type) ? readStoredInteger(type, value).value == 0 : readStored<double>(value) == 0;
+}
+
+bool showsNothing(const RDFieldDefinition& field, const void* value, const RDFieldFormatInstance& format) {
+    const ValueType type = field.recordValueType();
+    switch (plainType(type)) {
+        case ValueType::number:
+        case ValueType::currency:
+            return isSuppressedZero(type, value, format);
+        case ValueType::string:
+            return readStored<char16_t>(value) == 0;
+        case ValueType::date:
+            return readStored<LONG>(value) == noDay;
+        case ValueType::time:
+            return readStored<LONG>(value) == noTime;
+        case ValueType::dateTime:
+            return readStored<LONG>(value) == noDay && readStored<LONG>(value, 1) == noTime;
+        case ValueType::boolean:
+            return false;
+        default:
+            // Pictures have objects of their own.
+            return true;
+    }
+}
+
+bool isUncountedPageCount(const RDFieldDefinition& field, const void* value) {
+    return storedLength(field.recordValueType()) == sizeof(LONG) && readStored<LONG>(value) == -1 &&
+           field.getSpecialVarType() == QVSpecialVarType::totalPageCount;
+}
+
+}  // namespace
+
+bool showsValuesInFull(const RecordCursor& cursor) noexcept {
+    return cursor.pageFlags.headerPass || cursor.pageFlags.footerPass;
+}
+
+ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& format, RecordCursor& cursor,
+                           CString& name, const void*& value) {
+    const ErrorNumber error = cursor.getValue(RecordPlace::current, field, value);
+    if (error || !value || field.getKind() != FieldKind::groupName ||
+        field.valueType() == field.recordValueType()) {
+        return error;
+    }
+    const RDReportDefinition& report = *cursor.dataSource()->document().reportDefinition();
+    const RDGroupAreaPair* const group =
+        report.getGroupAreaPair(static_cast<const RDGroupNameFieldDefinition&>(field).getGroupNumber());
+    if (!group) return errors::none;
+    const ErrorNumber written =
+        getGroupNameText(*cursor.currentRecord(), group->groupOptions(), name, &cursor, &format);
+    value = name.c_str();
+    return written;
+}
+
+ErrorNumber dropUnshownValue(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
+                             RecordCursor& cursor, const void*& value) {
+    if (!value) return errors::none;
+    bool isDropped = showsNothing(field, value, format) || isUncountedPageCount(field, value);
+    if (!isDropped && format.common()->suppressIfDuplicated && !showsValuesInFull(cursor)) {
+        if (ErrorNumber error = cursor.isSameAsPrevious(field, isDropped)) return error;
+    }
+    if (isDropped) value = nullptr;
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,27 @@
+// When a field's value is shown at all; the same for field objects and for fields inside texts.
+#pragma once
+
+#include "foundation/errors/error_number.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class RDFieldDefinition;
+class RDFieldFormat;
+class RDFieldFormatInstance;
+class RecordCursor;
+
+// At the top of a page and after headers and footers, values are shown even when they repeat, and amounts
+// have their symbols.
+bool showsValuesInFull(const RecordCursor& cursor) noexcept;
+
+// That of the current record. The name of a group of dates or numbers is a text that is written in the
+// format, and stands in `name`.
+ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& format, RecordCursor& cursor,
+                           CString& name, const void*& value);
+
+// The value becomes none when it is empty, a zero that is suppressed, or a duplicate that is.
+ErrorNumber dropUnshownValue(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
+                             RecordCursor& cursor, const void*& value);
+
+}  // namespace varnock

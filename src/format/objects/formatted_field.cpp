@@ -1,0 +1,143 @@
+// What all field objects share, and the kind with lines.
+#include "format/objects/formatted_field.h"
+
+#include "fields/definitions/formula_field.h"
+#include "fields/definitions/special_variable_field.h"
+#include "fields/values/data_value.h"
+#include "format/objects/field_value.h"
+#include "format/sections/formatted_section.h"
+#include "foundation/errors/error_chain.h"
+#include "model/areas/section.h"
+#include "model/objects/field_object.h"
+#include "platform/text/characters.h"
+#include "records/cursor/record_cursor.h"
+#include "records/source/data_source_base.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber fieldNotFormatted{29807};
+
+bool hasLayoutOptions(const RDStringFieldFormatInstance& format) {
+    return format.firstLineIndent != 0 || format.leftIndent != 0 || format.rightIndent != 0 ||
+           format.characterSpacing != 0 || format.lineSpacingType != LineSpacingType::multiple ||
+           format.lineSpacing != RDStringFieldFormatInstance::singleLineSpacing ||
+           format.textFormat != TextFormat::standard;
+}
+
+bool needsLines(const RDFieldObject& object, ValueType type, const RDFieldFormatInstance& format) {
+    if (type != ValueType::string) return isMemoType(type);
+    const RDReportObjectFormat& objectFormat = object.getObjectFormat();
+    const LogicalFont* font = object.getFontColour()->font.get();
+    return objectFormat.canGrow || objectFormat.rotation != 0 || objectFormat.rotationFormula() ||
+           hasLayoutOptions(*format.string()) || !font || object.getHeight() > font->height() * 3 / 2 ||
+           object.isInGrid() || object.hasActiveConditionFormulas();
+}
+
+}  // namespace
+
+ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& cursor, const void* value,
+                                           ReportObject* gridCell,
+                                           std::unique_ptr<PFFormattedFieldObject>& formatted) {
+    const RDFieldDefinition& field = *object.getFieldDefinition();
+    const ValueType type = field.recordValueType();
+    DataValueView current(type, value);
+    CountedPtr<const RDFieldFormatInstance> format;
+    ErrorNumber error = object.getFieldFormat()->evaluate(
+        &cursor, {.currentFieldValue = &current, .gridCell = gridCell}, type, format);
+    if (!error) error = dropUnshownValue(field, *format, cursor, value);
+    if (error) return setError(fieldNotFormatted, error);
+
+    if (needsLines(object, type, *format)) {
+        formatted = std::make_unique<PFFormattedStringFieldObject>(object);
+    } else {
+        formatted = std::make_unique<PFFormattedOtherFieldObject>(object);
+    }
+    formatted->fieldFormat_ = std::move(format);
+    formatted->gridCell_ = gridCell;
+    formatted->type_ = type;
+    formatted->hasValue_ = value != nullptr;
+    if (value) formatted->keepValue(value);
+    return errors::none;
+}
+
+ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
+    const auto& object = static_cast<const RDFieldObject&>(reportObject());
+    RecordCursor& cursor = arguments.cursor;
+    DataValueView current(type_, value());
+    const EvaluationContext context{.currentFieldValue = &current,
+                                    .gridCell = std::exchange(gridCell_, nullptr)};
+    ErrorNumber error = evaluateFormats(cursor, context);
+    if (!error)
+        error =
+            object.getFontColour()->evaluate(&cursor, context, arguments.environment.fonts(), fontColour_);
+    if (error) return setError(fieldNotFormatted, error);
+    takeDesignedBounds(arguments);
+
+    if (arguments.allowsPlaceholder && object.isSummaryInHeader(cursor.dataSource()->isDataComplete())) {
+        markPlaceholder();
+    }
+    if (!hasValue_ || !objectFormat().visible || isPlaceholder()) return errors::none;
+    if (object.getObjectFormat().hasConditions()) {
+        const RDFormulaFieldDefinition* formula =
+            object.getObjectFormat().getConditionFormula(ConditionId::displayString);
+        showsDisplayString_ = formula && formula->hasCode();
+    }
+    error = layoutText(arguments);
+    return error ? setError(fieldNotFormatted, error) : errors::none;
+}
+
+const CString* PFFormattedFieldObject::displayString() const noexcept {
+    return showsDisplayString_ ? &objectFormat().displayString : nullptr;
+}
+
+bool PFFormattedFieldObject::isVisible() const {
+    if (!objectFormat().visible) return false;
+    const RDFieldDefinition* field = hasValue_ ? nullptr : reportObject().getFieldDefinition();
+    return hasValue_ || (field && field->getSpecialVarType() == QVSpecialVarType::totalPageCount);
+}
+
+bool PFFormattedFieldObject::isBlank() const {
+    if (!isVisible()) return true;
+    if (!hasValue_ || plainType(type_) != ValueType::string) return false;
+    const LogicalFont* font = fontColour_->font.get();
+    const bool showsBlanks = font && (font->underline() || font->strikeout());
+    return !showsBlanks && isBlankString(static_cast<const char16_t*>(storedValue()));
+}
+
+bool PFFormattedFieldObject::canDrillDown() const {
+    const RDFieldDefinition* field = reportObject().getFieldDefinition();
+    if (!field || !getPageContent() || getPageContent()->section().code().kind != AreaPairKind::group)
+        return false;
+    const FieldKind kind = field->getKind();
+    return kind == FieldKind::database || kind == FieldKind::formula || kind == FieldKind::summary ||
+           kind == FieldKind::groupName;
+}
+
+// --- Strings with lines
+
+StyledText PFFormattedStringFieldObject::buildTextParts(RDReportDefinition& report) const {
+    const RDStringFieldFormatInstance& options = *fieldFormat().string();
+    ParagraphFormat paragraph;
+    paragraph.setAlignment(objectFormat().horAlignment);
+    paragraph.firstLineIndent = options.firstLineIndent;
+    paragraph.leftIndent = options.leftIndent;
+    paragraph.rightIndent = options.rightIndent;
+    paragraph.lineSpacing = options.lineSpacing;
+    paragraph.lineSpacingType = options.lineSpacingType;
+    const TextStyle style{fontColour().font, fontColour().colour, options.characterSpacing};
+
+    StyledText text;
+    text.beginParagraph(paragraph, style);
+    text.appendInterpreted(displayString() ? *displayString() : value_, options.textFormat, style, report);
+    return text;
+}
+
+ErrorNumber PFFormattedStringFieldObject::layoutText(const FormatArguments& arguments) {
+    const WORD maximumLines = fieldFormat().string()->maximumLines;
+    if (arguments.state) return text_.resume(*this, arguments, maximumLines);
+    return text_.begin(*this, arguments, buildTextParts(arguments.environment.report()), maximumLines);
+}
+
+}  // namespace varnock

@@ -1,0 +1,133 @@
+// The value of a field on a page.
+#pragma once
+
+#include "fields/formats/field_format.h"
+#include "fields/formats/font_colour_format.h"
+#include "fields/report/report_object.h"
+#include "format/objects/flowing_text.h"
+#include "format/objects/grid_cell_place.h"
+#include "format/objects/short_text.h"
+
+namespace varnock {
+
+class RDFieldObject;
+
+class PFFormattedFieldObject : public PFFormattedReportObject {
+public:
+    // For a value as records have it, or none; it is copied. Grids name the cell that formulas
+    // are evaluated for, which must last until the object is formatted.
+    static ErrorNumber create(RDFieldObject& object, RecordCursor& cursor, const void* value,
+                              ReportObject* gridCell, std::unique_ptr<PFFormattedFieldObject>& formatted);
+
+    ErrorNumber format(const FormatArguments& arguments) final;
+    bool isVisible() const final;
+    bool isBlank() const final;
+    bool canDrillDown() const final;
+
+    ValueType valueType() const noexcept { return type_; }
+    // None when the field shows no value.
+    const void* value() const noexcept { return hasValue_ ? storedValue() : nullptr; }
+    const RDFieldFormatInstance& fieldFormat() const noexcept { return *fieldFormat_; }
+    const RDFontColourInstance& fontColour() const noexcept { return *fontColour_; }
+    // As it is shown, with blanks for hard blanks.
+    virtual CString getText() const = 0;
+    // None for values that are drawn as one line.
+    virtual const FlowingText* flowingText() const noexcept { return nullptr; }
+
+    // --- field_records.cpp
+    void recordFormatUse(FormatRegistry& registry) const final;
+    ErrorNumber writePageRecord(FormatRegistry& registry) const final {
+        return writeRecords(registry, nullptr);
+    }
+    ErrorNumber writeGridCellRecord(FormatRegistry& registry, const GridCellPlace& place) const {
+        return writeRecords(registry, &place);
+    }
+
+protected:
+    using PFFormattedReportObject::PFFormattedReportObject;
+
+    // Called first, and only with a value.
+    virtual void keepValue(const void* value) = 0;
+    virtual const void* storedValue() const noexcept = 0;
+    // For an object that is visible and has a value.
+    virtual ErrorNumber layoutText(const FormatArguments& arguments) = 0;
+    // What a formula puts in the value's place, if one does.
+    const CString* displayString() const noexcept;
+    // The parts of a value that isn't a text.
+    virtual const ValueFormatter* getParts(ValueFormatter& /*spare*/) const { return nullptr; }
+
+private:
+    bool hasRichText(const FormatRegistry& registry) const;
+    ErrorNumber writeRecords(FormatRegistry& registry, const GridCellPlace* cell) const;
+    void writeFieldPart(PageRecord& record, const FormatRegistry& registry, bool withRawValue) const;
+    void writeRawValue(PageRecord& record) const;
+
+    CountedPtr<const RDFieldFormatInstance> fieldFormat_;
+    CountedPtr<const RDFontColourInstance> fontColour_;
+    ReportObject* gridCell_ = nullptr;
+    ValueType type_ = ValueType::none;
+    bool hasValue_ = false;
+    bool showsDisplayString_ = false;
+};
+
+// Numbers, dates and the like, and strings of one plain line.
+class PFFormattedOtherFieldObject final : public PFFormattedFieldObject {
+public:
+    explicit PFFormattedOtherFieldObject(RDReportObject& object) noexcept;
+    ~PFFormattedOtherFieldObject() override;
+
+    bool splitAt(const FormatArguments& arguments) override;
+    void updateForPage(FormatEnvironment& environment) override;
+    bool findText(const TextSearch& search, LONG& position) const override;
+    void drawContent(CZDrawContext& context, POINT origin) const override;
+    CString getText() const override;
+
+private:
+    void keepValue(const void* value) override;
+    const void* storedValue() const noexcept override;
+    ErrorNumber layoutText(const FormatArguments& arguments) override;
+    const ValueFormatter* getParts(ValueFormatter& spare) const override;
+
+    void placeLine(CZDrawContext& context);
+    ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
+
+    // A string, or what is shown of another value. Those that aren't one text keep a formatter instead.
+    ShortText text_;
+    std::unique_ptr<ValueFormatter> formatter_;
+    // A string, when the line that is shown of it differs.
+    CString wholeString_;
+    alignas(8) BYTE stored_[8] = {};
+    // In the content's rectangle.
+    LONG anchor_ = 0;
+    bool endsAtAnchor_ = false;
+    bool isClipped_ = false;
+    bool showsCurrencySymbol_ = true;
+};
+
+// Strings and memos that are broken into lines.
+class PFFormattedStringFieldObject final : public PFFormattedFieldObject {
+public:
+    explicit PFFormattedStringFieldObject(RDReportObject& object) noexcept : PFFormattedFieldObject(object) {}
+
+    bool splitAt(const FormatArguments& arguments) override { return text_.splitAt(*this, arguments); }
+    void updateForPage(FormatEnvironment&) override { text_.fitFrameToText(*this); }
+    bool findText(const TextSearch& search, LONG& position) const override {
+        return text_.findText(search, position);
+    }
+    void drawContent(CZDrawContext& context, POINT origin) const override {
+        text_.draw(*this, context, origin);
+    }
+    CString getText() const override { return text_.getText(); }
+    const FlowingText* flowingText() const noexcept override { return &text_; }
+
+private:
+    void keepValue(const void* value) override { value_ = static_cast<const char16_t*>(value); }
+    const void* storedValue() const noexcept override { return value_.c_str(); }
+    ErrorNumber layoutText(const FormatArguments& arguments) override;
+    StyledText buildTextParts(RDReportDefinition& report) const;
+
+    CString value_;
+    FlowingText text_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,121 @@
+#include "format/objects/formatted_object.h"
+
+#include <algorithm>
+
+#include "fields/definitions/formula_field_base.h"
+#include "format/sections/formatted_section.h"
+#include "foundation/errors/error_chain.h"
+#include "model/objects/report_object.h"
+#include "records/cursor/record_cursor.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber formatsNotEvaluated{29812};
+
+bool showsAnything(const RDAdornmentTypeInstance& border) {
+    return border.leftLineStyle != QVLineStyle::none || border.rightLineStyle != QVLineStyle::none ||
+           border.topLineStyle != QVLineStyle::none || border.bottomLineStyle != QVLineStyle::none ||
+           border.dropShadow || border.backColor != RDAdornmentOptions::noBackColor;
+}
+
+}  // namespace
+
+PFFormattedReportObject::~PFFormattedReportObject() = default;
+
+RecordCursor* PFFormattedReportObject::getRecordCursor() const {
+    RecordCursor* cursor = nullptr;
+    return section_ && !section_->makeRecordCursor(cursor) ? cursor : nullptr;
+}
+
+// --- Formatting
+
+ErrorNumber PFFormattedReportObject::evaluateFormats(RecordCursor& cursor, const EvaluationContext& context) {
+    ErrorNumber error = object_->getObjectFormat().evaluateConditions(&cursor, context, objectFormat_);
+    if (!error) error = object_->getBorderFormat().evaluate(&cursor, context, borderFormat_);
+    if (error) return setError(formatsNotEvaluated, error);
+    hasBorder_ = showsAnything(*borderFormat_);
+    return errors::none;
+}
+
+void PFFormattedReportObject::takeDesignedBounds(const FormatArguments& arguments) {
+    isSplitAtTop_ = arguments.state != nullptr;
+    consumed_ = isSplitAtTop_ ? arguments.state->offset() : 0;
+    const POINT position = object_->getPosition();
+    const SIZE size = object_->getSize();
+    const LONG top = position.y - arguments.sliceOffset;
+    bounds_ = {position.x, top, position.x + size.cx, top + std::max<LONG>(size.cy - consumed_, 0)};
+    if (isSplitAtTop_) setPosition({position.x, getTopBorderInset()});
+}
+
+LONG PFFormattedReportObject::roomAbove(LONG bottomLimit) const {
+    return bottomLimit - bounds_.top - (objectFormat_->openAtPageBreak ? 0 : getBottomBorderInset());
+}
+
+void PFFormattedReportObject::continueWith(std::unique_ptr<PFFormattedReportObjectState> state) noexcept {
+    continuation_ = std::move(state);
+    isSplitAtBottom_ = true;
+}
+
+bool PFFormattedReportObject::splitAt(const FormatArguments& arguments) {
+    const LONG room = std::min(roomAbove(arguments.bottomLimit), bounds_.height());
+    if (room <= 0) return false;
+    setHeight(room);
+    continueWith(std::make_unique<PFFormattedReportObjectState>(*object_, consumed_ + room));
+    return true;
+}
+
+// --- Geometry
+
+void PFFormattedReportObject::setPosition(POINT position) noexcept {
+    bounds_ = {position.x, position.y, position.x + bounds_.width(), position.y + bounds_.height()};
+}
+
+void PFFormattedReportObject::setSize(SIZE size) noexcept {
+    bounds_.right = bounds_.left + size.cx;
+    setHeight(size.cy);
+}
+
+RECT PFFormattedReportObject::getBorderRect() const {
+    if (!hasBorder_) return bounds_;
+    RECT rect = borderFormat_->getAdornedRect(bounds_);
+    if (objectFormat_->openAtPageBreak) {
+        if (isSplitAtTop_) rect.top = bounds_.top;
+        if (isSplitAtBottom_) rect.bottom = bounds_.bottom;
+    }
+    return rect;
+}
+
+RECT PFFormattedReportObject::getContentRect(POINT origin) const {
+    const RECT& insets = object_->insets();
+    return {origin.x + bounds_.left + insets.left, origin.y + bounds_.top + insets.top,
+            origin.x + bounds_.right - insets.right, origin.y + bounds_.bottom - insets.bottom};
+}
+
+bool PFFormattedReportObject::containsPoint(POINT point) const {
+    const RECT rect = getBorderRect();
+    return point.x >= rect.left && point.x < rect.right && point.y >= rect.top && point.y < rect.bottom;
+}
+
+// --- Drawing
+
+void PFFormattedReportObject::drawAt(CZDrawContext& context, POINT origin) const {
+    if (!isVisible()) return;
+    if (hasBorder_) drawBorder(context, origin);
+    if (!isPlaceholder_) drawContent(context, origin);
+}
+
+void PFFormattedReportObject::drawBorder(CZDrawContext& context, POINT origin) const {
+    const RECT rect{origin.x + bounds_.left, origin.y + bounds_.top, origin.x + bounds_.right,
+                    origin.y + bounds_.bottom};
+    if (!objectFormat_->openAtPageBreak || !(isSplitAtTop_ || isSplitAtBottom_)) {
+        return borderFormat_->draw(rect, context);
+    }
+    RDAdornmentTypeInstance opened(*borderFormat_);
+    if (isSplitAtTop_) opened.topLineStyle = QVLineStyle::open;
+    if (isSplitAtBottom_) opened.bottomLineStyle = QVLineStyle::open;
+    opened.draw(rect, context);
+}
+
+}  // namespace varnock

@@ -1,0 +1,15 @@
+// Where a field or text stands that a grid has formatted for one of its cells.
+#pragma once
+
+#include "platform/base/types.h"
+
+namespace varnock {
+
+struct GridCellPlace {
+    WORD rowLine = 0;
+    WORD columnLine = 0;
+    // Added to the object's own position.
+    POINT offset;
+};
+
+}  // namespace varnock

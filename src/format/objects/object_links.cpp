@@ -1,0 +1,117 @@
+// What viewers learn of a formatted object: its links, and the parts of page records that all kinds share.
+#include <filesystem>
+
+#include "fields/definitions/formula_field.h"
+#include "format/objects/formatted_object.h"
+#include "format/records/format_registry.h"
+#include "foundation/errors/error_chain.h"
+#include "model/objects/link_formulas.h"
+#include "model/objects/report_object.h"
+#include "model/report/report_definition.h"
+#include "records/cursor/record_cursor.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG hyperlinkToFile = 2;
+
+constexpr WORD positionRecordTag = 83;
+constexpr WORD linkRecordTag = 107;
+constexpr WORD linkRecordVersion = 0x0900;
+
+bool hasLinkFormulas(const RDReportObject& object) {
+    return object.linkFormulas() && object.linkFormulas()->isPresent();
+}
+
+}  // namespace
+
+CString PFFormattedReportObject::getLinkText() const {
+    if (!objectFormat_->toolTipText.empty()) return objectFormat_->toolTipText;
+    return objectFormat_->secondText.empty() ? object_->getToolTipText() : objectFormat_->secondText;
+}
+
+CString PFFormattedReportObject::getResolvedLinkText() const {
+    const CString& link = objectFormat_->hyperlinkText;
+    if (objectFormat_->hyperlinkSetting != hyperlinkToFile || !link.view().starts_with(u'.')) return link;
+    const RDReportDefinition* report = object_->getReportDefinition();
+    const CString file = report && report->document() ? report->document()->rootReport().path() : CString();
+    if (file.empty()) return link;
+    CString relative = link;
+    relative.replace(u"\\", u"/");
+    const std::filesystem::path folder = std::filesystem::path(file.view()).parent_path();
+    return CString((folder / relative.view()).lexically_normal().u16string());
+}
+
+bool PFFormattedReportObject::hasHyperlink() const {
+    return hasLinkFormulas(*object_) || !objectFormat_->hyperlinkText.empty();
+}
+
+ErrorNumber PFFormattedReportObject::getDrillDownTarget(POINT, PageRequestContext& target) const {
+    const DWORD page = target.drillPageNumber;
+    target = {};
+    target.drillPageNumber = page;
+    return errors::none;
+}
+
+ErrorNumber PFFormattedReportObject::makeSubreportParameters(const DSReportParameters&,
+                                                             DSDataSourceParameters&) const {
+    return setError(errors::notSupported);
+}
+
+// --- Page data
+
+bool PFFormattedReportObject::isSelectedForOutput() const {
+    return object_->tag().output;
+}
+
+void PFFormattedReportObject::recordFormatUse(FormatRegistry& registry) const {
+    registry.registerObject(*object_, *objectFormat_, *borderFormat_);
+}
+
+void PFFormattedReportObject::writeCommonRecordPart(PageRecord& record, const FormatRegistry& registry,
+                                                    POINT offset) const {
+    // The description record has the geometry of the design; a host may have changed that for one record.
+    const bool isMoved = bounds_ != object_->getRect() || offset != POINT{} || object_->hasTemporaryState();
+    record.int8((isSplitAtTop_ ? 0x01 : 0) | (isSplitAtBottom_ ? 0x02 : 0) | (isMoved ? 0x04 : 0) |
+                (isVisible() ? 0x08 : 0) | (hasLinkFormulas(*object_) ? 0x10 : 0));
+    record.packed15(registry.findObjectFormatIndex(*objectFormat_));
+    record.packed15(registry.findBorderIndex(*borderFormat_));
+    record.packed15(registry.findReportObjectIndex(*object_));
+    if (!isMoved) return;
+    // What lies above the section's top is cut off.
+    const LONG top = bounds_.top + offset.y;
+    record.point({bounds_.left + offset.x, top})
+        .size({bounds_.width(), bounds_.height() + std::min<LONG>(top, 0)});
+}
+
+void PFFormattedReportObject::writeLinkTexts(PageRecord& record) const {
+    const CString toolTip = getLinkText();
+    record.string(toolTip == object_->getToolTipText() ? TextView() : toolTip.view())
+        .string(getResolvedLinkText());
+}
+
+void PFFormattedReportObject::saveLinkRecord(PageRecord& record) const {
+    if (!hasLinkFormulas(*object_)) return;
+    const RDObjectLinkFormulas& links = *object_->linkFormulas();
+    PageRecord inner(record.stream(), linkRecordTag, LengthWidth::two, linkRecordVersion);
+    for (std::size_t index = 0; index < RDObjectLinkFormulas::count; ++index) {
+        CString text = links.text(index);
+        if (RDFormulaFieldDefinition* formula = links.formula(index); formula && hasContentOnPage()) {
+            RecordCursor* const cursor = getRecordCursor();
+            if (!cursor || formula->evaluateToString(cursor, {}, text)) text.clear();
+        }
+        inner.string(text);
+    }
+    record.fail(inner.end());
+}
+
+ErrorNumber PFFormattedReportObject::writePositionRecord(FormatRegistry& registry) const {
+    PageRecord record(registry, positionRecordTag, LengthWidth::two);
+    return record.point(getPosition())
+        .size({bounds_.width(), bounds_.height()})
+        .string(object_->getToolTipText())
+        .end();
+}
+
+}  // namespace varnock

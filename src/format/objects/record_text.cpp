@@ -1,0 +1,130 @@
+#include "format/objects/record_text.h"
+
+#include "fields/definitions/formula_field_base.h"
+#include "fields/values/data_value.h"
+#include "fields/values/value_formatter.h"
+#include "format/objects/field_value.h"
+#include "format/objects/format_arguments.h"
+#include "foundation/errors/error_chain.h"
+#include "model/text/text_object.h"
+#include "records/cursor/record_cursor.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber embeddedFieldNotFormatted{29792};
+
+class RecordTextBuilder {
+public:
+    RecordTextBuilder(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
+                      StyledText& text)
+        : object_(object),
+          set_(object.temporary()),
+          cursor_(cursor),
+          environment_(environment),
+          text_(text) {}
+
+    ErrorNumber build() {
+        const auto& paragraphs = object_.content().paragraphs();
+        for (const auto& paragraph : paragraphs) {
+            if (paragraph->elements().empty()) continue;
+            const TextStyle style = withHostsSettings(TextStyle::of(*paragraph->elements().front()));
+            ParagraphFormat format = paragraph->format;
+            if (set_.alignment) format.setAlignment(*set_.alignment);
+            text_.beginParagraph(format, style);
+            if (set_.text) {
+                text_.append(*set_.text, style);
+                break;
+            }
+            const std::size_t count = text_.paragraphs().size();
+            if (ErrorNumber error = appendElements(*paragraph)) return error;
+
+            const bool isEmpty = text_.paragraphs().size() == count && text_.paragraphs().back().text.empty();
+            const bool isOnlyOne = count == 1 && paragraph == paragraphs.back();
+            if (isEmpty && !isOnlyOne && object_.getSuppressBlankFieldLines() &&
+                paragraph->hasFieldElement()) {
+                text_.removeLastParagraph();
+            }
+        }
+        return errors::none;
+    }
+
+private:
+    TextStyle withHostsSettings(TextStyle style) const {
+        if (set_.font) style.font = set_.font;
+        if (set_.colour) style.colour = *set_.colour;
+        return style;
+    }
+
+    ErrorNumber evaluateStyle(const RDParagraphElement& element, const EvaluationContext& context,
+                              TextStyle& style) const {
+        CountedPtr<const RDFontColourInstance> look;
+        if (ErrorNumber error =
+                element.fontColour().evaluate(&cursor_, context, environment_.fonts(), look)) {
+            return error;
+        }
+        style = withHostsSettings({look->font, look->colour, element.characterSpacing});
+        return errors::none;
+    }
+
+    ErrorNumber appendElements(const RDParagraph& paragraph) {
+        for (const auto& element : paragraph.elements()) {
+            if (element->isField()) {
+                if (ErrorNumber error = appendField(static_cast<const RDFieldElement&>(*element))) {
+                    return setError(embeddedFieldNotFormatted, error);
+                }
+                continue;
+            }
+            TextStyle style;
+            if (ErrorNumber error = evaluateStyle(*element, {}, style)) return error;
+            text_.append(element->getText(), style);
+        }
+        return errors::none;
+    }
+
+    ErrorNumber appendField(const RDFieldElement& element) {
+        const RDFieldDefinition* const field = element.getFieldDefinition();
+        if (!field || isBlobOrGraphicType(field->recordValueType())) return errors::none;
+        const void* value = nullptr;
+        CString name;
+        if (ErrorNumber error = readFieldValue(*field, element.fieldFormat(), cursor_, name, value))
+            return error;
+
+        DataValueView current(field->recordValueType(), value);
+        const EvaluationContext context{.currentFieldValue = &current};
+        TextStyle style;
+        CountedPtr<const RDFieldFormatInstance> format;
+        ErrorNumber error = evaluateStyle(element, context, style);
+        if (!error)
+            error = element.fieldFormat().evaluate(&cursor_, context, field->recordValueType(), format);
+        if (!error) error = dropUnshownValue(*field, *format, cursor_, value);
+        if (error || !value) return error;
+
+        if (plainType(field->recordValueType()) == ValueType::string) {
+            text_.appendInterpreted(static_cast<const char16_t*>(value), format->string()->textFormat, style,
+                                    environment_.report());
+            return errors::none;
+        }
+        ValueFormatter& formatter = environment_.valueFormatter();
+        error =
+            formatter.formatForFieldElement(nullptr, *field, current, *format, showsValuesInFull(cursor_));
+        if (!error) text_.append(formatter.getFormattedText(), style);
+        return error;
+    }
+
+    const RDTextObject& object_;
+    const RDTextObject::Temporary& set_;
+    RecordCursor& cursor_;
+    FormatEnvironment& environment_;
+    StyledText& text_;
+};
+
+}  // namespace
+
+ErrorNumber buildRecordText(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
+                            StyledText& text) {
+    return RecordTextBuilder(object, cursor, environment, text).build();
+}
+
+}  // namespace varnock

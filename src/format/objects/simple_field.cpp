@@ -1,0 +1,160 @@
+// Values that are drawn as one line. A listing has millions of them, so the usual one takes no memory beyond
+// its object and is drawn with a single call.
+#include <cstring>
+
+#include "fields/values/data_value.h"
+#include "fields/values/value_formatter.h"
+#include "format/objects/field_value.h"
+#include "format/objects/formatted_field.h"
+#include "foundation/drawing/draw_context.h"
+#include "foundation/errors/error_chain.h"
+#include "model/objects/report_object.h"
+#include "platform/text/characters.h"
+
+namespace varnock {
+
+PFFormattedOtherFieldObject::PFFormattedOtherFieldObject(RDReportObject& object) noexcept
+    : PFFormattedFieldObject(object) {}
+
+PFFormattedOtherFieldObject::~PFFormattedOtherFieldObject() = default;
+
+void PFFormattedOtherFieldObject::keepValue(const void* value) {
+    if (valueType() == ValueType::string) {
+        text_.assign(static_cast<const char16_t*>(value));
+    } else {
+        std::memcpy(stored_, value, storedLength(valueType()));
+    }
+}
+
+const void* PFFormattedOtherFieldObject::storedValue() const noexcept {
+    if (valueType() != ValueType::string) return stored_;
+    return wholeString_.empty() ? text_.c_str() : wholeString_.c_str();
+}
+
+ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& arguments) {
+    CZDrawContext* const context = arguments.environment.measuringContext();
+    if (!context) return setError(errors::notSupported);
+    if (valueType() == ValueType::string) {
+        placeLine(*context);
+        return errors::none;
+    }
+
+    showsCurrencySymbol_ = showsValuesInFull(arguments.cursor);
+    const RECT content = getContentRect({});
+    SIZE size{content.width(), content.height()};
+    ValueFormatter& formatter = arguments.environment.valueFormatter();
+    if (ErrorNumber error = formatValue(formatter, size)) return error;
+    if (!isSplitAtTop()) setHeight(getBounds().height() + size.cy - content.height());
+
+    ValueFormatter::OneText one;
+    if (borderFormat().tightHorizontal || !formatter.getOneText(*context, size.cx, one)) {
+        formatter_ = arguments.environment.takeValueFormatter();
+        return errors::none;
+    }
+    text_.assign(one.pieces);
+    anchor_ = one.anchor;
+    endsAtAnchor_ = one.endsAtAnchor;
+    return errors::none;
+}
+
+ErrorNumber PFFormattedOtherFieldObject::formatValue(ValueFormatter& formatter, SIZE& size) const {
+    DataValueView value(valueType(), stored_);
+    ValueBox box{.fontColour = &fontColour(), .size = size, .showCurrencySymbol = showsCurrencySymbol_};
+    const ErrorNumber error =
+        formatter.formatForFieldObject({.field = reportObject().getFieldDefinition(),
+                                        .value = &value,
+                                        .format = &fieldFormat(),
+                                        .objectFormat = &objectFormat(),
+                                        .showsDisplayString = displayString() != nullptr},
+                                       box);
+    size = box.size;
+    return error;
+}
+
+void PFFormattedOtherFieldObject::placeLine(CZDrawContext& context) {
+    const auto isControl = [](char16_t character) { return character == u'\t' || isLineBreak(character); };
+    if (displayString() || std::ranges::any_of(text_.view(), isControl)) {
+        wholeString_ = text_.view();
+        const TextView whole = displayString() ? *displayString() : wholeString_;
+        CString line = whole.substr(0, whole.find_first_of(u"\r\n"));
+        line.replace(u"\t", u" ");
+        text_.assign(line);
+    }
+    context.selectFont(fontColour().font.get());
+    const LONG boxWidth = getContentRect({}).width();
+    const LONG spare = boxWidth - context.getTextExtent(text_.view()).cx;
+    isClipped_ = spare < 0;
+    endsAtAnchor_ = objectFormat().horAlignment == QVAlignment::right;
+    anchor_ = endsAtAnchor_ ? boxWidth : objectFormat().horAlignment == QVAlignment::centred ? spare / 2 : 0;
+}
+
+const ValueFormatter* PFFormattedOtherFieldObject::getParts(ValueFormatter& spare) const {
+    if (formatter_ || valueType() == ValueType::string || !value()) return formatter_.get();
+    SIZE size;
+    return formatValue(spare, size) ? nullptr : &spare;
+}
+
+bool PFFormattedOtherFieldObject::splitAt(const FormatArguments& arguments) {
+    // Turned text can't go on: the section cuts it off.
+    if (isVisible() && objectFormat().rotation != 0) return true;
+    // The line is only cut through where no page has room for it.
+    const LogicalFont* font = isVisible() ? fontColour().font.get() : nullptr;
+    const bool cutsLine = font && consumedHeight() == 0 &&
+                          reportObject().insets().top + font->height() > roomAbove(arguments.bottomLimit);
+    if (cutsLine && (!arguments.atColumnTop || getBorderRect().top > 0)) return false;
+    return PFFormattedFieldObject::splitAt(arguments);
+}
+
+void PFFormattedOtherFieldObject::updateForPage(FormatEnvironment& environment) {
+    if (!borderFormat().tightHorizontal || !isVisible() || !value() || isPlaceholder() || isClipped_ ||
+        objectFormat().horAlignment == QVAlignment::justified) {
+        return;
+    }
+    CZDrawContext& context = *environment.measuringContext();
+    const RECT content = getContentRect({});
+    RECT text = content;
+    if (formatter_) {
+        formatter_->getTextBounds(content, text, true, false, context, objectFormat().rotation);
+        // The box must not be narrower than the parts are when they are measured again.
+        if (text.width() < content.width()) ++text.right;
+    } else {
+        context.selectFont(fontColour().font.get());
+        const LONG width = context.getTextExtent(text_.view()).cx;
+        text.left += endsAtAnchor_ ? anchor_ - width : anchor_;
+        text.right = text.left + width;
+        anchor_ = endsAtAnchor_ ? width : 0;
+    }
+    const RECT bounds = getBounds();
+    setPosition({bounds.left + text.left - content.left, bounds.top});
+    setSize({bounds.width() - content.width() + text.width(), bounds.height()});
+}
+
+void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT origin) const {
+    LogicalFont* const font = fontColour().font.get();
+    if (!context.device() || !font || consumedHeight() >= font->height()) return;
+    RECT box = getContentRect(origin);
+    box.top -= consumedHeight();
+    if (formatter_) {
+        RECT bounds;
+        return formatter_->draw(context, box, bounds);
+    }
+    context.device()->setBackgroundMode(BackgroundMode::transparent);
+    context.device()->setTextColour(fontColour().colour);
+    context.selectFont(font);
+    // A line is only cut at its ends.
+    box.bottom = std::max(box.bottom, box.top + font->height());
+    context.drawText({box.left + anchor_, box.top}, isClipped_ ? textOption::clipped : 0, box, text_.view(),
+                     {}, endsAtAnchor_ ? textAlign::right : textAlign::left);
+}
+
+CString PFFormattedOtherFieldObject::getText() const {
+    CString text = formatter_ ? formatter_->getFormattedText() : CString(text_.view());
+    text.replace(u"\u00A0", u" ");
+    return text;
+}
+
+bool PFFormattedOtherFieldObject::findText(const TextSearch& search, LONG& position) const {
+    return isVisible() && findShownText(getText(), search.text, position, search.matchCase, search.wholeWord);
+}
+
+}  // namespace varnock

@@ -1,0 +1,206 @@
+#include "format/pages/lines_and_boxes.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "model/areas/section.h"
+#include "model/objects/drawing_object.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+bool isHorizontalLine(const RDDrawingObject& object) {
+    return object.isLineObject() && static_cast<const RDLineObject&>(object).isHorizontal();
+}
+
+// Such sections stand on a page once, whatever its records.
+bool headsPage(const RDSection& section) {
+    const AreaCode& code = section.code();
+    return code.kind == AreaPairKind::page || (code.kind == AreaPairKind::report && code.isHeader);
+}
+
+LONG sliceBottom(const PFFormattedPageContent& section) {
+    return section.sliceOffset() + section.size().cy;
+}
+
+LONG pageY(const PFFormattedPageContent& section, LONG designedY) {
+    return section.position().y + std::clamp<LONG>(designedY - section.sliceOffset(), 0, section.size().cy);
+}
+
+// Whether an end that is designed there is still to come when the slice begins.
+bool reachesInto(const PFFormattedPageContent& section, const RDDrawingObject& object, LONG endY) {
+    return !section.isContinuation() || endY > section.sliceOffset() || object.extendToBottomOfSection;
+}
+
+void moveToSection(PFPageDrawingObject& drawing, const PFFormattedPageContent& section, LONG y) {
+    drawing.start = {section.position().x + drawing.start.x, y};
+    drawing.end.x += section.position().x;
+}
+
+}  // namespace
+
+ErrorNumber LinesAndBoxesWalker::walk(std::vector<PFPageDrawingObject>& lines,
+                                      std::vector<PFPageDrawingObject>& boxes) {
+    for (std::size_t index = 0; index < sections_.size(); ++index) {
+        if (ErrorNumber error = walkSection(index)) return error;
+    }
+    closeAll(page_.traits.isSubreportPage ? page_.computeBottom() : page_.flow().body().cy);
+    if (placed_.empty()) return errors::none;
+
+    std::unordered_map<const RDReportObject*, std::size_t> order;
+    page_.report().forEachObject([&](const RDReportObject& object) {
+        if (object.isDrawingObject()) order.emplace(&object, order.size());
+    });
+    std::ranges::stable_sort(placed_, {},
+                             [&](const PFPageDrawingObject& drawing) { return order[drawing.object]; });
+    for (PFPageDrawingObject& drawing : placed_) {
+        (drawing.object->isBoxObject() ? boxes : lines).push_back(std::move(drawing));
+    }
+    return errors::none;
+}
+
+ErrorNumber LinesAndBoxesWalker::walkSection(std::size_t index) {
+    const PFFormattedPageContent& section = *sections_[index];
+    if (!spanning_.empty()) {
+        const bool isNewColumn = index > 0 && sections_[index - 1]->columnLeft_ != section.columnLeft_;
+        if (isNewColumn) closeAll(sections_[index - 1]->bottom());
+        const bool opensBody = !headsPage(section.section()) && !std::exchange(hasMetBody_, true);
+        const LONG order = page_.report().findSection(section.section());
+        closeThoseLeft(index, order);
+        if (ErrorNumber error = takeInContinuing(index, order, index == 0 || isNewColumn || opensBody))
+            return error;
+    }
+    startInSection(index);
+    endInSection(index);
+    return errors::none;
+}
+
+void LinesAndBoxesWalker::closeAll(LONG y) {
+    for (Open& open : open_) {
+        open.drawing.end.y = std::max(y, open.drawing.start.y);
+        open.drawing.isBottomClosed = false;
+        placed_.push_back(std::move(open.drawing));
+    }
+    open_.clear();
+}
+
+// Their end section was hidden, or comes on a later page.
+void LinesAndBoxesWalker::closeThoseLeft(std::size_t index, LONG order) {
+    std::erase_if(open_, [&](Open& open) {
+        if (index <= open.firstEndIndex || (order > open.span->startOrder && order <= open.span->endOrder)) {
+            return false;
+        }
+        open.drawing.end.y = std::max(sections_[index - 1]->bottom(), open.drawing.start.y);
+        open.drawing.isBottomClosed = !sections_[index]->isPageArea() || page_.isLastPage();
+        placed_.push_back(open.drawing);
+        return true;
+    });
+}
+
+// Those that began on an earlier page, in an earlier column or in a section that was hidden.
+ErrorNumber LinesAndBoxesWalker::takeInContinuing(std::size_t index, LONG order, bool opensColumn) {
+    const PFFormattedPageContent& section = *sections_[index];
+    for (const PFSpanningDrawing& span : spanning_) {
+        const bool beganHidden =
+            (section.hiddenLevels_ & PFFormattedPage::levelBit(span.startFlowLevel)) != 0;
+        const bool beganEarlier = opensColumn && span.startFlowLevel != 0;
+        if (order <= span.startOrder || order > span.endOrder || !(beganHidden || beganEarlier) ||
+            isOpen(*span.object)) {
+            continue;
+        }
+        if (order == span.endOrder && !reachesInto(section, *span.object, span.object->endPoint().y))
+            continue;
+        PFPageDrawingObject drawing;
+        if (ErrorNumber error = PFPageDrawingObject::create(*span.object, nullptr, drawing)) return error;
+        drawing.isTopClosed = beganHidden;
+        open(std::move(drawing), span, index, section.position().y);
+    }
+    return errors::none;
+}
+
+void LinesAndBoxesWalker::startInSection(std::size_t index) {
+    const PFFormattedPageContent& section = *sections_[index];
+    for (PFPageDrawingObject drawing : section.drawings()) {
+        const RDDrawingObject& object = *drawing.object;
+        if (section.isContinued() && drawing.start.y >= sliceBottom(section)) continue;
+        drawing.isTopClosed = drawing.start.y >= section.sliceOffset();
+        const auto span = std::ranges::find(spanning_, &object, &PFSpanningDrawing::object);
+        if (span == spanning_.end()) {
+            addWithinSection(std::move(drawing), index);
+        } else if (!isOpen(object)) {
+            const LONG y = pageY(section, drawing.start.y);
+            open(std::move(drawing), *span, index, y);
+        }
+    }
+}
+
+void LinesAndBoxesWalker::addWithinSection(PFPageDrawingObject drawing, std::size_t index) {
+    const PFFormattedPageContent& section = *sections_[index];
+    const RDDrawingObject& object = *drawing.object;
+    if (isHorizontalLine(object)) {
+        if (object.extendToBottomOfSection ? section.isContinued() : !drawing.isTopClosed) return;
+        drawing.end.y = object.extendToBottomOfSection ? section.bottom() : pageY(section, drawing.start.y);
+        moveToSection(drawing, section, drawing.end.y);
+    } else {
+        if (!reachesInto(section, object, drawing.end.y)) return;
+        moveToSection(drawing, section, pageY(section, drawing.start.y));
+        endAt(drawing, drawing.end.y, index);
+    }
+    placed_.push_back(std::move(drawing));
+}
+
+void LinesAndBoxesWalker::open(PFPageDrawingObject drawing, const PFSpanningDrawing& span, std::size_t index,
+                               LONG y) {
+    std::size_t firstEndIndex = index;
+    if (headsPage(*span.object->getSection())) {
+        for (std::size_t later = index; later < sections_.size(); ++later) {
+            if (sections_[later]->columnLeft_ != sections_[index]->columnLeft_) break;
+            if (&sections_[later]->section() == span.object->endSection()) firstEndIndex = later;
+        }
+    }
+    const LONG endY = drawing.end.y;
+    moveToSection(drawing, *sections_[index], y);
+    open_.push_back({std::move(drawing), &span, endY, firstEndIndex});
+}
+
+void LinesAndBoxesWalker::endInSection(std::size_t index) {
+    std::erase_if(open_, [&](Open& open) {
+        if (index < open.firstEndIndex || open.drawing.object->endSection() != &sections_[index]->section()) {
+            return false;
+        }
+        endAt(open.drawing, open.endY, index);
+        placed_.push_back(open.drawing);
+        return true;
+    });
+}
+
+void LinesAndBoxesWalker::endAt(PFPageDrawingObject& drawing, LONG endY, std::size_t index) const {
+    const PFFormattedPageContent& section = *sections_[index];
+    const bool extends = drawing.object->extendToBottomOfSection;
+    drawing.end.y = std::max(extends ? section.bottom() : pageY(section, endY), drawing.start.y);
+    drawing.isBottomClosed = !section.isContinued() || (!extends && endY <= sliceBottom(section));
+    drawing.hasNoBottom = drawing.object->isBoxObject() && drawing.end.y == section.bottom() &&
+                          !drawing.border->isRounded() && isBottomCovered(drawing, index);
+}
+
+// Two lines on top of each other would look like a thick one.
+bool LinesAndBoxesWalker::isBottomCovered(const PFPageDrawingObject& box, std::size_t index) const {
+    if (index + 1 == sections_.size()) return false;
+    const PFFormattedPageContent& next = *sections_[index + 1];
+    return next.position().y == box.end.y && !next.isContinuation() &&
+           std::ranges::any_of(next.drawings(), [&](const PFPageDrawingObject& other) {
+               return other.format->visible && other.start.y == 0 &&
+                      other.border->topLineStyle != QVLineStyle::none &&
+                      next.position().x + other.start.x <= box.start.x &&
+                      next.position().x + other.end.x >= box.end.x &&
+                      other.border->lineWidth >= box.border->lineWidth;
+           });
+}
+
+bool LinesAndBoxesWalker::isOpen(const RDDrawingObject& object) const {
+    return std::ranges::any_of(open_, [&](const Open& open) { return open.drawing.object == &object; });
+}
+
+}  // namespace varnock

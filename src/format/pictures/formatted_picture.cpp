@@ -1,0 +1,183 @@
+#include "format/pictures/formatted_picture.h"
+
+#include <optional>
+
+#include "fields/definitions/formula_field_base.h"
+#include "format/objects/clip_scope.h"
+#include "format/records/format_registry.h"
+#include "foundation/drawing/global_memory.h"
+#include "foundation/errors/error_chain.h"
+#include "model/objects/blob_field_object.h"
+#include "model/objects/ole_object.h"
+#include "records/cursor/record_cursor.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber blobFieldNotFormatted{29786};
+constexpr ErrorNumber oleObjectNotFormatted{29805};
+
+constexpr WORD plainPictureTag = 62;
+constexpr WORD blobPictureTag = 64;
+constexpr WORD olePictureTag = 69;
+
+ImageMode imageModeOf(const FormatRegistry& registry, DWORD kind) {
+    DWORD mode = 0;
+    return registry.options().lookup(kind, mode) ? ImageMode{mode} : ImageMode::both;
+}
+
+}  // namespace
+
+PFFormattedPictureObject::PFFormattedPictureObject(RDGraphicObject& object) noexcept
+    : PFFormattedReportObject(object) {}
+
+ErrorNumber PFFormattedPictureObject::format(const FormatArguments& arguments) {
+    if (ErrorNumber error = evaluateFormats(arguments.cursor, {})) {
+        return setError(reportObject().isOleObject() ? oleObjectNotFormatted : blobFieldNotFormatted, error);
+    }
+    takeDesignedBounds(arguments);
+    wholeSize_ = reportObject().getSize();
+    return errors::none;
+}
+
+void PFFormattedPictureObject::show(PictureObject picture, bool takesPictureSize) {
+    shown_ = std::move(picture);
+    crop_ = static_cast<const RDGraphicObject&>(reportObject()).crop();
+    const bool knowsSize = shown_.size.cx > 0 && shown_.size.cy > 0;
+    if (shown_.size.cx <= 0) shown_.size.cx = wholeSize_.cx;
+    if (shown_.size.cy <= 0) shown_.size.cy = wholeSize_.cy;
+    crop_.clampCrop(shown_.size);
+
+    fillsFrame_ = !objectFormat().canGrow || !knowsSize;
+    if (fillsFrame_) {
+        crop_.computeScales(shown_.size, wholeSize_);
+    } else if (takesPictureSize && isVisible()) {
+        const SIZE size = crop_.mapPointToPicture(shown_.size);
+        wholeSize_ = {boundedLength(size.cx), boundedLength(size.cy)};
+        setSize({wholeSize_.cx, std::max<LONG>(wholeSize_.cy - consumedHeight(), 0)});
+    }
+}
+
+bool PFFormattedPictureObject::isCropped() const noexcept {
+    return crop_.left != 0 || crop_.top != 0 || crop_.right != 0 || crop_.bottom != 0;
+}
+
+void PFFormattedPictureObject::drawContent(CZDrawContext& context, POINT origin) const {
+    if (!shown_ || !context.device()) return;
+    const RECT& bounds = getBounds();
+    const RECT frame{origin.x + bounds.left, origin.y + bounds.top, origin.x + bounds.right,
+                     origin.y + bounds.bottom};
+    const LONG top = frame.top - consumedHeight();
+    RECT whole{frame.left, top, frame.left + wholeSize_.cx, top + wholeSize_.cy};
+    // Scales are rounded to thousandths, which shows in a large picture that is made small.
+    if (!fillsFrame_ || isCropped()) whole = crop_.getFullRect(whole, shown_.size);
+
+    std::optional<ClipScope> clip;
+    if (whole != frame) clip.emplace(context, frame);
+    const StretchModeGuard smooth(*context.device(), {});
+    shown_.picture.draw(*context.device(), context.toDeviceRect(whole));
+}
+
+// --- Page data
+
+GlobalBlockPtr PFFormattedPictureObject::getImageHandle() const {
+    return isCropped() || isSplitAtTop() || isSplitAtBottom() ? nullptr : shown_.picture.bitmap;
+}
+
+bool PFFormattedPictureObject::wantsMetafile(const FormatRegistry& registry) const {
+    const ImageMode mode = imageModeOf(registry, imageKind());
+    return mode == ImageMode::metafile ||
+           ((mode == ImageMode::both || mode == ImageMode::metafileIfAny) && hasMetafileForm());
+}
+
+bool PFFormattedPictureObject::wantsBitmap(const FormatRegistry& registry) const {
+    const ImageMode mode = imageModeOf(registry, imageKind());
+    return mode == ImageMode::bitmap || mode == ImageMode::both ||
+           (mode == ImageMode::metafileIfAny && !hasMetafileForm());
+}
+
+ErrorNumber PFFormattedPictureObject::writePageRecord(FormatRegistry& registry) const {
+    PageRecord record(registry, plainPictureTag, LengthWidth::two);
+    writeCommonRecordPart(record, registry);
+    writeLinkTexts(record);
+    saveLinkRecord(record);
+    return record.end();
+}
+
+PageRecord& PFFormattedPictureObject::writeImagePart(PageRecord& record, FormatRegistry& registry) const {
+    constexpr LONG noImage = 0x7FFF;
+    const LONG index = registry.findImageObjectIndex(*this);
+    writeCommonRecordPart(record, registry);
+    record.packed15(index < 0 ? noImage : index);
+    writeLinkTexts(record);
+    return record;
+}
+
+// --- Pictures of the report
+
+PFFormattedOleObject::PFFormattedOleObject(RDOleObject& object) noexcept : PFFormattedPictureObject(object) {}
+
+ErrorNumber PFFormattedOleObject::format(const FormatArguments& arguments) {
+    if (ErrorNumber error = PFFormattedPictureObject::format(arguments)) return error;
+    const auto& object = static_cast<const RDOleObject&>(reportObject());
+    const ItemPicture picture = object.shownPicture();
+    const ItemPicture* const own = object.item() ? &object.item()->picture() : nullptr;
+    isOfHost_ = object.hasTemporaryState();
+    hasHostsPicture_ =
+        picture && (!own || own->bitmap != picture.bitmap || own->metafile != picture.metafile);
+    show({picture, hiMetricToTwips(SIZE{boundedLength(picture.extent.cx), boundedLength(picture.extent.cy)})},
+         false);
+    return errors::none;
+}
+
+void PFFormattedOleObject::recordFormatUse(FormatRegistry& registry) const {
+    PFFormattedPictureObject::recordFormatUse(registry);
+    registry.registerImageObject(*this);
+}
+
+ErrorNumber PFFormattedOleObject::writePageRecord(FormatRegistry& registry) const {
+    PageRecord record(registry, olePictureTag, LengthWidth::two);
+    writeImagePart(record, registry).int16(hasHostsPicture_);
+    saveLinkRecord(record);
+    return record.end();
+}
+
+// --- Pictures in records
+
+ErrorNumber PFFormattedBlobFieldObject::create(RDBlobFieldObject& object, RecordCursor& cursor,
+                                               std::unique_ptr<PFFormattedReportObject>& formatted) {
+    std::span<const BYTE> bytes;
+    if (const RDFieldDefinition* field = object.getFieldDefinition()) {
+        if (ErrorNumber error = cursor.getBlob(*field, bytes)) return error;
+    }
+    if (PictureObject picture = pictureBlobToHandle(bytes)) {
+        formatted = std::make_unique<PFFormattedBlobFieldObject>(object, std::move(picture));
+    } else {
+        formatted = std::make_unique<PFFormattedPictureObject>(object);
+    }
+    return errors::none;
+}
+
+PFFormattedBlobFieldObject::PFFormattedBlobFieldObject(RDBlobFieldObject& object,
+                                                       PictureObject picture) noexcept
+    : PFFormattedPictureObject(object), value_(std::move(picture)) {}
+
+ErrorNumber PFFormattedBlobFieldObject::format(const FormatArguments& arguments) {
+    if (ErrorNumber error = PFFormattedPictureObject::format(arguments)) return error;
+    show(value_, true);
+    return errors::none;
+}
+
+void PFFormattedBlobFieldObject::recordFormatUse(FormatRegistry& registry) const {
+    PFFormattedPictureObject::recordFormatUse(registry);
+    registry.registerImageObject(*this);
+}
+
+ErrorNumber PFFormattedBlobFieldObject::writePageRecord(FormatRegistry& registry) const {
+    PageRecord record(registry, blobPictureTag, LengthWidth::two);
+    saveLinkRecord(writeImagePart(record, registry));
+    return record.end();
+}
+
+}  // namespace varnock

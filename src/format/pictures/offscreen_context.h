@@ -1,0 +1,26 @@
+// A white bitmap of the screen's resolution, to be drawn on in twips.
+#pragma once
+
+#include "foundation/drawing/draw_context.h"
+
+namespace varnock {
+
+class Printer;
+
+class OffscreenContext {
+public:
+    // The size is in twips before the zoom. Text is measured on the printer, if there is one.
+    OffscreenContext(SIZE size, LONG zoomNumerator, LONG zoomDenominator, Printer* printer);
+
+    // False when there can be no such bitmap.
+    explicit operator bool() const noexcept { return static_cast<bool>(bitmap_); }
+    CZDrawContext& context() noexcept { return context_; }
+    // Ends the drawing.
+    BitmapPtr finish();
+
+private:
+    BitmapPtr bitmap_;
+    CZDrawContext context_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,126 @@
+#include "format/pictures/picture_blob.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "foundation/drawing/global_memory.h"
+#include "foundation/drawing/twips_mapping.h"
+#include "model/objects/lengths.h"
+#include "platform/base/byte_fields.h"
+#include "platform/drawing/metafile.h"
+#include "platform/drawing/packed_bitmap.h"
+#include "platform/drawing/picture_decoder.h"
+#include "platform/drawing/placeable_metafile.h"
+
+namespace varnock {
+
+namespace {
+
+using BlobBytes = std::span<const BYTE>;
+
+constexpr WORD oleFieldSignature = 0x1C15;
+constexpr DWORD postScriptSignature = 0xC6D3D0C5;
+
+// The kinds of objects in the oldest form of their streams.
+constexpr DWORD linkedObject = 1;
+constexpr DWORD embeddedObject = 2;
+
+template <class Word>
+bool beginsWith(BlobBytes bytes, Word signature) {
+    return FieldReader(bytes).value<Word>() == signature;
+}
+
+BlobBytes partOf(BlobBytes bytes, std::size_t offset, std::size_t length = std::dynamic_extent) {
+    return offset > bytes.size() ? BlobBytes()
+                                 : bytes.subspan(offset, std::min(length, bytes.size() - offset));
+}
+
+SIZE boundedSize(SIZE size) {
+    return {boundedLength(size.cx), boundedLength(size.cy)};
+}
+
+PictureObject fromBitmap(GlobalBlockPtr bitmap) {
+    if (!bitmap) return {};
+    const SIZE size = boundedSize(CZGlobalMemory(bitmap).getSizeInTwips());
+    return {{.extent = twipsToHiMetric(size), .bitmap = std::move(bitmap)}, size};
+}
+
+PictureObject fromMetafile(MetafilePtr metafile) {
+    if (!metafile) return {};
+    const RECT& frame = metafile->frame();
+    const auto between = [](LONG from, LONG to) {
+        return static_cast<LONG>(std::clamp<std::int64_t>(std::int64_t{to} - from, 0, longestLength));
+    };
+    const SIZE extent{between(frame.left, frame.right), between(frame.top, frame.bottom)};
+    return {{.extent = extent, .metafile = std::move(metafile)}, hiMetricToTwips(extent)};
+}
+
+PictureObject readPlainPicture(BlobBytes bytes) {
+    if (readPackedBitmap(bytes)) return fromBitmap(GlobalBlock::copyOf(bytes));
+    if (beginsWith(bytes, placeableMetafileKey)) return fromMetafile(placeableMetafileToEnhanced(bytes));
+    if (MetafilePtr metafile = Metafile::fromBits(bytes)) {
+        return fromMetafile(
+            metafile->form() == Metafile::Form::enhanced ? metafile : convertToEnhancedMetafile(bytes, {}));
+    }
+    return fromBitmap(decodePicture(bytes).bitmap);
+}
+
+PictureObject readPostScriptPreview(BlobBytes bytes) {
+    // Behind the signature and the program: where a metafile is, then where a TIFF file is.
+    FieldReader header(partOf(bytes, 12));
+    for (int preview = 0; preview < 2; ++preview) {
+        const DWORD offset = header.value<DWORD>();
+        if (PictureObject found = readPlainPicture(partOf(bytes, offset, header.value<DWORD>())))
+            return found;
+    }
+    return {};
+}
+
+BlobBytes readSized(FieldReader& reader) {
+    return reader.bytes(reader.value<DWORD>());
+}
+
+// What follows the version and the kind of a presentation.
+PictureObject readPresentation(FieldReader& reader) {
+    const BlobBytes name = readSized(reader);
+    const std::string_view format(reinterpret_cast<const char*>(name.data()), name.size());
+    const auto length = [&] {
+        const std::int64_t stored = static_cast<LONG>(reader.value<DWORD>());
+        return static_cast<LONG>(std::min<std::int64_t>(std::abs(stored), longestLength));
+    };
+    const SIZE extent{length(), length()};
+    const BlobBytes data = readSized(reader);
+    constexpr std::size_t metafileHeaderLength = 8;
+    if (format.starts_with("METAFILEPICT")) {
+        return fromMetafile(convertToEnhancedMetafile(partOf(data, metafileHeaderLength), extent));
+    }
+    return format.starts_with("DIB") ? readPlainPicture(data) : PictureObject();
+}
+
+PictureObject readOleField(BlobBytes bytes) {
+    // The field's header ends with the name of the object's class.
+    const WORD nameLength = FieldReader(partOf(bytes, 10)).value<WORD>();
+    const WORD nameOffset = FieldReader(partOf(bytes, 14)).value<WORD>();
+    FieldReader reader(partOf(bytes, std::size_t{nameOffset} + nameLength));
+    reader.value<DWORD>();
+    const DWORD kind = reader.value<DWORD>();
+    if (kind != linkedObject && kind != embeddedObject) return readPresentation(reader);
+
+    // Class, topic and item; then the object's own data, or where it is found on the network.
+    for (int text = 0; text < 3; ++text) readSized(reader);
+    const BlobBytes own = readSized(reader);
+    if (kind == linkedObject) reader.bytes(2 * sizeof(DWORD));
+    reader.bytes(2 * sizeof(DWORD));
+    if (PictureObject shown = readPresentation(reader)) return shown;
+    // Paint programs store their file and no picture of it.
+    return kind == embeddedObject ? readPlainPicture(own) : PictureObject();
+}
+
+}  // namespace
+
+PictureObject pictureBlobToHandle(std::span<const BYTE> bytes) {
+    if (beginsWith(bytes, oleFieldSignature)) return readOleField(bytes);
+    return beginsWith(bytes, postScriptSignature) ? readPostScriptPreview(bytes) : readPlainPicture(bytes);
+}
+
+}  // namespace varnock

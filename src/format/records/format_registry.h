@@ -1,0 +1,158 @@
+// Writes a page as data (docs/page-data.md). That takes two passes: all that is on the page registers the
+// formats it uses, then the registry writes them as tables, and the objects' records refer to them by number.
+#pragma once
+
+#include <map>
+#include <tuple>
+
+#include "format/pages/page_store.h"
+#include "format/records/format_table.h"
+#include "format/records/page_record.h"
+#include "format/records/page_request.h"
+#include "foundation/containers/option_map.h"
+#include "model/grids/grid_lines.h"
+#include "model/groups/group_path.h"
+
+namespace varnock {
+
+class LogicalFont;
+class PFFormattedInPlaceSubReportObject;
+class PFFormattedPageContent;
+class PFFormattedPictureObject;
+class RDAdornmentTypeInstance;
+class RDFieldFormatInstance;
+class RDFontColourInstance;
+class RDReportDefinition;
+class RDReportObjectFormatInstance;
+class RDSectionOptionsInstance;
+struct TextStyle;
+
+// What record 9 tells of the view.
+struct KnownPages {
+    DWORD lastPageNumber = 0;
+    bool isLastPageKnown = false;
+};
+
+// One serves one page, which outlives it. Numbers are -1 for what wasn't registered.
+class FormatRegistry : public TslvStream {
+public:
+    struct GroupEntry {
+        GroupPath path;
+        CString name;
+        CString pathText;
+    };
+
+    // It writes into memory. Bitmaps in the cache needn't be made again for later pages.
+    explicit FormatRegistry(PageImages* imageCache = nullptr);
+    ~FormatRegistry() override;
+
+    // The keys are those of `pageOption`.
+    CZMapDWordToDWord& options() noexcept { return options_; }
+    const CZMapDWordToDWord& options() const noexcept { return options_; }
+    bool hasOption(DWORD key, DWORD bit) const;
+
+    // --- The whole of it (page_document.cpp).
+    ErrorNumber writePage(const PFFormattedPage& page, const KnownPages& known,
+                          const PageRequestContext* context, const RequestOrigin* origin);
+    // What has been written; the registry is of no further use.
+    ErrorNumber takeBytes(std::vector<BYTE>& bytes);
+    // Placeholders and pictures were left out.
+    bool hasPageTimeObjects() const noexcept { return hasPageTimeObjects_; }
+    bool wroteBitmap() const noexcept { return wroteBitmap_; }
+    bool wroteMetafile() const noexcept { return wroteMetafile_; }
+    const std::vector<GroupEntry>& groupPaths() const noexcept { return groupPaths_; }
+
+    // --- First pass.
+    // Not on the page of a subreport.
+    bool isTopLevel() const noexcept { return isTopLevel_; }
+    void registerObject(RDReportObject& object, const RDReportObjectFormatInstance& format,
+                        const RDAdornmentTypeInstance& border);
+    void registerSection(RDSection& section, const RDSectionOptionsInstance& options);
+    void addFontColour(const RDFontColourInstance& fontColour);
+    void addFontColour(const TextStyle& style);
+    void addFieldFormat(const RDFieldFormatInstance& format) { fieldFormats_.add(format); }
+    void registerGridLine(const GridLine& line);
+    void addGroupPath(const PFFormattedPageContent& section, GroupEntry entry);
+    void registerImageObject(const PFFormattedPictureObject& object);
+    // With all that is on its page.
+    void addSubreportObject(const PFFormattedInPlaceSubReportObject& object);
+
+    // --- Second pass.
+    LONG findReportObjectIndex(const RDReportObject& object) const;
+    LONG findSectionIndex(const RDSection& section) const;
+    LONG findObjectFormatIndex(const RDReportObjectFormatInstance& format) const {
+        return objectFormats_.find(format);
+    }
+    LONG findBorderIndex(const RDAdornmentTypeInstance& border) const { return borders_.find(border); }
+    LONG findSectionOptionsIndex(const RDSectionOptionsInstance& options) const {
+        return sectionOptions_.find(options);
+    }
+    LONG findFontColourIndex(const RDFontColourInstance& fontColour) const;
+    LONG findFontColourIndex(const TextStyle& style) const;
+    LONG findFieldFormat(const RDFieldFormatInstance& format) const { return fieldFormats_.find(format); }
+    LONG findGridLine(const GridLine& line) const;
+    LONG findGroupPathIndex(const PFFormattedPageContent& section) const;
+    LONG findImageObjectIndex(const PFFormattedPictureObject& object) const;
+    LONG findSubreportIndex(const PFFormattedInPlaceSubReportObject& object) const {
+        return subreports_.find(object);
+    }
+
+    // A record without a body.
+    ErrorNumber writeMark(WORD tag) { return PageRecord(*this, tag, LengthWidth::none).end(); }
+    // For the records of fields and texts, whose strings may be wanted without their lengths.
+    PageRecord beginValueRecord(WORD tag, LengthWidth width);
+    ErrorNumber writePageRequestContext(const PageRequestContext& context, WORD tag);
+    ErrorNumber writeRequestOrigin(const RequestOrigin& origin);
+
+private:
+    // What belongs to one report; subreports have their own numbers.
+    struct ReportEntry {
+        FormatTable<RDReportObject> objects;
+        FormatTable<RDSection> sections;
+        FormatTable<const PFFormattedPictureObject> images;
+    };
+    using FontKey = std::tuple<const LogicalFont*, COLORREF, DWORD>;
+
+    void addStyleName(const CString& name);
+    WORD findStyleName(TextView name) const;
+    const ReportEntry* findReport(const RDReportDefinition* report) const;
+
+    ErrorNumber writeDocumentRecords(RDReportDefinition& report, const PageRequestContext* context);
+    ErrorNumber writePrinterRecord(RDReportDefinition& report);
+    ErrorNumber writeFormatTables();
+    ErrorNumber writeDefinitionObjects(const RDReportDefinition& report);
+    ErrorNumber writeDefinitionSections(const RDReportDefinition& report);
+    ErrorNumber writeGroupPaths();
+    ErrorNumber writePageGeometry(const PFFormattedPage& page, const KnownPages& known);
+    ErrorNumber writeMainPage(const PFFormattedPage& page, const KnownPages& known);
+    ErrorNumber writeSubreportPages();
+    // page_images.cpp
+    ErrorNumber writeImages(RDReportDefinition& report);
+    ErrorNumber writeImageRecords(RDReportDefinition& main, const RDReportDefinition& report, LONG number);
+    ErrorNumber writeImage(RDReportDefinition& main, const PFFormattedPictureObject& object, LONG index);
+
+    CZMapDWordToDWord options_;
+    PageImages* imageCache_;
+
+    std::vector<std::unique_ptr<RDFontColourInstance>> fontColours_;
+    std::map<FontKey, LONG> fontNumbers_;
+    FormatTable<const RDFieldFormatInstance> fieldFormats_;
+    FormatTable<const RDReportObjectFormatInstance> objectFormats_;
+    FormatTable<const RDAdornmentTypeInstance> borders_;
+    FormatTable<const RDSectionOptionsInstance> sectionOptions_;
+    std::vector<CString> styleNames_;
+    std::vector<GridLine> gridLines_;
+    std::unordered_map<const RDReportDefinition*, ReportEntry> reports_;
+    FormatTable<const PFFormattedInPlaceSubReportObject> subreports_;
+    // In the order in which they first appear.
+    FormatTable<const RDReportDefinition> subreportDefinitions_;
+    std::vector<GroupEntry> groupPaths_;
+    std::unordered_map<const PFFormattedPageContent*, LONG> groupPathNumbers_;
+
+    bool isTopLevel_ = true;
+    bool hasPageTimeObjects_ = false;
+    bool wroteBitmap_ = false;
+    bool wroteMetafile_ = false;
+};
+
+}  // namespace varnock

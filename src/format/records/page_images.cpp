@@ -1,0 +1,122 @@
+// The pictures of a page as bitmaps and metafiles, behind all its other records.
+#include "format/pictures/formatted_picture.h"
+#include "format/pictures/octree_quantizer.h"
+#include "format/pictures/offscreen_context.h"
+#include "format/records/format_registry.h"
+#include "foundation/drawing/global_memory.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/printing/printer.h"
+#include "model/report/report_definition.h"
+#include "model/settings/export_settings.h"
+#include "platform/drawing/metafile.h"
+#include "platform/drawing/packed_bitmap.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber imagesNotWritten{31557};
+
+constexpr WORD imagesTag = 70;
+constexpr WORD imagesEndTag = 71;
+constexpr WORD bitmapImageTag = 72;
+constexpr WORD metafileImageTag = 106;
+
+void drawFromCorner(const PFFormattedPictureObject& object, CZDrawContext& context) {
+    object.drawContent(context, {-object.getBounds().left, -object.getBounds().top});
+}
+
+MetafilePtr recordPicture(const PFFormattedPictureObject& object, Printer* printer) {
+    CZDrawContext* const measuring = printer && printer->hasDC() ? &printer->getDrawContext() : nullptr;
+    const SIZE frame = twipsToHiMetric(SIZE{object.getBounds().width(), object.getBounds().height()});
+    MetafileRecorder recorder({0, 0, frame.cx, frame.cy}, measuring ? measuring->device() : nullptr);
+    {
+        CZDrawContext context{DeviceContextPtr(&recorder.context())};
+        context.setParent(measuring);
+        drawFromCorner(object, context);
+    }
+    return recorder.close();
+}
+
+// Readers know the header of 40 bytes alone, and expect it to tell the size of the rows.
+GlobalBlockPtr withImageSize(const GlobalBlockPtr& packed) {
+    const std::optional<PackedBitmapLayout> layout =
+        packed ? readPackedBitmap(packed->bytes()) : std::nullopt;
+    if (!layout || layout->headerSize != sizeof(BITMAPINFOHEADER)) return nullptr;
+    GlobalBlockPtr copy = GlobalBlock::copyOf(packed->bytes());
+    if (copy && layout->compression == BitmapCompression::none) {
+        storeLittle(copy->data() + offsetof(BITMAPINFOHEADER, biSizeImage),
+                    static_cast<DWORD>(layout->rowBytes() * static_cast<std::size_t>(layout->height)));
+    }
+    return copy;
+}
+
+ErrorNumber makePackedPicture(const PFFormattedPictureObject& object, const RDReportDefinition& main,
+                              GlobalBlockPtr& packed) {
+    if (main.keepImageColourDepth) packed = withImageSize(object.getImageHandle());
+    if (!packed) {
+        const ExportSettings& settings = getExportSettings();
+        OffscreenContext offscreen({object.getBounds().width(), object.getBounds().height()},
+                                   settings.bitmapMagnifNumerator, settings.bitmapMagnifDenominator,
+                                   main.getPrinter());
+        if (!offscreen) return setError(errors::memoryFull);
+        drawFromCorner(object, offscreen.context());
+        const BitmapPtr bitmap = offscreen.finish();
+        packed = main.keepImageColourDepth ? withImageSize(bitmap->toPacked()) : reduceTo8Bit(*bitmap);
+        if (!packed) return setError(errors::memoryFull);
+    }
+    CZGlobalMemory memory(std::move(packed));
+    const ErrorNumber error = memory.getBitCount() == 8 ? memory.compressRle8() : errors::none;
+    packed = memory.detach();
+    return error;
+}
+
+}  // namespace
+
+ErrorNumber FormatRegistry::writeImages(RDReportDefinition& report) {
+    DWORD kind = 0;
+    options_.lookup(pageOption::image, kind);
+    if ((kind & 0xFFFF) != pageOption::bitmapImages) return setError(errors::notSupported);
+
+    ErrorNumber error = writeImageRecords(report, report, 0);
+    for (const RDReportDefinition* subreport : subreportDefinitions_.kept()) {
+        if (!error) error = writeImageRecords(report, *subreport, subreportDefinitions_.find(*subreport) + 1);
+    }
+    return error ? setError(imagesNotWritten, error) : errors::none;
+}
+
+ErrorNumber FormatRegistry::writeImageRecords(RDReportDefinition& main, const RDReportDefinition& report,
+                                              LONG number) {
+    if (ErrorNumber error = PageRecord(*this, imagesTag, LengthWidth::one).packed15(number).end())
+        return error;
+    LONG index = 0;
+    for (const PFFormattedPictureObject* object : reports_[&report].images.kept()) {
+        if (ErrorNumber error = writeImage(main, *object, index++)) return error;
+    }
+    return writeMark(imagesEndTag);
+}
+
+ErrorNumber FormatRegistry::writeImage(RDReportDefinition& main, const PFFormattedPictureObject& object,
+                                       LONG index) {
+    if (!object.hasImage()) return errors::none;
+    const bool isCut = object.isSplitAtTop() || object.isSplitAtBottom();
+    if (!isCut && object.wantsMetafile(*this)) {
+        const MetafilePtr metafile = recordPicture(object, main.getPrinter());
+        if (!metafile) return setError(errors::memoryFull);
+        wroteMetafile_ = true;
+        PageRecord record(*this, metafileImageTag, LengthWidth::four);
+        if (ErrorNumber error = record.packed15(index).raw(metafile->bits()).end()) return error;
+    }
+    if (!isCut && !object.wantsBitmap(*this)) return errors::none;
+
+    GlobalBlockPtr made;
+    GlobalBlockPtr& packed =
+        imageCache_ && !isCut && object.imageKey() ? (*imageCache_)[object.imageKey()] : made;
+    if (!packed) {
+        if (ErrorNumber error = makePackedPicture(object, main, packed)) return error;
+    }
+    wroteBitmap_ = true;
+    return PageRecord(*this, bitmapImageTag, LengthWidth::four).packed15(index).raw(packed->bytes()).end();
+}
+
+}  // namespace varnock

@@ -1,0 +1,252 @@
+#include "format/sections/section_formatter.h"
+
+#include <algorithm>
+
+#include "format/objects/object_factory.h"
+#include "foundation/errors/error_chain.h"
+#include "model/areas/section.h"
+#include "records/cursor/record_cursor.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber sectionNotFormatted{29784};
+constexpr ErrorNumber objectNotFormatted{29785};
+
+// An object that begins this near the top of a page would gain nothing on the next one.
+constexpr LONG splitAllowance = 360;
+
+}  // namespace
+
+PFSectionFormatter::PFSectionFormatter(RecordCursor& cursor, FormatEnvironment& environment,
+                                       const SectionRequest& request)
+    : cursor_(cursor),
+      environment_(environment),
+      request_(request),
+      carried_(request.continuation ? request.continuation->carriedHeight : 0),
+      remaining_(std::max<LONG>(request.entry.section->getHeight() - carried_, 0)),
+      limit_(request.room.cy) {}
+
+ErrorNumber PFSectionFormatter::formatSection(SectionResult& result) {
+    const ErrorNumber error = formatSlice(result);
+    return error ? setError(sectionNotFormatted, error) : errors::none;
+}
+
+bool PFSectionFormatter::isSuppressedIfBlank() const noexcept {
+    return request_.options->suppressIfBlank && carried_ == 0 && !request_.entry.objects.empty();
+}
+
+ErrorNumber PFSectionFormatter::formatSlice(SectionResult& result) {
+    const RDSectionOptionsInstance& options = *request_.options;
+    const bool fitsAsDesigned = remaining_ <= limit_;
+    const bool staysWhole = (options.keepTogether || options.underlaySection) && request_.mayContinue &&
+                            !request_.atColumnTop && carried_ == 0;
+    section_ = std::make_unique<PFFormattedPageContent>(*request_.entry.section, cursor_, request_.options);
+    section_->sliceOffset_ = carried_;
+
+    if (environment_.countingOnly && fitsAsDesigned && carried_ == 0 && !request_.mustFormat &&
+        !request_.entry.mustFormatWhenCounting && !isSuppressedIfBlank()) {
+        section_->size_ = {request_.width, remaining_};
+        result.isBlank = remaining_ == 0;
+        if (!result.isBlank) result.section = std::move(section_);
+        return errors::none;
+    }
+
+    if (ErrorNumber error = keepVariables()) return error;
+    if (!fitsAsDesigned) {
+        if (isSuppressedIfBlank()) {
+            if (ErrorNumber error = testBlank(result.isBlank); error || result.isBlank) return error;
+        }
+        if (staysWhole || limit_ <= 0) return errors::none;
+    }
+    if (ErrorNumber error = fillSlice()) return error;
+
+    const auto& objects = section_->objects_;
+    result.isCut = remaining_ > limit_ || leftObjectsOut_ ||
+                   std::ranges::any_of(objects, [](const auto& object) { return object->isSplitAtBottom(); });
+    if (result.isCut && (staysWhole || limit_ <= 0)) return errors::none;
+    result.isBlank = !result.isCut && isSuppressedIfBlank() &&
+                     std::ranges::all_of(objects, [](const auto& object) { return object->isBlank(); });
+    return result.isBlank ? errors::none : finish(result);
+}
+
+ErrorNumber PFSectionFormatter::testBlank(bool& isBlank) {
+    FormatArguments arguments = argumentsFor(nullptr);
+    arguments.bottomLimit = remaining_;
+    arguments.atColumnTop = true;
+    isBlank = true;
+    for (RDReportObject* object : request_.entry.objects) {
+        if (ErrorNumber error = formatAndAdd(*object, arguments)) return error;
+        const auto& objects = section_->objects_;
+        if (objects.empty() || objects.back()->isBlank()) continue;
+        isBlank = false;
+        return restoreVariables();
+    }
+    return errors::none;
+}
+
+ErrorNumber PFSectionFormatter::fillSlice() {
+    for (;;) {
+        if (ErrorNumber error = formatObjects()) return error;
+        const LONG lower = cutAtSliceBottom();
+        if (lower == limit_) return errors::none;
+        if (lower > 0) {
+            limit_ = lower;
+        } else if (request_.atColumnTop && !splitsAll_) {
+            splitsAll_ = true;
+            limit_ = request_.room.cy;
+        } else {
+            limit_ = 0;
+            leftObjectsOut_ = true;
+            return errors::none;
+        }
+        if (ErrorNumber error = restoreVariables()) return error;
+    }
+}
+
+FormatArguments PFSectionFormatter::argumentsFor(const PFFormattedReportObjectState* state) const {
+    return {.cursor = cursor_,
+            .environment = environment_,
+            .rightLimit = request_.room.cx,
+            .bottomLimit = limit_,
+            .sliceOffset = carried_,
+            .state = state,
+            .atColumnTop =
+                !request_.mayContinue || (request_.atColumnTop && (splitsAll_ || limit_ == request_.room.cy)),
+            .allowsPlaceholder = request_.allowsPlaceholders && !request_.options->suppressIfBlank};
+}
+
+LONG PFSectionFormatter::designedTop(const RDReportObject& object) const {
+    return std::max<LONG>(object.getBorderRect().top, 0) - carried_;
+}
+
+ErrorNumber PFSectionFormatter::formatObjects() {
+    section_->objects_.clear();
+    section_->objects_.reserve(request_.entry.objects.size());
+    leftObjectsOut_ = false;
+    FormatArguments arguments = argumentsFor(nullptr);
+    for (RDReportObject* object : request_.entry.objects) {
+        arguments.state = request_.continuation ? request_.continuation->findObjectState(*object) : nullptr;
+        if (!arguments.state && (carried_ > 0 || object->getPosition().y >= limit_)) {
+            const LONG top = designedTop(*object);
+            // It has ended on an earlier page.
+            if (top < 0) continue;
+            if (top >= limit_ && (top + object->getHeight() > limit_ || remaining_ > limit_)) {
+                leftObjectsOut_ = true;
+                continue;
+            }
+        }
+        if (ErrorNumber error = formatAndAdd(*object, arguments)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber PFSectionFormatter::formatAndAdd(RDReportObject& object, const FormatArguments& arguments) {
+    std::unique_ptr<PFFormattedReportObject> formatted;
+    if (ErrorNumber error = createFormattedObject(object, cursor_, formatted)) {
+        return setError(objectNotFormatted, error);
+    }
+    if (!formatted) return errors::none;
+    formatted->setPageContent(section_.get());
+    if (ErrorNumber error = formatted->format(arguments)) return setError(objectNotFormatted, error);
+
+    auto& objects = section_->objects_;
+    if (request_.options->followsPreviousObject && !objects.empty()) {
+        const PFFormattedReportObject& previous = *objects.back();
+        const LONG shift = previous.getBounds().right - previous.reportObject().getRect().right;
+        formatted->setPosition({formatted->getPosition().x + shift, formatted->getPosition().y});
+    }
+    if (!environment_.countingOnly) formatted->updateForPage(environment_);
+    while (formatted) {
+        objects.push_back(std::move(formatted));
+        formatted = objects.back()->takeNextPiece();
+        if (formatted) formatted->setPageContent(section_.get());
+    }
+    return errors::none;
+}
+
+bool PFSectionFormatter::passesLimit(const PFFormattedReportObject& object) const {
+    return object.isSplitAtBottom() || object.getBorderRect().bottom > limit_ || object.needsNewPage();
+}
+
+LONG PFSectionFormatter::cutAtSliceBottom() {
+    const auto& objects = section_->objects_;
+    if (std::ranges::none_of(objects, [&](const auto& object) { return passesLimit(*object); }))
+        return limit_;
+
+    const auto topOf = [&](const PFFormattedReportObject& object) {
+        return object.isSplitAtTop() ? 0 : designedTop(object.reportObject());
+    };
+    // When an object at the top must be split anyway, those beside it needn't wait for the next page.
+    const bool isSplitAnyway = std::ranges::any_of(objects, [&](const auto& object) {
+        return !object->canSplit() && topOf(*object) <= splitAllowance && passesLimit(*object);
+    });
+    const LONG allowance = isSplitAnyway ? std::max(splitAllowance, limit_ / 2) : splitAllowance;
+
+    LONG lower = limit_;
+    for (const auto& object : objects) {
+        if (!passesLimit(*object)) continue;
+        const LONG top = topOf(*object);
+        const bool mayBeSplit = object->canSplit() || object->isSplitAtTop() || splitsAll_ ||
+                                !request_.mayContinue || (request_.atColumnTop && top <= allowance);
+        const auto* state =
+            request_.continuation ? request_.continuation->findObjectState(object->reportObject()) : nullptr;
+        const bool stays = mayBeSplit && !object->needsNewPage() &&
+                           (object->isSplitAtBottom() || object->splitAt(argumentsFor(state)));
+        if (stays || !request_.mayContinue) continue;
+        leftObjectsOut_ = true;
+        lower = std::min(lower, top);
+    }
+    return lower;
+}
+
+ErrorNumber PFSectionFormatter::finish(SectionResult& result) {
+    computeSize(result.isCut);
+    if (section_->size_.cy == 0) {
+        result.isBlank = true;
+        return errors::none;
+    }
+    for (const auto& object : section_->objects_) {
+        if (!object->isLeafObject() && object->isDrillable()) result.endsPage = true;
+        if (!object->isSplitAtBottom()) continue;
+        if (auto state = object->takeContinuation()) result.objectStates.push_back(std::move(state));
+    }
+    for (RDDrawingObject* drawing : request_.entry.drawings) {
+        if (ErrorNumber error =
+                PFPageDrawingObject::create(*drawing, &cursor_, section_->drawings_.emplace_back())) {
+            return error;
+        }
+    }
+    // Objects that grow go on for any length; their section has long ended then.
+    result.carriedHeight = std::min(carried_ + limit_, 2 * longestLength);
+    section_->isContinued_ = result.isCut && request_.mayContinue;
+    result.section = std::move(section_);
+    return errors::none;
+}
+
+void PFSectionFormatter::computeSize(bool isCut) {
+    SIZE size{request_.width, remaining_};
+    RECT covered;
+    for (const auto& object : section_->objects_) {
+        const RECT rect = object->getBorderRect();
+        covered = {std::min(covered.left, rect.left), std::min(covered.top, rect.top),
+                   std::max(covered.right, rect.right), std::max(covered.bottom, rect.bottom)};
+        if (object->isGridObject()) size.cx = std::max(size.cx, rect.right);
+    }
+    size.cy = isCut ? limit_ : std::min(std::max(size.cy, covered.bottom), limit_);
+    section_->size_ = size;
+    section_->needsClip_ = isCut || carried_ > 0 || covered.left < 0 || covered.top < 0 ||
+                           covered.right > size.cx || covered.bottom > size.cy;
+}
+
+ErrorNumber PFSectionFormatter::keepVariables() {
+    if (!request_.entry.hasSubreports) return errors::none;
+    return cursor_.snapshotFormulaVariables(FLFormulaVariableSet::Mode::whilePrinting, variables_);
+}
+
+ErrorNumber PFSectionFormatter::restoreVariables() {
+    return variables_ ? cursor_.restoreFormulaVariables(variables_.get()) : errors::none;
+}
+
+}  // namespace varnock

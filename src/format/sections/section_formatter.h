@@ -1,0 +1,81 @@
+// Formats one section for the current record, as far as the page has room for it.
+#pragma once
+
+#include "format/pages/page_state.h"
+#include "format/sections/formatted_section.h"
+#include "format/sections/work_lists.h"
+
+namespace varnock {
+
+struct SectionRequest {
+    const PFSectionWorkEntry& entry;
+    const CountedPtr<const RDSectionOptionsInstance>& options;
+    // What the page or column still has, and the section's own width.
+    SIZE room;
+    LONG width = 0;
+    // Where the section goes on; none at its beginning.
+    const ResumePoint* continuation = nullptr;
+    bool atColumnTop = false;
+    // Off, what doesn't fit is cut off: in page areas, repeated headers and labels.
+    bool mayContinue = true;
+    bool allowsPlaceholders = false;
+    // A host may have changed what the work lists say.
+    bool mustFormat = false;
+};
+
+struct SectionResult {
+    // None when nothing of it goes on this page, and when it is blank.
+    std::unique_ptr<PFFormattedPageContent> section;
+    // It shows nothing and takes no room.
+    bool isBlank = false;
+    // Not all of it is there; this is where it would go on.
+    bool isCut = false;
+    LONG carriedHeight = 0;
+    std::vector<std::shared_ptr<PFFormattedReportObjectState>> objectStates;
+    // It holds a placeholder whose height nobody knows.
+    bool endsPage = false;
+};
+
+// One serves one request.
+class PFSectionFormatter {
+public:
+    PFSectionFormatter(RecordCursor& cursor, FormatEnvironment& environment, const SectionRequest& request);
+
+    ErrorNumber formatSection(SectionResult& result);
+
+private:
+    ErrorNumber formatSlice(SectionResult& result);
+    ErrorNumber testBlank(bool& isBlank);
+    // Lowers the limit until all objects above it can stay; to 0 when none can.
+    ErrorNumber fillSlice();
+    ErrorNumber formatObjects();
+    ErrorNumber formatAndAdd(RDReportObject& object, const FormatArguments& arguments);
+    // Splits what reaches beyond the limit, and answers the limit at which the rest would not have to be.
+    LONG cutAtSliceBottom();
+    bool passesLimit(const PFFormattedReportObject& object) const;
+    ErrorNumber finish(SectionResult& result);
+    void computeSize(bool isCut);
+
+    FormatArguments argumentsFor(const PFFormattedReportObjectState* state) const;
+    // In the slice, with its border.
+    LONG designedTop(const RDReportObject& object) const;
+    bool isSuppressedIfBlank() const noexcept;
+    ErrorNumber keepVariables();
+    ErrorNumber restoreVariables();
+
+    RecordCursor& cursor_;
+    FormatEnvironment& environment_;
+    const SectionRequest& request_;
+    std::unique_ptr<PFFormattedPageContent> section_;
+    // What earlier pages show of the designed height, and what is left of it.
+    LONG carried_;
+    LONG remaining_;
+    LONG limit_;
+    // No page has room otherwise, so objects that should be kept together are split too.
+    bool splitsAll_ = false;
+    bool leftObjectsOut_ = false;
+    // Subreports change them, and may be formatted again for a lower limit.
+    CountedPtr<FLFormulaVariableSet> variables_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,109 @@
+#include "format/sections/work_lists.h"
+
+#include <algorithm>
+
+#include "fields/definitions/field_collector.h"
+#include "fields/definitions/formula_field_base.h"
+#include "model/areas/section.h"
+#include "model/objects/drawing_object.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+// Functions of libraries that ask for print time keep their state with the variables.
+bool mayChangeVariables(const FieldCollector& collected) {
+    return std::ranges::any_of(collected.fields(), [](const RDFieldDefinition* field) {
+        const auto* formula = objectCast<const RDFormulaFieldDefinitionBase>(field);
+        return formula && (formula->facts().usesNonLocalVariables || formula->facts().usesSharedVariables ||
+                           formula->facts().needsPrintTime);
+    });
+}
+
+bool mayBreakPage(const RDSectionOptions& options) {
+    return options.newPageBefore || options.newPageAfter || options.hasConditions();
+}
+
+bool isSoundDrawing(const RDDrawingObject& drawing, LONG startOrder, LONG endOrder) {
+    const POINT start = drawing.getPosition();
+    const POINT end = drawing.endPoint();
+    if (endOrder < startOrder || start.y < 0 || start.y > drawing.getSection()->getHeight()) return false;
+    return endOrder > startOrder || (end.x >= start.x && end.y >= start.y);
+}
+
+}  // namespace
+
+PFReportWorkLists::PFReportWorkLists(const RDReportDefinition& report) {
+    const auto groups = static_cast<WORD>(report.getGroupCount());
+    for (WORD level = 0; level <= groups; ++level) {
+        RDAreaPair& pair = *report.getAreaPairForLevel(level);
+        headers_.push_back(buildAreaEntry(pair.headerArea(), level, level + 1));
+        footers_.push_back(buildAreaEntry(pair.footerArea(), level, level + 1));
+    }
+    details_ = buildAreaEntry(report.getDetailArea()->headerArea(), groups + 1, groups + 2);
+    if (RDAreaPair* page = report.getPageAreaPair()) {
+        pageHeader_ = buildAreaEntry(page->headerArea(), 0, 0);
+        pageFooter_ = buildAreaEntry(page->footerArea(), 0, 0);
+    }
+
+    FieldCollector totals(FieldCollector::Choice::all, true);
+    for (const auto& total : report.getFieldManager()->getFields(FieldKind::runningTotal)) {
+        total->collectFields(totals);
+    }
+    totalsUseVariables_ = mayChangeVariables(totals);
+}
+
+PFAreaWorkEntry PFReportWorkLists::buildAreaEntry(RDArea& area, WORD level, WORD flowLevel) {
+    PFAreaWorkEntry entry;
+    entry.area = &area;
+    entry.group = objectCast<const RDGroupAreaPair>(area.areaPair());
+    entry.level = level;
+    entry.flowLevel = flowLevel;
+    entry.isInColumns = area.isInColumnLayout();
+    entry.mayEndPage = !area.isHiddenOrSuppressed() || mayBreakPage(area.options());
+
+    FieldCollector collected(FieldCollector::Choice::all, true);
+    area.collectFields(collected, false);
+    const bool optionsUseVariables = mayChangeVariables(collected);
+    for (const auto& section : area.sections()) {
+        PFSectionWorkEntry& added = entry.sections.emplace_back(buildSectionEntry(*section, flowLevel));
+        added.usesVariables |= optionsUseVariables;
+        entry.usesVariables |= added.usesVariables;
+        entry.mayEndPage |= mayBreakPage(section->ownOptions());
+    }
+    return entry;
+}
+
+PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section, WORD flowLevel) {
+    const RDReportDefinition& report = *section.getReportDefinition();
+    PFSectionWorkEntry entry;
+    entry.section = &section;
+    for (const auto& object : section.objects()) {
+        if (!object->isDrawingObject()) {
+            entry.objects.push_back(object.get());
+            entry.hasSubreports |= object->isSubreportObject();
+            entry.mustFormatWhenCounting |= object->isFormatDependent() || object->isCompoundObject() ||
+                                            object->getBorderRect().bottom > section.getHeight();
+            continue;
+        }
+        auto& drawing = static_cast<RDDrawingObject&>(*object);
+        const LONG start = report.findSection(section);
+        const LONG end = drawing.endSection() ? report.findSection(*drawing.endSection()) : -1;
+        if (!isSoundDrawing(drawing, start, end)) continue;
+        entry.drawings.push_back(&drawing);
+        if (end != start) spanningDrawings_.push_back({&drawing, start, end, flowLevel});
+    }
+    if (section.ownOptions().followsPreviousObject) {
+        std::ranges::stable_sort(entry.objects, {},
+                                 [](RDReportObject* object) { return object->getPosition().x; });
+    }
+
+    FieldCollector collected(FieldCollector::Choice::all, true);
+    section.collectFields(collected);
+    entry.usesVariables = entry.hasSubreports || mayChangeVariables(collected);
+    entry.mustFormatWhenCounting |= entry.usesVariables;
+    return entry;
+}
+
+}  // namespace varnock

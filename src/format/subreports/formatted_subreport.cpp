@@ -1,0 +1,142 @@
+// What both kinds of subreports share, and the kind that is a caption.
+#include "format/subreports/formatted_subreport.h"
+
+#include "fields/definitions/formula_field.h"
+#include "format/records/format_registry.h"
+#include "format/sections/formatted_section.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/message_texts.h"
+#include "model/areas/section.h"
+#include "model/objects/subreport_object.h"
+#include "model/report/report_definition.h"
+#include "records/cursor/record_cursor.h"
+#include "records/source/subreport_data.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber subreportNotFormatted{29818};
+
+constexpr WORD captionLinesTag = 96;
+constexpr WORD onDemandSubreportTag = 80;
+
+// The text stays as it is without a formula.
+ErrorNumber evaluateSubreportText(RDFormulaFieldDefinition* formula, RecordCursor& cursor, CString& text) {
+    if (!formula) return errors::none;
+    if (!formula->isCompiled()) {
+        if (ErrorNumber error = formula->compile()) return error;
+    }
+    return formula->hasCode() ? formula->evaluateToString(&cursor, {}, text) : errors::none;
+}
+
+char16_t areaLetter(AreaPairKind kind) {
+    constexpr TextView letters = u"UPRGD";
+    const auto index = static_cast<std::size_t>(kind);
+    return letters[index < letters.size() ? index : 0];
+}
+
+}  // namespace
+
+std::unique_ptr<PFFormattedSubReportObject> PFFormattedSubReportObject::create(RDSubreportObject& object) {
+    if (object.isOnDemandSubreport()) return std::make_unique<PFFormattedOnDemandSubReportObject>(object);
+    return std::make_unique<PFFormattedInPlaceSubReportObject>(object);
+}
+
+PFFormattedSubReportObject::PFFormattedSubReportObject(RDSubreportObject& object) noexcept
+    : PFFormattedReportObject(object) {}
+
+const RDSubreportObject& PFFormattedSubReportObject::subreportObject() const noexcept {
+    return static_cast<const RDSubreportObject&>(reportObject());
+}
+
+ErrorNumber PFFormattedSubReportObject::format(const FormatArguments& arguments) {
+    const RDSubreportObject& object = subreportObject();
+    RecordCursor& cursor = arguments.cursor;
+    const TimingScope timing(arguments.environment.report().document()->timingStatistics(),
+                             TimingCategory::subreport, {.counted = !arguments.state, .subreport = &object});
+    ErrorNumber error =
+        object.getSubreportDefinition() ? evaluateFormats(cursor, {}) : setError(errors::notSupported);
+    if (!error)
+        error = object.getFontColour()->evaluate(&cursor, {}, arguments.environment.fonts(), fontColour_);
+    if (error) return setError(subreportNotFormatted, error);
+    takeDesignedBounds(arguments);
+    if (!isVisible()) return errors::none;
+
+    if (arguments.allowsPlaceholder && !object.isOnDemandSubreport() && !arguments.state) {
+        markPlaceholder();
+        return errors::none;
+    }
+    error = evaluateSubreportText(object.tabTextFormula(), cursor, tabText_);
+    tabText_.trim();
+    if (!error) error = formatSubreport(arguments);
+    return error ? setError(subreportNotFormatted, error) : errors::none;
+}
+
+ErrorNumber PFFormattedSubReportObject::getDrillDownTarget(POINT, PageRequestContext& target) const {
+    const PFFormattedPageContent* const section = getPageContent();
+    if (!section) return setError(errors::notSupported);
+    const SectionCode& code = section->section().code();
+    const POINT designed = reportObject().getPosition();
+    formatMessageArgs(target.reportName, u"SR_%1c_%2l_%3c_%4l_%5l_%6l",
+                      {areaLetter(code.kind), code.groupNumber, code.isHeader ? u'H' : u'F',
+                       code.sectionIndex, designed.x, designed.y});
+    const RECT& bounds = getBounds();
+    target.drillPoint = {section->position().x + bounds.left + bounds.width() / 2,
+                         section->position().y + bounds.top + bounds.height() / 2};
+    target.groupPath.clear();
+    return errors::none;
+}
+
+ErrorNumber PFFormattedSubReportObject::makeSubreportParameters(const DSReportParameters& run,
+                                                                DSDataSourceParameters& parameters) const {
+    if (!getPageContent()) return setError(errors::notSupported);
+    RecordCursor* cursor = nullptr;
+    if (ErrorNumber error = getPageContent()->makeRecordCursor(cursor)) return error;
+    return buildForSubreport(run, *cursor, subreportObject(), parameters);
+}
+
+void PFFormattedSubReportObject::recordFormatUse(FormatRegistry& registry) const {
+    PFFormattedReportObject::recordFormatUse(registry);
+    registry.addFontColour(*fontColour_);
+}
+
+// --- On demand
+
+ErrorNumber PFFormattedOnDemandSubReportObject::formatSubreport(const FormatArguments& arguments) {
+    if (arguments.state) return caption_.resume(*this, arguments, 0);
+    CString caption = subreportObject().getSubreportDocument()->reportName;
+    if (ErrorNumber error =
+            evaluateSubreportText(subreportObject().onDemandFormula(), arguments.cursor, caption)) {
+        return error;
+    }
+    const QVAlignment alignment = objectFormat().horAlignment;
+    ParagraphFormat paragraph;
+    paragraph.setAlignment(alignment == QVAlignment::standard ? QVAlignment::centred : alignment);
+    const TextStyle style{fontColour().font, fontColour().colour};
+    StyledText text;
+    text.beginParagraph(paragraph, style);
+    text.append(caption, style);
+    return caption_.begin(*this, arguments, std::move(text), 0);
+}
+
+void PFFormattedOnDemandSubReportObject::recordFormatUse(FormatRegistry& registry) const {
+    PFFormattedSubReportObject::recordFormatUse(registry);
+    caption_.registerFonts(registry);
+}
+
+ErrorNumber PFFormattedOnDemandSubReportObject::writePageRecord(FormatRegistry& registry) const {
+    PageRecord lines(registry, captionLinesTag, LengthWidth::two);
+    lines.packed15(registry.findReportObjectIndex(reportObject())).packed31(caption_.lines().count);
+    if (ErrorNumber error = lines.end()) return error;
+    if (ErrorNumber error = caption_.writeLines(registry, TextRecordFamily::caption)) return error;
+
+    PageRecord record(registry, onDemandSubreportTag, LengthWidth::two);
+    writeCommonRecordPart(record, registry);
+    record.packed15(registry.findFontColourIndex(fontColour())).string(caption_.getText()).string(tabText());
+    writeLinkTexts(record);
+    saveLinkRecord(record);
+    return record.end();
+}
+
+}  // namespace varnock

@@ -1,0 +1,91 @@
+// Subreports on a page: laid out in their place, or shown as a caption until a reader asks for them.
+#pragma once
+
+#include "fields/formats/font_colour_format.h"
+#include "format/objects/flowing_text.h"
+
+namespace varnock {
+
+class DSDataSourceBase;
+class PFFormattedPage;
+class RDSubreportObject;
+
+class PFFormattedSubReportObject : public PFFormattedReportObject {
+public:
+    static std::unique_ptr<PFFormattedSubReportObject> create(RDSubreportObject& object);
+
+    ErrorNumber format(const FormatArguments& arguments) final;
+    bool isLeafObject() const final { return false; }
+    bool canDrillDown() const final { return true; }
+    ErrorNumber getDrillDownTarget(POINT point, PageRequestContext& target) const final;
+    ErrorNumber makeSubreportParameters(const DSReportParameters& run,
+                                        DSDataSourceParameters& parameters) const final;
+    void recordFormatUse(FormatRegistry& registry) const override;
+
+    const RDSubreportObject& subreportObject() const noexcept;
+    // What a viewer calls the subreport when it shows it by itself.
+    const CString& tabText() const noexcept { return tabText_; }
+
+protected:
+    explicit PFFormattedSubReportObject(RDSubreportObject& object) noexcept;
+
+    // For an object that is visible.
+    virtual ErrorNumber formatSubreport(const FormatArguments& arguments) = 0;
+    const RDFontColourInstance& fontColour() const noexcept { return *fontColour_; }
+
+private:
+    CountedPtr<const RDFontColourInstance> fontColour_;
+    CString tabText_;
+};
+
+// Holds one page of the subreport, as high as the room that the object has.
+class PFFormattedInPlaceSubReportObject final : public PFFormattedSubReportObject {
+public:
+    explicit PFFormattedInPlaceSubReportObject(RDSubreportObject& object) noexcept;
+    ~PFFormattedInPlaceSubReportObject() override;
+
+    bool needsNewPage() const override { return needsNewPage_; }
+    bool isVisible() const override { return hasContent_ && objectFormat().visible; }
+    bool isDrillable() const override;
+    bool hasContentOnPage() const override { return isPlaceholder() || page_; }
+    void drawContent(CZDrawContext& context, POINT origin) const override;
+
+    // None where only its frame stands on this page.
+    const PFFormattedPage* subreportPage() const noexcept { return page_.get(); }
+    void recordFormatUse(FormatRegistry& registry) const override;
+    ErrorNumber writePageRecord(FormatRegistry& registry) const override;
+
+private:
+    ErrorNumber formatSubreport(const FormatArguments& arguments) override;
+    ErrorNumber prepareDataSource(const FormatArguments& arguments, DSDataSourceBase*& source) const;
+    ErrorNumber generate(const FormatArguments& arguments, DSDataSourceBase& source,
+                         PFPageFormatState& state);
+    DWORD countedPages(const FormatArguments& arguments) const;
+
+    std::unique_ptr<PFFormattedPage> page_;
+    bool hasContent_ = true;
+    bool needsNewPage_ = false;
+};
+
+class PFFormattedOnDemandSubReportObject final : public PFFormattedSubReportObject {
+public:
+    explicit PFFormattedOnDemandSubReportObject(RDSubreportObject& object) noexcept
+        : PFFormattedSubReportObject(object) {}
+
+    bool splitAt(const FormatArguments& arguments) override { return caption_.splitAt(*this, arguments); }
+    void updateForPage(FormatEnvironment&) override { caption_.fitFrameToText(*this); }
+    void drawContent(CZDrawContext& context, POINT origin) const override {
+        caption_.draw(*this, context, origin);
+    }
+
+    const FlowingText& caption() const noexcept { return caption_; }
+    void recordFormatUse(FormatRegistry& registry) const override;
+    ErrorNumber writePageRecord(FormatRegistry& registry) const override;
+
+private:
+    ErrorNumber formatSubreport(const FormatArguments& arguments) override;
+
+    FlowingText caption_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,179 @@
+// A subreport is laid out by the same builder as a page, one piece for each page of its report.
+#include <algorithm>
+
+#include "format/generator/page_builder.h"
+#include "format/objects/clip_scope.h"
+#include "format/records/format_registry.h"
+#include "format/subreports/formatted_subreport.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "model/objects/subreport_object.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source_base.h"
+#include "records/source/subreport_data.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber subreportNotRead{29813};
+
+constexpr WORD inPlaceSubreportTag = 66;
+
+class PFFormattedInPlaceSubReportObjectState final : public PFFormattedReportObjectState {
+public:
+    PFFormattedInPlaceSubReportObjectState(const RDReportObject& object, LONG offset,
+                                           DSDataSourceBase& source, std::shared_ptr<PFPageFormatState> piece)
+        : PFFormattedReportObjectState(object, offset), source_(&source), piece_(std::move(piece)) {}
+
+    static const PFFormattedInPlaceSubReportObjectState* of(const PFFormattedReportObjectState* state) {
+        return dynamic_cast<const PFFormattedInPlaceSubReportObjectState*>(state);
+    }
+    // Where the next piece begins, among the records of this source; that is none once it has ended.
+    const PFPageFormatState& piece() const noexcept { return *piece_; }
+    DSDataSourceBase* source() const noexcept { return source_.get(); }
+
+    bool isBeyond(const PFFormattedReportObjectState& earlier) const override {
+        return of(&earlier) && piece_->start.isBeyond(of(&earlier)->piece_->start);
+    }
+    void finalise(const PFFormattedReportObjectState* following) override {
+        const PFPageFormatState* next = of(following) ? of(following)->piece_.get() : nullptr;
+        piece_->runPageCount =
+            next && next->logicalPageNumber > 1 ? next->runPageCount : piece_->logicalPageNumber;
+    }
+    void releaseCaches() override { piece_->start.releaseCaches(); }
+
+private:
+    ObservedPtr<DSDataSourceBase> source_;
+    std::shared_ptr<PFPageFormatState> piece_;
+};
+
+using InPlaceState = PFFormattedInPlaceSubReportObjectState;
+
+bool showsAnyObject(const PFFormattedPage& page) {
+    return std::ranges::any_of(page.sections(), [](const auto& section) {
+        return std::ranges::any_of(section->objects(), [](const auto& object) { return !object->isBlank(); });
+    });
+}
+
+}  // namespace
+
+PFFormattedInPlaceSubReportObject::PFFormattedInPlaceSubReportObject(RDSubreportObject& object) noexcept
+    : PFFormattedSubReportObject(object) {}
+
+PFFormattedInPlaceSubReportObject::~PFFormattedInPlaceSubReportObject() = default;
+
+ErrorNumber PFFormattedInPlaceSubReportObject::formatSubreport(const FormatArguments& arguments) {
+    const InPlaceState* const continued = InPlaceState::of(arguments.state);
+    // It has ended, and only its frame goes on.
+    if (arguments.state && !continued) return errors::none;
+
+    DiagnosticsEvent event(u"Generating a subreport object");
+    DSDataSourceBase* source = continued ? continued->source() : nullptr;
+    if (ErrorNumber error = prepareDataSource(arguments, source)) return setError(subreportNotRead, error);
+    const DataSourceUse use(source);
+    PFPageFormatState state = continued ? continued->piece() : PFPageFormatState();
+    if (!continued) state.runPageCount = countedPages(arguments);
+    if (ErrorNumber error = generate(arguments, *source, state)) return error;
+    if (state.isLastPage) source->releaseMemory();
+    event.logString(u"Result", u"Successfully generated subreport");
+    return errors::none;
+}
+
+ErrorNumber PFFormattedInPlaceSubReportObject::prepareDataSource(const FormatArguments& arguments,
+                                                                 DSDataSourceBase*& source) const {
+    const FormatEnvironment& environment = arguments.environment;
+    if (!environment.parameters) return setError(errors::notSupported);
+    if (!source) {
+        if (ErrorNumber error = findSubreportDataSource(subreportObject(), *environment.parameters,
+                                                        arguments.cursor, true, source)) {
+            return error;
+        }
+        if (!source) return setError(errors::notSupported);
+    }
+    if (ErrorNumber error = source->getDataSourceManager().checkForDataSourceChanges(source)) return error;
+    // A report that is stopping reads no more.
+    const DSDataSourceBase& outer = *arguments.cursor.dataSource();
+    if (outer.isHalted() || outer.isCancelled()) return setError(errors::userCancelled);
+    source->setAskUseDataReadSoFar(false);
+    if (ErrorNumber error = source->startBackgroundProcessing(environment.statusSink)) return error;
+    return source->isCancelled() ? setError(errors::userCancelled) : errors::none;
+}
+
+// Of a subreport that begins on this page.
+DWORD PFFormattedInPlaceSubReportObject::countedPages(const FormatArguments& arguments) const {
+    const PFPageFormatState* const next = arguments.environment.countedNextPage;
+    if (!next || next->start.position.current != arguments.cursor.getPosition().current) return 1;
+    const InPlaceState* const state = InPlaceState::of(next->start.findObjectState(reportObject()));
+    return state && state->piece().logicalPageNumber > 1 ? state->piece().runPageCount : 1;
+}
+
+ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& arguments,
+                                                        DSDataSourceBase& source, PFPageFormatState& state) {
+    const FormatEnvironment& environment = arguments.environment;
+    const bool grows = objectFormat().canGrow;
+    const bool hidesIfBlank = subreportObject().getSubreportOption() != 0 && !arguments.state;
+    const RECT content = getContentRect({});
+    const LONG frame = getBounds().height() - content.height();
+    const LONG pageRoom = arguments.bottomLimit - getBounds().top - getBottomBorderInset() - frame;
+    const LONG room = std::max<LONG>(grows ? pageRoom : std::min(pageRoom, content.height()), 0);
+
+    // Low on the page it had better move than split what should be kept together.
+    const bool isNearTop = arguments.atColumnTop && getBorderRect().top <= arguments.bottomLimit / 2;
+    const PageSetup setup{
+        .source = source,
+        .parameters = environment.parameters,
+        .statusSink = environment.statusSink,
+        .contentSize = {std::max<LONG>(content.width(), 0), room},
+        .options = {.rawOutput = arguments.cursor.pageFlags.rawOutput},
+        .countingOnly = environment.countingOnly && !hidesIfBlank,
+        .pageCount = environment.knowsPageCount ? std::optional(state.runPageCount) : std::nullopt,
+        .isSubreport = true,
+        .startsAtColumnTop = isNearTop || !grows,
+        .outerVariables = arguments.cursor.getVariableSet()};
+    PageBuilder builder(setup, state);
+    if (ErrorNumber error = builder.build()) return error;
+    needsNewPage_ = builder.isStuck() && (grows || room < content.height());
+    if (builder.isStuck()) return errors::none;
+
+    page_ = builder.takePage();
+    std::shared_ptr<PFPageFormatState> next = builder.takeNextState();
+    if (hidesIfBlank)
+        hasContent_ = page_ && source.getSelectedRecordCount() > 0 && (next || showsAnyObject(*page_));
+    if (!page_ || !hasContent_ || !grows) return errors::none;
+    if (!next) {
+        setHeight(std::max(getBounds().height(), page_->computeBottom() + frame));
+        return errors::none;
+    }
+    setHeight(room + frame);
+    const LONG consumed = std::min(consumedHeight() + room + frame, longestLength);
+    continueWith(std::make_unique<InPlaceState>(reportObject(), consumed, source, std::move(next)));
+    return errors::none;
+}
+
+bool PFFormattedInPlaceSubReportObject::isDrillable() const {
+    return isPlaceholder() || (page_ && page_->hasDrillableObjects());
+}
+
+void PFFormattedInPlaceSubReportObject::drawContent(CZDrawContext& context, POINT origin) const {
+    if (!page_ || !context.device()) return;
+    const RECT content = getContentRect(origin);
+    const ClipScope clip(context, content);
+    page_->drawObjectsInRect(context, {content.left, content.top}, {0, 0, content.width(), content.height()});
+}
+
+void PFFormattedInPlaceSubReportObject::recordFormatUse(FormatRegistry& registry) const {
+    PFFormattedSubReportObject::recordFormatUse(registry);
+    registry.addSubreportObject(*this);
+}
+
+ErrorNumber PFFormattedInPlaceSubReportObject::writePageRecord(FormatRegistry& registry) const {
+    PageRecord record(registry, inPlaceSubreportTag, LengthWidth::two);
+    writeCommonRecordPart(record, registry);
+    record.packed15(registry.findFontColourIndex(fontColour())).packed15(registry.findSubreportIndex(*this));
+    writeLinkTexts(record);
+    saveLinkRecord(record.string(tabText()));
+    return record.end();
+}
+
+}  // namespace varnock

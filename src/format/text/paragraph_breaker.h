@@ -1,0 +1,55 @@
+// Fills a layout with the lines of its paragraphs.
+#pragma once
+
+#include <optional>
+
+#include "format/text/shaped_paragraph.h"
+#include "format/text/text_layout.h"
+
+namespace varnock {
+
+// Every line takes at least one tab or cluster, however narrow the box.
+class ParagraphBreaker {
+public:
+    ParagraphBreaker(ScriptTextLayout& layout, CZDrawContext& context, LONG width)
+        : layout_(layout), context_(context), width_(width) {}
+
+    ErrorNumber add(const StyledParagraph& paragraph);
+
+private:
+    // The characters between two tabs, as far as they stay on the line.
+    struct Segment {
+        std::size_t start;
+        std::size_t visibleEnd;
+        std::size_t end;  // behind the blanks that hang
+        bool endsLine;
+    };
+
+    void addLine();
+    // False when the line ends with it.
+    bool addPiece(bool opensLine, LONG& x);
+    Segment fitSegment(std::size_t start, LONG room, bool opensLine);
+    std::size_t findBreak(std::size_t start, std::size_t overflow, bool opensLine);
+    void alignPiece(ScriptTextLayout::Piece& piece, const Segment& segment, LONG x);
+    void addRuns(std::size_t start, std::size_t end, bool hangs);
+    void orderRuns(const ScriptTextLayout::Piece& piece);
+    void measureLine(ScriptTextLayout::Line& line) const;
+
+    ScriptTextLayout& layout_;
+    CZDrawContext& context_;
+    LONG width_;
+
+    const StyledParagraph* paragraph_ = nullptr;
+    TextView text_;
+    ShapedParagraph shaped_;
+    // Only looked for when a line overflows.
+    std::optional<std::vector<bool>> softBreaks_;
+    // Where lines end, in twips and in the printer's units.
+    LONG available_ = 0;
+    LONG limit_ = 0;
+    // The first unit and item that no line has taken.
+    std::size_t position_ = 0;
+    std::size_t item_ = 0;
+};
+
+}  // namespace varnock

@@ -1,0 +1,136 @@
+#include "format/text/shaped_paragraph.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "foundation/drawing/draw_context.h"
+#include "foundation/errors/error_chain.h"
+
+namespace varnock {
+
+namespace {
+
+// Wider than any paper, and many of them still add up.
+constexpr LONG widestCharacterSpacing = 1 << 16;
+
+const ScaledFont* selectForMeasuring(const TextStyle& style, CZDrawContext& context) {
+    return context.selectFont(style.font.get()) ? context.measuringFont() : nullptr;
+}
+
+// Such a paragraph has one direction, and meets neither the shaper nor the tables of scripts.
+bool isPlainParagraph(const StyledParagraph& paragraph, CZDrawContext& context) {
+    if (paragraph.format.rightToLeft) return false;
+    std::size_t unit = 0;
+    for (const StyledParagraph::Span& span : paragraph.spans) {
+        const ScaledFont* font = selectForMeasuring(span.style, context);
+        if (!font) return false;
+        for (; unit < span.end; ++unit) {
+            const char16_t character = paragraph.text[unit];
+            if (character != u'\t' && !font->face->plainGlyph(character).glyph) return false;
+        }
+    }
+    return true;
+}
+
+// Every cluster stands in the middle of a cell of that width.
+void spaceClusters(GlyphRun& run, LONG cell) {
+    for (auto first = run.glyphs.begin(); first != run.glyphs.end();) {
+        const auto end = std::find_if(first, run.glyphs.end(),
+                                      [&](const PlacedGlyph& glyph) { return glyph.unit != first->unit; });
+        LONG spare = cell;
+        for (auto glyph = first; glyph != end; ++glyph) spare -= glyph->advance;
+        for (auto glyph = first; glyph != end; ++glyph) glyph->dx += spare / 2;
+        (end - 1)->advance += spare;
+        first = end;
+    }
+}
+
+}  // namespace
+
+bool ShapedParagraph::cutIntoItems(const StyledParagraph& paragraph, std::span<const TextItem> scripts,
+                                   CZDrawContext& context) {
+    const TextView text = paragraph.text;
+    auto script = scripts.begin();
+    std::size_t start = 0;
+    for (const StyledParagraph::Span& span : paragraph.spans) {
+        const ScaledFont* font = selectForMeasuring(span.style, context);
+        if (!font) return false;
+        while (start < span.end) {
+            std::size_t end = span.end;
+            TextAnalysis analysis;
+            if (!scripts.empty()) {
+                while (static_cast<std::size_t>(script->start + script->length) <= start) ++script;
+                end = std::min(end, static_cast<std::size_t>(script->start + script->length));
+                analysis = script->analysis;
+            }
+            const bool isTab = text[start] == u'\t';
+            end = isTab ? start + 1 : std::min(end, text.substr(0, end).find(u'\t', start));
+
+            const TextView characters = text.substr(start, end - start);
+            GlyphRun glyphs;
+            if (isTab) {
+                glyphs.text = characters;
+            } else if (scripts.empty()) {
+                glyphs = placePlainText(*font, characters);
+            } else {
+                glyphs = shapeText(*font, text,
+                                   {static_cast<LONG>(start), static_cast<LONG>(end - start), analysis});
+            }
+            if (const LONG spacing = span.style.characterSpacing; spacing > 0) {
+                spaceClusters(glyphs, context.measuringMapping().scaleToDeviceX(
+                                          std::min(spacing, widestCharacterSpacing)));
+            }
+            items_.push_back({start, end, &span.style, analysis.level(), std::move(glyphs)});
+            start = end;
+        }
+    }
+    return true;
+}
+
+ErrorNumber ShapedParagraph::shape(const StyledParagraph& paragraph, CZDrawContext& context) {
+    items_.clear();
+    std::vector<TextItem> scripts;
+    if (!isPlainParagraph(paragraph, context)) {
+        scripts = itemizeText(paragraph.text, paragraph.format.rightToLeft);
+    }
+    if (!cutIntoItems(paragraph, scripts, context)) return setError(errors::notSupported);
+
+    widths_.assign(paragraph.text.size(), 0);
+    starts_.assign(paragraph.text.size(), false);
+    for (const Item& item : items_) {
+        starts_[item.start] = true;
+        for (const PlacedGlyph& glyph : item.glyphs.glyphs) {
+            const std::size_t unit = item.start + static_cast<std::size_t>(glyph.unit);
+            widths_[unit] += glyph.advance;
+            starts_[unit] = true;
+        }
+    }
+    return errors::none;
+}
+
+std::int64_t ShapedParagraph::widthOf(std::size_t start, std::size_t end) const noexcept {
+    const std::span<const LONG> widths = std::span(widths_).subspan(start, end - start);
+    return std::accumulate(widths.begin(), widths.end(), std::int64_t{0});
+}
+
+GlyphRun ShapedParagraph::takeGlyphs(std::size_t index, std::size_t start, std::size_t end) {
+    Item& item = items_[index];
+    if (start == item.start && end == item.end) return std::move(item.glyphs);
+
+    // The glyphs stand from left to right, so in right-to-left text their units fall.
+    const GlyphRun& whole = item.glyphs;
+    const auto boundary = [&](std::size_t unit) {
+        const auto offset = static_cast<LONG>(unit - item.start);
+        return std::ranges::partition_point(whole.glyphs, [&](const PlacedGlyph& glyph) {
+            return (glyph.unit < offset) != whole.rightToLeft;
+        });
+    };
+    GlyphRun part;
+    part.text = whole.text.substr(start - item.start, end - start);
+    part.rightToLeft = whole.rightToLeft;
+    part.glyphs.assign(boundary(whole.rightToLeft ? end : start), boundary(whole.rightToLeft ? start : end));
+    for (PlacedGlyph& glyph : part.glyphs) glyph.unit -= static_cast<LONG>(start - item.start);
+    return part;
+}
+
+}  // namespace varnock

@@ -1,0 +1,72 @@
+// A text as it is shown for one record: paragraphs of characters with their fonts and colours. It has no ties
+// to the report, so it stays as it is whatever happens there.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "foundation/drawing/logical_font.h"
+#include "model/text/paragraph.h"
+
+namespace varnock {
+
+class RDTextContent;
+enum class TextFormat : LONG;
+
+struct TextStyle {
+    LogicalFontPtr font;
+    COLORREF colour = 0;
+    // From one character to the next, in twips; 0 leaves it to the font.
+    LONG characterSpacing = 0;
+
+    static TextStyle of(const RDParagraphElement& element) {
+        return {element.font(), element.colour(), element.characterSpacing};
+    }
+    friend bool operator==(const TextStyle&, const TextStyle&) = default;
+};
+
+struct StyledParagraph {
+    // Each begins where the one before it ends.
+    struct Span {
+        std::size_t end;
+        TextStyle style;
+    };
+
+    ParagraphFormat format;
+    std::u16string text;
+    // At least one: an empty paragraph is as high as its font.
+    std::vector<Span> spans;
+};
+
+class StyledText {
+public:
+    StyledText() = default;
+    // Fields show as they do in the design.
+    explicit StyledText(const RDTextContent& content) { appendContent(content); }
+
+    const std::vector<StyledParagraph>& paragraphs() const noexcept { return paragraphs_; }
+
+    void beginParagraph(const ParagraphFormat& format, const TextStyle& style);
+    void removeLastParagraph() { paragraphs_.pop_back(); }
+    // To the last paragraph. Line breaks begin others of its format; CR and LF together are one.
+    void append(TextView text, const TextStyle& style);
+    // The same for a text that may be RTF or HTML. Its first paragraph goes on with the last one here, unless
+    // that is empty. What can't be read as such is appended as it is.
+    void appendInterpreted(TextView text, TextFormat format, const TextStyle& style,
+                           RDReportDefinition& report);
+
+    // Hard blanks come as blanks.
+    CString getText(bool withLineBreaks = false) const;
+    bool isBlank() const;
+
+private:
+    void appendContent(const RDTextContent& content, bool joinsLastParagraph = false);
+    void appendToParagraph(TextView text, const TextStyle& style);
+
+    std::vector<StyledParagraph> paragraphs_;
+};
+
+// Moves the position on to the next occurrence. Hard blanks count as blanks.
+bool findShownText(TextView shown, TextView wanted, LONG& position, bool matchCase, bool wholeWord);
+
+}  // namespace varnock

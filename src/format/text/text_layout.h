@@ -1,0 +1,128 @@
+// A text of any script, shaped and broken into lines for the report's printer. Other devices only draw it, so
+// its lines are the same everywhere.
+#pragma once
+
+#include <span>
+
+#include "format/text/styled_text.h"
+#include "foundation/drawing/twips_mapping.h"
+#include "model/text/text_layout.h"
+#include "platform/fonts/text_shaping.h"
+
+namespace varnock {
+
+class FormatRegistry;
+
+// The lines that one page shows; they count through all paragraphs.
+struct LineRange {
+    std::size_t first = 0;
+    std::size_t count = 0;
+
+    std::size_t end() const noexcept { return first + count; }
+};
+
+// Captions of subreports have records of their own.
+enum class TextRecordFamily { usual, caption };
+
+// Lengths are twips unless they are said to be the printer's units.
+class ScriptTextLayout final : public RDTextLayout {
+public:
+    // Characters of one style and one direction.
+    struct Run {
+        GlyphRun glyphs;
+        const TextStyle* style;
+        LONG width;  // printer's units
+        BYTE level;  // of embedding
+        bool isTab;
+        // Blanks at which the line was broken: they belong to it, but take no room.
+        bool hangs;
+    };
+    // What stands before a line's first tab, or begins with a tab.
+    struct Piece {
+        std::size_t firstRun;
+        std::size_t runCount;
+        LONG alignment;  // that of RDTabStop
+        LONG position;   // of the stop, or where the piece begins
+        // In printer's units, from the edge at which the paragraph begins.
+        LONG start;
+        LONG width;
+        // Of the decimal point: its run within the piece, and its character in the run.
+        std::size_t decimalRun;
+        std::size_t decimalOffset;
+    };
+    struct Line {
+        const StyledParagraph* paragraph;
+        TextView text;
+        std::size_t firstPiece;
+        std::size_t pieceCount;
+        std::int64_t y;
+        LONG height;
+        LONG ascent;
+        LONG descent;  // with the leading
+        LONG startX;
+        LONG width;
+        bool endsParagraph;
+    };
+
+    // notSupported on a context without a device or fonts.
+    static ErrorNumber create(StyledText text, CZDrawContext& context, LONG width,
+                              CountedPtr<const ScriptTextLayout>& layout);
+
+    const StyledText& text() const noexcept { return *text_; }
+    // For laying it out again.
+    const std::shared_ptr<const StyledText>& sharedText() const noexcept { return text_; }
+    static ErrorNumber create(std::shared_ptr<const StyledText> text, CZDrawContext& context, LONG width,
+                              CountedPtr<const ScriptTextLayout>& layout);
+
+    const std::vector<Line>& lines() const noexcept { return lines_; }
+    std::span<const Piece> piecesOf(const Line& line) const noexcept {
+        return std::span(pieces_).subspan(line.firstPiece, line.pieceCount);
+    }
+    // In the order of the text.
+    std::span<const Run> runsOf(const Piece& piece) const noexcept {
+        return std::span(runs_).subspan(piece.firstRun, piece.runCount);
+    }
+    // Indexes into those, from left to right.
+    std::span<const std::size_t> visualOrderOf(const Piece& piece) const noexcept {
+        return std::span(visualOrder_).subspan(piece.firstRun, piece.runCount);
+    }
+
+    std::size_t getLineCount() const noexcept { return lines_.size(); }
+    LONG getFirstLineAscent() const override { return lines_.empty() ? 0 : lines_.front().ascent; }
+    LONG getHeight(LineRange range) const noexcept;
+    // From the line to the end, or to the last one that the text may have; 0 is no limit.
+    LineRange linesFrom(std::size_t first, std::size_t maximumLines = 0) const noexcept;
+    // Those of the range that fit whole.
+    LineRange fitWholeLines(LineRange range, LONG height) const noexcept;
+    // Those that a box of fixed height shows: one more, cut off, where much room would stay empty.
+    LineRange fitIntoBox(LineRange range, LONG height) const noexcept;
+    // The box, narrowed along the lines to the widest of them.
+    RECT getBounds(LineRange range, const RECT& box, WORD rotation) const;
+    // One line in one style, and nothing to shape: a plain string shows the same.
+    bool isSimple() const;
+
+    // --- text_drawing.cpp. The context measures on the printer, or is the printer's.
+    void draw(LineRange range, CZDrawContext& context, const RECT& box, WORD rotation) const;
+
+    // --- text_records.cpp
+    void registerFonts(FormatRegistry& registry) const;
+    ErrorNumber writeRecords(LineRange range, FormatRegistry& registry,
+                             TextRecordFamily family = TextRecordFamily::usual) const;
+    // notSupported for any stream but a FormatRegistry, which knows the numbers of the fonts.
+    ErrorNumber writePageRecords(TslvStream& stream) const override;
+
+private:
+    friend class ParagraphBreaker;
+
+    // How far alignment moves the line from the edge at which its paragraph begins.
+    LONG alignmentOffset(const Line& line, LONG boxWidth) const noexcept;
+
+    std::shared_ptr<const StyledText> text_;
+    TwipsMapping printer_;
+    std::vector<Line> lines_;
+    std::vector<Piece> pieces_;
+    std::vector<Run> runs_;
+    std::vector<std::size_t> visualOrder_;
+};
+
+}  // namespace varnock
