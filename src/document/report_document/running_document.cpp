@@ -11,6 +11,8 @@ VARNOCK_CLASS_RECORD(RunningDocument, PagedDocument)
 
 namespace {
 
+constexpr ErrorNumber reportOfChunkedFormat{29825};
+
 // While a whole report ends, its data sources leave their streams in the file.
 class ClosingReport {
 public:
@@ -73,9 +75,21 @@ bool RunningDocument::hasIncompleteDataSource() const {
 // --- Opening and closing
 
 ErrorNumber RunningDocument::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
-    if (ErrorNumber error = PagedDocument::openDocument(path, mode, useTemporaryCopy)) return error;
+    if (ErrorNumber error = PagedDocument::openDocument(path, mode, useTemporaryCopy)) {
+        if (error != reportOfChunkedFormat) return error;
+        error = loadLegacyReport(path, mode == AccessMode::withoutSavedData);
+        if (error) {
+            reportError(error);
+            return error;
+        }
+    }
     if (!path.empty() && !isSubreport()) reimportSubreports();
     return errors::none;
+}
+
+ErrorNumber RunningDocument::loadLegacyReport(TextView, bool) {
+    // NOT_BUILT: the reader of the chunked format. It will also get files that aren't compound files.
+    return setError(errors::notSupported);
 }
 
 void RunningDocument::closeDocument() {

@@ -71,6 +71,9 @@ protected:
     virtual void subreportReplaced(RDSubreportObject&) {}
 
 private:
+    // Reports of version 4 and earlier. Without a path they are in the storage.
+    ErrorNumber loadLegacyReport(TextView path, bool discardSavedData);
+
     // False when the save is called off.
     bool checkSavedDataBeforeSave();
     ErrorNumber completeData(bool isIncomplete, bool& isWhole);

@@ -62,6 +62,7 @@ public:
     void setRecordLayout(RecordLayoutPtr layout);
     // Hears of loading and saving.
     void setProgressSink(DSStatusSink* sink);
+    DSStatusSink* progressSink() const noexcept { return sink_.get(); }
 
     StoreMode storeMode() const noexcept { return mode_; }
     void setStoreMode(StoreMode mode) noexcept { mode_ = mode; }

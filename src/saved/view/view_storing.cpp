@@ -2,6 +2,7 @@
 #include "foundation/errors/error_chain.h"
 #include "model/document/report_document.h"
 #include "rows/context/report_context.h"
+#include "rows/progress/status_sinks.h"
 #include "saved/batches/batch_store.h"
 #include "saved/view/record_filter.h"
 #include "saved/view/view_streams.h"
@@ -131,7 +132,10 @@ ErrorNumber DSDataView::writeSortIndex(DataViewDirectory& directory) {
         directory.sortIndex = streams().sortIndex.locator();
         return errors::none;
     }
-    CZBatchStreamCodec codec(nullptr, 0);
+    DSStatusSink* sink = records_->progressSink();
+    if (sink) sink->stageNotice(StatusStage::savingSortIndex);
+    CZBatchStreamCodec codec(sink, getRecordCount());
+    codec.setOverallTotal(sortIndex_->imageSize());
     StoredStreamWriter writer(streams().sortIndex, codec);
     if (ErrorNumber error = sortIndex_->storeBatches(writer, nullptr, directory.sortIndexBatches))
         return error;
