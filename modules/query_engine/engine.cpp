@@ -4,6 +4,7 @@
 #include "query_engine/rows/query_plan.h"
 #include "query_engine/rows/rowset.h"
 #include "query_engine/session.h"
+#include "query_engine/sql/plain_dialect.h"
 
 namespace varnock::engine {
 
@@ -24,6 +25,9 @@ public:
     }
     HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements) override {
         return answering([&] { statements = QueryPlan(query, ValueForm::writtenOut).statements(); });
+    }
+    HRESULT writeCommand(const QEQuery& query, std::span<const CString> names, CString& text) override {
+        return answering([&] { text = TextView(SqlWriter(PlainDialect(), ValueForm::writtenOut).select(query, false, names).text); });
     }
     HRESULT validateExpression(QEExpression& expression) override {
         return answering([&] {

@@ -30,7 +30,7 @@ public:
     ErrorNumber load(TslvStream& stream) override {
         return loadRecord(stream, kind, [](RecordFields& record) { record.spare16(); });
     }
-    ErrorNumber loadFromChunkFile(CZChunkFile&) override { return errors::none; }
+    ErrorNumber loadFromChunkFile(CZChunkFile&, ReportDatabaseSettings&) override { return errors::none; }
     WORD getTableCount() const override { return tables; }
     ReportTable* getTable(WORD index) const override { return index < tables ? table : nullptr; }
     ErrorNumber setTableLocation(ReportTable&, const CString& location, const CString& connectText,

@@ -113,6 +113,7 @@ CString Connection::descriptiveName() const {
 }
 
 bool Connection::isFileConnection() const {
+    if (isSameEngineName(driverName_, queryFileDriver)) return false;
     const DriverKind kind = settings().kind;
     return kind == DriverKind::sqlite || (kind == DriverKind::missing && properties_->find(property_name::dataFile));
 }

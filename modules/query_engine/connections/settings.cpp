@@ -16,7 +16,7 @@ constexpr TextView fileNames[] = {property_name::dataFile, property_name::server
                                   u"Database Name", property_name::databaseName, u"Database"};
 // They mean nothing to ODBC.
 constexpr TextView ownNames[] = {property_name::serverType,    property_name::dataFile,        property_name::provider,
-                                 property_name::sessionUserId, property_name::sessionPassword, u"Persist Security Info"};
+                                 property_name::sessionUserId, property_name::sessionPassword, u"Persist Security Info", property_name::useDsnProperties, property_name::queryFile, property_name::useSavedProperties, property_name::databaseDriver};
 
 constexpr TextView odbcDrivers[] = {u"qvdb_odbc.dll", u"qvdb_ado.dll", u"qvdb_oracle.dll"};
 // Their source may be a file.
@@ -75,6 +75,8 @@ bool Settings::matches(const Settings& open, QEMatchMode mode) const {
 }
 
 Settings resolveSettings(TextView driverName, const QEPropertySet& properties, const CString& reportFolder) {
+    const CString innerDriver = properties.text(property_name::databaseDriver);
+    if (isSameEngineName(driverName, queryFileDriver) && !innerDriver.empty()) driverName = innerDriver;
     if (isSameEngineName(driverName, hostRowsDriver)) return plainSettings(DriverKind::hostRows, {});
     if (properties.find(property_name::connectionHandle))
         return plainSettings(DriverKind::missing, property_name::connectionHandle);

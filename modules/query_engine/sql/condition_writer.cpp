@@ -96,7 +96,7 @@ private:
     std::optional<Sql> matching(decltype(&Dialect::like) test) const {
         std::vector<Sql> parts;
         for (const QEBound& pattern : condition_.values) {
-            if (!term_.isText() || pattern.value.kind != QEValue::Kind::text) return {};
+            if (pattern.value.kind != QEValue::Kind::text) return {};
             const std::optional<Sql> part = (dialect_.*test)(term_, pattern.value.text, write_);
             if (!part) return {};
             parts.push_back(*part);
@@ -172,6 +172,7 @@ private:
     // None where the database holds just that value.
     std::optional<ValueCell> cellOf(const QEValue& value) const {
         constexpr int oneDay = 86400;
+        if (dialect_.keepsOwnComparison()) return {};
         const QEOperand& operand = condition_.operand;
         if (value.kind == QEValue::Kind::integer || value.kind == QEValue::Kind::real) {
             const double number = value.kind == QEValue::Kind::real ? value.real : static_cast<double>(value.integer);

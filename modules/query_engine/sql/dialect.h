@@ -32,6 +32,8 @@ public:
 
     // Whether its sorts, groups and conditions give just what the report's own would.
     virtual bool isExact() const { return false; }
+    // Whether conditions stand as they are given, with no regard to what a report makes of the values.
+    virtual bool keepsOwnComparison() const { return false; }
     // Whether a command or procedure can stand where a table does.
     virtual bool nestsQueries() const { return false; }
 

@@ -173,7 +173,7 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
     return text;
 }
 
-Sql SqlWriter::select(const QEQuery& query, bool fromCopies) const {
+Sql SqlWriter::select(const QEQuery& query, bool fromCopies, std::span<const CString> columnNames) const {
     const TermWriter termOf = [&](const QEOperand& operand) {
         return Term{operand.expression ? u"(" + checkedText(operand.expression->text) + u")" : column(operand.column),
                     operand, !query.textRules || query.textRules->matchCase};
@@ -196,7 +196,9 @@ Sql SqlWriter::select(const QEQuery& query, bool fromCopies) const {
             if (std::ranges::none_of(query.groups, [&](const QEOperand& group) { return group.isSame(field); }))
                 groups.add(dialect_.key(term));
         }
+        if (!columnNames.empty()) columns += u" AS " + dialect_.quoted(columnNames[static_cast<std::size_t>(&field - query.fields.data())]);
     }
+    if (columns.empty()) columns = u"*";
     const QEHostClauses& host = query.hostClauses;
     if (host.orderBy) {
         order = checkedText(*host.orderBy);

@@ -1,6 +1,8 @@
 // The statements of queries. Names are always quoted and qualified, and values never become text that is run.
 #pragma once
 
+#include <span>
+
 #include "query_engine/sql/dialect.h"
 
 namespace varnock::engine {
@@ -19,7 +21,7 @@ public:
     SqlWriter(const Dialect& dialect, ValueForm form);
 
     // With `fromCopies`, each table stands in a temporary store.
-    Sql select(const QEQuery& query, bool fromCopies = false) const;
+    Sql select(const QEQuery& query, bool fromCopies = false, std::span<const CString> columnNames = {}) const;
     // A statement that has the columns of the table, and as few rows as may be.
     Sql describe(const QETable& table, const QEArguments& arguments) const;
     Sql describe(const QEExpression& expression) const;

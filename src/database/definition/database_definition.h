@@ -203,7 +203,7 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     // --- In the report's file (stored_definition.cpp).
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber load(TslvStream& stream) override;
-    ErrorNumber loadFromChunkFile(CZChunkFile& file) override;
+    ErrorNumber loadFromChunkFile(CZChunkFile& file, ReportDatabaseSettings& settings) override;
     ErrorNumber finishLoading() override;
     bool usesColumnNumbers() const override { return !fromOlderDescription_; }
     ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number) override;

@@ -5,11 +5,13 @@
 #include "database/definition/database_definition.h"
 #include "database/engine/debug_files.h"
 #include "database/engine/session_cache.h"
+#include "database/legacy/query_tables.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/chunk_file.h"
 #include "foundation/records/record_fields.h"
+#include "model/report/report_definition.h"
 #include "platform/storage/whole_streams.h"
 #include "rows/parameters/prompting_value.h"
 
@@ -108,7 +110,7 @@ ErrorNumber DBDatabaseDefinition::load(TslvStream& stream) {
     ChunkFilePtr older;
     if (!storage || openChunkFile(*storage, olderDescriptionStream, older))
         return setError(errors::databaseNotLoaded, setError(errors::sessionNotLoaded));
-    return loadFromChunkFile(*older);
+    return loadFromChunkFile(*older, report().databaseSettings);
 }
 
 // Nothing is connected here: a report that has its data with it needs no database.
@@ -120,7 +122,10 @@ ErrorNumber DBDatabaseDefinition::loadSession(TslvStream& stream, std::span<cons
     if (ErrorNumber error =
             loadRecord(stream, databaseRecord, [&](RecordFields& record) { fields(record, loaded); }))
         return error;
-    for (const QETablePtr& table : loaded.tables) insertTable(table);
+    for (const QETablePtr& table : loaded.tables) {
+        if (ErrorNumber error = refreshQueryTable(*table, *this)) return error;
+        insertTable(table);
+    }
     links_ = std::move(loaded.links);
     return errors::none;
 }

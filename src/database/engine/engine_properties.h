@@ -36,7 +36,15 @@ inline constexpr TextView dataFile = u"Data File";
 inline constexpr TextView provider = u"Provider";
 inline constexpr TextView connectionHandle = u"Connection Handle";
 inline constexpr TextView dictionaryLocation = u"Dictionary Location";
+inline constexpr TextView useDsnProperties = u"UseDSNProperties";
+// Of a connection with the driver below.
+inline constexpr TextView queryFile = u"Varnock SQL Query";
+inline constexpr TextView useSavedProperties = u"Use Saved Properties";
+inline constexpr TextView databaseDriver = u"Database DLL";
 }  // namespace property_name
+
+// Its one table is the query of a query file; the property "Database DLL" names the driver that runs it.
+inline constexpr TextView queryFileDriver = u"qvdb_query.dll";
 
 class QEProperty;
 using QEPropertyPtr = CountedPtr<QEProperty>;

@@ -19,7 +19,12 @@ struct QEField {
     friend bool operator==(const QEField&, const QEField&) = default;
 };
 
-enum class QEParameterKind : LONG { input = 1, output = 2, inputOutput = 3 };
+enum class QEParameterKind : LONG {
+    undeclared = 0,  // the text of a query file names it, but none of its prompts does
+    input = 1,
+    output = 2,
+    inputOutput = 3
+};
 
 // Of a stored procedure or a command.
 struct QEParameter : QEField {
@@ -28,7 +33,7 @@ struct QEParameter : QEField {
     bool allowsMultipleValues = false;
     QEValue defaultValue;
 
-    bool isInput() const noexcept { return kind != QEParameterKind::output; }
+    bool isInput() const noexcept { return kind == QEParameterKind::input || kind == QEParameterKind::inputOutput; }
     friend bool operator==(const QEParameter&, const QEParameter&) = default;
 };
 

@@ -62,6 +62,7 @@ private:
         const bool hasPatterns = kind >= like && kind <= startsWithNone;
         const std::size_t count = kind == isTrue || kind == isFalse ? 1 : set.bounds().size();
         hasOddBound_ = false;
+        keepsBlanks_ = hasPatterns;
         for (std::size_t i = 0; i < count; i += hasRanges || hasPatterns ? 2 : 1) {
             QEBound& first =
                 hasRanges ? condition.ranges.emplace_back().low : condition.values.emplace_back();
@@ -77,7 +78,7 @@ private:
             if (isMissing && (kind == equal || kind == less || kind == lessOrEqual))
                 filter.kind = QEFilter::Kind::any;
         } else if (condition.operand.type == ValueType::time) {
-            splitAtMidnight(condition.ranges);
+            orderTimes(condition.ranges);
         }
         return errors::none;
     }
@@ -87,22 +88,23 @@ private:
         bound.inclusive = given->inclusive;
         if (given->otherField) return database_.getFieldObject(*given->otherField, bound.field.emplace());
         bound.value = toEngineValue(given->value.get(), given->type);
+        // Formulas compare texts without the spaces at their ends.
+        if (!keepsBlanks_) bound.value.text.erase(bound.value.text.find_last_not_of(u' ') + 1);
         hasOddBound_ |= !databasesCanHold(bound.value);
         return errors::none;
     }
 
-    // A range of times that ends before it begins goes on the next day.
-    static void splitAtMidnight(std::vector<QERange>& ranges) {
-        for (std::size_t i = ranges.size(); i-- > 0;) {
-            const QERange range = ranges[i];
-            if (!range.low.value.isMoment() || !range.high.value.isMoment()) continue;
-            if (range.low.value.moment.seconds <= range.high.value.moment.seconds) continue;
-            ranges[i].high = {};
-            ranges.push_back({{}, range.high});
+    // As formulas read them. Only ranges of times come unordered.
+    static void orderTimes(std::vector<QERange>& ranges) {
+        for (auto& [low, high] : ranges) {
+            if (low.value.isMoment() && high.value.isMoment() && low.value.moment.seconds > high.value.moment.seconds)
+                std::swap(low, high);
         }
     }
 
     const DBDatabaseDefinition& database_;
+    // Of the condition at hand.
+    bool keepsBlanks_ = false;
     bool hasOddBound_ = false;
 };
 

@@ -1,10 +1,11 @@
 // Another table takes the place of one of the report's, with its alias and, as far as they fit, its fields
 // and links.
 #include "database/definition/database_definition.h"
+#include "database/legacy/query_tables.h"
 #include "database/tables/source_tables.h"
 #include "database/tables/table_aliases.h"
 #include "foundation/errors/error_chain.h"
-#include "model/objects/subreport_object.h"
+#include "foundation/text/text_compare.h"
 #include "model/report/report_definition.h"
 #include "model/settings/database_options.h"
 
@@ -65,10 +66,16 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
     if (!driverName.empty() || !present->needsConnection()) connection.setDllName(driverName);
     if (!dataFile.empty() && connection.connection()->isFileConnection())
         connection.setProperty(property_name::dataFile, dataFile);
+    QETablePtr newTable;
+    if (isSameEngineName(connection.getDllName(), queryFileDriver)) {
+        CString path = dataFile.empty() ? connection.getProperty(property_name::dataFile) : dataFile;
+        if (!endsWith(path, u".qry", false)) path = connection.getProperty(property_name::queryFile);
+        if (ErrorNumber error = convertQueryFile(path, *this, newTable)) return error;
+        QEObjectRef(newTable->connection).writeLogOnInfo({{}, {}, {}, connection.readLogOnInfo().password});
+        return replaceTable(oldTable, newTable, {});
+    }
     connection = ownEquivalentOf(connection);
     if (ErrorNumber error = connection.connect()) return error;
-
-    QETablePtr newTable;
     if (!oldTable->commandText.empty() && (tableName.empty() || tableName == oldTable->name)) {
         newTable = oldTable->clone();
         newTable->connection = connection.connection();
@@ -135,10 +142,9 @@ ErrorNumber DBDatabaseDefinition::replaceTable(QETablePtr oldTable, const QETabl
 
 ErrorNumber DBDatabaseDefinition::replaceTableInSubreports(const QETable& oldTable,
                                                            const QETablePtr& newTable) {
-    for (const RDSubreportObject* subreport : report().subreports()) {
-        const RDReportDocument* document = subreport->getSubreportDocument();
-        DBDatabaseDefinition* database =
-            document && document->reportDefinition() ? of(*document->reportDefinition()) : nullptr;
+    for (const CZDoc* child : document_.subdocuments()) {
+        const RDReportDefinition* subreport = static_cast<const RDReportDocument*>(child)->reportDefinition();
+        DBDatabaseDefinition* database = subreport ? of(*subreport) : nullptr;
         const QETableRef* table = database ? database->findTableByAlias(oldTable.alias) : nullptr;
         if (!table || !isSameEngineName(table->getName(), oldTable.name)) continue;
         const QEObjectRef own(oldTable.connection, this);

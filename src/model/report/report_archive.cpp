@@ -17,11 +17,11 @@ constexpr WORD withCrossTabs = 0x0501;
 constexpr WORD withOlapGrids = 0x0502;
 constexpr WORD newestVersion = 0x0503;
 
-ErrorNumber readDatabase(RDReportDocument& document, ReportDatabase& database) {
+ErrorNumber readDatabase(RDReportDocument& document, ReportDatabase& database, ReportDatabaseSettings& settings) {
     if (!document.rootStorage()) return setError(errors::fileNotFound);
     ChunkFilePtr file;
     if (ErrorNumber error = openChunkFile(*document.rootStorage(), databaseStream, file)) return error;
-    return database.loadFromChunkFile(*file);
+    return database.loadFromChunkFile(*file, settings);
 }
 
 }  // namespace
@@ -34,7 +34,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     if (!document_) return setError(errors::notSupported);
     database_ = document_->createDatabase();
     if (!database_) return setError(errors::notSupported);
-    if (ErrorNumber error = readDatabase(*document_, *database_)) return error;
+    if (ErrorNumber error = readDatabase(*document_, *database_, databaseSettings)) return error;
     takeOlderSettings();
 
     fields.int16(reportKind);

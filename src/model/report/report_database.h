@@ -12,6 +12,7 @@ namespace varnock {
 class CZChunkFile;
 class ReportParameterValues;
 class TslvStream;
+struct ReportDatabaseSettings;
 
 // The module that reads a table.
 class TableDriver {
@@ -55,8 +56,8 @@ public:
 
     virtual ErrorNumber save(TslvStream& stream) const = 0;
     virtual ErrorNumber load(TslvStream& stream) = 0;
-    // The description that the oldest reports have.
-    virtual ErrorNumber loadFromChunkFile(CZChunkFile&) { return errors::notSupported; }
+    // The description that the oldest reports have, with their settings for the database.
+    virtual ErrorNumber loadFromChunkFile(CZChunkFile&, ReportDatabaseSettings&) { return errors::notSupported; }
     // When the whole report is there.
     virtual ErrorNumber finishLoading() { return errors::none; }
 

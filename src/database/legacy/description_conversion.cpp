@@ -1,0 +1,252 @@
+// An older description becomes the connections, tables and links of the query engine.
+#include <map>
+#include <set>
+
+#include "database/definition/database_definition.h"
+#include "database/legacy/older_description.h"
+#include "database/legacy/query_tables.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/file_replace.h"
+#include "foundation/files/memory_files.h"
+#include "foundation/files/path_text.h"
+#include "foundation/records/imploded_chunks.h"
+#include "foundation/text/text_compare.h"
+#include "model/report/database_settings.h"
+#include "model/settings/database_options.h"
+
+namespace varnock {
+
+namespace {
+
+void takeOverLegacyReportOptions(const LegacyDescription& description, ReportDatabaseSettings& settings) {
+    const DatabaseOptionSettings& defaults = getDatabaseOptions();
+    const auto option = [&](std::size_t at, WORD otherwise) {
+        return at + 2 <= description.options.bytes.size() ? description.options.word(at) : otherwise;
+    };
+    settings.useIndexForSpeed = option(0, defaults.indexSpeed);
+    settings.convertDateTimeType = static_cast<std::int16_t>(option(6, defaults.server.convertDateTimeOption));
+    settings.convertNullFieldToDefault = option(8, defaults.convertDatabaseNullToDefault);
+    settings.reserved[0] = option(12, 0);
+    settings.caseSensitiveSQLData = option(24, defaults.caseSensitiveSQLData);
+    settings.reserved[1] = option(60, 0);
+    settings.reserved[2] = option(88, 1);
+    settings.enableAsyncQuery = option(102, defaults.doAsyncQuery);
+    settings.enableSelectDistinctRecords = option(108, false);
+    settings.browseDistinctValues = option(110, defaults.browseDistinct);
+    settings.verifyOnEveryPrint = description.verifyOnEveryPrint;
+    settings.converted = true;
+}
+
+bool isBtrieveTable(const LegacyTable& table) {
+    return table.btrieveServer && isSameEngineName(table.driverFile, u"PQBBTRV.DLL");
+}
+
+// The tables of one server share a connection, which names all their folders.
+void assignBtrieveConnections(LegacyDescription& description) {
+    std::map<CString, std::set<CString>> foldersByServer;
+    for (const LegacyTable& table : description.tables) {
+        if (isBtrieveTable(table)) foldersByServer[*table.btrieveServer].insert(table.folder);
+    }
+    for (const auto& [server, folders] : foldersByServer) {
+        CString joined;
+        for (const CString& folder : folders) joined += folder + u";";
+        for (LegacyTable& table : description.tables) {
+            if (isBtrieveTable(table) && isSameEngineName(*table.btrieveServer, server))
+                table.connection = findOrAddLegacyConnection(description.connections, {table.driverFile, table.driverFile, server, joined, {}, {}});
+        }
+    }
+}
+
+// From "database.owner.table", "`path`.`table`" or "owner.Proc(name;1)"; the name of a file stays whole.
+void nameTableByLocation(CString location, const CString& serverType, QETable& table) {
+    if (const LONG call = location.find(u"Proc("); call >= 0) {
+        location.erase(call, 5);
+        if (const LONG end = location.find(u')', call + 1); end >= 0) location.erase(end);
+    }
+    const auto unquoted = [](TextView text) {
+        const auto isQuote = [](char16_t c) { return c == u'"' || c == u'\'' || c == u'`'; };
+        if (text.empty() || !isQuote(text.front())) return CString(text);
+        text.remove_prefix(1);
+        return CString(!text.empty() && isQuote(text.back()) ? text.substr(0, text.size() - 1) : text);
+    };
+    if (location.view().ends_with(u'`')) {
+        const CString inner = location.left(location.length() - 1);
+        table.name = inner.mid(inner.findLast(u'`') + 1);
+        return;
+    }
+    location = unquoted(location);
+    const LONG point = location.left(location.length() - 1).findLast(u'.');
+    const CString last = location.mid(point + 1);
+    const auto isAmong = [](const CString& text, std::initializer_list<TextView> all) {
+        return std::ranges::any_of(all, [&](TextView one) { return isSameEngineName(text, one); });
+    };
+    const bool staysWhole = point < 0 || isAmong(last, {u"csv", u"txt", u"xls", u"dbf", u"db"}) ||
+                            isAmong(serverType, {u"Local File System", u"Exchange Folders/Address Book", u"Outlook"});
+    table.name = staysWhole ? location : last;
+    if (table.kind == QETableKind::procedure) table.name = CString(table.name.view().substr(0, table.name.view().rfind(u';')));
+    const CString qualifier = staysWhole ? CString() : location.left(point);
+    table.schema = qualifier.mid(qualifier.findLast(u'.') + 1);
+}
+
+// The copy that the description has of a file that may be gone.
+std::optional<ChunkList> extractSavedQueryFile(CZChunkFile& description) {
+    constexpr WORD savedCopyTag = 0x2038;
+    DWORD position = 0;
+    CZMemoryFile copy(1 << 16);
+    if (description.seek(CZChunkFile::Origin::begin, 0, position) || description.findChunk(savedCopyTag) ||
+        !decompressImplodedData(description, savedCopyTag, copy)) {
+        return {};
+    }
+    return ChunkList(copy.detach());
+}
+
+}  // namespace
+
+class LegacyConversion {
+public:
+    LegacyConversion(DBDatabaseDefinition& database, LegacyDescription& description) : database_(database), old_(description) {}
+
+    ErrorNumber convertTables() {
+        assignBtrieveConnections(old_);
+        ErrorNumber last;
+        // A table that fails is left out, unless it is the last.
+        for (LegacyTable& table : old_.tables) last = convertTable(table);
+        if (last) return last;
+        for (const LegacyTableLink& link : old_.links) convertLink(link);
+        database_.hostClauses = old_.clauses;
+        return buildTableLinkPlan(std::exchange(database_.links_, {}), {}, database_.links_);
+    }
+
+    ErrorNumber convertSourceFile(CZChunkFile& description) {
+        const CString& path = *old_.sourcePath;
+        std::optional<ChunkList> chunks;
+        const auto hasEnding = [&](TextView ending) { return endsWith(path, ending, false); };
+        if (!hasEnding(u".dct") && !hasEnding(u".dc5") && !hasEnding(u".lxv")) {
+            chunks = fileExists(path) ? readChunksOfFile(path) : extractSavedQueryFile(description);
+            if (!chunks) return setError(errors::fileNotFound);
+        }
+        if (!chunks || !(hasEnding(u".qry") || isQueryFile(*chunks))) {
+            return setError(errors::dataObjectNotOpened,
+                            setError(errors::engineError, errors::none,
+                                     u"The report is built on the dictionary \"" + path + u"\", for which there is no driver here."));
+        }
+        QETablePtr table;
+        if (ErrorNumber error = makeQueryTable(*chunks, path, database_, table)) return error;
+        database_.queryFileReport_ = true;
+        database_.insertTable(table);
+        return errors::none;
+    }
+
+private:
+    ErrorNumber convertTable(LegacyTable& old) {
+        bool isFileNamed = !old.connection && !old.btrieveServer && old.serverName.empty();
+        if (!old.connection) {
+            const CString server = isFileNamed ? old.folder + old.location : old.btrieveServer.value_or(old.serverName);
+            old.connection = findOrAddLegacyConnection(old_.connections, {old.driverFile, old.driverFile, server, {}, old.userId, {}});
+        }
+        const LegacyConnection& oldConnection = old_.connections[*old.connection];
+        QEObjectRef& connection = connections_[*old.connection];
+        if (!connection.connection()) {
+            if (ErrorNumber error = QEObjectRef::create(&database_, connection)) return error;
+            oldConnection.setUp(connection);
+        }
+        if (old.name == u"rdo" && connection.getDllName() == u"qvdb_ado.dll") connection.setDllName(u"qvdb_odbc.dll");
+        isFileNamed |= oldConnection.serverType == u"Active Data (Field Definitions Only)";
+
+        const QETablePtr table(new QETable);
+        table->connection = connection.connection();
+        const CString& query = old.queryText;
+        if (query.view().starts_with(u"(C)") || startsWith(query, u"select ", false)) {
+            table->kind = QETableKind::command;
+            table->commandText = query.view().starts_with(u"(C)") ? query.mid(3) : query;
+        } else if (!query.empty()) {
+            old.name = old.location = query.view().starts_with(u"(O)") ? query.mid(3) : query;
+        } else if (old.isProcedure) {
+            table->kind = QETableKind::procedure;
+        }
+        if (isFileNamed || isBtrieveTable(old)) {
+            table->name = isFileNamed ? CString(splitPath(old.location).name) : old.name;
+        } else {
+            nameTableByLocation(old.location, oldConnection.serverType, *table);
+        }
+        table->alias = !old.alias.empty() ? old.alias : !old.name.empty() ? old.name : table->name;
+        if (table->alias.empty()) return setError(errors::notSupported);
+        table->dataFile = old.location;
+        table->fields = old.fields;
+        table->parameters = old.parameters;
+        for (QEParameter& parameter : table->parameters) {
+            ValueCopy value;
+            if (!QEInterfaceHolder(table, parameter).getDefaultValue(value) && old_.hasParameterValues)
+                database_.legacyParameterValues_[parameter.name] = value;
+            parameter.defaultValue = {};
+        }
+        database_.insertTable(table);
+        return errors::none;
+    }
+
+    const LegacyTable* findOldTable(const CString& alias) const {
+        const auto found = std::ranges::find(old_.tables, alias, &LegacyTable::alias);
+        return found == old_.tables.end() ? nullptr : &*found;
+    }
+
+    // The older programs joined only within one server; all else they looked up, row by row.
+    QEJoinType joinTypeOf(const LegacyTableLink& old, QEJoinType stated, const LegacyConnection& from, const LegacyConnection& to) {
+        const bool isFromFile = startsWithAnyOf(from.serverType, {u"p7b", u"pqb", u"p7ir", u"pqir"});
+        const bool isFromServer = startsWithAnyOf(from.driverFile, {u"p7", u"pq"}) &&
+                                  startsWithAnyOf(from.driverFile.mid(2), {u"sdb2", u"sifmx", u"ssql", u"ssyb10", u"sora7", u"sodbc",
+                                                                           u"soledb", u"sbaan", u"sbnirt", u"smscrm", u"srfc"});
+        const bool wasLookedUp = isFromFile || !isFromServer || from.serverType != to.serverType || from.serverName != to.serverName;
+        QEJoinType type = wasLookedUp && !getDatabaseOptions().dontChangeJoinType ? QEJoinType::leftOuter : stated;
+
+        constexpr QEJoinType lookups[] = {QEJoinType::lookupParallel, QEJoinType::lookupProduct, QEJoinType::lookupSeries};
+        if (!isFromFile || old.lookupKind >= std::size(lookups)) return type;
+        for (QELink& other : database_.links_) {
+            if (other.from.table->alias == old.fromAlias && other.to.table->alias != old.toAlias)
+                type = other.joinType = lookups[old.lookupKind];
+        }
+        return type;
+    }
+
+    // The pairs before the first that can't be found stay.
+    void convertLink(const LegacyTableLink& old) {
+        const LegacyTable* oldFrom = findOldTable(old.fromAlias);
+        const LegacyTable* oldTo = findOldTable(old.toAlias);
+        const QETableRef* from = database_.findTableByAlias(old.fromAlias);
+        const QETableRef* to = database_.findTableByAlias(old.toAlias);
+        if (!oldFrom || !oldTo || !from || !to || from == to) return;
+        QELink link;
+        legacyJoinToLinkOperator(old.joinCode, link);
+        link.joinType = joinTypeOf(old, link.joinType, old_.connections[*oldFrom->connection], old_.connections[*oldTo->connection]);
+        for (std::size_t i = 0; i < old.fromFields.size(); ++i) {
+            const QEField* source = from->table()->findField(trimmed(old.fromFields[i]));
+            const WORD index = old.indexes[std::min(i, old.indexes.size() - 1)];
+            if (!source || index >= oldTo->indexes.size()) return;
+            const std::vector<WORD>& places = oldTo->indexes[index];
+            const WORD place = places.empty() ? index : places[i < places.size() ? i : 0];
+            if (place >= oldTo->fields.size()) return;
+            link.from = {from->table(), *source};
+            link.to = {to->table(), oldTo->fields[place]};
+            database_.links_.push_back(link);
+        }
+    }
+
+    DBDatabaseDefinition& database_;
+    LegacyDescription& old_;
+    // By the places of the older ones.
+    std::map<std::size_t, QEObjectRef> connections_;
+};
+
+ErrorNumber DBDatabaseDefinition::loadFromChunkFile(CZChunkFile& file, ReportDatabaseSettings& settings) {
+    ChunkList chunks(file);
+    LegacyDescription description;
+    ErrorNumber error = readLegacyDescription(chunks, description);
+    if (!error) {
+        fromOlderDescription_ = true;
+        takeOverLegacyReportOptions(description, settings);
+        LegacyConversion conversion(*this, description);
+        error = description.sourcePath ? conversion.convertSourceFile(file) : conversion.convertTables();
+    }
+    return error ? setError(errors::databaseNotLoaded, error) : errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,43 @@
+// What older descriptions and query files have in common: connections, types of fields, and kinds of joins.
+#pragma once
+
+#include <optional>
+
+#include "database/connections/connection_ref.h"
+#include "database/engine/engine_tables.h"
+
+namespace varnock {
+
+// What the older driver kept of a logon; for some it is a connection text.
+struct LegacyLogonBlock {
+    std::vector<BYTE> bytes;
+    bool tellsConnectionsApart = false;
+};
+
+// It never has a password of its own.
+struct LegacyConnection {
+    CString getDriverWord() const;
+    // Letter case and outer blanks don't count.
+    bool matches(const LegacyConnection& other) const;
+    // Gives a new connection its driver and properties.
+    void setUp(QEObjectRef& connection) const;
+
+    CString driverFile;
+    CString serverType;
+    CString serverName;
+    CString databaseName;
+    CString userId;
+    std::optional<LegacyLogonBlock> block;
+};
+
+// Answers its place in the list.
+std::size_t findOrAddLegacyConnection(std::vector<LegacyConnection>& connections, LegacyConnection wanted);
+// What a connection has now is the word of a file, and trusted as such.
+void markPropertiesAsFromFile(const QEObjectRef& connection);
+
+// `length` counts characters. A type that this system doesn't have makes a string.
+QEField legacyField(const CString& name, WORD type, WORD length);
+void legacyJoinToLinkOperator(WORD joinCode, QELink& link);
+bool startsWithAnyOf(TextView text, std::initializer_list<TextView> starts);
+
+}  // namespace varnock

@@ -1,0 +1,58 @@
+// The description of their database that reports had before the query engine, as far as it means anything today.
+#pragma once
+
+#include "database/legacy/chunk_list.h"
+#include "database/legacy/legacy_model.h"
+#include "database/queries/sql_clauses.h"
+
+namespace varnock {
+
+struct LegacyTable {
+    // A place in the description's list.
+    std::optional<std::size_t> connection;
+    CString driverFile;
+    CString alias;
+    CString name;
+    CString folder;
+    CString location;
+    CString serverName;
+    CString userId;
+    std::optional<CString> btrieveServer;
+    bool isProcedure = false;
+    CString queryText;
+    // The last in the file comes first, and indexes count in this order.
+    std::vector<QEField> fields;
+    std::vector<QEParameter> parameters;
+    // The places of their fields; none for an index on an expression.
+    std::vector<std::vector<WORD>> indexes;
+};
+
+struct LegacyTableLink {
+    CString fromAlias;
+    std::vector<CString> fromFields;
+    CString toAlias;
+    // Of the target table: one for all fields, or one for each.
+    std::vector<WORD> indexes;
+    WORD joinCode = 3;
+    WORD lookupKind = 0;
+};
+
+struct LegacyDescription {
+    // For a report on a query file or a dictionary, all there is.
+    std::optional<CString> sourcePath;
+
+    std::vector<LegacyConnection> connections;
+    std::vector<LegacyTable> tables;
+    std::vector<LegacyTableLink> links;
+    SQLQueryChangeRecord clauses;
+    // The start of a block of 112 bytes, or all of it.
+    LegacyChunk options;
+    bool verifyOnEveryPrint = false;
+    // The defaults of its procedures' parameters are the values of the last run.
+    bool hasParameterValues = false;
+};
+
+// Of tables and links that break off, what was read stays.
+ErrorNumber readLegacyDescription(ChunkList& chunks, LegacyDescription& description);
+
+}  // namespace varnock

@@ -1,0 +1,144 @@
+// Connections: who may use whose logon, where passwords go, and what users are told.
+#include <gmock/gmock.h>
+
+#include "database/connections/property_collection.h"
+#include "database/engine/debug_files.h"
+#include "platform/storage/whole_streams.h"
+#include "support/database_report.h"
+
+namespace varnock {
+namespace {
+
+using testing::HasSubstr;
+
+class Logon : public PostgresTest {
+protected:
+    void SetUp() override {
+        PostgresTest::SetUp();
+        run("CREATE TABLE t (n integer); INSERT INTO t VALUES (7);");
+    }
+    ~Logon() override { setMatchLogOnInfo(false); }
+
+    // In a process that hasn't logged on.
+    CString saveAndForget() {
+        EXPECT_TRUE(document->doSaveCopy(folder.text("report.rpt"), false, 0)) << lastErrorText();
+        document.reset();
+        releaseSharedQueryEngine();
+        return folder.text("report.rpt");
+    }
+};
+
+TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
+    add(u"t");
+    const CString path = saveAndForget();
+    const auto first = DatabaseReport::open(path), second = DatabaseReport::open(path);
+    EXPECT_THAT(first->rows({u"t.n"}), HasSubstr("error 31816"));
+
+    ServerLogon logon = postgresLogon();
+    ASSERT_EQ(logOnServer(logon), errors::none) << lastErrorText();
+    EXPECT_EQ(first->rows({u"t.n"}), "7\n");
+    first->database().closeIdleConnections(false);
+    EXPECT_EQ(second->rows({u"t.n"}), "7\n");
+
+    // Not for a wrong password, and not where hosts want logons kept apart.
+    const auto third = DatabaseReport::open(path);
+    ASSERT_EQ(third->database().setTableLogOnInfo(0, postgresLogon("guess").info), errors::none);
+    EXPECT_THAT(third->rows({u"t.n"}), AllOf(HasSubstr("error 31816"), HasSubstr("user ID and password"), Not(HasSubstr("guess"))));
+    setMatchLogOnInfo(true);
+    EXPECT_THAT(first->rows({u"t.n"}), HasSubstr("error 31816"));
+
+    EXPECT_EQ(logOffServer(postgresLogon("")), errors::none);
+    setMatchLogOnInfo(false);
+    EXPECT_THAT(second->rows({u"t.n"}), HasSubstr("error 31816"));
+    EXPECT_EQ(logOffServer(postgresLogon()), errors::noMatchingConnection);
+    ASSERT_EQ(third->database().setTableLogOnInfo(0, postgresLogon().info), errors::none);
+    EXPECT_EQ(third->rows({u"t.n"}), "7\n");
+}
+
+TEST_F(Logon, NoPasswordIsKeptOrShown) {
+    ServerLogon logon = postgresLogon();
+    logon.connectionText = u"Old Password=s3cr;Note={x password = s3cr}";
+    ASSERT_EQ(document->addServerTable(u"t", logon), errors::none) << lastErrorText();
+    QEObjectRef connection = database().getTable(0)->getConnection();
+    connection.setSessionInfo(u"me", u"s3cr");
+
+    std::string shown = toUtf8(connection.getConnectionString());
+    for (LONG i = 0; i < countVisibleProperties(*connection.getProperties()); ++i) {
+        CString name;
+        Variant value;
+        ASSERT_EQ(getVisibleProperty(*connection.getProperties(), i, name, value), errors::none);
+        shown += toUtf8(value.textView());
+    }
+    setenv("TMPDIR", folder.path().c_str(), 1);
+    writeSessionXml({{database().getTable(0)->table()}, {}});
+    unsetenv("TMPDIR");
+    using std::filesystem::perms;
+    EXPECT_EQ(std::filesystem::status(folder.path("qesession.xml")).permissions(), perms::owner_read | perms::owner_write);
+
+    document = DatabaseReport::open(saveAndForget());
+    std::vector<BYTE> session = readElement(*document->rootStorage(), u"QESession");
+    std::erase(session, 0);
+    for (const std::string& text : {shown, folder.read("qesession.xml"), std::string(session.begin(), session.end())})
+        EXPECT_THAT(text, AllOf(HasSubstr(PostgresCluster::user), Not(HasSubstr("s3cr"))));
+}
+
+TEST_F(Logon, AFileCanNameOnlyRegisteredDrivers) {
+    ServerLogon logon = postgresLogon();
+    logon.info.serverName = fromUtf8(sharedPostgresCluster().socketFolder());
+    for (const bool isRegistered : {true, false}) {
+        document = DatabaseReport::create();
+        logon.connectionText = isRegistered ? u"Driver={PostgreSQL Unicode}" : u"Driver=psqlodbcw.so";
+        ASSERT_EQ(document->addServerTable(u"t", logon), errors::none) << lastErrorText();
+        document = DatabaseReport::open(saveAndForget());
+        QEObjectRef connection = database().getTable(0)->getConnection();
+        ASSERT_EQ(connection.setConnectionString(connection.getConnectionString()), errors::none);
+        connection.writeLogOnInfo(logon.info);
+        EXPECT_THAT(document->rows({u"t.n"}), HasSubstr(isRegistered ? "7\n" : "isn't registered"));
+    }
+}
+
+TEST_F(Logon, TheSheetComesBackUntilTheLogonWorks) {
+    QEObjectRef connection;
+    ASSERT_EQ(QEObjectRef::create(nullptr, connection), errors::none);
+    connection.setDllName(u"odbc");
+    connection.writeLogOnInfo(postgresLogon("").info);
+    EXPECT_EQ(connection.connect({.prompt = true}), errors::logonFailed);
+
+    std::vector<const char*> entered{PostgresCluster::password, "wrong"};
+    logonSheetHook().exchange([&](QEConnection& asking) {
+        const QEPropertySetPtr dialog = asking.dialogProperties();
+        const QEPropertySet& controls = *dialog->find(u"Logon Page")->children->find(u"PropInfo_TabProperties")->children;
+        controls.find(u"Password")->setValue(Variant(fromUtf8(entered.back())));
+        entered.pop_back();
+        asking.properties().items = dialog->items;
+        return LogonSheetAnswer::accepted;
+    });
+    bool prompted = false;
+    EXPECT_EQ(connection.connect({.prompt = true}, &prompted), errors::none) << lastErrorText();
+    logonSheetHook().exchange({});
+    EXPECT_TRUE(prompted && entered.empty() && connection.isOpen());
+}
+
+TEST_F(DatabaseTest, FailuresTellWhatToDo) {
+    run("CREATE TABLE t (n INT);");
+    folder.write("text.db", "This is no database, though its name says so.");
+    EXPECT_EQ(document->addFileTable(folder.text("none.db"), u"t"), errors::dataObjectNotOpened);
+    EXPECT_THAT(lastErrorText(), AllOf(HasSubstr("none.db\" was not found"), HasSubstr("set the table's location")));
+    EXPECT_FALSE(std::filesystem::exists(folder.path("none.db")));
+    EXPECT_EQ(document->addFileTable(folder.text("text.db"), u"t"), errors::dataObjectNotOpened);
+    EXPECT_THAT(lastErrorText(), HasSubstr("Check that it is a SQLite database"));
+    EXPECT_EQ(document->addFileTable(folder.text("data.db"), u"u"), errors::tableNotFound);
+    EXPECT_EQ(lastErrorText(), "The table 'u' could not be found.");
+    EXPECT_EQ(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {u"Nowhere", {}, {}, {}}, {}}), errors::logonFailed);
+    EXPECT_THAT(lastErrorText(), HasSubstr("Define that data source"));
+    EXPECT_EQ(document->addServerTable(u"t", {u"pqsbaan.dll", {}, {u"Server", {}, {}, {}}, {}}), errors::dataObjectNotOpened);
+    EXPECT_THAT(lastErrorText(), HasSubstr("no database driver \"qvdb_baan.dll\""));
+
+    // A link that is still open is no reason to read a file that has gone.
+    add(u"t");
+    std::filesystem::remove(folder.path("data.db"));
+    EXPECT_THAT(document->rows({u"t.n"}), HasSubstr("was not found"));
+}
+
+}  // namespace
+}  // namespace varnock

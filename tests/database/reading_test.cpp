@@ -1,0 +1,288 @@
+// Values of every type, joins, commands and procedures, on their way from real databases into records.
+#include <gmock/gmock.h>
+
+#include <set>
+#include <sstream>
+#include <thread>
+
+#include "database/queries/field_reader.h"
+#include "fields/definitions/parameter_field.h"
+#include "fields/definitions/sql_expression_field.h"
+#include "rows/parameters/prompting_value.h"
+#include "support/database_report.h"
+
+namespace varnock {
+namespace {
+
+using testing::HasSubstr;
+
+std::string sortedLines(const std::string& text) {
+    std::multiset<std::string> lines;
+    std::istringstream in(text);
+    for (std::string line; std::getline(in, line);) lines.insert(line);
+    std::string sorted;
+    for (const std::string& line : lines) sorted += line + "\n";
+    return sorted;
+}
+
+using Reading = EachDriverTest;
+VARNOCK_FOR_EACH_DRIVER(Reading);
+
+TEST_P(Reading, EveryTypeComesAsItWasInserted) {
+    struct Case {
+        std::string sqlite, postgres, inserted;
+        ValueType type;
+        std::string read;
+        DWORD length = storedLength(type);
+    };
+    const std::string longText = std::string(20'000, 'x') + "\U0001F600";
+    const Case cases[] = {
+        {"", "smallint", "-7", ValueType::int16s, "-7"},
+        {"", "integer", "70000", ValueType::int32s, "70000"},
+        {"INTEGER", "bigint", "9007199254740", ValueType::number, "9007199254740"},
+        {"DECIMAL(9,3)", "numeric(9,3)", "1.005", ValueType::number, "1.005"},
+        {"REAL", "real", "0.57", ValueType::number, "0.57"},
+        {"DOUBLE", "float8", "-1.5e300", ValueType::number, "-1.5e+300"},
+        {"MONEY", "money", "1234.56", ValueType::currency, "1234.56"},
+        {"BOOLEAN", "boolean", "true", ValueType::boolean, "1"},
+        {"DATE", "date", "'1899-12-29'", ValueType::date, "1899-12-29"},
+        {"TIME", "time", "'23:59:59.999999'", ValueType::time, "23:59:59"},
+        {"DATETIME", "timestamp", "'2024-02-29T23:59:59.999999'", ValueType::dateTime, "2024-02-29 23:59:59"},
+        {"CHAR(10)", "char(10)", "' Zoë \U0001F600  '", ValueType::string, " Zoë \U0001F600", 22},
+        {"VARCHAR(300)", "varchar(300)", "'" + std::string(300, 'v') + "'", ValueType::string, std::string(300, 'v'), 602},
+        {"VARCHAR", "varchar", "'" + longText + "'", ValueType::string, longText, longestStringLength},
+        {"TEXT", "text", "'" + std::string(70'000, 't') + "'", ValueType::string, std::string(65'534, 't'), longestStringLength},
+        {"CLOB", "", "'memo  '", ValueType::persistentMemo, "memo", longestStringLength},
+        {"BLOB", "bytea", "'" + longText + longText + "'", ValueType::blob, longText + longText},
+        {"UUID", "uuid", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", ValueType::string, "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11", longestStringLength},
+        {" ", "", "2.5", ValueType::number, "2.5"},
+        // What a column of SQLite may hold against its declaration.
+        {"INTEGER", "", "''", ValueType::number, ""},
+        {"DATE", "", "'2023-02-30'", ValueType::date, ""},
+        {"TIMESTAMP", "", "1700000000", ValueType::dateTime, "2023-11-14 22:13:20"},
+    };
+    std::vector<const Case*> used;
+    std::string columns = "id integer", values = "2";
+    for (const Case& one : cases) {
+        const std::string& declared = onServer() ? one.postgres : one.sqlite;
+        if (declared.empty()) continue;
+        columns += ", c" + std::to_string(used.size()) + " " + declared;
+        values += ", " + one.inserted;
+        used.push_back(&one);
+    }
+    run("CREATE TABLE t (" + columns + "); INSERT INTO t (id) VALUES (1); INSERT INTO t VALUES (" + values +
+        "); INSERT INTO t (id) VALUES (3);");
+    add(u"t");
+    for (std::size_t i = 0; i < used.size(); ++i) {
+        SCOPED_TRACE(used[i]->sqlite + " / " + used[i]->postgres);
+        RDFieldDefinition& field = document->field(fromUtf8("t.c" + std::to_string(i)));
+        EXPECT_EQ(field.valueType(), used[i]->type);
+        EXPECT_EQ(field.valueLength(), used[i]->length);
+        const std::string read = document->rowsOf({&field});
+        EXPECT_TRUE(read == "\n" + used[i]->read + "\n\n") << read.size() << ": " << read.substr(0, 200);
+    }
+}
+
+TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {
+    run("CREATE TABLE a (k integer, x integer); INSERT INTO a VALUES (1, 10), (2, 20), (NULL, 30), (4, 1);"
+        "CREATE TABLE b (k integer, y integer); INSERT INTO b VALUES (2, 5), (2, 20), (3, 7);"
+        "CREATE TABLE c (k integer, z integer); INSERT INTO c VALUES (5, 50), (7, 70), (9, 90);");
+    for (const char16_t* table : {u"a", u"b", u"c", u"a"}) add(table);
+    struct Link {
+        const char16_t *from, *to;
+        QEJoinType join = QEJoinType::inner;
+        QELinkOperator comparison = QELinkOperator::equal;
+    };
+    using enum QEJoinType;
+    const std::pair<std::vector<Link>, std::string> cases[] = {
+        {{}, "a CROSS JOIN b"},
+        {{{u"a.k", u"b.k"}}, "a JOIN b ON a.k = b.k"},
+        {{{u"a.k", u"b.k", leftOuter}, {u"a.x", u"b.y", leftOuter}}, "a LEFT JOIN b ON a.k = b.k AND a.x = b.y"},
+        {{{u"a.k", u"b.k", rightOuter}}, "a RIGHT JOIN b ON a.k = b.k"},
+        {{{u"a.k", u"b.k", fullOuter}}, "a FULL JOIN b ON a.k = b.k"},
+        {{{u"a.k", u"b.k", lookupSeries}}, "a LEFT JOIN b ON a.k = b.k"},
+        {{{u"a.k", u"b.k", inner, QELinkOperator::less}}, "a JOIN b ON a.k < b.k"},
+        {{{u"b.y", u"c.k"}, {u"a.k", u"b.k", leftOuter}}, "a LEFT JOIN (b JOIN c ON b.y = c.k) ON a.k = b.k"},
+        {{{u"a.x", u"a_1.k"}, {u"a_1.k", u"b.k", inner, QELinkOperator::notEqual}}, "a JOIN a s ON a.x = s.k JOIN b ON s.k <> b.k"},
+    };
+    for (const auto& [links, from] : cases) {
+        database().clearLinks();
+        for (const Link& link : links) document->link(link.from, link.to, link.join, link.comparison);
+        EXPECT_EQ(sortedLines(document->rows({u"a.x", u"b.y"})), sortedLines(run("SELECT a.x, b.y FROM " + from + ";"))) << from;
+    }
+}
+
+TEST_P(Reading, TablesOfAnotherDatabaseJoinIn) {
+    run("CREATE TABLE orders (customer integer, due date); INSERT INTO orders VALUES (1, '2024-05-01'), (2, '2024-05-02');");
+    runSqlite(folder.path("other.db"), "CREATE TABLE names (id INT, name TEXT); INSERT INTO names VALUES (2, 'Bo'), (3, 'Cy');");
+    add(u"orders");
+    ASSERT_EQ(document->addFileTable(folder.text("other.db"), u"names"), errors::none);
+    document->link(u"orders.customer", u"names.id", QEJoinType::leftOuter);
+    bool sorts = true;
+    EXPECT_EQ(database().getCapability(DatabaseCapability::pushDownSorting, sorts), errors::none);
+    EXPECT_FALSE(sorts);
+    EXPECT_EQ(sortedLines(document->rows({u"orders.due", u"names.name"})), "2024-05-01|\n2024-05-02|Bo\n");
+}
+
+TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {
+    run(R"(CREATE TABLE "t"";--x" ("a"" FROM t; --?" text); INSERT INTO "t"";--x" VALUES ('x'' OR ''1''=''1'), ('b\'), ('c');)");
+    add(u"t\";--x");
+    const CString column = u"a\" FROM t; --?";
+    EXPECT_EQ(database().getTableAlias(0), u"t_;__x");
+    EXPECT_EQ(document->rows({u"t_;__x." + column}), "x' OR '1'='1\nb\\\nc\n");
+
+    ASSERT_EQ(document->addCommand(u"cmd", uR"(SELECT "a"" FROM t; --?" AS a, '<{?One}>' AS b -- a comment; {?None}
+                                               FROM "t"";--x" WHERE "a"" FROM t; --?" IN {?Many} OR '{?One}' = '?';)"),
+              errors::none) << lastErrorText();
+    EXPECT_FALSE(document->fieldsOf().findParameterFieldByName(u"None"));
+    RDPromptingVarFieldDefinition* many = document->fieldsOf().findParameterFieldByName(u"Many");
+    ASSERT_TRUE(many);
+    many->setAllowMultipleValues(true);
+    DSPromptingVarValue list(many, u"x' OR '1'='1");
+    list.addValue(u"b\\");
+    const DSPromptingVarValue one(document->fieldsOf().findParameterFieldByName(u"One"), u"');\n--\\");
+    std::vector<CString> shown;
+    const std::string read = document->rows({u"cmd.a", u"cmd.b"}, [&](QEQueryBuilder& query) {
+        EXPECT_EQ(query.setParameterValue(list), errors::none);
+        EXPECT_EQ(query.setParameterValue(one), errors::none);
+        return query.getSqlStatements(shown);
+    });
+    EXPECT_EQ(read, "x' OR '1'='1|<');\n--\\>\nb\\|<');\n--\\>\n");
+
+    // Hosts hand that text back, so it must mean the same.
+    ASSERT_EQ(shown.size(), 1u);
+    EXPECT_EQ(shown[0].find(u'\n'), -1);
+    EXPECT_EQ(run(toUtf8(shown[0]) + ";"), read);
+
+    for (const char16_t* text : {u"SELECT 1; DELETE FROM t", u"SELECT 1) x, (SELECT 2", u"SELECT 'open", u"DROP TABLE t"})
+        EXPECT_NE(document->addCommand(u"bad", text), errors::none) << narrow(text);
+    EXPECT_EQ(database().getTableCount(), 2);
+}
+
+TEST_P(Reading, ExpressionsAndTheClausesOfAHostGoToTheDatabase) {
+    run("CREATE TABLE t (n integer, s varchar(9)); INSERT INTO t VALUES (1, 'a'), (2, 'b'), (3, 'c');");
+    add(u"t");
+    RDSQLExpressionFieldDefinition* twice = nullptr;
+    ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Twice", twice), errors::none);
+    twice->setSQLText(u"\"t\".\"n\" * 2.5 -- or so");
+    ASSERT_EQ(twice->prepare(), errors::none) << lastErrorText();
+    EXPECT_EQ(twice->valueType(), ValueType::number);
+
+    std::vector<CString> own;
+    EXPECT_EQ(document->rows({u"%Twice"}, [&](QEQueryBuilder& query) { return query.getSqlStatements(own); }), "2.5\n5\n7.5\n");
+    compareSqlStatements(own.at(0) + u"\nwhere s <> 'ORDER BY' and n > 1\norder  by n DESC", own.at(0), database().hostClauses);
+    EXPECT_FALSE(database().hostClauses.from.changed);
+    EXPECT_EQ(document->rows({u"t.s"}), "c\nb\n");
+    bool sorts = true;
+    EXPECT_EQ(database().getCapability(DatabaseCapability::pushDownSorting, sorts), errors::none);
+    EXPECT_FALSE(sorts);
+
+    twice->setSQLText(u"\"t\".\"nope\"");
+    EXPECT_NE(twice->prepare(), errors::none);
+}
+
+TEST_P(Reading, AColumnThatHasGoneIsNamed) {
+    run("CREATE TABLE t (n integer, old integer); INSERT INTO t VALUES (1, 2);");
+    add(u"t");
+    EXPECT_EQ(document->rows({u"t.old"}), "2\n");
+    run("ALTER TABLE t DROP COLUMN old;");
+    EXPECT_THAT(document->rows({u"t.old"}), AllOf(HasSubstr("error 31836"), HasSubstr("t.old"), HasSubstr("Verify Database")));
+    EXPECT_EQ(document->rows({u"t.n"}), "1\n");
+}
+
+TEST_P(Reading, ACancelEndsItsQueryAndNoOther) {
+    run("CREATE TABLE t (n integer); WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c WHERE n < 25000) INSERT INTO t SELECT n FROM c;"
+        "CREATE VIEW slow AS SELECT b.n FROM t a, t b, t c WHERE a.n + b.n + c.n < 0;");
+    add(u"t");
+    add(u"slow");
+    QEFieldReader outer(database(), false);
+    ASSERT_EQ(outer.addField(document->field(u"t.n")), errors::none);
+    ASSERT_EQ(outer.prepare(), errors::none);
+
+    document->readsInBackground = true;
+    const CountedPtr<DBQueryCallback> callback = database().getCallbackObject(true);
+    const std::jthread user([&] {
+        while (!callback->isBusy()) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        database().requestCancel();
+    });
+    EXPECT_THAT(document->rows({u"slow.n"}), HasSubstr("error 14597"));
+
+    int count = 0;
+    for (bool gotRow = true; gotRow; count += gotRow) ASSERT_EQ(outer.fetchNext(gotRow), errors::none) << lastErrorText();
+    EXPECT_EQ(count, 25'000);
+    database().setCallbackObject(new DBQueryCallback({.readLimit = 2}));
+    EXPECT_EQ(document->rows({u"t.n"}), "1\n2\n");
+}
+
+TEST_F(DatabaseTest, LongTextsLeaveTheRecord) {
+    const std::u16string fits(255, u'f'), tooLong(256, u'l');
+    run("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('" + toUtf8(fits) + "   '), ('" + toUtf8(tooLong) + "');");
+    add(u"t");
+    struct Sink : LongTextSink {
+        ErrorNumber takeLongText(const BoundField&, TextView text) override {
+            taken.emplace_back(text);
+            return errors::none;
+        }
+        std::vector<std::u16string> taken;
+    } sink;
+    BoundFields fields{{&document->field(u"t.s"), 0, 2}};
+    QEQueryBuilder query(database());
+    QEFieldBinding binding(database());
+    ASSERT_FALSE(query.prepareQuery() || query.addField(*fields[0].field) || query.openRowset(binding, true, false));
+    binding.bind(fields);
+    std::vector<BYTE> record(2 + longestSlotLength);
+    ASSERT_EQ(binding.readRowValues(fields, record.data(), &sink), errors::none);
+    EXPECT_EQ(reinterpret_cast<const char16_t*>(&record[2]), fits);
+    ASSERT_FALSE(binding.moveNext() || binding.readRowValues(fields, record.data(), &sink));
+    EXPECT_EQ(std::memcmp(&record[2], longValueMarker, sizeof longValueMarker), 0);
+    EXPECT_EQ(sink.taken, std::vector{tooLong});
+}
+
+TEST_F(PostgresTest, FunctionsAreStoredProcedures) {
+    run("CREATE FUNCTION days(since date, count integer, note text) RETURNS TABLE (day date, said text) "
+        "AS 'SELECT since + n, note FROM generate_series(1, count) n' LANGUAGE sql;"
+        "CREATE FUNCTION half(numeric) RETURNS numeric AS 'SELECT $1 / 2' LANGUAGE sql;");
+    const SuppliedParameters supplied{{u"since", {{{Variant::fromDate(45000), {}}}}},
+                                      {u"count", {{{Variant(LONG{2}), {}}}}},
+                                      {u"note", {{{Variant(u"it's"), {}}}}}};
+    const SuppliedParameters unknown{{u"nope", {}}};
+    EXPECT_EQ(document->addServerTable(u"days", postgresLogon(), {.supplied = &unknown}), errors::procedureParameterNotFound);
+    EXPECT_TRUE(document->fieldsOf().getFields(FieldKind::parameter).empty());
+    ASSERT_EQ(document->addServerTable(u"PUBLIC.Days", postgresLogon(), {.supplied = &supplied}), errors::none) << lastErrorText();
+    add(u"half");
+
+    // The values stay with the report.
+    ASSERT_TRUE(document->doSaveCopy(folder.text("days.rpt"), false, 0)) << lastErrorText();
+    document = DatabaseReport::open(folder.text("days.rpt"));
+    const auto passStored = [&](QEQueryBuilder& query) {
+        for (RDFieldDefinition* field : document->fieldsOf().getFields(FieldKind::parameter)) {
+            const WORD number = static_cast<RDPromptingVarFieldDefinition*>(field)->parameterNumber();
+            if (const DSPromptingVarValue* stored = database().findStoredParameterValue(number)) {
+                EXPECT_EQ(query.setParameterValue(*stored), errors::none);
+            }
+        }
+        const double five = 500;
+        return query.setParameterValue(DSPromptingVarValue(document->fieldsOf().findParameterFieldByName(u"Parameter 1"), &five));
+    };
+    EXPECT_EQ(document->rows({u"days.day", u"days.said", u"half.half"}, passStored), "2023-03-16|it's|2.5\n2023-03-17|it's|2.5\n");
+}
+
+TEST_F(PostgresTest, AServerThatIsLostIsAnErrorNotAShortReport) {
+    run("CREATE TABLE t AS SELECT generate_series(1, 50000) AS n;");
+    add(u"t");
+    QEFieldReader reader(database(), false);
+    bool gotRow = false;
+    ASSERT_FALSE(reader.addField(document->field(u"t.n")) || reader.prepare() || reader.fetchNext(gotRow));
+    sharedPostgresCluster().stop();
+    ErrorNumber error;
+    while (!error && gotRow) error = reader.fetchNext(gotRow);
+    EXPECT_NE(error, errors::none);
+    EXPECT_THAT(lastErrorText(), HasSubstr("connection to the server is lost"));
+
+    sharedPostgresCluster().start();
+    EXPECT_EQ(std::ranges::count(document->rows({u"t.n"}), '\n'), 50'000);
+}
+
+}  // namespace
+}  // namespace varnock

@@ -1,0 +1,85 @@
+// The rules that need no database: conversions of values, clauses, and the order of links.
+#include "database/engine/value_conversions.h"
+#include "support/database_report.h"
+
+namespace varnock {
+namespace {
+
+TEST(ValueConversions, NumbersKeepTheirDecimalsBothWays) {
+    const std::pair<double, double> cases[] = {{0.57, 57}, {1.005, 100.5}, {-4.35, -435}, {0.0000123, 0.00123},
+                                               {123456789012.34, 12345678901234}, {1e300, 1e302}};
+    for (const auto& [plain, scaled] : cases) {
+        EXPECT_EQ(toEngineNumber(plain), scaled);
+        EXPECT_EQ(fieldValueToVariant(&scaled, ValueType::number).r8, plain);
+    }
+}
+
+TEST(ValueConversions, AutomationDatesRoundToMillisecondsAndCutThem) {
+    const std::tuple<DATE, LONG, LONG> cases[] = {
+        {0.5, 2415018, 43200}, {-1.25, 2415017, 21600}, {36526.999999999, 2451545, 0}, {36526 + 86399.9 / 86400, 2451544, 86399}};
+    for (const auto& [date, day, seconds] : cases) {
+        LONG stored[2] = {};
+        bool isNull = true;
+        ASSERT_EQ(variantToFieldValue(Variant::fromDate(date), stored, ValueType::dateTime, sizeof stored, isNull), errors::none);
+        EXPECT_EQ(std::pair(stored[0], stored[1]), std::pair(day, seconds)) << date;
+    }
+    EXPECT_EQ(dateTimeToOleDate(2415017, 21600), -1.25);
+    EXPECT_EQ(formatOleDateTime(36526 + 3723.456 / 86400), u"2000/01/01 01:02:03.45");
+}
+
+TEST(ValueConversions, WhatDoesNotFitIsCutOrRefused) {
+    char16_t text[4];
+    bool isNull = true;
+    EXPECT_EQ(variantToFieldValue(Variant(u"ab cd"), text, ValueType::string, sizeof text, isNull), errors::none);
+    EXPECT_EQ(CString(text), u"ab");
+    for (const Variant& value : {Variant(u"many"), Variant(LONG{70000})}) {
+        EXPECT_NE(variantToFieldValue(value, text, ValueType::int16s, sizeof text, isNull), errors::none);
+        EXPECT_TRUE(isNull);
+    }
+}
+
+TEST(SqlClauses, KeyWordsCountOnlyWhereTheyAreSuch) {
+    const SQLClauses clauses = splitClauses(
+        u"select 'a FROM (', \"where\", t.order\nFROM\tt -- where\n, [group by] WHERE x IN (SELECT y FROM u WHERE z) group\nby a Order By b;");
+    EXPECT_EQ(clauses.selectList, u"'a FROM (', \"where\", t.order");
+    EXPECT_EQ(clauses.from, u"t -- where\n, [group by]");
+    EXPECT_EQ(clauses.where, u"x IN (SELECT y FROM u WHERE z)");
+    EXPECT_EQ(clauses.groupBy, u"a");
+    EXPECT_EQ(clauses.orderBy, u"b");
+}
+
+TEST(SqlClauses, ANewOrderKeepsTheSelection) {
+    SQLQueryChangeRecord changes;
+    compareSqlStatements(u"SELECT a FROM t WHERE a > 1 ORDER BY a", u"SELECT a FROM t WHERE a > 1", changes);
+    EXPECT_TRUE(!changes.from.changed && changes.where.changed && changes.orderBy.changed);
+    EXPECT_EQ(changes.where.text, u"a > 1");
+}
+
+TEST(LinkPlan, PutsLinksInOrder) {
+    // "AB" is an inner join from A to B, "ab" an outer one.
+    const std::tuple<std::string, LinkOptions, std::string> cases[] = {
+        {"AB AC AB ", {}, "AB AB AC "},
+        {"BC AB ", {}, "AB BC "},
+        {"AB CD ", {}, "CD AB "},
+        {"ab AC ", {.applyInnerJoinsFirst = true}, "AC ab "},
+        {"BC AB bd ", {.sortByJoinType = true}, "bd BC AB "},
+        {"AB BD DF AC CE ", {.sortByLevel = true}, "AB AC BD CE DF "},
+    };
+    for (const auto& [given, options, expected] : cases) {
+        std::vector<QELink> links, plan;
+        for (std::size_t at = 0; at < given.size(); at += 3) {
+            QELink& link = links.emplace_back(QEColumn{new QETable, {}}, QEColumn{new QETable, {}});
+            link.from.field.name = fromUtf8(given.substr(at, 3));
+            link.from.table->alias = CString(1, toUpperChar(static_cast<char16_t>(given[at])));
+            link.to.table->alias = CString(1, toUpperChar(static_cast<char16_t>(given[at + 1])));
+            link.joinType = given[at] < 'a' ? QEJoinType::inner : QEJoinType::leftOuter;
+        }
+        ASSERT_EQ(buildTableLinkPlan(links, options, plan), errors::none);
+        std::string planned;
+        for (const QELink& link : plan) planned += toUtf8(link.from.field.name);
+        EXPECT_EQ(planned, expected);
+    }
+}
+
+}  // namespace
+}  // namespace varnock

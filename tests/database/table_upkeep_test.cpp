@@ -1,0 +1,191 @@
+// Tables are stored, verified, moved and replaced, and the report's fields and links follow.
+#include <gmock/gmock.h>
+
+#include "platform/com/dispatch.h"
+#include "platform/com/interface_object.h"
+#include "platform/storage/whole_streams.h"
+#include "support/database_report.h"
+
+namespace varnock {
+namespace {
+
+class Verifying : public EachDriverTest {
+protected:
+    // A stored report that uses all columns but `spare`.
+    void SetUp() override {
+        EachDriverTest::SetUp();
+        run("CREATE TABLE orders (id integer, who varchar(5), at timestamp, note text, spare integer); CREATE TABLE lines (id integer, n integer);"
+            "INSERT INTO orders VALUES (1, 'Al', '2024-01-02 03:04:05', 'x', 0); INSERT INTO lines VALUES (1, 10), (2, 20);");
+        add(u"orders");
+        add(u"lines");
+        document->link(u"orders.id", u"lines.id");
+        for (const char16_t* name : {u"orders.who", u"orders.at", u"orders.note"}) document->addGroup(name);
+        ASSERT_TRUE(document->doSaveCopy(folder.text("report.rpt"), false, 0)) << lastErrorText();
+        document = DatabaseReport::open(folder.text("report.rpt"));
+    }
+    ~Verifying() override {
+        fieldMappingEventHook().exchange({});
+        mapFieldsDialogHook().exchange({});
+    }
+
+    DWORD verify(const VerifyOptions& options = {}, ErrorNumber expected = errors::none) {
+        DWORD differences = 0;
+        EXPECT_EQ(database().verifyDatabase(options, differences), expected) << lastErrorText();
+        return differences;
+    }
+    bool hasField(const CString& name) const { return document->fieldsOf().findDatabaseFieldByName(name); }
+};
+VARNOCK_FOR_EACH_DRIVER(Verifying);
+
+using namespace table_difference;
+
+TEST_P(Verifying, FieldsAndLinksFollowTheDatabase) {
+    EXPECT_EQ(verify(), 0u);
+    EXPECT_EQ(document->rows({u"orders.who", u"lines.n", u"orders.spare"}), "Al|10|0\n");
+
+    run("DROP TABLE orders; CREATE TABLE orders (\"WHO\" varchar(9), at timestamp, id integer); INSERT INTO orders VALUES ('Bernadine', NULL, 2);");
+    EXPECT_EQ(verify({.checkOnly = true}), numberOfFieldsChanged);
+    document->report().databaseSettings.verifyOnEveryPrint = false;
+    EXPECT_EQ(verify({.onlyWhenNeeded = true}) | verify({.tableIndex = 1}), 0u);
+    EXPECT_TRUE(hasField(u"orders.note"));
+    EXPECT_EQ(verify(), numberOfFieldsChanged);
+    EXPECT_FALSE(hasField(u"orders.note") || hasField(u"orders.spare"));
+    EXPECT_EQ(document->rows({u"orders.WHO", u"lines.n"}), "Bernadine|20\n");
+    EXPECT_EQ(verify(), 0u);
+
+    document->report().databaseSettings.convertDateTimeType = 1;
+    EXPECT_EQ(verify(), fieldsChanged);
+    EXPECT_EQ(document->field(u"orders.at").valueType(), ValueType::date);
+
+    run("ALTER TABLE lines RENAME COLUMN id TO other;");
+    EXPECT_EQ(verify(), numberOfFieldsChanged);
+    EXPECT_TRUE(database().getLinks().empty());
+    EXPECT_TRUE(document->doSaveCopy(folder.text("again.rpt"), false, 0)) << lastErrorText();
+    run("DROP TABLE lines;");
+    EXPECT_EQ(verify({}, errors::tableNotFound), databaseNotFound);
+}
+
+TEST_P(Verifying, UserOrHostMapsWhatNamesDoNot) {
+    run("ALTER TABLE orders RENAME COLUMN id TO number;");
+    database().fieldMappingType = FieldMappingType::prompt;
+    mapFieldsDialogHook().exchange([](FieldMapping& mapping) {
+        EXPECT_EQ(mapping.unmapped.at(0)->getName(), u"id");
+        return false;
+    });
+    verify({}, errors::userCancelled);
+
+    database().fieldMappingType = FieldMappingType::event;
+    fieldMappingEventHook().exchange([](RDReportDocument&, FieldMappingEvent& event) {
+        const auto named = [](auto& fields, const CString& name) { return std::ranges::find(fields, name, &FieldMappingEvent::Field::name); };
+        named(event.reportFields, u"id")->mappingToFieldIndex = static_cast<LONG>(named(event.databaseFields, u"number") - event.databaseFields.begin());
+        return errors::none;
+    });
+    EXPECT_EQ(verify(), numberOfFieldsChanged);
+    // The other table's column of that name has stayed.
+    EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|10\n");
+}
+
+TEST_P(Verifying, ATableGoesOnlyWithItsFieldsAndKeepsItsAliasToItself) {
+    EXPECT_EQ(database().removeTable(u" ORDERS", false), errors::tableInUse);
+    EXPECT_EQ(database().renameTableAlias(u"lines", u"Orders"), errors::aliasInUse);
+    ASSERT_EQ(database().renameTableAlias(u"orders", u"my orders"), errors::none);
+    EXPECT_EQ(verify(), aliasChanged);
+    EXPECT_EQ(document->rows({u"my_orders.who", u"lines.n"}), "Al|10\n");
+    EXPECT_EQ(database().removeTable(u"my_orders", true), errors::none);
+    EXPECT_EQ(document->rows({u"lines.n"}), "10\n20\n");
+    EXPECT_TRUE(document->doSaveCopy(folder.text("again.rpt"), false, 0)) << lastErrorText();
+}
+
+TEST_P(Verifying, AnotherTableTakesThePlaceOrTheOldOneStays) {
+    run("CREATE TABLE archive (n integer, id integer); INSERT INTO archive VALUES (30, 1);");
+    const CString location = onServer() ? CString() : folder.text("data.db");
+    EXPECT_EQ(document->report().setTableLocation(1, location, {}, u"nowhere"), errors::tableNotFound);
+    EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|10\n");
+    ASSERT_EQ(document->report().setTableLocation(1, location, {}, u"archive"), errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|30\n");
+    EXPECT_EQ(database().collectConnections().size(), 1u);
+}
+
+TEST_F(DatabaseTest, RelativePathsStartAtTheReport) {
+    run("CREATE TABLE a (n INT); INSERT INTO a VALUES (1); CREATE VIEW \"b c\" AS SELECT n + 1 AS n FROM a;");
+    add(u"");
+    ASSERT_EQ(document->report().setTableLocation(0, u"moved; {1}.db", {}, {}), errors::none);
+    std::filesystem::rename(folder.path("data.db"), folder.path("moved; {1}.db"));
+    ASSERT_TRUE(document->doSaveCopy(folder.text("report.rpt"), false, 0));
+    EXPECT_EQ(DatabaseReport::open(folder.text("report.rpt"))->rows({u"a.n", u"b_c.n"}), "1|2\n");
+}
+
+TEST_P(Verifying, ADamagedSessionIsRefusedOrSound) {
+    const std::vector<BYTE> whole = readElement(*document->rootStorage(), u"QESession");
+    QEEnginePtr engine;
+    ASSERT_EQ(getQueryEngine(engine), errors::none);
+    for (std::size_t at = 0; at < whole.size(); ++at) {
+        QESession session;
+        EXPECT_EQ(reportQueryEngineError(engine->loadSession(std::span(whole).first(at), session)), errors::databaseNotLoaded);
+        std::vector<BYTE> changed = whole, again;
+        changed[at] ^= 0xFF;
+        if (succeeded(engine->loadSession(changed, session))) {
+            EXPECT_EQ(engine->saveSession(session, again), S_OK);
+        }
+    }
+}
+
+// Plays all of a host's objects: the rows, their collection of fields, and each field.
+class HostObject final : public InterfaceObject<IDispatch> {
+public:
+    struct Rows {
+        std::vector<std::pair<CString, VARTYPE>> columns;
+        std::vector<std::vector<Variant>> values;
+        std::size_t current = 0;
+    };
+    explicit HostObject(Rows& rows, std::size_t column = 0) : rows_(rows), column_(column) {}
+
+    HRESULT GetTypeInfoCount(ULONG*) override { return E_NOTIMPL; }
+    HRESULT GetTypeInfo(ULONG, LCID, ITypeInfo**) override { return E_NOTIMPL; }
+    HRESULT GetIDsOfNames(const IID&, const char16_t* const* names, ULONG, LCID, DISPID* id) override {
+        *id = static_cast<DISPID>(std::ranges::find(members, TextView(*names)) - members);
+        return *id < std::ssize(members) ? S_OK : DISP_E_UNKNOWNNAME;
+    }
+    HRESULT Invoke(DISPID id, const IID&, LCID, WORD, DISPPARAMS* arguments, VARIANT* result, EXCEPINFO*, ULONG*) override {
+        const TextView name = members[id];
+        Variant answer;
+        if (name == u"Fields") answer = Variant(static_cast<IDispatch*>(this));
+        if (name == u"Count") answer = Variant(static_cast<LONG>(rows_.columns.size()));
+        if (name == u"Item") answer = Variant(static_cast<IDispatch*>(new HostObject(rows_, static_cast<std::size_t>(arguments->arguments[0].i4))));
+        if (name == u"Name") answer = Variant(rows_.columns[column_].first);
+        if (name == u"Type") answer = Variant(LONG{rows_.columns[column_].second});
+        if (name == u"Value") answer = rows_.values[rows_.current][column_];
+        if (name == u"EOF") answer = Variant(rows_.current == rows_.values.size());
+        if (name == u"MoveNext") ++rows_.current;
+        *result = answer.detach();
+        return S_OK;
+    }
+
+private:
+    static constexpr TextView members[] = {u"Fields", u"Count", u"Item", u"Name", u"Type", u"Value", u"EOF", u"MoveNext"};
+    Rows& rows_;
+    std::size_t column_;
+};
+
+TEST_P(Verifying, TheRowsOfAHostStandForATableAlsoInSubreports) {
+    auto* subreport = static_cast<DatabaseReport*>(document->createSubdocument());
+    ASSERT_TRUE(subreport);
+    ASSERT_EQ(subreport->database().addTable(database().getTable(1)->table()->clone()), errors::none);
+
+    HostObject::Rows rows{{{u"n", VT_CY}, {u"ID", VT_I2}, {u"when", VT_DATE}},
+                          {{Variant(CY{5700}), Variant(std::int16_t{1}), Variant::fromDate(-1.25)}, {{}, Variant(u"1"), {}}}};
+    ASSERT_EQ(database().setDataSource(1, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"orders.who", u"lines.n", u"lines.when"}), "Al|0.57|1899-12-29 06:00:00\nAl||\n");
+    EXPECT_EQ(subreport->rows({u"lines.n"}), "0.57\n\n");
+
+    // Only the fields are stored. Rows that have none of their names are taken by position.
+    ASSERT_TRUE(document->doSaveCopy(folder.text("again.rpt"), false, 0)) << lastErrorText();
+    const auto again = DatabaseReport::open(folder.text("again.rpt"));
+    EXPECT_THAT(again->rows({u"lines.n"}), testing::HasSubstr("SetDataSource"));
+    rows = {{{u"a", VT_R8}, {u"b", VT_I4}}, {{Variant(2.5), Variant(LONG{1})}}};
+    ASSERT_EQ(again->database().setDataSource(1, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none);
+    EXPECT_EQ(again->rows({u"orders.who", u"lines.a"}), "Al|2.5\n");
+}
+
+}  // namespace
+}  // namespace varnock

@@ -1,0 +1,94 @@
+// Real databases for tests: a SQLite file, and a PostgreSQL cluster of the test's own. What can't be started or run
+// throws, and so fails the test.
+#pragma once
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <stdexcept>
+
+#include "support/temp_folder.h"
+
+namespace varnock {
+
+// What the command prints.
+inline std::string runShell(const std::string& command) {
+    std::FILE* pipe = popen((command + " 2>&1").c_str(), "r");
+    if (!pipe) throw std::runtime_error("can't start: " + command);
+    std::string output;
+    char part[4096];
+    while (const std::size_t size = std::fread(part, 1, sizeof part, pipe)) output.append(part, size);
+    if (pclose(pipe) != 0) throw std::runtime_error(command + " failed: " + output);
+    return output;
+}
+
+// Makes the file where it is missing. Answers the rows, each on a line, with "|" between their values.
+inline std::string runSqlite(const std::string& path, const std::string& statements) {
+    const TempFolder scratch;
+    scratch.write("script.sql", statements);
+    return runShell("sqlite3 -bail -cmd 'PRAGMA synchronous = OFF' '" + path + "' < " + scratch.path("script.sql"));
+}
+
+// It listens on a socket in a folder of its own, and takes about two seconds to start.
+class PostgresCluster {
+public:
+    static constexpr const char* dataSource = "TestCluster";
+    static constexpr const char* database = "postgres";
+    static constexpr const char* user = "reporter";
+    static constexpr const char* password = "s3cr;et} 'w\"ord";
+
+    PostgresCluster() {
+        folder_.write("password", password);
+        // The server refuses to run as root.
+        if (geteuid() == 0) {
+            runShell("chown -R postgres " + folder_.path());
+            asOwner_ = "runuser -u postgres -- ";
+        }
+        tool("initdb -N -E UTF8 --locale=C -A scram-sha-256 -U " + std::string(user) + " --pwfile=password -D data");
+        start();
+        folder_.write("odbc.ini", "[" + std::string(dataSource) + "]\nDriver=PostgreSQL Unicode\nServername=" +
+                                      folder_.path() + "\nCommLog=0\n");
+        setenv("ODBCINI", odbcIni().c_str(), 1);
+    }
+    ~PostgresCluster() {
+        try {
+            stop();
+        } catch (const std::runtime_error&) {
+            // A test has stopped it.
+        }
+    }
+
+    // The value of ODBCINI for other processes that are to find the data source; this one has it.
+    std::string odbcIni() const { return folder_.path("odbc.ini"); }
+    std::string socketFolder() const { return folder_.path(); }
+
+    // As runSqlite.
+    std::string run(const std::string& statements) const {
+        folder_.write("script.sql", statements);
+        return runShell("PGCLIENTENCODING=UTF8 PGPASSWORD=\"$(cat " + folder_.path("password") + ")\" " + programs_ +
+                        "/psql -XqAt -v ON_ERROR_STOP=1 -h " + folder_.path() + " -U " + user + " -d " + database +
+                        " -f " + folder_.path("script.sql"));
+    }
+    void start() const {
+        tool("pg_ctl -w -D data -l log -o \"-k " + folder_.path() + " -c listen_addresses= -c fsync=off\" start");
+    }
+    // Without a word to its clients.
+    void stop() const { tool("pg_ctl -w -D data -m immediate stop"); }
+
+private:
+    void tool(const std::string& command) const {
+        runShell("cd " + folder_.path() + " && " + asOwner_ + programs_ + "/" + command);
+    }
+
+    TempFolder folder_;
+    std::string programs_ = runShell("printf %s \"$(ls -dv /usr/lib/postgresql/*/bin | tail -n 1)\"");
+    std::string asOwner_;
+};
+
+// One for all tests of a program, started by the first that asks.
+inline const PostgresCluster& sharedPostgresCluster() {
+    static const PostgresCluster cluster;
+    return cluster;
+}
+
+}  // namespace varnock
