@@ -16,25 +16,30 @@ namespace {
 // All rows as a report reads them, for formulas and comparisons.
 class RowsInMemory final : public DSRecordCursor {
 public:
-    RowsInMemory(DBDatabaseDefinition& database, std::vector<RDFieldDefinition*> columns) : columns_(std::move(columns)) {
+    RowsInMemory(DBDatabaseDefinition& database, std::vector<RDFieldDefinition*> columns)
+        : columns_(std::move(columns)) {
         QEFieldReader reader(database, false);
         for (RDFieldDefinition* column : columns_) EXPECT_EQ(reader.addField(*column), errors::none);
         EXPECT_EQ(reader.prepare(), errors::none) << lastErrorText();
         for (bool gotRow = false; !reader.fetchNext(gotRow) && gotRow;) {
             rows_.emplace_back();
-            for (std::size_t i = 0; i < columns_.size(); ++i) rows_.back().emplace_back(columns_[i]->valueType(), reader.value(i));
+            for (std::size_t i = 0; i < columns_.size(); ++i)
+                rows_.back().emplace_back(columns_[i]->valueType(), reader.value(i));
         }
     }
     std::size_t size() const { return rows_.size(); }
     const void* value(std::size_t row, const RDFieldDefinition& field) const {
-        return rows_[row].at(static_cast<std::size_t>(std::ranges::find(columns_, &field) - columns_.begin())).get();
+        return rows_[row]
+            .at(static_cast<std::size_t>(std::ranges::find(columns_, &field) - columns_.begin()))
+            .get();
     }
 
     ErrorNumber getValue(RecordPlace, const RDFieldDefinition& field, const void*& found) override {
         found = value(current, field);
         return errors::none;
     }
-    ErrorNumber getValues(RecordPlace, const RDFieldDefinition&, std::vector<const void*>&, std::vector<BYTE>&) override {
+    ErrorNumber getValues(RecordPlace, const RDFieldDefinition&, std::vector<const void*>&,
+                          std::vector<BYTE>&) override {
         return errors::notSupported;
     }
     void addRef() override {}
@@ -58,18 +63,49 @@ protected:
     void SetUp() override {
         EachDriverTest::SetUp();
         const std::vector<std::vector<std::string>> values = {
-            {"NULL", "''", "'abc'", "'ABC'", "'abc  '", "'Abc\u00a0'", "' abc'", "'ab'", "'abd'", "'\u00e4b'", "'a\u0308b'", "'\u00c4B'",
-             "'a%c'", "'a_c'", "'a!c'", "'a*c'", "'o''n'", "'a\\c'", "'Zo\u00eb'", "'zoo'", "'a-b'", "'a b'", "'10'", "'9'",
-             "'\u039f\u0394\u039f\u03a3'", "'\u03bf\u03b4\u03bf\u03c3'", "'stra\u00dfe'", "'STRASSE'", "'a\U0001F600c'"},
-            {"NULL", "0", "0.3", "0.30000000000000004", "0.57", "-0.57", "100", "99.99999999999999", "1e6", "2.5", "''"},
+            {"NULL",
+             "''",
+             "'abc'",
+             "'ABC'",
+             "'abc  '",
+             "'Abc\u00a0'",
+             "' abc'",
+             "'ab'",
+             "'abd'",
+             "'\u00e4b'",
+             "'a\u0308b'",
+             "'\u00c4B'",
+             "'a%c'",
+             "'a_c'",
+             "'a!c'",
+             "'a*c'",
+             "'o''n'",
+             "'a\\c'",
+             "'Zo\u00eb'",
+             "'zoo'",
+             "'a-b'",
+             "'a b'",
+             "'10'",
+             "'9'",
+             "'\u039f\u0394\u039f\u03a3'",
+             "'\u03bf\u03b4\u03bf\u03c3'",
+             "'stra\u00dfe'",
+             "'STRASSE'",
+             "'a\U0001F600c'"},
+            {"NULL", "0", "0.3", "0.30000000000000004", "0.57", "-0.57", "100", "99.99999999999999", "1e6",
+             "2.5", "''"},
             {"3", "NULL", "-1", "100", "0", "2", "7"},
             {"'2024-02-29'", "NULL", "'1899-12-30'", "'2024-03-01'", "'2023-12-31'"},
-            {"'2024-02-29 10:00:00'", "'2024-02-29T10:00:00.5'", "NULL", "'2024-02-29 09:59:59.999'", "'2024-03-01'", "'2024-02-29 23:59:59.9'"},
-            {"'10:00:00'", "'10:00:00.7'", "'23:59:59.5'", "NULL", "'00:00'", "'09:30'", "'12:00:01'", "'10:00'"},
+            {"'2024-02-29 10:00:00'", "'2024-02-29T10:00:00.5'", "NULL", "'2024-02-29 09:59:59.999'",
+             "'2024-03-01'", "'2024-02-29 23:59:59.9'"},
+            {"'10:00:00'", "'10:00:00.7'", "'23:59:59.5'", "NULL", "'00:00'", "'09:30'", "'12:00:01'",
+             "'10:00'"},
             {"true", "false", "NULL"},
         };
-        std::string script = "CREATE TABLE t (id integer, s varchar(20), x float8, n integer, d date, at timestamp, tm time, b boolean);"
-                             "INSERT INTO t VALUES ";
+        std::string script =
+            "CREATE TABLE t (id integer, s varchar(20), x float8, n integer, d date, at timestamp, tm time, "
+            "b boolean);"
+            "INSERT INTO t VALUES ";
         for (std::size_t row = 0; row < 60; ++row) {
             script += (row == 0 ? "(" : ", (") + std::to_string(row);
             for (const auto& column : values) {
@@ -99,18 +135,21 @@ protected:
     }
 
     void expectSameSelection(const CString& text) {
-        RDFormulaFieldDefinition& formula = document->addFormula(fromUtf8("f" + std::to_string(++formulas)), text);
+        RDFormulaFieldDefinition& formula =
+            document->addFormula(fromUtf8("f" + std::to_string(++formulas)), text);
         const FieldReference used(&formula);
         ASSERT_EQ(formula.compile(), errors::none) << narrow(text);
         RowsInMemory rows(database(), columns);
         std::string kept;
         for (; rows.current < rows.size(); ++rows.current) {
             ASSERT_EQ(formula.evaluate(&rows), errors::none) << narrow(text);
-            if (!formula.result().isNone() && formula.result().truth()) kept += std::to_string(rows.current) + "\n";
+            if (!formula.result().isNone() && formula.result().truth())
+                kept += std::to_string(rows.current) + "\n";
         }
         SelectionConditionTree tree;
         analyzeSelectionFormula(formula, {}, tree);
-        const std::string pushed = document->rows({u"t.id"}, [&](QEQueryBuilder& query) { return query.setSelection(tree); });
+        const std::string pushed =
+            document->rows({u"t.id"}, [&](QEQueryBuilder& query) { return query.setSelection(tree); });
         EXPECT_EQ(pushed, kept) << narrow(text);
     }
 
@@ -121,16 +160,48 @@ VARNOCK_FOR_EACH_DRIVER(PushDown);
 
 TEST_P(PushDown, SelectsWhatTheFormulaDoes) {
     const char16_t* const selections[] = {
-        u"{t.s} = 'abc '", u"{t.s} <> 'ABC'", u"{t.s} = ''", u"{t.s} > 'ab'", u"{t.s} <= '\u00e4b'", u"{t.s} in 'a' to 'b'",
-        u"{t.s} in ['\u00c4B', \"o'n\", '\u03bf\u03b4\u03bf\u03c3', 'strasse']", u"not ({t.s} in ['abc', 'a\\c'])",
-        u"{t.s} like 'A?C'", u"{t.s} like 'a??c'", u"{t.s} like ['a%*', '*!*', 'a_c']", u"{t.s} like 'a\\*c'", u"not ({t.s} like '*b*')",
-        u"{t.s} startswith 'AB'", u"not ({t.s} startswith ['a%', 'z'])", u"IsNull({t.s})",
-        u"{t.x} = 0.3", u"{t.x} > 0.3", u"{t.x} <= 0.3", u"{t.x} = -0.57", u"{t.x} >= 100", u"{t.x} < 100", u"{t.x} <> 0",
-        u"not ({t.x} in 0.57 to 100)", u"IsNull({t.x})", u"not IsNull({t.x})", u"{t.x} = {t.n}", u"{t.x} > {t.n}",
-        u"{t.n} in [0, 7, 100]", u"{t.n} > 2", u"{t.n} >= 0 and {t.s} < 'b'", u"{t.id} < 5 or {t.x} > 1",
-        u"{t.d} = Date(2024, 2, 29)", u"{t.d} in Date(1800, 1, 1) to Date(2023, 12, 31)",
-        u"{t.at} = DateTime(2024, 2, 29, 10, 0, 0)", u"{t.at} > DateTime(2024, 2, 29, 10, 0, 0)", u"{t.at} <= DateTime(2024, 2, 29, 9, 59, 59)",
-        u"{t.tm} = Time(10, 0, 0)", u"{t.tm} in Time(9, 30, 0) to Time(12, 0, 0)", u"{t.b}", u"not {t.b}", u"false",
+        u"{t.s} = 'abc '",
+        u"{t.s} <> 'ABC'",
+        u"{t.s} = ''",
+        u"{t.s} > 'ab'",
+        u"{t.s} <= '\u00e4b'",
+        u"{t.s} in 'a' to 'b'",
+        u"{t.s} in ['\u00c4B', \"o'n\", '\u03bf\u03b4\u03bf\u03c3', 'strasse']",
+        u"not ({t.s} in ['abc', 'a\\c'])",
+        u"{t.s} like 'A?C'",
+        u"{t.s} like 'a??c'",
+        u"{t.s} like ['a%*', '*!*', 'a_c']",
+        u"{t.s} like 'a\\*c'",
+        u"not ({t.s} like '*b*')",
+        u"{t.s} startswith 'AB'",
+        u"not ({t.s} startswith ['a%', 'z'])",
+        u"IsNull({t.s})",
+        u"{t.x} = 0.3",
+        u"{t.x} > 0.3",
+        u"{t.x} <= 0.3",
+        u"{t.x} = -0.57",
+        u"{t.x} >= 100",
+        u"{t.x} < 100",
+        u"{t.x} <> 0",
+        u"not ({t.x} in 0.57 to 100)",
+        u"IsNull({t.x})",
+        u"not IsNull({t.x})",
+        u"{t.x} = {t.n}",
+        u"{t.x} > {t.n}",
+        u"{t.n} in [0, 7, 100]",
+        u"{t.n} > 2",
+        u"{t.n} >= 0 and {t.s} < 'b'",
+        u"{t.id} < 5 or {t.x} > 1",
+        u"{t.d} = Date(2024, 2, 29)",
+        u"{t.d} in Date(1800, 1, 1) to Date(2023, 12, 31)",
+        u"{t.at} = DateTime(2024, 2, 29, 10, 0, 0)",
+        u"{t.at} > DateTime(2024, 2, 29, 10, 0, 0)",
+        u"{t.at} <= DateTime(2024, 2, 29, 9, 59, 59)",
+        u"{t.tm} = Time(10, 0, 0)",
+        u"{t.tm} in Time(9, 30, 0) to Time(12, 0, 0)",
+        u"{t.b}",
+        u"not {t.b}",
+        u"false",
     };
     for (const bool matchCase : {false, true}) {
         SCOPED_TRACE(matchCase);
@@ -154,7 +225,8 @@ TEST_P(PushDown, SortsAsTheReportDoes) {
                 std::iota(ids.rbegin(), ids.rend(), 0);
                 std::ranges::stable_sort(ids, [&](std::size_t a, std::size_t b) {
                     if (order == QuerySortOrder::descending) std::swap(a, b);
-                    return compareFieldValues(rows.value(a, *column), rows.value(b, *column), column->valueType(), TextOrder(!matchCase)) < 0;
+                    return compareFieldValues(rows.value(a, *column), rows.value(b, *column),
+                                              column->valueType(), TextOrder(!matchCase)) < 0;
                 });
                 std::string expected;
                 for (const std::size_t id : ids) expected += std::to_string(id) + "\n";
@@ -162,7 +234,8 @@ TEST_P(PushDown, SortsAsTheReportDoes) {
                     EXPECT_EQ(query.addSortField(*column, order), errors::none);
                     return query.addSortField(*columns[0], QuerySortOrder::descending);
                 });
-                EXPECT_EQ(pushed, expected) << narrow(column->getName()) << ", matching case " << matchCase << ", date-times " << dateTimes;
+                EXPECT_EQ(pushed, expected) << narrow(column->getName()) << ", matching case " << matchCase
+                                            << ", date-times " << dateTimes;
             }
         }
     }
@@ -170,15 +243,22 @@ TEST_P(PushDown, SortsAsTheReportDoes) {
 
 TEST_P(PushDown, GroupsAndSumsUpAsTheReportDoes) {
     run("CREATE TABLE sales (region varchar(9), who text, amount decimal(9,2));"
-        "INSERT INTO sales VALUES ('west', 'bo', 0.1), ('East', 'al', 5), ('west ', 'BO', 0.2), (NULL, NULL, NULL), ('WEST', 'Cy', 0.6);");
+        "INSERT INTO sales VALUES ('west', 'bo', 0.1), ('East', 'al', 5), ('west ', 'BO', 0.2), (NULL, NULL, "
+        "NULL), ('WEST', 'Cy', 0.6);");
     add(u"sales");
     RDFieldDefinition& region = document->field(u"sales.region");
     std::list<RDSummaryFieldDefinition> summaries;
     std::vector<RDFieldDefinition*> fields;
     using enum QVSummaryType;
-    for (const auto& [operation, name] : {std::pair(sum, u"sales.amount"), {average, u"sales.amount"}, {count, u"sales.who"},
-                                          {distinctCount, u"sales.who"}, {maximum, u"sales.who"}, {sampleVariance, u"sales.amount"}}) {
-        fields.push_back(&summaries.emplace_back(&document->fieldsOf(), SummarySettings{.field = &document->field(name), .operation = operation}));
+    for (const auto& [operation, name] : {std::pair(sum, u"sales.amount"),
+                                          {average, u"sales.amount"},
+                                          {count, u"sales.who"},
+                                          {distinctCount, u"sales.who"},
+                                          {maximum, u"sales.who"},
+                                          {sampleVariance, u"sales.amount"}}) {
+        fields.push_back(&summaries.emplace_back(
+            &document->fieldsOf(), SummarySettings{.field = &document->field(name), .operation = operation}));
+        ASSERT_EQ(fields.back()->computeValueType(), errors::none);
     }
     const auto byRegion = [&](QEQueryBuilder& query) {
         EXPECT_FALSE(query.addField(region) || query.addGroupField(region));
@@ -208,7 +288,8 @@ TEST_F(PostgresTest, AServerThatComparesOtherwiseGetsNoConditionOnTexts) {
     ASSERT_EQ(formula.compile(), errors::none);
     SelectionConditionTree tree;
     analyzeSelectionFormula(formula, {}, tree);
-    EXPECT_EQ(document->rows({u"t.n"}, [&](QEQueryBuilder& query) { return query.setSelection(tree); }), "2\n3\n");
+    EXPECT_EQ(document->rows({u"t.n"}, [&](QEQueryBuilder& query) { return query.setSelection(tree); }),
+              "2\n3\n");
 }
 
 }  // namespace

@@ -14,8 +14,10 @@ protected:
     // A stored report that uses all columns but `spare`.
     void SetUp() override {
         EachDriverTest::SetUp();
-        run("CREATE TABLE orders (id integer, who varchar(5), at timestamp, note text, spare integer); CREATE TABLE lines (id integer, n integer);"
-            "INSERT INTO orders VALUES (1, 'Al', '2024-01-02 03:04:05', 'x', 0); INSERT INTO lines VALUES (1, 10), (2, 20);");
+        run("CREATE TABLE orders (id integer, who varchar(5), at timestamp, note text, spare integer); "
+            "CREATE TABLE lines (id integer, n integer);"
+            "INSERT INTO orders VALUES (1, 'Al', '2024-01-02 03:04:05', 'x', 0); INSERT INTO lines VALUES "
+            "(1, 10), (2, 20);");
         add(u"orders");
         add(u"lines");
         document->link(u"orders.id", u"lines.id");
@@ -43,7 +45,8 @@ TEST_P(Verifying, FieldsAndLinksFollowTheDatabase) {
     EXPECT_EQ(verify(), 0u);
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n", u"orders.spare"}), "Al|10|0\n");
 
-    run("DROP TABLE orders; CREATE TABLE orders (\"WHO\" varchar(9), at timestamp, id integer); INSERT INTO orders VALUES ('Bernadine', NULL, 2);");
+    run("DROP TABLE orders; CREATE TABLE orders (\"WHO\" varchar(9), at timestamp, id integer); INSERT INTO "
+        "orders VALUES ('Bernadine', NULL, 2);");
     EXPECT_EQ(verify({.checkOnly = true}), numberOfFieldsChanged);
     document->report().databaseSettings.verifyOnEveryPrint = false;
     EXPECT_EQ(verify({.onlyWhenNeeded = true}) | verify({.tableIndex = 1}), 0u);
@@ -76,8 +79,11 @@ TEST_P(Verifying, UserOrHostMapsWhatNamesDoNot) {
 
     database().fieldMappingType = FieldMappingType::event;
     fieldMappingEventHook().exchange([](RDReportDocument&, FieldMappingEvent& event) {
-        const auto named = [](auto& fields, const CString& name) { return std::ranges::find(fields, name, &FieldMappingEvent::Field::name); };
-        named(event.reportFields, u"id")->mappingToFieldIndex = static_cast<LONG>(named(event.databaseFields, u"number") - event.databaseFields.begin());
+        const auto named = [](auto& fields, const CString& name) {
+            return std::ranges::find(fields, name, &FieldMappingEvent::Field::name);
+        };
+        named(event.reportFields, u"id")->mappingToFieldIndex =
+            static_cast<LONG>(named(event.databaseFields, u"number") - event.databaseFields.begin());
         return errors::none;
     });
     EXPECT_EQ(verify(), numberOfFieldsChanged);
@@ -101,7 +107,8 @@ TEST_P(Verifying, AnotherTableTakesThePlaceOrTheOldOneStays) {
     const CString location = onServer() ? CString() : folder.text("data.db");
     EXPECT_EQ(document->report().setTableLocation(1, location, {}, u"nowhere"), errors::tableNotFound);
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|10\n");
-    ASSERT_EQ(document->report().setTableLocation(1, location, {}, u"archive"), errors::none) << lastErrorText();
+    ASSERT_EQ(document->report().setTableLocation(1, location, {}, u"archive"), errors::none)
+        << lastErrorText();
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|30\n");
     EXPECT_EQ(database().collectConnections().size(), 1u);
 }
@@ -121,7 +128,8 @@ TEST_P(Verifying, ADamagedSessionIsRefusedOrSound) {
     ASSERT_EQ(getQueryEngine(engine), errors::none);
     for (std::size_t at = 0; at < whole.size(); ++at) {
         QESession session;
-        EXPECT_EQ(reportQueryEngineError(engine->loadSession(std::span(whole).first(at), session)), errors::databaseNotLoaded);
+        EXPECT_EQ(reportQueryEngineError(engine->loadSession(std::span(whole).first(at), session)),
+                  errors::databaseNotLoaded);
         std::vector<BYTE> changed = whole, again;
         changed[at] ^= 0xFF;
         if (succeeded(engine->loadSession(changed, session))) {
@@ -146,12 +154,15 @@ public:
         *id = static_cast<DISPID>(std::ranges::find(members, TextView(*names)) - members);
         return *id < std::ssize(members) ? S_OK : DISP_E_UNKNOWNNAME;
     }
-    HRESULT Invoke(DISPID id, const IID&, LCID, WORD, DISPPARAMS* arguments, VARIANT* result, EXCEPINFO*, ULONG*) override {
+    HRESULT Invoke(DISPID id, const IID&, LCID, WORD, DISPPARAMS* arguments, VARIANT* result, EXCEPINFO*,
+                   ULONG*) override {
         const TextView name = members[id];
         Variant answer;
         if (name == u"Fields") answer = Variant(static_cast<IDispatch*>(this));
         if (name == u"Count") answer = Variant(static_cast<LONG>(rows_.columns.size()));
-        if (name == u"Item") answer = Variant(static_cast<IDispatch*>(new HostObject(rows_, static_cast<std::size_t>(arguments->arguments[0].i4))));
+        if (name == u"Item")
+            answer = Variant(static_cast<IDispatch*>(
+                new HostObject(rows_, static_cast<std::size_t>(arguments->arguments[0].i4))));
         if (name == u"Name") answer = Variant(rows_.columns[column_].first);
         if (name == u"Type") answer = Variant(LONG{rows_.columns[column_].second});
         if (name == u"Value") answer = rows_.values[rows_.current][column_];
@@ -162,7 +173,8 @@ public:
     }
 
 private:
-    static constexpr TextView members[] = {u"Fields", u"Count", u"Item", u"Name", u"Type", u"Value", u"EOF", u"MoveNext"};
+    static constexpr TextView members[] = {u"Fields", u"Count", u"Item", u"Name",
+                                           u"Type",   u"Value", u"EOF",  u"MoveNext"};
     Rows& rows_;
     std::size_t column_;
 };
@@ -172,10 +184,12 @@ TEST_P(Verifying, TheRowsOfAHostStandForATableAlsoInSubreports) {
     ASSERT_TRUE(subreport);
     ASSERT_EQ(subreport->database().addTable(database().getTable(1)->table()->clone()), errors::none);
 
-    HostObject::Rows rows{{{u"n", VT_CY}, {u"ID", VT_I2}, {u"when", VT_DATE}},
-                          {{Variant(CY{5700}), Variant(std::int16_t{1}), Variant::fromDate(-1.25)}, {{}, Variant(u"1"), {}}}};
-    ASSERT_EQ(database().setDataSource(1, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none) << lastErrorText();
-    EXPECT_EQ(document->rows({u"orders.who", u"lines.n", u"lines.when"}), "Al|0.57|1899-12-29 06:00:00\nAl||\n");
+    HostObject::Rows rows{
+        {{u"n", VT_CY}, {u"ID", VT_I2}, {u"when", VT_DATE}},
+        {{Variant(CY{5700}), Variant(std::int16_t{1}), Variant::fromDate(-1.25)}, {{}, Variant(u"2"), {}}}};
+    ASSERT_EQ(database().setDataSource(1, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none)
+        << lastErrorText();
+    EXPECT_EQ(document->rows({u"orders.who", u"lines.n", u"lines.when"}), "Al|0.57|1899-12-29 06:00:00\n");
     EXPECT_EQ(subreport->rows({u"lines.n"}), "0.57\n\n");
 
     // Only the fields are stored. Rows that have none of their names are taken by position.

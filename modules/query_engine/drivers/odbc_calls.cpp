@@ -4,7 +4,8 @@
 
 namespace varnock::engine {
 
-OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle& parent) : type_(type) {
+OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle& parent)
+    : type_(type), isLost_(type == SQL_HANDLE_STMT ? parent.isLost_ : std::make_shared<std::atomic<bool>>()) {
     const SQLRETURN result = SQLAllocHandle(type, parent, &handle_);
     if (!parent.handle_ && !SQL_SUCCEEDED(result)) fail(u"The ODBC driver manager can't be started.");
     parent.check(result);
@@ -27,8 +28,8 @@ OdbcHandle::Diagnosis OdbcHandle::diagnosis() const {
         char16_t state[6] = {}, text[1024] = {};
         SQLINTEGER nativeError = 0;
         SQLSMALLINT length = 0;
-        if (!SQL_SUCCEEDED(SQLGetDiagRecW(type_, handle_, record, odbcText(state), &nativeError, odbcText(text),
-                                          std::size(text) - 1, &length))) {
+        if (!SQL_SUCCEEDED(SQLGetDiagRecW(type_, handle_, record, odbcText(state), &nativeError,
+                                          odbcText(text), std::size(text) - 1, &length))) {
             break;
         }
         if (record == 1) found.state = state;
@@ -47,9 +48,12 @@ bool OdbcHandle::check(SQLRETURN result) const {
     // The standard's states, then PostgreSQL's own.
     if (state == u"42S22" || state == u"42703") failForColumn(text);
     if (state == u"42S02" || state == u"42P01")
-        fail(text + u". Check the table's name and the database that the report logs on to.", engine_result::tableGone);
-    if (state.left(2) == u"08" || state.left(3) == u"57P")
+        fail(text + u". Check the table's name and the database that the report logs on to.",
+             engine_result::tableGone);
+    if (state.left(2) == u"08" || state.left(3) == u"57P") {
+        *isLost_ = true;
         fail(text + u". The connection to the server is lost; run the report again when it is back.");
+    }
     fail(text);
 }
 

@@ -17,10 +17,11 @@ public:
     OdbcHandle() = default;
     // An environment has no parent.
     OdbcHandle(SQLSMALLINT type, const OdbcHandle& parent);
-    OdbcHandle(OdbcHandle&& other) noexcept : type_(other.type_), handle_(std::exchange(other.handle_, nullptr)) {}
+    OdbcHandle(OdbcHandle&& other) noexcept { *this = std::move(other); }
     OdbcHandle& operator=(OdbcHandle&& other) noexcept {
         std::swap(type_, other.type_);
         std::swap(handle_, other.handle_);
+        std::swap(isLost_, other.isLost_);
         return *this;
     }
     // Disconnects a connection.
@@ -35,10 +36,13 @@ public:
     Diagnosis diagnosis() const;
     // Answers false for "no data".
     bool check(SQLRETURN result) const;
+    // A call on the connection or one of its statements has found the server gone.
+    bool isLost() const noexcept { return *isLost_; }
 
 private:
     SQLSMALLINT type_ = 0;
     SQLHANDLE handle_ = nullptr;
+    std::shared_ptr<std::atomic<bool>> isLost_;
 };
 
 // ODBC changes none of the texts that it is given.

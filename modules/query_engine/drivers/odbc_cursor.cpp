@@ -19,8 +19,8 @@ public:
                             std::size_t bytes, SQLSMALLINT decimals = 0) {
             length_ = static_cast<SQLLEN>(bytes);
             statement.check(SQLBindParameter(statement, number, SQL_PARAM_INPUT, cType, sqlType,
-                                             std::max<std::size_t>(size, 1), decimals, const_cast<void*>(data),
-                                             length_, &length_));
+                                             std::max<std::size_t>(size, 1), decimals,
+                                             const_cast<void*>(data), length_, &length_));
         };
         const auto part = [](int amount) { return static_cast<SQLUSMALLINT>(amount); };
         const QEMoment& at = value.moment;
@@ -93,7 +93,8 @@ void takeOdbcDecimal(std::string_view digits, QEValue& value) {
 
 void executeOdbc(const OdbcHandle& statement, const std::vector<QEValue>& values) {
     std::vector<OdbcArgument> arguments(values.size());
-    for (std::size_t i = 0; i < values.size(); ++i) arguments[i].bind(statement, static_cast<SQLUSMALLINT>(i + 1), values[i]);
+    for (std::size_t i = 0; i < values.size(); ++i)
+        arguments[i].bind(statement, static_cast<SQLUSMALLINT>(i + 1), values[i]);
     statement.check(SQLExecute(statement));
     SQLFreeStmt(statement, SQL_RESET_PARAMS);
 }
@@ -103,7 +104,8 @@ std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement) {
     do {
         statement.check(SQLNumResultCols(statement, &count));
     } while (count == 0 && statement.check(SQLMoreResults(statement)));
-    if (count <= 0) fail(u"The statement gives no rows. A report needs a query, or a procedure that answers one.");
+    if (count <= 0)
+        fail(u"The statement gives no rows. A report needs a query, or a procedure that answers one.");
     std::vector<OdbcColumn> columns(static_cast<std::size_t>(count));
     SQLUSMALLINT number = 0;
     for (OdbcColumn& column : columns) {
@@ -121,8 +123,9 @@ OdbcRowReader::OdbcRowReader(const OdbcHandle& statement, const Request& request
     const std::vector<OdbcColumn> described = describeOdbcResult(statement);
     for (std::size_t target = 0; target < request.columns.size(); ++target) {
         const CString& name = request.columns[target].name;
-        const auto place = request.byName ? std::ranges::find(described, name, &OdbcColumn::name) - described.begin()
-                                          : static_cast<std::ptrdiff_t>(target);
+        const auto place = request.byName
+                               ? std::ranges::find(described, name, &OdbcColumn::name) - described.begin()
+                               : static_cast<std::ptrdiff_t>(target);
         if (place >= std::ssize(described)) failForColumn(u"The result has no column " + inQuotes(name));
         columns_.push_back({static_cast<SQLUSMALLINT>(place + 1), target});
         chooseForm(described[static_cast<std::size_t>(place)], columns_.back());
@@ -145,7 +148,7 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) {
     constexpr std::size_t usualWidth = 1024;
     const auto choose = [&](SQLSMALLINT cType, std::size_t width) {
         column.cType = cType;
-        column.width = (width + 7) / 8 * 8;
+        column.width = width;
     };
     switch (described.sqlType) {
         case SQL_BIT:
@@ -178,7 +181,8 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) {
                                      described.sqlType == SQL_WCHAR || described.sqlType == SQL_WVARCHAR;
             column.isBounded = isShortType && described.size > 0 && described.size <= longestBounded;
             // A character may take two units.
-            return choose(SQL_C_WCHAR, column.isBounded ? (2 * described.size + 1) * sizeof(char16_t) : usualWidth);
+            return choose(SQL_C_WCHAR,
+                          column.isBounded ? (2 * described.size + 1) * sizeof(char16_t) : usualWidth);
     }
 }
 
@@ -186,7 +190,8 @@ void OdbcRowReader::bindBlock() {
     constexpr std::size_t blockBytes = 256 * 1024;
     std::size_t rowBytes = 0;
     for (const Column& column : columns_) rowBytes += column.width + sizeof(SQLLEN);
-    const std::size_t rows = std::clamp<std::size_t>(blockBytes / rowBytes, 1, 1000);
+    // A multiple of 8, so that each array starts aligned.
+    const std::size_t rows = std::clamp<std::size_t>(blockBytes / rowBytes, 8, 1000) / 8 * 8;
     block_ = std::make_unique_for_overwrite<BYTE[]>(rows * rowBytes);
     statuses_.resize(rows);
     statement_.check(SQLSetStmtAttrW(statement_, SQL_ATTR_ROW_ARRAY_SIZE, odbcNumber(rows), 0));
@@ -212,7 +217,8 @@ bool OdbcRowReader::fetch(std::span<QEValue> row) {
         if (!block_) bindBlock();
         nextRow_ = 0;
         if (!statement_.check(SQLFetch(statement_)) || rowsInBlock_ == 0) return false;
-        if (std::ranges::count(std::span(statuses_).first(rowsInBlock_), SQL_ROW_ERROR) > 0) statement_.check(SQL_ERROR);
+        if (std::ranges::count(std::span(statuses_).first(rowsInBlock_), SQL_ROW_ERROR) > 0)
+            statement_.check(SQL_ERROR);
     }
     const std::size_t index = nextRow_++;
     for (const Column& column : columns_) {
@@ -224,7 +230,10 @@ bool OdbcRowReader::fetch(std::span<QEValue> row) {
         } else if (size <= column.width - closingBytesOf(column.cType)) {
             takeValue(column.cType, {column.values + index * column.width, size}, value);
         } else {
-            if (!canReadAgain_) fail(u"The ODBC driver gives a value that is longer than it said. Cast the column to a long type.");
+            if (!canReadAgain_)
+                fail(
+                    u"The ODBC driver gives a value that is longer than it said. Cast the column to a long "
+                    u"type.");
             statement_.check(SQLSetPos(statement_, index + 1, SQL_POSITION, SQL_LOCK_NO_CHANGE));
             readWhole(column, value);
         }
@@ -248,7 +257,8 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
             value.kind = QEValue::Kind::null;
             return;
         }
-        const std::size_t announced = hasOwnLength(column.cType) ? static_cast<std::size_t>(left) : column.width;
+        const std::size_t announced =
+            hasOwnLength(column.cType) ? static_cast<std::size_t>(left) : column.width;
         size += std::min(announced, partBytes);
         // No report reads more of a text.
         hasMore = announced > partBytes && (column.cType != SQL_C_WCHAR || size < longestStringLength);

@@ -76,7 +76,9 @@ std::int64_t numberInCatalogue(const CatalogueRow& row, std::size_t column) {
 QETableKind kindOfOdbcTable(const CString& type) {
     if (type.findNoCase(u"VIEW") >= 0) return QETableKind::view;
     if (type == u"SYSTEM TABLE") return QETableKind::systemTable;
-    return type == u"SYNONYM" ? QETableKind::synonym : type == u"ALIAS" ? QETableKind::alias : QETableKind::table;
+    return type == u"SYNONYM" ? QETableKind::synonym
+           : type == u"ALIAS" ? QETableKind::alias
+                              : QETableKind::table;
 }
 
 class OdbcLink final : public Link {
@@ -121,7 +123,10 @@ private:
 class OdbcLink::Rows final : public Cursor {
 public:
     Rows(std::shared_ptr<OdbcLink> link, const Request& request, std::stop_token stop)
-        : link_(std::move(link)), text_(request.statement.text), statement_(link_->idle_.take(text_)), stop_(std::move(stop)) {
+        : link_(std::move(link)),
+          text_(request.statement.text),
+          statement_(link_->idle_.take(text_)),
+          stop_(std::move(stop)) {
         if (!statement_) statement_ = link_->prepare(request.statement);
         canceller_.emplace(stop_, Cancel{statement_});
         unlessCancelled([&] {
@@ -184,7 +189,7 @@ CString OdbcLink::information(SQLUSMALLINT item) const {
 bool OdbcLink::isAlive() const {
     SQLULEN isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(connection_, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
-    return isDead == SQL_CD_FALSE;
+    return isDead == SQL_CD_FALSE && !connection_.isLost();
 }
 
 std::shared_ptr<const Dialect> OdbcLink::dialect() {
@@ -202,15 +207,17 @@ std::shared_ptr<const Dialect> OdbcLink::postgresDialectFor(const CString& langu
     const auto firstCollation = [&](std::initializer_list<CString> names) {
         for (const CString& name : names) {
             // Only such servers can normalize texts.
-            Sql question = u"SELECT 1 FROM pg_collation WHERE collname = ? AND getdatabaseencoding() = 'UTF8' AND "
-                           u"CAST(current_setting('server_version_num') AS integer) >= 130000";
+            Sql question =
+                u"SELECT 1 FROM pg_collation WHERE collname = ? AND getdatabaseencoding() = 'UTF8' AND "
+                u"CAST(current_setting('server_version_num') AS integer) >= 130000";
             question.values.push_back(QEValue::ofText(name));
             if (!firstValue(question).isNull()) return name;
         }
         return CString();
     };
     const CString order = firstCollation({languageTag + u"-x-icu"});
-    return std::make_shared<PostgresDialect>(order, firstCollation({u"pg_c_utf8", u"C.utf8", u"C.UTF-8", u"und-x-icu", order}));
+    return std::make_shared<PostgresDialect>(
+        order, firstCollation({u"pg_c_utf8", u"C.utf8", u"C.UTF-8", u"und-x-icu", order}));
 }
 
 OdbcHandle OdbcLink::prepare(const Sql& statement) const {
@@ -220,7 +227,8 @@ OdbcHandle OdbcLink::prepare(const Sql& statement) const {
 }
 
 std::unique_ptr<Cursor> OdbcLink::open(const Request& request, std::stop_token stop) {
-    return std::make_unique<Rows>(std::static_pointer_cast<OdbcLink>(shared_from_this()), request, std::move(stop));
+    return std::make_unique<Rows>(std::static_pointer_cast<OdbcLink>(shared_from_this()), request,
+                                  std::move(stop));
 }
 
 QEValue OdbcLink::firstValue(const Sql& statement) {
@@ -246,8 +254,9 @@ std::vector<CatalogueEntry> OdbcLink::tablesLike(const CString& pattern) const {
     };
     std::vector<CatalogueEntry> entries;
     for (const CatalogueRow& row : catalogue(column::tableRemarks + 1, call)) {
-        entries.push_back({kindOfOdbcTable(textInCatalogue(row, column::tableType)), textInCatalogue(row, column::schema),
-                           textInCatalogue(row, column::name), textInCatalogue(row, column::tableRemarks)});
+        entries.push_back({kindOfOdbcTable(textInCatalogue(row, column::tableType)),
+                           textInCatalogue(row, column::schema), textInCatalogue(row, column::name),
+                           textInCatalogue(row, column::tableRemarks)});
     }
     return entries;
 }
@@ -263,7 +272,8 @@ std::vector<CatalogueEntry> OdbcLink::proceduresLike(const CString& pattern) con
         // Some servers put ";1" behind the name.
         const CString name = textInCatalogue(row, column::name);
         entries.push_back({QETableKind::procedure, textInCatalogue(row, column::schema),
-                           name.view().substr(0, name.view().rfind(u';')), textInCatalogue(row, column::procedureRemarks)});
+                           name.view().substr(0, name.view().rfind(u';')),
+                           textInCatalogue(row, column::procedureRemarks)});
     }
     return entries;
 }
@@ -288,7 +298,8 @@ std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name
         for (const CString& spelling : spellings) {
             std::vector<CatalogueEntry> found = (this->*search)(patternFor(spelling));
             std::erase_if(found, [&](const CatalogueEntry& entry) {
-                return !isSameEngineName(entry.name, name) || (!schema.empty() && !isSameEngineName(entry.schema, schema));
+                return !isSameEngineName(entry.name, name) ||
+                       (!schema.empty() && !isSameEngineName(entry.schema, schema));
             });
             if (!found.empty()) return chooseBySchema(found);
         }
@@ -298,8 +309,11 @@ std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name
 
 CatalogueEntry OdbcLink::chooseBySchema(const std::vector<CatalogueEntry>& candidates) {
     const CatalogueEntry& first = candidates.front();
-    if (std::ranges::all_of(candidates, [&](const CatalogueEntry& one) { return one.schema == first.schema; })) return first;
-    const CString own = isPostgres_ ? CString(TextView(firstValue(u"SELECT current_schema()").text)) : information(SQL_USER_NAME);
+    if (std::ranges::all_of(candidates,
+                            [&](const CatalogueEntry& one) { return one.schema == first.schema; }))
+        return first;
+    const CString own = isPostgres_ ? CString(TextView(firstValue(u"SELECT current_schema()").text))
+                                    : information(SQL_USER_NAME);
     for (const CatalogueEntry& candidate : candidates) {
         if (isSameEngineName(candidate.schema, own)) return candidate;
     }
@@ -307,16 +321,19 @@ CatalogueEntry OdbcLink::chooseBySchema(const std::vector<CatalogueEntry>& candi
          inQuotes(first.schema + u"." + first.name) + u".");
 }
 
-QEField OdbcLink::fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size, bool isUnsigned) const {
+QEField OdbcLink::fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size,
+                          bool isUnsigned) const {
     // What PostgreSQL's driver says of a text that has no limit.
     constexpr std::uint64_t sizeOfUnlimitedText = 255;
     CString native = typeName;
     native.makeLower();
     QEField field = fieldOfOdbcType(sqlType, size, isUnsigned);
-    if (native == u"money" || native == u"smallmoney" || native == u"currency") field = fieldOfType(ValueType::currency);
+    if (native == u"money" || native == u"smallmoney" || native == u"currency")
+        field = fieldOfType(ValueType::currency);
     if (isPostgres_ && native == u"bool") field = fieldOfType(ValueType::boolean);
     if (isPostgres_ && plainType(field.type) == ValueType::string) {
-        const bool hasLimit = (native == u"varchar" || native == u"char" || native == u"bpchar") && size != sizeOfUnlimitedText;
+        const bool hasLimit =
+            (native == u"varchar" || native == u"char" || native == u"bpchar") && size != sizeOfUnlimitedText;
         field = stringField(hasLimit ? size : 0);
     }
     field.nativeType = native;
@@ -328,7 +345,8 @@ std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& proc
     const CString schema = patternFor(procedure.schema);
     const CString name = patternFor(procedure.name);
     const auto call = [&](SQLHANDLE statement) {
-        return SQLProcedureColumnsW(statement, nullptr, 0, schema.empty() ? nullptr : odbcText(schema.c_str()), SQL_NTS,
+        return SQLProcedureColumnsW(statement, nullptr, 0,
+                                    schema.empty() ? nullptr : odbcText(schema.c_str()), SQL_NTS,
                                     odbcText(name.c_str()), SQL_NTS, nullptr, 0);
     };
     std::vector<QEParameter> parameters;

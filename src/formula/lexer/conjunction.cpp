@@ -54,7 +54,8 @@ bool isBracketed(NestedTokens tokens) {
 }
 
 Conjunct conjunctOf(const CString& text, NestedTokens tokens) {
-    Conjunct conjunct{.text = sourceOf(text, tokens)};
+    Conjunct conjunct;
+    conjunct.text = sourceOf(text, tokens);
     while (isBracketed(tokens)) tokens = tokens.subspan(1, tokens.size() - 2);
     if (tokens.size() < 3 || tokens.back().kind != FLNodeKind::field) return conjunct;
     const FLNodeKind comparison = tokens[tokens.size() - 2].kind;
