@@ -137,6 +137,8 @@ public:
     ErrorNumber setPreviousState(std::unique_ptr<SavedRecordFile> records);
     bool hasPreviousState() const noexcept;
     std::unique_ptr<SavedRecordFile> takePreviousState();
+    // The layout is still that of such records.
+    bool hasNarrowTexts() const noexcept;
     // Makes room for wide texts, once: `layout` and `sortKeys` are new afterwards.
     ErrorNumber widenLayout();
     // Turns the old images into new ones; none before `widenLayout`.

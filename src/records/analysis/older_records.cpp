@@ -158,6 +158,10 @@ std::unique_ptr<SavedRecordFile> FirstPassAnalysisObject::takePreviousState() {
     return std::move(state_->previousState);
 }
 
+bool FirstPassAnalysisObject::hasNarrowTexts() const noexcept {
+    return state_->seen.hasNarrowTexts;
+}
+
 ErrorNumber FirstPassAnalysisObject::widenLayout() {
     if (state_->widening) return errors::none;
     DiagnosticsEvent event(u"Converting report state to Unicode");

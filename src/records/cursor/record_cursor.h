@@ -16,18 +16,21 @@ class DSDataSourceBase;
 class DSDataSourceParameters;
 class DSFieldDataValue;
 class DSGroupSummaries;
-class DSRecordSnapshot;
+class DSValueGrid;
+class RDCrossTabObject;
 class DSRecordValueCache;
 class DSStatusSink;
 class RDPromptingVarLinkObject;
 class RDSection;
+enum class QVSpecialVarType : LONG;
+struct DSRecordSnapshot;
 
 // Of a group on this level or an outer one that begins with the current record, only the first and the last
 // record are visited. None: every record is.
 using SkipLevel = std::optional<WORD>;
 
 // When its data source ends, the cursor is at its end and has no values.
-class RecordCursor final : public DSRecordCursor, private CZObject {
+class RecordCursor final : public DSRecordCursor, public CZObject {
 public:
     // Ends with its last reference.
     static CountedPtr<RecordCursor> create(DSDataSourceBase& source);
@@ -70,6 +73,7 @@ public:
     SkipLevel getSkipLevel() const noexcept;
     // How deep its group on that level stands in a hierarchy; 0 without one.
     WORD getHierarchyDepth(WORD level) const;
+    // The record itself where it has no group on that level.
     DWORD getLastRecordOfGroup(DWORD record, WORD level) const;
     DSRecordValueCache* currentRecord() const noexcept { return records_[1].get(); }
 
@@ -110,6 +114,9 @@ public:
     std::shared_ptr<const DSGroupSummaries> runningTotals() const noexcept { return runningTotals_; }
     void setRunningTotals(std::shared_ptr<const DSGroupSummaries> totals);
 
+    // That of the group on the cross-tab's level that holds the current record. There is none without
+    // records.
+    ErrorNumber getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid);
     // Gives a subreport's parameters the values that its links take from the current record.
     ErrorNumber bindSubreportLinks(const RDPromptingVarLinkObject& links, DSDataSourceParameters& parameters);
 
@@ -134,6 +141,18 @@ private:
     using Record = CountedPtr<DSRecordValueCache>;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    DSRecordValueCache* recordAt(RecordPlace place) const noexcept {
+        return records_[static_cast<std::size_t>(place)].get();
+    }
+    DSRecordValueCache& renew(RecordPlace place);
+    ErrorNumber moveTo(const ReadPosition& position, DSStatusSink* sink, SkipLevel skip);
+    ErrorNumber moveOn(DSStatusSink* sink, SkipLevel skip);
+    ErrorNumber fetchKnown(RecordPlace place, const ReadPosition::Entry& entry, DSStatusSink* sink);
+    ErrorNumber fetchNext(DSStatusSink* sink, SkipLevel skip);
+    void markEndOfCurrent();
+    void setSpecialVariableValue(QVSpecialVarType type, DWORD value, DSRecordValueCache& record) const;
+    ErrorNumber readValue(RecordPlace place, const RDFieldDefinition& field, const void*& value);
+    ErrorNumber addToRunningTotals();
 
     DSDataSourceBase* source_;
     // By RecordPlace.
@@ -141,6 +160,8 @@ private:
     DWORD recordCounter_ = 0;
     DWORD groupCounter_ = 0;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;
+    // The next record gets the values that last only when somebody asks for one.
+    bool nextHasKeptValues_ = false;
     DWORD references_ = 0;
     bool endsWithLastReference_ = false;
 };

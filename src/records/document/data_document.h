@@ -33,6 +33,9 @@ class DataDocument : public RDReportDocument {
     // Whether a run can do without the database; unless `thisDocumentOnly`, those of the subreports too.
     bool hasSavedData(bool thisDocumentOnly = false) const;
 
+    // Where the data is saved with the report, its file lacks something now; the report itself is as it was.
+    void noteNewData() noexcept;
+
     // --- The parameter handles of the whole report, whichever document is asked.
     SharedObjectPool& getSharedObjectPool() const noexcept { return *rootData().pool_; }
     DSReportParametersRef& internSharedObject(std::unique_ptr<DSReportParametersRef> handle);
@@ -57,7 +60,6 @@ class DataDocument : public RDReportDocument {
     // Passes that are under way hear of changes too.
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
     void closeStorage() override;
-    void reopenStorage() override;
 
 protected:
     std::unique_ptr<ReportDatabase> createDatabase() override;
@@ -66,7 +68,7 @@ protected:
     void reportEnding() override;
 
     // A save writes the data as it is. Whoever wants it complete first: `prepareDataForParameters`.
-    bool keepsSavedData() const override { return true; }
+    bool keepsSavedData() const override;
     ErrorNumber loadSavedData(TslvStream& stream, DWORD number, WORD format, bool& usable) override;
     ErrorNumber storeSavedData(TslvStream& stream, DWORD number) override;
     ErrorNumber loadArchivedData(CArchive& archive, WORD schema, bool& usable) override;

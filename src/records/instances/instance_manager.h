@@ -3,6 +3,7 @@
 
 #include <list>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "records/instances/object_instance.h"
 
@@ -10,7 +11,7 @@ namespace varnock {
 
 class DataDocument;
 
-class DSObjectInstanceManager final : private CZObject {
+class DSObjectInstanceManager final : public CZObject {
 public:
     explicit DSObjectInstanceManager(DataDocument& document) : document_(document) {}
     ~DSObjectInstanceManager() override { clear(); }
@@ -41,6 +42,7 @@ public:
 private:
     struct Entry {
         std::unique_ptr<DSObjectInstance> instance;
+        std::size_t hash = 0;
         // As last seen; the sum of these is `memoryUse_`.
         std::size_t memoryUse = 0;
     };
@@ -50,6 +52,9 @@ private:
     void registerInstance(std::unique_ptr<DSObjectInstance> instance);
     void measure(Entry& entry);
     void trimMemory();
+    void releaseCache(Entry& entry);
+    template <class Visit>
+    void forEachOfSource(const DSDataSourceBase& source, Visit&& visit);
     template <class Condition>
     void endInstances(Condition&& condition);
 
@@ -58,6 +63,8 @@ private:
     std::unordered_multimap<std::size_t, Entry*> byHash_;
     // Sources without instances, which are most, cost nothing when they end.
     std::unordered_map<const DSDataSourceBase*, std::size_t> countBySource_;
+    // The objects whose end it hears of.
+    std::unordered_set<const CZObject*> watched_;
     // Its pictures are made after it is handed out.
     Entry* lastHandedOut_ = nullptr;
     std::size_t memoryUse_ = 0;

@@ -2,16 +2,25 @@
 // step with the report, and saves and loads them. The headings name the files of the operations under them.
 #pragma once
 
+#include <map>
 #include <memory>
+#include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "foundation/errors/error_number.h"
+#include "foundation/objects/observed_ptr.h"
+#include "foundation/objects/observed_use.h"
 #include "model/groups/group_path.h"
+#include "records/analysis/analysis_host.h"
+#include "records/analysis/level_ranges.h"
+#include "rows/values/text_order.h"
 
 namespace varnock {
 
 class CArchive;
 class DSCrossTabGridManager;
+class DSDataSet;
 class DSDataSourceBase;
 class DSDataSourceParameters;
 class DSGridManager;
@@ -20,7 +29,13 @@ class DSReportContext;
 class DSReportParameters;
 class DSSummaryInfoList;
 class DataDocument;
+class RDReportDefinition;
+class RDReportObject;
+class RecordCursor;
 class ReportView;
+class SavedRecordFile;
+class TslvStream;
+struct ExternalSummaries;
 
 // How a data source is brought in line with its report before a run.
 struct ChangeCheck {
@@ -36,7 +51,7 @@ struct ChangeCheck {
     bool convertsOldRecords = false;
 };
 
-class DataSourceManager {
+class DataSourceManager final : private AnalysisHost {
 public:
     explicit DataSourceManager(DataDocument& document);
     ~DataSourceManager();
@@ -65,11 +80,13 @@ public:
     // grids and charts have their data too. With `makeDataSource` what is missing is read.
     ErrorNumber prepareDataForParameters(ReportView& view, bool& ready, bool& processed, bool processedSoFar,
                                          bool makeDataSource);
+    // To the end; userCancelled when the records aren't all there afterwards.
+    ErrorNumber readWithoutAsking(DSDataSourceBase& source);
     // The report changed: all is analysed again at the next check.
     void resetDataSetStates();
     ErrorNumber syncParameters(const DSReportParameters* parameters);
 
-    // --- Levels.
+    // --- Levels (data_sets.cpp).
     // The level at which the formatting of the source's records may end; the details' where all are needed.
     WORD getFormattingRangeEnd(const DSDataSourceBase& source) const;
     // That of the running totals.
@@ -81,7 +98,7 @@ public:
     DSGridManager& getGridManager();
     DSCrossTabGridManager& getCrossTabGridManager();
 
-    // --- Upkeep (source_upkeep.cpp).
+    // --- Upkeep (data_source_manager.cpp).
     // "Changed" says that all data is prepared and has stayed valid since: a save needn't go through it
     // again.
     void markChanged(bool includeSubreports);
@@ -103,14 +120,139 @@ public:
     // Checks the stored records of the sources that weren't checked yet.
     ErrorNumber verifyNextDataSources();
 
-    // --- Saved data (stored/). DataDocument calls these.
+    // A host has set the record selection: the records are selected again, even if it reads as before.
+    void markRecordSelectionChanged();
+    // Groups from this level inwards have gone or changed places: the drill-downs into them end.
+    void resetFromGroupLevel(WORD level);
+    // What a change of the report announces may halt the passes that are under way.
+    void onUpdate(DWORD hint);
+
+    // --- For the sources.
+    // Those who hold it forget it. One whose pass is under way, further up the stack, only loses its data.
+    void removeDataSource(DSDataSourceBase& source);
+    void parametersOfSourceChanged() noexcept { rootsAreStale_ = true; }
+    // For a source that reads one group itself: the totals around that group, and what confines a query to it
+    // (drill_down_ranges.cpp).
+    ErrorNumber takeSummariesFromParent(const DSDataSourceBase& source,
+                                        std::vector<ExternalSummaries>& totals);
+    ErrorNumber collectDrillDownRanges(const DSDataSourceBase& source, std::vector<FieldRangeSet>& ranges);
+    // Instances and grids (object_data.cpp).
+    void dropObjectData(const DSDataSourceBase& source, bool staleOnly);
+    void moveObjectData(const DSDataSourceBase& from, DSDataSourceBase& to);
+    void restampObjectData(const DSDataSourceBase& source);
+    void dropGridsOf(const DSDataSourceBase& source);
+    // Those of a grid, chart or map for the cursor's current record.
+    ErrorNumber prepareObjectData(RecordCursor& cursor, RDReportObject& object);
+
+    // --- Saved data (stored/stored_manager.cpp). DataDocument calls these.
+    // Files count sources in 16 bits.
+    bool fitsInFile() const;
     ErrorNumber store(DWORD number, WORD format);
     ErrorNumber load(DWORD number, WORD format, bool& loaded);
+    ErrorNumber loadV60(CArchive& archive, WORD schema, bool& loaded);
+    // For the readers of files that keep records outside the report: the first source that is checked takes
+    // them.
+    ErrorNumber resetDataSetsWithLegacyRecords(std::unique_ptr<SavedRecordFile> records);
+    ErrorNumber prepareLoadedSavedData();
+    // Those of the objects follow the sources, in the document's own stream (object_data.cpp).
+    ErrorNumber storeObjectData(TslvStream& stream);
+    ErrorNumber loadObjectData(TslvStream& stream);
+    // The sources go on without what the file holds of them.
+    ErrorNumber discardAllStoredData();
     ErrorNumber closeAllSubStorages();
+    // The place of a source among those that `store` wrote last, 0xFFFF for another one; and the source that
+    // `load` read in that place, if any.
+    WORD getStoredIndex(const DSDataSourceBase& source) const;
+    DSDataSourceBase* getDataSourceAt(WORD index) const;
 
 private:
+    // A source with its place among the others. Those of groups hang below that of the whole report.
+    struct DSDataNode {
+        std::unique_ptr<DSDataSourceBase> source;
+        DSDataSet* dataSet = nullptr;
+        DSDataNode* parent = nullptr;
+        ObservedUse<DSDataSourceBase> parentUse;
+        // By the numbers of their groups.
+        std::map<LONG, DSDataNode*> children;
+        bool isRoot = false;
+        std::string rootKey;
+    };
+
+    std::size_t getLevelRangeCount() const override { return levelRanges_.size(); }
+    ErrorNumber recompileForStringComparison() override;
+    void discardDetailGrids() override;
+    void discardCrossTabData(RDGridObject& crossTab) override;
+    void discardAnalysisData(RDAnalysisObject& object, bool removeInstances) override;
+
+    RDReportDefinition& report() const;
+    std::vector<DataSourceManager*> subreportManagers() const;
+    DSDataNode* nodeOf(const DSDataSourceBase& source) const;
+    // For walks during which sources may end.
+    std::vector<ObservedPtr<DSDataSourceBase>> observeAllSources() const;
+    void deleteDataSourcesFromLevel(WORD level);
+    void discardAllObjectData();
+    void removeAllOwnSources();
+    template <class Condition>
+    void removeDataSources(Condition&& condition);
+
+    // --- source_lookup.cpp
+    std::string makeRootKey(const DSDataSourceParameters& parameters) const;
+    DSDataNode* findRoot(const DSDataSourceParameters& parameters) const;
+    DSDataNode* findNode(const DSDataSourceParameters& parameters, bool nearest) const;
+    ErrorNumber createDataSources(const DSDataSourceParameters& parameters, DSDataSourceBase*& source);
+    ErrorNumber createRoot(const DSDataSourceParameters& parameters, DSDataSourceBase*& source);
+    ErrorNumber createChild(const DSDataSourceParameters& parameters, DSDataSourceBase*& source);
+    ErrorNumber completeFirstPass(DSDataSourceBase*& source);
+    ErrorNumber findCompleteParent(const DSDataSourceBase& source, DSDataSourceBase*& parent);
+    DSDataSourceBase& addDataSource(std::unique_ptr<DSDataSourceBase> source, DSDataSet& dataSet);
+
+    // --- data_sets.cpp
+    ErrorNumber updateLevelRanges();
+    void setLevelRanges(LevelRanges ranges);
+    const LevelRange* findLevelRange(WORD level) const;
+    DSDataSet& findOrAddDataSet(LevelRange range);
+    void prepare(DSDataSet& dataSet) const;
+    ErrorNumber compileReportFormulas(bool full);
+
+    // --- change_check.cpp
+    ErrorNumber checkOnce(ObservedPtr<DSDataSourceBase>& source, const DSDataSourceParameters& parameters,
+                          const ChangeCheck& check);
+    ErrorNumber updateAllLevelRanges();
+    ErrorNumber applyReportParameters(DSReportParameters& parameters, bool requireValues);
+    ErrorNumber updateReportParameters();
+    bool hasSavedDataChanged();
+    bool hasRecordLayoutChanged();
+    void compareWithSavedState(bool discard);
+    ErrorNumber checkDataSourceChanges(DSDataSet& dataSet);
+    bool refuseGroupingOnServer(const DSDataSourceBase& source);
+    bool needsVerifying(const DSDataSourceBase& source) const;
+    ErrorNumber verifyDatabase(const DSDataSourceParameters& parameters, DSReportParameters* run);
+
+    // --- stored_manager.cpp
+    ErrorNumber saveDataSets(TslvStream& stream);
+    ErrorNumber loadDataSets(TslvStream& stream, WORD format);
+    ErrorNumber loadV60DataSource(DWORD number, WORD position);
+
     DataDocument& document_;
+    // By the sources' handles.
+    mutable std::map<DWORD, DSDataNode> nodes_;
+    // By their parameter values: a linked subreport has a source for each value of its links.
+    mutable std::unordered_multimap<std::string, DSDataNode*> roots_;
+    mutable bool rootsAreStale_ = false;
+    mutable TextSortKeys rootTexts_{TextOrder(true)};
+    std::vector<std::unique_ptr<DSDataSet>> dataSets_;
+    LevelRanges levelRanges_;
+    LevelRanges formattingLevelRanges_;
+    bool levelRangesStale_ = true;
+    bool serverGroupingRefused_ = false;
+    // The database was compared with the report since the data was last discarded.
+    bool isVerified_ = false;
     bool changed_ = false;
+    DWORD lastVerifiedHandle_ = 0;
+    // The handles of the sources in the file, in their order.
+    std::vector<DWORD> storedHandles_;
+    std::unordered_map<DWORD, WORD> storedIndexes_;
+    std::unique_ptr<DSObjectInstanceManager> objectInstanceManager_;
 };
 
 }  // namespace varnock

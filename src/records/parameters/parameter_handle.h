@@ -40,6 +40,8 @@ public:
     // Finds the source and brings it in line with the report (`checkForDataSourceChanges`), ready for a
     // cursor.
     ErrorNumber prepareDataSource(DSDataSourceBase*& source, bool requireValues = true);
+    // Only to a source that is there already.
+    void bindExistingDataSource();
     DSDataSourceBase* boundDataSource() const noexcept { return source_.get(); }
     // The source keeps its records although the values changed, as the user's settings ask.
     bool isBoundToSavedData() const noexcept { return boundToSavedData_; }
@@ -58,6 +60,7 @@ public:
     bool isUnused() const noexcept { return uses_ == 0; }
 
 private:
+    ErrorNumber bind();
     void setDataSource(DSDataSourceBase* source);
     void forgetPages(const DSDataSourceBase& source) const;
 

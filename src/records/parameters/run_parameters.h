@@ -70,6 +70,8 @@ public:
     static ErrorNumber readFromArchive(CArchive& archive, std::unique_ptr<DSReportParameters>& parameters);
 
 private:
+    // The own one first.
+    std::vector<DataDocument*> documents() const;
     ErrorNumber promptFor(DSDataSourceParameters::PromptList& missing, ParameterDemands demands);
     void takeSerialNumber(WORD loaded);
     void fields(RecordFields& record);

@@ -29,12 +29,15 @@ public:
     void remove(const DSReportParametersRef* handle);
     // Ends all that aren't in use.
     void purge();
-    // Ends those whose document has left the report, and then all; their users forget them.
+    // These two end handles in use too, whose users then forget them: those whose document has left the
+    // report, and all.
     void removeOrphans(const DataDocument& root);
     void clear();
     void releaseDataSource(const DSDataSourceBase& source);
 
 private:
+    template <class Condition>
+    DSReportParametersRef* findHandle(Condition&& condition) const;
     template <class Condition>
     void endHandles(Condition&& condition);
 

@@ -45,6 +45,9 @@ public:
     // them.
     ErrorNumber syncWithParameterFields(bool requireValues, bool checkLinks, PromptList* toPrompt = nullptr,
                                         const DSReportParameters* source = nullptr);
+    // For the set of a data source, whose records go with the values that it has: only what is missing comes
+    // from `run`. True when a set without values got some.
+    bool followParameterFields(const DSReportParameters* run);
     // Of a subreport: the main report's parameter values that links hand to its stored procedures.
     void collectLinkedValues(const DSReportParameters& parameters, ValueSets& linked) const;
 
@@ -84,8 +87,12 @@ private:
 
     // None for a main report.
     const RDPromptingVarLinkObject* subreportLinks() const;
-    ErrorNumber takeProcedureValues(RDPromptingVarFieldDefinition& field, bool& done);
+    bool takeProcedureValues(RDPromptingVarFieldDefinition& field);
+    bool hasSameDrillDown(const DSDataSourceParameters& other) const;
+    bool hasSameSelection(const DSDataSourceParameters& other) const;
     void fields(RecordFields& record);
+    void alertFields(RecordFields& record);
+    void takeOlderProcedureValues();
 
     std::weak_ptr<DataDocument*> document_;
     ValueSets values_;

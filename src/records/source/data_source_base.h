@@ -2,14 +2,14 @@
 // parameters: `DSDataSource` reads and keeps them, `DSDrillDownDataSource` shows one group of another's.
 #pragma once
 
-#include <list>
+#include <map>
 #include <memory>
 #include <optional>
-#include <unordered_map>
 
 #include "foundation/objects/observed_use.h"
 #include "model/objects/subreport_object.h"
 #include "records/parameters/source_parameters.h"
+#include "totals/tree/totaller_group.h"
 
 namespace varnock {
 
@@ -21,7 +21,7 @@ class DSStatusSink;
 class DataSourceManager;
 class FirstPassAnalysisObject;
 class ReportView;
-class TotallerGroup;
+struct GroupTreeRequest;
 
 // Keeps a source from being recycled. When its manager ends it all the same, this points to none.
 using DataSourceUse = ObservedUse<DSDataSourceBase>;
@@ -44,17 +44,21 @@ public:
     DSDataSourceBase& operator=(const DSDataSourceBase&) = delete;
 
     virtual Kind getKind() const noexcept = 0;
-    // The source that has the records: this one, or a drill-down's parent.
+    // The source that has the records: this one, or a drill-down's parent. All that isn't translated for a
+    // drill-down is answered from there.
     virtual DSDataSource& recordHolder() const noexcept = 0;
 
     DataDocument& document() const noexcept { return document_; }
     DataSourceManager& getDataSourceManager() const noexcept;
-    DSReportContext& reportContext() const noexcept { return *context_; }
+    DSReportContext& reportContext() const noexcept;
     // None before the first check for changes.
-    FirstPassAnalysisObject* firstPassAnalysis() const noexcept { return analysis_.get(); }
+    FirstPassAnalysisObject* firstPassAnalysis() const noexcept;
     const DSDataSourceParameters& parameters() const noexcept { return parameters_; }
+    // The records stay; they are selected and computed again for the new values.
     void setParameters(const DSDataSourceParameters& parameters);
-    // Unique in the process; function libraries know the source by it.
+    // The report has other parameter fields now. Values for new ones come from the run.
+    void followParameterFields(const DSReportParameters* run);
+    // Unique in the process, and rising; function libraries know the source by it.
     DWORD handle() const noexcept { return handle_; }
 
     // --- Uses (see DataSourceUse). The end of the last one ends the source, unless it is held.
@@ -66,10 +70,10 @@ public:
     bool isIdle() const noexcept { return useCount_ == 0 && holdCount_ == 0; }
 
     // --- How far reading has come.
-    virtual DWORD getSavedRecordCount() const;
+    virtual DWORD getSavedRecordCount() const = 0;
     // Those that were read, kept or not.
     DWORD getRecordCount() const;
-    virtual DWORD getSelectedRecordCount() const;
+    virtual DWORD getSelectedRecordCount() const = 0;
     bool isFirstPassComplete() const;
     bool isDataComplete() const override;
     bool hasSavedRecords(bool includeLegacy) const override;
@@ -83,9 +87,8 @@ public:
     CString getDataDateText() const;
 
     // --- Reading. The manager's `checkForDataSourceChanges` comes first. Without a sink, the source's own.
-    // To the end, or until so many records are selected.
-    virtual ErrorNumber startBackgroundProcessing(DSStatusSink* sink = nullptr,
-                                                  std::optional<DWORD> stopCount = {});
+    // To the end, or until so many records are selected. A drill-down needs all of its parent's.
+    ErrorNumber startBackgroundProcessing(DSStatusSink* sink = nullptr, std::optional<DWORD> stopCount = {});
     // Up to 1,000 records more, or until the flag is set. `done` is set after a halt or a cancel.
     ErrorNumber continueFirstPass(bool& done, const bool* stopFlag = nullptr);
     // Gives the buffer its place and its group marks; the values come when they are asked for.
@@ -94,16 +97,19 @@ public:
     // The next run reads the database again.
     void invalidate();
     void setStatusSink(DSStatusSink* sink);
-    DSStatusSink* statusSink() const noexcept { return sink_.get(); }
+    DSStatusSink* statusSink() const noexcept;
     // Pages may show placeholders, so that fewer totals must be known ahead.
     void setAllowsPlaceholders(bool allow);
     // Drops what is cached.
     void releaseMemory();
     // As the user's database options say.
     ErrorNumber closeIdleConnections(bool allDocuments);
+    // The statements that reading would send to the database; the text is the first of them.
+    ErrorNumber collectSqlStatements(std::vector<CString>& statements);
+    ErrorNumber getSqlQueryText(CString& text);
     // Gives subreports, grids and charts their data for every group. `done` is cleared by one that needs more
     // work, which is done only with `continueAll`.
-    virtual ErrorNumber processGroupObjects(ReportView& view, bool& done, bool continueAll);
+    ErrorNumber processGroupObjects(ReportView& view, bool& done, bool continueAll);
 
     // --- Cancelling. `poll` lets the host's messages through from time to time; true when cancelled.
     bool poll(bool force = false);
@@ -117,16 +123,18 @@ public:
     bool getAskUseDataReadSoFar() const;
     void setAskUseDataReadSoFar(bool ask);
 
-    // --- Groups. Records are numbered in print order, from this source's first one. No group, and no error,
-    // where there are no records.
-    ErrorNumber getGroupAt(WORD level, DWORD record, std::unique_ptr<TotallerGroup>& group);
-    ErrorNumber getGroupForPath(const GroupPath& path, std::unique_ptr<TotallerGroup>& group);
+    // --- Groups (source_groups.cpp). Records are numbered in print order, from this source's first one;
+    // paths are those of the whole report. No group, and no error, where there are no records.
+    ErrorNumber getGroupAt(WORD level, DWORD record, std::optional<TotallerGroup>& group);
+    ErrorNumber getGroupForPath(const GroupPath& path, std::optional<TotallerGroup>& group);
     // False when there is no such group.
     bool getGroupPath(WORD level, DWORD record, GroupPath& path, CString* name = nullptr);
     DWORD getGroupCount(WORD level);
     DWORD getTotalGroupCount();
     // "/Region[West]/ChildIndex[3]".
     CString getGroupPathText(const GroupPath& path);
+    // The group tree for a viewer. The source fills in what the request says about paths, data and ranges.
+    ErrorNumber exportSummaryValues(TslvStream& stream, GroupTreeRequest request);
 
     // --- Drill-down.
     bool hasDrillDownParameters() const noexcept { return parameters_.drillDown() != nullptr; }
@@ -173,26 +181,32 @@ public:
         DWORD count = 0;
     };
     const std::vector<AlertInstance>& alertInstances() const noexcept { return alertInstances_; }
-    void addAlertInstance(RDReportAlert& alert);
+    void addAlertInstance(RDReportAlert& alert, DWORD count = 1);
     bool containsAlertInstance(const RDReportAlert& alert, bool includeLinked) const;
     DWORD getAlertInstanceCount(const RDReportAlert& alert, bool includeLinked) const;
     void clearAlertInstances() noexcept { alertInstances_.clear(); }
 
 protected:
-    DSDataSourceBase(DataDocument& document, DSReportContext& context,
-                     const DSDataSourceParameters& parameters);
-
-    DataDocument& document_;
-    CountedPtr<DSReportContext> context_;
-    CountedPtr<FirstPassAnalysisObject> analysis_;
-    DSDataSourceParameters parameters_;
-    CountedPtr<DSStatusSink> sink_;
+    DSDataSourceBase(DataDocument& document, const DSDataSourceParameters& parameters);
 
 private:
+    struct Link {
+        DataSourceUse source;
+        DWORD generation = 0;
+    };
+
+    void parametersChanged();
+    ErrorNumber describeGroup(const std::optional<TotallerGroup>& group,
+                              std::unique_ptr<DSDrillDownParameters>& parameters) const;
+
+    DataDocument& document_;
+    DSDataSourceParameters parameters_;
     DWORD handle_;
     DWORD useCount_ = 0;
     DWORD holdCount_ = 0;
     DWORD generation_ = 0;
+    // By their handles.
+    std::map<DWORD, Link> links_;
     std::vector<AlertInstance> alertInstances_;
 };
 

@@ -69,6 +69,7 @@ public:
     // Evaluates a print-time formula with the cursor, and keeps the result.
     ErrorNumber evaluateFormula(const FieldPlace& place, DSRecordCursor* cursor);
     void clearPrintTimeValues() noexcept;
+    void clearOnDemandValues() noexcept { clearSlots(0, layout().onDemandFormulaCount()); }
     // Those of the level and all deeper ones.
     void clearLevelValues(WORD level) noexcept;
     // Takes over the values that last from record to record: special variables, the summaries and names of

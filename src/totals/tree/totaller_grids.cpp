@@ -14,7 +14,7 @@ namespace {
 template <class Walk>
 ErrorNumber totalCrossTab(const DSCrossTabTotallerInfo& info, CountedPtr<DSCrossTabGrid>& grid, Walk&& walk) {
     DSCrossTabTotaller totaller(info);
-    ErrorNumber error = walk([&](DSRecordValueCache& record) { return totaller.addRecord(record); });
+    ErrorNumber error = walk([&](DSRecordValueBuffer& record) { return totaller.addRecord(record); });
     if (!error) error = totaller.buildGrid(grid);
     return error == errors::userCancelled ? error
                                           : totallerErrors::because(totallerErrors::gridFailed, error);

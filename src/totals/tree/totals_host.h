@@ -8,6 +8,7 @@
 
 namespace varnock {
 
+class DSRecordValueBuffer;
 class DSRecordValueCache;
 class DSReportContext;
 class RDFormulaFieldDefinition;
@@ -29,7 +30,7 @@ protected:
 // gives one: it starts from that cursor's place and running totals, and leaves the cursor as it is.
 class PrintedRecords {
 public:
-    using Visit = std::function<ErrorNumber(DSRecordValueCache& record)>;
+    using Visit = std::function<ErrorNumber(DSRecordValueBuffer& record)>;
     // `count` records from the one with that index on, without those that group selection drops. The formulas
     // are evaluated for each, in their order, before the visit. The first error ends the walk.
     virtual ErrorNumber walk(DWORD firstIndex, DWORD count,

@@ -1,0 +1,260 @@
+// The values of fields in the records that a cursor has at hand.
+#include "fields/definitions/group_name_field.h"
+#include "fields/definitions/parameter_field.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/message_texts.h"
+#include "model/areas/area_pair.h"
+#include "model/objects/subreport_links.h"
+#include "records/cursor/record_cursor.h"
+#include "records/cursor/running_totals.h"
+#include "records/source/data_source.h"
+#include "records/source/source_errors.h"
+#include "rows/buffers/group_names.h"
+#include "rows/parameters/prompting_value.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber valueFailed{29889};
+constexpr ErrorNumber pageCountFailed{29901};
+constexpr ErrorNumber comparingFailed{29902};
+
+constexpr LONG pageOfPagesText = 17552;
+constexpr LONG pageAloneText = 17560;
+
+const DSPromptingVarValue* valuesOfParameter(const DSDataSourceBase& source, const RDFieldDefinition& field) {
+    return source.parameters().findValue(
+        static_cast<const RDPromptingVarFieldDefinition&>(field).parameterNumber());
+}
+
+// A subreport's parameter takes the type of the main report's, and may then hold what that one holds.
+void adaptLinkedParameter(RDPromptingVarFieldDefinition& linked, const RDPromptingVarFieldDefinition& main) {
+    const ParameterOptions& options = main.options();
+    if (linked.valueType() != main.valueType()) linked.setValueType(main.valueType());
+    if (linked.allowsMultipleValues() != options.allowMultipleValues)
+        linked.setAllowMultipleValues(options.allowMultipleValues);
+    if (linked.allowsRangeValues() != options.rangeValues ||
+        linked.allowsDiscreteValues() != options.discreteValues) {
+        linked.setDiscreteOrRangeKind(options.discreteValues, options.rangeValues,
+                                      options.discreteAndRangeValues);
+    }
+    linked.setAllowNull(options.allowNull);
+}
+
+}  // namespace
+
+ErrorNumber RecordCursor::getValue(RecordPlace place, const RDFieldDefinition& field, const void*& value) {
+    value = nullptr;
+    const ErrorNumber error = source_ ? readValue(place, field, value) : errors::none;
+    return error ? setError(valueFailed, error) : errors::none;
+}
+
+ErrorNumber RecordCursor::readValue(RecordPlace place, const RDFieldDefinition& field, const void*& value) {
+    DSRecordValueCache* record = recordAt(place);
+    if (const FieldPlace* kept = record ? record->layout().find(field) : nullptr) {
+        if (place == RecordPlace::current || kept->area != RecordArea::printTime)
+            return record->getValue(*kept, value, this);
+        if (place == RecordPlace::next && !std::exchange(nextHasKeptValues_, true)) {
+            record->copyFrom(*currentRecord(), false);
+            if (record->skipped) record->clearLevelValues(1);
+            setSpecialVariableValue(QVSpecialVarType::recordNumber, recordCounter_ + 2, *record);
+        }
+        // A formula that is evaluated on demand must see that record as the current one.
+        return record->getValue(*kept, value, nullptr);
+    }
+
+    DSDataSource& holder = source_->recordHolder();
+    const FieldKind kind = field.getKind();
+    if (kind == FieldKind::parameter) {
+        const DSPromptingVarValue* values = valuesOfParameter(*source_, field);
+        value = values ? values->getDiscreteValueData(0) : nullptr;
+    } else if (kind == FieldKind::runningTotal) {
+        if (runningTotals_ && place != RecordPlace::next) {
+            if (ErrorNumber error = runningTotals_->getValue(field, value)) return error;
+        }
+    } else if (const FieldPlace* constant = holder.layout().find(field)) {
+        if (constant->evaluationTime() == EvaluationTime::beforeReading)
+            value = holder.constants().getValue(*constant);
+        return errors::none;
+    } else {
+        const bool hasValues = record && !record->isAtEnd() && source_->firstPassAnalysis();
+        return hasValues ? setError(errors::fieldHasNoPlace, errors::none, field.getName()) : errors::none;
+    }
+    if (!value) value = holder.layout().nulls().otherReplacement(field.valueType());
+    return errors::none;
+}
+
+ErrorNumber RecordCursor::getValues(RecordPlace place, const RDFieldDefinition& field,
+                                    std::vector<const void*>& values, std::vector<BYTE>& rangeFlags) {
+    values.clear();
+    rangeFlags.clear();
+    const DSPromptingVarValue* given =
+        source_ && field.getKind() == FieldKind::parameter ? valuesOfParameter(*source_, field) : nullptr;
+    if (given && given->getValueCount() > 0) {
+        for (std::size_t index = 0; index < given->getValueCount(); ++index) {
+            const void* value = given->getValueDataAt(index);
+            if (value || given->holdsRanges()) values.push_back(value);
+        }
+        rangeFlags = given->rangeFlags();
+        return errors::none;
+    }
+    const void* value = nullptr;
+    if (ErrorNumber error = getValue(place, field, value)) return error;
+    if (value) values.push_back(value);
+    return errors::none;
+}
+
+ErrorNumber RecordCursor::getBlob(const RDFieldDefinition& field, std::span<const BYTE>& bytes) {
+    bytes = {};
+    const void* value = nullptr;
+    if (ErrorNumber error = getValue(RecordPlace::current, field, value)) return error;
+    const FieldPlace* place = value && currentRecord() ? currentRecord()->layout().find(field) : nullptr;
+    if (place && place->isMemoOrBlob()) bytes = currentRecord()->memoValues()[place->slot].bytes();
+    return errors::none;
+}
+
+ErrorNumber RecordCursor::getFieldValue(RecordPlace place, const RDFieldDefinition& field,
+                                        CountedPtr<DSFieldDataValue>& value) {
+    value.reset();
+    if (isMemoOrBlobType(field.valueType()) && recordAt(place)) {
+        DataValuePtr large;
+        if (ErrorNumber error = recordAt(place)->getFieldValue(field, large, this))
+            return setError(valueFailed, error);
+        value = large;
+        return errors::none;
+    }
+    const void* raw = nullptr;
+    if (ErrorNumber error = getValue(place, field, raw)) return error;
+    if (raw) value = DSCachedDataValue::create(&field, field.recordValueType(), raw);
+    return errors::none;
+}
+
+ErrorNumber RecordCursor::isSameAsPrevious(const RDFieldDefinition& field, bool& same) {
+    same = false;
+    if (!hasPreviousRecord()) return errors::none;
+    const void* current = nullptr;
+    const void* previous = nullptr;
+    ErrorNumber error = getValue(RecordPlace::current, field, current);
+    if (!error) error = getValue(RecordPlace::previous, field, previous);
+    if (error) return setError(comparingFailed, error);
+    same = compareFieldValues(current, previous, field.recordValueType(),
+                              source_->reportContext().getStringCompare()) == 0;
+    return errors::none;
+}
+
+ErrorNumber RecordCursor::getGroupNameText(WORD level, CString& text) {
+    text.clear();
+    const RDGroupAreaPair* group =
+        source_ && level > 0 ? source_->reportContext().getGroupState(level - 1u) : nullptr;
+    if (!group) return setError(errors::notSupported);
+    return isAtEnd() ? errors::none
+                     : varnock::getGroupNameText(*currentRecord(), group->groupOptions(), text, this);
+}
+
+// --- What is computed while printing
+
+ErrorNumber RecordCursor::storeFieldValue(const RDFieldDefinition& field, const void* value) {
+    return currentRecord() ? currentRecord()->storeFieldValue(field, value) : errors::none;
+}
+
+void RecordCursor::setSpecialVariableValue(QVSpecialVarType type, DWORD value,
+                                           DSRecordValueCache& record) const {
+    const DSDataSource& holder = source_->recordHolder();
+    const FieldPlace* place = holder.plan().specialPlace(type);
+    if (place && &record.layout() == &holder.layout()) record.storeFieldValue(*place, &value);
+}
+
+ErrorNumber RecordCursor::setPageNumber(DWORD page) {
+    if (source_ && currentRecord())
+        setSpecialVariableValue(QVSpecialVarType::pageNumber, page, *currentRecord());
+    return errors::none;
+}
+
+ErrorNumber RecordCursor::setPageCount(std::optional<DWORD> count, DWORD page) {
+    DSRecordValueCache* record = currentRecord();
+    if (!source_ || !record || &record->layout() != &source_->recordHolder().layout()) return errors::none;
+    // Until the count is known, this page is the last one that is.
+    setSpecialVariableValue(QVSpecialVarType::totalPageCount, count.value_or(page), *record);
+    const FieldPlace* place = source_->recordHolder().plan().specialPlace(QVSpecialVarType::pageNofM);
+    if (!place) return errors::none;
+    CString text;
+    if (!(count ? loadFormattedMessage(text, pageOfPagesText, page, *count)
+                : loadFormattedMessage(text, pageAloneText, page))) {
+        return setError(pageCountFailed);
+    }
+    record->storeFieldValue(*place, text.c_str());
+    return errors::none;
+}
+
+bool RecordCursor::hasDependentFormulas(const RDSection& section) const {
+    const FirstPassAnalysisObject* analysis = source_ ? source_->firstPassAnalysis() : nullptr;
+    return analysis && analysis->hasPrintTimeFormulas(section);
+}
+
+ErrorNumber RecordCursor::evaluateDependentFormulas(const RDSection& section) {
+    FirstPassAnalysisObject* analysis = source_ ? source_->firstPassAnalysis() : nullptr;
+    if (!analysis || !currentRecord() || !analysis->hasPrintTimeFormulas(section)) return errors::none;
+    // The report has changed under the cursor.
+    if (analysis->layout() != &currentRecord()->layout()) return setError(valueFailed, errors::notSupported);
+    return analysis->evaluatePrintTimeFormulas(section, *this, *currentRecord());
+}
+
+ErrorNumber RecordCursor::restoreFormulaVariables(const FLFormulaVariableSet* variables) {
+    return source_ ? source_->recordHolder().restoreFormulaVariables(variables) : errors::none;
+}
+
+ErrorNumber RecordCursor::snapshotFormulaVariables(FLFormulaVariableSet::Mode mode,
+                                                   CountedPtr<FLFormulaVariableSet>& snapshot) {
+    snapshot.reset();
+    return source_ ? source_->recordHolder().snapshotFormulaVariables(mode, snapshot)
+                   : setError(errors::notSupported);
+}
+
+std::shared_ptr<const DSRecordSnapshot> RecordCursor::takeRecordSnapshot() const {
+    CountedPtr<DSRecordSnapshot> taken = currentRecord() ? currentRecord()->takeSnapshot() : nullptr;
+    if (!taken) return nullptr;
+    return {taken.detach(), [](const DSRecordSnapshot* snapshot) { snapshot->release(); }};
+}
+
+void RecordCursor::restoreRecordSnapshot(const DSRecordSnapshot& snapshot) {
+    if (currentRecord()) currentRecord()->restoreSnapshot(snapshot);
+}
+
+// --- Subreports
+
+ErrorNumber RecordCursor::bindSubreportLinks(const RDPromptingVarLinkObject& links,
+                                             DSDataSourceParameters& parameters) {
+    for (const auto& link : links.links()) {
+        RDPromptingVarFieldDefinition* parameter = link->parameterField();
+        const RDFieldDefinition* field = link->mainField();
+        if (!source_ || !parameter || !field) return setError(sourceErrors::subreportSource);
+
+        auto values = std::make_unique<DSPromptingVarValue>();
+        if (field->getKind() == FieldKind::parameter) {
+            adaptLinkedParameter(*parameter, static_cast<const RDPromptingVarFieldDefinition&>(*field));
+            if (const DSPromptingVarValue* given = valuesOfParameter(*source_, *field))
+                values->copyValuesFrom(*given);
+            values->setParameterField(parameter);
+        } else {
+            const void* value = nullptr;
+            if (ErrorNumber error = getValue(RecordPlace::current, *field, value)) {
+                return setError(sourceErrors::subreportSource, error);
+            }
+            const ValueType type = field->recordValueType();
+            const bool isNumber = isNumericType(type) && (parameter->valueType() == ValueType::number ||
+                                                          parameter->valueType() == ValueType::currency);
+            if (!isNumber && plainType(type) != plainType(parameter->valueType())) {
+                return setError(sourceErrors::subreportSource, errors::none, parameter->getName());
+            }
+            const double number = isNumber && value ? fieldValueToDouble(type, value) : 0;
+            values->setParameterField(parameter);
+            values->setSingleValue(isNumber && value ? &number : value);
+        }
+        parameters.setValue(std::move(values));
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,320 @@
+// How a cursor moves. Its three buffers take turns, so that a step allocates nothing.
+#include "records/cursor/record_cursor.h"
+
+#include <algorithm>
+
+#include "foundation/errors/error_chain.h"
+#include "model/report/report_definition.h"
+#include "records/cursor/running_totals.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber seekFailed{29890};
+constexpr ErrorNumber nextFailed{29891};
+
+ReadPosition::Entry entryOfRecord(const DSRecordValueCache* record) {
+    if (!record) return {};
+    const GroupMarks& marks = record->marks;
+    return {static_cast<LONG>(record->recordNumber), marks.beginsGroup, marks.beginLevel, marks.endsGroup,
+            marks.endLevel};
+}
+
+}  // namespace
+
+CountedPtr<RecordCursor> RecordCursor::create(DSDataSourceBase& source) {
+    CountedPtr<RecordCursor> cursor(new RecordCursor(source));
+    cursor->endsWithLastReference_ = true;
+    return cursor;
+}
+
+RecordCursor::RecordCursor(DSDataSourceBase& source) : source_(&source) {
+    source.addDependant(this);
+}
+
+RecordCursor::~RecordCursor() = default;
+
+void RecordCursor::release() {
+    if (--references_ == 0 && endsWithLastReference_) delete this;
+}
+
+void RecordCursor::update(CZObject*, DWORD hint1, WordParam) {
+    if (hint1 != hint::deleted) return;
+    source_ = nullptr;
+    for (Record& record : records_) {
+        if (record) record->setSupplier(nullptr);
+        record.reset();
+    }
+}
+
+// --- Moving
+
+// An empty buffer in that place: the one that is there, unless somebody else holds it.
+DSRecordValueCache& RecordCursor::renew(RecordPlace place) {
+    Record& record = records_[static_cast<std::size_t>(place)];
+    if (record && !record->isShared()) {
+        record->releaseRecord();
+    } else {
+        record = new DSRecordValueCache;
+    }
+    source_->recordHolder().adoptRecord(*record);
+    return *record;
+}
+
+void RecordCursor::setCurrentRecord(DSRecordValueCache* record) {
+    records_[static_cast<std::size_t>(RecordPlace::current)] = record;
+}
+
+ErrorNumber RecordCursor::seek(const ReadPosition& position, DSStatusSink* sink, SkipLevel skip) {
+    if (!source_) return setError(seekFailed, errors::notSupported);
+    const ErrorNumber error = guarded([&] { return moveTo(position, sink, skip); });
+    if (!error) return errors::none;
+    records_ = {};
+    return setError(seekFailed, error);
+}
+
+ErrorNumber RecordCursor::seekAndRestore(const ReadPosition& position, const FLFormulaVariableSet* variables,
+                                         DSStatusSink* sink, SkipLevel skip) {
+    if (ErrorNumber error = seek(position, sink, skip)) return error;
+    const ErrorNumber error = restoreFormulaVariables(variables);
+    return error ? setError(seekFailed, error) : errors::none;
+}
+
+// A record that a walk has been on has passed the selections, and has the marks that the walk gave it.
+ErrorNumber RecordCursor::fetchKnown(RecordPlace place, const ReadPosition::Entry& entry,
+                                     DSStatusSink* sink) {
+    const Record record = &renew(place);
+    if (ErrorNumber error = source_->fetchRecord({.record = static_cast<DWORD>(entry.record)}, *record, sink))
+        return error;
+    record->marks = {entry.startsGroups, entry.startLevel, entry.endsGroups, entry.endLevel};
+    return source_ ? errors::none : errors::notSupported;
+}
+
+ErrorNumber RecordCursor::moveTo(const ReadPosition& position, DSStatusSink* sink, SkipLevel skip) {
+    using enum QVSpecialVarType;
+    recordCounter_ = position.recordCounter;
+    groupCounter_ = position.groupCounter;
+    nextHasKeptValues_ = false;
+    if (position.previous.record < 0) {
+        records_[static_cast<std::size_t>(RecordPlace::previous)].reset();
+    } else {
+        if (ErrorNumber error = fetchKnown(RecordPlace::previous, position.previous, sink)) return error;
+        setSpecialVariableValue(recordNumber, recordCounter_, *recordAt(RecordPlace::previous));
+    }
+
+    const bool isStart = position.current.record < 0;
+    if (isStart) {
+        const Record first = &renew(RecordPlace::current);
+        if (ErrorNumber error = source_->fetchRecord({.applyGroupSelection = true}, *first, sink))
+            return error;
+        if (!source_) return errors::notSupported;
+    } else if (ErrorNumber error = fetchKnown(RecordPlace::current, position.current, sink)) {
+        return error;
+    }
+    setSpecialVariableValue(recordNumber, recordCounter_ + 1, *currentRecord());
+    setSpecialVariableValue(groupNumber, groupCounter_ + 1, *currentRecord());
+
+    if (isAtEnd()) {
+        records_[static_cast<std::size_t>(RecordPlace::next)].reset();
+        return errors::none;
+    }
+    if (position.next.record < 0) return fetchNext(sink, isStart ? skip : SkipLevel());
+    if (ErrorNumber error = fetchKnown(RecordPlace::next, position.next, sink)) return error;
+    recordAt(RecordPlace::next)->skipped = position.next.record > position.current.record + 1;
+    return errors::none;
+}
+
+ErrorNumber RecordCursor::next(DSStatusSink* sink, SkipLevel skip) {
+    const ErrorNumber error = guarded([&] { return moveOn(sink, skip); });
+    return error ? setError(nextFailed, error) : errors::none;
+}
+
+ErrorNumber RecordCursor::moveOn(DSStatusSink* sink, SkipLevel skip) {
+    if (!source_ || !recordAt(RecordPlace::next)) return errors::none;
+    records_[0].swap(records_[1]);
+    records_[1].swap(records_[2]);
+    ++recordCounter_;
+    nextHasKeptValues_ = false;
+
+    DSRecordValueCache& current = *currentRecord();
+    if (current.isAtEnd()) {
+        records_[static_cast<std::size_t>(RecordPlace::next)].reset();
+        return errors::none;
+    }
+    current.copyFrom(*recordAt(RecordPlace::previous), true);
+    // Nothing tells which groups began among the records that were passed over.
+    if (current.skipped) current.clearLevelValues(1);
+    if (current.marks.beginsGroup) ++groupCounter_;
+    setSpecialVariableValue(QVSpecialVarType::groupNumber, groupCounter_ + 1, current);
+
+    if (const SkipLevel own = getSkipLevel()) skip = std::min(*own, skip.value_or(*own));
+    // Records that are passed over count too.
+    if (skip) recordCounter_ = current.recordNumber;
+    setSpecialVariableValue(QVSpecialVarType::recordNumber, recordCounter_ + 1, current);
+    if (ErrorNumber error = fetchNext(sink, skip)) return error;
+    return runningTotals_ ? addToRunningTotals() : errors::none;
+}
+
+ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
+    const Record current = currentRecord();
+    const GroupMarks& marks = current->marks;
+    DWORD number = current->recordNumber + 1;
+    if (skip && marks.beginsGroup && marks.beginLevel <= *skip &&
+        (!marks.endsGroup || marks.endLevel > *skip)) {
+        const DWORD inHolder = source_->mapRecordNumber(current->recordNumber);
+        if (ErrorNumber error = source_->recordHolder().completeGroup(*skip, inHolder, sink)) return error;
+        if (!source_) return errors::notSupported;
+        number = std::max(number, getLastRecordOfGroup(current->recordNumber, *skip));
+    }
+    const bool skips = number > current->recordNumber + 1;
+
+    const Record following = &renew(RecordPlace::next);
+    // The group selection asks for totals, which mostly are those of the current record.
+    if (!skips && !source_->recordHolder().plan().groupSelection.empty())
+        following->copyFrom(*current, false);
+    if (ErrorNumber error =
+            source_->fetchRecord({.record = number, .applyGroupSelection = true}, *following, sink)) {
+        return error;
+    }
+    // Reading lets the host's messages through.
+    if (!source_) return errors::notSupported;
+    following->skipped = skips;
+    markEndOfCurrent();
+    if (skips && !following->isAtEnd() && marks.endsGroup) following->markGroupBegin(marks.endLevel);
+    return errors::none;
+}
+
+// The totaller's own mark is missing while the group is open, and too deep when the following groups are
+// rejected.
+void RecordCursor::markEndOfCurrent() {
+    GroupMarks& marks = currentRecord()->marks;
+    const DSRecordValueCache& following = *recordAt(RecordPlace::next);
+    if (following.isAtEnd()) {
+        marks.endLevel =
+            source_->reportContext().report().showAllHeadersOnDrillDown() ? 0 : source_->getDrillDownLevel();
+    } else if (following.marks.beginsGroup) {
+        marks.endLevel = marks.endsGroup ? std::min(marks.endLevel, following.marks.beginLevel)
+                                         : following.marks.beginLevel;
+    } else {
+        return;
+    }
+    marks.endsGroup = true;
+}
+
+ReadPosition RecordCursor::getPosition() const {
+    return {entryOfRecord(recordAt(RecordPlace::previous)), entryOfRecord(currentRecord()),
+            entryOfRecord(recordAt(RecordPlace::next)), recordCounter_, groupCounter_};
+}
+
+// --- The current record
+
+bool RecordCursor::isAtEnd() const noexcept {
+    return !currentRecord() || currentRecord()->isAtEnd();
+}
+
+bool RecordCursor::hasNoRecords() const noexcept {
+    return isAtEnd() && (getCurrentRecordNumber() == 0 || !recordAt(RecordPlace::previous));
+}
+
+DWORD RecordCursor::getCurrentRecordNumber() const noexcept {
+    return currentRecord() ? currentRecord()->recordNumber : 0;
+}
+
+bool RecordCursor::startsGroups() const noexcept {
+    return currentRecord() && currentRecord()->marks.beginsGroup;
+}
+
+WORD RecordCursor::startLevel() const noexcept {
+    return currentRecord() ? currentRecord()->marks.beginLevel : 0;
+}
+
+bool RecordCursor::endsGroups() const noexcept {
+    return currentRecord() && currentRecord()->marks.endsGroup;
+}
+
+WORD RecordCursor::endLevel() const noexcept {
+    return currentRecord() ? currentRecord()->marks.endLevel : 0;
+}
+
+void RecordCursor::markGroupBoundaries() {
+    if (currentRecord()) currentRecord()->marks.beginsGroup = currentRecord()->marks.endsGroup = true;
+}
+
+SkipLevel RecordCursor::getSkipLevel() const noexcept {
+    if (!currentRecord() || currentRecord()->skipLevel < 0) return {};
+    return static_cast<WORD>(currentRecord()->skipLevel);
+}
+
+WORD RecordCursor::getHierarchyDepth(WORD level) const {
+    std::optional<TotallerGroup> group;
+    if (!source_ || isAtEnd() || source_->getGroupAt(level, getCurrentRecordNumber(), group) || !group)
+        return 0;
+    return static_cast<WORD>(std::min<DWORD>(group->hierarchyLevel(), 0xFFFF));
+}
+
+DWORD RecordCursor::getLastRecordOfGroup(DWORD record, WORD level) const {
+    std::optional<TotallerGroup> group;
+    if (!source_ || source_->getGroupAt(level, record, group) || !group) return record;
+    const DWORD last = group->firstRecord() + group->recordCount() - 1 - source_->getRecordOffset();
+    // The group may be one around a drill-down's own.
+    return source_->getKind() == DSDataSourceBase::Kind::drillDown
+               ? std::min(last, source_->getSavedRecordCount() - 1)
+               : last;
+}
+
+// --- Running totals
+
+bool RecordCursor::reportHasRunningTotals() const {
+    const DSSummaryInfoList* list =
+        source_ ? source_->getDataSourceManager().getSummaryInfoList(*source_) : nullptr;
+    return list && !list->empty();
+}
+
+ErrorNumber RecordCursor::startRunningTotals() {
+    runningTotals_.reset();
+    if (!reportHasRunningTotals()) return errors::none;
+    runningTotals_ =
+        std::make_shared<DSGroupSummaries>(*source_->getDataSourceManager().getSummaryInfoList(*source_));
+    return isAtEnd() ? errors::none : addToRunningTotals();
+}
+
+void RecordCursor::setRunningTotals(std::shared_ptr<const DSGroupSummaries> totals) {
+    runningTotals_ = std::move(totals);
+}
+
+ErrorNumber RecordCursor::addToRunningTotals() {
+    // Whoever has kept them keeps them as they were.
+    if (runningTotals_.use_count() > 1) runningTotals_ = std::make_shared<DSGroupSummaries>(*runningTotals_);
+    const ErrorNumber error = const_cast<DSGroupSummaries&>(*runningTotals_).addRecord(*this);
+    // A formula that a condition asked for has seen the totals without this record.
+    if (currentRecord()) currentRecord()->clearOnDemandValues();
+    return error;
+}
+
+// --- For formulas
+
+bool RecordCursor::hasPreviousRecord() const {
+    return recordAt(RecordPlace::previous) != nullptr;
+}
+
+bool RecordCursor::hasNextRecord() const {
+    const DSRecordValueCache* following = recordAt(RecordPlace::next);
+    return following && !following->isAtEnd();
+}
+
+WORD RecordCursor::getDrillDownGroupLevel() const {
+    return source_ ? source_->getDrillDownLevel() : 0;
+}
+
+DWORD RecordCursor::getDataSourceHandle() const {
+    return source_ ? source_->recordHolder().handle() : 0;
+}
+
+FLFormulaVariableSet* RecordCursor::getVariableSet() const {
+    return source_ ? &source_->recordHolder().formulaVariables() : nullptr;
+}
+
+}  // namespace varnock

@@ -1,0 +1,237 @@
+// Before a run or a save, the data sources are brought in line with the report, its parameters and its
+// database.
+#include <algorithm>
+
+#include "database/definition/database_definition.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "model/report/report_change.h"
+#include "model/report/report_definition.h"
+#include "model/settings/database_options.h"
+#include "records/document/data_document.h"
+#include "records/document/report_view.h"
+#include "records/manager/data_set.h"
+#include "records/manager/data_source_manager.h"
+#include "records/parameters/shared_object_pool.h"
+#include "records/source/data_source.h"
+
+namespace varnock {
+
+ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& source,
+                                                         const ChangeCheck& check) {
+    if (!source) return errors::none;
+    DiagnosticsEvent event(u"Checking for data source changes");
+    ObservedPtr<DSDataSourceBase> checked = source;
+    const ErrorNumber error = guarded([&]() -> ErrorNumber {
+        if (ErrorNumber failed = report().upgradeOldOlapReport()) return failed;
+        if (check.parameters && (check.parametersGiven || !report().checkSubreportLinks() ||
+                                 !check.parameters->isComplete(check.requireValues))) {
+            if (ErrorNumber failed = applyReportParameters(*check.parameters, check.requireValues))
+                return failed;
+        }
+        if (!checked) return setError(errors::notSupported);
+
+        // Each of these steps may end the source, and the last two change what the first one has to see.
+        const DSDataSourceParameters parameters = checked->parameters();
+        if (ErrorNumber failed = checkOnce(checked, parameters, check)) return failed;
+        if (refuseGroupingOnServer(*checked.get())) {
+            if (ErrorNumber failed = checkOnce(checked, parameters, check)) return failed;
+        }
+        if (!needsVerifying(*checked.get())) return errors::none;
+        if (ErrorNumber failed = verifyDatabase(parameters, check.parameters)) return failed;
+        DSDataSourceParameters followed = parameters;
+        followed.followParameterFields(check.parameters);
+        if (checked) checked->followParameterFields(check.parameters);
+        return checkOnce(checked, followed, check);
+    });
+    source = checked.get();
+    return error;
+}
+
+ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
+                                         const DSDataSourceParameters& parameters, const ChangeCheck& check) {
+    if (ErrorNumber error = updateAllLevelRanges()) return error;
+    if (hasSavedDataChanged()) discardAllSavedData(true);
+    compareWithSavedState(check.discardOnSelectionChange || check.convertsOldRecords);
+    if (ErrorNumber error = updateLevelRanges()) return error;
+    if (!source) {
+        DSDataSourceBase* found = nullptr;
+        if (ErrorNumber error = findDataSourceForParameters(parameters, found)) return error;
+        source = found;
+    }
+    DSDataSet& dataSet = *nodeOf(*source.get())->dataSet;
+    if (ErrorNumber error = checkDataSourceChanges(dataSet)) return error;
+    return source->recordHolder().handleReportChanges(dataSet.analysis());
+}
+
+ErrorNumber DataSourceManager::checkForSavedDataChanges(bool convertOldRecords) {
+    DiagnosticsEvent event(u"Checking for saved data changes");
+    if (!document_.reportDefinition()) return errors::none;
+    if (ErrorNumber error = report().upgradeOldOlapReport()) return error;
+    if (ErrorNumber error = updateReportParameters()) return error;
+    if (nodes_.empty()) return errors::none;
+    if (ErrorNumber error = updateAllLevelRanges()) return error;
+    compareWithSavedState(convertOldRecords && hasDataSourceWithOldRecordForm());
+    if (ErrorNumber error = updateLevelRanges()) return error;
+    for (const auto& source : observeAllSources()) {
+        if (!source) continue;
+        DSDataSet& dataSet = *nodeOf(*source.get())->dataSet;
+        if (ErrorNumber error = checkDataSourceChanges(dataSet)) return error;
+        if (ErrorNumber error = source->recordHolder().handleReportChanges(dataSet.analysis())) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber DataSourceManager::updateAllLevelRanges() {
+    if (ErrorNumber error = updateLevelRanges()) return error;
+    for (DataSourceManager* subreport : subreportManagers()) {
+        if (ErrorNumber error = subreport->updateLevelRanges()) return error;
+    }
+    return errors::none;
+}
+
+// The sources only take note. Each handles the changes when it is checked itself: a linked subreport has
+// many, of which a run may need few.
+ErrorNumber DataSourceManager::checkDataSourceChanges(DSDataSet& dataSet) {
+    prepare(dataSet);
+    if (!dataSet.isStale()) return errors::none;
+    ReportChangeSet changes;
+    if (ErrorNumber error = dataSet.analyse(changes)) return error;
+    for (const auto& [handle, node] : nodes_) {
+        if (node.dataSet == &dataSet) node.source->recordHolder().noteReportChanges(changes);
+    }
+    return errors::none;
+}
+
+// --- The report against what its data was made for
+
+bool DataSourceManager::hasSavedDataChanged() {
+    for (const auto& dataSet : dataSets_) {
+        if (!dataSet->isStale()) continue;
+        prepare(*dataSet);
+        if (dataSet->analysis().checkOlapColumnDimensions()) return true;
+    }
+    return std::ranges::any_of(subreportManagers(), &DataSourceManager::hasSavedDataChanged);
+}
+
+// Whether this report or one of its subreports selects other records now.
+bool DataSourceManager::hasRecordLayoutChanged() {
+    bool changed = false;
+    for (const auto& dataSet : dataSets_) {
+        prepare(*dataSet);
+        if (dataSet->compareRecordSelection()) changed = true;
+    }
+    for (DataSourceManager* subreport : subreportManagers()) {
+        if (subreport->hasRecordLayoutChanged()) changed = true;
+    }
+    return changed;
+}
+
+// Saved records are selected again, where they have all that the selection asks about.
+void DataSourceManager::compareWithSavedState(bool discard) {
+    if (!hasRecordLayoutChanged()) return;
+    if (discard || !std::ranges::all_of(dataSets_, [](const auto& dataSet) {
+            return dataSet->analysis().selectionUsesOnlyReadFields();
+        })) {
+        return discardAllSavedData(true);
+    }
+    document_.rootReport().notifyChange(nullptr, static_cast<DWORD>(ReportChange::alerts), nullptr);
+}
+
+// --- Parameters
+
+ErrorNumber DataSourceManager::applyReportParameters(DSReportParameters& parameters, bool requireValues) {
+    report().removeIncompleteSubreportLinks();
+    const ErrorNumber error = parameters.update({.requireValues = requireValues});
+    if (error && !ensureCurrentError(error)->hasCode(errors::userCancelled)) return error;
+    if (ErrorNumber failed = syncParameters(&parameters)) return failed;
+    // The run has the values now with which the tables were added.
+    report().discardDatabaseState();
+    for (DataSourceManager* subreport : subreportManagers()) subreport->report().discardDatabaseState();
+    return errors::none;
+}
+
+// Those of all runs, where the report's parameter fields have changed.
+ErrorNumber DataSourceManager::updateReportParameters() {
+    if (document_.isSubreport()) return errors::none;
+    SharedObjectPool& pool = document_.getSharedObjectPool();
+    pool.removeOrphans(document_);
+    if (report().checkSubreportLinks() && std::ranges::all_of(pool.handles(), [](const auto& handle) {
+            return handle->parameters().isComplete(false);
+        })) {
+        return errors::none;
+    }
+    report().removeIncompleteSubreportLinks();
+    for (const auto& handle : pool.handles()) {
+        if (ErrorNumber error = handle->updateParameters({})) return error;
+    }
+    if (ErrorNumber error = syncParameters(nullptr)) return error;
+    releaseUnreachableDataSources();
+    return errors::none;
+}
+
+// --- The database, when it is about to be read
+
+// True when the ranges have changed for that.
+bool DataSourceManager::refuseGroupingOnServer(const DSDataSourceBase& source) {
+    if (levelRanges_.size() < 2 || source.hasSavedRecords(true) || canGroupOnServer(report())) return false;
+    serverGroupingRefused_ = true;
+    resetDataSetStates();
+    return true;
+}
+
+bool DataSourceManager::needsVerifying(const DSDataSourceBase& source) const {
+    if (isVerified_ || source.hasSavedRecords(true) || source.getRecordCount() > 0) return false;
+    const ReportDatabaseSettings& settings = report().databaseSettings;
+    return (settings.verifyOnEveryPrint || settings.verifyStoredProceduresOnFirstRefresh ||
+            (getDatabaseOptions().verifyWhenDBDriverUpgraded && report().databaseNeedsVerify)) &&
+           !report().getFieldManager()->getFields(FieldKind::database).empty();
+}
+
+ErrorNumber DataSourceManager::verifyDatabase(const DSDataSourceParameters& parameters,
+                                              DSReportParameters* run) {
+    // Stored procedures are described with the values that they will be called with.
+    DSReportParameters own(&document_);
+    if (!run) own.replaceParameterSet(parameters);
+    const ErrorNumber error = report().resyncParameterSets(true, true, run ? run : &own, false, true);
+    if (error && error != errors::userCancelled) return error;
+    // That went through the subreports too.
+    isVerified_ = true;
+    for (DataSourceManager* subreport : subreportManagers()) subreport->isVerified_ = true;
+    resetDataSetStates();
+    return errors::none;
+}
+
+// --- For a save
+
+ErrorNumber DataSourceManager::prepareDataForParameters(ReportView& view, bool& ready, bool& processed,
+                                                        bool processedSoFar, bool makeDataSource) {
+    ready = processed = true;
+    const DSDataSourceParameters* parameters = view.parameters().findParameterSet(&document_);
+    // The run of a subreport alone.
+    if (!parameters) return errors::none;
+    DSDataSourceBase* source = findDataSource(*parameters);
+    if (!source || !source->isDataComplete()) {
+        if (!makeDataSource) {
+            ready = false;
+            return errors::none;
+        }
+        if (ErrorNumber error = findDataSourceForParameters(*parameters, source)) return error;
+        if (ErrorNumber error = checkForDataSourceChanges(source, {.parameters = &view.parameters()}))
+            return error;
+        if (ErrorNumber error = readWithoutAsking(*source)) return error;
+    }
+    if (!processedSoFar && !makeDataSource) return errors::none;
+    return source->processGroupObjects(view, processed, makeDataSource);
+}
+
+ErrorNumber DataSourceManager::readWithoutAsking(DSDataSourceBase& source) {
+    source.setAskUseDataReadSoFar(false);
+    const CountedPtr<DSStatusSink> sink = new DSStatusBarStatusSink(document_.isSubreport());
+    if (ErrorNumber error = source.startBackgroundProcessing(sink.get())) return error;
+    const bool isWhole = source.isDataComplete() && !source.isCancelled() && !source.getUseDataReadSoFar();
+    return isWhole ? errors::none : setError(errors::userCancelled);
+}
+
+}  // namespace varnock

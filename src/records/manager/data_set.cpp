@@ -1,0 +1,61 @@
+#include "records/manager/data_set.h"
+
+#include "foundation/logs/diagnostics_log.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+DSDataSet::DSDataSet(RDReportDefinition& report, AnalysisHost& host, LevelRange range)
+    : host_(host), range_(range), context_(new DSReportContext(report)) {
+    clearAnalysis();
+}
+
+void DSDataSet::setLevels(LevelRange range) noexcept {
+    if (std::exchange(range_, range) != range) markStale();
+}
+
+bool DSDataSet::includesDetails() const {
+    return range_.last > context_->report().getGroupCount();
+}
+
+void DSDataSet::prepare(WORD rangeStart) {
+    if (isPrepared_) return;
+    const RDReportDefinition& report = context_->report();
+    const bool hasPages = !report.getMainReport() && (rangeStart == 0 || report.showAllHeadersOnDrillDown());
+    context_->setRangeStart(rangeStart);
+    context_->prepare(range_.first, range_.last, includesDetails(), hasPages);
+    isPrepared_ = true;
+}
+
+void DSDataSet::clearAnalysis() {
+    analysis_ = new FirstPassAnalysisObject(*context_, host_);
+    selectionChanged_ = hasRecords_ = isNarrow_ = false;
+    markStale();
+}
+
+bool DSDataSet::compareRecordSelection() {
+    if (isAnalysed_) return false;
+    // A new analysis only takes note of it.
+    const bool changed = analysis_->compareRecordSelection() && hasRecords_;
+    selectionChanged_ = selectionChanged_ || changed;
+    return changed;
+}
+
+ErrorNumber DSDataSet::analyse(ReportChangeSet& changes) {
+    DiagnosticsEvent event(u"DataSet checking for datasource changes");
+    if (ErrorNumber error = analysis_->checkForChanges(changes, selectionChanged_)) return error;
+    changes.set(DataChange::recordSelection, std::exchange(selectionChanged_, false));
+    // Where the records are read anew for other columns, the analysis has given up their layout itself.
+    if (analysis_->hasNarrowTexts() ||
+        (isNarrow_ && !changes.has(DataChange::databaseFields, DataChange::constantDatabaseFields))) {
+        DiagnosticsEvent conversion(u"Beginning Unicode Conversion");
+        if (ErrorNumber error = analysis_->widenLayout()) return error;
+    }
+    isNarrow_ = false;
+    hasRecords_ = true;
+    // Formulas that were compiled meanwhile may have changed the report again.
+    isAnalysed_ = isPrepared_;
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,178 @@
+// The ranges of levels that are read together, each with its data set. There is one range, unless the server
+// groups the records.
+#include <algorithm>
+
+#include "fields/definitions/custom_function_field.h"
+#include "fields/definitions/formula_field.h"
+#include "fields/definitions/sql_expression_field.h"
+#include "fields/manager/field_manager.h"
+#include "foundation/dates/day_numbers.h"
+#include "foundation/errors/error_chain.h"
+#include "model/report/report_definition.h"
+#include "records/document/data_document.h"
+#include "records/manager/data_set.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source_base.h"
+#include "records/source/source_errors.h"
+
+namespace varnock {
+
+namespace {
+
+// The compiler makes constants of the present date, and of comparisons between constant texts.
+bool isCodeOutdated(const RDFormulaFieldDefinitionBase& formula, bool full) {
+    return formula.facts().usesCurrentDateTime || (full && formula.facts().usesStringComparison);
+}
+
+// Never with a cursor: the code serves all data sources, so it must not hold the values of parameters.
+ErrorNumber compileUsedFormula(RDFormulaFieldDefinitionBase* formula, bool full) {
+    if (!formula || formula->useCount() == 0) return errors::none;
+    if (formula->hasCode() && !isCodeOutdated(*formula, full)) return errors::none;
+    const ErrorNumber error = formula->compile();
+    return error ? setError(sourceErrors::compiling, error) : errors::none;
+}
+
+// Each of the two is compiled with the other beside it, since their fields must go together.
+ErrorNumber compileAlertFormula(RDFormulaFieldDefinition* formula, RDFormulaFieldDefinition* other,
+                                bool full) {
+    if (!formula) return errors::none;
+    formula->setLinkedField(other);
+    const ErrorNumber error = compileUsedFormula(formula, full);
+    formula->setLinkedField(nullptr);
+    return error;
+}
+
+ErrorNumber compileSelectionFormulas(const RDReportDefinition& report, bool full) {
+    using enum SpecialFormula;
+    for (const SpecialFormula which : {recordSelection, groupSelection, additionalSelection}) {
+        if (ErrorNumber error = compileUsedFormula(report.getSpecialFormula(which), full)) return error;
+    }
+    return errors::none;
+}
+
+// By index: compiling may add fields to the lists.
+ErrorNumber compileFormulasOfKind(const RDFieldManager& fields, FieldKind kind, bool full) {
+    for (std::size_t index = 0; index < fields.getFields(kind).size(); ++index) {
+        auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(fields.getFields(kind)[index]);
+        const FormulaKind use = formula->formulaKind();
+        if (use == FormulaKind::alertCondition || use == FormulaKind::alertMessage) continue;
+        if (ErrorNumber error = compileUsedFormula(formula, full)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber prepareSqlExpressionFields(const RDFieldManager& fields) {
+    for (RDFieldDefinition* field : fields.getFields(FieldKind::sqlExpression)) {
+        auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(*field);
+        if (expression.useCount() == 0 || expression.isPrepared()) continue;
+        if (ErrorNumber error = expression.prepare()) return setError(sourceErrors::compiling, error);
+    }
+    return errors::none;
+}
+
+}  // namespace
+
+ErrorNumber DataSourceManager::compileReportFormulas(bool full) {
+    const RDFieldManager& fields = *report().getFieldManager();
+    if (ErrorNumber error = compileFormulasOfKind(fields, FieldKind::customFunction, full)) return error;
+    if (ErrorNumber error = compileSelectionFormulas(report(), full)) return error;
+    if (ErrorNumber error = compileFormulasOfKind(fields, FieldKind::formula, full)) return error;
+    for (const auto& alert : report().alerts()) {
+        if (ErrorNumber error = compileAlertFormula(alert->conditionFormula(), alert->messageFormula(), full))
+            return error;
+        if (ErrorNumber error = compileAlertFormula(alert->messageFormula(), alert->conditionFormula(), full))
+            return error;
+    }
+    for (const DataDocument* subreport : document_.subreportDocuments()) {
+        if (ErrorNumber error = compileSelectionFormulas(*subreport->reportDefinition(), false)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber DataSourceManager::recompileForStringComparison() {
+    return compileReportFormulas(true);
+}
+
+// --- Ranges
+
+void DataSourceManager::resetDataSetStates() {
+    levelRangesStale_ = rootsAreStale_ = true;
+    for (const auto& dataSet : dataSets_) dataSet->markStale();
+}
+
+ErrorNumber DataSourceManager::updateLevelRanges() {
+    if (!document_.reportDefinition()) return setError(errors::notSupported);
+    RDReportDocument& root = document_.rootReport();
+    if (root.getPrintDate() < 0) root.setPrintDate(getTodayDayNumber(), false);
+    if (root.getPrintTime() < 0) root.setPrintTime(getNowSeconds(), root.isPrintDateSet());
+    // Formulas lose their code only when the report changes. Each instance of a subreport comes by here.
+    if (!levelRangesStale_) return errors::none;
+
+    if (ErrorNumber error = compileReportFormulas(false)) return error;
+    if (ErrorNumber error = prepareSqlExpressionFields(*report().getFieldManager())) return error;
+    setLevelRanges(analyzeGroupBy(report(), GroupByPurpose::grouping, serverGroupingRefused_));
+    formattingLevelRanges_ = analyzeGroupBy(report(), GroupByPurpose::formatting);
+    levelRangesStale_ = false;
+    return errors::none;
+}
+
+void DataSourceManager::setLevelRanges(LevelRanges ranges) {
+    // Records with all their details serve any groups.
+    const bool keepsDetails = ranges.size() == 1 && dataSets_.size() == 1 &&
+                              dataSets_.front()->context().includesDetails() && levelRanges_.size() == 1;
+    if (keepsDetails) {
+        dataSets_.front()->setLevels(ranges.front());
+    } else if (const auto [old, fresh] = std::ranges::mismatch(levelRanges_, ranges);
+               old != levelRanges_.end()) {
+        deleteDataSourcesFromLevel(old == levelRanges_.begin() ? 0
+                                                               : static_cast<WORD>(std::prev(old)->last + 1));
+    }
+    levelRanges_ = std::move(ranges);
+    std::erase_if(dataSets_, [this](const auto& dataSet) {
+        return dataSet->nodeCount == 0 &&
+               std::ranges::find(levelRanges_, dataSet->range()) == levelRanges_.end();
+    });
+}
+
+const LevelRange* DataSourceManager::findLevelRange(WORD level) const {
+    const auto found =
+        std::ranges::find_if(levelRanges_, [level](LevelRange range) { return level <= range.last; });
+    return found == levelRanges_.end() ? nullptr : &*found;
+}
+
+WORD DataSourceManager::getFormattingRangeEnd(const DSDataSourceBase& source) const {
+    for (const LevelRange range : formattingLevelRanges_) {
+        if (range.last == 0 || source.getDrillDownLevel() < range.last) return range.last;
+    }
+    return static_cast<WORD>(report().getGroupCount() + 1);
+}
+
+// --- Data sets
+
+void DataSourceManager::prepare(DSDataSet& dataSet) const {
+    dataSet.prepare(findRangeStart(levelRanges_, dataSet.range()));
+}
+
+DSDataSet& DataSourceManager::findOrAddDataSet(LevelRange range) {
+    const auto found = std::ranges::find(dataSets_, range, &DSDataSet::range);
+    AnalysisHost& host = *this;
+    DSDataSet& dataSet = found != dataSets_.end()
+                             ? **found
+                             : *dataSets_.emplace_back(std::make_unique<DSDataSet>(report(), host, range));
+    prepare(dataSet);
+    return dataSet;
+}
+
+ErrorNumber DataSourceManager::getFirstReportContext(DSReportContext*& context) {
+    context = nullptr;
+    if (ErrorNumber error = updateLevelRanges()) return error;
+    context = &findOrAddDataSet(levelRanges_.front()).context();
+    return errors::none;
+}
+
+const DSSummaryInfoList* DataSourceManager::getSummaryInfoList(const DSDataSourceBase& source) {
+    const FirstPassAnalysisObject* analysis = source.firstPassAnalysis();
+    return analysis ? analysis->getSummaryInfoList() : nullptr;
+}
+
+}  // namespace varnock

@@ -1,0 +1,248 @@
+#include "records/manager/data_source_manager.h"
+
+#include <algorithm>
+
+#include "foundation/logs/diagnostics_log.h"
+#include "model/changes/change_records.h"
+#include "model/report/report_change.h"
+#include "model/report/report_definition.h"
+#include "records/document/data_document.h"
+#include "records/instances/instance_manager.h"
+#include "records/manager/data_set.h"
+#include "records/source/data_source.h"
+
+namespace varnock {
+
+namespace {
+
+// To the document's views.
+constexpr DWORD savedDataDiscardedHint = 1038;
+// Like the changes of the model, it may concern a field that is being read.
+constexpr DWORD fieldsChangingHint = 1005;
+
+}  // namespace
+
+DataSourceManager::DataSourceManager(DataDocument& document) : document_(document) {}
+
+DataSourceManager::~DataSourceManager() = default;
+
+RDReportDefinition& DataSourceManager::report() const {
+    return *document_.reportDefinition();
+}
+
+std::vector<DataSourceManager*> DataSourceManager::subreportManagers() const {
+    std::vector<DataSourceManager*> managers;
+    for (const DataDocument* subreport : document_.subreportDocuments())
+        managers.push_back(&subreport->dataSourceManager());
+    return managers;
+}
+
+std::vector<DSDataSourceBase*> DataSourceManager::dataSources() const {
+    std::vector<DSDataSourceBase*> sources;
+    for (const auto& [handle, node] : nodes_) sources.push_back(node.source.get());
+    return sources;
+}
+
+std::size_t DataSourceManager::dataSourceCount() const noexcept {
+    return nodes_.size();
+}
+
+DataSourceManager::DSDataNode* DataSourceManager::nodeOf(const DSDataSourceBase& source) const {
+    const auto found = nodes_.find(source.handle());
+    return found == nodes_.end() ? nullptr : &found->second;
+}
+
+// --- Ending sources
+
+void DataSourceManager::removeDataSource(DSDataSourceBase& source) {
+    if (source.getKind() == DSDataSourceBase::Kind::reading && source.recordHolder().isBusy())
+        return source.invalidate();
+    // Out of all lists first: what its end sets off may come back here.
+    auto taken = nodes_.extract(source.handle());
+    if (!taken) return;
+    DSDataNode& node = taken.mapped();
+    if (node.isRoot && !rootsAreStale_) {
+        const auto [first, end] = roots_.equal_range(node.rootKey);
+        roots_.erase(std::find_if(first, end, [&](const auto& entry) { return entry.second == &node; }));
+    }
+    if (node.parent)
+        std::erase_if(node.parent->children, [&](const auto& child) { return child.second == &node; });
+    for (const auto& [number, child] : node.children) child->parent = nullptr;
+
+    source.notifyDependants(hint::deleted);
+    // A drill-down's instances stay with its parent, unless that is ending too.
+    source.getKind() == DSDataSourceBase::Kind::drillDown&& nodeOf(source.recordHolder())
+        ? source.releaseObjectInstances(false)
+        : dropObjectData(source, false);
+    dropGridsOf(source);
+    node.source.reset();
+    if (--node.dataSet->nodeCount == 0)
+        std::erase_if(dataSets_, [&](const auto& each) { return each.get() == node.dataSet; });
+    if (nodes_.empty()) resetDataSetStates();
+}
+
+// From the last to the first, so that drill-downs go before their parents. The end of one source may be that
+// of others.
+template <class Condition>
+void DataSourceManager::removeDataSources(Condition&& condition) {
+    for (DWORD before = ~DWORD{0};;) {
+        auto found = nodes_.lower_bound(before);
+        if (found == nodes_.begin()) return;
+        before = (--found)->first;
+        if (condition(*found->second.source)) removeDataSource(*found->second.source);
+    }
+}
+
+void DataSourceManager::deleteDataSourcesFromLevel(WORD level) {
+    removeDataSources(
+        [level](const DSDataSourceBase& source) { return source.getDrillDownLevel() + 1 >= level; });
+}
+
+void DataSourceManager::resetFromGroupLevel(WORD level) {
+    removeDataSources([level](const DSDataSourceBase& source) {
+        return source.getDrillDownLevel() >= std::max<WORD>(level, 1);
+    });
+    resetDataSetStates();
+}
+
+void DataSourceManager::removeAllOwnSources() {
+    removeDataSources([](const DSDataSourceBase&) { return true; });
+    std::erase_if(dataSets_, [](const auto& dataSet) { return dataSet->nodeCount == 0; });
+}
+
+void DataSourceManager::deleteAllDataSources() {
+    document_.discardViewFormatInfos();
+    removeAllOwnSources();
+    discardAllObjectData();
+    for (CZDoc* subreport : document_.subdocuments()) {
+        static_cast<DataDocument*>(subreport)->dataSourceManager().deleteAllDataSources();
+    }
+    isVerified_ = serverGroupingRefused_ = changed_ = false;
+    resetDataSetStates();
+}
+
+void DataSourceManager::discardAllSavedData(bool includeSubreports) {
+    document_.discardViewFormatInfos();
+    removeDataSources([](const DSDataSourceBase& source) { return source.useCount() == 0; });
+    for (const auto& source : observeAllSources()) {
+        if (!source) continue;
+        source->invalidate();
+        // The records that they were linked for have gone.
+        source->releaseSubreportDataSources(false);
+    }
+    RDReportChangeData change(document_);
+    document_.notifyChange(nullptr, savedDataDiscardedHint, &change);
+    discardAllObjectData();
+    if (includeSubreports) {
+        for (DataSourceManager* subreport : subreportManagers()) subreport->discardAllSavedData(false);
+    }
+    for (const auto& dataSet : dataSets_) dataSet->clearAnalysis();
+    isVerified_ = serverGroupingRefused_ = changed_ = false;
+    resetDataSetStates();
+}
+
+std::vector<ObservedPtr<DSDataSourceBase>> DataSourceManager::observeAllSources() const {
+    std::vector<ObservedPtr<DSDataSourceBase>> sources;
+    sources.reserve(nodes_.size());
+    for (const auto& [handle, node] : nodes_) sources.emplace_back(node.source.get());
+    return sources;
+}
+
+void DataSourceManager::releaseUnreachableDataSources() {
+    removeDataSources(
+        [this](const DSDataSourceBase& source) { return findDataSource(source.parameters()) != &source; });
+    for (DataSourceManager* subreport : subreportManagers()) subreport->releaseUnreachableDataSources();
+}
+
+void DataSourceManager::releaseUnusedDataSources() {
+    removeDataSources([](const DSDataSourceBase& source) { return !source.hasSavedRecords(true); });
+    for (DataSourceManager* subreport : subreportManagers()) subreport->releaseUnusedDataSources();
+}
+
+void DataSourceManager::releaseIdleDataSources() {
+    removeDataSources([](DSDataSourceBase& source) {
+        if (source.isIdle()) return true;
+        source.releaseSubreportDataSources(true);
+        source.releaseObjectInstances(true);
+        return false;
+    });
+    for (DataSourceManager* subreport : subreportManagers()) subreport->releaseIdleDataSources();
+}
+
+// --- What is known of the data
+
+void DataSourceManager::markChanged(bool includeSubreports) {
+    changed_ = true;
+    if (!includeSubreports) return;
+    for (DataSourceManager* subreport : subreportManagers()) subreport->markChanged(false);
+}
+
+bool DataSourceManager::allChanged(bool includeSubreports) const {
+    return changed_ &&
+           (!includeSubreports || std::ranges::all_of(subreportManagers(), &DataSourceManager::changed_));
+}
+
+bool DataSourceManager::canUseSavedData() const {
+    if (!nodes_.empty()) {
+        return std::ranges::all_of(
+            nodes_, [](const auto& entry) { return entry.second.source->hasSavedRecords(true); });
+    }
+    // A subreport that no record has asked for needs no data.
+    const DataSourceManager& main = document_.rootData().dataSourceManager();
+    if (main.nodes_.empty()) return false;
+    const RDSubreportObject* object = main.report().findSubreportObjectByDocument(&document_);
+    return object && !object->isOnDemandSubreport() &&
+           (changed_ || object->checkSectionAndLinks(main.nodes_.begin()->second.source.get()));
+}
+
+bool DataSourceManager::hasDataSourceWithOldRecordForm() const {
+    return std::ranges::any_of(
+        nodes_, [](const auto& entry) { return entry.second.source->recordHolder().hasOldRecordForm(); });
+}
+
+ErrorNumber DataSourceManager::verifyNextDataSources() {
+    for (auto next = nodes_.upper_bound(lastVerifiedHandle_); next != nodes_.end(); ++next) {
+        if (ErrorNumber error = next->second.source->recordHolder().verifySavedRecords()) return error;
+        lastVerifiedHandle_ = next->first;
+    }
+    return errors::none;
+}
+
+// --- Telling all sources
+
+void DataSourceManager::markFormulasDirty() {
+    for (const auto& [handle, node] : nodes_) node.source->recordHolder().markFormulasDirty();
+}
+
+void DataSourceManager::markRecordSelectionChanged() {
+    for (const auto& dataSet : dataSets_) dataSet->analysis().markRecordSelectionChanged();
+    resetDataSetStates();
+}
+
+void DataSourceManager::resetAllTotallers() {
+    for (const auto& source : observeAllSources()) {
+        if (source) source->recordHolder().resetTotaller();
+    }
+}
+
+ErrorNumber DataSourceManager::syncParameters(const DSReportParameters* parameters) {
+    for (const auto& [handle, node] : nodes_) node.source->followParameterFields(parameters);
+    for (DataSourceManager* subreport : subreportManagers()) {
+        if (ErrorNumber error = subreport->syncParameters(parameters)) return error;
+    }
+    return errors::none;
+}
+
+void DataSourceManager::onUpdate(DWORD hint) {
+    using enum ReportChange;
+    constexpr ReportChange halting[] = {objectPlaced, objectDeleted, objectChanged,
+                                        formulaText,  areas,         groupDeleted};
+    if (hint != fieldsChangingHint && std::ranges::find(halting, ReportChange{hint}) == std::end(halting))
+        return;
+    DiagnosticsEvent event(u"onUpdate for DSDataSource");
+    event.logInt(u"LPARAM", static_cast<LONG>(hint));
+    event.logString(u"Setting halt background processing", {});
+    for (const auto& [handle, node] : nodes_) node.source->recordHolder().halt();
+}
+
+}  // namespace varnock

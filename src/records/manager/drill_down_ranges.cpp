@@ -1,0 +1,102 @@
+// What confines a query to the records of one group: a condition for each level of the group's path.
+#include "foundation/dates/date_periods.h"
+#include "foundation/errors/error_chain.h"
+#include "model/areas/area_pair.h"
+#include "model/report/report_definition.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source.h"
+#include "rows/parameters/drill_down_parameters.h"
+#include "rows/selection/field_range_set.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG secondsOfOneDay = 86400;
+
+// From the first moment of the group's period to the first one of the next. None for other types than dates
+// and times.
+std::optional<std::pair<BoundValue, BoundValue>> widenToGroupInterval(ValueType type, LONG condition,
+                                                                      const void* value) {
+    LONG moment[2] = {};
+    LONG low[2] = {};
+    LONG high[2] = {};
+    bool includesHigh = false;
+    if (type == ValueType::date || type == ValueType::time || type == ValueType::dateTime) {
+        std::memcpy(moment, value, storedLength(type));
+    } else {
+        return {};
+    }
+
+    if (type == ValueType::time) {
+        // Reports name the periods of times alone from 0, or in the common list.
+        getTimeRangeBounds(moment[0], timePrecisionFromCode(condition < 8 ? condition + 8 : condition),
+                           low[0], high[0]);
+        includesHigh = high[0] + 1 == secondsOfOneDay;
+        if (!includesHigh) ++high[0];
+    } else if (type == ValueType::dateTime && condition >= 8) {
+        getTimeRangeBounds(moment[1], timePrecisionFromCode(condition), low[1], high[1]);
+        low[0] = moment[0];
+        high[0] = moment[0] + (high[1] + 1) / secondsOfOneDay;
+        high[1] = (high[1] + 1) % secondsOfOneDay;
+    } else {
+        getDateRangeBounds(moment[0], datePrecisionFromCode(condition), low[0], high[0]);
+        ++high[0];
+    }
+    return std::pair(BoundValue(type, low), BoundValue(type, high, includesHigh));
+}
+
+// The records inside or outside the group with that value. None where the database doesn't know the field.
+std::optional<FieldRangeSet> makeGroupValueRange(const DSDrillDownParameters::Condition& group,
+                                                 LONG condition, bool inside) {
+    RDFieldDefinition* field = group.field();
+    if (!field || (field->getKind() != FieldKind::database && field->getKind() != FieldKind::sqlExpression))
+        return {};
+    if (!group.value())
+        return FieldRangeSet(*field, inside ? ConditionKind::isNull : ConditionKind::isNotNull);
+    if (auto interval = widenToGroupInterval(field->valueType(), condition, group.value())) {
+        return FieldRangeSet::between(*field, std::move(interval->first), std::move(interval->second),
+                                      inside);
+    }
+    return FieldRangeSet(*field, inside ? ConditionKind::equal : ConditionKind::notEqual,
+                         {BoundValue(field->valueType(), group.value())});
+}
+
+}  // namespace
+
+ErrorNumber DataSourceManager::collectDrillDownRanges(const DSDataSourceBase& source,
+                                                      std::vector<FieldRangeSet>& ranges) {
+    DSDataSourceBase* parent = nullptr;
+    if (ErrorNumber error = findCompleteParent(source, parent)) return error;
+    const std::span<const LONG> path = source.parameters().groupPath().numbers();
+    for (std::size_t level = 1; level <= path.size(); ++level) {
+        const RDGroupAreaPair* pair = report().getGroupAreaPair(static_cast<LONG>(level - 1));
+        if (!pair) return setError(errors::notSupported);
+        std::vector<LONG> numbers(path.begin(), path.begin() + static_cast<std::ptrdiff_t>(level));
+        const auto describe = [&](std::unique_ptr<DSDrillDownParameters>& group) {
+            const ErrorNumber error = parent->getDrillDownParametersForPath(GroupPath(numbers), group);
+            return error || group ? error : setError(errors::notSupported);
+        };
+        const auto confine = [&](const DSDrillDownParameters& group, bool inside) {
+            if (auto range =
+                    makeGroupValueRange(group.firstCondition, pair->groupOptions().condition(), inside)) {
+                ranges.push_back(std::move(*range));
+            }
+        };
+
+        std::unique_ptr<DSDrillDownParameters> group;
+        if (ErrorNumber error = describe(group)) return error;
+        if (group->option == 0) {
+            confine(*group, true);
+            continue;
+        }
+        // The group of the others has all that the groups before it don't have.
+        while (numbers.back()-- > 0) {
+            if (ErrorNumber error = describe(group)) return error;
+            confine(*group, false);
+        }
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

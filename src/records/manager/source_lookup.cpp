@@ -1,0 +1,229 @@
+// Which data source serves a set of parameters. Each set of values has a tree: its root reads the whole
+// report, and below it hang the sources of the groups that were drilled into.
+#include <algorithm>
+
+#include "fields/definitions/parameter_field.h"
+#include "foundation/errors/error_chain.h"
+#include "model/groups/sort_field.h"
+#include "records/document/data_document.h"
+#include "records/manager/data_set.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source.h"
+#include "records/source/drill_down_source.h"
+#include "records/source/source_errors.h"
+#include "rows/parameters/drill_down_parameters.h"
+#include "rows/parameters/prompting_value.h"
+
+namespace varnock {
+
+namespace {
+
+// It names records in place of a group, and has no place in a tree.
+bool isStandalone(const DSDataSourceParameters& parameters) {
+    return parameters.drillDown() && parameters.groupPath().count() == 0;
+}
+
+}  // namespace
+
+// The same for sets with equal values, and for few others.
+std::string DataSourceManager::makeRootKey(const DSDataSourceParameters& parameters) const {
+    std::vector<std::pair<WORD, const DSPromptingVarValue*>> sets;
+    for (const auto& set : parameters.values()) {
+        if (set->getParameterField())
+            sets.emplace_back(set->getParameterField()->parameterNumber(), set.get());
+    }
+    std::ranges::sort(sets);
+    std::vector<BYTE> key;
+    for (const auto& [number, set] : sets) {
+        const ValueType type = set->valueType();
+        for (std::size_t index = 0; index < set->getValueCount(); ++index) {
+            appendSortKey(key, set->getValueDataAt(index), type, exactCondition(type), QVSortDirection{},
+                          rootTexts_);
+        }
+    }
+    return {key.begin(), key.end()};
+}
+
+DataSourceManager::DSDataNode* DataSourceManager::findRoot(const DSDataSourceParameters& parameters) const {
+    if (std::exchange(rootsAreStale_, false)) {
+        roots_.clear();
+        for (auto& [handle, node] : nodes_) {
+            if (node.isRoot) roots_.emplace(node.rootKey = makeRootKey(node.source->parameters()), &node);
+        }
+    }
+    // Values may have become equal since; then the oldest source counts.
+    DSDataNode* root = nullptr;
+    const auto [first, end] = roots_.equal_range(makeRootKey(parameters));
+    for (auto candidate = first; candidate != end; ++candidate) {
+        const DSDataSourceBase& source = *candidate->second->source;
+        if ((!root || source.handle() < root->source->handle()) &&
+            parameters.isEqual(source.parameters(), true, false)) {
+            root = candidate->second;
+        }
+    }
+    return root;
+}
+
+// `nearest`: where the path has no source, that of the innermost group around it that has one.
+DataSourceManager::DSDataNode* DataSourceManager::findNode(const DSDataSourceParameters& parameters,
+                                                           bool nearest) const {
+    DSDataNode* node = findRoot(parameters);
+    if (!node) return nullptr;
+    for (const LONG number : parameters.groupPath().numbers()) {
+        const auto child = node->children.find(number);
+        if (child == node->children.end()) return nearest ? node : nullptr;
+        node = child->second;
+    }
+    return node;
+}
+
+DSDataSourceBase* DataSourceManager::findDataSourceByPath(const DSDataSourceParameters& parameters) const {
+    const DSDataNode* node = findNode(parameters, false);
+    return node ? node->source.get() : nullptr;
+}
+
+DSDataSourceBase* DataSourceManager::findDataSource(const DSDataSourceParameters& parameters) const {
+    if (!isStandalone(parameters)) return findDataSourceByPath(parameters);
+    for (const auto& [handle, node] : nodes_) {
+        if (parameters.isEqual(node.source->parameters())) return node.source.get();
+    }
+    return nullptr;
+}
+
+ErrorNumber DataSourceManager::findDataSourceForParameters(const DSDataSourceParameters& parameters,
+                                                           DSDataSourceBase*& source) {
+    source = nullptr;
+    if (ErrorNumber error = updateLevelRanges()) return error;
+    source = findDataSource(parameters);
+    if (source) return errors::none;
+    const ErrorNumber error = guarded([&] { return createDataSources(parameters, source); });
+    if (error) {
+        source = nullptr;
+        return error == sourceErrors::noRecordsToDrillInto ? error
+                                                           : setError(sourceErrors::creatingSource, error);
+    }
+    document_.noteNewData();
+    return errors::none;
+}
+
+// --- Making sources
+
+ErrorNumber DataSourceManager::createDataSources(const DSDataSourceParameters& parameters,
+                                                 DSDataSourceBase*& source) {
+    const GroupPath& path = parameters.groupPath();
+    if (!findLevelRange(path.count() + 1)) return setError(sourceErrors::noSuchLevel);
+    if (const DSDataNode* nearest = findNode(parameters, true)) {
+        source = nearest->source.get();
+    } else if (ErrorNumber error = createRoot(parameters, source)) {
+        return error;
+    }
+    if (isStandalone(parameters)) {
+        DSDataSet& dataSet = *nodeOf(*source)->dataSet;
+        source = &addDataSource(std::make_unique<DSDrillDownDataSource>(source->recordHolder(), parameters),
+                                dataSet);
+    }
+    for (WORD level = source->parameters().groupPath().count() + 1; level <= path.count(); ++level) {
+        DSDataSourceParameters ofLevel = parameters;
+        if (level < path.count()) ofLevel.setDrillDown(nullptr);
+        ofLevel.setGroupPath(GroupPath(path.numbers().first(level)));
+        if (ErrorNumber error = createChild(ofLevel, source)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber DataSourceManager::createRoot(const DSDataSourceParameters& parameters,
+                                          DSDataSourceBase*& source) {
+    DSDataSourceParameters ofReport = parameters;
+    ofReport.setDrillDown(nullptr);
+    // Alerts select among the records that the report has without them.
+    DataSourceUse unselected;
+    if (parameters.hasSelection()) {
+        DSDataSourceParameters plain = ofReport;
+        plain.clearSelections();
+        DSDataSourceBase* found = nullptr;
+        if (ErrorNumber error = findDataSourceForParameters(plain, found)) return error;
+        unselected.set(found);
+    }
+    DSDataSet& dataSet = findOrAddDataSet(levelRanges_.front());
+    auto root = std::make_unique<DSDataSource>(document_, dataSet.context(), ofReport);
+    if (unselected) root->showRecordsOf(unselected->recordHolder());
+    source = &addDataSource(std::move(root), dataSet);
+    return errors::none;
+}
+
+// `source` is that of the group around, and becomes the new one.
+ErrorNumber DataSourceManager::createChild(const DSDataSourceParameters& parameters,
+                                           DSDataSourceBase*& source) {
+    // Without this use, a source that was made only for the way here would stay for ever after a failure.
+    DataSourceUse outer(source);
+    if (ErrorNumber error = completeFirstPass(source)) return error;
+    outer.set(source);
+    DSDataSource& holder = source->recordHolder();
+    if (holder.getSavedRecordCount() == 0) return setError(sourceErrors::noRecordsToDrillInto);
+
+    DSDataSourceParameters ofGroup = parameters;
+    if (!ofGroup.drillDown()) {
+        std::unique_ptr<DSDrillDownParameters> group;
+        if (ErrorNumber error = holder.getDrillDownParametersForPath(parameters.groupPath(), group))
+            return error;
+        if (!group) return setError(sourceErrors::findingGroup);
+        ofGroup.setDrillDown(std::move(group));
+    }
+    // Below the last level of a range the holder has no records: the group's own are read.
+    const LevelRange* range = findLevelRange(parameters.groupPath().count() + 1);
+    if (!range) return setError(sourceErrors::noSuchLevel);
+    DSDataSet& dataSet = findOrAddDataSet(*range);
+    if (&dataSet == nodeOf(holder)->dataSet) {
+        source = &addDataSource(std::make_unique<DSDrillDownDataSource>(holder, ofGroup), dataSet);
+    } else {
+        source =
+            &addDataSource(std::make_unique<DSDataSource>(document_, dataSet.context(), ofGroup), dataSet);
+    }
+    return errors::none;
+}
+
+ErrorNumber DataSourceManager::completeFirstPass(DSDataSourceBase*& source) {
+    if (ErrorNumber error = checkForDataSourceChanges(source)) return error;
+    if (source->isDataComplete()) return errors::none;
+    if (ErrorNumber error = source->startBackgroundProcessing()) return error;
+    return source->isDataComplete() ? errors::none : setError(errors::userCancelled);
+}
+
+// A source of a group whose outer group has none stays outside the trees, where nobody finds it.
+DSDataSourceBase& DataSourceManager::addDataSource(std::unique_ptr<DSDataSourceBase> source,
+                                                   DSDataSet& dataSet) {
+    const DSDataSourceParameters& parameters = source->parameters();
+    const GroupPath& path = parameters.groupPath();
+    DSDataNode* parent = path.count() > 0 ? findNode(parameters, true) : nullptr;
+
+    DSDataNode& node = nodes_[source->handle()];
+    node.source = std::move(source);
+    node.dataSet = &dataSet;
+    ++dataSet.nodeCount;
+    node.isRoot = path.count() == 0 && !isStandalone(parameters);
+    if (node.isRoot && !rootsAreStale_) roots_.emplace(node.rootKey = makeRootKey(parameters), &node);
+    if (parent && parent->source->parameters().groupPath().count() + 1 == path.count()) {
+        parent->children.emplace(path.numbers().back(), &node);
+        node.parent = parent;
+        node.parentUse.set(parent->source.get());
+    }
+    return *node.source;
+}
+
+ErrorNumber DataSourceManager::takeSummariesFromParent(const DSDataSourceBase& source,
+                                                       std::vector<ExternalSummaries>& totals) {
+    DSDataSourceBase* parent = nullptr;
+    if (ErrorNumber error = findCompleteParent(source, parent)) return error;
+    DSTotaller* totaller = parent->recordHolder().getTotaller();
+    if (!totaller) return setError(errors::notSupported);
+    return totaller->getPathSummaryValues(parent->toLocalGroupPath(source.parameters().groupPath()), totals);
+}
+
+ErrorNumber DataSourceManager::findCompleteParent(const DSDataSourceBase& source, DSDataSourceBase*& parent) {
+    const DSDataNode* node = nodeOf(source);
+    if (!node || !node->parent) return setError(errors::notSupported);
+    parent = node->parent->source.get();
+    return completeFirstPass(parent);
+}
+
+}  // namespace varnock

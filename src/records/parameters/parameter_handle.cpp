@@ -1,0 +1,148 @@
+#include "records/parameters/parameter_handle.h"
+
+#include "foundation/errors/error_chain.h"
+#include "model/settings/saved_data_settings.h"
+#include "records/document/data_document.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source_base.h"
+#include "rows/parameters/drill_down_parameters.h"
+
+namespace varnock {
+
+DSReportParametersRef::DSReportParametersRef(std::unique_ptr<DSReportParameters> parameters)
+    : parameters_(std::move(parameters)) {
+    source_.whenEnded([this](DSDataSourceBase& source) { forgetPages(source); });
+}
+
+DSReportParametersRef::~DSReportParametersRef() {
+    notifyDependants(hint::deleted);
+    unbind();
+}
+
+ErrorNumber DSReportParametersRef::create(DataDocument& owner, ParameterDemands demands,
+                                          std::unique_ptr<DSReportParametersRef>& handle) {
+    handle.reset();
+    std::unique_ptr<DSReportParameters> parameters;
+    if (ErrorNumber error = DSReportParameters::create(owner, demands, parameters)) return error;
+    handle = std::make_unique<DSReportParametersRef>(std::move(parameters));
+    return errors::none;
+}
+
+std::unique_ptr<DSReportParametersRef> DSReportParametersRef::createCopy(
+    const DSReportParameters& parameters) {
+    return std::make_unique<DSReportParametersRef>(std::make_unique<DSReportParameters>(parameters));
+}
+
+ErrorNumber DSReportParametersRef::createDrillDown(const GroupPath& path,
+                                                   std::unique_ptr<DSReportParametersRef>& handle) {
+    handle.reset();
+    auto made = createCopy(*parameters_);
+    DSDataSourceParameters* set = made->parameters_->ownSet();
+    if (!set) return setError(errors::notSupported);
+    // The group's records are those that the source of the path finds, not those of this handle's group.
+    set->setDrillDown(nullptr);
+    set->setGroupPath(path);
+    DSDataSourceBase* source = nullptr;
+    if (ErrorNumber error = getOwner()->dataSourceManager().findDataSourceForParameters(*set, source))
+        return error;
+    *set = source->parameters();
+    made->setDataSource(source);
+    handle = std::move(made);
+    return errors::none;
+}
+
+void DSReportParametersRef::refresh(const DSDataSourceParameters& set) {
+    parameters_->replaceParameterSet(set);
+    if (source_ && set.document() == getOwner() && !source_->parameters().isEqual(set)) unbind();
+    getDataSource();
+}
+
+// --- The data source
+
+void DSReportParametersRef::forgetPages(const DSDataSourceBase& source) const {
+    if (DataDocument* owner = getOwner()) owner->removeViewFormatInfo(source, *parameters_);
+}
+
+void DSReportParametersRef::setDataSource(DSDataSourceBase* source) {
+    if (source == source_.get()) return;
+    if (source_ && source_->useCount() == 1) forgetPages(*source_);
+    source_.set(source);
+}
+
+ErrorNumber DSReportParametersRef::bind() {
+    const DSDataSourceParameters* set = parameters_->ownSet();
+    if (!set) return setError(errors::notSupported);
+    DSDataSourceBase* source = nullptr;
+    searching_ = true;
+    const ErrorNumber error =
+        guarded([&] { return getOwner()->dataSourceManager().findDataSourceForParameters(*set, source); });
+    searching_ = false;
+    if (error) return error;
+    setDataSource(source);
+    boundToSavedData_ = false;
+    return errors::none;
+}
+
+DSDataSourceBase* DSReportParametersRef::getDataSource() {
+    if (!source_ && !searching_) bind().ignore();
+    return source_.get();
+}
+
+void DSReportParametersRef::bindExistingDataSource() {
+    const DSDataSourceParameters* set = parameters_->ownSet();
+    if (!source_ && set) setDataSource(getOwner()->dataSourceManager().findDataSource(*set));
+}
+
+ErrorNumber DSReportParametersRef::findDataSource(DSDataSourceBase*& source) {
+    source = source_.get();
+    if (searching_) return errors::none;
+    const DSDataSourceParameters* set = parameters_->ownSet();
+    if (source_ && set) {
+        const bool sameValues = source_->parameters().isEqual(*set);
+        if (getSavedDataSettings().useSavedDataForParameterChanges) {
+            boundToSavedData_ = true;
+            if (!sameValues) source_->setParameters(*set);
+        } else if (!sameValues) {
+            unbind();
+        }
+    }
+    const ErrorNumber error = source_ ? errors::none : bind();
+    source = source_.get();
+    return error;
+}
+
+ErrorNumber DSReportParametersRef::prepareDataSource(DSDataSourceBase*& source, bool requireValues) {
+    source = nullptr;
+    // A parameter may have come into use since the values were given. That alone is no reason to read again.
+    if (!parameters_->isComplete(requireValues)) {
+        const DSDataSourceParameters* set = parameters_->ownSet();
+        const bool sourceFollows = source_ && set && source_->parameters().isEqual(*set);
+        if (ErrorNumber error = updateParameters({.requireValues = requireValues})) return error;
+        if (sourceFollows && source_) source_->followParameterFields(parameters_.get());
+    }
+    if (ErrorNumber error = findDataSource(source)) return error;
+    if (!source) return setError(errors::notSupported);
+    const ErrorNumber error = getOwner()->dataSourceManager().checkForDataSourceChanges(
+        source, {.parameters = parameters_.get(), .requireValues = requireValues});
+    setDataSource(source);
+    return error;
+}
+
+// --- What it shows
+
+bool DSReportParametersRef::isDrillDown() const {
+    const DSDataSourceParameters* set = parameters_->ownSet();
+    return set && set->drillDown();
+}
+
+bool DSReportParametersRef::isBoundToDrillDownRoot() {
+    const DSDataSourceBase* source = getDataSource();
+    return source && source->isDrillDownRoot();
+}
+
+bool DSReportParametersRef::isSameRun(DSReportParametersRef& other) {
+    if (this == &other) return true;
+    return parameters_->isEqual(*other.parameters_) && getDataSource() == other.getDataSource();
+}
+
+}  // namespace varnock

@@ -1,0 +1,79 @@
+#include "records/parameters/shared_object_pool.h"
+
+#include <algorithm>
+
+#include "records/document/data_document.h"
+
+namespace varnock {
+
+DSReportParametersRef& SharedObjectPool::intern(std::unique_ptr<DSReportParametersRef> handle) {
+    if (DSReportParametersRef* pooled = findEqual(*handle)) return *pooled;
+    return *handles_.emplace_back(std::move(handle));
+}
+
+DSReportParametersRef& SharedObjectPool::importParameters(std::unique_ptr<DSReportParameters> parameters) {
+    if (DSReportParametersRef* pooled = findHandleForParameters(*parameters)) return *pooled;
+    return *handles_.emplace_back(std::make_unique<DSReportParametersRef>(std::move(parameters)));
+}
+
+template <class Condition>
+DSReportParametersRef* SharedObjectPool::findHandle(Condition&& condition) const {
+    const auto found = std::ranges::find_if(handles_, [&](const auto& handle) { return condition(*handle); });
+    return found == handles_.end() ? nullptr : found->get();
+}
+
+DSReportParametersRef* SharedObjectPool::findEqual(DSReportParametersRef& handle) const {
+    return findHandle([&](DSReportParametersRef& pooled) { return pooled.isSameRun(handle); });
+}
+
+DSReportParametersRef* SharedObjectPool::findHandleForParameters(const DSReportParameters& parameters) const {
+    return findHandle(
+        [&](const DSReportParametersRef& pooled) { return pooled.parameters().isEqual(parameters); });
+}
+
+DSReportParametersRef* SharedObjectPool::findParametersRef(const DataDocument& owner, bool skipDrillDowns,
+                                                           bool skipSelections) const {
+    return findHandle([&](const DSReportParametersRef& pooled) {
+        return pooled.getOwner() == &owner && !(skipDrillDowns && pooled.isDrillDown()) &&
+               !(skipSelections && pooled.hasSelection());
+    });
+}
+
+// From the last to the first. A handle leaves the pool before it ends, since its end may reach the pool.
+template <class Condition>
+void SharedObjectPool::endHandles(Condition&& condition) {
+    for (std::size_t index = handles_.size(); index-- > 0;) {
+        if (index >= handles_.size() || !condition(*handles_[index])) continue;
+        const std::unique_ptr<DSReportParametersRef> ending = std::move(handles_[index]);
+        handles_.erase(handles_.begin() + static_cast<std::ptrdiff_t>(index));
+    }
+}
+
+void SharedObjectPool::remove(const DSReportParametersRef* handle) {
+    endHandles([&](const DSReportParametersRef& pooled) { return &pooled == handle && pooled.isUnused(); });
+}
+
+void SharedObjectPool::purge() {
+    endHandles([](const DSReportParametersRef& pooled) { return pooled.isUnused(); });
+}
+
+void SharedObjectPool::removeOrphans(const DataDocument& root) {
+    endHandles([&](const DSReportParametersRef& pooled) {
+        const DataDocument* owner = pooled.getOwner();
+        return !owner || (owner != &root && root.findSubdocument(owner->subdocumentNumber()) != owner);
+    });
+}
+
+void SharedObjectPool::clear() {
+    endHandles([](const DSReportParametersRef&) { return true; });
+}
+
+void SharedObjectPool::releaseDataSource(const DSDataSourceBase& source) {
+    // The last one to let go may end the source, so it is known by its address alone.
+    const DSDataSourceBase* address = &source;
+    for (const auto& handle : handles_) {
+        if (handle->boundDataSource() == address) handle->unbind();
+    }
+}
+
+}  // namespace varnock

@@ -1,0 +1,273 @@
+#include "records/source/data_source.h"
+
+#include "database/definition/database_definition.h"
+#include "database/queries/query_builder.h"
+#include "fields/definitions/formula_field.h"
+#include "fields/definitions/summary_field.h"
+#include "formula/environment/formula_interface.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "model/changes/change_records.h"
+#include "model/data/saved_record_file.h"
+#include "model/report/report_definition.h"
+#include "records/document/data_document.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/source_errors.h"
+#include "rows/parameters/prompting_value.h"
+#include "totals/tree/totaller_info.h"
+
+namespace varnock {
+
+namespace {
+
+// To the document's views: the groups of a source have gone, or have other names.
+constexpr DWORD totalsChangedHint = 1048;
+
+// Nothing of the host's runs while saved data is read.
+class CancelPollingOff {
+public:
+    explicit CancelPollingOff(RDReportDocument& root) : root_(root), wasOn_(root.isCancelPollingEnabled()) {
+        root.setCancelPollingEnabled(false);
+    }
+    ~CancelPollingOff() { root_.setCancelPollingEnabled(wasOn_); }
+
+private:
+    RDReportDocument& root_;
+    bool wasOn_;
+};
+
+}  // namespace
+
+DSDataSource::DSDataSource(DataDocument& document, DSReportContext& context,
+                           const DSDataSourceParameters& parameters)
+    : DSDataSourceBase(document, parameters),
+      context_(&context),
+      layout_(RecordLayout::forFields({})),
+      totallerStream_(context, u"TotallerStream"),
+      constantsStream_(context, u"ConstantRecordsStream"),
+      variables_(new FLFormulaVariableSet),
+      currentRecord_(new DSRecordValueCache(this, layout_)),
+      totalledRecord_(new DSRecordValueCache(this, layout_)),
+      cursor_(*this) {
+    cursor_.setCurrentRecord(currentRecord_.get());
+    if (!document.isSubreport()) return;
+    // Snapshots take this function along, and may outlive the source.
+    variables_->setParentSource([self = ObservedPtr<DSDataSource>(this)]() -> FLFormulaVariableSet* {
+        return self && self->mainSource_ ? self->mainSource_->variables_.get() : nullptr;
+    });
+}
+
+DSDataSource::~DSDataSource() {
+    reader_.reset();
+    connectFormulaInterface(false);
+}
+
+DSDataSourceBase& DSDataSource::getDrillDownRoot() const noexcept {
+    return root_ ? *root_ : recordHolder();
+}
+
+void DSDataSource::showRecordsOf(DSDataSource& root) {
+    root_.set(&root);
+    root_.whenEnded([this](DSDataSourceBase&) { getDataSourceManager().removeDataSource(*this); });
+}
+
+DBDatabaseDefinition* DSDataSource::database() const {
+    return DBDatabaseDefinition::of(context_->report());
+}
+
+void DSDataSource::dropCaches() {
+    if (isBusy() || reader_) return;
+    if (totaller_) totaller_->releaseBuffers();
+    view_.freeBatchCaches();
+    if (savedRecords_) savedRecords_->clearBatchCaches();
+    currentRecord_->releaseRecord();
+    totalledRecord_->releaseRecord();
+}
+
+// --- The values of records
+
+void DSDataSource::adoptRecord(DSRecordValueCache& record) {
+    record.setSupplier(this);
+    if (&record.layout() != layout_.get()) record.setLayout(layout_);
+}
+
+ErrorNumber DSDataSource::loadImages(DSRecordValueCache& record) {
+    // A cursor that stood still while the report changed.
+    if (&record.layout() != layout_.get())
+        return setError(sourceErrors::fetchingRecord, errors::notSupported);
+    if (record.viewPosition == DSRecordValueCache::noRecord) return errors::none;
+    const ErrorNumber error = view_.readRecord(record.viewPosition, record);
+    return error ? setError(sourceErrors::fetchingRecord, error) : errors::none;
+}
+
+ErrorNumber DSDataSource::loadLongValue(DSRecordValueCache& record, const FieldPlace& place) {
+    if (reader_ && &record == currentRecord_.get()) return reader_->readMemos(record);
+    return savedRecords_ ? savedRecords_->loadLongValue(record, place) : errors::none;
+}
+
+// All summaries of the level are stored at once; they stay with the cursor's records until the group ends.
+ErrorNumber DSDataSource::computeSummary(DSRecordValueCache& record, const FieldPlace& summary) {
+    const LONG level = static_cast<const RDSummaryFieldDefinition*>(summary.field.get())->getGroupLevel();
+    if (level < 0 || record.viewPosition == DSRecordValueCache::noRecord || !getTotaller())
+        return errors::none;
+    std::optional<TotallerGroup> group;
+    const WORD groupLevel = std::min(static_cast<WORD>(level), totaller_->info().getGroupCount());
+    if (ErrorNumber error = totaller_->getGroupAt(groupLevel, record.viewPosition, group, false))
+        return error;
+    return group ? group->loadValues(record) : errors::none;
+}
+
+ErrorNumber DSDataSource::evaluateOnRecord(DSRecordValueCache& record,
+                                           RDFormulaFieldDefinitionBase& formula) {
+    const CursorOn on(cursor_, record);
+    return formula.evaluate(&cursor_);
+}
+
+// --- The totaller
+
+ErrorNumber DSDataSource::readTotalledRecord(DWORD recordNumber, DSRecordValueCache*& record) {
+    if (ErrorNumber error = loadSavedData()) return error;
+    record = totalledRecord_.get();
+    record->releaseRecord();
+    record->viewPosition = recordNumber;
+    return loadImages(*record);
+}
+
+bool DSDataSource::isTotallingCancelled() {
+    // Messages aren't let through here: they could end the totaller that asks.
+    return control_.cancelled;
+}
+
+DSTotaller* DSDataSource::getTotaller() {
+    if (!totaller_ && valid_.totaller) loadTotaller(sink_.get());
+    return totaller_.get();
+}
+
+// Totals that can't be read are computed again.
+void DSDataSource::loadTotaller(DSStatusSink* sink) {
+    const CancelPollingOff quiet(document().rootReport());
+    const ErrorNumber error = guarded([&]() -> ErrorNumber {
+        CountedPtr<DSTotallerInfo> info;
+        CZFileBase* file = nullptr;
+        if (ErrorNumber failed = analysis_->getSharedTotallerInfo(info)) return failed;
+        if (ErrorNumber failed = totallerStream_.openForReading(file)) return failed;
+        const SideStream::Place& place = totallerStream_.place();
+        return DSTotaller::load(*file, {place.offset, place.length},
+                                {.isImploded = totallerIsImploded_, .hasUnicodeTexts = totallerUnicode_},
+                                *info, *this, totaller_, sink);
+    });
+    if (error || !totaller_) invalidateTotaller();
+}
+
+ErrorNumber DSDataSource::createTotaller() {
+    CountedPtr<DSTotallerInfo> info;
+    std::vector<ExternalSummaries> outerTotals;
+    ErrorNumber error = analysis_->getSharedTotallerInfo(info);
+    if (!error && isDrillDownRoot())
+        error = getDataSourceManager().takeSummariesFromParent(*this, outerTotals);
+    if (error) return setError(sourceErrors::makingTotaller, error);
+    totallerTakesSortedInput_ = recordsPreSorted_ || !twoPassesNeeded_;
+    TotalsHost& host = *this;
+    totaller_ = std::make_unique<DSTotaller>(*info, host, totallerTakesSortedInput_, std::move(outerTotals));
+    totallerUnicode_ = true;
+    totallerIsImploded_ = false;
+    ++totalsVersion_;
+    return errors::none;
+}
+
+void DSDataSource::resetTotaller() {
+    if (totaller_) totaller_->dropNameTables();
+    announceTotalsChange();
+}
+
+void DSDataSource::announceTotalsChange() {
+    RDReportChangeData change(document());
+    document().notifyChange(nullptr, totalsChangedHint, &change);
+}
+
+// --- The query
+
+std::vector<const DSPromptingVarValue*> DSDataSource::getParameterValues() const {
+    std::vector<const DSPromptingVarValue*> values;
+    for (const auto& value : parameters().values()) values.push_back(value.get());
+    return values;
+}
+
+ErrorNumber DSDataSource::compileWithValues(RDFormulaFieldDefinition& formula) {
+    FLFormulaInterface* formulas = document().getFormulaInterface();
+    if (!formulas) return setError(errors::notSupported);
+    const CountedPtr<DSRecordCursor> former = formulas->recordSource();
+    formulas->setRecordSource(&cursor_);
+    const ErrorNumber error = guarded([&] { return formula.compile(); });
+    formulas->setRecordSource(former.get());
+    return error;
+}
+
+ErrorNumber DSDataSource::collectDrillDownRanges(std::vector<FieldRangeSet>& ranges) {
+    return isDrillDownRoot() ? getDataSourceManager().collectDrillDownRanges(*this, ranges) : errors::none;
+}
+
+std::vector<RDFormulaFieldDefinition*> DSDataSource::getParameterSelections() const {
+    std::vector<RDFormulaFieldDefinition*> conditions;
+    for (const auto& alert : parameters().selectedAlerts()) {
+        if (alert->conditionFormula() && alert->isDetailLevel())
+            conditions.push_back(alert->conditionFormula());
+    }
+    return conditions;
+}
+
+ErrorNumber DSDataSource::describeQuery(std::vector<CString>& statements) {
+    statements.clear();
+    if (!database() || !analysis_) return errors::none;
+    QEQueryBuilder query(*database());
+    PreparedQuery prepared;
+    if (ErrorNumber error = analysis_->prepareTablesForReading(*this, query, prepared)) return error;
+    return prepared.nothingToRead ? errors::none : query.getSqlStatements(statements);
+}
+
+// --- Saved data
+
+ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
+    if (!savedRecords_ || (savedRecords_->isLoaded() && view_.areStoredPartsOpened())) return errors::none;
+    DiagnosticsEvent event(u"Load saved data");
+    const CancelPollingOff quiet(document().rootReport());
+    bool formulasInvalid = false;
+    const ErrorNumber error = guarded([&]() -> ErrorNumber {
+        if (!savedRecords_->isLoaded()) {
+            savedRecords_->setProgressSink(sink ? sink : sink_.get());
+            const ErrorNumber failed = savedRecords_->loadSavedData(formulasInvalid);
+            savedRecords_->setProgressSink(nullptr);
+            if (failed) return failed;
+        }
+        return view_.areStoredPartsOpened() ? errors::none : view_.openStoredParts();
+    });
+    if (error) {
+        event.logStop(u"Error occurred, invalidating data source");
+        forgetData();
+        return setError(sourceErrors::savedData, error);
+    }
+    view_.buildBlocks();
+    if (formulasInvalid) {
+        markFormulasDirty();
+        changesHandled_ = false;
+    }
+    return errors::none;
+}
+
+ErrorNumber DSDataSource::verifySavedRecords() const {
+    return savedRecords_ ? savedRecords_->verifyStores() : errors::none;
+}
+
+ErrorNumber DSDataSource::discardSavedData() {
+    if (ErrorNumber error = loadSavedData()) return error;
+    getTotaller();
+    totallerStream_.discard();
+    constantsStream_.discard();
+    if (ErrorNumber error = view_.refresh(true)) return error;
+    for (SRSavedRecords* records : {savedRecords_.get(), previousRecords_.get()}) {
+        if (ErrorNumber error = records ? records->discardAllStreams(true) : errors::none) return error;
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,308 @@
+// The data source that reads records and keeps all that is made of them: the saved records, their order and
+// selection, the totals, the constants and the formulas' variables. After a change of the report it redoes
+// only what the change touches. The headings name the files of the operations under them.
+#pragma once
+
+#include <atomic>
+
+#include "foundation/objects/observed_ptr.h"
+#include "records/analysis/analysis_host.h"
+#include "records/analysis/change_set.h"
+#include "records/analysis/first_pass_analysis.h"
+#include "records/cursor/record_cursor.h"
+#include "records/source/data_source_base.h"
+#include "records/source/record_plan.h"
+#include "records/source/row_reader.h"
+#include "records/stored/side_stream.h"
+#include "rows/buffers/constant_record.h"
+#include "rows/buffers/record_supplier.h"
+#include "rows/buffers/record_value_cache.h"
+#include "rows/context/report_context.h"
+#include "rows/progress/status_sinks.h"
+#include "saved/bursting/bursting_selection.h"
+#include "saved/saved_records/saved_records.h"
+#include "saved/view/data_view.h"
+#include "totals/tree/totaller.h"
+#include "totals/tree/totals_host.h"
+
+namespace varnock {
+
+class DiagnosticsEvent;
+
+class DSDataSource final : public DSDataSourceBase,
+                           private RecordSupplier,
+                           private TotalsHost,
+                           private SelectionSource {
+public:
+    DSDataSource(DataDocument& document, DSReportContext& context, const DSDataSourceParameters& parameters);
+    ~DSDataSource() override;
+
+    Kind getKind() const noexcept override { return Kind::reading; }
+    DSDataSource& recordHolder() const noexcept override { return const_cast<DSDataSource&>(*this); }
+    DSDataSourceBase& getDrillDownRoot() const noexcept override;
+    DWORD getSavedRecordCount() const override { return savedRecords_ ? savedRecords_->recordCount() : 0; }
+    DWORD getSelectedRecordCount() const override { return counts_.selected; }
+
+    // --- For cursors and drill-downs (data_source.cpp).
+    // The buffer gets the source's layout, and its values from here.
+    void adoptRecord(DSRecordValueCache& record);
+    const RecordPlan& plan() const noexcept { return plan_; }
+    const RecordLayout& layout() const noexcept { return *layout_; }
+    const DSConstantRecordBuffer& constants() const noexcept { return constants_; }
+    // Read from the report's file when it is first needed. None before the records are totalled.
+    DSTotaller* getTotaller();
+    // Changes whenever the totaller comes, is finished or goes.
+    DWORD totalsVersion() const noexcept { return totalsVersion_; }
+    // For a source that selects by alerts: it shows the other's records, and ends with it.
+    void showRecordsOf(DSDataSource& root);
+    // A pass is under way, further up the stack.
+    bool isBusy() const noexcept { return control_.busyCount > 0; }
+    ErrorNumber verifySavedRecords() const;
+    ErrorNumber loadSavedData(DSStatusSink* sink = nullptr);
+    // Before a save without data, which the report goes on with: all is brought into temporary files.
+    ErrorNumber discardSavedData();
+
+    // --- Variables (record_steps.cpp).
+    FLFormulaVariableSet& formulaVariables() const noexcept { return *variables_; }
+    // None means those at the end of the first pass.
+    ErrorNumber restoreFormulaVariables(const FLFormulaVariableSet* variables);
+    ErrorNumber snapshotFormulaVariables(FLFormulaVariableSet::Mode mode,
+                                         CountedPtr<FLFormulaVariableSet>& snapshot);
+    // Shared variables are those of the main report's source that uses this one.
+    void shareVariablesOf(DSDataSource& main) { mainSource_ = &main; }
+
+    // --- Reading (first_pass.cpp).
+    ErrorNumber fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
+                            DSStatusSink* sink) override;
+    // Reads on until the group of the level that holds the record has all its records.
+    ErrorNumber completeGroup(WORD level, DWORD record, DSStatusSink* sink);
+    // The report is changing: a pass stops at its next record, and nothing is read until the next check.
+    void halt() noexcept { control_.halted = true; }
+
+    // --- Changes of the report (report_changes.cpp). They add up until they are handled.
+    void noteReportChanges(const ReportChangeSet& changes);
+    void markFormulasDirty() noexcept { formulasDirty_ = true; }
+    void setSelectionPending() noexcept { selectionPending_ = true; }
+    // Throws away what doesn't hold any more, and prepares the next pass.
+    ErrorNumber handleReportChanges(FirstPassAnalysisObject& analysis);
+    // The names of groups may read otherwise now.
+    void resetTotaller();
+    // Its texts have a byte for each character, as older files hold them.
+    bool hasOldRecordForm() const noexcept { return !recordsUnicode_; }
+
+private:
+    friend class DSDataSourceBase;
+    friend class StoredDataSource;
+
+    // What stands of the last run. Each of the others needs the saved records.
+    struct Validity {
+        bool savedRecords = false;
+        bool formulas = false;  // the values of those that are evaluated while reading
+        bool filter = true;     // the view has exactly the selected records
+        bool sort = true;
+        bool totaller = false;
+
+        bool view() const noexcept { return savedRecords && formulas && filter && sort; }
+        bool all() const noexcept { return view() && totaller; }
+    };
+    struct Counts {
+        DWORD read = 0;
+        DWORD selected = 0;
+        DWORD position = 0;  // of the next record of a separate pass
+        WORD sortedBatches = 0;
+    };
+    // How passes are stopped.
+    struct Control {
+        std::atomic<bool> cancelled = false;
+        bool halted = false;
+        bool askUseDataReadSoFar = true;
+        bool useDataReadSoFar = false;
+        DWORD busyCount = 0;
+        DWORD pumpNesting = 0;
+        // Milliseconds.
+        DWORD pollInterval = 250;
+        DWORD lastPump = 0;
+        DWORD lastPoll = 0;
+        std::optional<DWORD> lastProgress;
+    };
+    // How far one call may take a pass.
+    struct Slice {
+        DSStatusSink* sink = nullptr;
+        // It pauses when more records than this are selected, or when the flag is set.
+        std::optional<DWORD> stopRecord{};
+        const bool* stopFlag = nullptr;
+        // It ends for good with so many.
+        std::optional<DWORD> stopCount{};
+
+        bool pausesAt(DWORD selected) const noexcept {
+            return (stopRecord && selected > *stopRecord) || (stopFlag && *stopFlag);
+        }
+    };
+    // What a walk over the saved records does with each.
+    struct SeparatePass {
+        bool doingFormulas = false;
+        bool doingFilter = false;
+        bool doingTotaller = false;
+        bool readsFromView = false;
+        BurstingResult quickFilter = BurstingResult::nothing;
+    };
+    class Running;
+    // The source's cursor stands on a record for as long as this lives.
+    class CursorOn {
+    public:
+        CursorOn(RecordCursor& cursor, DSRecordValueCache& record)
+            : cursor_(cursor), former_(cursor.currentRecord()) {
+            cursor.setCurrentRecord(&record);
+        }
+        ~CursorOn() { cursor_.setCurrentRecord(former_.get()); }
+
+    private:
+        RecordCursor& cursor_;
+        CountedPtr<DSRecordValueCache> former_;
+    };
+
+    // --- data_source.cpp
+    ErrorNumber loadImages(DSRecordValueCache& record) override;
+    ErrorNumber loadLongValue(DSRecordValueCache& record, const FieldPlace& place) override;
+    ErrorNumber computeSummary(DSRecordValueCache& record, const FieldPlace& summary) override;
+    ErrorNumber evaluateOnRecord(DSRecordValueCache& record, RDFormulaFieldDefinitionBase& formula) override;
+    DSConstantRecordBuffer& getConstantRecord() override { return constants_; }
+    DSReportContext& totalsContext() const override { return *context_; }
+    ErrorNumber readTotalledRecord(DWORD recordNumber, DSRecordValueCache*& record) override;
+    bool isTotallingCancelled() override;
+    std::vector<const DSPromptingVarValue*> getParameterValues() const override;
+    ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) override;
+    ErrorNumber collectDrillDownRanges(std::vector<FieldRangeSet>& ranges) override;
+    std::vector<RDFormulaFieldDefinition*> getParameterSelections() const override;
+    DBDatabaseDefinition* database() const;
+    ErrorNumber describeQuery(std::vector<CString>& statements);
+    void loadTotaller(DSStatusSink* sink);
+    ErrorNumber createTotaller();
+    void dropCaches();
+    void announceTotalsChange();
+
+    // --- first_pass.cpp
+    ErrorNumber readAll(DSStatusSink* sink, std::optional<DWORD> stopCount);
+    ErrorNumber readSlice(bool& done, const bool* stopFlag);
+    ErrorNumber doFirstPass(Slice slice);
+    ErrorNumber runFirstPass(const Slice& slice);
+    ErrorNumber beginReading(DSStatusSink* sink);
+    ErrorNumber readRecords(const Slice& slice, bool& ended);
+    ErrorNumber processRecord();
+    ErrorNumber checkProcessingLimits(bool& reached) const;
+    ErrorNumber finishFirstPass(DSStatusSink* sink);
+    ErrorNumber readUpTo(DWORD record, DSStatusSink* sink);
+    ErrorNumber cleanUpAfterError(ErrorNumber error);
+    bool isStopped() const noexcept { return control_.cancelled || control_.halted; }
+    bool pollHost(bool force);
+    bool resolveCancel();
+    bool isProgressUpdateDue();
+    void reportReading(DSStatusSink& sink, DWORD expected);
+
+    // --- record_steps.cpp
+    ErrorNumber evaluateReadTimeFormulas();
+    ErrorNumber selectRecord(bool evaluatesFormulas, bool& keep);
+    ErrorNumber totalRecord();
+    ErrorNumber selectForPrinting(DSRecordValueCache& record, bool applyGroupSelection, bool& keep);
+    ErrorNumber evaluateAlerts(const std::vector<CountedPtr<RDReportAlert>>& alerts);
+    ErrorNumber evaluateGroupAlerts();
+    ErrorNumber finishTotals(DSStatusSink* sink);
+    void connectFormulaInterface(bool connect);
+    ErrorNumber keepFinalVariables();
+
+    // --- constant_values.cpp
+    ErrorNumber evaluateConstantFormulas();
+    void fillSpecialValues();
+    void updatePrintDateTime();
+    void storeSpecialValue(QVSpecialVarType type, LONG moment);
+
+    // --- separate_pass.cpp
+    ErrorNumber takeOverDataSource(DSStatusSink* sink);
+    ErrorNumber recycleSavedRecords(const Slice& slice);
+    ErrorNumber beginSeparatePass();
+    ErrorNumber prepareQuickFilter(BurstingResult& result);
+    ErrorNumber readFromDataView(const Slice& slice);
+    ErrorNumber recycleRecord(const SeparatePass& pass);
+    ErrorNumber finishSeparatePass(DSStatusSink* sink);
+    void abandonSeparatePass();
+    ErrorNumber buildSortIndex(DSStatusSink* sink);
+
+    // --- report_changes.cpp
+    ErrorNumber applyChanges(DiagnosticsEvent& event);
+    void keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout,
+                       DiagnosticsEvent& event);
+    void moveSavedRecordsToPrevious();
+    bool recordsFitLayout() const;
+    void takeLayout();
+    void decideTwoPasses();
+    bool needsArrivalOrder() const;
+    bool hasEarlierRecords() const noexcept { return previousRecords_ || legacyRecords_; }
+    void takeLegacyRecords();
+    void forgetEarlierRecords();
+    void forgetData();
+    void invalidateSavedRecords();
+    void invalidateFormulas();
+    void invalidateFilter();
+    void invalidateSort();
+    void invalidateTotaller();
+
+    CountedPtr<DSReportContext> context_;
+    CountedPtr<FirstPassAnalysisObject> analysis_;
+    CountedPtr<DSStatusSink> sink_;
+    // The source whose records it selects by alerts.
+    DataSourceUse root_;
+    DWORD rootVersion_ = 0;
+    ObservedPtr<DSDataSource> mainSource_;
+
+    // As they were when the changes were last handled.
+    RecordLayoutPtr layout_;
+    RecordPlan plan_;
+    ReportChangeSet pendingChanges_;
+    bool changesHandled_ = false;
+    bool planIsStale_ = false;
+    bool formulasDirty_ = false;
+    bool selectionPending_ = false;
+
+    Validity valid_;
+    Counts counts_;
+    Control control_;
+    bool firstPassFinished_ = false;
+    bool startingBackground_ = false;
+    bool twoPassesNeeded_ = false;
+    // The records are stored in the order in which they are printed.
+    bool recordsPreSorted_ = false;
+    bool allowsPlaceholders_ = false;
+    bool recordsUnicode_ = true;
+    bool totallerUnicode_ = true;
+
+    // While the first pass or a separate one is under way.
+    std::unique_ptr<RowReader> reader_;
+    std::optional<SeparatePass> separatePass_;
+    // What the next first pass reads in place of the database.
+    CountedPtr<SRSavedRecords> previousRecords_;
+    std::unique_ptr<SavedRecordFile> legacyRecords_;
+    // The database's constants as older files hold them.
+    std::vector<BYTE> narrowConstants_;
+
+    CountedPtr<SRSavedRecords> savedRecords_;
+    DSDataView view_;
+    std::unique_ptr<DSTotaller> totaller_;
+    bool totallerTakesSortedInput_ = false;
+    DWORD totalsVersion_ = 0;
+    SideStream totallerStream_;
+    bool totallerIsImploded_ = false;
+    DSConstantRecordBuffer constants_;
+    SideStream constantsStream_;
+    LONG dataDate_ = -1;
+    LONG dataTime_ = -1;
+
+    CountedPtr<FLFormulaVariableSet> variables_;
+    CountedPtr<FLFormulaVariableSet> finalVariables_;
+    bool isConnected_ = false;
+    // The record that a pass works on, and the one that the totaller reads.
+    CountedPtr<DSRecordValueCache> currentRecord_;
+    CountedPtr<DSRecordValueCache> totalledRecord_;
+    RecordCursor cursor_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,282 @@
+#include "records/source/data_source_base.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "database/definition/database_definition.h"
+#include "foundation/errors/error_chain.h"
+#include "model/report/report_definition.h"
+#include "model/settings/database_options.h"
+#include "records/document/data_document.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source.h"
+
+namespace varnock {
+
+namespace {
+
+std::atomic<DWORD> lastSourceHandle = 0;
+
+DBDatabaseDefinition* databaseOfDocument(const RDReportDocument& document) {
+    return document.reportDefinition() ? DBDatabaseDefinition::of(*document.reportDefinition()) : nullptr;
+}
+
+}  // namespace
+
+DSDataSourceBase::DSDataSourceBase(DataDocument& document, const DSDataSourceParameters& parameters)
+    : document_(document), parameters_(parameters), handle_(++lastSourceHandle) {}
+
+DSDataSourceBase::~DSDataSourceBase() {
+    releaseSubreportDataSources(false);
+}
+
+DataSourceManager& DSDataSourceBase::getDataSourceManager() const noexcept {
+    return document_.dataSourceManager();
+}
+
+void DSDataSourceBase::releaseUse() {
+    if (--useCount_ == 0 && holdCount_ == 0) getDataSourceManager().removeDataSource(*this);
+}
+
+// --- Parameters
+
+void DSDataSourceBase::setParameters(const DSDataSourceParameters& parameters) {
+    parameters_ = parameters;
+    getDataSourceManager().parametersOfSourceChanged();
+    parametersChanged();
+}
+
+void DSDataSourceBase::followParameterFields(const DSReportParameters* run) {
+    getDataSourceManager().parametersOfSourceChanged();
+    if (parameters_.followParameterFields(run)) parametersChanged();
+}
+
+void DSDataSourceBase::parametersChanged() {
+    if (getKind() != Kind::reading) return;
+    recordHolder().markFormulasDirty();
+    recordHolder().setSelectionPending();
+}
+
+// --- What the holder of the records answers
+
+DSReportContext& DSDataSourceBase::reportContext() const noexcept {
+    return *recordHolder().context_;
+}
+
+FirstPassAnalysisObject* DSDataSourceBase::firstPassAnalysis() const noexcept {
+    return recordHolder().analysis_.get();
+}
+
+DWORD DSDataSourceBase::getRecordCount() const {
+    const DSDataSource& holder = recordHolder();
+    return std::max(holder.getSavedRecordCount(), holder.counts_.read);
+}
+
+bool DSDataSourceBase::isFirstPassComplete() const {
+    const DSDataSource& holder = recordHolder();
+    return holder.firstPassFinished_ && holder.valid_.savedRecords && holder.valid_.formulas &&
+           holder.valid_.sort && holder.valid_.totaller;
+}
+
+bool DSDataSourceBase::isDataComplete() const {
+    return recordHolder().valid_.all();
+}
+
+bool DSDataSourceBase::hasSavedRecords(bool includeLegacy) const {
+    const DSDataSource& holder = recordHolder();
+    return holder.valid_.savedRecords || (includeLegacy && holder.hasEarlierRecords());
+}
+
+bool DSDataSourceBase::isTwoPassesNeeded() const {
+    return recordHolder().twoPassesNeeded_;
+}
+
+bool DSDataSourceBase::isAvailable() const {
+    return !recordHolder().isBusy() || recordHolder().control_.pumpNesting > 0;
+}
+
+bool DSDataSourceBase::isStartingBackground() const {
+    return recordHolder().startingBackground_;
+}
+
+LONG DSDataSourceBase::getDataDate() const {
+    return recordHolder().dataDate_;
+}
+
+LONG DSDataSourceBase::getDataTime() const {
+    return recordHolder().dataTime_;
+}
+
+CString DSDataSourceBase::getDataDateText() const {
+    return getDataDate() < 0 ? CString() : formatDateTimeText(getDataDate(), getDataTime(), false);
+}
+
+ErrorNumber DSDataSourceBase::startBackgroundProcessing(DSStatusSink* sink, std::optional<DWORD> stopCount) {
+    return recordHolder().readAll(sink, getKind() == Kind::reading ? stopCount : std::nullopt);
+}
+
+ErrorNumber DSDataSourceBase::continueFirstPass(bool& done, const bool* stopFlag) {
+    return recordHolder().readSlice(done, stopFlag);
+}
+
+void DSDataSourceBase::invalidate() {
+    recordHolder().forgetData();
+}
+
+void DSDataSourceBase::setStatusSink(DSStatusSink* sink) {
+    recordHolder().sink_ = sink;
+}
+
+DSStatusSink* DSDataSourceBase::statusSink() const noexcept {
+    return recordHolder().sink_.get();
+}
+
+void DSDataSourceBase::setAllowsPlaceholders(bool allow) {
+    recordHolder().allowsPlaceholders_ = allow;
+}
+
+void DSDataSourceBase::releaseMemory() {
+    recordHolder().dropCaches();
+}
+
+ErrorNumber DSDataSourceBase::closeIdleConnections(bool allDocuments) {
+    if (!getDatabaseOptions().closeConnectionAfterFirstPass) return errors::none;
+    const DataDocument& root = document_.rootData();
+    std::vector<DataDocument*> documents = root.subreportDocuments();
+    // Subreports connect again for each of their instances.
+    if (!allDocuments && !documents.empty()) return errors::none;
+    documents.push_back(&document_.rootData());
+    for (const DataDocument* each : documents) {
+        if (DBDatabaseDefinition* database = databaseOfDocument(*each)) database->closeIdleConnections(true);
+    }
+    return errors::none;
+}
+
+ErrorNumber DSDataSourceBase::collectSqlStatements(std::vector<CString>& statements) {
+    return recordHolder().describeQuery(statements);
+}
+
+ErrorNumber DSDataSourceBase::getSqlQueryText(CString& text) {
+    text.clear();
+    std::vector<CString> statements;
+    if (ErrorNumber error = collectSqlStatements(statements)) return error;
+    if (!statements.empty()) text = statements.front();
+    return errors::none;
+}
+
+// --- Cancelling
+
+bool DSDataSourceBase::poll(bool force) {
+    return recordHolder().pollHost(force);
+}
+
+void DSDataSourceBase::cancel(bool cancelled, bool includeLinked) {
+    recordHolder().control_.cancelled = cancelled;
+    if (DBDatabaseDefinition* database = databaseOfDocument(document_)) {
+        cancelled ? database->requestCancel() : database->clearCancelRequest();
+    }
+    if (!includeLinked) return;
+    for (const auto& [handle, link] : links_) link.source->cancel(cancelled, true);
+}
+
+bool DSDataSourceBase::isCancelled() const {
+    return recordHolder().control_.cancelled;
+}
+
+bool DSDataSourceBase::isHalted() const {
+    return recordHolder().control_.halted;
+}
+
+bool DSDataSourceBase::getUseDataReadSoFar() const {
+    return recordHolder().control_.useDataReadSoFar;
+}
+
+void DSDataSourceBase::setUseDataReadSoFar(bool use) {
+    recordHolder().control_.useDataReadSoFar = use;
+}
+
+bool DSDataSourceBase::getAskUseDataReadSoFar() const {
+    return recordHolder().control_.askUseDataReadSoFar;
+}
+
+void DSDataSourceBase::setAskUseDataReadSoFar(bool ask) {
+    recordHolder().control_.askUseDataReadSoFar = ask;
+}
+
+// --- Subreports
+
+void DSDataSourceBase::addLinkedDataSource(DSDataSourceBase& source) {
+    const auto [entry, isNew] = links_.try_emplace(source.handle());
+    entry->second.generation = generation_;
+    source.recordHolder().shareVariablesOf(recordHolder());
+    if (!isNew) return;
+    entry->second.source.set(&source);
+    entry->second.source.whenEnded([this](DSDataSourceBase& ended) { links_.erase(ended.handle()); });
+}
+
+std::vector<DSDataSourceBase*> DSDataSourceBase::linkedDataSources() const {
+    std::vector<DSDataSourceBase*> linked;
+    for (const auto& [handle, link] : links_) linked.push_back(link.source.get());
+    return linked;
+}
+
+void DSDataSourceBase::releaseSubreportDataSources(bool staleOnly, const DataDocument* document) {
+    // The end of one source may be that of others, whose links then go by themselves.
+    std::vector<DWORD> handles;
+    for (const auto& [handle, link] : links_) {
+        if ((!document || &link.source->document() == document) &&
+            (!staleOnly || link.generation < generation_)) {
+            handles.push_back(handle);
+        }
+    }
+    for (const DWORD handle : handles) links_.extract(handle);
+}
+
+DWORD DSDataSourceBase::startGeneration() {
+    return generation_ = document_.getNextGeneration();
+}
+
+void DSDataSourceBase::renewLinkedSources() {
+    for (auto& [handle, link] : links_) link.generation = generation_;
+}
+
+void DSDataSourceBase::renewObjectInstances() {
+    getDataSourceManager().restampObjectData(*this);
+}
+
+void DSDataSourceBase::releaseObjectInstances(bool staleOnly) {
+    if (getKind() == Kind::drillDown && !staleOnly) {
+        getDataSourceManager().moveObjectData(*this, recordHolder());
+    } else {
+        getDataSourceManager().dropObjectData(*this, staleOnly);
+    }
+}
+
+// --- Alerts
+
+void DSDataSourceBase::addAlertInstance(RDReportAlert& alert, DWORD count) {
+    const auto found =
+        std::ranges::find_if(alertInstances_, [&](const auto& each) { return each.alert == &alert; });
+    if (found == alertInstances_.end()) {
+        alertInstances_.push_back({&alert, count});
+    } else {
+        found->count += count;
+    }
+}
+
+bool DSDataSourceBase::containsAlertInstance(const RDReportAlert& alert, bool includeLinked) const {
+    return getAlertInstanceCount(alert, includeLinked) > 0;
+}
+
+DWORD DSDataSourceBase::getAlertInstanceCount(const RDReportAlert& alert, bool includeLinked) const {
+    for (const AlertInstance& instance : alertInstances_) {
+        if (instance.alert == &alert) return instance.count;
+    }
+    DWORD count = 0;
+    if (includeLinked) {
+        for (const auto& [handle, link] : links_) count += link.source->getAlertInstanceCount(alert, true);
+    }
+    return count;
+}
+
+}  // namespace varnock

@@ -1,0 +1,126 @@
+// Reads the rows of a report's query into records.
+#include "database/definition/database_definition.h"
+#include "database/queries/field_binding.h"
+#include "database/queries/query_builder.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "model/report/report_definition.h"
+#include "records/analysis/first_pass_analysis.h"
+#include "records/source/row_reader.h"
+#include "rows/buffers/constant_record.h"
+
+namespace varnock {
+
+namespace {
+
+class DatabaseRowReader final : public RowReader, private LongTextSink {
+public:
+    DatabaseRowReader(DBDatabaseDefinition& database, RecordLayoutPtr layout, bool selectionIsDone)
+        : layout_(std::move(layout)), binding_(database), selectionIsDone_(selectionIsDone) {}
+
+    ErrorNumber open(DBDatabaseDefinition& database, QEQueryBuilder& query) {
+        const RDReportDefinition& report = database.report();
+        bool inBackground = report.databaseSettings.enableAsyncQuery;
+        if (inBackground) {
+            if (ErrorNumber error =
+                    database.getCapability(DatabaseCapability::executeAsynchronously, inBackground)) {
+                return error;
+            }
+        }
+        if (ErrorNumber error =
+                query.openRowset(binding_, report.getCaseInsensitiveSQLData(), inBackground)) {
+            return error;
+        }
+        // A field that the report doesn't use any more keeps its place, but has no column.
+        for (const FieldPlace& place : layout_->places(RecordArea::database)) {
+            RDFieldDefinition* field = place.field.get();
+            fields_.push_back({.field = field, .slot = place.presenceBit, .offset = place.offset});
+        }
+        const CZErrorInfoPtr before = getCurrentError();
+        binding_.bind(fields_);
+        setCurrentError(before).ignore();
+        return errors::none;
+    }
+
+    Origin origin() const noexcept override { return Origin::database; }
+    bool isSelectionDone() const noexcept override { return selectionIsDone_; }
+
+    ErrorNumber readConstants(DSConstantRecordBuffer& constants, bool& stored) override {
+        stored = false;
+        if (binding_.isAtEnd()) return errors::none;
+        for (const FieldPlace& place : layout_->places(RecordArea::constantDatabase)) {
+            if (!place.field || place.field->getKind() == FieldKind::specialVariable) continue;
+            // A presence bit, and the value at an offset that suits any type.
+            BoundField bound{.field = place.field.get(), .offset = sizeof(double)};
+            binding_.bind({&bound, 1});
+            std::vector<BYTE> image(bound.offset + std::max<DWORD>(place.valueLength, sizeof(double)));
+            if (ErrorNumber error = binding_.readRowValues({&bound, 1}, image.data(), nullptr)) return error;
+            constants.storeValue(place, isValuePresent(image.data(), 0) ? &image[bound.offset] : nullptr);
+            stored = true;
+        }
+        return errors::none;
+    }
+
+    ErrorNumber readNext(DSRecordValueBuffer& record, bool& got) override {
+        got = false;
+        // The query stands on its first row when it is opened.
+        if (std::exchange(hasRead_, true) && !binding_.isAtEnd()) {
+            if (ErrorNumber error = binding_.moveNext()) return error;
+        }
+        if (binding_.isAtEnd()) return errors::none;
+        got = true;
+        filling_ = &record;
+        return binding_.readRowValues(fields_, record.image(RecordArea::database).data(), this);
+    }
+
+    ErrorNumber readMemos(DSRecordValueBuffer& record) override {
+        for (const FieldPlace* place : layout_->memoPlaces()) {
+            if (place->area != RecordArea::database) continue;
+            const BoundField& field = fields_[place - layout_->places(RecordArea::database).data()];
+            DSMemoBlobValue value(place->type, place->offset);
+            if (isBlobType(place->type)) {
+                GlobalBlockPtr blob;
+                if (ErrorNumber error = binding_.readBlobValue(field, blob)) return error;
+                if (blob) value.setBlobData(std::move(blob));
+            } else if (const std::optional<TextView> text = binding_.readMemoValue(field)) {
+                value.setMemoData(CString(*text));
+            }
+            record.storeMemo(*place, std::move(value));
+        }
+        return errors::none;
+    }
+
+private:
+    ErrorNumber takeLongText(const BoundField& field, TextView text) override {
+        filling_->storeText(layout_->places(RecordArea::database)[&field - fields_.data()], text);
+        return errors::none;
+    }
+
+    RecordLayoutPtr layout_;
+    QEFieldBinding binding_;
+    // One for each place of the database image.
+    BoundFields fields_;
+    DSRecordValueBuffer* filling_ = nullptr;
+    bool selectionIsDone_;
+    bool hasRead_ = false;
+};
+
+}  // namespace
+
+ErrorNumber openDatabaseReader(DBDatabaseDefinition& database, const FirstPassAnalysisObject& analysis,
+                               SelectionSource& source, std::unique_ptr<RowReader>& reader) {
+    DiagnosticsEvent event(u"Begin reading from database");
+    const TimingScope timing(database.document().timingStatistics(), TimingCategory::databaseReading);
+    QEQueryBuilder query(database);
+    PreparedQuery prepared;
+    if (ErrorNumber error = analysis.prepareTablesForReading(source, query, prepared)) return error;
+    event.logBool(u"Push record selection to server", prepared.selectionIsDone);
+    auto opened = std::make_unique<DatabaseRowReader>(database, analysis.layout(), prepared.selectionIsDone);
+    if (!prepared.nothingToRead && !prepared.selectsNothing) {
+        if (ErrorNumber error = opened->open(database, query)) return error;
+    }
+    reader = std::move(opened);
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,373 @@
+// The first pass: reads, selects, totals and saves the records. It has no thread of its own, but runs in
+// slices, as far as callers need it. Between two records the host's messages are let through, and whatever
+// they call may change or finish the pass; so the loops keep nothing but what the source itself holds.
+#include <ctime>
+
+#include "database/definition/database_definition.h"
+#include "database/queries/query_callback.h"
+#include "foundation/dates/day_numbers.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "records/document/data_document.h"
+#include "records/source/data_source.h"
+#include "records/source/source_errors.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr DWORD recordsPerContinuation = 1000;
+constexpr DWORD recordsReadAhead = 100;
+constexpr DWORD progressInterval = 500;
+
+// Cheap enough for every record.
+DWORD coarseMilliseconds() noexcept {
+    timespec now{};
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    return static_cast<DWORD>(now.tv_sec * 1000 + now.tv_nsec / 1000000);
+}
+
+}  // namespace
+
+// Marks the source busy, so that nobody ends it meanwhile.
+class DSDataSource::Running {
+public:
+    Running(Control& control, DWORD pollInterval)
+        : control_(control), formerInterval_(std::exchange(control.pollInterval, pollInterval)) {
+        ++control.busyCount;
+    }
+    explicit Running(Control& control) : Running(control, control.pollInterval) {}
+    ~Running() {
+        --control_.busyCount;
+        control_.pollInterval = formerInterval_;
+    }
+
+private:
+    Control& control_;
+    DWORD formerInterval_;
+};
+
+// --- The ways in
+
+ErrorNumber DSDataSource::readAll(DSStatusSink* sink, std::optional<DWORD> stopCount) {
+    if (startingBackground_) return errors::none;
+    DiagnosticsEvent event(u"Start Background Processing");
+    const Running running(control_, 250);
+    const CountedPtr<DSStatusSink> own = sink_;
+    const CountedPtr<DSStatusSink> told = sink ? sink : own.get();
+    startingBackground_ = true;
+    if (own) own->setIdle(false);
+    const bool wasComplete = valid_.all();
+    if (!wasComplete) pollHost(true);
+    const ErrorNumber error = doFirstPass({.sink = told.get(), .stopCount = stopCount});
+    startingBackground_ = false;
+    if (told && !error) {
+        told->setTotalRecords(getSavedRecordCount());
+        told->recordProgress(getSavedRecordCount(), getSavedRecordCount());
+    }
+    if (own) own->setIdle(true);
+    return error ? setError(sourceErrors::backgroundProcessing, error) : errors::none;
+}
+
+ErrorNumber DSDataSource::readSlice(bool& done, const bool* stopFlag) {
+    DiagnosticsEvent event(u"Continuing the first pass");
+    if (isStopped()) {
+        done = true;
+        return errors::none;
+    }
+    const Running running(control_);
+    return doFirstPass({.stopRecord = counts_.selected + recordsPerContinuation - 1, .stopFlag = stopFlag});
+}
+
+// Far enough for the record to be printed: to the one after it, and to the end of the groups whose totals are
+// shown before their records.
+ErrorNumber DSDataSource::readUpTo(DWORD record, DSStatusSink* sink) {
+    if (!changesHandled_ || twoPassesNeeded_ || (valid_.savedRecords && !valid_.view())) {
+        DiagnosticsEvent event(u"Two passes needed, first not finished");
+        const Running running(control_, 500);
+        return doFirstPass({.sink = sink});
+    }
+    const Running running(control_);
+    if (std::uint64_t{record} + 1 >= counts_.selected || !totaller_) {
+        if (ErrorNumber error = doFirstPass({.sink = sink, .stopRecord = record + recordsReadAhead}))
+            return error;
+    }
+    const WORD level = analysis_->getLookAheadLevel(allowsPlaceholders_);
+    return level == FirstPassAnalysisObject::noLookAhead ? errors::none : completeGroup(level, record, sink);
+}
+
+ErrorNumber DSDataSource::completeGroup(WORD level, DWORD record, DSStatusSink* sink) {
+    const Running running(control_);
+    while (!valid_.all() && !isStopped() && totaller_ && !totaller_->isGroupComplete(record, level)) {
+        if (ErrorNumber error =
+                doFirstPass({.sink = sink, .stopRecord = counts_.selected + recordsReadAhead})) {
+            return error;
+        }
+    }
+    return errors::none;
+}
+
+ErrorNumber DSDataSource::fetchRecord(const RecordRequest& request, DSRecordValueCache& record,
+                                      DSStatusSink* sink) {
+    // Records that are passed over may have begun groups, which then begin with the one that is delivered.
+    std::optional<WORD> begunLevel;
+    for (DWORD number = request.record;; request.forward ? ++number : --number) {
+        if (!totaller_ || !valid_.all() || !savedRecords_->isLoaded()) {
+            ErrorNumber error = loadSavedData(sink);
+            if (!error) getTotaller();
+            if (!error && (!valid_.all() || !changesHandled_)) error = readUpTo(number, sink);
+            if (error) return setError(sourceErrors::fetchingRecord, error);
+        }
+        adoptRecord(record);
+        record.marks = {};
+        record.recordNumber = number;
+        record.setAtEnd(true);
+        if (!totaller_ || (!totaller_->isFinished() && (twoPassesNeeded_ || isStopped())))
+            return errors::none;
+        if (ErrorNumber error = totaller_->markRecord(number, record)) {
+            return setError(sourceErrors::fetchingRecord, error);
+        }
+        if (record.isAtEnd()) return errors::none;
+        if (record.marks.beginsGroup)
+            begunLevel = std::min(record.marks.beginLevel, begunLevel.value_or(0xFFFF));
+
+        bool keep = true;
+        if (ErrorNumber error = selectForPrinting(record, request.applyGroupSelection, keep)) {
+            return setError(sourceErrors::fetchingRecord, error);
+        }
+        if (keep) {
+            if (begunLevel) record.marks = {true, *begunLevel, record.marks.endsGroup, record.marks.endLevel};
+            return errors::none;
+        }
+        const Running running(control_);
+        const bool atBound =
+            request.forward ? number >= request.bound : number == 0 || number <= request.bound;
+        if (atBound || pollHost(false) || control_.halted) {
+            record.setAtEnd(true);
+            return errors::none;
+        }
+        // What is evaluated on demand belongs to the rejected record; the totals go on to its group's end.
+        record.clearOnDemandValues();
+        if (!request.forward) record.clearLevelValues(0);
+    }
+}
+
+// --- The pass
+
+ErrorNumber DSDataSource::doFirstPass(Slice slice) {
+    DiagnosticsEvent event(u"Do First Pass");
+    event.logInt(u"stopRecord", static_cast<LONG>(slice.stopRecord.value_or(0)));
+    if (!analysis_) return setError(errors::notSupported);
+    if (!slice.sink) slice.sink = sink_.get();
+    const CountedPtr<DSStatusSink> keptSink = slice.sink;
+    if (ErrorNumber error = loadSavedData(slice.sink)) return error;
+    if (!changesHandled_ && !isStopped()) {
+        if (ErrorNumber error = handleReportChanges(*analysis_)) return error;
+    }
+    if (!valid_.all() && !control_.halted) {
+        firstPassFinished_ = false;
+        const ErrorNumber error = guarded([&]() -> ErrorNumber {
+            if (!valid_.savedRecords && !root_) return runFirstPass(slice);
+            if (ErrorNumber failed = valid_.savedRecords ? errors::none : takeOverDataSource(slice.sink))
+                return failed;
+            return recycleSavedRecords(slice);
+        });
+        if (error) return cleanUpAfterError(setError(sourceErrors::firstPass, error));
+    }
+    if (!valid_.all() || std::exchange(firstPassFinished_, true)) return errors::none;
+    event.logString(u"Marking first pass as finished", {});
+    return closeIdleConnections(true);
+}
+
+ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
+    DiagnosticsEvent event(u"Regenerating saved records");
+    bool ended = false;
+    ErrorNumber error = reader_ || control_.cancelled ? errors::none : beginReading(slice.sink);
+    // A cancel that reaches the database while it works comes back as its error.
+    if (error && control_.cancelled && ensureCurrentError(error)->hasCode(errors::userCancelled))
+        error = errors::none;
+    if (!error) error = readRecords(slice, ended);
+    if (error)
+        return error == sourceErrors::processingLimit ? error : setError(sourceErrors::recordLoop, error);
+    if (valid_.savedRecords) return errors::none;
+    if (isStopped()) {
+        event.logStop(control_.halted ? u"halt background processing" : u"Cancelled");
+        invalidateSavedRecords();
+        changesHandled_ = false;
+        return errors::none;
+    }
+    if (!ended) return errors::none;
+    if (slice.sink) {
+        slice.sink->readingRecords(counts_.selected, counts_.read, bool(legacyRecords_),
+                                   bool(previousRecords_));
+        slice.sink->setTotalRecords(counts_.selected);
+        slice.sink->recordProgress(1, 1);
+    }
+    // The sink lets messages through, too.
+    error = reader_ ? finishFirstPass(slice.sink) : errors::none;
+    return error ? setError(sourceErrors::recordLoop, error) : errors::none;
+}
+
+ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
+    if (!hasEarlierRecords() && sink) sink->stageNotice(StatusStage::accessingDatabase);
+    if (reader_ || isStopped() || valid_.savedRecords) return errors::none;
+    if (ErrorNumber error = createTotaller()) return error;
+
+    std::unique_ptr<RowReader> reader;
+    if (legacyRecords_) {
+        reader = makeOlderFileReader(*legacyRecords_, *analysis_->getWidening());
+    } else if (previousRecords_) {
+        reader =
+            makeSavedRecordsReader(*previousRecords_, recordsUnicode_ ? nullptr : analysis_->getWidening());
+    } else {
+        if (!database()) return setError(sourceErrors::beginningToRead, sourceErrors::cannotOpenDatabase);
+        bool hasConstants = false;
+        ErrorNumber error = openDatabaseReader(*database(), *analysis_, *this, reader);
+        if (!error) error = reader->readConstants(constants_, hasConstants);
+        if (!error && hasConstants) error = evaluateConstantFormulas();
+        if (error) return setError(sourceErrors::beginningToRead, error);
+    }
+    const bool inOrder = totallerTakesSortedInput_ || analysis_->sortKeys().empty();
+    savedRecords_ = new SRSavedRecords(*context_, layout_,
+                                       inOrder ? StoreMode::arrivalOrder : StoreMode::sortedInBatches);
+    savedRecords_->setModeAndKeys(analysis_->sortKeys(), false);
+    view_.setSavedRecords(savedRecords_.get());
+    view_.setKeyList(analysis_->sortKeys());
+    reader_ = std::move(reader);
+    return errors::none;
+}
+
+ErrorNumber DSDataSource::readRecords(const Slice& slice, bool& ended) {
+    const TimingScope timing(document().timingStatistics(), TimingCategory::firstPass);
+    const bool hasLimits = database() && database()->getCallbackObject(false);
+    while (reader_ && !isStopped() && !ended) {
+        if (control_.useDataReadSoFar || (slice.stopCount && counts_.selected >= *slice.stopCount)) {
+            ended = true;
+            break;
+        }
+        if (slice.pausesAt(counts_.selected)) break;
+
+        bool got = false;
+        currentRecord_->beginRecord();
+        if (ErrorNumber error = reader_->readNext(*currentRecord_, got)) {
+            return setError(sourceErrors::readingRecord, error);
+        }
+        ended = !got;
+        if (ended) break;
+        if (ErrorNumber error = processRecord()) return error;
+        if (ErrorNumber error = hasLimits ? checkProcessingLimits(ended) : errors::none) return error;
+        if (slice.sink && isProgressUpdateDue()) reportReading(*slice.sink, reader_->expectedCount());
+        pollHost(false);
+    }
+    return errors::none;
+}
+
+ErrorNumber DSDataSource::processRecord() {
+    ++counts_.read;
+    DSRecordValueCache& record = *currentRecord_;
+    const bool hasMemos = !layout_->memoPlaces().empty();
+    const bool memosFirst = hasMemos && analysis_->readsMemoFieldsFirst();
+    if (ErrorNumber error = memosFirst ? reader_->readMemos(record) : errors::none) {
+        return setError(sourceErrors::readingRecord, error);
+    }
+    if (ErrorNumber error = evaluateReadTimeFormulas()) return error;
+    bool keep = true;
+    if (ErrorNumber error = selectRecord(!reader_->isSelectionDone(), keep)) return error;
+    if (!keep) return errors::none;
+    if (ErrorNumber error = hasMemos && !memosFirst ? reader_->readMemos(record) : errors::none) {
+        return setError(sourceErrors::readingRecord, error);
+    }
+    // The totaller comes first: it numbers the groups that are kept in record order.
+    if (ErrorNumber error = totalRecord()) return error;
+    ++counts_.selected;
+    return savedRecords_->addRecord(record);
+}
+
+ErrorNumber DSDataSource::checkProcessingLimits(bool& reached) const {
+    const DBQueryCallback* callback = database()->getCallbackObject(false);
+    if (!callback || reader_->origin() != RowReader::Origin::database) return errors::none;
+    const bool stops = callback->getStopAtLimit();
+    const auto passes = [stops](DWORD count, DWORD limit) {
+        return limit > 0 && (stops ? count >= limit : count > limit);
+    };
+    reached = passes(counts_.selected, callback->getRecordLimit()) ||
+              passes(counts_.read, callback->getReadLimit());
+    return reached && !stops ? setError(sourceErrors::processingLimit) : errors::none;
+}
+
+ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
+    if (reader_->origin() == RowReader::Origin::database) {
+        DiagnosticsEvent(u"End reading from database")
+            .logInt(u"Total records read", static_cast<LONG>(counts_.read));
+    }
+    reader_.reset();
+    currentRecord_->releaseRecord();
+    if (ErrorNumber error = savedRecords_->finishWriting()) return error;
+    forgetEarlierRecords();
+    analysis_->markRecordsRead();
+    view_.buildBlocks();
+    if (ErrorNumber error = keepFinalVariables()) return error;
+    valid_ = {.savedRecords = true, .formulas = true};
+    return finishTotals(sink);
+}
+
+// What was read of an unfinished pass goes; the next check starts it anew.
+ErrorNumber DSDataSource::cleanUpAfterError(ErrorNumber error) {
+    DiagnosticsEvent event(u"Data source doing error cleanup");
+    event.logString(u"Halting background processing", {});
+    const CZErrorInfoPtr recorded = ensureCurrentError(error);
+    if (!valid_.savedRecords) {
+        invalidateSavedRecords();
+    } else {
+        abandonSeparatePass();
+    }
+    firstPassFinished_ = true;
+    changesHandled_ = false;
+    control_.halted = true;
+    return setCurrentError(recorded);
+}
+
+// --- Polling and progress
+
+bool DSDataSource::pollHost(bool force) {
+    control_.lastPoll = coarseMilliseconds();
+    if (force || control_.lastPoll - control_.lastPump > control_.pollInterval) {
+        control_.lastPump = control_.lastPoll;
+        const Running running(control_);
+        ++control_.pumpNesting;
+        while (!isStopped() && document().isCancelRequested()) {
+        }
+        --control_.pumpNesting;
+        if (const DBDatabaseDefinition* own = database(); own && own->cancelRequested())
+            control_.cancelled = true;
+    }
+    return control_.cancelled && resolveCancel();
+}
+
+// A cancel while the records are read may mean that the report is made of those that came.
+bool DSDataSource::resolveCancel() {
+    if (valid_.savedRecords || !reader_) return true;
+    const bool usesData =
+        !twoPassesNeeded_ || (std::exchange(control_.askUseDataReadSoFar, false) && askUseDataReadSoFar());
+    if (!usesData) return true;
+    control_.useDataReadSoFar = true;
+    cancel(false, false);
+    return false;
+}
+
+bool DSDataSource::isProgressUpdateDue() {
+    if (control_.lastProgress && control_.lastPoll - *control_.lastProgress <= progressInterval) return false;
+    control_.lastProgress = control_.lastPoll;
+    return true;
+}
+
+void DSDataSource::reportReading(DSStatusSink& sink, DWORD expected) {
+    const RowReader::Origin origin = reader_ ? reader_->origin() : RowReader::Origin::savedRecords;
+    const DWORD read = counts_.read;
+    sink.readingRecords(counts_.selected, read, origin == RowReader::Origin::olderFile,
+                        origin == RowReader::Origin::savedRecords);
+    sink.setTotalRecords(std::max(expected, read));
+    sink.recordProgress(read, std::max(expected, read));
+}
+
+}  // namespace varnock

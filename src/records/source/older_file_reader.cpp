@@ -1,0 +1,62 @@
+// Reads the records that the oldest reports were saved with.
+#include "model/data/saved_record_file.h"
+#include "records/analysis/record_widening.h"
+#include "records/source/row_reader.h"
+
+namespace varnock {
+
+namespace {
+
+class OlderFileReader final : public RowReader {
+public:
+    OlderFileReader(SavedRecordFile& records, const ReportRecordLayout& widening)
+        : records_(records), widening_(widening) {
+        records.rewind();
+    }
+
+    Origin origin() const noexcept override { return Origin::olderFile; }
+    DWORD expectedCount() const noexcept override { return records_.recordCount; }
+
+    ErrorNumber readNext(DSRecordValueBuffer& record, bool& got) override {
+        if (ErrorNumber error = records_.readRecord(data_, nullptr, got, false); error || !got) return error;
+        // They have no sequence numbers.
+        data_.resize(widening_.narrowLayout().databaseLength());
+        widening_.convertRecord(data_, {}, record);
+        return errors::none;
+    }
+
+    ErrorNumber readMemos(DSRecordValueBuffer& record) override {
+        for (const FieldPlace* place : record.layout().memoPlaces()) {
+            const FieldPlace* stored =
+                place->field ? widening_.narrowLayout().find(*place->field.get()) : nullptr;
+            SavedMemoValue read;
+            if (stored) {
+                if (ErrorNumber error = records_.readMemoValue(*place->field.get(), data_, stored->offset,
+                                                               stored->presenceBit, read)) {
+                    return error;
+                }
+            }
+            DSMemoBlobValue value(place->type, place->offset);
+            if (read.blob) {
+                value.setBlobData(std::move(read.blob));
+            } else if (read.size > 0) {
+                value.setMemoData(std::move(read.text));
+            }
+            record.storeMemo(*place, std::move(value));
+        }
+        return errors::none;
+    }
+
+private:
+    SavedRecordFile& records_;
+    const ReportRecordLayout& widening_;
+    std::vector<BYTE> data_;
+};
+
+}  // namespace
+
+std::unique_ptr<RowReader> makeOlderFileReader(SavedRecordFile& records, const ReportRecordLayout& widening) {
+    return std::make_unique<OlderFileReader>(records, widening);
+}
+
+}  // namespace varnock

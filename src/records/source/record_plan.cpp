@@ -1,0 +1,83 @@
+#include "records/source/record_plan.h"
+
+#include <algorithm>
+
+#include "fields/definitions/formula_field.h"
+#include "model/areas/area_pair.h"
+#include "model/report/report_definition.h"
+#include "records/parameters/source_parameters.h"
+#include "rows/context/report_context.h"
+
+namespace varnock {
+
+void Conditions::add(RDFormulaFieldDefinition* formula) {
+    if (formula && formula->code()) formulas_.emplace_back(formula, FieldClaim::observe);
+}
+
+bool Conditions::usesFormulas() const {
+    return std::ranges::any_of(formulas_, [](const FieldReference& reference) {
+        const auto* formula = static_cast<const RDFormulaFieldDefinition*>(reference.get());
+        for (std::size_t index = 0; formula && index < formula->getUsedFieldCount(); ++index) {
+            const RDFieldDefinition* used = formula->getUsedField(index);
+            if (used && used->isFormulaBased()) return true;
+        }
+        return false;
+    });
+}
+
+ErrorNumber Conditions::evaluate(DSRecordCursor& cursor, bool& holds) const {
+    holds = true;
+    for (const FieldReference& reference : formulas_) {
+        auto* formula = static_cast<RDFormulaFieldDefinition*>(reference.get());
+        if (!formula || formula->text().empty()) continue;
+        if (ErrorNumber error = formula->evaluate(&cursor)) return error;
+        holds = formula->result().kind() == FLValueKind::boolean && formula->result().truth();
+        if (!holds) break;
+    }
+    return errors::none;
+}
+
+RecordPlan::RecordPlan(const DSReportContext& context, const RecordLayout& layout,
+                       const DSDataSourceParameters& parameters) {
+    const WORD detailsLevel = context.getDetailsLevel();
+    recordSelection.add(context.getRecordSelectionFormula());
+    if (RDFormulaFieldDefinition* viewTime = context.getViewTimeSelectionFormula()) {
+        (viewTime->isEvaluatedWhilePrinting() ? fetchSelection : recordSelection).add(viewTime);
+    }
+    groupSelection.add(context.getGroupSelectionFormula());
+    for (const auto& alert : parameters.selectedAlerts()) {
+        (alert->isDetailLevel() ? alertSelection : groupSelection).add(alert->conditionFormula());
+    }
+
+    for (const RDGroupAreaPair* group : context.groups()) {
+        const RDGroupOptions& options = group->groupOptions();
+        if (!options.isSpecifiedOrderDiscardingOthers() || !options.orderFormula()) continue;
+        if (const FieldPlace* place = layout.find(*options.orderFormula())) discardingOrders.push_back(place);
+    }
+
+    // A source that shows the records of alerts doesn't trigger them again.
+    alertsByLevel.resize(detailsLevel + 1u);
+    for (const auto& alert : context.report().alerts()) {
+        if (parameters.hasSelection() || !alert->isEnabled() || !alert->conditionFormula()) continue;
+        if (alert->isDetailLevel() ? context.includesDetails() : alert->level() < detailsLevel) {
+            alertsByLevel[std::min(alert->level(), detailsLevel)].push_back(alert);
+        }
+    }
+
+    formulasKeepVariables =
+        std::ranges::any_of(layout.places(RecordArea::formula), [](const FieldPlace& place) {
+            return place.field && place.field->isFormulaBased() &&
+                   static_cast<const RDFormulaFieldDefinitionBase*>(place.field.get())
+                       ->facts()
+                       .usesNonLocalVariables;
+        });
+    for (const RecordArea area : {RecordArea::constantDatabase, RecordArea::printTime}) {
+        for (const FieldPlace& place : layout.places(area)) {
+            const auto kind = place.field ? static_cast<std::size_t>(place.field->getSpecialVarType())
+                                          : specialPlaces.size();
+            if (kind < specialPlaces.size()) specialPlaces[kind] = &place;
+        }
+    }
+}
+
+}  // namespace varnock

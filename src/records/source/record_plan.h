@@ -1,0 +1,63 @@
+// What a data source does with each record, looked up once for each state of its report.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "fields/definitions/special_variable_field.h"
+#include "model/report/report_alert.h"
+#include "rows/layout/record_layout.h"
+
+namespace varnock {
+
+class DSDataSourceParameters;
+class DSRecordCursor;
+class DSReportContext;
+
+// Formulas that must all hold. One that has been deleted or emptied holds.
+class Conditions {
+public:
+    // Passes over one without code.
+    void add(RDFormulaFieldDefinition* formula);
+    bool empty() const noexcept { return formulas_.empty(); }
+    // Whether one of them uses other formulas.
+    bool usesFormulas() const;
+    // A null doesn't hold.
+    ErrorNumber evaluate(DSRecordCursor& cursor, bool& holds) const;
+
+private:
+    std::vector<FieldReference> formulas_;
+};
+
+struct RecordPlan {
+    RecordPlan() = default;
+    RecordPlan(const DSReportContext& context, const RecordLayout& layout,
+               const DSDataSourceParameters& parameters);
+
+    // None for one that the report doesn't use.
+    const FieldPlace* specialPlace(QVSpecialVarType type) const noexcept {
+        return specialPlaces[static_cast<std::size_t>(type)];
+    }
+    // Whether reading can reject a record at all.
+    bool selectsRecords() const noexcept {
+        return !recordSelection.empty() || !alertSelection.empty() || !discardingOrders.empty();
+    }
+
+    // --- While reading.
+    Conditions recordSelection;
+    Conditions alertSelection;
+    // The order formulas of the specified groups that discard all other records.
+    std::vector<const FieldPlace*> discardingOrders;
+    // The enabled ones, by their levels; those of the details come last.
+    std::vector<std::vector<CountedPtr<RDReportAlert>>> alertsByLevel;
+    // Formulas carry values from one record to the next.
+    bool formulasKeepVariables = false;
+
+    // --- While printing.
+    Conditions fetchSelection;
+    Conditions groupSelection;
+
+    std::array<const FieldPlace*, static_cast<std::size_t>(QVSpecialVarType::pageNofM) + 1> specialPlaces{};
+};
+
+}  // namespace varnock

@@ -1,0 +1,151 @@
+// What the passes do with one record, and with the formulas' variables.
+#include "fields/definitions/formula_field.h"
+#include "formula/environment/formula_interface.h"
+#include "formula/function_libraries/function_usage.h"
+#include "foundation/errors/error_chain.h"
+#include "records/document/data_document.h"
+#include "records/source/data_source.h"
+#include "records/source/source_errors.h"
+#include "rows/buffers/group_names.h"
+
+namespace varnock {
+
+ErrorNumber DSDataSource::evaluateReadTimeFormulas() {
+    if (layout_->formulaLength() == 0) return errors::none;
+    const ErrorNumber error = currentRecord_->evaluateFormulas(cursor_);
+    return error ? setError(sourceErrors::readTimeFormulas, error) : errors::none;
+}
+
+// `evaluatesFormulas` is off for a record of which the database or an index has said that it passes them.
+ErrorNumber DSDataSource::selectRecord(bool evaluatesFormulas, bool& keep) {
+    keep = true;
+    currentRecord_->clearOnDemandValues();
+    if (!plan_.selectsRecords()) return errors::none;
+    ErrorNumber error = evaluatesFormulas ? plan_.recordSelection.evaluate(cursor_, keep) : errors::none;
+    if (!error && keep) error = plan_.alertSelection.evaluate(cursor_, keep);
+    if (error) return setError(sourceErrors::recordSelection, error);
+    for (const FieldPlace* order : plan_.discardingOrders) {
+        if (!keep) break;
+        const void* code = nullptr;
+        if (ErrorNumber failed = currentRecord_->getValue(*order, code, &cursor_)) {
+            return setError(sourceErrors::checkingGroups, failed);
+        }
+        keep = code && groupCodeOf(code) != groupCode::discarded;
+    }
+    return errors::none;
+}
+
+ErrorNumber DSDataSource::totalRecord() {
+    if (ErrorNumber error = totaller_->addRecord(*currentRecord_))
+        return setError(sourceErrors::totalling, error);
+    return plan_.alertsByLevel.back().empty() ? errors::none : evaluateAlerts(plan_.alertsByLevel.back());
+}
+
+ErrorNumber DSDataSource::finishTotals(DSStatusSink* sink) {
+    // The sink may let messages through; they must find a source without a totaller, not end this one.
+    std::unique_ptr<DSTotaller> finishing = std::move(totaller_);
+    const DWORD version = totalsVersion_;
+    if (ErrorNumber error = finishing->finish(sink)) return setError(sourceErrors::finishingTotals, error);
+    if (version != totalsVersion_) return errors::none;
+    totaller_ = std::move(finishing);
+    ++totalsVersion_;
+    if (ErrorNumber error = evaluateGroupAlerts()) return error;
+    valid_.totaller = true;
+    return errors::none;
+}
+
+ErrorNumber DSDataSource::selectForPrinting(DSRecordValueCache& record, bool applyGroupSelection,
+                                            bool& keep) {
+    keep = true;
+    const bool selectsGroups = applyGroupSelection && !plan_.groupSelection.empty();
+    if (!selectsGroups && plan_.fetchSelection.empty()) return errors::none;
+    const CursorOn on(cursor_, record);
+    if (ErrorNumber error = plan_.fetchSelection.evaluate(cursor_, keep)) {
+        return setError(sourceErrors::recordSelection, error);
+    }
+    const ErrorNumber error =
+        keep && selectsGroups ? plan_.groupSelection.evaluate(cursor_, keep) : errors::none;
+    return error ? setError(sourceErrors::groupSelection, error) : errors::none;
+}
+
+// --- Alerts
+
+// For the record that the cursor stands on.
+ErrorNumber DSDataSource::evaluateAlerts(const std::vector<CountedPtr<RDReportAlert>>& alerts) {
+    for (const auto& alert : alerts) {
+        RDFormulaFieldDefinition* condition = alert->conditionFormula();
+        if (!condition || !condition->code()) continue;
+        if (ErrorNumber error = condition->evaluate(&cursor_)) return error;
+        if (condition->result().kind() != FLValueKind::boolean || !condition->result().truth()) continue;
+
+        addAlertInstance(*alert);
+        CString text = alert->defaultMessage();
+        if (RDFormulaFieldDefinition* message = alert->messageFormula();
+            message && !message->text().empty()) {
+            if (ErrorNumber error = message->hasCode() ? errors::none : message->compile()) return error;
+            if (ErrorNumber error = message->evaluateToString(&cursor_, {}, text)) return error;
+        }
+        alert->setAlertMessage(text);
+    }
+    return errors::none;
+}
+
+// Once for each group that the group selection keeps, on its first record.
+ErrorNumber DSDataSource::evaluateGroupAlerts() {
+    for (auto level = static_cast<WORD>(plan_.alertsByLevel.size() - 1); level-- > 0;) {
+        if (plan_.alertsByLevel[level].empty()) continue;
+        std::optional<TotallerGroup> group;
+        if (ErrorNumber error = totaller_->getGroupAt(level, 0, group)) return error;
+        for (; group; group = group->getNext()) {
+            currentRecord_->releaseRecord();
+            bool keep = true;
+            ErrorNumber error = totaller_->markRecord(group->firstRecord(), *currentRecord_);
+            if (!error) error = selectForPrinting(*currentRecord_, true, keep);
+            if (!error && keep) error = evaluateAlerts(plan_.alertsByLevel[level]);
+            if (error) return error;
+        }
+    }
+    currentRecord_->releaseRecord();
+    return errors::none;
+}
+
+// --- Variables
+
+// Function libraries keep what they know of a run under the source's handle.
+void DSDataSource::connectFormulaInterface(bool connect) {
+    const FLFormulaInterface* formulas = document().getFormulaInterface();
+    FLUserFunctionUsage* libraries = formulas ? formulas->userFunctions() : nullptr;
+    if (std::exchange(isConnected_, connect && libraries) && libraries) libraries->endJob(handle());
+    if (isConnected_) libraries->startJob(handle());
+}
+
+ErrorNumber DSDataSource::snapshotFormulaVariables(FLFormulaVariableSet::Mode mode,
+                                                   CountedPtr<FLFormulaVariableSet>& snapshot) {
+    snapshot = FLFormulaVariableSet::create(*variables_, mode);
+    if (!isConnected_) return errors::none;
+    std::vector<CountedPtr<FLLibraryState>> states;
+    if (ErrorNumber error =
+            document().getFormulaInterface()->userFunctions()->saveLibraryStates(handle(), states)) {
+        snapshot.reset();
+        return setError(sourceErrors::formulaVariables, error);
+    }
+    snapshot->setLibraryStates(std::move(states));
+    return errors::none;
+}
+
+// A report that is printed while it is read has begun to change its print-time variables, which don't belong
+// here.
+ErrorNumber DSDataSource::keepFinalVariables() {
+    return snapshotFormulaVariables(FLFormulaVariableSet::Mode::beforePrinting, finalVariables_);
+}
+
+ErrorNumber DSDataSource::restoreFormulaVariables(const FLFormulaVariableSet* variables) {
+    // While the pass is still under way, its own variables must stay.
+    const FLFormulaVariableSet beforeFirstPage(FLFormulaVariableSet::Mode::whilePrinting);
+    if (!variables) variables = finalVariables_ ? finalVariables_.get() : &beforeFirstPage;
+    ErrorNumber error = variables_->copyFrom(variables);
+    if (!error) error = FLUserFunctionUsage::restoreLibraryStates(handle(), variables->libraryStates());
+    return error ? setError(sourceErrors::formulaVariables, error) : errors::none;
+}
+
+}  // namespace varnock

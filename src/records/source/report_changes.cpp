@@ -1,0 +1,268 @@
+// What a data source keeps of its last run when the report has changed, and what it must do again.
+#include "database/definition/database_definition.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "model/data/saved_record_file.h"
+#include "model/report/report_definition.h"
+#include "records/analysis/record_widening.h"
+#include "records/document/data_document.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source.h"
+#include "records/source/source_errors.h"
+
+namespace varnock {
+
+void DSDataSource::noteReportChanges(const ReportChangeSet& changes) {
+    for (std::size_t index = 0; index < ReportChangeSet::count; ++index) {
+        if (changes.has(static_cast<DataChange>(index))) pendingChanges_.set(static_cast<DataChange>(index));
+    }
+    planIsStale_ = true;
+}
+
+ErrorNumber DSDataSource::handleReportChanges(FirstPassAnalysisObject& analysis) {
+    DiagnosticsEvent event(u"DataSource handling report changes");
+    if (root_) {
+        DSDataSource& root = root_->recordHolder();
+        if (ErrorNumber error = root.handleReportChanges(analysis)) return error;
+        if (valid_.savedRecords && rootVersion_ != root.totalsVersion()) forgetData();
+    }
+    analysis_ = &analysis;
+    control_.halted = control_.useDataReadSoFar = false;
+    control_.askUseDataReadSoFar = true;
+    cancel(false, false);
+
+    if (changesHandled_ && !pendingChanges_.hasChanges() && !selectionPending_ && !formulasDirty_ &&
+        layout_ == analysis.layout()) {
+        event.logString(u"Nothing has changed", {});
+        if (std::exchange(planIsStale_, false)) {
+            plan_ = RecordPlan(*context_, *layout_, parameters());
+            fillSpecialValues();
+        }
+        updatePrintDateTime();
+        return errors::none;
+    }
+    const ErrorNumber error = guarded([&] { return applyChanges(event); });
+    return error ? cleanUpAfterError(error) : errors::none;
+}
+
+ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
+    using enum DataChange;
+    const ReportChangeSet changes = pendingChanges_;
+    // Stored records are opened before anything is done to them. Damaged ones are then read anew.
+    if (changes.hasChanges() || selectionPending_ || formulasDirty_ || !valid_.view() || !recordsUnicode_) {
+        loadSavedData().ignore();
+    }
+    abandonSeparatePass();
+    if (changes.has(databaseFields, constantDatabaseFields, linking) ||
+        (changes.has(grouping) && changes.has(groupingRequiresRefresh)) || !recordsFitLayout()) {
+        event.logString(u"Invalidating saved records (something in fields/linking changed)", {});
+        forgetData();
+    } else if (!valid_.savedRecords) {
+        invalidateSavedRecords();
+    }
+    if (analysis_->hasPreviousState()) takeLegacyRecords();
+    if (valid_.savedRecords && !recordsUnicode_) moveSavedRecordsToPrevious();
+    if (!recordsUnicode_ && (!hasEarlierRecords() || !analysis_->getWidening())) forgetEarlierRecords();
+
+    const RecordLayoutPtr formerLayout = layout_;
+    takeLayout();
+    if (!recordsUnicode_) {
+        analysis_->getWidening()->convertConstants(RecordArea::constantDatabase, narrowConstants_, *layout_,
+                                                   constants_);
+    }
+    if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, event);
+    if (valid_.savedRecords && needsArrivalOrder()) moveSavedRecordsToPrevious();
+    if (!valid_.savedRecords) {
+        recordsPreSorted_ = !root_ && !hasEarlierRecords() && !context_->report().alwaysSortLocally &&
+                            analysis_->decideSortPushDown();
+    }
+
+    fillSpecialValues();
+    if (!valid_.formulas || changes.has(constantFormulas) || formerLayout != layout_) {
+        // Formulas that are still valid have left the variables as the constants set them.
+        const bool keepsFinalVariables = valid_.formulas && plan_.formulasKeepVariables;
+        ErrorNumber error = evaluateConstantFormulas();
+        if (!error && valid_.formulas && !keepsFinalVariables) error = keepFinalVariables();
+        if (error) return setError(sourceErrors::constantRecord, error);
+    }
+    if (!isConnected_) connectFormulaInterface(true);
+    decideTwoPasses();
+    if (!valid_.all()) firstPassFinished_ = false;
+    pendingChanges_ = {};
+    selectionPending_ = formulasDirty_ = false;
+    changesHandled_ = true;
+    return errors::none;
+}
+
+bool DSDataSource::recordsFitLayout() const {
+    const SRSavedRecords* records = previousRecords_ ? previousRecords_.get() : savedRecords_.get();
+    return !records || !recordsUnicode_ ||
+           records->layout().databaseLength() == analysis_->layout()->databaseLength();
+}
+
+void DSDataSource::takeLayout() {
+    layout_ = analysis_->layout();
+    plan_ = RecordPlan(*context_, *layout_, parameters());
+    planIsStale_ = false;
+    for (DSRecordValueCache* record : {currentRecord_.get(), totalledRecord_.get()}) {
+        record->releaseRecord();
+        adoptRecord(*record);
+    }
+}
+
+// The records stay.
+void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout,
+                                 DiagnosticsEvent& event) {
+    using enum DataChange;
+    const bool formulasChanged = formulasDirty_ || changes.has(recurringFormulas) ||
+                                 formerLayout.formulaLength() != layout_->formulaLength() ||
+                                 (changes.has(constantFormulas) && layout_->formulaLength() > 0);
+    if (formulasChanged) {
+        event.logString(u"Invalidating Formulas", u"Recurring formula field changed");
+        invalidateFormulas();
+    }
+    const bool selectionMayDiffer = (formulasChanged || changes.has(constantFormulas)) &&
+                                    (plan_.recordSelection.usesFormulas() || !plan_.discardingOrders.empty());
+    if (selectionPending_ || selectionMayDiffer || changes.has(recordSelection, viewTimeSelection) ||
+        (changes.has(grouping) && changes.has(groupingRequiresRefilter))) {
+        event.logString(u"Need to refilter the records", u"Causes us to re-evaluate record selection");
+        invalidateFilter();
+    }
+    if (changes.needsTotalsRebuild() || changes.has(constantFormulas)) {
+        event.logString(u"Invalidating totaller", u"User change requires it");
+        invalidateTotaller();
+    }
+    if (changes.has(sorting, groupSelection)) {
+        event.logString(u"Deleting second pass grids", u"Sort order or group selection changed");
+        getDataSourceManager().dropGridsOf(*this);
+    }
+
+    const DSKeyList& keys = analysis_->sortKeys();
+    if (changes.has(sorting) || !savedRecords_->keys().isEqual(keys) ||
+        (!valid_.formulas && keys.hasFormulaKey())) {
+        event.logString(u"Invalidating the sort", u"Sort order was changed");
+        invalidateSort();
+    }
+    if (!root_) {
+        valid_.formulas ? savedRecords_->setRecordLayout(layout_)
+                        : savedRecords_->resetFormulaLayout(layout_);
+        savedRecords_->setModeAndKeys(keys, false);
+    }
+    view_.setKeyList(keys);
+}
+
+// Saved records are stored sorted. What depends on the order in which they came can't be redone where they
+// stand.
+bool DSDataSource::needsArrivalOrder() const {
+    if (root_) return false;
+    return (!valid_.formulas && plan_.formulasKeepVariables) ||
+           (!valid_.totaller && !layout_->groupOrdinals().empty());
+}
+
+void DSDataSource::moveSavedRecordsToPrevious() {
+    if (loadSavedData()) return;
+    previousRecords_ = savedRecords_;
+    invalidateSavedRecords();
+}
+
+void DSDataSource::takeLegacyRecords() {
+    forgetData();
+    legacyRecords_ = analysis_->takePreviousState();
+    recordsUnicode_ = false;
+    dataDate_ = legacyRecords_->savedValueA;
+    dataTime_ = legacyRecords_->savedValueB;
+    bool hasHeader = false;
+    if (legacyRecords_->readHeader(narrowConstants_, hasHeader) || !hasHeader) forgetEarlierRecords();
+}
+
+void DSDataSource::decideTwoPasses() {
+    DiagnosticsEvent event(u"Determine if two passes needed");
+    const auto decide = [&](bool needed, TextView reason) {
+        twoPassesNeeded_ = needed;
+        event.logString(needed ? u"Two passes are needed" : u"Two passes are NOT needed", reason);
+    };
+    if (analysis_->isTwoPassesNeeded() || root_) return decide(true, u"Report state requires two passes");
+    if (recordsPreSorted_ || (analysis_->sortKeys().empty() && valid_.sort)) {
+        return decide(false, u"Nothing forces us to use two passes");
+    }
+    // Saved records can be totalled in their sorted order while they are printed.
+    if (valid_.savedRecords && valid_.formulas && !valid_.totaller && getSavedRecordCount() > 0 &&
+        analysis_->getLookAheadLevel(allowsPlaceholders_) != 0) {
+        return decide(false, valid_.filter ? u"Don't know why" : u"Building filter in separate pass already");
+    }
+    decide(true, u"Records require sorting, but are not pre-sorted");
+}
+
+// --- Throwing away
+
+void DSDataSource::forgetData() {
+    DiagnosticsEvent event(u"Invalidating data source");
+    if (isBusy()) halt();
+    invalidateSavedRecords();
+    forgetEarlierRecords();
+    changesHandled_ = false;
+}
+
+void DSDataSource::forgetEarlierRecords() {
+    previousRecords_.reset();
+    legacyRecords_.reset();
+    narrowConstants_ = {};
+    recordsUnicode_ = true;
+}
+
+void DSDataSource::invalidateSavedRecords() {
+    DiagnosticsEvent event(u"Invalidating saved records");
+    reader_.reset();
+    invalidateTotaller();
+    view_.setSavedRecords(nullptr);
+    savedRecords_.reset();
+    finalVariables_.reset();
+    constantsStream_.discard();
+    valid_ = {};
+    counts_ = {};
+    firstPassFinished_ = false;
+}
+
+// The formula images go when the records get their layout.
+void DSDataSource::invalidateFormulas() {
+    DiagnosticsEvent event(u"Invalidating formulas");
+    valid_.formulas = false;
+    finalVariables_.reset();
+    invalidateTotaller();
+}
+
+void DSDataSource::invalidateFilter() {
+    view_.clearRecordFilter();
+    valid_.filter = !plan_.selectsRecords();
+    invalidateTotaller();
+}
+
+void DSDataSource::invalidateSort() {
+    getDataSourceManager().clearChanged();
+    view_.clearSortIndex();
+    valid_.sort = recordsPreSorted_ = false;
+    counts_.sortedBatches = 0;
+}
+
+void DSDataSource::invalidateTotaller() {
+    DiagnosticsEvent event(u"Invalidating totaller");
+    const bool hadTotals = totaller_ || valid_.totaller;
+    getDataSourceManager().clearChanged();
+    separatePass_.reset();
+    totaller_.reset();
+    totallerStream_.discard();
+    valid_.totaller = false;
+    counts_.selected = 0;
+    ++totalsVersion_;
+    if (!hadTotals) return;
+
+    getDataSourceManager().dropObjectData(*this, false);
+    getDataSourceManager().dropGridsOf(*this);
+    if (!hasParameterSelection()) {
+        for (const AlertInstance& instance : alertInstances()) instance.alert->clearAlertMessage();
+        clearAlertInstances();
+    }
+    announceTotalsChange();
+}
+
+}  // namespace varnock

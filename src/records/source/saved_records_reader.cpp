@@ -1,0 +1,73 @@
+// Reads the saved records of an earlier run once more, as if they came from the database.
+#include <algorithm>
+
+#include "records/analysis/record_widening.h"
+#include "records/source/row_reader.h"
+#include "saved/saved_records/saved_records.h"
+
+namespace varnock {
+
+namespace {
+
+class SavedRecordsReader final : public RowReader {
+public:
+    SavedRecordsReader(SRSavedRecords& records, const ReportRecordLayout* widening)
+        : records_(&records), widening_(widening), stored_(&records.layout()) {}
+
+    Origin origin() const noexcept override { return Origin::savedRecords; }
+    DWORD expectedCount() const noexcept override { return records_->recordCount(); }
+
+    ErrorNumber readNext(DSRecordValueBuffer& record, bool& got) override {
+        got = false;
+        while (position_ == batch_.order.size()) {
+            if (batchesBegun_ == records_->getBatchCount()) return errors::none;
+            // Without keys, that is the order of arrival.
+            const DSKeyList noKeys;
+            SortKeyMaker maker(noKeys);
+            if (ErrorNumber error = records_->sortBatch(batchesBegun_++, noKeys, maker, batch_)) return error;
+            position_ = 0;
+        }
+        stored_.beginRecord();
+        const BatchPlace place{static_cast<WORD>(batchesBegun_ - 1), batch_.order[position_++]};
+        if (ErrorNumber error = records_->fetchRecordAt(place, stored_, {.formula = false})) return error;
+        got = true;
+        if (widening_) {
+            widening_->convertRecord(stored_.image(RecordArea::database), {}, record);
+            return errors::none;
+        }
+        std::ranges::copy(stored_.image(RecordArea::database), record.image(RecordArea::database).begin());
+        for (DSMemoBlobValue text : stored_.longTexts(RecordArea::database)) {
+            if (ErrorNumber error = text.load()) return error;
+            record.addLongText(RecordArea::database, std::move(text));
+        }
+        return errors::none;
+    }
+
+    ErrorNumber readMemos(DSRecordValueBuffer& record) override {
+        if (ErrorNumber error = records_->loadMemoValues(stored_)) return error;
+        for (const FieldPlace* place : record.layout().memoPlaces()) {
+            if (place->slot >= stored_.memoValues().size()) continue;
+            DSMemoBlobValue value = stored_.memoValues()[place->slot];
+            if (ErrorNumber error = value.load()) return error;
+            record.storeMemo(*place, std::move(value));
+        }
+        return errors::none;
+    }
+
+private:
+    CountedPtr<SRSavedRecords> records_;
+    const ReportRecordLayout* widening_;
+    DSRecordValueBuffer stored_;
+    BatchOrder batch_;
+    WORD batchesBegun_ = 0;
+    std::size_t position_ = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<RowReader> makeSavedRecordsReader(SRSavedRecords& records,
+                                                  const ReportRecordLayout* widening) {
+    return std::make_unique<SavedRecordsReader>(records, widening);
+}
+
+}  // namespace varnock

@@ -1,0 +1,143 @@
+// The groups of a data source, as pages, viewers and drill-downs ask for them.
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/number_text.h"
+#include "model/areas/area_pair.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source.h"
+#include "records/source/source_errors.h"
+#include "rows/parameters/drill_down_parameters.h"
+
+namespace varnock {
+
+namespace {
+
+GroupPath shiftedGroupPath(const GroupPath& path, const GroupPath& base, LONG direction) {
+    std::vector<LONG> numbers(path.numbers().begin(), path.numbers().end());
+    for (WORD level = 0; level < std::min(path.count(), base.count()); ++level) {
+        numbers[level] = static_cast<LONG>(numbers[level] + std::int64_t{direction} * base[level]);
+    }
+    return GroupPath(numbers);
+}
+
+}  // namespace
+
+// A source that reads one group has only that, so its totaller numbers it and those around it 0.
+GroupPath DSDataSourceBase::toLocalGroupPath(const GroupPath& path) const {
+    return shiftedGroupPath(path, recordHolder().parameters().groupPath(), -1);
+}
+
+GroupPath DSDataSourceBase::toReportGroupPath(const GroupPath& path) const {
+    return shiftedGroupPath(path, recordHolder().parameters().groupPath(), 1);
+}
+
+ErrorNumber DSDataSourceBase::getGroupAt(WORD level, DWORD record, std::optional<TotallerGroup>& group) {
+    group.reset();
+    DSTotaller* totaller = recordHolder().getTotaller();
+    if (!totaller) return errors::none;
+    if (ErrorNumber error = totaller->getGroupAt(level, mapRecordNumber(record), group)) return error;
+    if (group) group->setRecordOffset(getRecordOffset());
+    return errors::none;
+}
+
+ErrorNumber DSDataSourceBase::getGroupForPath(const GroupPath& path, std::optional<TotallerGroup>& group) {
+    group.reset();
+    DSTotaller* totaller = recordHolder().getTotaller();
+    if (!totaller) return setError(errors::notSupported);
+    if (ErrorNumber error = totaller->getGroupByPath(toLocalGroupPath(path), group)) return error;
+    if (group) group->setRecordOffset(getRecordOffset());
+    return errors::none;
+}
+
+bool DSDataSourceBase::getGroupPath(WORD level, DWORD record, GroupPath& path, CString* name) {
+    DSTotaller* totaller = recordHolder().getTotaller();
+    if (!totaller || !totaller->groupExists(level, mapRecordNumber(record), &path, name)) return false;
+    path = toReportGroupPath(path);
+    return true;
+}
+
+DWORD DSDataSourceBase::getGroupCount(WORD level) {
+    const DSTotaller* totaller = recordHolder().getTotaller();
+    return totaller ? totaller->groupCountAt(level) : 0;
+}
+
+DWORD DSDataSourceBase::getTotalGroupCount() {
+    const DSTotaller* totaller = recordHolder().getTotaller();
+    return totaller ? totaller->groupCount() : 0;
+}
+
+CString DSDataSourceBase::getGroupPathText(const GroupPath& path) {
+    CString text;
+    for (WORD level = 1; level <= path.count(); ++level) {
+        CString value;
+        const RDGroupAreaPair* pair = reportContext().getGroupState(level - 1u);
+        const RDFieldDefinition* field = pair ? pair->groupOptions().conditionField() : nullptr;
+        std::optional<TotallerGroup> group;
+        if (!pair || getGroupForPath(GroupPath(path.numbers().first(level)), group) || !group ||
+            group->getGroupName(value)) {
+            formatLong(value, path[static_cast<WORD>(level - 1)]);
+        }
+        text += u"/" + (field ? field->getName() : CString(u"ChildIndex")) + u"[" + value + u"]";
+    }
+    return text;
+}
+
+ErrorNumber DSDataSourceBase::exportSummaryValues(TslvStream& stream, GroupTreeRequest request) {
+    DSTotaller* totaller = recordHolder().getTotaller();
+    if (!totaller) return errors::none;
+    GroupPath openPath;
+    if (request.openPath) {
+        openPath = toLocalGroupPath(*request.openPath);
+        request.openPath = &openPath;
+    }
+    request.hasData = totaller->recordCount() > 0;
+    request.hasFurtherRanges = !reportContext().includesDetails();
+    request.adjustPath = [this](GroupPath& path) { path = toReportGroupPath(path); };
+    const ErrorNumber error = totaller->writeGroupTree(stream, request);
+    return error ? setError(sourceErrors::groupTree, error) : errors::none;
+}
+
+// --- What a drill-down into a group needs
+
+ErrorNumber DSDataSourceBase::describeGroup(const std::optional<TotallerGroup>& group,
+                                            std::unique_ptr<DSDrillDownParameters>& parameters) const {
+    parameters.reset();
+    if (!group) return errors::none;
+    if (ErrorNumber error = group->makeDrillDown(parameters)) return error;
+    if (parameters) parameters->groupPath = toReportGroupPath(parameters->groupPath);
+    return errors::none;
+}
+
+ErrorNumber DSDataSourceBase::getDrillDownParametersForRecord(
+    WORD level, DWORD record, std::unique_ptr<DSDrillDownParameters>& parameters) {
+    std::optional<TotallerGroup> group;
+    if (ErrorNumber error = getGroupAt(level, record, group))
+        return setError(sourceErrors::findingGroup, error);
+    return describeGroup(group, parameters);
+}
+
+ErrorNumber DSDataSourceBase::getDrillDownParametersForPath(
+    const GroupPath& path, std::unique_ptr<DSDrillDownParameters>& parameters) {
+    std::optional<TotallerGroup> group;
+    if (ErrorNumber error = getGroupForPath(path, group)) return setError(sourceErrors::findingGroup, error);
+    return describeGroup(group, parameters);
+}
+
+ErrorNumber DSDataSourceBase::getDrillDownParametersForChild(
+    WORD level, DWORD record, DWORD childIndex, const CString* subgroupName,
+    std::unique_ptr<DSDrillDownParameters>& parameters) {
+    parameters.reset();
+    std::optional<TotallerGroup> group;
+    if (ErrorNumber error = getGroupAt(level, record, group))
+        return setError(sourceErrors::findingGroup, error);
+    if (!group) return errors::none;
+    std::optional<TotallerGroup> child = group->getChild(childIndex);
+    if (child && subgroupName) {
+        const TotallerGroup parent = *child;
+        if (ErrorNumber error = parent.findChildByName(*subgroupName, true, child)) {
+            return setError(sourceErrors::findingGroup, error);
+        }
+    }
+    return child ? describeGroup(child, parameters) : setError(sourceErrors::findingGroup);
+}
+
+}  // namespace varnock

@@ -1,0 +1,71 @@
+#include "records/source/subreport_data.h"
+
+#include "fields/manager/field_manager.h"
+#include "foundation/errors/error_chain.h"
+#include "model/objects/subreport_links.h"
+#include "model/report/report_definition.h"
+#include "records/cursor/record_cursor.h"
+#include "records/document/data_document.h"
+#include "records/manager/data_source_manager.h"
+#include "records/parameters/run_parameters.h"
+#include "records/source/data_source_base.h"
+#include "records/source/source_errors.h"
+
+namespace varnock {
+
+ErrorNumber buildForSubreport(const DSReportParameters& run, RecordCursor& cursor,
+                              const RDSubreportObject& subreport, DSDataSourceParameters& parameters) {
+    const DSDataSourceParameters* given = run.findParameterSet(subreport.getSubreportDocument());
+    if (!given || !cursor.dataSource()) return setError(sourceErrors::subreportSource);
+    parameters = *given;
+    if (ErrorNumber error =
+            subreport.links() ? cursor.bindSubreportLinks(*subreport.links(), parameters) : errors::none) {
+        return error;
+    }
+    parameters.followParameterFields(nullptr);
+    // A subreport on the page sees the variables themselves, so that other values need no other source.
+    if (subreport.isOnDemandSubreport() &&
+        subreport.getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr)) {
+        parameters.setFormulaVariables(cursor.getVariableSet());
+    }
+    return errors::none;
+}
+
+ErrorNumber findSubreportDataSource(const RDSubreportObject& subreport, const DSReportParameters& run,
+                                    RecordCursor& cursor, bool create, DSDataSourceBase*& source) {
+    source = nullptr;
+    DSDataSourceParameters parameters;
+    if (ErrorNumber error = buildForSubreport(run, cursor, subreport, parameters)) return error;
+    DataSourceManager& manager = parameters.document()->dataSourceManager();
+    if (!create) {
+        source = manager.findDataSource(parameters);
+    } else if (ErrorNumber error = manager.findDataSourceForParameters(parameters, source)) {
+        return setError(sourceErrors::subreportSource, error);
+    }
+    if (source && cursor.dataSource()) cursor.dataSource()->addLinkedDataSource(*source);
+    return errors::none;
+}
+
+ErrorNumber prepareSubreportData(const RDSubreportObject& subreport, const DSReportParameters& run,
+                                 RecordCursor& cursor, bool& done, bool continueAll) {
+    const bool isLeftOut = subreport.checkSectionAndLinks(cursor.dataSource());
+    DSDataSourceBase* source = nullptr;
+    ErrorNumber error = findSubreportDataSource(subreport, run, cursor, continueAll && !isLeftOut, source);
+    if (!error && !source && isLeftOut) return errors::none;
+    if (!error && (!source || !source->isDataComplete())) {
+        if (!continueAll) {
+            done = false;
+            return errors::none;
+        }
+        DataSourceManager& manager = source->getDataSourceManager();
+        error = manager.checkForDataSourceChanges(source);
+        // The check may have put another source in its place.
+        if (!error && cursor.dataSource()) cursor.dataSource()->addLinkedDataSource(*source);
+        if (!error) error = manager.readWithoutAsking(*source);
+    }
+    if (error) return setError(sourceErrors::subreportData, error);
+    source->releaseMemory();
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,260 @@
+// The data sources of a document in its file: one stream with its data sets, each with its analysis and
+// sources.
+#include <algorithm>
+
+#include "foundation/archives/archive_fields.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/stream_file.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "foundation/records/record_fields.h"
+#include "foundation/text/number_text.h"
+#include "model/data/saved_record_file.h"
+#include "model/report/report_definition.h"
+#include "records/document/data_document.h"
+#include "records/manager/data_set.h"
+#include "records/manager/data_source_manager.h"
+#include "records/parameters/shared_object_pool.h"
+#include "records/stored/record_streams.h"
+#include "records/stored/stored_source.h"
+#include "rows/context/stream_caches.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr WORD managerVersion = 0x0701;
+constexpr TextView managerStreamName = u"DataSourceManager";
+constexpr RecordKind managerRecord{1, managerVersion, LengthWidth::one};
+constexpr RecordKind managerEnd{2, managerVersion, LengthWidth::none};
+constexpr RecordKind dataSetRecord{3, managerVersion, LengthWidth::one, managerEnd.tag};
+constexpr RecordKind dataSetEnd{4, managerVersion, LengthWidth::none, managerEnd.tag};
+
+constexpr WORD noStoredIndex = 0xFFFF;
+constexpr WORD schemaWithEntries = 0x0501;
+
+// The others are made again from these at no cost.
+bool isPrimarySource(const DSDataSourceBase& source) {
+    return !source.hasParameterSelection() && (!source.hasDrillDownParameters() || source.isDrillDownRoot());
+}
+
+CString archivedSourceName(WORD position) {
+    CString digits;
+    formatUShort(digits, position);
+    return u"DataSource" + digits;
+}
+
+void removeV60Elements(CZDoc& document, const V60DataSourceEntry& entry, WORD position) {
+    const CString names[] = {archivedSourceName(position), u"TotallerStream", u"SavedRecordsStream",
+                             u"FormulaRecordsStream",      u"IndexStream",    u"MemoValuesStream"};
+    for (std::size_t index = 0; index < std::size(names); ++index) {
+        if (entry.values[index] != 0) document.destroyBinaryData(entry.values[index], names[index]);
+    }
+}
+
+}  // namespace
+
+WORD DataSourceManager::getStoredIndex(const DSDataSourceBase& source) const {
+    const auto found = storedIndexes_.find(source.handle());
+    return found == storedIndexes_.end() ? noStoredIndex : found->second;
+}
+
+DSDataSourceBase* DataSourceManager::getDataSourceAt(WORD index) const {
+    const auto found = index < storedHandles_.size() ? nodes_.find(storedHandles_[index]) : nodes_.end();
+    return found == nodes_.end() ? nullptr : found->second.source.get();
+}
+
+bool DataSourceManager::fitsInFile() const {
+    std::size_t linkable = 0;
+    for (const DataSourceManager* subreport : subreportManagers()) linkable += subreport->nodes_.size();
+    return nodes_.size() <= noStoredIndex && linkable <= noStoredIndex;
+}
+
+ErrorNumber DataSourceManager::closeAllSubStorages() {
+    ErrorNumber first;
+    for (const auto& dataSet : dataSets_) {
+        const ErrorNumber error = dataSet->context().getSubStorageCache().closeAll();
+        if (!first) first = error;
+    }
+    return first;
+}
+
+ErrorNumber DataSourceManager::discardAllStoredData() {
+    for (const auto& source : observeAllSources()) {
+        if (!source || source->getKind() != DSDataSourceBase::Kind::reading) continue;
+        // Data that can't be brought in is read anew.
+        if (source->recordHolder().discardSavedData()) source->invalidate();
+    }
+    return closeAllSubStorages();
+}
+
+// --- Saving
+
+ErrorNumber DataSourceManager::store(DWORD number, WORD format) {
+    DiagnosticsEvent event(u"Storing data sources");
+    ErrorNumber error = closeAllSubStorages();
+    if (!error) {
+        error = writeRecordStream(document_, {managerStreamName, number, managerVersion, format},
+                                  [this](TslvStream& stream) { return saveDataSets(stream); });
+    }
+    const ErrorNumber closed = closeAllSubStorages();
+    return error ? error : closed;
+}
+
+ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
+    storedHandles_.clear();
+    storedIndexes_.clear();
+    // From the outermost range on, so that each source is read after the one above it.
+    std::vector<DSDataSet*> sets;
+    for (const auto& dataSet : dataSets_) {
+        if (dataSet->nodeCount > 0 && dataSet->analysis().isAnalysed()) sets.push_back(dataSet.get());
+    }
+    std::ranges::sort(sets, {}, [](const DSDataSet* dataSet) { return dataSet->range().last; });
+
+    auto setCount = static_cast<WORD>(sets.size());
+    if (ErrorNumber error =
+            saveRecord(stream, managerRecord, [&](RecordFields& record) { record.int16(setCount); }))
+        return error;
+    for (DSDataSet* dataSet : sets) {
+        std::vector<DSDataSourceBase*> sources;
+        for (const auto& [handle, node] : nodes_) {
+            // One that leads to a primary source must be there for that one to be found.
+            const bool isNeeded = isPrimarySource(*node.source) ||
+                                  (levelRanges_.size() > 1 && !node.source->hasParameterSelection());
+            if (node.dataSet == dataSet && isNeeded &&
+                node.source->firstPassAnalysis() == &dataSet->analysis()) {
+                sources.push_back(node.source.get());
+            }
+        }
+        auto count = static_cast<WORD>(sources.size());
+        LevelRange range = dataSet->range();
+        ErrorNumber error = saveRecord(stream, dataSetRecord, [&](RecordFields& record) {
+            record.int16(count);
+            record.int16(range.first);
+            record.int16(range.last);
+        });
+        if (!error) error = dataSet->analysis().save(stream);
+        for (DSDataSourceBase* source : sources) {
+            if (!error) error = StoredDataSource::save(stream, *source);
+            storedIndexes_[source->handle()] = static_cast<WORD>(storedHandles_.size());
+            storedHandles_.push_back(source->handle());
+        }
+        if (!error) error = saveRecord(stream, dataSetEnd, [](RecordFields&) {});
+        if (error) return error;
+    }
+    return saveRecord(stream, managerEnd, [](RecordFields&) {});
+}
+
+// --- Loading
+
+ErrorNumber DataSourceManager::load(DWORD number, WORD format, bool& loaded) {
+    DiagnosticsEvent event(u"Loading data sources");
+    const ErrorNumber error = readRecordStream(
+        document_, {managerStreamName, number, managerVersion, format},
+        [&](TslvStream& stream) { return loadDataSets(stream, format); }, loaded);
+    if (!loaded) event.logInt(u"Deleting all data sources.  Error code", errors::memoryFull.value());
+    loaded = loaded && !error;
+    return error;
+}
+
+ErrorNumber DataSourceManager::loadDataSets(TslvStream& stream, WORD format) {
+    const auto detailsLevel = static_cast<WORD>(report().getGroupCount() + 1);
+    storedHandles_.clear();
+    levelRanges_.clear();
+    WORD setCount = 0;
+    if (ErrorNumber error =
+            loadRecord(stream, managerRecord, [&](RecordFields& record) { record.int16(setCount); }))
+        return error;
+    for (; setCount > 0; --setCount) {
+        WORD count = 0;
+        LevelRange range{0, detailsLevel};
+        if (ErrorNumber error = loadRecord(stream, dataSetRecord, [&](RecordFields& record) {
+                record.int16(count);
+                record.whileBytesRemain();
+                record.int16(range.first);
+                record.int16(range.last);
+                record.check(range.first == 0 && range.last > 0 && range.last <= detailsLevel &&
+                             (levelRanges_.empty() || levelRanges_.back().last < range.last));
+            })) {
+            return error;
+        }
+        levelRanges_.push_back(range);
+        DSDataSet& dataSet = findOrAddDataSet(range);
+        if (ErrorNumber error = dataSet.analysis().load(stream)) return error;
+        dataSet.markLoaded();
+        for (; count > 0; --count) {
+            std::unique_ptr<DSDataSourceBase> source;
+            if (ErrorNumber error = StoredDataSource::load(
+                    stream, {document_, dataSet.context(), dataSet.analysis(), format}, source)) {
+                return error;
+            }
+            if (source && source->recordHolder().hasOldRecordForm()) dataSet.markNarrow();
+            storedHandles_.push_back(source ? addDataSource(std::move(source), dataSet).handle() : 0);
+        }
+        if (ErrorNumber error = loadRecord(stream, dataSetEnd, [](RecordFields&) {})) return error;
+    }
+    return loadRecord(stream, managerEnd, [](RecordFields&) {});
+}
+
+// A source that can't be loaded is no error of the file: the report is then without data.
+ErrorNumber DataSourceManager::loadV60(CArchive& archive, WORD schema, bool& loaded) {
+    DiagnosticsEvent event(u"Loading data sources for V60 report");
+    storedHandles_.clear();
+    levelRanges_ = {{0, static_cast<WORD>(report().getGroupCount() + 1)}};
+    ArchiveFields fields(archive);
+    WORD count = 0;
+    fields.int16(count);
+    std::vector<V60DataSourceEntry> entries;
+    while (entries.size() < count && !fields.error()) {
+        V60DataSourceEntry& entry = entries.emplace_back();
+        schema < schemaWithEntries ? fields.int32(entry.values[0]) : fields.part(entry);
+    }
+    loaded = !fields.error();
+    for (WORD position = 0; position < entries.size(); ++position) {
+        if (loaded && loadV60DataSource(entries[position].values[0], position)) loaded = false;
+        if (!loaded) removeV60Elements(document_, entries[position], position);
+    }
+    if (!loaded) removeAllOwnSources();
+    return fields.error();
+}
+
+ErrorNumber DataSourceManager::loadV60DataSource(DWORD number, WORD position) {
+    const CString name = archivedSourceName(position);
+    DSDataSet& dataSet = findOrAddDataSet(levelRanges_.front());
+    std::unique_ptr<DSDataSourceBase> source;
+    const ErrorNumber error = readArchiveStream(document_, name, number, [&](CArchive& archive) {
+        return StoredDataSource::createFromArchive(
+            archive, {document_, dataSet.context(), dataSet.analysis(), 0}, source);
+    });
+    if (error) return error;
+    dataSet.markLoaded();
+    dataSet.markNarrow();
+    storedHandles_.push_back(source ? addDataSource(std::move(source), dataSet).handle() : 0);
+    return errors::none;
+}
+
+ErrorNumber DataSourceManager::resetDataSetsWithLegacyRecords(std::unique_ptr<SavedRecordFile> records) {
+    removeAllOwnSources();
+    levelRanges_ = {{0, static_cast<WORD>(report().getGroupCount() + 1)}};
+    DSDataSet& dataSet = findOrAddDataSet(levelRanges_.front());
+    if (ErrorNumber error = dataSet.analysis().setPreviousState(std::move(records))) return error;
+    if (dataSet.analysis().hasPreviousState()) dataSet.markNarrow();
+    return errors::none;
+}
+
+ErrorNumber DataSourceManager::prepareLoadedSavedData() {
+    if (!document_.isSubreport()) {
+        // Each run keeps its source, and each of those the sources of its subreports. All others go.
+        const SharedObjectPool& pool = document_.getSharedObjectPool();
+        for (const auto& handle : pool.handles()) handle->bindExistingDataSource();
+        releaseUnusedDataSources();
+        releaseIdleDataSources();
+        if (ErrorNumber error = syncParameters(nullptr)) return error;
+        for (const auto& handle : pool.handles()) {
+            if (ErrorNumber error = handle->updateParameters({})) return error;
+        }
+    }
+    resetDataSetStates();
+    return errors::none;
+}
+
+}  // namespace varnock
