@@ -74,10 +74,10 @@ ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& 
 }
 
 ErrorNumber dropUnshownValue(const RDFieldDefinition& field, const RDFieldFormatInstance& format,
-                             RecordCursor& cursor, const void*& value) {
+                             RecordCursor& cursor, const void*& value, bool isOfRecord) {
     if (!value) return errors::none;
     bool isDropped = showsNothing(field, value, format) || isUncountedPageCount(field, value);
-    if (!isDropped && format.common()->suppressIfDuplicated && !showsValuesInFull(cursor)) {
+    if (!isDropped && format.common()->suppressIfDuplicated && isOfRecord && !showsValuesInFull(cursor)) {
         if (ErrorNumber error = cursor.isSameAsPrevious(field, isDropped)) return error;
     }
     if (isDropped) value = nullptr;

@@ -63,6 +63,10 @@ struct FormatArguments {
     bool atColumnTop = false;
     // What takes long to make may be left for a later request.
     bool allowsPlaceholder = false;
+    // Formulas of the section may set variables, so none may be skipped while pages are counted.
+    bool mayChangeVariables = false;
+    // For the elements of grids: their place and size, instead of the designed ones.
+    const RECT* cellBounds = nullptr;
 };
 
 }  // namespace varnock

@@ -46,7 +46,7 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
     CountedPtr<const RDFieldFormatInstance> format;
     ErrorNumber error = object.getFieldFormat()->evaluate(
         &cursor, {.currentFieldValue = &current, .gridCell = gridCell}, type, format);
-    if (!error) error = dropUnshownValue(field, *format, cursor, value);
+    if (!error) error = dropUnshownValue(field, *format, cursor, value, !gridCell);
     if (error) return setError(fieldNotFormatted, error);
 
     if (needsLines(object, type, *format)) {

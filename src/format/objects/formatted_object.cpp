@@ -40,6 +40,10 @@ ErrorNumber PFFormattedReportObject::evaluateFormats(RecordCursor& cursor, const
 }
 
 void PFFormattedReportObject::takeDesignedBounds(const FormatArguments& arguments) {
+    if (arguments.cellBounds) {
+        bounds_ = *arguments.cellBounds;
+        return;
+    }
     isSplitAtTop_ = arguments.state != nullptr;
     consumed_ = isSplitAtTop_ ? arguments.state->offset() : 0;
     const POINT position = object_->getPosition();
@@ -47,6 +51,15 @@ void PFFormattedReportObject::takeDesignedBounds(const FormatArguments& argument
     const LONG top = position.y - arguments.sliceOffset;
     bounds_ = {position.x, top, position.x + size.cx, top + std::max<LONG>(size.cy - consumed_, 0)};
     if (isSplitAtTop_) setPosition({position.x, getTopBorderInset()});
+}
+
+void PFFormattedReportObject::becomePieceOf(const PFFormattedReportObject& first) noexcept {
+    section_ = first.section_;
+    objectFormat_ = first.objectFormat_;
+    borderFormat_ = first.borderFormat_;
+    hasBorder_ = first.hasBorder_;
+    isSplitAtTop_ = first.isSplitAtTop_;
+    isSplitAtBottom_ = first.isSplitAtBottom_;
 }
 
 LONG PFFormattedReportObject::roomAbove(LONG bottomLimit) const {

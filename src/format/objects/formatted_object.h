@@ -117,6 +117,8 @@ protected:
     ErrorNumber evaluateFormats(RecordCursor& cursor, const EvaluationContext& context);
     // The designed place and size, less what stands on earlier pages. The formats come first.
     void takeDesignedBounds(const FormatArguments& arguments);
+    // In place of both, for what goes on to the right of another object.
+    void becomePieceOf(const PFFormattedReportObject& first) noexcept;
     void setHeight(LONG height) noexcept { bounds_.bottom = bounds_.top + height; }
     // Without the insets, where the section's corner stands at the origin.
     RECT getContentRect(POINT origin) const;

@@ -29,14 +29,15 @@ const RDTextObject& PFFormattedTextObject::textObject() const noexcept {
 }
 
 ErrorNumber PFFormattedTextObject::format(const FormatArguments& arguments) {
-    if (ErrorNumber error = evaluateFormats(arguments.cursor, {})) return setError(textNotFormatted, error);
+    const EvaluationContext context{.gridCell = arguments.cellBounds ? &reportObject() : nullptr};
+    if (ErrorNumber error = evaluateFormats(arguments.cursor, context)) return setError(textNotFormatted, error);
     takeDesignedBounds(arguments);
     return isVisible() ? layoutText(arguments) : errors::none;
 }
 
 bool PFFormattedTextObject::isSameForAllRecords() const {
     const RDTextObject& object = textObject();
-    bool isSame = !object.hasTemporaryState() && object.insets() == RECT{} &&
+    bool isSame = !object.hasTemporaryState() && object.insets() == RECT{} && getBounds().width() == object.getWidth() &&
                   objectFormat().rotation == object.getObjectFormat().rotation;
     object.content().forEachElement([&](const RDParagraphElement& element) {
         isSame = isSame && element.isText() && !element.fontColour().hasConditions();

@@ -2,12 +2,14 @@
 
 #include <map>
 
+#include "format/grids/formatted_cross_tab.h"
 #include "format/objects/field_value.h"
 #include "format/objects/formatted_field.h"
 #include "format/objects/formatted_text.h"
 #include "format/pictures/formatted_picture.h"
 #include "format/subreports/formatted_subreport.h"
 #include "foundation/errors/error_chain.h"
+#include "model/grids/cross_tab_object.h"
 #include "model/objects/blob_field_object.h"
 #include "model/objects/field_object.h"
 #include "model/objects/ole_object.h"
@@ -49,6 +51,8 @@ ErrorNumber createFormattedObject(RDReportObject& object, RecordCursor& cursor,
         formatted = std::make_unique<PFFormattedTextObject>(static_cast<RDTextObject&>(object), cursor);
     } else if (object.isSubreportObject()) {
         formatted = PFFormattedSubReportObject::create(static_cast<RDSubreportObject&>(object));
+    } else if (RDCrossTabObject* crossTab = asCrossTab(&object)) {
+        formatted = std::make_unique<PFFormattedCrossTabObject>(*crossTab);
     } else if (object.isOleObject()) {
         formatted = std::make_unique<PFFormattedOleObject>(static_cast<RDOleObject&>(object));
     } else if (object.isBlobFieldObject()) {

@@ -1,0 +1,244 @@
+#include "format/grids/formatted_grid.h"
+
+#include "format/generator/page_errors.h"
+#include "format/objects/formatted_field.h"
+#include "format/objects/formatted_text.h"
+#include "model/grids/grid_cell.h"
+#include "model/objects/field_object.h"
+#include "model/text/text_object.h"
+#include "records/cursor/record_cursor.h"
+#include "records/source/data_source_base.h"
+#include "totals/cross_tabs/grid_value_map.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr ErrorNumber gridNotFormatted{31568};
+
+constexpr SIZE sizeOfEmptyGrid{1500, 400};
+// Between the left edge of a further sheet and its piece.
+constexpr LONG gapBeforePiece = 60;
+// Far beyond any real grid, and safe to add lengths to.
+constexpr GridLength widestGrid = 1 << 29;
+
+ErrorNumber formatGridField(RDFieldObject& design, const void* value, const FormatArguments& arguments,
+                            std::unique_ptr<PFFormattedReportObject>& formatted) {
+    std::unique_ptr<PFFormattedFieldObject> field;
+    if (ErrorNumber error = PFFormattedFieldObject::create(design, arguments.cursor, value, &design, field))
+        return error;
+    if (ErrorNumber error = field->format(arguments)) return error;
+    field->updateForPage(arguments.environment);
+    formatted = std::move(field);
+    return errors::none;
+}
+
+}  // namespace
+
+PFFormattedGridObject::PFFormattedGridObject(RDGridObject& grid) noexcept : PFFormattedReportObject(grid) {}
+
+RDGridObject& PFFormattedGridObject::gridObject() const noexcept {
+    return static_cast<RDGridObject&>(reportObject());
+}
+
+// --- Rows, columns and pieces
+
+ErrorNumber PFFormattedGridObject::format(const FormatArguments& arguments) {
+    if (ErrorNumber error = evaluateFormats(arguments.cursor, {})) return error;
+    takeDesignedBounds(arguments);
+    if (!isVisible()) return errors::none;
+    if (arguments.allowsPlaceholder && !isSplitAtTop() && !arguments.environment.countingOnly) {
+        markPlaceholder();
+        return errors::none;
+    }
+    if (ErrorNumber error = findContent(arguments); error || !content_) return error;
+    if (content_->values->getRowCount() == 0 || content_->values->getColumnCount() == 0) {
+        setSize({sizeOfEmptyGrid.cx, std::max<LONG>(sizeOfEmptyGrid.cy - consumedHeight(), 0)});
+        return errors::none;
+    }
+    if (ErrorNumber error = placeRows(arguments); error || needsNewPage_) return error;
+    return placeColumns(arguments);
+}
+
+ErrorNumber PFFormattedGridObject::findContent(const FormatArguments& arguments) {
+    const auto* state = dynamic_cast<const PFFormattedGridObjectState*>(arguments.state);
+    if (state && state->content()) {
+        content_ = state->content();
+        return errors::none;
+    }
+    GridContent content;
+    if (ErrorNumber error = fetchValueGrid(arguments.cursor, content.values); error || !content.values)
+        return error;
+    for (const GridAxis axis : gridAxes) {
+        for (WORD index = 0; index < content.values->getCount(axis); ++index) {
+            const DSGridHeaderNode& header = content.values->getHeader(axis, index);
+            if (header.getGroup(gridObject()) && !isHidden(*content.values, header))
+                content.shown[axis].push_back(index);
+        }
+    }
+    content_ = std::make_shared<const GridContent>(std::move(content));
+    return errors::none;
+}
+
+ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments) {
+    const auto* state = dynamic_cast<const PFFormattedGridObjectState*>(arguments.state);
+    const std::vector<WORD>& rows = content_->shown.rows;
+    const LONG room = arguments.bottomLimit - getBounds().top - getBottomBorderInset();
+
+    piece_.emplace(gridObject(), true);
+    auto row = std::ranges::lower_bound(rows, state ? state->startRow() : WORD{0});
+    while (row != rows.end() && piece_->addBand(content_->values->getRowHeader(*row), room)) ++row;
+
+    if (piece_->size().cy > room || (row != rows.end() && piece_->bands.rows.empty())) {
+        if (arguments.atColumnTop && getBorderRect().top <= 0) return setError(gridNotFormatted);
+        needsNewPage_ = true;
+        piece_.reset();
+        setSize({});
+    } else if (row != rows.end()) {
+        const LONG consumed = std::min(consumedHeight() + piece_->size().cy, longestLength);
+        continueWith(std::make_unique<PFFormattedGridObjectState>(reportObject(), consumed, *row, content_));
+    }
+    return errors::none;
+}
+
+ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments) {
+    const RDGridStyle& style = gridObject().style();
+    const GridLength sheet = arguments.rightLimit;
+    if (sheet <= 0) return setError(pageErrors::nothingFits);
+
+    const std::vector<WORD>& columns = content_->shown.columns;
+    auto column = columns.begin();
+    for (PFFormattedGridObject* current = this;;) {
+        GridPiece& piece = *current->piece_;
+        const GridLength left = current->getBounds().left;
+        const auto addColumn = [&](GridLength right) {
+            return column != columns.end() &&
+                   piece.addBand(content_->values->getColumnHeader(*column), right - left);
+        };
+        // The first column stays whatever its width, and may take the piece over several sheets.
+        if (addColumn(widestGrid)) ++column;
+        const GridLength sheetEnd = (std::max<GridLength>(left + piece.size().cx - 1, 0) / sheet + 1) * sheet;
+        while (addColumn(style.keepColumnsTogether ? std::min(sheetEnd, widestGrid) : widestGrid)) ++column;
+
+        current->setSize(piece.size());
+        if (ErrorNumber error = current->fillPiece(arguments)) return error;
+        if (column == columns.end()) break;
+        if (sheetEnd >= widestGrid || !style.keepColumnsTogether || piece.bands.columns.empty())
+            return setError(gridNotFormatted);
+
+        current = laterPieces_.emplace_back(createPiece()).get();
+        current->becomePieceOf(*this);
+        current->setPosition({static_cast<LONG>(sheetEnd + gapBeforePiece), getBounds().top});
+        current->content_ = content_;
+        current->piece_.emplace(gridObject(), style.repeatRowLabels).bands.rows = piece_->bands.rows;
+    }
+    std::ranges::reverse(laterPieces_);
+    return errors::none;
+}
+
+std::unique_ptr<PFFormattedReportObject> PFFormattedGridObject::takeNextPiece() {
+    if (laterPieces_.empty()) return nullptr;
+    std::unique_ptr<PFFormattedGridObject> next = std::move(laterPieces_.back());
+    laterPieces_.pop_back();
+    next->laterPieces_.swap(laterPieces_);
+    return next;
+}
+
+// --- What stands in them
+
+ErrorNumber PFFormattedGridObject::fillPiece(const FormatArguments& outer) {
+    // Sizes come from the design alone, so pages break at the same rows without the objects.
+    if (outer.environment.countingOnly && !outer.mayChangeVariables) return errors::none;
+    if (outer.cursor.dataSource()->poll()) return setError(errors::userCancelled);
+    const FormatArguments arguments{.cursor = outer.cursor, .environment = outer.environment};
+
+    ErrorNumber error;
+    for (std::size_t column = 0; column < piece_->bands.columns.size() && !error; ++column) {
+        for (std::size_t row = 0; row < piece_->bands.rows.size() && !error; ++row)
+            error = formatCell(row, column, arguments);
+    }
+    // Formulas have met the cells column by column.
+    std::ranges::stable_sort(cellObjects_, {}, [](const CellObject& cell) { return cell.line.rows; });
+
+    piece_->buildHeadings();
+    headingObjects_.resize(piece_->headings.size());
+    for (std::size_t index = 0; index < headingObjects_.size() && !error; ++index)
+        error = formatHeading(piece_->headings[index], arguments, headingObjects_[index]);
+    if (error) return setError(gridNotFormatted, error);
+    forEachObject([this](PFFormattedReportObject& object) { object.setPageContent(getPageContent()); });
+    return errors::none;
+}
+
+ErrorNumber PFFormattedGridObject::formatCell(std::size_t row, std::size_t column, FormatArguments arguments) {
+    const PFGridBand& rowBand = piece_->bands.rows[row];
+    const PFGridBand& columnBand = piece_->bands.columns[column];
+    const RDGridCell* const design = gridObject().getCell(rowBand.header->level, columnBand.header->level);
+    if (!design) return errors::none;
+    const DSGridCell cell{content_->values.get(), rowBand.header, columnBand.header};
+    const GridValueMap groupValues(cell.row, cell.column, gridObject());
+    const RDGridObject::ShownCell shown(gridObject(), groupValues);
+
+    for (WORD index = 0; index < design->getObjectCount(); ++index) {
+        RDFieldObject& summary = *design->getObjectAt(index);
+        const RDFieldDefinition* const field = summary.getFieldDefinition();
+        const void* const value = field ? cell.getValueSlot(*field) : nullptr;
+        if (!value) continue;
+        const POINT offset = design->getObjectOffset(summary);
+        const POINT corner{columnBand.along.begin + offset.x, rowBand.along.begin + offset.y};
+        const RECT bounds{corner.x, corner.y, corner.x + summary.getWidth(), corner.y + summary.getHeight()};
+        arguments.cellBounds = &bounds;
+        std::unique_ptr<PFFormattedReportObject> formatted;
+        if (ErrorNumber error = formatGridField(summary, value, arguments, formatted)) return error;
+        cellObjects_.push_back(
+            {std::move(formatted),
+             {piece_->lineOfBand(GridAxis::rows, row), piece_->lineOfBand(GridAxis::columns, column)}});
+    }
+    return errors::none;
+}
+
+ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,
+                                                 std::unique_ptr<PFFormattedReportObject>& formatted) const {
+    if (!cell.design) return errors::none;
+    const bool isRow = cell.axis == GridAxis::rows;
+    const GridValueMap groupValues(isRow ? cell.header : nullptr, isRow ? nullptr : cell.header, gridObject());
+    const RDGridObject::ShownCell shown(gridObject(), groupValues);
+    arguments.cellBounds = &cell.objectBounds;
+    if (cell.design->isTextObject()) {
+        formatted =
+            std::make_unique<PFFormattedTextObject>(static_cast<RDTextObject&>(*cell.design), arguments.cursor);
+        return formatted->format(arguments);
+    }
+
+    auto& design = static_cast<RDFieldObject&>(*cell.design);
+    const RDFieldDefinition* const field = design.getFieldDefinition();
+    CountedPtr<DSFieldDataValue> name;
+    if (ErrorNumber error = cell.header->makeShownValue(gridObject(), design.getFieldFormat(), name))
+        return error;
+    // The header of a template may show a field of any type.
+    if (!name || !field || plainType(field->recordValueType()) != ValueType::string) return errors::none;
+    const void* value = nullptr;
+    if (ErrorNumber error = name->getValue(value)) return error;
+    return formatGridField(design, value, arguments, formatted);
+}
+
+// --- Searching
+
+const PFFormattedReportObject* PFFormattedGridObject::findObjectAt(POINT point) const {
+    const POINT inside{point.x - getBounds().left, point.y - getBounds().top};
+    const PFFormattedReportObject* found = nullptr;
+    forEachObject([&](const PFFormattedReportObject& object) {
+        if (!found && object.containsPoint(inside)) found = &object;
+    });
+    return found;
+}
+
+std::vector<const PFFormattedReportObject*> PFFormattedGridObject::collectObjectsOf(
+    const RDReportObject& element) const {
+    std::vector<const PFFormattedReportObject*> found;
+    forEachObject([&](const PFFormattedReportObject& object) {
+        if (&object.reportObject() == &element) found.push_back(&object);
+    });
+    return found;
+}
+
+}  // namespace varnock

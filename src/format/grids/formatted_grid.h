@@ -1,0 +1,88 @@
+// A grid on a page. It ends at the last row that fits, and the next page goes on below new column headings.
+// Columns beyond the width of the page stand in further pieces, one for each sheet to the right.
+#pragma once
+
+#include <optional>
+
+#include "format/grids/grid_content.h"
+#include "format/grids/grid_piece.h"
+#include "format/objects/formatted_object.h"
+
+namespace varnock {
+
+struct GridCellPlace;
+
+class PFFormattedGridObject : public PFFormattedReportObject {
+public:
+    ErrorNumber format(const FormatArguments& arguments) final;
+    std::unique_ptr<PFFormattedReportObject> takeNextPiece() final;
+    bool needsNewPage() const final { return needsNewPage_; }
+    bool isShownOnPage() const final { return isPlaceholder() || (isVisible() && !isSplitAtTop()); }
+    bool hasContentOnPage() const final { return true; }
+    bool isLeafObject() const final { return false; }
+    bool isGridObject() const final { return true; }
+
+    // None when it has no values to show.
+    const GridPiece* piece() const noexcept { return piece_ ? &*piece_ : nullptr; }
+    // The fields and texts in it count their positions from its corner; the point is one of the section.
+    const PFFormattedReportObject* findObjectAt(POINT point) const;
+    // All that were made from one of the grid's elements.
+    std::vector<const PFFormattedReportObject*> collectObjectsOf(const RDReportObject& element) const;
+
+    // --- grid_drawing.cpp
+    void drawContent(CZDrawContext& context, POINT origin) const final;
+
+    // --- grid_records.cpp
+    void recordFormatUse(FormatRegistry& registry) const final;
+    ErrorNumber writePageRecord(FormatRegistry& registry) const final;
+
+protected:
+    explicit PFFormattedGridObject(RDGridObject& grid) noexcept;
+
+    RDGridObject& gridObject() const noexcept;
+    // For the group that the cursor stands in; none when there is nothing to show.
+    virtual ErrorNumber fetchValueGrid(RecordCursor& cursor, CountedPtr<DSValueGrid>& values) const = 0;
+    virtual bool isHidden(const DSValueGrid& values, const DSGridHeaderNode& header) const = 0;
+    // Another of the same kind, not yet formatted.
+    virtual std::unique_ptr<PFFormattedGridObject> createPiece() const = 0;
+
+private:
+    struct CellObject {
+        std::unique_ptr<PFFormattedReportObject> object;
+        PerAxis<WORD> line;
+    };
+
+    ErrorNumber findContent(const FormatArguments& arguments);
+    ErrorNumber placeRows(const FormatArguments& arguments);
+    ErrorNumber placeColumns(const FormatArguments& arguments);
+    ErrorNumber fillPiece(const FormatArguments& arguments);
+    ErrorNumber formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,
+                              std::unique_ptr<PFFormattedReportObject>& formatted) const;
+    ErrorNumber formatCell(std::size_t row, std::size_t column, FormatArguments arguments);
+    // Headings first.
+    template <class Visit>
+    void forEachObject(Visit visit) const {
+        for (const auto& object : headingObjects_) {
+            if (object) visit(*object);
+        }
+        for (const CellObject& cell : cellObjects_) visit(*cell.object);
+    }
+
+    void drawBackgrounds(CZDrawContext& context, POINT corner) const;
+    ErrorNumber writeBandRecords(FormatRegistry& registry) const;
+    ErrorNumber writeHeadingRecords(FormatRegistry& registry, std::size_t index) const;
+    ErrorNumber writeLineRecords(FormatRegistry& registry) const;
+
+    // The bands point into it.
+    std::shared_ptr<const GridContent> content_;
+    std::optional<GridPiece> piece_;
+    // One for each heading cell; none for those that show nothing.
+    std::vector<std::unique_ptr<PFFormattedReportObject>> headingObjects_;
+    // Row by row.
+    std::vector<CellObject> cellObjects_;
+    // Until the section takes them; the next one is the last.
+    std::vector<std::unique_ptr<PFFormattedGridObject>> laterPieces_;
+    bool needsNewPage_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,90 @@
+// Colours first, then the values, then the lines.
+#include "format/grids/formatted_grid.h"
+#include "foundation/drawing/draw_context.h"
+#include "model/grids/grid_object.h"
+
+namespace varnock {
+
+namespace {
+
+// Borders and leaning letters reach beyond their objects.
+constexpr LONG overhangOfCells = 360;
+constexpr COLORREF paperWhite = 0xFFFFFF;
+
+RECT movedToCorner(const RECT& rect, POINT corner) {
+    return {rect.left + corner.x, rect.top + corner.y, rect.right + corner.x, rect.bottom + corner.y};
+}
+
+void fillGridArea(CZDrawContext& context, const RECT& rect, POINT corner, COLORREF colour) {
+    if (colour != RDGridGroup::noBackColor) context.fillRect(movedToCorner(rect, corner), Brush::solid(colour));
+}
+
+void drawHairLine(CZDrawContext& context, const RECT& strip, PenStyle style, COLORREF colour) {
+    DeviceContext& device = *context.device();
+    const Pen formerPen = device.select(Pen{style, 0, colour});
+    const BackgroundMode formerMode = device.setBackgroundMode(BackgroundMode::transparent);
+    context.moveTo({strip.left, strip.top});
+    context.lineTo({strip.right, strip.bottom});
+    device.setBackgroundMode(formerMode);
+    device.select(formerPen);
+}
+
+void drawGridStroke(CZDrawContext& context, const RECT& strip, const GridLine& line, bool coversAnother) {
+    if (strip.width() > 0 && strip.height() > 0) {
+        // No line gets lost on a coarse device.
+        RECT pixels = context.toDeviceRect(strip);
+        pixels.left = std::min(pixels.left, pixels.right - 1);
+        pixels.top = std::min(pixels.top, pixels.bottom - 1);
+        context.device()->fillRect(pixels, Brush::solid(line.colour));
+    } else if (line.width == 0) {
+        const PenStyle style = line.style == GridLine::dashed   ? PenStyle::dash
+                               : line.style == GridLine::dotted ? PenStyle::dot
+                                                                : PenStyle::solid;
+        if (coversAnother && style != PenStyle::solid) drawHairLine(context, strip, PenStyle::solid, paperWhite);
+        drawHairLine(context, strip, style, line.colour);
+    }
+}
+
+}  // namespace
+
+void PFFormattedGridObject::drawContent(CZDrawContext& context, POINT origin) const {
+    RECT visible;
+    if (!piece_ || !context.getClipBox(visible)) return;
+    const POINT corner{origin.x + getBounds().left, origin.y + getBounds().top};
+    const auto isInSight = [&](const RECT& inPiece) {
+        const RECT rect = movedToCorner(inPiece, corner);
+        return rect.left - overhangOfCells < visible.right && rect.right + overhangOfCells > visible.left &&
+               rect.top - overhangOfCells < visible.bottom && rect.bottom + overhangOfCells > visible.top;
+    };
+    if (!isInSight({0, 0, getBounds().width(), getBounds().height()})) return;
+
+    drawBackgrounds(context, corner);
+    forEachObject([&](const PFFormattedReportObject& object) {
+        if (isInSight(object.getBounds())) object.drawAt(context, corner);
+    });
+    for (const PFGridLine& stroke : piece_->collectLines()) {
+        if (!isInSight(stroke.strip)) continue;
+        drawGridStroke(context, movedToCorner(stroke.strip, corner), gridObject().style().lines[stroke.line],
+                       stroke.line >= grid_line::firstOfGrandTotals);
+    }
+}
+
+void PFFormattedGridObject::drawBackgrounds(CZDrawContext& context, POINT corner) const {
+    const auto fillBand = [&](GridAxis axis, const PFGridBand& band) {
+        fillGridArea(context, gridRect(axis, band.along, piece_->cells(otherAxis(axis))), corner,
+                     band.group->backColor());
+    };
+    for (const GridAxis axis : gridAxes) {
+        for (const PFGridBand& band : piece_->bands[axis]) fillBand(axis, band);
+    }
+    // Grand totals keep their colours where they cross other bands.
+    for (const GridAxis axis : gridAxes) {
+        if (const PFGridBand* total = piece_->findGrandTotal(axis)) fillBand(axis, *total);
+    }
+    for (const PFGridHeadingCell& cell : piece_->headings) {
+        if (cell.role != PFGridHeadingCell::Role::indentedLabel)
+            fillGridArea(context, cell.rect(), corner, cell.backColor);
+    }
+}
+
+}  // namespace varnock

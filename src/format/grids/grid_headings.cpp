@@ -1,0 +1,170 @@
+// The heading cells beside the rows and above the columns of a piece.
+#include "format/grids/grid_piece.h"
+#include "model/grids/grid_object.h"
+#include "model/objects/field_object.h"
+#include "model/text/text_object.h"
+#include "totals/cross_tabs/value_grid.h"
+
+namespace varnock {
+
+namespace {
+
+class HeadingBuilder {
+public:
+    HeadingBuilder(GridPiece& piece, GridAxis axis)
+        : piece_(piece),
+          grid_(*piece.grid),
+          axis_(axis),
+          bands_(piece.bands[axis]),
+          betweenLevels_(grid_.getGridLineWidth(linesOf(axis).betweenLevels)),
+          depth_{grid_.getGridLineWidth(linesOf(axis).outsideHeadings),
+                 piece.origin[otherAxis(axis)] - grid_.getGridLineWidth(linesOf(axis).insideHeadings)},
+          lastLine_(std::max<WORD>(grid_.getHeaderLineCount(axis, false), 1) - 1) {}
+
+    void build() {
+        if (bands_.empty()) return;
+        addSummaryLabels();
+        if (axis_ == GridAxis::rows && grid_.style().indentRowLabels) {
+            addIndentedLabels();
+        } else {
+            addLevels();
+        }
+    }
+
+private:
+    using Role = PFGridHeadingCell::Role;
+
+    // Over the bands from the first to the last.
+    PFGridHeadingCell& addCell(Role role, const DSGridHeaderNode& header, std::size_t first, std::size_t last,
+                               GridSpan across, GridLineNumbers acrossLines) {
+        PFGridHeadingCell& cell = piece_.headings.emplace_back();
+        cell.role = role;
+        cell.axis = axis_;
+        cell.header = &header;
+        cell.backColor = header.getGroup(grid_)->backColor();
+        cell.along = {bands_[first].along.begin, bands_[last].along.end};
+        cell.across = across;
+        cell.lines[axis_] = {piece_.lineOfBand(axis_, first), piece_.lineOfBand(axis_, last)};
+        cell.lines[otherAxis(axis_)] = acrossLines;
+        return cell;
+    }
+
+    void fill(PFGridHeadingCell& cell, RDReportObject* design) const {
+        const SIZE insets = cell.header->getGroup(grid_)->getInsets();
+        const RECT rect = cell.rect();
+        const POINT corner{rect.left + insets.cx, rect.top + insets.cy};
+        cell.design = design;
+        cell.objectBounds = {corner.x, corner.y, std::max(corner.x, rect.right - insets.cx),
+                             std::max(corner.y, rect.bottom - insets.cy)};
+    }
+
+    // They stand next to the cells, each in line with its summary; the other headings make room.
+    void addSummaryLabels() {
+        if (!grid_.hasSummaryLabels(axis_) || bands_.front().group->summaryLabels().empty()) return;
+        const GridSpan across{depth_.end - bands_.front().group->getLabelExtent(0), depth_.end};
+        depth_.end = across.begin - betweenLevels_;
+        const WORD line = lastLine_ + 1;
+        for (std::size_t index = 0; index < bands_.size(); ++index) {
+            const PFGridBand& band = bands_[index];
+            const auto& labels = band.group->summaryLabels();
+            const SIZE insets = band.group->getInsets();
+            const LONG gap = thicknessOf(axis_, band.group->getCellPaddings()) +
+                             (axis_ == GridAxis::rows ? 0 : band.group->getLabelSpacing());
+            LONG edge = band.along.begin;
+            for (const auto& label : labels) {
+                const bool isFirst = label == labels.front();
+                const LONG begin = std::min(edge + (isFirst ? thicknessOf(axis_, insets) : 0), band.along.end);
+                const LONG end = std::min(begin + thicknessOf(axis_, label->getSize()), band.along.end);
+                PFGridHeadingCell& cell = addCell(isFirst ? Role::firstSummaryLabel : Role::laterSummaryLabel,
+                                                  *band.header, index, index, across, {line, line});
+                cell.along = {edge, label == labels.back() ? band.along.end : end + gap};
+                cell.design = label.get();
+                cell.objectBounds = gridRect(
+                    axis_, {begin, end},
+                    {across.begin + depthOf(axis_, insets), across.end - depthOf(axis_, insets)});
+                edge = cell.along.end;
+            }
+        }
+    }
+
+    // From the outermost group inwards, each with a place of its own unless its label is suppressed.
+    void addLevels() {
+        const WORD innermost = grid_.getEntryCount(axis_) - 1;
+        GridLength edge = depth_.begin;
+        WORD line = 0;
+        for (WORD level = 0; level <= innermost; ++level) {
+            const RDGridGroup& group = *grid_.getEntry(axis_, level);
+            if (group.headerObject() && (level == innermost || !group.isLabelSuppressed())) {
+                const GridSpan across{keptLength(edge), keptLength(edge + group.getHeaderExtent())};
+                addGroupLabels(group, across, std::min(line++, lastLine_));
+                edge = across.end + betweenLevels_;
+            }
+            if (group.hasTotal()) addTotalLabels(group, keptLength(edge), std::min(line, lastLine_));
+        }
+    }
+
+    // One label covers all the bands of its group.
+    void addGroupLabels(const RDGridGroup& group, GridSpan across, WORD line) {
+        const auto headerAt = [&](std::size_t band) {
+            return bands_[band].header->findNodeWithLevel(group.index());
+        };
+        for (std::size_t first = 0, last = 0; first < bands_.size(); first = ++last) {
+            const DSGridHeaderNode* const header = headerAt(first);
+            while (last + 1 < bands_.size() && headerAt(last + 1) == header) ++last;
+            if (header)
+                fill(addCell(Role::label, *header, first, last, across, {line, line}), group.headerObject());
+        }
+    }
+
+    // The caption of a total reaches over the places of all groups inside it.
+    void addTotalLabels(const RDGridGroup& group, LONG edge, WORD line) {
+        for (std::size_t index = 0; index < bands_.size(); ++index) {
+            if (bands_[index].group != &group) continue;
+            fill(addCell(Role::label, *bands_[index].header, index, index, {edge, depth_.end}, {line, lastLine_}),
+                 group.totalHeaderObject());
+        }
+    }
+
+    // Every row has its own label, one step further in for each level above it that has rows.
+    void addIndentedLabels() {
+        std::vector<WORD> steps(grid_.getEntryCount(axis_));
+        for (WORD level = 1; level < steps.size(); ++level) {
+            const RDGridGroup& outer = *grid_.getEntry(axis_, level - 1);
+            const bool hasRows = outer.headerObject() ? !outer.isSubtotalSuppressed()
+                                                      : !grid_.style().suppressesGrandTotalLine(axis_);
+            steps[level] = steps[level - 1] + hasRows;
+        }
+        for (std::size_t index = 0; index < bands_.size(); ++index) {
+            const PFGridBand& band = bands_[index];
+            addCell(Role::filler, *band.header, index, index, depth_, {0, lastLine_});
+
+            RDReportObject* design = band.group->headerObject();
+            if (!design) design = band.group->totalHeaderObject();
+            const WORD step = steps[band.header->level];
+            const LONG begin =
+                std::min(keptLength(depth_.begin + GridLength{step} * grid_.style().rowLabelIndent), depth_.end);
+            const LONG end = std::min(begin + band.group->getOuterSize(design).cx, depth_.end);
+            const WORD line = std::min(step, lastLine_);
+            fill(addCell(Role::indentedLabel, *band.header, index, index, {begin, end}, {line, line}), design);
+        }
+    }
+
+    GridPiece& piece_;
+    const RDGridObject& grid_;
+    GridAxis axis_;
+    const std::vector<PFGridBand>& bands_;
+    LONG betweenLevels_;
+    // What is left for headings between the lines around them.
+    GridSpan depth_;
+    WORD lastLine_;
+};
+
+}  // namespace
+
+void GridPiece::buildHeadings() {
+    for (const GridAxis axis : gridAxes) {
+        if (showsHeadings(axis)) HeadingBuilder(*this, axis).build();
+    }
+}
+
+}  // namespace varnock
