@@ -98,7 +98,7 @@ private:
         ErrorNumber error = evaluateStyle(element, context, style);
         if (!error)
             error = element.fieldFormat().evaluate(&cursor_, context, field->recordValueType(), format);
-        if (!error) error = dropUnshownValue(*field, *format, cursor_, value);
+        if (!error) error = dropUnshownValue(*field, *format, cursor_, value, true);
         if (error || !value) return error;
 
         if (plainType(field->recordValueType()) == ValueType::string) {
