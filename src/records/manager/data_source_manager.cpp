@@ -17,8 +17,8 @@ namespace {
 
 // To the document's views.
 constexpr DWORD savedDataDiscardedHint = 1038;
-// Like the changes of the model, it may concern a field that is being read.
-constexpr DWORD fieldsChangingHint = 1005;
+// Not one of the model's, but a container may announce it.
+constexpr DWORD reportChangingHint = 1005;
 
 }  // namespace
 
@@ -237,7 +237,7 @@ void DataSourceManager::onUpdate(DWORD hint) {
     using enum ReportChange;
     constexpr ReportChange halting[] = {objectPlaced, objectDeleted, objectChanged,
                                         formulaText,  areas,         groupDeleted};
-    if (hint != fieldsChangingHint && std::ranges::find(halting, ReportChange{hint}) == std::end(halting))
+    if (hint != reportChangingHint && std::ranges::find(halting, ReportChange{hint}) == std::end(halting))
         return;
     DiagnosticsEvent event(u"onUpdate for DSDataSource");
     event.logInt(u"LPARAM", static_cast<LONG>(hint));

@@ -216,6 +216,10 @@ std::vector<RDFormulaFieldDefinition*> DSDataSource::getParameterSelections() co
     return conditions;
 }
 
+ErrorNumber DSDataSource::simplifyRecordSelection(SelectionConditionTree& conditions, bool& exact) {
+    return analysis_->simplifyRecordSelection(conditions, this, exact, false);
+}
+
 ErrorNumber DSDataSource::describeQuery(std::vector<CString>& statements) {
     statements.clear();
     if (!database() || !analysis_) return errors::none;

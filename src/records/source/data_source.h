@@ -57,6 +57,10 @@ public:
     void showRecordsOf(DSDataSource& root);
     // A pass is under way, further up the stack.
     bool isBusy() const noexcept { return control_.busyCount > 0; }
+    // The records are stored in the order in which they are printed.
+    bool isRecordsPreSorted() const noexcept { return recordsPreSorted_; }
+    // What the database is asked to select; `exact` when that is all.
+    ErrorNumber simplifyRecordSelection(SelectionConditionTree& conditions, bool& exact);
     ErrorNumber verifySavedRecords() const;
     ErrorNumber loadSavedData(DSStatusSink* sink = nullptr);
     // Before a save without data, which the report goes on with: all is brought into temporary files.
@@ -269,7 +273,6 @@ private:
     bool firstPassFinished_ = false;
     bool startingBackground_ = false;
     bool twoPassesNeeded_ = false;
-    // The records are stored in the order in which they are printed.
     bool recordsPreSorted_ = false;
     bool allowsPlaceholders_ = false;
     bool recordsUnicode_ = true;

@@ -189,6 +189,13 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
     if (!error) error = readRecords(slice, ended);
     if (error)
         return error == sourceErrors::processingLimit ? error : setError(sourceErrors::recordLoop, error);
+    if (ended && slice.sink) {
+        slice.sink->readingRecords(counts_.selected, counts_.read, bool(legacyRecords_),
+                                   bool(previousRecords_));
+        slice.sink->setTotalRecords(counts_.selected);
+        slice.sink->recordProgress(1, 1);
+    }
+    // The sink lets messages through, too.
     if (valid_.savedRecords) return errors::none;
     if (isStopped()) {
         event.logStop(control_.halted ? u"halt background processing" : u"Cancelled");
@@ -196,15 +203,7 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
         changesHandled_ = false;
         return errors::none;
     }
-    if (!ended) return errors::none;
-    if (slice.sink) {
-        slice.sink->readingRecords(counts_.selected, counts_.read, bool(legacyRecords_),
-                                   bool(previousRecords_));
-        slice.sink->setTotalRecords(counts_.selected);
-        slice.sink->recordProgress(1, 1);
-    }
-    // The sink lets messages through, too.
-    error = reader_ ? finishFirstPass(slice.sink) : errors::none;
+    error = ended && reader_ ? finishFirstPass(slice.sink) : errors::none;
     return error ? setError(sourceErrors::recordLoop, error) : errors::none;
 }
 
@@ -234,6 +233,7 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     view_.setSavedRecords(savedRecords_.get());
     view_.setKeyList(analysis_->sortKeys());
     reader_ = std::move(reader);
+    control_.lastProgress.reset();
     return errors::none;
 }
 

@@ -1,0 +1,92 @@
+// From a SQLite file through selection, sorting and totals to a cursor.
+#include <benchmark/benchmark.h>
+#include <sys/resource.h>
+
+#include "allocation_count.h"
+#include "records/source/subreport_data.h"
+#include "support/sales_report.h"
+
+namespace varnock {
+namespace {
+
+double peakMegabytes() {
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    return static_cast<double>(usage.ru_maxrss) / 1024;
+}
+
+// Unsorted rows, two groups and five totals on each level. Arguments: the rows; whether they are sorted here
+// and not by SQLite; whether the details are passed over.
+void groupedWalk(benchmark::State& state) {
+    SalesReport sales(static_cast<int>(state.range(0)));
+    sales.report().alwaysSortLocally = state.range(1) != 0;
+    const SkipLevel skip = state.range(2) != 0 ? SkipLevel(2) : SkipLevel();
+    std::vector<const RDFieldDefinition*> totals;
+    for (LONG level = 0; level <= 2; ++level) {
+        using enum QVSummaryType;
+        for (const QVSummaryType operation : {average, maximum, minimum, count}) {
+            totals.push_back(
+                &sales.show(sales.total(level, u"Orders.Amount", operation), sales.footer(level)));
+        }
+        totals.push_back(&sales.total(level));
+    }
+    const RDFieldDefinition* details[] = {&sales.field(u"Orders.Id"), &sales.field(u"Orders.City"),
+                                          &sales.field(u"Orders.Amount")};
+
+    const std::uint64_t allocatedBefore = allocations;
+    for (auto _ : state) {
+        sales.document->discardAllSavedData();
+        RecordCursor cursor(sales.run());
+        const void* value = nullptr;
+        ErrorNumber error = cursor.seek({}, nullptr, skip);
+        for (; !error && !cursor.isAtEnd(); error = cursor.next(nullptr, skip)) {
+            for (const RDFieldDefinition* field : details)
+                cursor.getValue(RecordPlace::current, *field, value).ignore();
+            for (std::size_t index = 5 * cursor.endLevel(); cursor.endsGroups() && index < totals.size();
+                 ++index) {
+                cursor.getValue(RecordPlace::current, *totals[index], value).ignore();
+            }
+            benchmark::DoNotOptimize(value);
+        }
+        if (error || sales.run().getSavedRecordCount() != state.range(0))
+            return state.SkipWithError(errorChain().c_str());
+    }
+    const auto records = static_cast<double>(state.iterations() * state.range(0));
+    state.counters["allocations/record"] = static_cast<double>(allocations - allocatedBefore) / records;
+    state.counters["peak MiB"] = peakMegabytes();
+}
+BENCHMARK(groupedWalk)
+    ->ArgsProduct({{1000000}, {1, 0}, {0, 1}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+// One instance for each record, each with a record of its own.
+void linkedSubreports(benchmark::State& state) {
+    SalesReport sales(static_cast<int>(state.range(0)), 0);
+    sales.query("CREATE INDEX ById ON Orders (Id);");
+    RDSubreportObject& object = sales.addSubreport(sales.details());
+    const ReportEditor subreport(static_cast<DataDocument&>(*object.getSubreportDocument()));
+    subreport.addTable(sales.folder.text("sales.db"), u"Orders");
+    subreport.show(u"Orders.Amount");
+    RDPromptingVarFieldDefinition& id = subreport.addParameter(u"Id", ValueType::number);
+    subreport.select(u"{Orders.Id} = {?Id}");
+    sales.report().setSubreportLink(id, &sales.field(u"Orders.Id"), nullptr, object, -1);
+
+    for (auto _ : state) {
+        sales.document->discardAllSavedData();
+        RecordCursor cursor(sales.run());
+        bool done = true;
+        ErrorNumber error = cursor.seek({});
+        while (!error && !cursor.isAtEnd()) {
+            error = prepareSubreportData(object, sales.parameters().parameters(), cursor, done, true);
+            if (!error) error = cursor.next();
+        }
+        if (error || std::ssize(sales.run().linkedDataSources()) != state.range(0))
+            return state.SkipWithError(errorChain().c_str());
+    }
+    state.counters["peak MiB"] = peakMegabytes();
+}
+BENCHMARK(linkedSubreports)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace
+}  // namespace varnock

@@ -1,0 +1,174 @@
+// After a change of the report, the result is that of a fresh run, and the database is read only when it must
+// be.
+#include "database/queries/query_callback.h"
+#include "model/areas/area_pair.h"
+#include "model/report/bursting_field.h"
+#include "records/walked_records.h"
+#include "rows/progress/status_sinks.h"
+
+namespace varnock {
+namespace {
+
+// Whatever reads the database after this finds no orders.
+void emptyOrders(const SalesReport<>& sales) {
+    sales.query("ALTER TABLE Orders RENAME TO Kept; CREATE TABLE Orders AS SELECT * FROM Kept WHERE 0;");
+}
+
+std::string ofKeptOrders(const SalesReport<>& sales, const std::string& statement) {
+    return sales.query("CREATE TEMP VIEW Orders AS SELECT * FROM Kept;" + statement);
+}
+
+class Changes : public testing::TestWithParam<bool> {
+protected:
+    Changes() {
+        sales.report().alwaysSortLocally = GetParam();
+        sales.sortBy(u"Orders.Id");
+    }
+    testing::AssertionResult showsKept(const std::string& where, const std::string& order) {
+        return sameRows(walk(sales.run(), ordersWithTotals(sales)),
+                        ofKeptOrders(sales, ordersWithTotalsQuery(where, order)));
+    }
+
+    SalesReport<> sales{2500};
+};
+
+INSTANTIATE_TEST_SUITE_P(SortedHereOrThere, Changes, testing::Bool());
+
+TEST_P(Changes, SavedRecordsAreSortedSelectedAndTotalledAgain) {
+    RDFormulaFieldDefinition& key = sales.addFormula(u"Key", u"{Orders.Id} mod 7");
+    sales.show(key, sales.details());
+    sales.runToEnd();
+    emptyOrders(sales);
+
+    sales.sortBy(u"Orders.Id", QVSortDirection::descending);
+    EXPECT_TRUE(showsKept("1", "Region, City, Id DESC"));
+
+    sales.select(u"{Orders.Id} > 700");
+    EXPECT_TRUE(showsKept("Id > 700", "Region, City, Id DESC"));
+
+    sales.sortBy(u"@Key");
+    sales.sortBy(u"Orders.Id", QVSortDirection::ascending, 1);
+    EXPECT_TRUE(showsKept("Id > 700", "Region, City, Id % 7, Id"));
+
+    sales.report().setFormulaText(key, u"{Orders.Id} mod 5", QVFormulaSyntax::varnock);
+    EXPECT_TRUE(showsKept("Id > 700", "Region, City, Id % 5, Id"));
+
+    sales.select(u"{@Key} = 1");
+    EXPECT_TRUE(showsKept("Id % 5 = 1", "Region, City, Id"));
+    sales.report().setFormulaText(key, u"{Orders.Id} mod 3", QVFormulaSyntax::varnock);
+    EXPECT_TRUE(showsKept("Id % 3 = 1", "Region, City, Id"));
+
+    RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
+    RDGroupOptions options = regions.groupOptions();
+    options.setSortDirection(QVSortDirection::descending);
+    regions.setGroupOptions(options);
+    sales.select(u"");
+    EXPECT_TRUE(showsKept("1", "Region DESC, City, Id % 3, Id"));
+
+    RDFieldDefinition& largest =
+        sales.show(sales.total(1, u"Orders.Id", QVSummaryType::maximum), sales.footer(1));
+    EXPECT_TRUE(sameRows(walk(sales.run(), {&largest}, lastOfGroups(1)),
+                         ofKeptOrders(sales, "SELECT " + money("max(Id)") +
+                                                 " FROM Orders GROUP BY Region ORDER BY Region DESC;")));
+
+    // A column that the records lack.
+    sales.show(u"Orders.Day");
+    EXPECT_EQ(walk(sales.run(), ordersWithTotals(sales)), "");
+}
+
+TEST_P(Changes, FormulasThatCountSeeTheRecordsAsTheyCame) {
+    sales.report().alwaysSortLocally = true;
+    sales.report().databaseSettings.useIndexForSpeed = false;
+    RDFormulaFieldDefinition& counter =
+        sales.addFormula(u"Counter", u"WhileReadingRecords; NumberVar n := n + 1");
+    sales.show(counter, sales.details());
+    RDFieldDefinition& note = sales.show(u"Orders.Note");
+    sales.runToEnd();
+    emptyOrders(sales);
+    sales.report().setFormulaText(counter, u"WhileReadingRecords; NumberVar n := n + 2",
+                                  QVFormulaSyntax::varnock);
+    EXPECT_TRUE(sameRows(
+        walk(sales.run(), {&counter, &note}),
+        ofKeptOrders(sales, "SELECT " + money("Id * 2") + ", Note FROM Orders ORDER BY Region, City, Id;")));
+}
+
+TEST_P(Changes, IndexesOfBurstingFieldsSelectAsFormulasDo) {
+    sales.report().addBurstingField(std::make_unique<RDBurstingField>(&sales.field(u"Orders.Region")));
+    sales.runToEnd();
+    emptyOrders(sales);
+    const std::pair<const char16_t*, const char*> cases[] = {
+        {u"{Orders.Region} = 'West'", "Region = 'West'"},
+        {u"{Orders.Region} = 'West' and {Orders.Id} mod 3 = 0", "Region = 'West' AND Id % 3 = 0"},
+        {u"{Orders.Region} = 'West' or {Orders.Id} mod 3 = 0", "Region = 'West' OR Id % 3 = 0"}};
+    for (const auto& [formula, where] : cases) {
+        sales.select(formula);
+        EXPECT_TRUE(showsKept(where, "Region, City, Id")) << where;
+    }
+}
+
+// Stops the pass in its own way, at its first report of progress.
+class InterruptingSink final : public DSStatusSink {
+public:
+    explicit InterruptingSink(std::function<void()> interrupt) : interrupt_(std::move(interrupt)) {}
+    void recordProgress(DWORD, DWORD) override {
+        if (const auto interrupt = std::exchange(interrupt_, {})) interrupt();
+    }
+
+private:
+    std::function<void()> interrupt_;
+};
+
+TEST_P(Changes, TheRunAfterAnInterruptedOneIsRight) {
+    sales.show(sales.total(0), sales.details());
+    const std::function<void(DSDataSourceBase&)> interruptions[] = {
+        [](DSDataSourceBase& source) { source.cancel(); },
+        [&](DSDataSourceBase&) { sales.select(u"{Orders.Id} > 0"); },
+        [&](DSDataSourceBase&) { sales.document->discardAllSavedData(); },
+        [&](DSDataSourceBase&) { sales.document->dataSourceManager().deleteAllDataSources(); }};
+    for (const auto& interrupt : interruptions) {
+        sales.document->discardAllSavedData();
+        DSDataSourceBase& source = sales.run();
+        const CountedPtr<DSStatusSink> sink = new InterruptingSink([&] { interrupt(source); });
+        EXPECT_EQ(source.startBackgroundProcessing(sink.get()), errors::none) << errorChain();
+        // A report that is printed while it is read keeps what came before a cancel.
+        if (source.getUseDataReadSoFar()) {
+            EXPECT_EQ(source.getSavedRecordCount(), 1u);
+            sales.document->discardAllSavedData();
+        }
+        EXPECT_FALSE(source.isDataComplete());
+        EXPECT_TRUE(
+            sameRows(walk(sales.runToEnd(), ordersWithTotals(sales)), sales.query(ordersWithTotalsQuery())));
+    }
+}
+
+TEST_P(Changes, TheRunAfterAFailedOneIsRight) {
+    RDFormulaFieldDefinition& quotient = sales.addFormula(u"Quotient", u"1");
+    sales.show(quotient, sales.details());
+    sales.show(sales.total(0, u"@Quotient"), sales.footer(0));
+    for (const char16_t* failing :
+         {u"1 / ({Orders.Id} - 1)", u"1 / ({Orders.Id} - 1200)", u"1 / ({Orders.Id} - 2500)"}) {
+        for (const bool withSavedRecords : {false, true}) {
+            if (!withSavedRecords) sales.document->discardAllSavedData();
+            sales.report().setFormulaText(quotient, failing, QVFormulaSyntax::varnock);
+            EXPECT_NE(walk(sales.run(), ordersWithTotals(sales)).find("error"), std::string::npos);
+            sales.report().setFormulaText(quotient, u"1 / {Orders.Id}", QVFormulaSyntax::varnock);
+            EXPECT_TRUE(sameRows(walk(sales.runToEnd(), ordersWithTotals(sales)),
+                                 sales.query(ordersWithTotalsQuery())));
+        }
+    }
+}
+
+TEST(ProcessingLimits, StopQuietlyOrFail) {
+    for (const bool quietly : {true, false}) {
+        SalesReport sales;
+        DBDatabaseDefinition::of(sales.report())
+            ->setCallbackObject(new DBQueryCallback({.recordLimit = 50, .stopAtLimit = quietly}));
+        DSDataSourceBase& source = sales.run();
+        const ErrorNumber error = source.startBackgroundProcessing();
+        EXPECT_EQ(bool(error) && getCurrentError()->hasCode(31822), !quietly);
+        EXPECT_EQ(source.getSavedRecordCount(), quietly ? 50u : 0u);
+    }
+}
+
+}  // namespace
+}  // namespace varnock

@@ -1,0 +1,208 @@
+// From the database to a cursor: rows, marks and totals against SQLite's own.
+#include "fields/definitions/running_total_field.h"
+#include "fields/definitions/special_variable_field.h"
+#include "model/areas/area_pair.h"
+#include "model/groups/value_ranges.h"
+#include "records/walked_records.h"
+
+namespace varnock {
+namespace {
+
+// Sorted by the server or here; printed while the records are read, or after all of them.
+struct ReadingWay {
+    bool sortsLocally;
+    bool totalsInDetails;
+};
+
+class Reading : public testing::TestWithParam<ReadingWay> {
+protected:
+    Reading() {
+        sales.report().alwaysSortLocally = GetParam().sortsLocally;
+        if (GetParam().totalsInDetails) sales.show(sales.total(0), sales.details());
+        sales.sortBy(u"Orders.Id");
+    }
+    void changeGroup(LONG group, const std::function<void(RDGroupOptions&)>& change) {
+        RDGroupAreaPair& pair = *sales.report().getGroupAreaPair(group);
+        RDGroupOptions options = pair.groupOptions();
+        change(options);
+        pair.setGroupOptions(options);
+    }
+
+    SalesReport<> sales{3500};
+};
+
+INSTANTIATE_TEST_SUITE_P(Ways, Reading,
+                         testing::Values(ReadingWay{false, false}, ReadingWay{false, true},
+                                         ReadingWay{true, false}));
+
+TEST_P(Reading, FootersHaveTheTotalsOfTheirGroups) {
+    EXPECT_TRUE(sameRows(
+        walk(sales.run(), {&sales.field(u"Orders.Region"), &sales.field(u"Orders.City"), &sales.total(2)},
+             lastOfGroups(2)),
+        sales.query("SELECT Region, City, " + money("sum(Amount)") +
+                    " FROM Orders GROUP BY 1, 2 ORDER BY 1, 2;")));
+    EXPECT_TRUE(sameRows(walk(sales.run(), ordersWithTotals(sales)), sales.query(ordersWithTotalsQuery())));
+}
+
+TEST_P(Reading, SkippingVisitsTheFirstAndLastRecordOfEachGroup) {
+    EXPECT_TRUE(sameRows(walk(sales.run(), {&sales.field(u"Orders.Id"), &sales.total(2)}, lastOfGroups(2), 2),
+                         sales.query("SELECT " + money("max(Id)") + ", " + money("sum(Amount)") +
+                                     " FROM Orders GROUP BY Region, City ORDER BY Region, City;")));
+    const std::string visited = walk(sales.run(), {&sales.field(u"Orders.Region")}, {}, 1);
+    EXPECT_EQ(visited, "East\nEast\nNorth\nNorth\nSouth\nSouth\nWest\nWest\n");
+}
+
+TEST_P(Reading, FormulasMemosAndSelection) {
+    RDFieldDefinition& doubled =
+        sales.show(sales.addFormula(u"Doubled", u"{Orders.Id} * 2"), sales.details());
+    RDFieldDefinition& padded = sales.show(
+        sales.addFormula(u"Padded", u"ReplicateString('x', 250 + {Orders.Id} mod 10)"), sales.details());
+    RDFieldDefinition& note = sales.show(u"Orders.Note");
+    sales.select(u"{@Doubled} > 1000 and {Orders.Region} <> 'South'");
+    EXPECT_TRUE(sameRows(walk(sales.run(), {&doubled, &note, &padded}),
+                         sales.query("SELECT " + money("Id * 2") +
+                                     ", Note, replace(hex(zeroblob(250 + Id % 10)), '00', 'x') FROM Orders "
+                                     "WHERE Id > 500 AND Region <> 'South' ORDER BY Region, City, Id;")));
+}
+
+TEST_P(Reading, EveryPositionCanBeSoughtAgain) {
+    sales.select(u"Sum({Orders.Amount}, {Orders.City}) > 14000", SpecialFormula::groupSelection);
+    RDFieldDefinition* number = nullptr;
+    ASSERT_EQ(sales.fields().getOrCreateSpecialVarField(QVSpecialVarType::recordNumber, number),
+              errors::none);
+    const ShownFields fields{&sales.field(u"Orders.Id"), &sales.total(2),
+                             &sales.show(*number, sales.details())};
+
+    std::vector<std::pair<ReadPosition, std::string>> seen;
+    EXPECT_TRUE(sameRows(walk(sales.run(), fields,
+                              [&](RecordCursor& cursor) {
+                                  seen.emplace_back(cursor.getPosition(),
+                                                    shownMarks(cursor) + shownRow(cursor, fields));
+                                  return true;
+                              }),
+                         sales.query("SELECT " + money("Id") + ", " + money("s") + ", " +
+                                     money("row_number() OVER (ORDER BY Region, City, Id)") +
+                                     " FROM (SELECT *, sum(Amount) OVER (PARTITION BY Region, City) s FROM "
+                                     "Orders) WHERE s > 14000 ORDER BY Region, City, Id;")));
+    ASSERT_LT(seen.size(), 3400u);
+    EXPECT_TRUE(seen.front().second.starts_with("<0 "));
+    EXPECT_TRUE(seen.back().second.starts_with(" >0"));
+
+    RecordCursor cursor(sales.run());
+    for (std::size_t index = seen.size() - 1; index-- > 0;) {
+        ASSERT_EQ(cursor.seek(seen[index].first), errors::none);
+        ASSERT_EQ(shownMarks(cursor) + shownRow(cursor, fields), seen[index].second);
+        ASSERT_EQ(cursor.next(), errors::none);
+        ASSERT_EQ(shownMarks(cursor) + shownRow(cursor, fields), seen[index + 1].second);
+    }
+}
+
+TEST_P(Reading, TopGroupsComeFirstAndTheOthersTogether) {
+    ASSERT_TRUE(sales.report().setGroupSortField(
+        0, std::make_unique<RDSortField>(&sales.total(1), QVSortDirection::descending)));
+    changeGroup(0, [](RDGroupOptions& options) { options.setTopOrBottomN(2, false, 0); });
+    const std::string ranked = "(SELECT sum(Amount) s FROM Orders GROUP BY Region ORDER BY s DESC LIMIT ";
+    EXPECT_TRUE(sameRows(walk(sales.run(), {&sales.total(1)}, lastOfGroups(1)),
+                         sales.query("SELECT " + money("s") + " FROM " + ranked + "2); SELECT " +
+                                     money("sum(s)") + " FROM " + ranked + "9 OFFSET 2);")));
+}
+
+TEST_P(Reading, SpecifiedGroupsTreatTheOthersAsTold) {
+    const std::pair<OthersMode, const char*> cases[] = {
+        {OthersMode::oneGroup, "CASE Region WHEN 'West' THEN 1 WHEN 'North' THEN 2 ELSE 3 END"},
+        {OthersMode::discard, "CASE Region WHEN 'West' THEN 1 WHEN 'North' THEN 2 END"},
+        {OthersMode::keepOwnGroups,
+         "CASE Region WHEN 'West' THEN '1' WHEN 'North' THEN '2' ELSE Region END"}};
+    for (const auto& [mode, key] : cases) {
+        RDValueRangeList groups;
+        groups.ranges = {{u"W", u"{Orders.Region} = 'West'"}, {u"N", u"{Orders.Region} = 'North'"}};
+        groups.othersMode = mode;
+        changeGroup(0, [&](RDGroupOptions& options) {
+            options.setSortDirection(QVSortDirection::specifiedOrder);
+            options.setSpecifiedGroups(&groups);
+        });
+        sales.document->discardAllSavedData();
+        EXPECT_TRUE(sameRows(walk(sales.run(), {&sales.total(1)}, lastOfGroups(1)),
+                             sales.query("SELECT " + money("sum(Amount)") + " FROM (SELECT *, " + key +
+                                         " k FROM Orders) WHERE k IS NOT NULL GROUP BY k ORDER BY k;")))
+            << key;
+    }
+}
+
+TEST_P(Reading, RunningTotalsResetCountAndLookAhead) {
+    const auto add = [&](const CString& name, bool isPercentage, CountedPtr<RDRunningTotalCondition> reset,
+                         CountedPtr<RDRunningTotalCondition> evaluate = {}) {
+        RDFieldDefinition* total = nullptr;
+        const RunningTotalSettings settings{
+            name, &sales.field(u"Orders.Id"), QVSummaryType::sum, nullptr, 0, reset, evaluate, isPercentage};
+        EXPECT_EQ(sales.fields().getOrCreateRunningTotalField(settings, total), errors::none);
+        return &sales.show(*total, sales.details());
+    };
+    const auto condition = [](QVRunningTotalCondition kind) {
+        CountedPtr<RDRunningTotalCondition> made = new RDRunningTotalCondition;
+        made->setKind(kind);
+        return made;
+    };
+    const auto byRegion = condition(QVRunningTotalCondition::changeOfGroup);
+    byRegion->setGroup(sales.report().getGroupAreaPair(0));
+    const auto byCity = condition(QVRunningTotalCondition::changeOfField);
+    byCity->setField(&sales.field(u"Orders.City"));
+
+    const ShownFields totals{add(u"All", false, {}), add(u"OfCity", false, byCity),
+                             add(u"Share", true, byRegion), add(u"Firsts", false, {}, byRegion)};
+    const std::string soFar = " ORDER BY Region, City, Id)";
+    EXPECT_TRUE(sameRows(walk(sales.run(), totals),
+                         sales.query("SELECT " + money("sum(Id) OVER (" + soFar) + ", " +
+                                     money("sum(Id) OVER (PARTITION BY Region, City" + soFar) + ", " +
+                                     money("100.0 * sum(Id) OVER (PARTITION BY Region" + soFar +
+                                           " / sum(Id) OVER (PARTITION BY Region)") +
+                                     ", " + money("sum(CASE WHEN n = 1 THEN Id END) OVER (" + soFar) +
+                                     " FROM (SELECT *, row_number() OVER (PARTITION BY Region" + soFar +
+                                     " n FROM Orders) ORDER BY Region, City, Id;")));
+
+    // Those that somebody has kept stay as they were.
+    RecordCursor cursor(sales.run());
+    ASSERT_EQ(cursor.seek({}), errors::none);
+    ASSERT_EQ(cursor.startRunningTotals(), errors::none);
+    const auto kept = cursor.runningTotals();
+    const std::string first = shownRow(cursor, totals);
+    ASSERT_EQ(cursor.next(), errors::none);
+    cursor.setRunningTotals(kept);
+    EXPECT_EQ(shownRow(cursor, totals), first);
+}
+
+TEST(Cursor, ReadsOnlyAsFarAsItMust) {
+    SalesReport sales(5000, 0);
+    DSDataSourceBase& source = sales.run();
+    RecordCursor cursor(source);
+    ASSERT_EQ(cursor.seek({}), errors::none);
+    EXPECT_EQ(source.getRecordCount(), 101u);
+    EXPECT_EQ(shownValue(cursor, sales.field(u"Orders.Id"), RecordPlace::next), "2.00");
+    bool done = false;
+    ASSERT_EQ(source.continueFirstPass(done), errors::none);
+    EXPECT_EQ(source.getRecordCount(), 1101u);
+    ASSERT_EQ(source.startBackgroundProcessing(), errors::none);
+    EXPECT_TRUE(source.isDataComplete());
+}
+
+TEST(Cursor, WithoutRecordsThereAreStillConstants) {
+    SalesReport sales(0);
+    RDFieldDefinition& constant = sales.show(sales.addFormula(u"Title", u"'Sales' + '!'"), sales.footer(0));
+    RecordCursor cursor(sales.run());
+    ASSERT_EQ(cursor.seek({}), errors::none);
+    EXPECT_TRUE(cursor.hasNoRecords());
+    EXPECT_EQ(shownRow(cursor, {&constant, &sales.field(u"Orders.Id"), &sales.total(0)}), "Sales!||\n");
+}
+
+TEST(Cursor, OutlivesItsSource) {
+    SalesReport sales;
+    RecordCursor cursor(sales.run());
+    ASSERT_EQ(cursor.seek({}), errors::none);
+    sales.document->dataSourceManager().deleteAllDataSources();
+    EXPECT_TRUE(cursor.isAtEnd());
+    EXPECT_EQ(cursor.next(), errors::none);
+    EXPECT_EQ(shownValue(cursor, sales.field(u"Orders.Id")), "");
+}
+
+}  // namespace
+}  // namespace varnock

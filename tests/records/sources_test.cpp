@@ -1,0 +1,308 @@
+// Several data sources of one report: for other parameters, for groups, for alerts and for subreports. And
+// all of them in the report's file.
+#include "model/areas/area_pair.h"
+#include "records/document/report_view.h"
+#include "records/source/performance_info.h"
+#include "records/source/subreport_data.h"
+#include "records/walked_records.h"
+#include "support/shown_messages.h"
+
+namespace varnock {
+namespace {
+
+void giveText(DSReportParametersRef& run, const char16_t* text) {
+    run.parameters().ownSet()->values().front()->setSingleValue(text);
+}
+
+DSDataSourceBase& preparedSource(DSReportParametersRef& run) {
+    DSDataSourceBase* source = nullptr;
+    if (run.prepareDataSource(source)) throw std::runtime_error(errorChain());
+    return *source;
+}
+
+std::unique_ptr<DSReportParametersRef> drillInto(DSReportParametersRef& run,
+                                                 std::initializer_list<LONG> path) {
+    std::unique_ptr<DSReportParametersRef> made;
+    if (run.createDrillDown(GroupPath(path), made)) throw std::runtime_error(errorChain());
+    return made;
+}
+
+RDReportAlert& addAlert(const ReportEditor& sales, const CString& name, const CString& condition) {
+    const CountedPtr<RDReportAlert> alert = new RDReportAlert(&sales.report());
+    RDFormulaFieldDefinition* formula = nullptr;
+    EXPECT_EQ(sales.fields().createFormulaField(name, formula, FormulaKind::alertCondition), errors::none);
+    formula->setFormulaText(condition, QVFormulaSyntax::varnock);
+    alert->setName(name);
+    alert->setEnabled(true);
+    alert->setConditionFormula(formula);
+    EXPECT_EQ(formula->compile(), errors::none);
+    alert->computeLevel();
+    EXPECT_TRUE(sales.report().addAlert(alert.get()));
+    sales.report().setModified();
+    return *alert;
+}
+
+// A view of a report whose objects all get their data without pages.
+class PagelessView final : public ReportView {
+public:
+    explicit PagelessView(DSReportParametersRef& run) : run_(run) {}
+    DSReportParameters& parameters() const override { return run_.parameters(); }
+    ErrorNumber findFirstPage(DSDataSourceBase&, ReadPosition&) override { return errors::none; }
+    bool knowsLastPage(const DSDataSourceBase&) const override { return false; }
+    ErrorNumber formatToEnd(DSDataSourceBase&) override { return errors::notSupported; }
+
+private:
+    DSReportParametersRef& run_;
+};
+
+TEST(Parameters, EachSetOfValuesHasItsOwnRecords) {
+    SalesReport sales(1500);
+    sales.sortBy(u"Orders.Id");
+    sales.addParameter(u"Where", ValueType::string);
+    sales.select(u"{Orders.Region} = {?Where}");
+    RDFieldDefinition& echo = sales.show(sales.addFormula(u"Echo", u"{?Where} + '!'"), sales.details());
+
+    DSDataSourceBase* source = nullptr;
+    EXPECT_EQ(sales.parameters().prepareDataSource(source), errors::userCancelled);
+
+    giveText(sales.parameters(), u"West");
+    const auto other = DSReportParametersRef::createCopy(sales.parameters().parameters());
+    giveText(*other, u"East");
+    RecordCursor west(sales.run());
+    RecordCursor east(preparedSource(*other));
+    ASSERT_EQ(west.seek({}), errors::none);
+    ASSERT_EQ(east.seek({}), errors::none);
+    while (!west.isAtEnd()) {
+        ASSERT_EQ(shownRow(west, {&echo, &sales.field(u"Orders.Region")}), "West!|West\n");
+        ASSERT_EQ(shownRow(east, {&echo, &sales.field(u"Orders.Region")}), "East!|East\n");
+        ASSERT_EQ(west.next(), errors::none);
+        ASSERT_EQ(east.next(), errors::none);
+    }
+
+    // An equal run is the pooled one; other values are other records, not fewer of the same.
+    EXPECT_EQ(&sales.document->internSharedObject(
+                  DSReportParametersRef::createCopy(sales.parameters().parameters())),
+              &sales.parameters());
+    giveText(sales.parameters(), u"North");
+    EXPECT_TRUE(sameRows(walk(sales.runToEnd(), ordersWithTotals(sales)),
+                         sales.query(ordersWithTotalsQuery("Region = 'North'"))));
+    EXPECT_EQ(sales.document->dataSourceManager().dataSourceCount(), 2u);
+}
+
+TEST(DrillDown, ShowsOneGroupAndFollowsIt) {
+    SalesReport sales(1500);
+    sales.sortBy(u"Orders.Id");
+    const ShownFields fields{&sales.field(u"Orders.Id"), &sales.total(2)};
+    const auto expected = [&](const std::string& where) {
+        return sales.query("SELECT " + money("Id") + ", " + money("sum(Amount) OVER (PARTITION BY City)") +
+                           " FROM Orders WHERE " + where + " ORDER BY City, Id;");
+    };
+    const auto north = drillInto(sales.parameters(), {1});
+    const auto city = drillInto(*north, {1, 2});
+    EXPECT_TRUE(sameRows(walk(preparedSource(*north), fields), expected("Region = 'North'")));
+    EXPECT_TRUE(
+        sameRows(walk(preparedSource(*city), fields), expected("Region = 'North' AND City = 'City B'")));
+    EXPECT_EQ(preparedSource(*city).getGroupPathText(GroupPath(std::array{1, 2})),
+              u"/Orders.Region[North]/Orders.City[City B]");
+
+    std::string marks;
+    walk(preparedSource(*city), fields,
+         [&](RecordCursor& cursor) { return (marks += shownMarks(cursor)).empty(); });
+    std::erase(marks, ' ');
+    EXPECT_EQ(marks, "<2>2");
+
+    sales.select(u"{Orders.Id} > 400");
+    EXPECT_TRUE(sameRows(walk(preparedSource(*north), fields), expected("Region = 'North' AND Id > 400")));
+
+    std::unique_ptr<DSReportParametersRef> nowhere;
+    EXPECT_NE(north->createDrillDown(GroupPath(std::array{9}), nowhere), errors::none);
+}
+
+TEST(DrillDown, ReadsItsOwnRecordsWhereTheServerHasGrouped) {
+    SalesReport sales(1500);
+    while (!sales.details().objects().empty())
+        sales.report().deleteObject(*sales.details().objects().back(), false);
+    sales.show(u"Orders.Id");
+    sales.sortBy(u"Orders.Id");
+    sales.report().toggleAreaHideForDrillDown(*sales.details().area());
+    sales.report().setGroupingOnServer(true, true);
+
+    const std::string totals = sales.query("SELECT " + money("sum(Amount)") + ", " +
+                                           money("sum(sum(Amount)) OVER (PARTITION BY Region)") +
+                                           " FROM Orders GROUP BY Region, City ORDER BY Region, City;");
+    EXPECT_TRUE(sameRows(walk(sales.run(), {&sales.total(2), &sales.total(1)}, lastOfGroups(2)), totals));
+    EXPECT_EQ(sales.run().getSavedRecordCount(), 32u);
+
+    for (const auto& [number, where] : {std::pair(2, "City = 'City B'"), {0, "City IS NULL"}}) {
+        const auto city = drillInto(sales.parameters(), {1, number});
+        EXPECT_TRUE(preparedSource(*city).isDrillDownRoot());
+        EXPECT_TRUE(
+            sameRows(walk(preparedSource(*city), {&sales.field(u"Orders.Id"), &sales.total(0)}),
+                     sales.query("SELECT " + money("Id") + ", " + money("(SELECT sum(Amount) FROM Orders)") +
+                                 " FROM Orders WHERE Region = 'North' AND " + where + " ORDER BY Id;")));
+    }
+}
+
+TEST(Alerts, CountTheirRecordsAndGroupsAndSelectThem) {
+    SalesReport sales(1500);
+    sales.sortBy(u"Orders.Id");
+    RDReportAlert& large = addAlert(sales, u"Large", u"{Orders.Amount} > 240");
+    RDReportAlert& rich = addAlert(sales, u"Rich", u"Sum({Orders.Amount}, {Orders.City}) > 6000");
+    sales.runToEnd();
+    const auto counts = [&](const RDReportAlert& first, const RDReportAlert& second) {
+        return std::to_string(sales.run().getAlertInstanceCount(first, true)) + "\n" +
+               std::to_string(sales.run().getAlertInstanceCount(second, true)) + "\n";
+    };
+    const std::string expected = sales.query(
+        "SELECT count(*) FROM Orders WHERE Amount > 240;"
+        "SELECT count(*) FROM (SELECT sum(Amount) s FROM Orders GROUP BY Region, City) WHERE s > 6000;");
+    EXPECT_EQ(counts(large, rich), expected);
+    {
+        const auto selected = DSReportParametersRef::createCopy(sales.parameters().parameters());
+        selected->parameters().ownSet()->addSelectedAlert(large);
+        EXPECT_TRUE(sameRows(walk(preparedSource(*selected), ordersWithTotals(sales)),
+                             sales.query(ordersWithTotalsQuery("Amount > 240"))));
+    }
+
+    sales.saveWithData();
+    sales.takeDatabaseAway();
+    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    EXPECT_EQ(counts(static_cast<RDReportAlert&>(*sales.report().findAlertByName(u"Large")),
+                     static_cast<RDReportAlert&>(*sales.report().findAlertByName(u"Rich"))),
+              expected);
+}
+
+TEST(SavedData, IsShownAgainWithoutTheDatabase) {
+    SalesReport sales(3000);
+    sales.report().alwaysSortLocally = true;
+    sales.addParameter(u"Where", ValueType::string);
+    sales.select(u"{Orders.Region} <> {?Where}");
+    sales.show(u"Orders.Note");
+    sales.show(sales.addFormula(u"Title", u"'Without ' + {?Where}"), sales.footer(0));
+    giveText(sales.parameters(), u"West");
+    sales.runToEnd();
+    sales.sortBy(u"Orders.Id", QVSortDirection::descending);
+    sales.select(u"{Orders.Region} <> {?Where} and {Orders.Id} > 100");
+    const auto everything = [&] {
+        return walk(sales.run(), ordersWithTotals(sales)) +
+               walk(sales.run(), {&sales.field(u"Orders.Note"), &sales.field(u"@Title")});
+    };
+    const std::string rows = everything();
+    EXPECT_TRUE(rows.starts_with(
+        sales.query(ordersWithTotalsQuery("Region <> 'West' AND Id > 100", "Region, City, Id DESC"))));
+    const std::string narrower =
+        sales.query(ordersWithTotalsQuery("Region = 'East' AND Id > 100", "Region, City, Id DESC"));
+
+    sales.saveWithData();
+    sales.takeDatabaseAway();
+    EXPECT_TRUE(sameRows(everything(), rows));
+    // Also after a save of what was never read, and after one of what was.
+    for (const bool reads : {false, true, true}) {
+        ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+        EXPECT_TRUE(sales.document->hasSavedData());
+        if (reads) {
+            EXPECT_TRUE(sameRows(everything(), rows));
+        }
+        sales.saveWithData();
+    }
+    sales.select(u"{Orders.Region} <> {?Where} and {Orders.Region} = 'East' and {Orders.Id} > 100");
+    EXPECT_TRUE(sameRows(walk(sales.run(), ordersWithTotals(sales)), narrower));
+
+    // The open report keeps what its file no longer has.
+    sales.document->setSaveDataWithReport(false);
+    ASSERT_TRUE(sales.document->doSaveCopy(sales.folder.text("sales.rpt"), true, 0));
+    EXPECT_TRUE(sameRows(walk(sales.run(), ordersWithTotals(sales)), narrower));
+    ASSERT_EQ(sales.reopen(), errors::none);
+    EXPECT_FALSE(sales.document->hasSavedData());
+}
+
+TEST(SavedData, DamagedGivesAnErrorOrASoundResult) {
+    const ShownMessages unseen;
+    SalesReport sales(300);
+    sales.report().alwaysSortLocally = true;
+    sales.show(sales.addFormula(u"Title", u"'Sales'"), sales.footer(0));
+    sales.runToEnd();
+    sales.saveWithData();
+    const std::string sound = sales.folder.read("sales.rpt");
+    for (std::size_t place = 512; place < sound.size(); place += sound.size() / 97) {
+        std::string damaged = sound;
+        damaged[place] = static_cast<char>(damaged[place] ^ 0x55);
+        sales.handle.set(nullptr);
+        sales.document.reset();
+        sales.folder.write("damaged.rpt", damaged);
+        DSDataSourceBase* source = nullptr;
+        if (sales.reopen("damaged.rpt") || sales.parameters().prepareDataSource(source)) continue;
+        const std::string rows = walk(*source, ordersWithTotals(sales));
+        EXPECT_TRUE(rows.find("error") != std::string::npos || std::ranges::count(rows, '\n') == 300)
+            << place;
+    }
+}
+
+TEST(PerformanceInfo, TellsWhatTheServerDoesAndWhatChanged) {
+    SalesReport sales;
+    sales.select(u"{Orders.Region} = 'West' and {Orders.Id} mod 3 = 0");
+    sales.runToEnd();
+    sales.sortBy(u"Orders.Id");
+    std::vector<PerformanceInfoCategory> categories;
+    addDiagnosticRecords(sales.runToEnd(), categories);
+    ASSERT_EQ(categories.size(), 2u);
+    EXPECT_EQ(categories[0].entries.at(2).value, u"Partly");
+    EXPECT_EQ(categories[0].entries.at(5).value, u"9");
+    ASSERT_EQ(categories[1].entries.size(), 1u);
+    EXPECT_EQ(categories[1].entries[0].label, u"Sorting");
+}
+
+TEST(Subreports, HaveASourceForEachLinkValueAndAreSavedWithTheData) {
+    SalesReport sales(600);
+    RDSubreportObject& object = sales.addSubreport(sales.footer(2));
+    {
+        const ReportEditor subreport(static_cast<DataDocument&>(*object.getSubreportDocument()));
+        subreport.addTable(sales.folder.text("sales.db"), u"Orders");
+        subreport.show(subreport.total(0), subreport.footer(0));
+        RDPromptingVarFieldDefinition& city = subreport.addParameter(u"City", ValueType::string);
+        subreport.select(u"{Orders.City} = {?City}");
+        sales.report().setSubreportLink(city, &sales.field(u"Orders.City"), nullptr, object, -1);
+    }
+    const auto totalsOfCities = [&] {
+        const RDSubreportObject& placed = *sales.report().subreports().front();
+        const ReportEditor subreport(static_cast<DataDocument&>(*placed.getSubreportDocument()));
+        std::string rows;
+        walk(sales.run(), {}, [&](RecordCursor& cursor) {
+            DSDataSourceBase* source = nullptr;
+            if (!cursor.endsGroups()) return false;
+            EXPECT_EQ(findSubreportDataSource(placed, sales.parameters().parameters(), cursor, true, source),
+                      errors::none)
+                << errorChain();
+            EXPECT_EQ(source->getDataSourceManager().checkForDataSourceChanges(source), errors::none)
+                << errorChain();
+            rows += walk(*source, {&subreport.total(0)}, lastOfGroups(0));
+            return false;
+        });
+        return rows;
+    };
+    const std::string expected =
+        sales.query("SELECT " + money("(SELECT sum(Amount) FROM Orders WHERE City = o.City)") +
+                    " FROM Orders o WHERE City IS NOT NULL GROUP BY Region, City ORDER BY Region, City;");
+
+    PagelessView view(sales.parameters());
+    bool ready = false;
+    bool processed = false;
+    DataSourceManager& manager = sales.document->dataSourceManager();
+    ASSERT_EQ(manager.prepareDataForParameters(view, ready, processed, true, false), errors::none);
+    EXPECT_FALSE(ready);
+    ASSERT_EQ(manager.prepareDataForParameters(view, ready, processed, true, true), errors::none)
+        << errorChain();
+    EXPECT_TRUE(ready && processed);
+    // Seven cities, and the orders without one.
+    EXPECT_EQ(sales.run().linkedDataSources().size(), 8u);
+
+    sales.saveWithData();
+    sales.takeDatabaseAway();
+    EXPECT_TRUE(sameRows(totalsOfCities(), expected));
+    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    EXPECT_TRUE(sales.document->hasSavedData());
+    EXPECT_TRUE(sameRows(totalsOfCities(), expected));
+}
+
+}  // namespace
+}  // namespace varnock

@@ -1,0 +1,88 @@
+// What a cursor shows, in the form in which the sqlite3 program prints rows.
+#pragma once
+
+#include "rows/values/field_values.h"
+#include "support/sales_report.h"
+
+namespace varnock {
+
+using ShownFields = std::vector<const RDFieldDefinition*>;
+
+inline std::string shownValue(RecordCursor& cursor, const RDFieldDefinition& field,
+                              RecordPlace place = RecordPlace::current) {
+    const void* value = nullptr;
+    if (cursor.getValue(place, field, value)) return "error " + errorChain();
+    if (!value) return {};
+    if (isStringOrMemoValueType(field.recordValueType())) return toUtf8(textOfValue(value));
+    char number[32];
+    std::snprintf(number, sizeof number, "%.2f", fieldValueToDouble(field.recordValueType(), value) / 100);
+    return number;
+}
+
+// Numbers as `shownValue` has them.
+inline std::string money(const std::string& expression) {
+    return "CASE WHEN (" + expression + ") IS NOT NULL THEN printf('%.2f', " + expression + ") END";
+}
+
+inline std::string shownRow(RecordCursor& cursor, const ShownFields& fields) {
+    std::string row;
+    for (const RDFieldDefinition* field : fields) row += shownValue(cursor, *field) + '|';
+    row.back() = '\n';
+    return row;
+}
+
+// "<1 >2": the groups from level 1 on begin with the record, those from level 2 on end.
+inline std::string shownMarks(const RecordCursor& cursor) {
+    return (cursor.startsGroups() ? "<" + std::to_string(cursor.startLevel()) : "") + " " +
+           (cursor.endsGroups() ? ">" + std::to_string(cursor.endLevel()) : "");
+}
+
+// `shows` picks the records.
+inline std::string walk(DSDataSourceBase& source, const ShownFields& fields,
+                        const std::function<bool(RecordCursor&)>& shows = {}, SkipLevel skip = {}) {
+    RecordCursor cursor(source);
+    std::string rows;
+    ErrorNumber error = cursor.seekAndRestore({}, nullptr, nullptr, skip);
+    if (!error) error = cursor.startRunningTotals();
+    for (; !error && !cursor.isAtEnd(); error = cursor.next(nullptr, skip)) {
+        if (!shows || shows(cursor)) rows += shownRow(cursor, fields);
+    }
+    return error ? rows + "error " + errorChain() : rows;
+}
+
+inline auto lastOfGroups(WORD level) {
+    return [level](RecordCursor& cursor) { return cursor.endsGroups() && cursor.endLevel() <= level; };
+}
+
+// Long texts that differ are told by their first lines that do.
+inline testing::AssertionResult sameRows(const std::string& got, const std::string& expected) {
+    if (got == expected)
+        return expected.empty() ? testing::AssertionFailure() << "no rows at all"
+                                : testing::AssertionSuccess();
+    const auto at = static_cast<std::size_t>(std::ranges::mismatch(got, expected).in1 - got.begin());
+    const std::size_t line = at == 0 ? 0 : got.rfind('\n', at - 1) + 1;
+    return testing::AssertionFailure()
+           << "from row " << std::count(got.begin(), got.begin() + line, '\n') << "\n"
+           << got.substr(line, 200) << "\nin place of\n"
+           << expected.substr(line, 200);
+}
+
+// The usual question: each order with the totals of its groups.
+inline ShownFields ordersWithTotals(const ReportEditor& sales) {
+    return {&sales.field(u"Orders.Id"),
+            &sales.field(u"Orders.Region"),
+            &sales.field(u"Orders.City"),
+            &sales.total(2),
+            &sales.total(1),
+            &sales.total(0)};
+}
+
+inline std::string ordersWithTotalsQuery(const std::string& where = "1",
+                                         const std::string& order = "Region, City, Id") {
+    return "SELECT " + money("Id") + ", Region, City, " +
+           money("sum(Amount) OVER (PARTITION BY Region, City)") + ", " +
+           money("sum(Amount) OVER (PARTITION BY Region)") + ", " + money("sum(Amount) OVER ()") +
+           " FROM Orders WHERE " + where + " ORDER BY " + order + ";";
+}
+
+}  // namespace varnock
