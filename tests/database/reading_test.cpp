@@ -46,15 +46,19 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"MONEY", "money", "1234.56", ValueType::currency, "1234.56"},
         {"BOOLEAN", "boolean", "true", ValueType::boolean, "1"},
         {"DATE", "date", "'1899-12-29'", ValueType::date, "1899-12-29"},
+        {"", "date", "'infinity'", ValueType::date, "9999-12-31"},
         {"TIME", "time", "'23:59:59.999999'", ValueType::time, "23:59:59"},
         {"DATETIME", "timestamp", "'2024-02-29T23:59:59.999999'", ValueType::dateTime, "2024-02-29 23:59:59"},
         {"CHAR(10)", "char(10)", "' Zoë \U0001F600  '", ValueType::string, " Zoë \U0001F600", 22},
-        {"VARCHAR(300)", "varchar(300)", "'" + std::string(300, 'v') + "'", ValueType::string, std::string(300, 'v'), 602},
+        {"VARCHAR(300)", "varchar(300)", "'" + std::string(300, 'v') + "'", ValueType::string,
+         std::string(300, 'v'), 602},
         {"VARCHAR", "varchar", "'" + longText + "'", ValueType::string, longText, longestStringLength},
-        {"TEXT", "text", "'" + std::string(70'000, 't') + "'", ValueType::string, std::string(65'534, 't'), longestStringLength},
+        {"TEXT", "text", "'" + std::string(70'000, 't') + "'", ValueType::string, std::string(65'534, 't'),
+         longestStringLength},
         {"CLOB", "", "'memo  '", ValueType::persistentMemo, "memo", longestStringLength},
         {"BLOB", "bytea", "'" + longText + longText + "'", ValueType::blob, longText + longText},
-        {"UUID", "uuid", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", ValueType::string, "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11", longestStringLength},
+        {"UUID", "uuid", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", ValueType::string,
+         "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11", longestStringLength},
         {" ", "", "2.5", ValueType::number, "2.5"},
         // What a column of SQLite may hold against its declaration.
         {"INTEGER", "", "''", ValueType::number, ""},
@@ -97,24 +101,30 @@ TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {
     const std::pair<std::vector<Link>, std::string> cases[] = {
         {{}, "a CROSS JOIN b"},
         {{{u"a.k", u"b.k"}}, "a JOIN b ON a.k = b.k"},
-        {{{u"a.k", u"b.k", leftOuter}, {u"a.x", u"b.y", leftOuter}}, "a LEFT JOIN b ON a.k = b.k AND a.x = b.y"},
+        {{{u"a.k", u"b.k", leftOuter}, {u"a.x", u"b.y", leftOuter}},
+         "a LEFT JOIN b ON a.k = b.k AND a.x = b.y"},
         {{{u"a.k", u"b.k", rightOuter}}, "a RIGHT JOIN b ON a.k = b.k"},
         {{{u"a.k", u"b.k", fullOuter}}, "a FULL JOIN b ON a.k = b.k"},
         {{{u"a.k", u"b.k", lookupSeries}}, "a LEFT JOIN b ON a.k = b.k"},
         {{{u"a.k", u"b.k", inner, QELinkOperator::less}}, "a JOIN b ON a.k < b.k"},
         {{{u"b.y", u"c.k"}, {u"a.k", u"b.k", leftOuter}}, "a LEFT JOIN (b JOIN c ON b.y = c.k) ON a.k = b.k"},
-        {{{u"a.x", u"a_1.k"}, {u"a_1.k", u"b.k", inner, QELinkOperator::notEqual}}, "a JOIN a s ON a.x = s.k JOIN b ON s.k <> b.k"},
+        {{{u"a.x", u"a_1.k"}, {u"a_1.k", u"b.k", inner, QELinkOperator::notEqual}},
+         "a JOIN a s ON a.x = s.k JOIN b ON s.k <> b.k"},
     };
     for (const auto& [links, from] : cases) {
         database().clearLinks();
         for (const Link& link : links) document->link(link.from, link.to, link.join, link.comparison);
-        EXPECT_EQ(sortedLines(document->rows({u"a.x", u"b.y"})), sortedLines(run("SELECT a.x, b.y FROM " + from + ";"))) << from;
+        EXPECT_EQ(sortedLines(document->rows({u"a.x", u"b.y"})),
+                  sortedLines(run("SELECT a.x, b.y FROM " + from + ";")))
+            << from;
     }
 }
 
 TEST_P(Reading, TablesOfAnotherDatabaseJoinIn) {
-    run("CREATE TABLE orders (customer integer, due date); INSERT INTO orders VALUES (1, '2024-05-01'), (2, '2024-05-02');");
-    runSqlite(folder.path("other.db"), "CREATE TABLE names (id INT, name TEXT); INSERT INTO names VALUES (2, 'Bo'), (3, 'Cy');");
+    run("CREATE TABLE orders (customer integer, due date); INSERT INTO orders VALUES (1, '2024-05-01'), (2, "
+        "'2024-05-02');");
+    runSqlite(folder.path("other.db"),
+              "CREATE TABLE names (id INT, name TEXT); INSERT INTO names VALUES (2, 'Bo'), (3, 'Cy');");
     add(u"orders");
     ASSERT_EQ(document->addFileTable(folder.text("other.db"), u"names"), errors::none);
     document->link(u"orders.customer", u"names.id", QEJoinType::leftOuter);
@@ -131,9 +141,11 @@ TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {
     EXPECT_EQ(database().getTableAlias(0), u"t_;__x");
     EXPECT_EQ(document->rows({u"t_;__x." + column}), "x' OR '1'='1\nb\\\nc\n");
 
-    ASSERT_EQ(document->addCommand(u"cmd", uR"(SELECT "a"" FROM t; --?" AS a, '<{?One}>' AS b -- a comment; {?None}
+    ASSERT_EQ(document->addCommand(u"cmd",
+                                   uR"(SELECT "a"" FROM t; --?" AS a, '<{?One}>' AS b -- a comment; {?None}
                                                FROM "t"";--x" WHERE "a"" FROM t; --?" IN {?Many} OR '{?One}' = '?';)"),
-              errors::none) << lastErrorText();
+              errors::none)
+        << lastErrorText();
     EXPECT_FALSE(document->fieldsOf().findParameterFieldByName(u"None"));
     RDPromptingVarFieldDefinition* many = document->fieldsOf().findParameterFieldByName(u"Many");
     ASSERT_TRUE(many);
@@ -154,7 +166,8 @@ TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {
     EXPECT_EQ(shown[0].find(u'\n'), -1);
     EXPECT_EQ(run(toUtf8(shown[0]) + ";"), read);
 
-    for (const char16_t* text : {u"SELECT 1; DELETE FROM t", u"SELECT 1) x, (SELECT 2", u"SELECT 'open", u"DROP TABLE t"})
+    for (const char16_t* text :
+         {u"SELECT 1; DELETE FROM t", u"SELECT 1) x, (SELECT 2", u"SELECT 'open", u"DROP TABLE t"})
         EXPECT_NE(document->addCommand(u"bad", text), errors::none) << narrow(text);
     EXPECT_EQ(database().getTableCount(), 2);
 }
@@ -169,8 +182,10 @@ TEST_P(Reading, ExpressionsAndTheClausesOfAHostGoToTheDatabase) {
     EXPECT_EQ(twice->valueType(), ValueType::number);
 
     std::vector<CString> own;
-    EXPECT_EQ(document->rows({u"%Twice"}, [&](QEQueryBuilder& query) { return query.getSqlStatements(own); }), "2.5\n5\n7.5\n");
-    compareSqlStatements(own.at(0) + u"\nwhere s <> 'ORDER BY' and n > 1\norder  by n DESC", own.at(0), database().hostClauses);
+    EXPECT_EQ(document->rows({u"%Twice"}, [&](QEQueryBuilder& query) { return query.getSqlStatements(own); }),
+              "2.5\n5\n7.5\n");
+    compareSqlStatements(own.at(0) + u"\nwhere s <> 'ORDER BY' and n > 1\norder  by n DESC", own.at(0),
+                         database().hostClauses);
     EXPECT_FALSE(database().hostClauses.from.changed);
     EXPECT_EQ(document->rows({u"t.s"}), "c\nb\n");
     bool sorts = true;
@@ -186,12 +201,14 @@ TEST_P(Reading, AColumnThatHasGoneIsNamed) {
     add(u"t");
     EXPECT_EQ(document->rows({u"t.old"}), "2\n");
     run("ALTER TABLE t DROP COLUMN old;");
-    EXPECT_THAT(document->rows({u"t.old"}), AllOf(HasSubstr("error 31836"), HasSubstr("t.old"), HasSubstr("Verify Database")));
+    EXPECT_THAT(document->rows({u"t.old"}),
+                AllOf(HasSubstr("error 31836"), HasSubstr("t.old"), HasSubstr("Verify Database")));
     EXPECT_EQ(document->rows({u"t.n"}), "1\n");
 }
 
 TEST_P(Reading, ACancelEndsItsQueryAndNoOther) {
-    run("CREATE TABLE t (n integer); WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c WHERE n < 25000) INSERT INTO t SELECT n FROM c;"
+    run("CREATE TABLE t (n integer); WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c WHERE n "
+        "< 25000) INSERT INTO t SELECT n FROM c;"
         "CREATE VIEW slow AS SELECT b.n FROM t a, t b, t c WHERE a.n + b.n + c.n < 0;");
     add(u"t");
     add(u"slow");
@@ -209,7 +226,8 @@ TEST_P(Reading, ACancelEndsItsQueryAndNoOther) {
     EXPECT_THAT(document->rows({u"slow.n"}), HasSubstr("error 14597"));
 
     int count = 0;
-    for (bool gotRow = true; gotRow; count += gotRow) ASSERT_EQ(outer.fetchNext(gotRow), errors::none) << lastErrorText();
+    for (bool gotRow = true; gotRow; count += gotRow)
+        ASSERT_EQ(outer.fetchNext(gotRow), errors::none) << lastErrorText();
     EXPECT_EQ(count, 25'000);
     database().setCallbackObject(new DBQueryCallback({.readLimit = 2}));
     EXPECT_EQ(document->rows({u"t.n"}), "1\n2\n");
@@ -217,7 +235,8 @@ TEST_P(Reading, ACancelEndsItsQueryAndNoOther) {
 
 TEST_F(DatabaseTest, LongTextsLeaveTheRecord) {
     const std::u16string fits(255, u'f'), tooLong(256, u'l');
-    run("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('" + toUtf8(fits) + "   '), ('" + toUtf8(tooLong) + "');");
+    run("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('" + toUtf8(fits) + "   '), ('" + toUtf8(tooLong) +
+        "');");
     add(u"t");
     struct Sink : LongTextSink {
         ErrorNumber takeLongText(const BoundField&, TextView text) override {
@@ -229,7 +248,8 @@ TEST_F(DatabaseTest, LongTextsLeaveTheRecord) {
     BoundFields fields{{&document->field(u"t.s"), 0, 2}};
     QEQueryBuilder query(database());
     QEFieldBinding binding(database());
-    ASSERT_FALSE(query.prepareQuery() || query.addField(*fields[0].field) || query.openRowset(binding, true, false));
+    ASSERT_FALSE(query.prepareQuery() || query.addField(*fields[0].field) ||
+                 query.openRowset(binding, true, false));
     binding.bind(fields);
     std::vector<BYTE> record(2 + longestSlotLength);
     ASSERT_EQ(binding.readRowValues(fields, record.data(), &sink), errors::none);
@@ -237,6 +257,15 @@ TEST_F(DatabaseTest, LongTextsLeaveTheRecord) {
     ASSERT_FALSE(binding.moveNext() || binding.readRowValues(fields, record.data(), &sink));
     EXPECT_EQ(std::memcmp(&record[2], longValueMarker, sizeof longValueMarker), 0);
     EXPECT_EQ(sink.taken, std::vector{tooLong});
+}
+
+TEST_F(PostgresTest, TablesAreFoundInTheirSchemas) {
+    run("CREATE SCHEMA other; CREATE TABLE other.t_1 AS SELECT 1 AS n; CREATE TABLE t_1 AS SELECT 2 AS n; "
+        "CREATE TABLE tx1 AS SELECT 3 AS n;");
+    add(u"Other.T_1");
+    add(u"t_1");
+    EXPECT_EQ(document->rows({u"t_1.n", u"t_1_1.n"}), "1|2\n");
+    run("SET client_min_messages = error; DROP SCHEMA other CASCADE;");
 }
 
 TEST_F(PostgresTest, FunctionsAreStoredProcedures) {
@@ -247,9 +276,12 @@ TEST_F(PostgresTest, FunctionsAreStoredProcedures) {
                                       {u"count", {{{Variant(LONG{2}), {}}}}},
                                       {u"note", {{{Variant(u"it's"), {}}}}}};
     const SuppliedParameters unknown{{u"nope", {}}};
-    EXPECT_EQ(document->addServerTable(u"days", postgresLogon(), {.supplied = &unknown}), errors::procedureParameterNotFound);
+    EXPECT_EQ(document->addServerTable(u"days", postgresLogon(), {.supplied = &unknown}),
+              errors::procedureParameterNotFound);
     EXPECT_TRUE(document->fieldsOf().getFields(FieldKind::parameter).empty());
-    ASSERT_EQ(document->addServerTable(u"PUBLIC.Days", postgresLogon(), {.supplied = &supplied}), errors::none) << lastErrorText();
+    ASSERT_EQ(document->addServerTable(u"PUBLIC.Days", postgresLogon(), {.supplied = &supplied}),
+              errors::none)
+        << lastErrorText();
     add(u"half");
 
     // The values stay with the report.
@@ -263,9 +295,11 @@ TEST_F(PostgresTest, FunctionsAreStoredProcedures) {
             }
         }
         const double five = 500;
-        return query.setParameterValue(DSPromptingVarValue(document->fieldsOf().findParameterFieldByName(u"Parameter 1"), &five));
+        return query.setParameterValue(
+            DSPromptingVarValue(document->fieldsOf().findParameterFieldByName(u"Parameter 1"), &five));
     };
-    EXPECT_EQ(document->rows({u"days.day", u"days.said", u"half.half"}, passStored), "2023-03-16|it's|2.5\n2023-03-17|it's|2.5\n");
+    EXPECT_EQ(document->rows({u"days.day", u"days.said", u"half.half"}, passStored),
+              "2023-03-16|it's|2.5\n2023-03-17|it's|2.5\n");
 }
 
 TEST_F(PostgresTest, AServerThatIsLostIsAnErrorNotAShortReport) {

@@ -73,6 +73,28 @@ std::int64_t numberInCatalogue(const CatalogueRow& row, std::size_t column) {
     return row[column].kind == QEValue::Kind::integer ? row[column].integer : 0;
 }
 
+SQLWCHAR* patternOrNone(const CString& pattern) {
+    return pattern.empty() ? nullptr : odbcText(pattern.c_str());
+}
+
+// Servers keep names that weren't quoted in small letters, or in capitals.
+std::vector<std::pair<CString, CString>> spellingsOf(TextView schema, TextView name) {
+    const auto variants = [](TextView text) {
+        std::vector<CString> all(3, text);
+        all[1].makeLower();
+        all[2].makeUpper();
+        return all;
+    };
+    std::vector<std::pair<CString, CString>> spellings;
+    for (const CString& first : variants(schema)) {
+        for (const CString& second : variants(name)) {
+            if (std::ranges::count(spellings, std::pair(first, second)) == 0)
+                spellings.emplace_back(first, second);
+        }
+    }
+    return spellings;
+}
+
 QETableKind kindOfOdbcTable(const CString& type) {
     if (type.findNoCase(u"VIEW") >= 0) return QETableKind::view;
     if (type == u"SYSTEM TABLE") return QETableKind::systemTable;
@@ -87,7 +109,7 @@ public:
 
     std::shared_ptr<const Dialect> dialect() override;
     bool isAlive() const override;
-    std::vector<CatalogueEntry> listTables() override { return tablesLike(u"%"); }
+    std::vector<CatalogueEntry> listTables() override { return tablesLike({}, u"%"); }
     std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
@@ -102,8 +124,9 @@ private:
     QEValue firstValue(const Sql& statement);
     template <class Call>
     std::vector<CatalogueRow> catalogue(std::size_t columns, Call&& call) const;
-    std::vector<CatalogueEntry> tablesLike(const CString& pattern) const;
-    std::vector<CatalogueEntry> proceduresLike(const CString& pattern) const;
+    // An empty pattern for the schema leaves it to the driver.
+    std::vector<CatalogueEntry> tablesLike(const CString& schema, const CString& pattern) const;
+    std::vector<CatalogueEntry> proceduresLike(const CString& schema, const CString& pattern) const;
     CString patternFor(TextView name) const;
     CatalogueEntry chooseBySchema(const std::vector<CatalogueEntry>& candidates);
     QEField fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size, bool isUnsigned) const;
@@ -247,10 +270,11 @@ std::vector<CatalogueRow> OdbcLink::catalogue(std::size_t columns, Call&& call) 
     return rows;
 }
 
-std::vector<CatalogueEntry> OdbcLink::tablesLike(const CString& pattern) const {
+std::vector<CatalogueEntry> OdbcLink::tablesLike(const CString& schema, const CString& pattern) const {
     namespace column = catalogue_column;
     const auto call = [&](SQLHANDLE statement) {
-        return SQLTablesW(statement, nullptr, 0, nullptr, 0, odbcText(pattern.c_str()), SQL_NTS, nullptr, 0);
+        return SQLTablesW(statement, nullptr, 0, patternOrNone(schema), SQL_NTS, odbcText(pattern.c_str()),
+                          SQL_NTS, nullptr, 0);
     };
     std::vector<CatalogueEntry> entries;
     for (const CatalogueRow& row : catalogue(column::tableRemarks + 1, call)) {
@@ -261,11 +285,12 @@ std::vector<CatalogueEntry> OdbcLink::tablesLike(const CString& pattern) const {
     return entries;
 }
 
-std::vector<CatalogueEntry> OdbcLink::proceduresLike(const CString& pattern) const {
+std::vector<CatalogueEntry> OdbcLink::proceduresLike(const CString& schema, const CString& pattern) const {
     namespace column = catalogue_column;
     if (information(SQL_PROCEDURES) != u"Y") return {};
     const auto call = [&](SQLHANDLE statement) {
-        return SQLProceduresW(statement, nullptr, 0, nullptr, 0, odbcText(pattern.c_str()), SQL_NTS);
+        return SQLProceduresW(statement, nullptr, 0, patternOrNone(schema), SQL_NTS,
+                              odbcText(pattern.c_str()), SQL_NTS);
     };
     std::vector<CatalogueEntry> entries;
     for (const CatalogueRow& row : catalogue(column::procedureRemarks + 1, call)) {
@@ -289,14 +314,10 @@ CString OdbcLink::patternFor(TextView name) const {
 }
 
 std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name) {
-    // Servers keep names that weren't quoted in small letters, or in capitals.
-    std::vector<CString> spellings(3, name);
-    spellings[1].makeLower();
-    spellings[2].makeUpper();
-    spellings.erase(std::unique(spellings.begin(), spellings.end()), spellings.end());
     for (const auto search : {&OdbcLink::tablesLike, &OdbcLink::proceduresLike}) {
-        for (const CString& spelling : spellings) {
-            std::vector<CatalogueEntry> found = (this->*search)(patternFor(spelling));
+        for (const auto& [schemaSpelling, nameSpelling] : spellingsOf(schema, name)) {
+            std::vector<CatalogueEntry> found =
+                (this->*search)(patternFor(schemaSpelling), patternFor(nameSpelling));
             std::erase_if(found, [&](const CatalogueEntry& entry) {
                 return !isSameEngineName(entry.name, name) ||
                        (!schema.empty() && !isSameEngineName(entry.schema, schema));
@@ -345,8 +366,7 @@ std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& proc
     const CString schema = patternFor(procedure.schema);
     const CString name = patternFor(procedure.name);
     const auto call = [&](SQLHANDLE statement) {
-        return SQLProcedureColumnsW(statement, nullptr, 0,
-                                    schema.empty() ? nullptr : odbcText(schema.c_str()), SQL_NTS,
+        return SQLProcedureColumnsW(statement, nullptr, 0, patternOrNone(schema), SQL_NTS,
                                     odbcText(name.c_str()), SQL_NTS, nullptr, 0);
     };
     std::vector<QEParameter> parameters;

@@ -9,9 +9,7 @@ namespace varnock::engine {
 namespace {
 
 QEField resultColumnOf(const QEOperand& operand) {
-    const bool keepsType = operand.summary == QESummary::none || operand.summary == QESummary::minimum ||
-                           operand.summary == QESummary::maximum;
-    if (!keepsType) return fieldOfType(ValueType::number);
+    if (!operand.picksValue()) return fieldOfType(ValueType::number);
     QEField column = operand.field();
     column.type = operand.type;
     column.length = operand.length;
@@ -23,7 +21,8 @@ std::vector<QEField> neededFields(const QEQuery& query, const QETablePtr& table)
     std::vector<QEField> needed;
     bool needsAll = query.hostClauses.from || query.hostClauses.where || query.hostClauses.orderBy;
     const auto add = [&](const QEColumn& column) {
-        if (column.table == table && std::ranges::find(needed, column.field.name, &QEField::name) == needed.end())
+        if (column.table == table &&
+            std::ranges::find(needed, column.field.name, &QEField::name) == needed.end())
             needed.push_back(column.field);
     };
     forEachOperand(query, [&](const QEOperand& operand) {
@@ -54,7 +53,9 @@ Request requestForCopy(const QEQuery& query, const QETablePtr& table, const SqlW
 
 // Whether the rows of the query's one table are all that it asks for. Sorts and selection are only wishes.
 bool takesRowsAsTheyAre(const QEQuery& query) {
-    const auto isPlain = [](const QEOperand& field) { return !field.expression && field.summary == QESummary::none; };
+    const auto isPlain = [](const QEOperand& field) {
+        return !field.expression && field.summary == QESummary::none;
+    };
     return !query.distinct && query.groups.empty() && !query.hostClauses.from && !query.hostClauses.where &&
            !query.hostClauses.orderBy && std::ranges::all_of(query.fields, isPlain);
 }
@@ -74,15 +75,18 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
     if (std::ranges::count(links, links.front()) == std::ssize(links)) {
         const std::shared_ptr<const Dialect> dialect = links.front()->dialect();
         const SqlWriter writer(*dialect, form);
-        request_.byName = std::ranges::any_of(tables, [&](const QETablePtr& table) { return writer.standsAlone(*table); });
+        request_.byName =
+            std::ranges::any_of(tables, [&](const QETablePtr& table) { return writer.standsAlone(*table); });
         if (!request_.byName || (tables.size() == 1 && takesRowsAsTheyAre(query))) {
             link_ = links.front();
-            request_.statement = request_.byName ? writer.source(*tables.front(), query.arguments) : writer.select(query);
+            request_.statement =
+                request_.byName ? writer.source(*tables.front(), query.arguments) : writer.select(query);
             return;
         }
     }
     for (std::size_t i = 0; i < tables.size(); ++i)
-        copies_.push_back({links[i], requestForCopy(query, tables[i], SqlWriter(*links[i]->dialect(), form))});
+        copies_.push_back(
+            {links[i], requestForCopy(query, tables[i], SqlWriter(*links[i]->dialect(), form))});
     request_.byName = false;
     request_.statement = SqlWriter(*sqliteDialect(), form).select(query, true);
 }

@@ -50,7 +50,11 @@ class ConditionWriter {
 public:
     ConditionWriter(const QECondition& condition, const Dialect& dialect, const TermWriter& termOf,
                     const ValueWriter& write)
-        : condition_(condition), dialect_(dialect), termOf_(termOf), write_(write), term_(termOf(condition.operand)) {}
+        : condition_(condition),
+          dialect_(dialect),
+          termOf_(termOf),
+          write_(write),
+          term_(termOf(condition.operand)) {}
 
     std::optional<Sql> write() {
         const auto bound = [&](bool inclusive) {
@@ -104,13 +108,20 @@ private:
         return parts.empty() ? noRows : joinedConditions(parts, u" OR ");
     }
 
-    std::optional<Sql> among(Use use, const std::vector<QEBound>& values, std::vector<QERange> ranges) {
+    std::optional<Sql> among(Use use, std::vector<QEBound> values, std::vector<QERange> ranges) {
         // Where the bare term may hold what the report reads as null, its negation would let that pass.
         if (use == Use::plain || dialect_.openEnd(term_).empty()) subject_ = dialect_.indexable(term_);
         isBare_ = subject_.has_value();
         if (!isBare_) subject_ = dialect_.comparable(term_);
         if (!subject_) return {};
 
+        std::erase_if(ranges, [&](const QERange& range) {
+            const auto& [low, high] = range;
+            const bool isOneValue =
+                low.inclusive && high.inclusive && !low.value.isNull() && low.value == high.value;
+            if (isOneValue) values.push_back(low);
+            return isOneValue;
+        });
         Sql list;
         std::size_t listed = 0;
         for (const QEBound& value : values) {
@@ -147,7 +158,8 @@ private:
     }
 
     std::optional<Sql> beyond(const QEBound& bound, bool isLower) const {
-        const TextView sign = isLower ? (bound.inclusive ? u" >= " : u" > ") : (bound.inclusive ? u" <= " : u" < ");
+        const TextView sign =
+            isLower ? (bound.inclusive ? u" >= " : u" > ") : (bound.inclusive ? u" <= " : u" < ");
         if (bound.field) return againstField(sign, *bound.field);
         const std::optional<ValueCell> cell = cellOf(bound.value);
         if (!cell) return *subject_ + sign + constant(bound.value);
@@ -175,8 +187,10 @@ private:
         if (dialect_.keepsOwnComparison()) return {};
         const QEOperand& operand = condition_.operand;
         if (value.kind == QEValue::Kind::integer || value.kind == QEValue::Kind::real) {
-            const double number = value.kind == QEValue::Kind::real ? value.real : static_cast<double>(value.integer);
-            return holdsWholeNumbers(operand) && std::abs(number) < 1e15 ? std::nullopt : cellOfNumber(number);
+            const double number =
+                value.kind == QEValue::Kind::real ? value.real : static_cast<double>(value.integer);
+            return holdsWholeNumbers(operand) && std::abs(number) < 1e15 ? std::nullopt
+                                                                         : cellOfNumber(number);
         }
         if (!isBare_ || !value.isMoment() || operand.field().type != ValueType::dateTime) return {};
         const std::optional<QEMoment> next = momentAfter(value.moment, term_.isFolded() ? oneDay : 1);
@@ -203,7 +217,8 @@ private:
 
 std::optional<Sql> writeFilter(const QEFilter& filter, const Dialect& dialect, const TermWriter& term,
                                const ValueWriter& write) {
-    if (filter.kind == QEFilter::Kind::condition) return ConditionWriter(filter.condition, dialect, term, write).write();
+    if (filter.kind == QEFilter::Kind::condition)
+        return ConditionWriter(filter.condition, dialect, term, write).write();
     const bool needsAll = filter.kind == QEFilter::Kind::all;
     std::vector<Sql> parts;
     for (const QEFilter& part : filter.parts) {

@@ -76,6 +76,8 @@ Sql PostgresDialect::argument(const QEParameter& parameter, Sql value) const {
 Sql PostgresDialect::selected(const Term& term) const {
     const CString& native = term.operand.field().nativeType;
     if (native == u"money") return postgresNumberAsRead(term);
+    // The driver reads an infinite date as today, but an infinite timestamp as the end of the calendar.
+    if (native == u"date") return u"CAST(" + term.sql + u" AS timestamp)";
     // Some types can't be compared, which DISTINCT does.
     const bool isOtherType = term.isText() && !term.isFolded() && native != u"text" && native != u"varchar";
     return isOtherType ? u"CAST(" + term.sql + u" AS text)" : term.sql;
@@ -128,7 +130,8 @@ std::optional<Sql> PostgresDialect::like(const Term& term, TextView pattern, con
            u" ESCAPE '!'";
 }
 
-std::optional<Sql> PostgresDialect::startsWith(const Term& term, TextView prefix, const ValueWriter& write) const {
+std::optional<Sql> PostgresDialect::startsWith(const Term& term, TextView prefix,
+                                               const ValueWriter& write) const {
     if (!isExact()) return {};
     const auto characters = std::ssize(prefix) - std::ranges::count_if(prefix, isLowSurrogate);
     const Sql start = u"left(" + postgresTextAsRead(term) + u", " + integerText(characters) + u")";
@@ -140,8 +143,8 @@ Sql PostgresDialect::summary(const Term& term, QESummary operation) const {
     if (!term.isText() || (operation != QESummary::minimum && operation != QESummary::maximum))
         return Dialect::summary(term, operation);
     const bool greatest = operation == QESummary::maximum;
-    return u"(" + Sql(greatest ? u"MAX" : u"MIN") + u"(ARRAY[" + key(term) + u", " + postgresTextAsRead(term) +
-           order_ + u"]) FILTER (WHERE " + term.sql + u" IS NOT NULL))[2]";
+    return u"(" + Sql(greatest ? u"MAX" : u"MIN") + u"(ARRAY[" + key(term) + u", " +
+           postgresTextAsRead(term) + order_ + u"]) FILTER (WHERE " + term.sql + u" IS NOT NULL))[2]";
 }
 
 }  // namespace varnock::engine

@@ -57,7 +57,9 @@ struct JoinStep {
 // In link order, as far as each link can start from a table that is there already.
 std::vector<JoinStep> planJoins(const QEQuery& query, const std::vector<QETablePtr>& tables) {
     std::vector<JoinStep> steps;
-    const auto stepOf = [&](const QEColumn& end) { return std::ranges::find(steps, end.table, &JoinStep::table); };
+    const auto stepOf = [&](const QEColumn& end) {
+        return std::ranges::find(steps, end.table, &JoinStep::table);
+    };
     const auto crossJoin = [&](const QETablePtr& table) {
         if (std::ranges::find(steps, table, &JoinStep::table) == steps.end())
             steps.push_back({table, steps.empty() ? u"" : u" CROSS JOIN ", {}});
@@ -75,10 +77,12 @@ std::vector<JoinStep> planJoins(const QEQuery& query, const std::vector<QETableP
         const QELink& link = **next;
         pending.erase(next);
         if (link.from.table == link.to.table)
-            fail(u"The table " + inQuotes(link.to.table->alias) + u" is linked to itself. Add it a second time.");
+            fail(u"The table " + inQuotes(link.to.table->alias) +
+                 u" is linked to itself. Add it a second time.");
         const bool backwards = stepOf(link.from) == steps.end();
         if (backwards || stepOf(link.to) == steps.end())
-            steps.push_back({backwards ? link.from.table : link.to.table, joinWords(link.joinType, backwards), {}});
+            steps.push_back(
+                {backwards ? link.from.table : link.to.table, joinWords(link.joinType, backwards), {}});
         std::max(stepOf(link.from), stepOf(link.to))->links.push_back(&link);
     }
     std::ranges::for_each(tables, crossJoin);
@@ -125,7 +129,8 @@ SqlWriter::SqlWriter(const Dialect& dialect, ValueForm form) : dialect_(dialect)
 }
 
 bool SqlWriter::standsAlone(const QETable& table) const {
-    return !dialect_.nestsQueries() && (table.kind == QETableKind::command || table.kind == QETableKind::procedure);
+    return !dialect_.nestsQueries() &&
+           (table.kind == QETableKind::command || table.kind == QETableKind::procedure);
 }
 
 Sql SqlWriter::source(const QETable& table, const QEArguments& arguments) const {
@@ -167,7 +172,8 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
             text += u"(" + dialect_.quoted(table.fields.front().name) + u")";
         Sql conditions;
         for (const QELink* link : step.links)
-            conditions.add(column(link->from) + comparisonSign(link->comparison) + column(link->to), u" AND ");
+            conditions.add(column(link->from) + comparisonSign(link->comparison) + column(link->to),
+                           u" AND ");
         if (!conditions.empty()) text += u" ON " + conditions;
     }
     return text;
@@ -175,28 +181,39 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
 
 Sql SqlWriter::select(const QEQuery& query, bool fromCopies, std::span<const CString> columnNames) const {
     const TermWriter termOf = [&](const QEOperand& operand) {
-        return Term{operand.expression ? u"(" + checkedText(operand.expression->text) + u")" : column(operand.column),
-                    operand, !query.textRules || query.textRules->matchCase};
+        return Term{
+            operand.expression ? u"(" + checkedText(operand.expression->text) + u")" : column(operand.column),
+            operand, !query.textRules || query.textRules->matchCase};
     };
-    const bool isGrouped = !query.groups.empty() || std::ranges::any_of(query.fields, [](const QEOperand& field) {
-        return field.summary != QESummary::none;
-    });
+    const bool isGrouped =
+        !query.groups.empty() || std::ranges::any_of(query.fields, [](const QEOperand& field) {
+            return field.summary != QESummary::none;
+        });
 
     Sql columns, groups, order;
     for (const QEOperand& group : query.groups) groups.add(dialect_.key(termOf(group)));
     for (const QEOperand& field : query.fields) {
         const Term term = termOf(field);
+        // For what is computed, but still a value of the field.
+        const auto asField = [&](const Sql& value) {
+            return term.isText() ? value : dialect_.selected({value, field, term.matchCase});
+        };
         if (field.summary != QESummary::none) {
-            columns.add(dialect_.summary(term, field.summary));
+            const Sql summary = dialect_.summary(term, field.summary);
+            columns.add(field.picksValue() ? asField(summary) : summary);
         } else if (!isGrouped) {
             columns.add(dialect_.selected(term));
         } else {
             // A key needn't be a value of the field; one of those that share it stands for the group.
-            columns.add(term.isText() ? dialect_.summary(term, QESummary::minimum) : dialect_.key(term));
-            if (std::ranges::none_of(query.groups, [&](const QEOperand& group) { return group.isSame(field); }))
+            columns.add(
+                asField(term.isText() ? dialect_.summary(term, QESummary::minimum) : dialect_.key(term)));
+            if (std::ranges::none_of(query.groups,
+                                     [&](const QEOperand& group) { return group.isSame(field); }))
                 groups.add(dialect_.key(term));
         }
-        if (!columnNames.empty()) columns += u" AS " + dialect_.quoted(columnNames[static_cast<std::size_t>(&field - query.fields.data())]);
+        if (!columnNames.empty())
+            columns += u" AS " +
+                       dialect_.quoted(columnNames[static_cast<std::size_t>(&field - query.fields.data())]);
     }
     if (columns.empty()) columns = u"*";
     const QEHostClauses& host = query.hostClauses;

@@ -43,6 +43,10 @@ struct QEOperand {
     DWORD length = 0;
 
     const QEField& field() const noexcept { return expression ? expression->result : column.field; }
+    // Its results are values of the column or expression; those of other summaries are numbers.
+    bool picksValue() const noexcept {
+        return summary == QESummary::none || summary == QESummary::minimum || summary == QESummary::maximum;
+    }
     bool isSame(const QEOperand& other) const noexcept {
         if (summary != other.summary || !expression != !other.expression) return false;
         return expression ? expression->text == other.expression->text : column.isSame(other.column);

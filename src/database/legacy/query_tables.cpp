@@ -49,7 +49,8 @@ public:
             made->alias = table.alias;
             // "database.owner.table"
             if (endsWith(table.location, u"." + table.name, false)) {
-                const CString qualifier = table.location.left(table.location.length() - table.name.length() - 1);
+                const CString qualifier =
+                    table.location.left(table.location.length() - table.name.length() - 1);
                 made->schema = qualifier.mid(qualifier.findLast(u'.') + 1);
             }
         }
@@ -62,7 +63,9 @@ public:
         for (const DWORD number : old_.usedTables) query.tables.push_back(partOfQuery(tables_, number));
         for (const LegacyQuery::Link& old : old_.links) {
             for (const auto& [field, index] : old.pairs)
-                legacyJoinToLinkOperator(old.joinCode, query.links.emplace_back(column(field), column(partOfQuery(old_.indexes, index))));
+                legacyJoinToLinkOperator(
+                    old.joinCode,
+                    query.links.emplace_back(column(field), column(partOfQuery(old_.indexes, index))));
         }
         for (const LegacyQuery::Item& item : old_.results) {
             query.fields.push_back(operand(item));
@@ -72,7 +75,8 @@ public:
         for (const LegacyQuery::Sort& sort : old_.sorts) {
             if (sort.direction != unsorted) query.sorts.push_back({operand(sort.item), sort.direction != 0});
         }
-        for (const LegacyQuery::Condition& condition : old_.conditions) addCondition(condition, query.selection);
+        for (const LegacyQuery::Condition& condition : old_.conditions)
+            addCondition(condition, query.selection);
         return query;
     }
 
@@ -89,7 +93,9 @@ private:
         } else {
             if (item.formula.empty()) throw IncompleteQuery();
             const auto described = std::ranges::find(old_.columns, item.heading, &QEField::name);
-            const QEField result = described != old_.columns.end() ? *described : legacyField(item.heading, static_cast<WORD>(ValueType::string), 0);
+            const QEField result = described != old_.columns.end()
+                                       ? *described
+                                       : legacyField(item.heading, static_cast<WORD>(ValueType::string), 0);
             made.expression.reset(new QEExpression{item.heading, item.formula, {}, {}, result});
         }
         made.type = made.field().type;
@@ -105,9 +111,12 @@ private:
     }
 
     static void addColumn(const QEOperand& operand, std::vector<QEField>& columns) {
-        const bool keepsType = operand.summary == QESummary::none || operand.summary == QESummary::minimum || operand.summary == QESummary::maximum;
-        QEField column = keepsType ? operand.field() : legacyField(operand.field().name, static_cast<WORD>(ValueType::number), 0);
-        while (column.name.empty() || std::ranges::any_of(columns, [&](const QEField& other) { return isSameEngineName(other.name, column.name); }))
+        QEField column = operand.picksValue()
+                             ? operand.field()
+                             : legacyField(operand.field().name, static_cast<WORD>(ValueType::number), 0);
+        while (column.name.empty() || std::ranges::any_of(columns, [&](const QEField& other) {
+                   return isSameEngineName(other.name, column.name);
+               }))
             column.name += u'_';
         columns.push_back(std::move(column));
     }
@@ -122,9 +131,11 @@ private:
     void addCondition(const LegacyQuery::Condition& old, QEFilter& all) const {
         using enum ConditionKind;
         constexpr std::optional<ConditionKind> kinds[] = {
-            none,     equal,      notEqual, less, greaterOrEqual, greater,    lessOrEqual,   inRange, notInRange,
-            inValues, notInValues, {},      {},   startsWith,     notStartsWith, like,       notLike, unrestricted};
-        if (old.comparison >= std::size(kinds) || !kinds[old.comparison] || !old.item) throw IncompleteQuery();
+            none,        equal,      notEqual,      less,     greaterOrEqual, greater,
+            lessOrEqual, inRange,    notInRange,    inValues, notInValues,    {},
+            {},          startsWith, notStartsWith, like,     notLike,        unrestricted};
+        if (old.comparison >= std::size(kinds) || !kinds[old.comparison] || !old.item)
+            throw IncompleteQuery();
         const ConditionKind kind = *kinds[old.comparison];
         if (kind == none || kind == unrestricted) return;
         const bool isRange = kind == inRange || kind == notInRange;
@@ -176,7 +187,8 @@ std::optional<ChunkList> readChunksOfFile(const CString& path) {
     return ChunkList(*file);
 }
 
-ErrorNumber makeQueryTable(const ChunkList& chunks, const CString& path, const DBDatabaseDefinition& database, QETablePtr& table) {
+ErrorNumber makeQueryTable(const ChunkList& chunks, const CString& path, const DBDatabaseDefinition& database,
+                           QETablePtr& table) {
     const std::optional<LegacyQuery> old = readQueryFile(chunks);
     if (!old) return setError(errors::notSupported);
     CString text;
@@ -192,7 +204,9 @@ ErrorNumber makeQueryTable(const ChunkList& chunks, const CString& path, const D
     connection.setDllName(queryFileDriver);
     markPropertiesAsFromFile(connection);
 
-    if (ErrorNumber error = reportQueryEngineError(connection.connection()->createCommand(queryTableName, text, table))) return error;
+    if (ErrorNumber error =
+            reportQueryEngineError(connection.connection()->createCommand(queryTableName, text, table)))
+        return error;
     table->fields = std::move(columns);
     const std::vector<QEParameter> named = std::exchange(table->parameters, old->prompts);
     for (QEParameter parameter : named) {
@@ -204,7 +218,8 @@ ErrorNumber makeQueryTable(const ChunkList& chunks, const CString& path, const D
 
 ErrorNumber convertQueryFile(const CString& path, const DBDatabaseDefinition& database, QETablePtr& table) {
     if (!fileExists(path)) return setError(errors::fileNotFound);
-    if (!endsWith(path, u".qry", false) && !endsWith(path, u".tmp", false)) return setError(errors::notImplemented);
+    if (!endsWith(path, u".qry", false) && !endsWith(path, u".tmp", false))
+        return setError(errors::notImplemented);
     const std::optional<ChunkList> chunks = readChunksOfFile(path);
     return chunks ? makeQueryTable(*chunks, path, database, table) : setError(errors::accessDenied);
 }
@@ -218,11 +233,13 @@ ErrorNumber refreshQueryTable(QETable& table, const DBDatabaseDefinition& databa
     const QEPropertySet& properties = table.connection->properties();
     const QEProperty* useSaved = properties.find(property_name::useSavedProperties);
     const CString path = properties.text(property_name::queryFile);
-    if ((useSaved && useSaved->value().vt == VT_BOOL && useSaved->value().boolean) || path.empty() || !fileExists(path))
+    if ((useSaved && useSaved->value().vt == VT_BOOL && useSaved->value().boolean) || path.empty() ||
+        !fileExists(path))
         return errors::none;
     QETablePtr present;
     if (ErrorNumber error = convertQueryFile(path, database, present)) return error;
-    // The report's records count on the fields as they were stored; the next verification brings them in line.
+    // The report's records count on the fields as they were stored; the next verification brings them in
+    // line.
     table.commandText = present->commandText;
     table.parameters = present->parameters;
     return errors::none;
