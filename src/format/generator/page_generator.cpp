@@ -28,7 +28,8 @@ PFPageGenerator::PFPageGenerator(DSDataSourceBase& source, std::shared_ptr<Forma
     : source_(&source),
       store_(std::move(store)),
       parameters_(parameters),
-      needsPageCount_(source.reportContext().hasActiveAlerts()) {}
+      needsPageCount_(source.reportContext().hasActiveAlerts() ||
+                      source.document().reportDefinition()->usesTotalPageCountOrAlerts()) {}
 
 PFPageGenerator::~PFPageGenerator() = default;
 
