@@ -28,8 +28,8 @@ struct ExportEmptyRecord {
 
 /* --- Fields */
 
-/* With what a pointer to such a value points at. Numbers and amounts travel times 100, dates as Julian day
- * numbers, times as seconds since midnight; a date or time of -1 is missing. */
+/* With what a pointer to such a value points at. Numbers and amounts travel times 100, dates as day
+ * numbers (the Julian day less one), times as seconds since midnight; a date or time of -1 is missing. */
 enum ExportValueType {
     exportInt8 = 0, /* also what has no other type: pictures, say */
     exportUInt8 = 1,

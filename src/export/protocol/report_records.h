@@ -209,7 +209,7 @@ struct ExportDefinitionHeaderRecord {
 };
 
 /* Areas come pair by pair, header before footer: the report's, the page's, those of the groups, the details.
- * Those that are suppressed are left out. */
+ * Those that are always suppressed are left out, unless they set variables. */
 struct ExportReportRecord {
     EXPORT_RECORD_HEAD;
     ExportText path;

@@ -2,6 +2,7 @@
 // a viewer. The document that runs a report owns one request.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -16,11 +17,14 @@ namespace varnock {
 class PagedDocument;
 class DSReportParameters;
 class ExportJobContext;
+class ExportPageJobContext;
 class GroupPath;
 class RDFieldDefinition;
 class RunningReport;
-struct ExportModuleChoice;
+struct BoundModules;
 struct PageRequestContext;
+struct PrintOptions;
+struct SearchPlace;
 
 enum class PrintingProgress : LONG {
     notStarted = 1,
@@ -125,8 +129,26 @@ public:
                               LONG levelCount, const VARIANT& nodeCounts, CString& path, const IID& caller);
 
 private:
-    HRESULT exportPrompted(const PageRequestContext* view, const IID& caller);
+    using Work = std::function<ErrorNumber()>;
+    using PageWork = std::function<ErrorNumber(ExportPageJobContext&)>;
+
+    // The status is `inProgress` meanwhile, and then tells how it went.
+    HRESULT run(const IID& caller, const Work& work);
+    HRESULT runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work);
+    // For a failure outside `run`.
+    HRESULT fail(const IID& caller, ErrorNumber error);
+    HRESULT failWithMessage(const IID& caller, ErrorNumber message);
+
+    ErrorNumber pickModules(BoundModules& modules);
     HRESULT exportByOptions(const PageRequestContext* view, const IID& caller);
+    HRESULT runExport(const PageRequestContext* view, const BoundModules& modules, const IID& caller);
+    HRESULT print(const PageRequestContext* view, PrintOptions options, bool prompt, const IID& caller);
+    // The file becomes the result, unless its writing has failed or was cancelled.
+    HRESULT finishRender(HRESULT written, TextView path, VARIANT& bytes);
+    // `work` moves the place; `page` becomes that of the match, or 0.
+    HRESULT search(const PageRequestContext* view, TextView formula, SearchPlace& place, LONG& page,
+                   ErrorNumber notFound, const IID& caller, const PageWork& work);
+    DWORD getRenderOption(DWORD key) const;
 
     PagedDocument& document_;
     PrintingProgress status_ = PrintingProgress::notStarted;

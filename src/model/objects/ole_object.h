@@ -30,6 +30,8 @@ class RDOleObject : public RDGraphicObject {
     // The part that the object shows, over a rectangle in twips.
     void draw(CZDrawContext& context, const RECT& rect) const;
     void drawOffset(CZDrawContext& context, LONG dx, LONG dy) const;
+    // The picture as a packed bitmap; none when it has none.
+    GlobalBlockPtr getBitmap() const;
     // The picture as a packed bitmap, without a record around it.
     ErrorNumber writeImageBits(TslvStream& stream) const;
 
@@ -57,8 +59,6 @@ class RDOleObject : public RDGraphicObject {
 private:
     void setItem(std::unique_ptr<RDOleItem> item);
     void fields(RecordFields& record);
-    // The picture as a packed bitmap; none when it has none.
-    GlobalBlockPtr getBitmap() const;
 
     std::unique_ptr<RDOleItem> item_;
     ItemPicture temporaryPicture_;

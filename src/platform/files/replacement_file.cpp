@@ -114,6 +114,17 @@ int ReplacementFile::createTemporary() {
     return 0;
 }
 
+int ReplacementFile::write(const void* bytes, std::size_t count) const {
+    for (auto* next = static_cast<const char*>(bytes); count > 0;) {
+        const ssize_t written = ::write(descriptor_, next, count);
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) return written < 0 ? errno : ENOSPC;
+        next += written;
+        count -= static_cast<std::size_t>(written);
+    }
+    return 0;
+}
+
 int ReplacementFile::replaceTarget(int former) {
     const bool isRemoved = former >= 0 && ::access(target_.c_str(), F_OK) != 0;
     keepAttributes(isRemoved ? openDescriptorPath(former) : target_, descriptor_);

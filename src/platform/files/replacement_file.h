@@ -27,6 +27,9 @@ public:
     int descriptor() const noexcept { return descriptor_; }
     const std::string& target() const noexcept { return target_; }
 
+    // All of the bytes, at the file's position; 0 or an errno value.
+    int write(const void* bytes, std::size_t count) const;
+
     // Syncs the file and puts it in the target's place, with the target's permissions, owner and extended
     // attributes. When somebody has removed the target, they are those of `former`, the target as it was once
     // opened. 0 or an errno value, the target being untouched then.

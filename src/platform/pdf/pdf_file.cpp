@@ -1,6 +1,5 @@
 #include "platform/pdf/pdf_file.h"
 
-#include <unistd.h>
 #include <zlib.h>
 
 #include <cinttypes>
@@ -46,7 +45,7 @@ private:
     std::vector<char> packed_;
 };
 
-File::File(int descriptor) : descriptor_(descriptor) {
+File::File(const ReplacementFile& output) : output_(output) {
     // The second line tells programs that the file is no text.
     unwritten_ << "%PDF-1.6\n%\xE2\xE3\xCF\xD3\n";
 }
@@ -125,14 +124,7 @@ void File::write(const Object& object) noexcept {
 }
 
 void File::flush() {
-    for (std::string_view rest = unwritten_.view(); !rest.empty() && !failed_;) {
-        const ssize_t count = ::write(descriptor_, rest.data(), rest.size());
-        if (count > 0) {
-            rest.remove_prefix(static_cast<std::size_t>(count));
-        } else if (count == 0 || errno != EINTR) {
-            failed_ = true;
-        }
-    }
+    if (!failed_ && output_.write(unwritten_.view().data(), unwritten_.size()) != 0) failed_ = true;
     written_ += unwritten_.size();
     unwritten_.clear();
 }

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <thread>
 
+#include "platform/files/replacement_file.h"
 #include "platform/pdf/pdf_syntax.h"
 
 namespace varnock::pdf {
@@ -17,8 +18,7 @@ class File {
 public:
     enum class Packing { none, fast, tight };
 
-    // The descriptor stays the caller's.
-    explicit File(int descriptor);
+    explicit File(const ReplacementFile& output);
     ~File();
     File(const File&) = delete;
     File& operator=(const File&) = delete;
@@ -62,7 +62,7 @@ private:
     std::thread thread_;
 
     // The thread's, while there is one.
-    int descriptor_;
+    const ReplacementFile& output_;
     std::unique_ptr<Packer> fastPacker_;
     std::unique_ptr<Packer> tightPacker_;
     Syntax unwritten_;

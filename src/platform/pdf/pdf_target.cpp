@@ -28,7 +28,7 @@ private:
     void endBranch();
 
     const DeviceInfo& device_;
-    pdf::File objects_{file.descriptor()};
+    pdf::File objects_{file};
     pdf::Fonts fonts_;
     pdf::Pictures pictures_{objects_};
     const Reference root_ = objects_.reserve();

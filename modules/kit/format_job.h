@@ -1,0 +1,93 @@
+// What stands behind the entry points of a format module: a table of its formats, and a job for each export.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "kit/options.h"
+#include "kit/output.h"
+
+namespace varnock::kit {
+
+struct PageRange {
+    std::uint32_t first = 1;
+    std::uint32_t last = 0;  // 0 for the report's
+
+    // From a host's numbers, which may be below 0.
+    static PageRange of(bool isGiven, std::uint32_t first, std::uint32_t last) {
+        const auto positive = [](std::uint32_t page) {
+            return static_cast<std::int32_t>(page) > 0 ? page : 0;
+        };
+        return isGiven ? PageRange{positive(first), positive(last)} : PageRange();
+    }
+};
+
+// Its operations throw their failures. One that is only made writes nothing: the system may want no more
+// than its options.
+class FormatJob {
+public:
+    struct File {
+        ExportText formatName;
+        ExportText contentType;
+        ExportText extension;
+    };
+
+    explicit FormatJob(const File& file, Options given = {}) : options(std::move(given)) {
+        describeFile(file);
+    }
+    virtual ~FormatJob() = default;
+    FormatJob(const FormatJob&) = delete;
+    FormatJob& operator=(const FormatJob&) = delete;
+
+    const ExportFormatJobInfo& info() const noexcept { return info_; }
+    Options options;
+    CString errorText;
+
+    void startJob(const ExportCallbacks& callbacks);
+    void endJob();
+    // A module without ProcessRecordEx learns only of footers and of the last record.
+    virtual void processRecord(const ExportRecordPosition&) { throw Failure{exportNotImplemented, {}}; }
+    virtual void processPage(std::uint32_t /*number*/, bool /*isLast*/, std::span<const BYTE> /*data*/) {
+        throw Failure{exportNotImplemented, {}};
+    }
+    virtual std::uint32_t pageNumber() const { return 1; }
+    virtual PageRange pageRange() const { return {}; }
+
+protected:
+    // For a subreport's job, which has no file.
+    FormatJob() = default;
+
+    // For constructors. The module writes its file itself when it has a name for it.
+    void useOwnFile(const CString& path);
+    void wantPages(std::uint32_t pageOptions) noexcept { info_.pageOptions = pageOptions; }
+
+    virtual void start() {}
+    virtual void end() {}
+
+    // From `start` on.
+    const ExportCallbacks& system() const noexcept { return *system_; }
+    Output& out() { return *output_; }
+
+private:
+    void describeFile(const File& file);
+
+    ExportFileEntry file_{};
+    const ExportFileEntry* const files_[1] = {&file_};
+    ExportFormatJobInfo info_{sizeof info_, 0, files_, 0, 0};
+    CString ownPath_;
+    const ExportCallbacks* system_ = nullptr;
+    std::optional<Output> output_;
+};
+
+struct FormatModule {
+    std::uint16_t version;
+    std::span<const ExportFormat* const> formats;
+    std::unique_ptr<FormatJob> (*makeJob)(const ExportReportRecord& report, std::uint32_t index,
+                                          const void* options);
+};
+
+constexpr ExportFormat formatEntry(ExportText name, std::uint32_t index, ExportKind kind) {
+    return {sizeof(ExportFormat), name, index, true, 0, static_cast<std::uint16_t>(kind)};
+}
+
+}  // namespace varnock::kit

@@ -1,0 +1,46 @@
+// A job's own copy of its block of options.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "kit/failure.h"
+
+namespace varnock::kit {
+
+// Encoded, a block is a size of 0, the block without its texts, and those behind it.
+class Options {
+public:
+    // Of a format that has none.
+    Options() = default;
+    // `given` is a block, an encoded one or null; what it lacks is as in `usual`. Null texts become empty.
+    template <class Block, class... Text>
+    Options(const void* given, const Block& usual, Text Block::*... texts)
+        : Options(given, &usual, sizeof usual, {offsetIn(usual, usual.*texts)...}) {}
+
+    template <class Block>
+    const Block& as() const noexcept {
+        return *reinterpret_cast<const Block*>(block_.data());
+    }
+
+    // They last as long as this does.
+    void encode(void*& bytes, std::uint16_t& length);
+    // For `std::free`; null without options.
+    void* decode() const;
+
+private:
+    Options(const void* given, const void* usual, std::size_t size, std::vector<std::size_t> textOffsets);
+    static std::size_t offsetIn(const auto& block, const ExportText& member) {
+        return static_cast<std::size_t>(reinterpret_cast<const char*>(&member) -
+                                        reinterpret_cast<const char*>(&block));
+    }
+    // The block and its texts in a row.
+    std::vector<char> flatten(std::size_t start) const;
+
+    std::vector<char> block_;
+    std::vector<std::size_t> textOffsets_;
+    std::vector<CString> texts_;
+    std::vector<char> encoded_;
+};
+
+}  // namespace varnock::kit

@@ -1,0 +1,73 @@
+#include "kit/output.h"
+
+#include <unistd.h>
+
+#include <fstream>
+
+#include "platform/files/native_path.h"
+
+namespace varnock::kit {
+
+void appendUtf8(std::string& bytes, TextView text) {
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        char32_t code = text[i];
+        if (code < 0x80) {
+            bytes += static_cast<char>(code);
+            continue;
+        }
+        if (code >= 0xD800 && code < 0xE000) {
+            const bool isPair = code < 0xDC00 && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00;
+            code = isPair ? 0x10000 + ((code & 0x3FF) << 10 | (text[++i] & 0x3FF)) : 0xFFFD;
+        }
+        const int following = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+        bytes += static_cast<char>(0xFF80 >> following | code >> 6 * following);
+        for (int shift = 6 * (following - 1); shift >= 0; shift -= 6)
+            bytes += static_cast<char>(0x80 | (code >> shift & 0x3F));
+    }
+}
+
+std::vector<BYTE> readWholeFile(const std::string& path) {
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    std::vector<BYTE> bytes(file ? static_cast<std::size_t>(file.tellg()) : 0);
+    if (!file.seekg(0).read(reinterpret_cast<char*>(bytes.data()),
+                            static_cast<std::streamsize>(bytes.size()))) {
+        throw Failure{exportMessage, u"A temporary file can't be read."};
+    }
+    return bytes;
+}
+
+Output::Output(const CString& path) : path_(path) {
+    requireFile(file_.create(behindLinks(nativePath(path))), path);
+}
+
+void Output::flush() {
+    if (system_) {
+        std::uint32_t written = 0;
+        require(system_->write(system_->context, 0, static_cast<std::uint32_t>(buffer_.size()), &written,
+                               buffer_.data()));
+    } else {
+        requireFile(file_.write(buffer_.data(), buffer_.size()), path_);
+    }
+    buffer_.clear();
+}
+
+void Output::copyFrom(int descriptor) {
+    flush();
+    for (off_t place = 0;;) {
+        buffer_.resize(bufferSize);
+        const ssize_t count = ::pread(descriptor, buffer_.data(), buffer_.size(), place);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) throw Failure{exportMessage, u"A temporary file can't be read."};
+        buffer_.resize(static_cast<std::size_t>(count));
+        if (count == 0) return;
+        flush();
+        place += count;
+    }
+}
+
+void Output::commit() {
+    flush();
+    if (!system_) requireFile(file_.replaceTarget(), path_);
+}
+
+}  // namespace varnock::kit

@@ -1,0 +1,52 @@
+// The bytes of one file of an export, written 64 KB at a time.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "kit/failure.h"
+#include "platform/files/replacement_file.h"
+
+namespace varnock::kit {
+
+// Appends the text as UTF-8; a lone surrogate becomes U+FFFD.
+void appendUtf8(std::string& bytes, TextView text);
+
+// Of a native path.
+std::vector<BYTE> readWholeFile(const std::string& path);
+
+class Output {
+public:
+    // The job's first file, which the system delivers.
+    explicit Output(const ExportCallbacks& system) : system_(&system) {}
+    // A file of the module's own. It takes its name when it is committed, and not before.
+    explicit Output(const CString& path);
+
+    Output& operator<<(std::string_view bytes) {
+        buffer_ += bytes;
+        return flushWhenFull();
+    }
+    Output& operator<<(TextView text) {
+        appendUtf8(buffer_, text);
+        return flushWhenFull();
+    }
+    // An open file, from its beginning.
+    void copyFrom(int descriptor);
+    void commit();
+
+private:
+    static constexpr std::size_t bufferSize = 64 << 10;
+
+    Output& flushWhenFull() {
+        if (buffer_.size() >= bufferSize) flush();
+        return *this;
+    }
+    void flush();
+
+    const ExportCallbacks* system_ = nullptr;
+    CString path_;
+    ReplacementFile file_;
+    std::string buffer_;
+};
+
+}  // namespace varnock::kit

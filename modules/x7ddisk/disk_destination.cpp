@@ -1,0 +1,148 @@
+// The disk as a destination. The file takes its name only when the export is whole, so an older one outlives
+// every failure.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <memory>
+
+#include "kit/options.h"
+#include "kit/thread_entries.h"
+#include "platform/files/native_path.h"
+#include "platform/files/replacement_file.h"
+
+namespace varnock::kit {
+
+namespace {
+
+class DiskJob {
+public:
+    DiskJob(const void* given, const ExportOutputDescription& output)
+        : options(given, ExportFileOptions{}, &ExportFileOptions::fileName) {
+        const auto streams = std::ranges::count(std::span(output.entries, output.entryCount), 0U,
+                                                &ExportOutputEntry::isWrittenByModule);
+        if (streams > 1)
+            throw Failure{exportMessage, u"This format writes several files, and the disk takes one."};
+        // Without options the system only asks for them.
+        if (given && streams == 1) checkName();
+    }
+
+    void open() {
+        checkName();
+        requireFile(file_.create(behindLinks(nativePath(name()))), name());
+    }
+    void write(const void* bytes, std::uint32_t count) { requireFile(file_.write(bytes, count), name()); }
+    std::uint64_t seek(std::int64_t offset, int origin) {
+        const off_t place = ::lseek(file_.descriptor(), offset, origin);
+        requireFile(place < 0 ? errno : 0, name());
+        return static_cast<std::uint64_t>(place);
+    }
+    void abort() { file_ = {}; }
+    void takeName() {
+        if (file_.descriptor() >= 0) requireFile(file_.replaceTarget(), name());
+    }
+
+    Options options;
+    CString errorText;
+
+private:
+    TextView name() const { return options.as<ExportFileOptions>().fileName; }
+
+    void checkName() const {
+        if (name().empty())
+            throw Failure{exportMessage, u"No file is named for the export: set DiskFileName."};
+        const std::filesystem::path path = behindLinks(nativePath(name()));
+        std::error_code ignored;
+        if (std::filesystem::is_directory(path, ignored)) requireFile(EISDIR, name());
+        const std::filesystem::path folder = path.has_parent_path() ? path.parent_path() : ".";
+        requireFile(::access((folder / ".").c_str(), W_OK | X_OK) == 0 ? 0 : errno, name());
+    }
+
+    ReplacementFile file_;
+};
+
+template <class Work>
+ExportStatus withJob(void* context, Work work) {
+    auto& job = *static_cast<DiskJob*>(context);
+    return statusOf(job.errorText, [&] { work(job); });
+}
+
+constexpr ExportDestinationJobInfo streamEntries{
+    .size = sizeof streamEntries,
+    .fileNameCount = 0,
+    .fileNames = nullptr,
+    .openStream = [](void* context, uint32_t) { return withJob(context, [](DiskJob& job) { job.open(); }); },
+    .closeStream = [](void*, uint32_t) -> ExportStatus { return exportDone; },
+    .abortStream = [](void* context,
+                      uint32_t) { return withJob(context, [](DiskJob& job) { job.abort(); }); },
+    .write =
+        [](void* context, uint16_t, uint32_t count, uint32_t* written, const void* bytes) {
+            return withJob(context, [&](DiskJob& job) {
+                job.write(bytes, count);
+                *written = count;
+            });
+        },
+    .seek =
+        [](void* context, uint16_t, uint16_t origin, int64_t offset, uint64_t* position) {
+            return withJob(context, [&](DiskJob& job) { *position = job.seek(offset, origin); });
+        },
+};
+
+}  // namespace
+
+extern "C" {
+
+ExportStatus OXDInitializeW(uint32_t) {
+    return exportDone;
+}
+ExportStatus OXDTerminateW() {
+    return exportDone;
+}
+uint16_t OXDGetVersionW() {
+    return 0x0500;
+}
+
+const ExportDestinationList* OXDGetExportDestinationsW() {
+    static constexpr ExportDestination disk{sizeof disk, u"Disk file", 0};
+    static constexpr const ExportDestination* entries[] = {&disk};
+    static constexpr ExportDestinationList list{sizeof list, 1, entries};
+    return &list;
+}
+
+ExportStatus OXDInitExportDestinationW(ExportHandle, uint32_t, const void* options,
+                                       const ExportOutputDescription* output, void** job,
+                                       const ExportDestinationJobInfo** info) {
+    *info = &streamEntries;
+    return statusOf(startError(), [&] { *job = new DiskJob(options, *output); });
+}
+
+ExportStatus OXDTermExportDestinationW(void* job, int32_t) {
+    delete static_cast<DiskJob*>(job);
+    return exportDone;
+}
+
+ExportStatus OXDEncodeDestinationOptionsW(void* context, void** bytes, uint16_t* length) {
+    return withJob(context, [&](DiskJob& job) { job.options.encode(*bytes, *length); });
+}
+
+ExportStatus OXDDecodeDestinationOptionsW(void* context, void** options) {
+    return withJob(context, [&](DiskJob& job) { *options = job.options.decode(); });
+}
+
+ExportStatus OXDFreeDestinationOptionsW(uint32_t, void* options) {
+    std::free(options);
+    return exportDone;
+}
+
+ExportStatus OXDExportToDestinationW(void* context, const ExportHandOver*) {
+    return withJob(context, [](DiskJob& job) { job.takeName(); });
+}
+
+ExportText OXDGetErrorTextW(void* job) {
+    return (job ? static_cast<DiskJob*>(job)->errorText : startError()).c_str();
+}
+
+}  // extern "C"
+
+}  // namespace varnock::kit

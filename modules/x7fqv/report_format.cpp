@@ -1,0 +1,18 @@
+// The report itself, with its data. The system saves it; this module only tells of the file.
+#include "kit/format_entries.h"
+
+namespace varnock::kit {
+
+namespace {
+
+constexpr ExportFormat report = formatEntry(u"Varnock Report", 0, exportKindReportFile);
+constexpr const ExportFormat* formats[] = {&report};
+
+}  // namespace
+
+const FormatModule formatModule{
+    0x0806, formats, [](const ExportReportRecord&, std::uint32_t, const void*) {
+        return std::make_unique<FormatJob>(FormatJob::File{report.name, u"application/octet-stream", u"zpt"});
+    }};
+
+}  // namespace varnock::kit

@@ -1,0 +1,172 @@
+// What a format module may ask about the record at hand. protocol/export_entries.h tells what each service
+// does; the headings name their files.
+#pragma once
+
+#include "export/job/export_job.h"
+#include "export/records/grid_cells.h"
+#include "fields/definitions/formula_field_base.h"
+#include "fields/formats/field_format.h"
+#include "fields/values/data_value.h"
+#include "fields/values/value_formatter.h"
+#include "format/objects/format_arguments.h"
+#include "format/text/styled_text.h"
+#include "records/cursor/record_cursor.h"
+
+namespace varnock {
+
+class DSValueGrid;
+
+// Services throw the errors of the engine.
+inline void orThrow(ErrorNumber error) {
+    if (error) throwErrorCode(error);
+}
+
+// The services need a cursor. Each keeps one answer; those for plain values allocate nothing.
+class ExportServices {
+public:
+    ExportServices(ExportJob& job, PagedDocument& document, void* moduleContext);
+    ~ExportServices();
+
+    void setCursor(RecordCursor* cursor) noexcept { cursor_ = cursor; }
+    bool hasCursor() const noexcept { return cursor_ != nullptr; }
+    // Why the cursor was given up.
+    const CZErrorInfoPtr& fatalError() const noexcept { return fatalError_; }
+
+    // --- section_services.cpp
+    // Fields of the page number show the one that the module is writing.
+    void takePageNumber();
+    ExportStatus pushSections(const ExportLineAreaRecord* area, std::int32_t check);
+    ExportStatus pushSection(const ExportSectionRecord* section, std::int32_t check);
+    ExportStatus popSections();
+    ExportStatus checkSections();
+    ExportStatus getSectionRecord(const void* record, const ExportSectionOptionsRecord** options);
+    ExportStatus getGroupPath(WORD level, ExportGroupPath* path);
+    ExportStatus getSubreportName(const void* record, ExportText* name);
+
+    // --- value_services.cpp
+    ExportStatus getObjectValue(const ExportFieldDescriptor* object, const void** value, std::int32_t* shown);
+    ExportStatus formatObjectValue(const ExportFieldDescriptor* object, std::int32_t applyFormat,
+                                   std::int32_t, const void* value, const ExportFormattedValue** text);
+    ExportStatus getObjectText(const ExportFieldDescriptor* object, const ExportFormattedValue** text,
+                               std::int32_t* shown);
+    ExportStatus getElementValue(const ExportFieldValueRecord* field, const void** value,
+                                 std::int32_t* shown);
+    ExportStatus formatElementValue(const ExportFieldValueRecord* field, std::int32_t applyFormat,
+                                    std::int32_t, const void* value, const ExportFormattedValue** text);
+    ExportStatus getElementText(const ExportFieldValueRecord* field, const ExportFormattedValue** text,
+                                std::int32_t* shown);
+
+    // --- text_services.cpp
+    ExportStatus getTextLayout(const ExportFieldValueRecord* field, const ExportTextRecord** text,
+                               std::int32_t* shown);
+    ExportStatus getTextObjectLayout(const ExportTextRecord* object, const ExportTextRecord** text);
+
+    // --- format_services.cpp
+    ExportStatus getFontRecord(const void* record, const ExportFontRecord** font);
+    ExportStatus getBorderRecord(const void* record, const ExportBorderRecord** border);
+    ExportStatus getFormatRecord(const void* record, std::int32_t, const ExportRecordBlock** formats);
+    ExportStatus getObjectFormatRecord(const void* record, const ExportObjectFormatRecord** format);
+    ExportStatus getFontRecordAt(const void* record, const ExportFontRecord** font, DWORD recordNumber);
+    ExportStatus getBorderRecordAt(const void* record, const ExportBorderRecord** border, DWORD recordNumber);
+    ExportStatus getFormatRecordAt(const void* record, std::int32_t, const ExportRecordBlock** formats,
+                                   DWORD recordNumber);
+    ExportStatus getObjectFormatRecordAt(const void* record, const ExportObjectFormatRecord** format,
+                                         DWORD recordNumber);
+
+    // --- object_services.cpp
+    ExportStatus getObjectPicture(const void* record, ExportHandle* picture);
+    ExportStatus getGridRecord(const ExportGridRecord**) { return exportDone; }
+    ExportStatus getGridCells(const ExportGridRecord* grid, const ExportGridCellTable** cells);
+    ExportStatus getGridCellsWithLabels(const ExportGridRecord* grid, const ExportGridCellTable** cells);
+    // None for a grid without values.
+    CountedPtr<const DSValueGrid> findValueGrid(RDGridObject& grid);
+
+private:
+    // A field in an object or a text, with a value of it. Without a field the value is a text.
+    class ShownValue {
+    public:
+        ShownValue(const RecordOrigin& origin, RecordCursor& cursor);
+        void setValue(const void* given) { view_ = {type, value = given}; }
+        // At the cursor's record.
+        ShownValue& fetch();
+
+        EvaluationContext context() { return {.currentFieldValue = &view_}; }
+        // A format that is used must be held, and let go of before it is evaluated again.
+        CountedPtr<const RDFieldFormatInstance> evaluateFormat();
+        CountedPtr<const RDFontColourInstance> evaluateFont();
+        bool isSuppressed(const RDFieldFormatInstance& format) const;
+
+        const RecordOrigin& origin;
+        RecordCursor& cursor;
+        const RDFieldDefinition* field;
+        const RDFieldFormat* format;
+        ValueType type;
+        const void* value = nullptr;
+
+    private:
+        DataValueView view_{type, nullptr};
+    };
+
+    // --- section_services.cpp
+    ExportStatus push(bool check);
+    void fireFormatEvent(RDSection& section);
+
+    // --- value_services.cpp
+    ExportStatus getValue(const void* record, const void** value, std::int32_t* shown);
+    ExportStatus getText(const void* record, const ExportFormattedValue** text, std::int32_t* shown);
+    template <class Apply>
+    ExportStatus formatValue(const void* record, const void* value, bool applies, Apply apply,
+                             const ExportFormattedValue** text);
+    ExportStatus lendFormatted(ShownValue& shown, const RDFieldFormatInstance& format,
+                               const ExportFormattedValue** text);
+    // Into the formatter; rich text and HTML become plain.
+    ErrorNumber formatShown(ShownValue& shown, const RDFieldFormatInstance& format);
+    // After which nothing more is answered.
+    ExportStatus giveUp(ErrorNumber error);
+
+    // --- text_services.cpp
+    // One that can't be read as its format says stays as it is.
+    StyledText interpretTextValue(ShownValue& shown, const RDStringFieldFormatInstance& format,
+                                  QVAlignment alignment);
+    StyledText textOf(const RDTextObject& object);
+    const ExportTextRecord& lendText(const StyledText& text, const RecordOrigin& origin);
+
+    // --- format_services.cpp
+    template <class Service>
+    ExportStatus atRecord(DWORD recordNumber, Service service);
+
+    // --- object_services.cpp
+    ExportStatus makeGridCells(const ExportGridRecord* grid, bool withLabels,
+                               const ExportGridCellTable** cells);
+
+    ExportJob& job_;
+    PagedDocument& document_;
+    void* const moduleContext_;
+    RecordCursor* cursor_ = nullptr;
+    CZErrorInfoPtr fatalError_;
+
+    std::vector<RDSection*> pushed_;
+    bool hasSeenDetails_ = false;
+    DWORD pageNumber_ = 1;
+
+    // The answers, with the evaluated options that their texts point into.
+    RecordArena answers_;
+    ValueFormatter formatter_;
+    RDFieldFormat appliedFormat_;
+    ExportFormattedValue formattedValue_{};
+    CString objectText_;
+    CString subreportName_;
+    ExportFontRecord& font_ = answers_.make<ExportFontRecord>();
+    ExportBorderRecord& border_ = answers_.make<ExportBorderRecord>();
+    ExportSectionOptionsRecord& sectionOptions_ = answers_.make<ExportSectionOptionsRecord>();
+    ExportObjectFormatRecord& objectFormat_ = answers_.make<ExportObjectFormatRecord>();
+    CountedPtr<const RDReportObjectFormatInstance> lentObjectFormat_;
+    const ExportRecordBlock& formats_;
+    CountedPtr<const RDFieldFormatInstance> lentFormats_;
+    std::optional<FormatEnvironment> environment_;
+    RecordArena texts_;
+    TextRecordBuilder textBuilder_;
+    std::optional<GridCells> gridCells_;
+};
+
+}  // namespace varnock

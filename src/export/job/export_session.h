@@ -1,0 +1,37 @@
+// A format module and a destination module, started for one report.
+#pragma once
+
+#include "export/modules/module_jobs.h"
+#include "export/records/record_builder.h"
+
+namespace varnock {
+
+// Modules with their options, ready to be started.
+struct BoundModules : ExportModulePair {
+    ExportOptionBlock formatOptions;
+    ExportOptionBlock destinationOptions;
+};
+
+// By itself it serves the exchange of options: it opens no file.
+class ExportSession {
+public:
+    ExportSession(const BoundModules& modules, WORD drillDownLevel);
+
+    // A module's cancel is userCancelled.
+    ErrorNumber start(RDReportDefinition& report, ExportHandle parentWindow);
+    // Else the modules hear of a failure when they end.
+    void markSucceeded() noexcept { format_.hasSucceeded = destination_.hasSucceeded = true; }
+
+    ExportRecordBuilder& records() noexcept { return records_; }
+    FormatModuleJob& format() noexcept { return format_; }
+    DestinationModuleJob& destination() noexcept { return destination_; }
+
+private:
+    // Each must outlive those below it.
+    const BoundModules modules_;
+    ExportRecordBuilder records_;
+    FormatModuleJob format_;
+    DestinationModuleJob destination_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,62 @@
+// Feeds the format module with one report or subreport, and is what the module calls back.
+#pragma once
+
+#include "export/job/export_services.h"
+#include "records/source/data_source_base.h"
+
+namespace varnock {
+
+// One that ends between StartJob and EndJob without a failure ends the module's job.
+class ExportSink {
+public:
+    // `context` is the module's for this report.
+    ExportSink(ExportJob& job, DSDataSourceBase& source, void* context);
+    virtual ~ExportSink();
+    ExportSink(const ExportSink&) = delete;
+    ExportSink& operator=(const ExportSink&) = delete;
+
+    // The first call reads the records and starts the module's job; the one that sets `done` has ended it.
+    ErrorNumber exportStep(bool& done, const bool* pause);
+
+    // --- What the module reaches through its table (callback_table.cpp).
+    ExportJob& job() const noexcept { return job_; }
+    ExportServices& services() noexcept { return services_; }
+    virtual ExportStatus getRecordPosition(ExportRecordPosition* position) = 0;
+    virtual ExportStatus exportSubreport(const ExportSubreportRecord*, void* /*context*/) {
+        return exportFailed;
+    }
+    virtual ExportStatus printPage(ExportHandle /*deviceContext*/) { return exportFailed; }
+
+protected:
+    // Without an error and without `done` it has paused.
+    virtual ErrorNumber runRecords(bool& done, const bool* pause) = 0;
+
+    // Calls an entry point with the module's context.
+    template <class Entry, class... Arguments>
+    ErrorNumber callModule(const Entry& entry, Arguments... arguments) {
+        return job_.errorOfFormatModule(module_.invoke(entry, context_, arguments...), context_);
+    }
+
+    ExportJob& job_;
+    const DataSourceUse source_;
+    ExportFormatModule& module_;
+    const ExportFormatModule::Entries& entries_;
+    void* const context_;
+    RecordCursor cursor_;
+    DWORD totalRecords_ = 0;
+
+private:
+    ErrorNumber readRecords();
+    ErrorNumber startFormatJob();
+
+    ExportServices services_;
+    std::optional<ScopedHandle> measuringContext_;
+    ExportCallbacks callbacks_{};
+    bool hasBegun_ = false;
+    bool owesEndJob_ = false;
+};
+
+// Page exports refuse most services.
+ExportCallbacks makeCallbackTable(ExportSink& sink, ExportHandle measuringContext, bool forPages);
+
+}  // namespace varnock

@@ -1,0 +1,80 @@
+// Pictures, and the cells of grids.
+#include "export/job/export_services.h"
+#include "model/grids/cross_tab_object.h"
+#include "model/objects/ole_object.h"
+#include "platform/drawing/packed_bitmap.h"
+#include "records/source/data_source_base.h"
+#include "totals/cross_tabs/value_grid.h"
+
+namespace varnock {
+
+namespace {
+
+// A bitmap file may stand behind other data, such as the head of an embedded object. Anything else stays as
+// it is.
+std::span<const BYTE> pictureOfBlob(std::span<const BYTE> blob) {
+    constexpr std::size_t searched = 500;
+    constexpr std::size_t fileHeaderSize = 14;
+    for (std::size_t at = 0; at < searched && at + fileHeaderSize < blob.size(); ++at) {
+        const std::span<const BYTE> packed = blob.subspan(at + fileHeaderSize);
+        if (blob[at] == 'B' && blob[at + 1] == 'M' && readPackedBitmap(packed)) return packed;
+    }
+    return blob;
+}
+
+}  // namespace
+
+ExportStatus ExportServices::getObjectPicture(const void* record, ExportHandle* picture) {
+    RDReportObject* object = record ? originOf(record).object : nullptr;
+    if (!object || !picture) return exportInvalid;
+    GlobalBlockPtr block;
+    if (object->isBlobFieldObject()) {
+        std::span<const BYTE> blob;
+        if (const RDFieldDefinition* field = object->getFieldDefinition()) {
+            if (ErrorNumber error = cursor_->getBlob(*field, blob)) return giveUp(error);
+        }
+        if (blob.empty()) return exportDone;
+        block = GlobalBlock::copyOf(pictureOfBlob(blob));
+    } else if (object->isOleObject()) {
+        const GlobalBlockPtr bitmap = static_cast<RDOleObject*>(object)->getBitmap();
+        if (!bitmap) return exportDone;
+        block = GlobalBlock::copyOf(bitmap->bytes());
+    } else if (object->isAnalysisObject()) {
+        throwErrorCode(errors::notSupported);  // NOT_BUILT: pictures of charts and maps
+    }
+    *picture = HandleTable::instance().open(std::move(block));
+    return *picture ? exportDone : exportOutOfMemory;
+}
+
+CountedPtr<const DSValueGrid> ExportServices::findValueGrid(RDGridObject& grid) {
+    RDCrossTabObject* crossTab = asCrossTab(&grid);
+    if (!crossTab) throwErrorCode(errors::notSupported);  // NOT_BUILT: OLAP grids
+    CountedPtr<DSValueGrid> values;
+    orThrow(cursor_->getCrossTabGrid(*crossTab, values));
+    return values;
+}
+
+ExportStatus ExportServices::makeGridCells(const ExportGridRecord* record, bool withLabels,
+                                           const ExportGridCellTable** cells) {
+    RDReportObject* object = record ? originOf(record).object : nullptr;
+    if (!cells || !object || !object->isGridObject()) return exportInvalid;
+    gridCells_.reset();
+    auto& grid = static_cast<RDGridObject&>(*object);
+    if (CountedPtr<const DSValueGrid> values = findValueGrid(grid)) {
+        gridCells_.emplace(job_.session().records(), grid, std::move(values),
+                           [this](RDTextObject& text) { return textOf(text).getText(true); });
+        *cells = &gridCells_->build(withLabels);
+    }
+    return exportDone;
+}
+
+ExportStatus ExportServices::getGridCells(const ExportGridRecord* grid, const ExportGridCellTable** cells) {
+    return makeGridCells(grid, false, cells);
+}
+
+ExportStatus ExportServices::getGridCellsWithLabels(const ExportGridRecord* grid,
+                                                    const ExportGridCellTable** cells) {
+    return makeGridCells(grid, true, cells);
+}
+
+}  // namespace varnock

@@ -1,0 +1,31 @@
+// The files that a format module fills in one export.
+#pragma once
+
+#include "export/modules/module_jobs.h"
+
+namespace varnock {
+
+// One that ends without having been closed leaves nothing behind, and an older file of its name whole.
+class ExportOutputFile {
+public:
+    // The module's own, a stream of the destination, a file that the destination names, or a temporary one.
+    static ErrorNumber open(const ExportFileEntry& entry, WORD number, DestinationModuleJob& destination,
+                            std::unique_ptr<ExportOutputFile>& file);
+    virtual ~ExportOutputFile() = default;
+
+    // Empty for a stream.
+    const CString& path() const noexcept { return path_; }
+    virtual bool isModuleOwned() const { return false; }
+
+    virtual ErrorNumber write(const void* bytes, DWORD count) = 0;
+    virtual ErrorNumber seek(WORD origin, std::int64_t offset, std::uint64_t& position) = 0;
+    virtual ErrorNumber close() = 0;
+
+protected:
+    CString path_;
+};
+
+// What a module is told of an error.
+ExportStatus exportStatusOf(ErrorNumber error);
+
+}  // namespace varnock

@@ -1,0 +1,38 @@
+// Hands a report to the format module page by page.
+#pragma once
+
+#include "export/job/export_sink.h"
+#include "export/printing/page_printer.h"
+#include "foundation/containers/option_map.h"
+#include "foundation/files/temp_file.h"
+
+namespace varnock {
+
+class PageExportSink final : public ExportSink {
+public:
+    PageExportSink(ExportJob& job, DSDataSourceBase& source, void* context);
+
+    ExportStatus getRecordPosition(ExportRecordPosition* position) override;
+    ExportStatus printPage(ExportHandle deviceContext) override;
+
+private:
+    ErrorNumber runRecords(bool& done, const bool* pause) override;
+    // From the present page to `last`, which is 0 for the report's. `asks`: the module says which it needs.
+    ErrorNumber runRange(DWORD last, bool asks, bool& done, const bool* pause);
+    // Each tells whether the report ends with the present page, or has ended before it.
+    ErrorNumber exportPage(bool& isLast);
+    ErrorNumber skipPage(bool& isLast);
+    ErrorNumber handOverPage(bool isLast);
+
+    bool wantsData_ = true;
+    CZMapDWordToDWord dataOptions_;
+    CZTempFile dataFile_{true};
+    std::optional<PagePrinter> printer_;
+
+    WORD range_ = 0;
+    DWORD pageNumber_ = 0;                         // 0 between ranges
+    std::shared_ptr<const PFFormattedPage> page_;  // while the module has it
+    DWORD pagesExported_ = 0;
+};
+
+}  // namespace varnock

@@ -1,0 +1,151 @@
+// The format and destination modules as the system calls them: each is loaded when it is first needed, and
+// runs on a thread that it can stand.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "export/protocol/export_entries.h"
+#include "foundation/modules/thread_aware_module.h"
+
+namespace varnock {
+
+// The one name of a module: "x7fpdf", also for "OXFPDF.DLL" and for a file "qvxf_pdf.so".
+CString exportModuleName(TextView name);
+
+class ExportModule : public CZThreadAwareDLL {
+public:
+    using CZThreadAwareDLL::CZThreadAwareDLL;
+
+    // 0 when the module doesn't load.
+    WORD getVersion() { return load() ? WORD{0} : version_; }
+    CString knownName() const { return exportModuleName(path()); }
+
+    // Calls a function of the module. When that isn't there or the module doesn't load, a status is
+    // exportFailed and any other answer 0; the thread's last error tells why. The pointer is read after the
+    // loading, so it may be one that the loading sets.
+    template <class Result, class... Parameters, class... Arguments>
+    Result invoke(Result (*const& entry)(Parameters...), Arguments... arguments) {
+        Result result{};
+        if constexpr (std::is_same_v<Result, ExportStatus>) result = exportFailed;
+        auto work = [&] {
+            if (entry) result = entry(arguments...);
+        };
+        run({&work, [](void* self) { (*static_cast<decltype(work)*>(self))(); }});
+        return result;
+    }
+    bool execute(DllRequest& request) override;
+
+protected:
+    // How a kind of module is started.
+    struct Start {
+        ExportStatus (*initialize)(std::uint32_t);
+        ExportStatus (*terminate)();
+        std::uint16_t (*getVersion)();
+        std::span<const WORD> versions;
+        ErrorNumber notInitialized;
+        bool messageRefuses;
+    };
+    ErrorNumber start(const Start& how);
+    void beforeUnload() override { terminate_(); }
+
+    // False when the module lacks it.
+    template <class Function>
+    bool bind(Function*& entry, const std::string& name) const {
+        return (entry = module().entry<Function>(name.c_str())) != nullptr;
+    }
+
+private:
+    struct Work {
+        void* self;
+        void (*run)(void* self);
+    };
+    void run(Work work);
+
+    ExportStatus (*terminate_)() = nullptr;
+    WORD version_ = 0;
+};
+
+class ExportFormatModule final : public ExportModule {
+public:
+    // Below this version a module takes lines and columns; from the next on, its formats tell their kinds.
+    static constexpr WORD versionWithAreas = 0x0500;
+    static constexpr WORD versionWithKinds = 0x0800;
+
+    // None for a file that is no such module.
+    static std::shared_ptr<ExportFormatModule> probe(const CString& path);
+    using ExportModule::ExportModule;
+    ~ExportFormatModule() override { unload().ignore(); }
+
+    // None when the module doesn't load.
+    std::span<const ExportFormat* const> getExports();
+
+    // Null until the module is loaded; the second group also when it doesn't offer them.
+    struct Entries {
+        decltype(&OXFGetExportFormatsW) getExportFormats;
+        decltype(&OXFInitExportFormatW) initExport;
+        decltype(&OXFTermExportFormatW) termExport;
+        decltype(&OXFEncodeFormatOptionsW) encodeOptions;
+        decltype(&OXFDecodeFormatOptionsW) decodeOptions;
+        decltype(&OXFFreeFormatOptionsW) freeOptions;
+        decltype(&OXFStartJobW) startJob;
+        decltype(&OXFEndJobW) endJob;
+        decltype(&OXFProcessRecordW) processRecord;
+        decltype(&OXFGetPageNW) getPageN;
+        decltype(&OXFGetErrorTextW) getErrorText;
+
+        decltype(&OXFProcessRecordExW) processRecordEx;
+        decltype(&OXFPageNeededW) pageNeeded;
+        decltype(&OXFGetNPageRangesW) getNPageRanges;
+        decltype(&OXFGetNthPageRangeW) getNthPageRange;
+        decltype(&OXFProcessPageW) processPage;
+        decltype(&OXFProcessMemPageW) processMemPage;
+        decltype(&OXFCallerFreesEncodedOptionsW) callerFreesEncodedOptions;
+    };
+    const Entries& entries() const noexcept { return entries_; }
+
+private:
+    ErrorNumber bindEntryPoints() override;
+
+    Entries entries_{};
+};
+
+class ExportDestinationModule final : public ExportModule {
+public:
+    static std::shared_ptr<ExportDestinationModule> probe(const CString& path);
+    ExportDestinationModule(CString path, bool isWide) : ExportModule(std::move(path)), isWide_(isWide) {}
+    ~ExportDestinationModule() override { unload().ignore(); }
+
+    // The texts of a narrow module are bytes of the narrow code page.
+    bool isWide() const noexcept { return isWide_; }
+    CString textFrom(ExportText text) const;
+
+    struct Destination {
+        CString name;
+        DWORD index;
+    };
+    std::vector<Destination> getExports();
+
+    struct Entries {
+        decltype(&OXDGetExportDestinationsW) getExportDestinations;
+        decltype(&OXDInitExportDestinationW) initExport;
+        decltype(&OXDTermExportDestinationW) termExport;
+        decltype(&OXDEncodeDestinationOptionsW) encodeOptions;
+        decltype(&OXDDecodeDestinationOptionsW) decodeOptions;
+        decltype(&OXDFreeDestinationOptionsW) freeOptions;
+        decltype(&OXDExportToDestinationW) exportToDestination;
+        decltype(&OXDGetErrorTextW) getErrorText;
+
+        decltype(&OXDA2WDestinationOptions) a2wOptions;
+        decltype(&OXDDestinationOptionsW2A) w2aOptions;
+    };
+    const Entries& entries() const noexcept { return entries_; }
+
+private:
+    ErrorNumber bindEntryPoints() override;
+
+    const bool isWide_;
+    Entries entries_{};
+};
+
+}  // namespace varnock

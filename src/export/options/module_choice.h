@@ -1,0 +1,27 @@
+// From a host's export options to the modules that serve them, and back.
+#pragma once
+
+#include <memory>
+
+#include "export/options/export_option_values.h"
+
+namespace varnock {
+
+struct ExportModuleChoice {
+    struct Side {
+        CString moduleName;
+        DWORD index = 0;
+        std::shared_ptr<const void> options;  // a block of protocol/option_blocks.h, or none
+    };
+    Side format;
+    Side destination;
+};
+
+// The values learn the modules' names. False for a type that no module could serve. The blocks have texts of
+// their own.
+bool buildModuleChoice(ExportOptionValues& values, ExportModuleChoice& choice);
+
+// All that the choice doesn't tell is as new.
+ExportOptionValues optionValuesOf(const ExportModuleChoice& choice);
+
+}  // namespace varnock

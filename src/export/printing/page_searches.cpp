@@ -1,0 +1,102 @@
+#include "export/printing/page_searches.h"
+
+#include "fields/definitions/formula_field.h"
+#include "records/cursor/record_cursor.h"
+#include "records/source/data_source_base.h"
+#include "totals/tree/totaller_group.h"
+
+namespace varnock {
+
+namespace {
+
+// Page by page from the place on, until `searchPage` sets `place.isMatch`.
+template <class SearchPage>
+ErrorNumber walkPages(ExportPageJobContext& job, bool backward, SearchPlace& place,
+                      const SearchLimits& limits, SearchPage searchPage) {
+    job.options.allowsMissingPageCount = true;
+    place.isMatch = false;
+    for (DWORD searched = 1;; ++searched) {
+        if (job.isCancelled() || !job.dataSource() || job.dataSource()->poll())
+            return setError(errors::userCancelled);
+        std::shared_ptr<const PFFormattedPage> page;
+        const DWORD wanted = place.page = std::max<DWORD>(place.page, 1);
+        if (ErrorNumber error = job.getPage(place.page, page)) return error;
+        if (!page || (place.page < wanted && !backward)) return errors::none;
+        if (ErrorNumber error = searchPage(*page)) return error;
+        if (place.isMatch || (backward ? place.page == 1 : page->isLastPage())) return errors::none;
+        place.page += backward ? -1 : 1;
+        place.position = backward ? PagePosition{-1, -1, -1} : PagePosition();
+        if (searched == limits.mostPages || (limits.stopFlag && *limits.stopFlag)) return errors::none;
+    }
+}
+
+// No page before this one shows the record.
+ErrorNumber findEarliestPageOf(ExportPageJobContext& job, DWORD record, DWORD& page) {
+    PFPageGenerator* generator = nullptr;
+    if (ErrorNumber error = job.getGenerator(generator)) return error;
+    for (page = 1;; ++page) {
+        if (generator->pageStore().getLastPageNumber() <= page) {
+            if (ErrorNumber error = generator->formatPagesUntil({.requestedPage = page + 1})) return error;
+            if (generator->pageStore().getLastPageNumber() <= page) return errors::none;
+        }
+        if (generator->pageStore().findPage(page + 1)->firstRecord() >= std::int64_t{record})
+            return errors::none;
+    }
+}
+
+}  // namespace
+
+ErrorNumber findPageOfGroup(ExportPageJobContext& job, const GroupPath& path, DWORD& page) {
+    page = 0;
+    std::optional<TotallerGroup> group;
+    if (!job.dataSource() || job.dataSource()->getGroupForPath(path, group) || !group) return errors::none;
+    const DWORD record = group->firstRecord(false);
+    const DWORD lastRecord = record + std::max<DWORD>(group->recordCount(), 1) - 1;
+    SearchPlace place;
+    if (ErrorNumber error = findEarliestPageOf(job, record, place.page)) return error;
+    const ErrorNumber error = walkPages(job, false, place, {}, [&](const PFFormattedPage& shown) {
+        // Of a group that shows nothing, the page that goes past it.
+        place.isMatch = path.count() == 0 || shown.findSectionOfGroup(path.count(), record) ||
+                        shown.lastRecordNumber() > lastRecord ||
+                        (shown.lastRecordNumber() > record &&
+                         shown.findSectionOfGroup(path.count(), *shown.lastRecordNumber()));
+        return errors::none;
+    });
+    if (!error) page = place.page;
+    return error;
+}
+
+ErrorNumber findTextOnPages(ExportPageJobContext& job, const TextSearch& search, bool backward,
+                            SearchPlace& place, const SearchLimits& limits) {
+    return walkPages(job, backward, place, limits, [&](const PFFormattedPage& page) {
+        place.isMatch = page.findText(search, backward, place.position);
+        return errors::none;
+    });
+}
+
+ErrorNumber findRecordOnPages(ExportPageJobContext& job, RDFormulaFieldDefinition& condition, bool backward,
+                              SearchPlace& place, const SearchLimits& limits) {
+    return walkPages(job, backward, place, limits, [&](const PFFormattedPage& page) -> ErrorNumber {
+        std::vector<const PFFormattedPageContent*> sections;
+        for (const auto& section : page.sections()) sections.push_back(section.get());
+        if (backward) std::ranges::reverse(sections);
+        std::optional<DWORD> tried;
+        for (const PFFormattedPageContent* section : sections) {
+            const DWORD record = section->recordNumber();
+            if (!section->hasRecord() || section->isPageArea() || std::exchange(tried, record) == record)
+                continue;
+            RecordCursor* cursor = nullptr;
+            std::int16_t isMet = 0;
+            if (ErrorNumber error = section->makeRecordCursor(cursor)) return error;
+            if (ErrorNumber error = condition.evaluateToInt16(cursor, {}, isMet)) return error;
+            PagePosition position = place.position;
+            place.isMatch = isMet && page.findRecord(record, backward, position);
+            if (!place.isMatch) continue;
+            place.position = position;
+            break;
+        }
+        return errors::none;
+    });
+}
+
+}  // namespace varnock

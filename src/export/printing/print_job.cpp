@@ -1,0 +1,75 @@
+#include "export/printing/print_job.h"
+
+#include "export/export_errors.h"
+#include "export/printing/page_printer.h"
+#include "format/jobs/paged_document.h"
+#include "format/pages/formatted_page.h"
+#include "foundation/text/message_texts.h"
+#include "model/report/report_definition.h"
+#include "records/source/data_source_base.h"
+#include "rows/progress/status_sinks.h"
+
+namespace varnock {
+
+ExportPrintJobContext::ExportPrintJobContext(DSDataSourceBase& source, const DSReportParameters* parameters)
+    : ExportPageJobContext(source, parameters) {}
+
+ExportPrintJobContext::~ExportPrintJobContext() = default;
+
+ErrorNumber ExportPrintJobContext::print(const PrintOptions& how) {
+    const Printer* printer = document().reportDefinition()->getPrinter();
+    if (!printer) return setError(errors::printJobFailed);
+    const WORD most = how.fileName.empty() ? printer->getMaxCopies() : WORD{1};
+    if (most == 1 || (!how.collated && how.copies > most)) return printJob(how, 1);
+    PrintOptions once = how;
+    once.copies = 1;
+    for (WORD left = how.copies; left > 0; left -= std::min(left, most)) {
+        if (ErrorNumber error = printJob(once, std::min(left, most))) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber ExportPrintJobContext::printJob(const PrintOptions& how, WORD printerCopies) {
+    constexpr LONG applicationName = 57344;
+    const RDReportDefinition& report = *document().reportDefinition();
+    const DeviceContextPtr device = report.getPrinter()->createPrintContext(printerCopies, how.collated);
+    if (!device || !device->startJob(messageText(applicationName) + u" - " + document().rootReport().title(),
+                                     how.fileName)) {
+        return setError(errors::printJobFailed);
+    }
+    PagePrinter printer(device, report);
+    const WORD passes = how.collated ? how.copies : WORD{1};
+    for (WORD pass = 0; pass < passes; ++pass) {
+        if (progress) progress->countProgress(pass + 1, passes);
+        if (ErrorNumber error = printPages(printer, how, how.collated ? WORD{1} : how.copies)) {
+            device->abortJob();
+            return error;
+        }
+    }
+    return device->endJob() ? errors::none : setError(errors::printJobFailed);
+}
+
+ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintOptions& how,
+                                              WORD copiesOfEach) {
+    if (how.startPage > how.stopPage) return setError(errors::firstPageBeyondEnd);
+    for (DWORD wanted = how.startPage; wanted <= how.stopPage; ++wanted) {
+        DWORD number = wanted;
+        std::shared_ptr<const PFFormattedPage> page;
+        if (ErrorNumber error = getPage(number, page)) return error;
+        if (isCancelled() || !dataSource() || dataSource()->poll()) return setError(errors::userCancelled);
+        // A host has turned down the report without records.
+        if (!page) return setError(errors::userCancelled);
+        if (number < wanted)
+            return wanted == how.startPage ? setError(errors::firstPageBeyondEnd) : errors::none;
+        if (progress) progress->formattingPage(number);
+        for (WORD copy = 0; copy < copiesOfEach; ++copy) {
+            if (!printer.print(*page)) return setError(errors::printJobFailed);
+        }
+        if (const std::optional<DWORD> last = page->lastRecordNumber())
+            recordsPrinted_ = std::min(*last + 1, dataSource()->getSavedRecordCount());
+        if (page->isLastPage()) break;
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,40 @@
+// Prints the pages of a view on the report's printer.
+#pragma once
+
+#include "format/jobs/job_context.h"
+
+namespace varnock {
+
+class PagePrinter;
+
+struct PrintOptions {
+    DWORD startPage = 1;
+    DWORD stopPage = 0xFFFFFFFF;
+    bool collated = true;
+    WORD copies = 1;
+    // The output goes there in place of the printer.
+    CString fileName;
+};
+
+class ExportPrintJobContext final : public ExportPageJobContext {
+public:
+    ExportPrintJobContext(DSDataSourceBase& source, const DSReportParameters* parameters);
+    ~ExportPrintJobContext() override;
+
+    // Copies are made by the printer where it can. After a cancel, which is userCancelled, and after a
+    // failure the job that was under way prints nothing.
+    ErrorNumber print(const PrintOptions& how);
+
+    // Hears of each copy and page, beside the status sink; none for nobody.
+    CountedPtr<DSStatusSink> progress;
+    DWORD recordsPrinted() const noexcept { return recordsPrinted_; }
+
+private:
+    // One job of the printer, which makes so many copies of it; we make those of `how`.
+    ErrorNumber printJob(const PrintOptions& how, WORD printerCopies);
+    ErrorNumber printPages(PagePrinter& printer, const PrintOptions& how, WORD copiesOfEach);
+
+    DWORD recordsPrinted_ = 0;
+};
+
+}  // namespace varnock

@@ -1,0 +1,269 @@
+#include "export/records/grid_cells.h"
+
+#include "fields/values/value_formatter.h"
+#include "model/grids/grid_object.h"
+#include "model/objects/field_object.h"
+#include "model/text/text_object.h"
+#include "totals/cross_tabs/value_grid.h"
+
+namespace varnock {
+
+namespace {
+
+bool isEmptyCellValue(const RDFieldDefinition& field, const void* value) {
+    if (!value) return true;
+    const ValueType type = field.valueType();
+    if (plainType(type) == ValueType::string) return *static_cast<const char16_t*>(value) == 0;
+    if (type == ValueType::number || type == ValueType::currency) {
+        double number;
+        std::memcpy(&number, value, sizeof number);
+        return number == 0;
+    }
+    const auto* bytes = static_cast<const BYTE*>(value);
+    return std::all_of(bytes, bytes + storedLength(type), [](BYTE byte) { return byte == 0; });
+}
+
+void hideCell(ExportGridCellRecord& cell, WORD reason) {
+    if (cell.hidden) return;
+    cell.hidden = reason != exportNotHidden;
+    cell.hiddenReason = reason;
+}
+
+void placeCellAlong(GridAxis axis, ExportGridCellRecord& cell, LONG start, LONG thickness) {
+    (axis == GridAxis::rows ? cell.top : cell.left) = start;
+    (axis == GridAxis::rows ? cell.height : cell.width) = thickness;
+    cell.shortLeft = static_cast<WORD>(cell.left);
+}
+
+}  // namespace
+
+GridCells::GridCells(ExportRecordBuilder& objects, RDGridObject& grid, CountedPtr<const DSValueGrid> values,
+                     std::function<CString(RDTextObject&)> textOf)
+    : objects_(objects), grid_(grid), values_(std::move(values)), textOf_(std::move(textOf)) {}
+
+GridCells::~GridCells() = default;
+
+const ExportGridCellTable& GridCells::build(bool withSummaryLabels) {
+    summaryCount_ = grid_.getSummaryFieldCount();
+    for (const GridAxis axis : gridAxes) {
+        headerCount_[axis] = std::max<WORD>(grid_.getGroupCount(axis), 1);
+        hasLabels_[axis] = withSummaryLabels && grid_.hasSummaryLabels(axis);
+        layOutLines(axis);
+    }
+    auto& table = arena_.make<ExportGridCellTable>({.object = &grid_});
+    std::vector<const ExportGridRowRecord*> rows;
+    for (WORD depth = 0; depth < headerCount_.columns; ++depth) rows.push_back(&makeHeaderRow(depth));
+    if (hasLabels_.columns) rows.push_back(&makeLabelRow());
+    for (std::size_t index = 0; index < lines_.rows.size(); ++index) {
+        rows.push_back(&makeDataRow(index));
+        table.hiddenRowCount += rows.back()->hidden;
+    }
+    arena_.makeList(table.rowCount, table.rows, rows, std::identity());
+    table.columnCount = static_cast<DWORD>(headerCount_.rows + hasLabels_.rows + lines_.columns.size());
+    table.suppressRowGrandTotals = grid_.style().suppressRowGrandTotals;
+    table.suppressColumnGrandTotals = grid_.style().suppressColumnGrandTotals;
+    table.isComplete = true;
+    return table;
+}
+
+const RDGridCell& GridCells::designOf(WORD rowLevel, WORD columnLevel) const {
+    const RDGridCell* cell = grid_.getCell(rowLevel, columnLevel);
+    if (!cell) throwErrorCode(errors::notSupported);
+    return *cell;
+}
+
+void GridCells::layOutLines(GridAxis axis) {
+    GridLength next = 0;
+    for (WORD index = 0; index < values_->getCount(axis); ++index) {
+        const DSGridHeaderNode& node = values_->getHeader(axis, index);
+        const RDGridCell& design = axis == GridAxis::rows ? designOf(node.level, 0) : designOf(0, node.level);
+        if (index == 0) next = axis == GridAxis::rows ? design.position().y : design.position().x;
+        const LONG thickness = thicknessOf(axis, design.size());
+        lines_[axis].push_back({&node, keptLength(next), thickness, hiddenReasonOf(axis, node)});
+        next += thickness;
+    }
+}
+
+WORD GridCells::hiddenReasonOf(GridAxis axis, const DSGridHeaderNode& node) const {
+    const RDGridStyle& style = grid_.style();
+    if (node.level == 0 && style.suppressesGrandTotalLine(axis)) return exportHiddenGrandTotal;
+    const bool isSubtotal = node.level > 0 && node.level < grid_.getGroupCount(axis);
+    if (isSubtotal && grid_.getEntry(axis, node.level)->isSubtotalSuppressed()) return exportHiddenSubtotal;
+    return style.suppressEmpty[axis] && isEmptyLine(axis, node) ? exportHiddenEmpty : exportNotHidden;
+}
+
+bool GridCells::isEmptyLine(GridAxis axis, const DSGridHeaderNode& node) const {
+    const GridAxis across = otherAxis(axis);
+    for (WORD index = 0; index < values_->getCount(across); ++index) {
+        const DSGridHeaderNode* other = &values_->getHeader(across, index);
+        const DSGridCell cell{values_.get(), axis == GridAxis::rows ? &node : other,
+                              axis == GridAxis::rows ? other : &node};
+        for (WORD summary = 0; summary < summaryCount_; ++summary) {
+            const RDFieldDefinition* field = grid_.getSummaryField(summary);
+            if (field && !isEmptyCellValue(*field, cell.getValueSlot(*field))) return false;
+        }
+    }
+    return true;
+}
+
+ExportGridRowRecord& GridCells::makeRow(std::size_t slots, const ExportGridCellRecord**& cells) {
+    auto& row = arena_.make<ExportGridRowRecord>();
+    row.cellCount = static_cast<DWORD>(slots);
+    row.cells = cells = arena_.makeArray<const ExportGridCellRecord*>(slots);
+    return row;
+}
+
+ExportGridCellRecord& GridCells::makeCell(RDReportObject* object, std::optional<COLORREF> colour,
+                                          POINT place) {
+    auto& cell = arena_.make<ExportGridCellRecord>({.object = object});
+    if (!object) return cell;
+    cell.object = &objects_.describeObject(*object);
+    if (colour) cell.object = &objects_.recoloured(*cell.object, *colour);
+    placeCellAlong(GridAxis::rows, cell, place.y, object->getHeight());
+    placeCellAlong(GridAxis::columns, cell, place.x, object->getWidth());
+    return cell;
+}
+
+ExportText GridCells::labelOf(const DSGridHeaderNode& node, RDReportObject& header) {
+    CountedPtr<DSFieldDataValue> value;
+    if (ErrorNumber error = node.makeShownValue(grid_, header.getFieldFormat(), value)) throwErrorCode(error);
+    if (!value) return u"";
+    ValueFormatter formatter;
+    if (ErrorNumber error = formatter.formatSimple(value->valueType(), *value, *header.getFieldFormat()))
+        throwErrorCode(error);
+    return arena_.copy(formatter.getFormattedText());
+}
+
+// The line of a group's own total carries the group's header, which spans the lines of its members as well.
+// The next header inwards tells that it is a total.
+ExportGridCellRecord& GridCells::makeHeaderCell(GridAxis axis, std::size_t index, WORD depth) {
+    const std::vector<Line>& lines = lines_[axis];
+    const DSGridHeaderNode& node = *lines[index].node;
+    const RDGridGroup& entry = *grid_.getEntry(axis, node.level);
+    const bool showsValue = node.level == depth + 1;
+    RDReportObject* object = showsValue            ? static_cast<RDReportObject*>(entry.headerObject())
+                             : node.level == depth ? entry.totalHeaderObject()
+                                                   : nullptr;
+    ExportGridCellRecord& cell =
+        makeCell(object, entry.backColor(), object ? object->getPosition() : POINT());
+    if (!object) return cell;
+    cell.content =
+        showsValue ? labelOf(node, *object) : arena_.copy(textOf_(static_cast<RDTextObject&>(*object)));
+    if (grid_.getGroupCount(axis) == 0) return cell;
+
+    std::size_t first = index;
+    std::size_t last = index;
+    const auto isMember = [&](std::size_t other) {
+        return showsValue && lines[other].node->findNodeWithLevel(node.level) == &node;
+    };
+    while (first > 0 && isMember(first - 1)) --first;
+    while (last + 1 < lines.size() && isMember(last + 1)) ++last;
+    const LONG margin = thicknessOf(axis, entry.getCellMargins());
+    placeCellAlong(axis, cell, lines[first].start + margin,
+                   lines[last].start + lines[last].thickness - lines[first].start - 2 * margin);
+    return cell;
+}
+
+ExportGridCellRecord* GridCells::makeLabelCell(GridAxis axis, WORD level, WORD summary) {
+    const auto& labels = grid_.getEntry(axis, level)->summaryLabels();
+    if (summary >= labels.size()) return nullptr;
+    ExportGridCellRecord& cell = makeCell(labels[summary].get(), {}, labels[summary]->getPosition());
+    cell.content = arena_.copy(textOf_(*labels[summary]));
+    return &cell;
+}
+
+const ExportGridRowRecord& GridCells::makeHeaderRow(WORD depth) {
+    const std::size_t before = headerCount_.rows + hasLabels_.rows;
+    const ExportGridCellRecord** cells = nullptr;
+    ExportGridRowRecord& row = makeRow(before + lines_.columns.size(), cells);
+    const RDGridGroup* own = grid_.getGroup(GridAxis::columns, depth);
+    const RDGridGroup& group = own ? *own : *grid_.getEntry(GridAxis::columns, 0);
+    row.height = group.headerObject() ? group.getHeaderExtent() : group.getTotalHeaderExtent();
+    row.level = depth + 1;
+    row.hidden = group.isLabelSuppressed();
+    row.hiddenReason = row.hidden ? exportHiddenLabel : exportNotHidden;
+    for (WORD column = 0; column < grid_.getGroupCount(GridAxis::rows); ++column) {
+        if (!grid_.getGroup(GridAxis::rows, column)->isLabelSuppressed()) continue;
+        ExportGridCellRecord& placeholder = makeCell(nullptr, {}, {});
+        hideCell(placeholder, exportHiddenLabel);
+        cells[column] = &placeholder;
+    }
+    for (std::size_t column = 0; column < lines_.columns.size(); ++column) {
+        ExportGridCellRecord& cell = makeHeaderCell(GridAxis::columns, column, depth);
+        cell.level = lines_.columns[column].node->level;
+        hideCell(cell, lines_.columns[column].hiddenReason);
+        cells[before + column] = &cell;
+    }
+    return row;
+}
+
+const ExportGridRowRecord& GridCells::makeLabelRow() {
+    std::size_t slot = (headerCount_.rows + hasLabels_.rows) * std::size_t{summaryCount_};
+    const ExportGridCellRecord** cells = nullptr;
+    ExportGridRowRecord& row = makeRow(slot + lines_.columns.size() * summaryCount_, cells);
+    row.level = headerCount_.columns - 1;
+    for (const Line& column : lines_.columns) {
+        const RDGridCell& design = designOf(0, column.node->level);
+        for (WORD summary = 0; summary < summaryCount_; ++summary, ++slot) {
+            ExportGridCellRecord* cell = makeLabelCell(GridAxis::columns, 0, summary);
+            const RDReportObject* below = design.getObjectAt(summary);
+            if (!cell || !below) continue;
+            placeCellAlong(GridAxis::columns, *cell, column.start + design.getObjectOffset(*below).x,
+                           below->getWidth());
+            cell->level = row.level;
+            if (column.hiddenReason == exportHiddenEmpty) hideCell(*cell, exportHiddenEmpty);
+            row.height = std::max(row.height, cell->height);
+            cells[slot] = cell;
+        }
+    }
+    return row;
+}
+
+const ExportGridRowRecord& GridCells::makeDataRow(std::size_t index) {
+    const Line& line = lines_.rows[index];
+    const std::size_t width = std::max<WORD>(summaryCount_, 1);
+    std::size_t slot = (headerCount_.rows + hasLabels_.rows) * width;
+    const ExportGridCellRecord** cells = nullptr;
+    ExportGridRowRecord& row = makeRow(slot + lines_.columns.size() * width, cells);
+    row.height = line.thickness;
+    row.level = line.node->level;
+    row.hidden = line.hiddenReason != exportNotHidden;
+    row.hiddenReason = line.hiddenReason;
+
+    for (WORD depth = 0; depth < headerCount_.rows; ++depth) {
+        ExportGridCellRecord& cell = makeHeaderCell(GridAxis::rows, index, depth);
+        const RDGridGroup* group = grid_.getGroup(GridAxis::rows, depth);
+        if (group && group->isLabelSuppressed()) hideCell(cell, exportHiddenLabel);
+        if (cell.object && !cell.object->format->shown) hideCell(cell, exportHiddenByFormat);
+        cells[depth * width] = &cell;
+    }
+    const RDGridCell& first = designOf(row.level, 0);
+    for (WORD summary = 0; hasLabels_.rows && summary < summaryCount_; ++summary) {
+        ExportGridCellRecord* cell = makeLabelCell(GridAxis::rows, row.level, summary);
+        const RDReportObject* beside = first.getObjectAt(summary);
+        if (!cell || !beside) continue;
+        placeCellAlong(GridAxis::rows, *cell, line.start + first.getObjectOffset(*beside).y,
+                       beside->getHeight());
+        cell->level = row.level;
+        cells[headerCount_.rows * width + summary] = cell;
+    }
+    for (const Line& column : lines_.columns) {
+        const RDGridCell& design = designOf(row.level, column.node->level);
+        const DSGridCell values{values_.get(), line.node, column.node};
+        for (WORD summary = 0; summary < summaryCount_; ++summary) {
+            RDReportObject* object = design.getObjectAt(summary);
+            if (!object || !object->getFieldDefinition()) continue;
+            const POINT offset = design.getObjectOffset(*object);
+            ExportGridCellRecord& cell = makeCell(object, design.column().backColor(),
+                                                  {column.start + offset.x, line.start + offset.y});
+            cell.content = values.getValueSlot(*object->getFieldDefinition());
+            cell.level = column.node->level;
+            hideCell(cell, column.hiddenReason);
+            cells[slot + summary] = &cell;
+        }
+        slot += width;
+    }
+    return row;
+}
+
+}  // namespace varnock

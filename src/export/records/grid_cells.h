@@ -1,0 +1,60 @@
+// The cells of a cross-tab for one group of the report, as rows of records.
+#pragma once
+
+#include <functional>
+
+#include "export/records/record_builder.h"
+#include "model/grids/grid_axis.h"
+
+namespace varnock {
+
+class DSValueGrid;
+class RDGridCell;
+struct DSGridHeaderNode;
+
+// Its records last as long as it does. Rows and columns are both lines, each along its axis.
+class GridCells {
+public:
+    // The function gives what a label shows.
+    GridCells(ExportRecordBuilder& objects, RDGridObject& grid, CountedPtr<const DSValueGrid> values,
+              std::function<CString(RDTextObject&)> textOf);
+    ~GridCells();
+
+    // Throws what `guarded` catches.
+    const ExportGridCellTable& build(bool withSummaryLabels);
+
+private:
+    struct Line {
+        const DSGridHeaderNode* node;
+        LONG start;
+        LONG thickness;
+        WORD hiddenReason;
+    };
+
+    void layOutLines(GridAxis axis);
+    WORD hiddenReasonOf(GridAxis axis, const DSGridHeaderNode& node) const;
+    bool isEmptyLine(GridAxis axis, const DSGridHeaderNode& node) const;
+    const RDGridCell& designOf(WORD rowLevel, WORD columnLevel) const;
+
+    ExportGridRowRecord& makeRow(std::size_t slots, const ExportGridCellRecord**& cells);
+    const ExportGridRowRecord& makeHeaderRow(WORD depth);
+    const ExportGridRowRecord& makeLabelRow();
+    const ExportGridRowRecord& makeDataRow(std::size_t index);
+    ExportGridCellRecord& makeCell(RDReportObject* object, std::optional<COLORREF> colour, POINT place);
+    ExportGridCellRecord& makeHeaderCell(GridAxis axis, std::size_t index, WORD depth);
+    ExportGridCellRecord* makeLabelCell(GridAxis axis, WORD level, WORD summary);
+    ExportText labelOf(const DSGridHeaderNode& node, RDReportObject& header);
+
+    ExportRecordBuilder& objects_;
+    RDGridObject& grid_;
+    const CountedPtr<const DSValueGrid> values_;
+    const std::function<CString(RDTextObject&)> textOf_;
+    RecordArena arena_;
+    PerAxis<std::vector<Line>> lines_;
+    // How many headers stand before each line, and whether the names of the summaries follow them.
+    PerAxis<WORD> headerCount_;
+    PerAxis<bool> hasLabels_;
+    WORD summaryCount_ = 0;
+};
+
+}  // namespace varnock

@@ -1,0 +1,239 @@
+// The report as a whole, its areas and sections.
+#include "export/records/format_records.h"
+#include "export/records/record_builder.h"
+#include "fields/definitions/formula_field.h"
+#include "foundation/document/summary_info.h"
+#include "model/grids/grid_object.h"
+#include "model/groups/sort_field.h"
+#include "model/report/report_definition.h"
+#include "model/report/selection_formula.h"
+
+namespace varnock {
+
+namespace {
+
+// Pair by pair, header before footer.
+std::vector<RDArea*> visibleAreasOf(const RDReportDefinition& report) {
+    std::vector<RDAreaPair*> pairs{report.getReportAreaPair(), report.getPageAreaPair()};
+    for (RDAreaPair* group : report.groups()) pairs.push_back(group);
+    pairs.push_back(report.getDetailArea());
+    std::vector<RDArea*> areas;
+    for (RDAreaPair* pair : pairs) {
+        if (!pair) continue;
+        for (const bool header : {true, false}) {
+            RDArea& area = pair->area(header);
+            // A formula may show what the design suppresses, and the formulas of a suppressed area may feed
+            // others.
+            const bool mayShow = area.options().visible ||
+                                 area.options().isConditionActive(ConditionId::sectionVisibility) ||
+                                 area.anyObjectAnswers();
+            if (mayShow && (header || pair->code().kind != AreaPairKind::details)) areas.push_back(&area);
+        }
+    }
+    return areas;
+}
+
+}  // namespace
+
+const ExportReportRecord& ExportRecordBuilder::describeReport(RDReportDefinition& report) {
+    constexpr WORD tellsOfGrid = 3;
+    constexpr DWORD usersLocale = 1024;
+    if (settings_.xmlTags) {
+        report.assignDefaultNames();
+        report.registerTags();
+    }
+    const RDReportDocument& document = *report.document();
+    const CZSummaryInfo* summary = document.isSubreport() ? nullptr : document.summaryInfo();
+    auto& record = arena_.make<ExportReportRecord>();
+    record.path = arena_.copy(document.isSubreport() ? CString() : document.path());
+    record.title = arena_.copy(document.isSubreport() ? document.reportName
+                               : summary              ? summary->getTitle()
+                                                      : CString());
+    record.comments = arena_.copy(summary ? summary->getComments() : CString());
+    record.documentValue = settings_.linesAndColumns && findLeadingGrid(report)
+                               ? tellsOfGrid
+                               : static_cast<WORD>(document.headerValue());
+    record.documentVersion = static_cast<DWORD>(document.version.major) << 16 | document.version.minor;
+    record.groupCount = static_cast<WORD>(report.getGroupCount());
+    describePage(record, report);
+    describeSelectionAndSorting(record, report);
+
+    const std::vector<RDArea*> areas = visibleAreasOf(report);
+    if (settings_.linesAndColumns) {
+        std::vector<const ExportLineAreaRecord*> described;
+        for (RDArea* area : areas) described.push_back(&describeLines(*area));
+        if (document.isSubreport()) {
+            for (const WORD code : {exportReportHeader, exportReportFooter})
+                described.push_back(&emptyLineArea(code));
+        }
+        arena_.makeList(record.lineAreaCount, record.lineAreas, described, std::identity());
+    } else {
+        arena_.makeList(record.areaCount, record.areas, areas,
+                        [this](RDArea* area) { return &describeArea(*area); });
+        const DetailColumnLayout& columns = report.detailColumnLayout;
+        auto& header = arena_.make<ExportDefinitionHeaderRecord>();
+        header.firstText = arena_.copy(columns.text1);
+        header.secondText = arena_.copy(columns.text2);
+        header.detailWidth = static_cast<WORD>(columns.detailWidth);
+        header.detailHeight = static_cast<WORD>(columns.detailHeight);
+        header.horizontalGap = static_cast<WORD>(columns.horizontalGap);
+        header.verticalGap = static_cast<WORD>(columns.verticalGap);
+        header.downThenAcross = columns.direction == ColumnDirection::downThenAcross;
+        record.definitionHeader = &header;
+    }
+
+    record.hasXmlSettings = record.hasMoreXmlSettings = 1;
+    record.xmlPlainNames = report.descriptiveNaming;
+    record.xmlSecondSetting = static_cast<std::int16_t>(report.xmlSecondSetting);
+    record.tag = describeTag(report.tag());
+    record.xmlThirdSetting = static_cast<WORD>(report.xmlThirdSetting);
+    record.xmlText = arena_.copy(report.xmlText);
+    record.locale = usersLocale;
+    return record;
+}
+
+void ExportRecordBuilder::describePage(ExportReportRecord& record, const RDReportDefinition& report) {
+    RECT margins;
+    report.getMargins(margins);
+    record.topMargin = static_cast<WORD>(margins.top);
+    record.leftMargin = static_cast<WORD>(margins.left);
+    record.bottomMargin = static_cast<WORD>(margins.bottom);
+    record.rightMargin = static_cast<WORD>(margins.right);
+    Printer* printer = report.document()->isSubreport() ? nullptr : report.getPrinter();
+    if (!printer) return;
+    CString device, driver, port;
+    std::optional<DEVMODEW> settings;
+    printer->getNamesAndSettings(device, driver, port, settings);
+    record.printerName = arena_.copy(device);
+    record.printerDriver = arena_.copy(driver);
+    record.printerPort = arena_.copy(port);
+    if (settings) record.pageSettings = &(*arena_.makeArray<DEVMODEW>(1) = *settings);
+    record.paperWidth = printer->getPaperSize().cx;
+    record.paperHeight = printer->getPaperSize().cy;
+}
+
+void ExportRecordBuilder::describeSelectionAndSorting(ExportReportRecord& record,
+                                                      const RDReportDefinition& report) {
+    RDFormulaFieldDefinition* selection = nullptr;
+    JoinedSelection joined;
+    // One that doesn't compile still has its text.
+    report.buildSelectionFormula(selection, joined).ignore();
+    record.recordSelection = describeField(selection);
+    fields_.erase(selection);  // a joined one ends here, and another field may take its address
+    record.groupSelection = describeField(report.getSpecialFormula(SpecialFormula::groupSelection));
+
+    const auto field = [this](const auto& sort) { return describeField(sort->getField()); };
+    const auto whole = [&](const auto& sort) {
+        auto& described = arena_.make<ExportSortRecord>();
+        described.field = field(sort);
+        described.direction = static_cast<WORD>(sort->getSortDirection());
+        return &described;
+    };
+    arena_.makeList(record.recordSortCount, record.recordSortFields, report.recordSortFields(), field);
+    arena_.makeList(record.recordSortCount, record.recordSorts, report.recordSortFields(), whole);
+    arena_.makeList(record.groupSortCount, record.groupSortFields, report.groupSortFields(), field);
+    arena_.makeList(record.groupSortCount, record.groupSorts, report.groupSortFields(), whole);
+}
+
+WORD ExportRecordBuilder::areaCodeOf(const RDArea& area) {
+    const bool header = area.code().isHeader;
+    switch (area.code().kind) {
+        case AreaPairKind::page:
+            return header ? exportPageHeader : exportPageFooter;
+        case AreaPairKind::report:
+            return header ? exportReportHeader : exportReportFooter;
+        case AreaPairKind::group:
+            return header ? exportGroupHeader : exportGroupFooter;
+        default:
+            return exportDetails;
+    }
+}
+
+const ExportAreaRecord& ExportRecordBuilder::describeArea(RDArea& area) {
+    auto& record = arena_.make<ExportAreaRecord>({.area = &area});
+    record.code = areaCodeOf(area);
+    record.kindRecord = describeAreaKind(area);
+    record.options = &describeOptions(area, nullptr);
+    arena_.makeList(record.sectionCount, record.sections, area.sections(),
+                    [this](const auto& section) { return &describeSection(*section); });
+    auto& pair = arena_.make<ExportAreaPairRecord>();
+    const AreaPairKind kind = area.code().kind;
+    pair.kind = kind == AreaPairKind::report  ? exportReportPair
+                : kind == AreaPairKind::page  ? exportPagePair
+                : kind == AreaPairKind::group ? exportGroupPair
+                                              : exportDetailsPair;
+    pair.tag = describeTag(area.areaPair()->tag());
+    record.pair = &pair;
+    record.tag = describeTag(area.tag());
+    return record;
+}
+
+const void* ExportRecordBuilder::describeAreaKind(const RDArea& area) {
+    if (area.code().kind == AreaPairKind::group) {
+        const auto& group = static_cast<const RDGroupAreaPair&>(*area.areaPair());
+        auto& record = arena_.make<ExportGroupRecord>();
+        record.level = static_cast<WORD>(group.getLevel());
+        record.field = describeField(group.groupField());
+        record.condition = static_cast<WORD>(group.groupCondition());
+        record.direction = static_cast<WORD>(group.groupOptions().sortDirection());
+        record.repeatHeader = group.repeatGroupHeader;
+        record.keepTogether = group.keepGroupTogether;
+        return &record;
+    }
+    if (area.code().kind != AreaPairKind::details) return nullptr;
+    const RDReportDefinition& report = *area.getReportDefinition();
+    auto& record = arena_.make<ExportDetailsRecord>();
+    record.level = 1;
+    record.isMultiColumn = report.reportKind == ReportKind::multiColumn;
+    if (RDGridObject* grid = settings_.linesAndColumns ? findLeadingGrid(report) : nullptr)
+        record.leadingGrid = &describeGrid(*grid);
+    return &record;
+}
+
+const ExportSectionRecord& ExportRecordBuilder::describeSection(RDSection& section) {
+    auto& record = arena_.make<ExportSectionRecord>({.section = &section, .area = section.area()});
+    record.height = static_cast<WORD>(section.getHeight());
+    record.options = &describeOptions(*section.area(), &section);
+    arena_.makeList(record.objectCount, record.objects, section.objects(),
+                    [this](const auto& object) { return &describeObject(*object); });
+    record.tag = describeTag(section.tag());
+    return record;
+}
+
+ExportSectionOptionsRecord& ExportRecordBuilder::describeOptions(RDArea& area, RDSection* section) {
+    auto& record = arena_.make<ExportSectionOptionsRecord>({.section = section, .area = &area});
+    fillRecord(record, section ? section->getOptions() : area.options(), &arena_);
+    adjustForDrillDown(record, area, !section);
+    return record;
+}
+
+void ExportRecordBuilder::adjustForDrillDown(ExportSectionOptionsRecord& options, const RDArea& area,
+                                             bool isOfArea) const {
+    const LONG level = settings_.drillDownLevel;
+    if (level == 0 || area.getReportDefinition()->document()->isSubreport()) return;
+    const AreaCode& code = area.code();
+    const bool isGroup = code.kind == AreaPairKind::group;
+    if (isGroup ? level - 1 > code.groupNumber : code.kind != AreaPairKind::details) {
+        options.shown = false;
+        options.shownFormula = nullptr;
+    } else if (isOfArea &&
+               (isGroup ? code.groupNumber <= level : level >= area.getReportDefinition()->getGroupCount())) {
+        options.shownWithoutDrillDown = true;
+        options.shownWithoutDrillDownFormula = nullptr;
+    }
+}
+
+RDGridObject* ExportRecordBuilder::findLeadingGrid(const RDReportDefinition& report) {
+    for (const WORD code : {exportGroupHeader, exportPageHeader, exportReportHeader, exportReportFooter,
+                            exportPageFooter, exportGroupFooter}) {
+        for (const RDSection* section : report.sections()) {
+            if (areaCodeOf(*section->area()) != code) continue;
+            for (const auto& object : section->objects()) {
+                if (object->isGridObject()) return static_cast<RDGridObject*>(object.get());
+            }
+        }
+    }
+    return nullptr;
+}
+
+}  // namespace varnock

@@ -1,0 +1,30 @@
+// Where a request asks its user, and shows how far a job has come.
+#pragma once
+
+#include "export/modules/module_registry.h"
+#include "export/printing/print_job.h"
+
+namespace varnock {
+
+class ExportDialogs {
+public:
+    // False for a cancel.
+    virtual bool chooseModules(PagedDocument& document, Handle parentWindow,
+                               const ExportModuleLists& installed, ExportModulePair& choice) = 0;
+    // It may give the report another printer. False for a cancel.
+    virtual bool choosePrintOptions(PagedDocument& document, Handle parentWindow, PrintOptions& options) = 0;
+
+    // Shown for as long as they live; the user cancels through the job. None for nothing to show.
+    virtual CountedPtr<DSStatusSink> showExportProgress(ExportJobContext& job, Handle parentWindow) = 0;
+    virtual CountedPtr<DSStatusSink> showPrintProgress(ExportJobContext& job, Handle parentWindow) = 0;
+
+protected:
+    ~ExportDialogs() = default;
+};
+
+// While there are none, every question is answered with Cancel and progress is unseen. They must outlive
+// their use; the former ones are answered.
+ExportDialogs* setExportDialogs(ExportDialogs* dialogs) noexcept;
+ExportDialogs* exportDialogs() noexcept;
+
+}  // namespace varnock

@@ -1,0 +1,129 @@
+// The state of a request, and printing.
+#include "export/request/export_request.h"
+
+#include "export/export_errors.h"
+#include "export/request/export_dialogs.h"
+#include "export/request/running_report.h"
+#include "export/request/variant_arguments.h"
+#include "format/jobs/paged_document.h"
+#include "foundation/automation/com_errors.h"
+#include "model/report/report_definition.h"
+#include "rows/progress/status_sinks.h"
+
+namespace varnock {
+
+ExportRequest::ExportRequest(PagedDocument& document)
+    : document_(document), report_(std::make_unique<RunningReport>(document)) {}
+
+ExportRequest::~ExportRequest() = default;
+
+void ExportRequest::setStatus(PrintingProgress status) {
+    status_ = status;
+    if (status == PrintingProgress::inProgress) {
+        document_.suspendSections();
+    } else {
+        document_.resumeSections();
+    }
+}
+
+HRESULT ExportRequest::run(const IID& caller, const Work& work) {
+    // A host's event handler must not pull the run away under the job that fired it.
+    if (status_ == PrintingProgress::inProgress) return returnHResult(E_ACCESSDENIED);
+    if (!document_.reportDefinition()) return returnHResult(E_POINTER);
+    setStatus(PrintingProgress::inProgress);
+    clearCurrentError();
+    if (ErrorNumber error = guarded(work)) return fail(caller, error);
+    setStatus(PrintingProgress::completed);
+    return S_OK;
+}
+
+HRESULT ExportRequest::runOnPages(const PageRequestContext* view, const IID& caller, const PageWork& work) {
+    return run(caller, [&] {
+        if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, true)) return error;
+        ExportPageJobContext job(report_->source(), report_->parameters());
+        const RunningReport::ActiveJob active(*report_, job);
+        return work(job);
+    });
+}
+
+HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
+    const CZErrorInfoPtr chain = ensureCurrentError(error);
+    const bool isCancel = chain && chain->hasCode(errors::userCancelled);
+    setStatus(isCancel ? PrintingProgress::cancelled : PrintingProgress::failed);
+    setCurrentError(chain).ignore();
+    return isCancel ? S_OK : setComErrorFromEngineError(caller, error);
+}
+
+HRESULT ExportRequest::failWithMessage(const IID& caller, ErrorNumber message) {
+    setStatus(PrintingProgress::failed);
+    return setComErrorFromMessage(caller, message);
+}
+
+ExportJobContext* ExportRequest::activeJob() const noexcept {
+    return report_->activeJob();
+}
+
+LONG ExportRequest::getRecordsRead() {
+    return static_cast<LONG>(report_->counts().read);
+}
+
+LONG ExportRequest::getRecordsSelected() {
+    return static_cast<LONG>(report_->counts().selected);
+}
+
+LONG ExportRequest::getRecordsPrinted() {
+    return static_cast<LONG>(report_->counts().printed);
+}
+
+void ExportRequest::cancelPrinting() {
+    report_->cancel();
+}
+
+HRESULT ExportRequest::setDialogParentWindow(const IID& caller, Handle window) {
+    if (window && !HandleTable::instance().find(window, HandleKind::window)) {
+        return setComErrorFromMessage(caller, errors::invalidParentWindow);
+    }
+    parentWindow_ = window;
+    return S_OK;
+}
+
+HRESULT ExportRequest::printOut(const VARIANT& promptUser, const VARIANT& numberOfCopy,
+                                const VARIANT& collated, const VARIANT& startPageN, const VARIANT& stopPageN,
+                                const IID& caller, TextView printFileName) {
+    constexpr LONG toTheEnd = -1;
+    const std::optional<bool> prompts = flagArgument(promptUser, true);
+    const std::optional<bool> collates = flagArgument(collated, true);
+    const std::optional<LONG> copies = integerArgument(numberOfCopy, 1);
+    const std::optional<LONG> start = integerArgument(startPageN, 1);
+    const std::optional<LONG> stop = integerArgument(stopPageN, toTheEnd);
+    if (!prompts || !collates || !copies || !start || !stop) return returnHResult(DISP_E_TYPEMISMATCH);
+    if (*start < 1 || (*stop < 1 && *stop != toTheEnd) || *copies < 1 || *copies > 0xFFFF)
+        return returnHResult(E_INVALIDARG);
+    const PrintOptions options{static_cast<DWORD>(*start), static_cast<DWORD>(*stop), *collates,
+                               static_cast<WORD>(*copies), printFileName};
+    return print(nullptr, options, *prompts, caller);
+}
+
+HRESULT ExportRequest::printWithDialog(const PageRequestContext* view, const IID& caller) {
+    return print(view, {}, true, caller);
+}
+
+HRESULT ExportRequest::print(const PageRequestContext* view, PrintOptions options, bool prompt,
+                             const IID& caller) {
+    if (!document_.reportDefinition()) return returnHResult(E_POINTER);
+    if (!document_.reportDefinition()->getPrinter()) return S_OK;
+    ExportDialogs* dialogs = exportDialogs();
+    if (prompt && !(dialogs && dialogs->choosePrintOptions(document_, parentWindow_, options))) {
+        return fail(caller, setError(errors::userCancelled));
+    }
+    return run(caller, [&] {
+        if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, view != nullptr))
+            return error;
+        ExportPrintJobContext job(report_->source(), report_->parameters());
+        const RunningReport::ActiveJob active(*report_, job, [&job] { return job.recordsPrinted(); });
+        if (dialogs && displayProgressDialog) job.progress = dialogs->showPrintProgress(job, parentWindow_);
+        return job.print(options);
+    });
+}
+
+}  // namespace varnock

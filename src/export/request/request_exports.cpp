@@ -1,0 +1,152 @@
+// Exports: by the report's options, or by what the user picks.
+#include "export/export_errors.h"
+#include "export/job/export_job.h"
+#include "export/options/module_choice.h"
+#include "export/request/export_dialogs.h"
+#include "export/request/export_request.h"
+#include "export/request/running_report.h"
+#include "export/request/variant_arguments.h"
+#include "format/jobs/paged_document.h"
+#include "foundation/automation/com_errors.h"
+#include "foundation/files/temp_file.h"
+#include "model/report/report_definition.h"
+#include "rows/progress/status_sinks.h"
+
+namespace varnock {
+
+namespace {
+
+// False when a module is missing, too old, or can't take its options.
+bool bindModules(const ExportModuleChoice& choice, BoundModules& modules) {
+    const auto& [format, destination] = choice;
+    if (findModules(format.moduleName, format.index, destination.moduleName, destination.index, modules))
+        return false;
+    if (!modules.destinationModule) return false;
+    modules.formatOptions = format.options;
+    modules.destinationOptions = destination.options;
+    return modules.destinationModule->isWide() ||
+           convertDestinationOptions(modules.destinationModule, destination.index, false,
+                                     modules.destinationOptions);
+}
+
+// Starts the modules only to ask them for their options.
+template <class Ask>
+ErrorNumber askModules(const BoundModules& modules, RDReportDefinition& report, Handle parentWindow,
+                       Ask ask) {
+    ExportSession session(modules, 0);
+    if (ErrorNumber error = session.start(report, parentWindow)) return error;
+    if (ErrorNumber error = ask(session.format(), session.destination())) return error;
+    session.markSucceeded();
+    return errors::none;
+}
+
+}  // namespace
+
+HRESULT ExportRequest::setExcelAreaGroupNumber(const IID& caller, std::int16_t number) {
+    if (!document_.reportDefinition()) return returnHResult(E_POINTER);
+    if (number < 0 || number > document_.reportDefinition()->getGroupCount()) {
+        return setComErrorFromMessage(caller, errors::invalidExportGroupNumber);
+    }
+    options_.excelAreaGroupNumber = number;
+    return S_OK;
+}
+
+ErrorNumber ExportRequest::pickModules(BoundModules& modules) {
+    return guarded([&]() -> ErrorNumber {
+        if (!document_.reportDefinition()) return setError(errors::notSupported);
+        ExportModuleLists installed;
+        if (ErrorNumber error = loadExportModuleLists(installed)) return error;
+        ExportDialogs* dialogs = exportDialogs();
+        if (!dialogs || !dialogs->chooseModules(document_, parentWindow_, installed, modules) ||
+            !modules.format || !modules.destinationModule) {
+            return setError(errors::userCancelled);
+        }
+        // Started without options, each module asks the user for its own.
+        const BoundModules bare = modules;
+        return askModules(bare, *document_.reportDefinition(), parentWindow_,
+                          [&](auto& format, auto& destination) {
+                              if (ErrorNumber error = format.encodeOptions(modules.formatOptions))
+                                  return error;
+                              return destination.encodeOptions(modules.destinationOptions);
+                          });
+    });
+}
+
+HRESULT ExportRequest::promptForExportOptions(const IID& caller) {
+    BoundModules modules;
+    ErrorNumber error = pickModules(modules);
+    if (!error) {
+        error = guarded([&] {
+            ExportModuleChoice choice{{modules.formatModule->knownName(), modules.format->index, {}},
+                                      {modules.destinationModule->knownName(), modules.destinationIndex, {}}};
+            const ErrorNumber failure = askModules(
+                modules, *document_.reportDefinition(), parentWindow_, [&](auto& format, auto& destination) {
+                    if (ErrorNumber refused = format.decodeOptions(choice.format.options)) return refused;
+                    return destination.decodeOptions(choice.destination.options);
+                });
+            if (!failure) options_ = optionValuesOf(choice);
+            return failure;
+        });
+    }
+    if (!error) return S_OK;
+    return ensureCurrentError(error)->hasCode(errors::userCancelled)
+               ? fail(caller, error)
+               : setComErrorFromEngineError(caller, error);
+}
+
+HRESULT ExportRequest::exportReport(const VARIANT& promptUser, const IID& caller) {
+    const std::optional<bool> prompts = flagArgument(promptUser, true);
+    if (!prompts) return returnHResult(DISP_E_TYPEMISMATCH);
+    return *prompts ? exportWithDialog(nullptr, caller) : exportByOptions(nullptr, caller);
+}
+
+HRESULT ExportRequest::exportWithDialog(const PageRequestContext* view, const IID& caller) {
+    BoundModules modules;
+    if (ErrorNumber error = pickModules(modules)) return fail(caller, error);
+    return runExport(view, modules, caller);
+}
+
+HRESULT ExportRequest::exportByOptions(const PageRequestContext* view, const IID& caller) {
+    ExportModuleChoice choice;
+    if (!buildModuleChoice(options_, choice)) return failWithMessage(caller, errors::invalidExportOptions);
+    BoundModules modules;
+    if (!bindModules(choice, modules)) return failWithMessage(caller, errors::exportModuleMissing);
+    return runExport(view, modules, caller);
+}
+
+HRESULT ExportRequest::runExport(const PageRequestContext* view, const BoundModules& modules,
+                                 const IID& caller) {
+    return run(caller, [&] {
+        // The job reads the records once it is known that the files can be written.
+        if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, false)) return error;
+        ExportJob job(report_->source(), report_->parameters(), modules);
+        const RunningReport::ActiveJob active(*report_, job, [&job] { return job.recordsExported(); });
+        if (ErrorNumber error = job.start(parentWindow_)) return error;
+        ExportDialogs* dialogs = exportDialogs();
+        if (dialogs && displayProgressDialog) job.progress = dialogs->showExportProgress(job, parentWindow_);
+        return job.runToEnd();
+    });
+}
+
+HRESULT ExportRequest::exportToArray(const PageRequestContext* view, VARIANT& bytes, const IID& caller) {
+    CZTempFile file(true);
+    ErrorNumber error = file.createTemporary(u"exp");
+    if (!error) error = file.close();
+    if (error) return fail(caller, error);
+    options_.destinationType = ExportDestinationType::diskFile;
+    options_.diskFileName = file.name();
+    // Formats that name files of their own must make this one, and no other.
+    using enum ExportFormatType;
+    const ExportFormatType type = options_.formatType;
+    if (type == html32Standard || type == explorer32Extend || type == netScape20 || type == html40)
+        options_.htmlFileName = file.name();
+    if (type == xml) options_.xmlFileName = file.name();
+    const bool separatedPages = std::exchange(options_.htmlEnableSeparatedPages, false);
+    const bool multipleFiles = std::exchange(options_.xmlAllowMultipleFiles, false);
+    const HRESULT result = exportByOptions(view, caller);
+    options_.htmlEnableSeparatedPages = separatedPages;
+    options_.xmlAllowMultipleFiles = multipleFiles;
+    return finishRender(result, file.name(), bytes);
+}
+
+}  // namespace varnock

@@ -1,0 +1,195 @@
+// The records of a report, and the query that brings them.
+#include "database/definition/database_definition.h"
+#include "export/export_errors.h"
+#include "export/request/export_request.h"
+#include "export/request/running_report.h"
+#include "fields/definitions/formula_field.h"
+#include "format/jobs/paged_document.h"
+#include "foundation/automation/com_errors.h"
+#include "foundation/dates/day_numbers.h"
+#include "model/report/report_definition.h"
+#include "platform/com/safe_array.h"
+#include "records/cursor/record_cursor.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source_base.h"
+
+namespace varnock {
+
+namespace {
+
+template <class Stored>
+Stored storedAt(const void* value, std::size_t index = 0) {
+    Stored stored;
+    std::memcpy(&stored, static_cast<const BYTE*>(value) + index * sizeof stored, sizeof stored);
+    return stored;
+}
+
+Variant dateVariantOf(LONG day, LONG seconds) {
+    constexpr LONG dayOfVariantZero = 2415018;
+    if (day == noDay && seconds == noTime) return {};
+    const LONG days = day == noDay ? 0 : day - dayOfVariantZero;
+    // Before that day the time counts away from zero.
+    return Variant::fromDate(days + (days < 0 ? -1 : 1) * secondsToDayFraction(std::max(seconds, 0)));
+}
+
+// Small and unsigned whole numbers keep their bits. Empty for no value.
+Variant valueToVariant(ValueType type, const void* value) {
+    if (!value) return {};
+    switch (type) {
+        case ValueType::int8s:
+        case ValueType::int8u: {
+            Variant byte;
+            byte.vt = VT_UI1;
+            byte.ui1 = storedAt<BYTE>(value);
+            return byte;
+        }
+        case ValueType::int16s:
+        case ValueType::int16u:
+            return Variant(storedAt<std::int16_t>(value));
+        case ValueType::int32s:
+        case ValueType::int32u:
+            return Variant(storedAt<LONG>(value));
+        case ValueType::number:
+        case ValueType::currency:
+            return Variant(storedAt<double>(value) / 100);
+        case ValueType::boolean:
+            return Variant(storedAt<std::int16_t>(value) != 0);
+        case ValueType::date:
+            return dateVariantOf(storedAt<LONG>(value), noTime);
+        case ValueType::time:
+            return dateVariantOf(noDay, storedAt<LONG>(value));
+        case ValueType::dateTime:
+            return dateVariantOf(storedAt<LONG>(value), storedAt<LONG>(value, 1));
+        case ValueType::string:
+            return Variant(static_cast<const char16_t*>(value));
+        default:
+            return {};
+    }
+}
+
+std::vector<const RDFieldDefinition*> columnsOfRows(const RDFieldManager& manager,
+                                                    std::span<RDFieldDefinition* const> given) {
+    std::vector<const RDFieldDefinition*> columns(given.begin(), given.end());
+    for (LONG i = 0; i < manager.getFormulaFieldCount(true, false); ++i) {
+        const RDFormulaFieldDefinition* formula = manager.getFormulaField(static_cast<WORD>(i), true, false);
+        if (!formula || formula->useCount() == 0) continue;
+        const ValueType type = formula->valueType();
+        if (!isMemoType(type) && !isBlobOrGraphicType(type) && type != ValueType::none)
+            columns.push_back(formula);
+    }
+    return columns;
+}
+
+ErrorNumber seekRow(RecordCursor& cursor, LONG row) {
+    ReadPosition position;
+    if (row > 1) {
+        position.current.record = row - 1;
+        position.previous.record = row - 2;
+        position.recordCounter = static_cast<DWORD>(row - 1);
+    }
+    return cursor.seekAndRestore(position, nullptr);
+}
+
+}  // namespace
+
+ErrorNumber ExportRequest::getParameters(bool prompt, DSReportParameters*& parameters) {
+    const ErrorNumber error = guarded([&] { return report_->updateParameters(prompt); });
+    parameters = error ? nullptr : report_->parameters();
+    return error;
+}
+
+HRESULT ExportRequest::refreshData(const IID& caller, bool discard) {
+    if (discard) discardSavedData();
+    bool isComplete = true;
+    const HRESULT result = run(caller, [&] {
+        if (ErrorNumber error = report_->setUpView(nullptr, enableParameterPrompting, true)) return error;
+        isComplete = report_->source().isFirstPassComplete();
+        report_->countRecordsOfSource();
+        return errors::none;
+    });
+    return isComplete ? result : failWithMessage(caller, errors::readingNotFinished);
+}
+
+void ExportRequest::discardSavedData() {
+    // The job that is under way lives on that data: it ends first, and the next run discards nothing.
+    if (status_ == PrintingProgress::inProgress) return cancelPrinting();
+    report_->forgetRun();
+    document_.discardViewFormatInfos();
+    document_.dataSourceManager().discardAllSavedData(true);
+    if (RDReportDefinition* report = document_.reportDefinition()) report->discardDatabaseState();
+    document_.purgeSharedObjects();
+}
+
+HRESULT ExportRequest::countPages(const IID& caller, LONG& count) {
+    count = -1;
+    return runOnPages(nullptr, caller, [&](ExportPageJobContext& job) {
+        PFPageGenerator* generator = nullptr;
+        if (ErrorNumber error = job.getGenerator(generator)) return error;
+        if (ErrorNumber error = generator->formatPagesUntil()) return error;
+        count = static_cast<LONG>(generator->pageStore().getLastPageNumber());
+        return errors::none;
+    });
+}
+
+HRESULT ExportRequest::sqlQueryString(const IID& caller, CString& text) {
+    if (status_ == PrintingProgress::inProgress) return returnHResult(E_ACCESSDENIED);
+    RDReportDefinition* report = document_.reportDefinition();
+    if (!report) return returnHResult(E_POINTER);
+    const ErrorNumber error = guarded([&] {
+        CString present;
+        if (ErrorNumber failure = report_->setUpView(nullptr, enableParameterPrompting, false))
+            return failure;
+        if (ErrorNumber failure = report_->source().getSqlQueryText(present)) return failure;
+        if (text.empty()) text = present;
+        if (text == present) return errors::none;
+        compareSqlStatements(text, present,
+                             static_cast<DBDatabaseDefinition*>(report->database())->hostClauses);
+        document_.discardViewFormatInfos();
+        report->setFormulaText(*report->getSpecialFormula(SpecialFormula::recordSelection), {},
+                               QVFormulaSyntax::varnock);
+        document_.dataSourceManager().discardAllSavedData(false);
+        report->setModified();
+        return errors::none;
+    });
+    return error ? setComErrorFromEngineError(caller, error) : S_OK;
+}
+
+HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows,
+                                   std::span<RDFieldDefinition* const> fields) {
+    const LONG wanted = std::exchange(rowCount, 0);
+    if (wanted < 0 || startRowN < 0) return returnHResult(E_INVALIDARG);
+    Variant table;
+    const HRESULT result = run({}, [&] {
+        if (ErrorNumber error = report_->setUpView(nullptr, enableParameterPrompting, true)) return error;
+        const std::vector<const RDFieldDefinition*> columns =
+            columnsOfRows(*document_.reportDefinition()->getFieldManager(), fields);
+        table.array = safeArrayCreate(
+            VT_VARIANT, std::array<SAFEARRAYBOUND, 2>{
+                            {{static_cast<ULONG>(wanted), 0}, {static_cast<ULONG>(columns.size()), 0}}});
+        if (!table.array) return setError(errors::memoryFull);
+        table.vt = VT_ARRAY | VT_VARIANT;
+        const SafeArrayAccess<VARIANT> cells(*table.array);
+
+        RecordCursor cursor(report_->source());
+        ErrorNumber error = seekRow(cursor, startRowN);
+        for (; !error && rowCount < wanted && !cursor.isAtEnd(); error = cursor.next()) {
+            for (std::size_t i = 0; i < columns.size(); ++i) {
+                if (!columns[i] || columns[i]->useCount() == 0 ||
+                    isBlobOrGraphicType(columns[i]->valueType()))
+                    continue;
+                const void* value = nullptr;
+                if (ErrorNumber failure = cursor.getValue(RecordPlace::current, *columns[i], value))
+                    return failure;
+                cells.elements()[i * wanted + rowCount] =
+                    valueToVariant(columns[i]->valueType(), value).detach();
+            }
+            ++rowCount;
+        }
+        return error;
+    });
+    if (failed(result)) return result == E_OUTOFMEMORY || result == E_POINTER ? result : E_FAIL;
+    rows = table.detach();
+    return S_OK;
+}
+
+}  // namespace varnock

@@ -1,0 +1,308 @@
+// Pages and group trees for viewers, and the questions that viewers ask about pages.
+#include "export/export_errors.h"
+#include "export/printing/page_searches.h"
+#include "export/request/export_request.h"
+#include "export/request/running_report.h"
+#include "export/request/variant_arguments.h"
+#include "fields/definitions/formula_field.h"
+#include "format/jobs/paged_document.h"
+#include "format/records/format_registry.h"
+#include "foundation/automation/com_errors.h"
+#include "foundation/files/file_replace.h"
+#include "foundation/files/temp_file.h"
+#include "model/report/report_definition.h"
+#include "platform/com/safe_array.h"
+#include "records/source/data_source_base.h"
+#include "totals/tree/totaller.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr VARTYPE byteArray = VT_ARRAY | VT_UI1;
+
+// Beyond the end for numbers below 0.
+DWORD pageNumberFrom(LONG page) {
+    return page < 0 ? 0xFFFFFFFF : std::max<DWORD>(page, 1);
+}
+
+// A new file that stays only when `fill` succeeds.
+template <class Fill>
+ErrorNumber writeRenderedFile(TextView prefix, CString& path, Fill fill) {
+    CZTempFile file(false);
+    if (ErrorNumber error = file.createTemporary(prefix)) return error;
+    ErrorNumber error = guarded([&] { return fill(file); });
+    if (!error) error = file.close();
+    if (error) {
+        file.abort();
+        safeRemoveFile(file.name()).ignore();
+    } else {
+        path = file.name();
+    }
+    return error;
+}
+
+HRESULT readNodeCounts(const VARIANT& argument, std::vector<WORD>& counts) {
+    const Variant value = argumentValue(argument);
+    if (isLeftOut(value)) return S_OK;
+    const auto type = static_cast<VARTYPE>(value.vt & ~VT_ARRAY);
+    if (!(value.vt & VT_ARRAY) || (type != VT_I2 && type != VT_I4 && type != VT_VARIANT))
+        return DISP_E_TYPEMISMATCH;
+    const std::uint64_t count =
+        value.array ? std::min<std::uint64_t>(value.array->elementCount(), GroupPath::deepest) : 0;
+    for (std::uint64_t i = 0; i < count; ++i) {
+        Variant number;
+        void* element = static_cast<BYTE*>(value.array->data) + i * value.array->elementSize;
+        const HRESULT result = variantChangeType(number, Variant::byReference(type, element), 0, VT_I2);
+        if (failed(result)) return result;
+        counts.push_back(static_cast<WORD>(number.i2));
+    }
+    return S_OK;
+}
+
+}  // namespace
+
+HRESULT makeRenderResult(TextView path, VARIANT& result, VARTYPE resultType) {
+    CZTempFile file(true);
+    ErrorNumber error = file.open(path, CFile::modeRead | CFile::shareDenyNone);
+    if (resultType != byteArray) return returnHResult(E_NOTIMPL);
+    Variant bytes;
+    if (!error) {
+        const std::uint32_t length = file.getLength();
+        bytes.array = safeArrayCreateVector(VT_UI1, 0, length);
+        if (!bytes.array) return returnHResult(E_OUTOFMEMORY);
+        bytes.vt = byteArray;
+        std::uint32_t read = 0;
+        error = file.read(bytes.array->data, length, read);
+        if (!error && read != length) error = errors::endOfFile;
+    }
+    if (error) return returnHResult(error == errors::memoryFull ? E_OUTOFMEMORY : E_FAIL);
+    result = bytes.detach();
+    return S_OK;
+}
+
+DWORD ExportRequest::getRenderOption(DWORD key) const {
+    DWORD value = 0;
+    renderOptions_.lookup(key, value);
+    return value;
+}
+
+DWORD ExportRequest::getImageOptions() const {
+    return getRenderOption(pageOption::image);
+}
+
+void ExportRequest::setImageOptions(DWORD options) {
+    renderOptions_.setAt(pageOption::image, (getImageOptions() & 0xFF00) | options);
+}
+
+DWORD ExportRequest::getValueFormatOptions() const {
+    return getRenderOption(pageOption::values);
+}
+
+void ExportRequest::setValueFormatOptions(DWORD options) {
+    renderOptions_.setAt(pageOption::values, options);
+}
+
+DWORD ExportRequest::getPlaceHolderOptions() const {
+    return getRenderOption(pageOption::placeholders);
+}
+
+void ExportRequest::setPlaceHolderOptions(DWORD options) {
+    renderOptions_.setAt(pageOption::placeholders, options);
+}
+
+void ExportRequest::setExtendedRenderOptions(bool on) {
+    for (const auto& [key, mode] : {std::pair{pageOption::chartImages, ImageMode::metafile},
+                                    {pageOption::mapImages, ImageMode::metafile},
+                                    {pageOption::pictureImages, ImageMode::both},
+                                    {pageOption::blobImages, ImageMode::bitmap}}) {
+        renderOptions_.setAt(key, on ? static_cast<DWORD>(mode) : 0);
+    }
+}
+
+HRESULT ExportRequest::setSelectionFormula(TextView formula, const IID& caller) {
+    if (selectionFormula_ == formula) return S_OK;
+    if (status_ == PrintingProgress::inProgress) return returnHResult(E_ACCESSDENIED);
+    RDReportDefinition* report = document_.reportDefinition();
+    if (!report) return returnHResult(E_POINTER);
+    const ErrorNumber error = guarded([&] {
+        document_.discardViewFormatInfos();
+        report->setFormulaText(*report->getSpecialFormula(SpecialFormula::recordSelection), formula,
+                               QVFormulaSyntax::varnock);
+        report->setModified();
+        selectionFormula_ = formula;
+    });
+    return error ? fail(caller, error) : S_OK;
+}
+
+HRESULT ExportRequest::finishRender(HRESULT written, TextView path, VARIANT& bytes) {
+    if (failed(written) || status_ != PrintingProgress::completed) return written;
+    const HRESULT result = makeRenderResult(path, bytes, byteArray);
+    if (failed(result)) setStatus(PrintingProgress::failed);
+    return result;
+}
+
+HRESULT ExportRequest::writePageFile(const PageRequestContext* view, LONG page, CString& path,
+                                     const IID& caller) {
+    return runOnPages(view, caller, [&](ExportPageJobContext& job) {
+        return writeRenderedFile(u"epf", path, [&](CZFileBase& file) {
+            PageDataResult result;
+            return job.writePageState(
+                {.pageNumber = pageNumberFrom(page), .options = &renderOptions_, .context = view}, file,
+                result);
+        });
+    });
+}
+
+HRESULT ExportRequest::renderPageEpf(const PageRequestContext* view, LONG page, VARIANT& bytes,
+                                     TextView formula, const IID& caller) {
+    if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    CString path;
+    const HRESULT written = writePageFile(view, page, path, caller);
+    return finishRender(written, path, bytes);
+}
+
+HRESULT ExportRequest::formatToPage(const PageRequestContext* view, LONG& page, const IID& caller) {
+    const DWORD wanted = pageNumberFrom(std::exchange(page, 0));
+    return runOnPages(view, caller, [&](ExportPageJobContext& job) {
+        job.options.allowsMissingPageCount = true;
+        DWORD reached = wanted;
+        std::shared_ptr<const PFFormattedPage> made;
+        const ErrorNumber error =
+            wanted < job.getLastPageNumber() ? errors::none : job.getPage(reached, made);
+        if (!error) page = static_cast<LONG>(reached);
+        return error;
+    });
+}
+
+HRESULT ExportRequest::getLastPageNumber(const PageRequestContext* view, TextView formula, LONG& page,
+                                         const IID& caller) {
+    if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    page = -1;
+    return formatToPage(view, page, caller);
+}
+
+HRESULT ExportRequest::isTotalPageCountMissing(const PageRequestContext* view, LONG page, bool& missing,
+                                               const IID& caller) {
+    missing = false;
+    return runOnPages(view, caller, [&](ExportPageJobContext& job) {
+        job.options.allowsMissingPageCount =
+            getPlaceHolderOptions() & (pageOption::delayPageCount | pageOption::allowPlaceholders);
+        DWORD number = pageNumberFrom(page);
+        std::shared_ptr<const PFFormattedPage> made;
+        const ErrorNumber error = job.getPage(number, made);
+        missing = made && made->traits.isMissingPageCount;
+        return error;
+    });
+}
+
+HRESULT ExportRequest::getPageNumberForGroup(const PageRequestContext* view, TextView formula,
+                                             const GroupPath& group, LONG& page, const IID& caller) {
+    page = 0;
+    if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    DWORD found = 0;
+    const HRESULT result = runOnPages(
+        view, caller, [&](ExportPageJobContext& job) { return findPageOfGroup(job, group, found); });
+    page = static_cast<LONG>(found);
+    if (found == 0 && succeeded(result) && status_ == PrintingProgress::completed)
+        setStatus(PrintingProgress::failed);
+    return result;
+}
+
+HRESULT ExportRequest::search(const PageRequestContext* view, TextView formula, SearchPlace& place,
+                              LONG& page, ErrorNumber notFound, const IID& caller, const PageWork& work) {
+    place.page = pageNumberFrom(std::exchange(page, 0));
+    HRESULT result = setSelectionFormula(formula, caller);
+    if (succeeded(result)) result = runOnPages(view, caller, work);
+    if (failed(result) || status_ != PrintingProgress::completed) return result;
+    if (!place.isMatch) return failWithMessage(caller, notFound);
+    page = static_cast<LONG>(place.page);
+    return S_OK;
+}
+
+HRESULT ExportRequest::searchForText(const PageRequestContext* view, TextView formula, TextView text,
+                                     bool backward, LONG& page, const IID& caller) {
+    SearchPlace place;
+    if (backward) place.position = {-1, -1, -1};
+    return search(view, formula, place, page, errors::searchedTextNotFound, caller,
+                  [&](ExportPageJobContext& job) { return findTextOnPages(job, {text}, backward, place); });
+}
+
+HRESULT ExportRequest::searchWithFormula(const PageRequestContext* view, TextView formula,
+                                         TextView searchFormula, LONG& page, LONG& object,
+                                         const IID& caller) {
+    SearchPlace place;
+    place.position.section = std::max(object, 0);
+    const HRESULT result = search(
+        view, formula, place, page, errors::searchedRecordNotFound, caller, [&](ExportPageJobContext& job) {
+            RDReportDefinition& report = *job.document().reportDefinition();
+            RDFormulaFieldDefinition& condition = *report.getSpecialFormula(SpecialFormula::recordSearch);
+            report.setFormulaTextIfChanged(condition, searchFormula, QVFormulaSyntax::varnock);
+            if (ErrorNumber error = condition.hasCode() ? errors::none : condition.compile()) return error;
+            // It may need fields that the records lack so far.
+            if (ErrorNumber error = report_->setUpView(view, enableParameterPrompting, true)) return error;
+            ExportPageJobContext searching(report_->source(), report_->parameters());
+            const RunningReport::ActiveJob active(*report_, searching);
+            return findRecordOnPages(searching, condition, false, place);
+        });
+    if (place.isMatch) object = place.position.section;
+    return result;
+}
+
+HRESULT ExportRequest::drill(const PageRequestContext* view, TextView formula, LONG page, POINT point,
+                             PageRequestContext& drilled, const IID& caller) {
+    if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    PageRequestContext target;
+    if (view) {
+        target.containingGroupPath = view->groupPath;
+        target.containingGroupName = view->groupName;
+    }
+    bool hasTarget = false;
+    const HRESULT result = runOnPages(view, caller, [&](ExportPageJobContext& job) {
+        job.options.allowsMissingPageCount = true;
+        const ErrorNumber error = job.drillDownAt(pageNumberFrom(page), point, target);
+        hasTarget = !error && (!target.groupPath.empty() || target.drillPageNumber > 0);
+        return job.isCancelled() ? error : errors::none;
+    });
+    if (failed(result) || status_ != PrintingProgress::completed) return result;
+    if (!hasTarget) return failWithMessage(caller, errors::nothingToDrillInto);
+    target.drillDownLevel = static_cast<WORD>(target.groupPath.size() + 1);
+    drilled = std::move(target);
+    return S_OK;
+}
+
+HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const GroupPath& root,
+                                         LONG startingChild, LONG levelCount, const VARIANT& nodeCounts,
+                                         CString& path, const IID& caller) {
+    std::vector<WORD> mostNodes;
+    if (const HRESULT result = readNodeCounts(nodeCounts, mostNodes); failed(result)) {
+        setStatus(PrintingProgress::failed);
+        return returnHResult(result);
+    }
+    return runOnPages(view, caller, [&](ExportPageJobContext& job) {
+        GroupTreeRequest request;
+        request.openPath = &root;
+        request.startChild = static_cast<DWORD>(std::max(startingChild, 1) - 1);
+        request.levelsPastOpen = static_cast<WORD>(std::clamp<LONG>(levelCount, 0, GroupPath::deepest));
+        request.maxNodesPerLevel = mostNodes;
+        FormatRegistry stream;
+        std::vector<BYTE> bytes;
+        if (ErrorNumber error = job.dataSource()->exportSummaryValues(stream, request)) return error;
+        if (ErrorNumber error = stream.takeBytes(bytes)) return error;
+        return writeRenderedFile(u"etf", path, [&](CZFileBase& file) {
+            return file.write(bytes.data(), static_cast<DWORD>(bytes.size()));
+        });
+    });
+}
+
+HRESULT ExportRequest::renderTotallerEtf(const PageRequestContext* view, TextView formula,
+                                         const GroupPath& root, LONG startingChild, LONG levelCount,
+                                         const VARIANT& nodeCounts, VARIANT& bytes, const IID& caller) {
+    if (const HRESULT result = setSelectionFormula(formula, caller); failed(result)) return result;
+    CString path;
+    const HRESULT written =
+        writeTotallerFile(view, root, startingChild, levelCount, nodeCounts, path, caller);
+    return finishRender(written, path, bytes);
+}
+
+}  // namespace varnock

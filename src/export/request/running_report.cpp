@@ -1,0 +1,141 @@
+#include "export/request/running_report.h"
+
+#include "export/request/export_dialogs.h"
+#include "format/jobs/paged_document.h"
+#include "records/parameters/shared_object_pool.h"
+#include "records/source/data_source_base.h"
+#include "rows/progress/status_sinks.h"
+
+namespace varnock {
+
+namespace {
+
+std::atomic<ExportDialogs*> installedDialogs{nullptr};
+
+}  // namespace
+
+ExportDialogs* setExportDialogs(ExportDialogs* dialogs) noexcept {
+    return installedDialogs.exchange(dialogs);
+}
+
+ExportDialogs* exportDialogs() noexcept {
+    return installedDialogs;
+}
+
+RunningReport::ActiveJob::ActiveJob(RunningReport& report, ExportJobContext& job,
+                                    std::function<DWORD()> recordsPrinted)
+    : report_(report), job_(job), recordsPrinted_(std::move(recordsPrinted)) {
+    report.sink_->reset();
+    job.attachStatusSink(report.sink_.get());
+    const std::lock_guard guard(report.cancelLock_);
+    former_ = std::exchange(report.active_, this);
+}
+
+RunningReport::ActiveJob::~ActiveJob() {
+    report_.counts();
+    const std::lock_guard guard(report_.cancelLock_);
+    report_.active_ = former_;
+}
+
+RunningReport::RunningReport(PagedDocument& document)
+    : document_(document), sink_(new DSSyncStatusSink([self = document.weakSelf()] {
+          if (const auto living = self.lock(); living && *living) (*living)->pollCancel();
+      })) {}
+
+RunningReport::~RunningReport() = default;
+
+ErrorNumber RunningReport::updateParameters(bool prompt) {
+    const ParameterDemands demands{.requireValues = prompt && isPromptPending_};
+    DSReportParametersRef* run = document_.getSharedObjectPool().findParametersRef(document_, true, true);
+    std::unique_ptr<DSReportParametersRef> made;
+    if (ErrorNumber error =
+            run ? run->updateParameters(demands) : DSReportParametersRef::create(document_, demands, made)) {
+        if (ensureCurrentError(error)->hasCode(errors::userCancelled)) isPromptPending_ = false;
+        return error;
+    }
+    setRun(run ? *run : document_.internSharedObject(std::move(made)));
+    return errors::none;
+}
+
+ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, bool prompt) {
+    PageRequestContext containing;
+    containing.groupPath = view.containingGroupPath;
+    containing.groupName = view.containingGroupName;
+    if (ErrorNumber error = setUpView(&containing, prompt, true)) return error;
+    DSDataSourceParameters values;
+    {
+        ExportPageJobContext job(source(), parameters());
+        const ActiveJob active(*this, job);
+        if (ErrorNumber error = job.makeSubreportParametersAt(view.drillPageNumber, view.drillPoint, values))
+            return error;
+    }
+    auto found = std::make_unique<DSReportParameters>(values.document());
+    found->replaceParameterSet(values);
+    setRun(document_.getSharedObjectPool().importParameters(std::move(found)));
+    return errors::none;
+}
+
+ErrorNumber RunningReport::resolveView(const PageRequestContext* view, bool prompt) {
+    constexpr LONG notSet = PageRequestContext::noCoordinate;
+    const bool isOfObject =
+        view && view->drillPageNumber > 0 && view->drillPoint.x != notSet && view->drillPoint.y != notSet;
+    if (ErrorNumber error = isOfObject ? findDrilledSubreport(*view, prompt) : updateParameters(prompt))
+        return error;
+    if (!view || view->groupPath.empty()) return errors::none;
+    // A group is found among the records of the whole.
+    if (ErrorNumber error = prepareSource(prompt, true)) return error;
+    std::unique_ptr<DSReportParametersRef> group;
+    if (ErrorNumber error = run_->createDrillDown(GroupPath(view->groupPath), group)) return error;
+    setRun(document_.internSharedObject(std::move(group)));
+    return errors::none;
+}
+
+ErrorNumber RunningReport::setUpView(const PageRequestContext* view, bool prompt, bool readsRecords) {
+    if (ErrorNumber error = resolveView(view, prompt)) return error;
+    return prepareSource(prompt, readsRecords);
+}
+
+ErrorNumber RunningReport::prepareSource(bool prompt, bool readsRecords) {
+    DSDataSourceBase* prepared = nullptr;
+    if (ErrorNumber error = run_->prepareDataSource(prepared, prompt && isPromptPending_)) return error;
+    if (!prepared) return setError(errors::notSupported);
+    // A cancel was meant for an earlier job.
+    prepared->cancel(false);
+    sink_->reset();
+    prepared->setStatusSink(sink_.get());
+    return readsRecords ? readRecords() : errors::none;
+}
+
+ErrorNumber RunningReport::readRecords() {
+    if (source().isFirstPassComplete()) return errors::none;
+    PagedDocument::of(source()).resetFormattedPages(true);
+    // So that the reading can be cancelled and asked for its counts.
+    ExportPageJobContext job(source(), parameters());
+    const ActiveJob active(*this, job);
+    if (ErrorNumber error = source().startBackgroundProcessing()) return error;
+    return job.isCancelled() || !job.dataSource() ? setError(errors::userCancelled) : errors::none;
+}
+
+void RunningReport::forgetRun() {
+    run_ = {};
+    isPromptPending_ = true;
+}
+
+void RunningReport::cancel() {
+    const std::lock_guard guard(cancelLock_);
+    if (active_) active_->job_.requestCancel();
+}
+
+const RunningReport::Counts& RunningReport::counts() {
+    if (const DSDataSourceBase* read = active_ ? active_->job_.dataSource() : nullptr) {
+        counts_ = {read->getRecordCount(), read->getSelectedRecordCount(),
+                   active_->recordsPrinted_ ? active_->recordsPrinted_() : 0};
+    }
+    return counts_;
+}
+
+void RunningReport::countRecordsOfSource() {
+    counts_ = {source().getRecordCount(), source().getSelectedRecordCount(), 0};
+}
+
+}  // namespace varnock

@@ -1,0 +1,33 @@
+// Optional arguments of hosts. A missing one has its default; one of another type is none.
+#pragma once
+
+#include <optional>
+
+#include "platform/com/variant.h"
+
+namespace varnock {
+
+inline bool isLeftOut(const VARIANT& argument) {
+    return argument.vt == VT_EMPTY || argument.vt == VT_ERROR;
+}
+
+// Scripts pass their variables by reference.
+inline Variant argumentValue(const VARIANT& argument) {
+    Variant value;
+    return succeeded(variantCopyIndirect(value, argument)) ? value : Variant(u"");
+}
+
+inline std::optional<bool> flagArgument(const VARIANT& argument, bool usual) {
+    const Variant value = argumentValue(argument);
+    if (isLeftOut(value)) return usual;
+    return value.vt == VT_BOOL ? std::optional(value.boolean != VARIANT_FALSE) : std::nullopt;
+}
+
+inline std::optional<LONG> integerArgument(const VARIANT& argument, LONG usual) {
+    const Variant value = argumentValue(argument);
+    if (isLeftOut(value)) return usual;
+    if (value.vt == VT_I2) return value.i2;
+    return value.vt == VT_I4 ? std::optional(value.i4) : std::nullopt;
+}
+
+}  // namespace varnock
