@@ -1,0 +1,50 @@
+// From records that have been read to pages.
+#include <benchmark/benchmark.h>
+#include <sys/resource.h>
+
+#include "allocation_count.h"
+#include "support/paged_report.h"
+
+namespace varnock {
+namespace {
+
+// Five plain fields in each row, a logo and "Page N of M" on each page. Arguments: the rows; whether the
+// pages are drawn into a PDF file, or only laid out.
+void pagesOfAListing(benchmark::State& state) {
+    PagedSales sales(static_cast<int>(state.range(0)));
+    LONG left = 0;
+    for (const char16_t* name :
+         {u"Orders.Id", u"Orders.Region", u"Orders.City", u"Orders.Day", u"Orders.Amount"}) {
+        sales.addField(sales.field(name), sales.details(), {left, 0, left + 1800, 250});
+        left += 2000;
+    }
+    sales.addPicture(*Bitmap::create(300, 200), sales.pageHeader(), {0, 0, 900, 600});
+    sales.addField(sales.special(QVSpecialVarType::pageNofM), sales.pageFooter(), {0, 0, 3000, 250});
+    // This reads the records.
+    const DWORD pages = sales.page(std::numeric_limits<LONG>::max())->pageNumber();
+
+    const auto peakMegabytes = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return static_cast<double>(usage.ru_maxrss) / 1024;
+    };
+    const double peakBefore = peakMegabytes();
+    const std::uint64_t allocatedBefore = allocations;
+    for (auto _ : state) {
+        sales.startAnew();
+        if (state.range(1) != 0) {
+            state.counters["file MiB"] =
+                static_cast<double>(std::filesystem::file_size(sales.writePdf())) / (1 << 20);
+        } else {
+            sales.forEachPage([](const PFFormattedPage&) {});
+        }
+    }
+    state.counters["pages"] = pages;
+    state.counters["allocations/row"] = static_cast<double>(allocations - allocatedBefore) /
+                                        static_cast<double>(state.iterations() * state.range(0));
+    state.counters["more peak MiB"] = peakMegabytes() - peakBefore;
+}
+BENCHMARK(pagesOfAListing)->ArgsProduct({{1000000}, {0, 1}})->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace
+}  // namespace varnock

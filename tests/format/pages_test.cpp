@@ -1,0 +1,223 @@
+// Where sections stand and where pages break.
+#include <gmock/gmock.h>
+
+#include "designs.h"
+#include "format/generator/page_errors.h"
+#include "support/outside_readers.h"
+
+namespace varnock {
+namespace {
+
+using designs::column;
+using designs::rowHeight;
+using testing::ElementsAre;
+
+// Twelve orders in groups A (3), B (4) and C (5), on pages of five lines.
+template <class Document = PagedDocument>
+class ShortPages : public PagedSales<Document> {
+public:
+    ShortPages() : PagedSales<Document>(12) {
+        this->query(
+            "UPDATE Orders SET Region = CASE WHEN Id <= 3 THEN 'A' WHEN Id <= 7 THEN 'B' ELSE 'C' END");
+        this->setContentSize({6000, 5 * rowHeight});
+        group = &designs::groupBy(*this, u"Orders.Region");
+        this->addField(this->field(u"Orders.Region"), this->header(1), column(0));
+        this->addField(this->addFormula(u"Id", u"ToText({Orders.Id}, 0)"), this->details(), column(0));
+    }
+    // Blanks between sections, slashes between pages.
+    std::string shown() {
+        std::string all;
+        for (std::string page : this->texts()) {
+            std::ranges::replace(page, '\n', ' ');
+            all += (all.empty() ? "" : "/ ") + page;
+        }
+        return all.substr(0, all.size() - 1);
+    }
+
+    RDGroupAreaPair* group;
+};
+
+TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
+    using Report = ShortPages<>;
+    const struct {
+        const char* name;
+        void (*change)(Report&);
+        const char* pages;
+    } cases[] = {
+        {"as it is", [](Report&) {}, "A 1 2 3 B / 4 5 6 7 C / 8 9 10 11 12"},
+        {"headers again", [](Report& r) { r.group->repeatGroupHeader = true; },
+         "A 1 2 3 B / B 4 5 6 7 / C 8 9 10 11 / C 12"},
+        {"groups together", [](Report& r) { r.group->keepGroupTogether = true; },
+         "A 1 2 3 / B 4 5 6 7 / C 8 9 10 11 / 12"},
+        {"new page before", [](Report& r) { r.header(1).ownOptions().newPageBefore = true; },
+         "A 1 2 3 / B 4 5 6 7 / C 8 9 10 11 / 12"},
+        {"new page by formula",
+         [](Report& r) {
+             r.details().setConditionFormula(r.condition(ConditionId::newPageAfter, u"{Orders.Id} = 2"),
+                                             ConditionId::newPageAfter);
+         },
+         "A 1 2 / 3 B 4 5 6 / 7 C 8 9 10 / 11 12"},
+        {"hidden details", [](Report& r) { r.details().ownOptions().visible = false; }, "A B C"},
+        {"header under its details", [](Report& r) { r.header(1).ownOptions().underlaySection = true; },
+         "A 1 2 3 B 4 5 / 6 7 C 8 9 10 / 11 12"},
+        {"blank details",
+         [](Report& r) {
+             r.clear(r.details());
+             r.addField(r.field(u"Orders.Note"), r.details(), column(0));
+             r.details().ownOptions().suppressIfBlank = true;
+         },
+         "A Note 3 B Note 6 C / Note 9 Note 12"},
+        {"page header and footer",
+         [](Report& r) {
+             r.addField(r.field(u"@Id"), r.pageHeader(), column(1));
+             r.addField(r.field(u"@Id"), r.pageFooter(), column(1));
+             r.header(1).ownOptions().visible = false;
+         },
+         "1 1 2 3 3 / 4 4 5 6 6 / 7 7 8 9 9 / 10 10 11 12 12"},
+        {"page numbers of each group",
+         [](Report& r) {
+             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+             r.header(1).ownOptions().newPageBefore = true;
+             r.group->footerArea().options().resetPageNumberAfter = true;
+         },
+         "A 1 2 3 Page 1 of 1 / B 4 5 6 Page 1 of 2 / 7 Page 2 of 2 / C 8 9 10 Page 1 of 2 / 11 12 Page 2 of "
+         "2"},
+        {"variables of each page",
+         [](Report& r) {
+             const CString sum = u"WhilePrintingRecords; NumberVar sum; ";
+             r.addField(r.addFormula(u"Add", sum + u"sum := sum + {Orders.Id}; ''"), r.details(), column(1));
+             r.addField(
+                 r.addFormula(u"Show", sum + u"Local NumberVar was := sum; sum := 0; '=' + ToText(was, 0)"),
+                 r.pageFooter(), column(0));
+         },
+         "A 1 2 3 =6 / B 4 5 6 =15 / 7 C 8 9 =24 / 10 11 12 =33"},
+        {"no records",
+         [](Report& r) {
+             r.select(u"{Orders.Id} < 0");
+             r.addText(u"Title", r.header(0), column(0));
+             r.addText(u"End", r.footer(0), column(0));
+         },
+         "Title End"},
+    };
+    for (const auto& [name, change, pages] : cases) {
+        Report report;
+        change(report);
+        EXPECT_EQ(report.shown(), pages) << name;
+    }
+}
+
+TEST(Pages, HaveTheirDetailsInColumnsOrOnLabels) {
+    const struct {
+        ReportKind kind;
+        ColumnDirection direction;
+        std::vector<POINT> firstPlaces;
+        std::size_t pages;
+    } cases[] = {
+        {ReportKind::multiColumn, ColumnDirection::acrossThenDown, {{0, 0}, {3000, 0}, {0, 240}}, 2},
+        {ReportKind::multiColumn, ColumnDirection::downThenAcross, {{0, 0}, {0, 240}, {0, 480}}, 2},
+        {ReportKind::label, ColumnDirection::acrossThenDown, {{0, 0}, {3000, 0}, {0, 500}}, 3},
+        {ReportKind::label, ColumnDirection::downThenAcross, {{0, 0}, {0, 500}, {3000, 0}}, 3},
+    };
+    for (const auto& [kind, direction, firstPlaces, pages] : cases) {
+        ShortPages report;
+        report.clear(report.header(1));
+        report.report().reportKind = kind;
+        DetailColumnLayout& layout = report.report().detailColumnLayout;
+        layout.detailWidth = 2800;
+        layout.detailHeight = 500;
+        layout.horizontalGap = 200;
+        layout.direction = direction;
+        std::vector<POINT> places;
+        report.forEachPage([&](const PFFormattedPage& page) {
+            for (const auto& section : page.sections()) places.push_back(section->position());
+        });
+        ASSERT_EQ(places.size(), 12u);
+        places.resize(3);
+        EXPECT_EQ(places, firstPlaces);
+        EXPECT_EQ(report.texts().size(), pages);
+    }
+}
+
+TEST(Pages, AreRefusedWhenTheirHeaderLeavesNoRoom) {
+    ShortPages report;
+    report.addText(u"Tall", report.pageHeader(), {0, 0, 1000, 5 * rowHeight});
+    EXPECT_THAT([&] { report.page(2); }, testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr(
+                                             std::to_string(pageErrors::nothingFits.value()))));
+}
+
+TEST(Pages, InAPdfFileHaveEveryRowOnceAndTheTotalsOfTheDatabase) {
+    designs::Sales sales(400);
+    designs::groupBy(sales, u"Orders.Region");
+    sales.sortBy(u"Orders.Id");
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), column(0));
+    sales.addField(sales.total(1), sales.footer(1), column(0));
+    std::istringstream words(textOfPdf(sales.writePdf()));
+    std::string found;
+    for (std::string word; words >> word;) found += word + '\n';
+    std::erase(found, ',');
+    EXPECT_EQ(found,
+              sales.query("SELECT shown FROM (SELECT Region, Id, Id || '.00' AS shown FROM Orders UNION ALL "
+                          "SELECT Region, 1e9, printf('%.2f', sum(Amount)) FROM Orders GROUP BY Region) "
+                          "ORDER BY Region, Id"));
+}
+
+TEST(Pages, CarryATextOnWithoutLosingACharacter) {
+    designs::Sales sales(1);
+    sales.setContentSize({6000, 3000});
+    CString whole;
+    for (int copy = 0; copy < 20; ++copy) whole += designs::mixedScripts;
+    RDTextObject& text = sales.addText(whole, sales.details(), column(0, 4000));
+    text.formatToChange().canGrow = true;
+    std::string shown;
+    sales.forEachPage([&](const PFFormattedPage& page) {
+        const PFFormattedReportObject& object = *page.sections().at(0)->objects().at(0);
+        EXPECT_LE(object.getBounds().bottom, 3000);
+        EXPECT_EQ(object.isSplitAtBottom(), !page.isLastPage());
+        shown += textOfObject(object);
+    });
+    EXPECT_GT(sales.texts().size(), 2u);
+    EXPECT_EQ(shown, toUtf8(whole));
+}
+
+class ListeningDocument : public PagedDocument {
+public:
+    bool fireNoData() override { return true; }
+    void fireBeforeFormatPage(DWORD page, RecordCursor&) override { events += "(" + std::to_string(page); }
+    void fireAfterFormatPage(DWORD, RecordCursor&) override { events += ")"; }
+    bool hasFormatListener(const RDSection& section) const override {
+        return section.code().kind == AreaPairKind::details;
+    }
+    void fireFormatEvent(RDSection& section, RecordCursor& cursor) override {
+        if (cursor.getCurrentRecordNumber() % 2 != 0) section.optionsToChange().visible = false;
+    }
+
+    std::string events;
+};
+
+TEST(Pages, FollowWhatAHostDoesInItsEvents) {
+    ShortPages<ListeningDocument> report;
+    EXPECT_EQ(report.shown(), "A 1 3 B 5 / 7 C 9 11");
+    EXPECT_EQ(report.data().document->events, "(1)(2)");
+
+    report.select(u"{Orders.Id} < 0");
+    report.startAnew();
+    EXPECT_THAT(report.texts(), ElementsAre());
+}
+
+TEST(Subreports, GoOnOverPagesAndShareTheirVariables) {
+    designs::Sales sales(60);
+    sales.setContentSize({9000, 10 * rowHeight});
+    designs::subreports(sales);
+    std::string shown;
+    for (const std::string& page : sales.texts()) shown += page;
+    EXPECT_EQ(shown,
+              sales.query("WITH counted AS (SELECT Region, Id, row_number() OVER (ORDER BY Region, Id) AS n "
+                          "FROM Orders) SELECT shown FROM ("
+                          "SELECT Region, Id, Id || '.00|' || n || '.00' AS shown FROM counted UNION ALL "
+                          "SELECT Region, 0, Region FROM counted GROUP BY Region UNION ALL "
+                          "SELECT Region, 1e9, max(n) || '.00' FROM counted GROUP BY Region) "
+                          "ORDER BY Region, Id"));
+}
+
+}  // namespace
+}  // namespace varnock

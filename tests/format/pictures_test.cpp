@@ -1,0 +1,82 @@
+// Pictures from databases, and their colours in page data.
+#include "designs.h"
+#include "format/pictures/octree_quantizer.h"
+#include "format/pictures/picture_blob.h"
+#include "support/ink.h"
+
+namespace varnock {
+namespace {
+
+using BlobOfTest = std::vector<BYTE>;
+
+BlobOfTest packedFlag() {
+    const GlobalBlockPtr packed = designs::flag()->toPacked();
+    return {packed->bytes().begin(), packed->bytes().end()};
+}
+
+// As desktop databases wrap the object of another program.
+BlobOfTest inOleField(const BlobOfTest& picture) {
+    BlobOfTest blob{0x15, 0x1C, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
+    const auto number = [&](std::size_t value) {
+        for (int byte = 0; byte < 4; ++byte) blob.push_back(static_cast<BYTE>(value >> 8 * byte));
+    };
+    const auto sized = [&](const BlobOfTest& bytes) {
+        number(bytes.size());
+        blob.insert(blob.end(), bytes.begin(), bytes.end());
+    };
+    for (const DWORD value : {0x501, 2}) number(value);
+    for (const BlobOfTest& part : {BlobOfTest{'X', 0}, {}, {}, {1, 2, 3}}) sized(part);
+    for (const DWORD value : {0x501, 5}) number(value);
+    sized({'D', 'I', 'B', 0});
+    for (const DWORD value : {794, 529}) number(value);
+    sized(picture);
+    return blob;
+}
+
+TEST(Pictures, AreFoundInBlobsUnlessTheseAreCutShort) {
+    for (const BlobOfTest& blob : {packedFlag(), inOleField(packedFlag())}) {
+        const PictureObject found = pictureBlobToHandle(blob);
+        ASSERT_TRUE(found);
+        EXPECT_EQ(Bitmap::fromPacked(found.picture.bitmap->bytes())->pixel(29, 19),
+                  designs::flag()->pixel(29, 19));
+        for (std::size_t size = 0; size < 120; ++size)
+            EXPECT_FALSE(pictureBlobToHandle(BlobOfTest(blob.begin(), blob.begin() + size))) << size;
+    }
+}
+
+TEST(Pictures, OfRecordsAreDrawnInTheirFrames) {
+    designs::Sales sales(1);
+    std::string hex;
+    for (const BYTE byte : packedFlag())
+        hex += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+    sales.query("CREATE TABLE Photos (Photo BLOB); INSERT INTO Photos VALUES (NULL), (x'0102'), (x'" + hex +
+                "')");
+    sales.addTable(sales.data().folder.text("sales.db"), u"Photos");
+    sales.add(std::make_unique<RDBlobFieldObject>(&sales.details(), &sales.field(u"Photos.Photo")),
+              sales.details(), {300, 0, 1200, 600});
+
+    const BitmapPtr paper = whitePaper(200, 200);
+    CZDrawContext context(createBitmapContext(paper));
+    sales.page(1)->drawObjects(context, {});
+    EXPECT_TRUE(isNear(context.toLogicalRect(inkBox(*paper)), {300, 1200, 1200, 1800}, 20));
+}
+
+TEST(Pictures, KeepTheirLookWithFewColours) {
+    const BitmapPtr shades = Bitmap::create(96, 96);
+    for (LONG y = 0; y < 96; ++y) {
+        for (LONG x = 0; x < 96; ++x) shades->row(y)[x] = 0xFF000000 | x * 2 << 16 | y * 2 << 8 | (x + y);
+    }
+    const BitmapPtr reduced = Bitmap::fromPacked(reduceTo8Bit(*shades)->bytes());
+    int worst = 0;
+    for (LONG index = 0; index < 96 * 96; ++index) {
+        const COLORREF was = shades->pixel(index % 96, index / 96),
+                       is = reduced->pixel(index % 96, index / 96);
+        for (const int shift : {0, 8, 16})
+            worst =
+                std::max(worst, std::abs(static_cast<BYTE>(was >> shift) - static_cast<BYTE>(is >> shift)));
+    }
+    EXPECT_LT(worst, 24);
+}
+
+}  // namespace
+}  // namespace varnock

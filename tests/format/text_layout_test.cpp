@@ -1,0 +1,108 @@
+// Breaking texts into lines.
+#include "format/text/text_layout.h"
+
+#include <gmock/gmock.h>
+
+#include "designs.h"
+#include "support/ink.h"
+#include "support/placed_objects.h"
+
+namespace varnock {
+namespace {
+
+class TextLines : public PlacedObjects {
+protected:
+    CountedPtr<const ScriptTextLayout> layOut(TextView characters, LONG width,
+                                              const ParagraphFormat& format = {}) {
+        const TextStyle style{font()};
+        StyledText text;
+        text.beginParagraph(format, style);
+        text.append(characters, style);
+        CountedPtr<const ScriptTextLayout> layout;
+        EXPECT_EQ(ScriptTextLayout::create(std::move(text), *FormatEnvironment(report()).measuringContext(),
+                                           width, layout),
+                  errors::none);
+        return layout;
+    }
+    // In twips, of a box of 3000 that is drawn on.
+    RECT inkOf(TextView characters, const ParagraphFormat& format, std::size_t line = 0) {
+        const BitmapPtr paper = whitePaper(300, 40);
+        CZDrawContext context(createBitmapContext(paper));
+        context.setParent(FormatEnvironment(report()).measuringContext());
+        layOut(characters, 3000, format)->draw({line, 1}, context, {0, 0, 3000, 400}, 0);
+        return context.toLogicalRect(inkBox(*paper));
+    }
+};
+
+TEST_F(TextLines, BreakBetweenWordsAndInsideThemOnlyWhereTheyMust) {
+    const std::pair<TextView, const char*> cases[] = {
+        {u"", "/"},
+        {u"one two three four", "one two /three four/"},
+        {u"one\r\n\r\ntwo", "one//two/"},
+        {u"well-considered", "well-/considered/"},
+        {u"one two\u00A0three", "one /two\u00A0three/"},
+        {u"mmmmmmmmmm", "mmmmmm/mmmm/"},
+        {u"one                        two", "one                        /two/"},
+    };
+    for (const auto& [text, expected] : cases) {
+        const auto layout = layOut(text, 1100);
+        std::string lines;
+        for (const auto& line : layout->lines()) lines += toUtf8(line.text) + '/';
+        EXPECT_EQ(lines, expected);
+    }
+}
+
+TEST_F(TextLines, KeepEveryCharacterAndStayInsideAnyBox) {
+    for (const bool rightToLeft : {false, true}) {
+        ParagraphFormat format;
+        format.rightToLeft = rightToLeft;
+        for (const LONG width : {-50, 0, 1, 300, 777, 1500, 4000}) {
+            const auto layout = layOut(designs::mixedScripts, width, format);
+            std::u16string joined;
+            for (const auto& line : layout->lines()) {
+                joined += line.text;
+                if (width >= 300) {
+                    EXPECT_LE(line.width, width) << toUtf8(line.text);
+                }
+            }
+            EXPECT_EQ(toUtf8(joined), toUtf8(designs::mixedScripts)) << width;
+        }
+    }
+}
+
+TEST_F(TextLines, AreDrawnWhereAlignmentAndTabsPutThem) {
+    const auto aligned = [](QVAlignment alignment) {
+        ParagraphFormat format;
+        format.setAlignment(alignment);
+        return format;
+    };
+    const auto tabbed = [](LONG kind) {
+        ParagraphFormat format;
+        format.insertTabStop(RDTabStop(2000, kind));
+        return format;
+    };
+    // "HH" is 290 twips wide, "88" 222.
+    const struct {
+        TextView text;
+        ParagraphFormat format;
+        LONG left;
+        LONG right;
+    } cases[] = {
+        {u"HH", {}, 0, 290},
+        {u"HH", aligned(QVAlignment::right), 2710, 3000},
+        {u"HH", aligned(QVAlignment::centred), 1355, 1645},
+        {u"HH HH HHHHHHHHHHHHHHHHHH", aligned(QVAlignment::justified), 0, 3000},
+        {u"\tHH", tabbed(RDTabStop::left), 2000, 2290},
+        {u"\tHH", tabbed(RDTabStop::right), 1710, 2000},
+        {u"\tHH", tabbed(RDTabStop::centred), 1855, 2145},
+        {u"\t88.88", tabbed(RDTabStop::decimal), 1778, 2278},
+    };
+    for (const auto& [text, format, left, right] : cases) {
+        const RECT ink = inkOf(text, format);
+        EXPECT_NEAR(ink.left, left, 40) << toUtf8(text);
+        EXPECT_NEAR(ink.right, right, 40) << toUtf8(text);
+    }
+}
+
+}  // namespace
+}  // namespace varnock

@@ -1,0 +1,85 @@
+// What viewers ask of pages besides their picture.
+#include <gmock/gmock.h>
+
+#include "designs.h"
+#include "foundation/containers/option_map.h"
+
+namespace varnock {
+namespace {
+
+class Viewers : public testing::Test {
+protected:
+    Viewers() { sales.setContentSize({9000, 7200}); }
+
+    PageDataResult firstPageInAHurry(DWORD omissions) {
+        CZMapDWordToDWord options;
+        options.setAt(pageOption::placeholders, omissions);
+        GlobalBlockPtr block;
+        PageDataResult result;
+        EXPECT_EQ(sales.job().writePageState({.options = &options}, block, result), errors::none)
+            << errorChain();
+        return result;
+    }
+
+    designs::Sales sales{300};
+};
+
+TEST_F(Viewers, GetTheFirstPageBeforeAllAreCounted) {
+    designs::listing(sales);
+    EXPECT_TRUE(firstPageInAHurry(pageOption::delayPageCount).isMissingPageCount);
+    EXPECT_LE(sales.job().getFormattedPageCount(), 2u);
+    EXPECT_FALSE(firstPageInAHurry(0).isMissingPageCount);
+    EXPECT_THAT(textOfPage(*sales.page(1)), testing::EndsWith("Page 1 of 13\n"));
+}
+
+TEST_F(Viewers, GetPlaceholdersThatLeaveNoTraceInLaterPages) {
+    designs::crossTab(sales);
+    const std::size_t pages = sales.texts().size();
+    sales.startAnew();
+    EXPECT_TRUE(firstPageInAHurry(pageOption::allowPlaceholders).hasPageTimeObjects);
+    EXPECT_FALSE(firstPageInAHurry(0).hasPageTimeObjects);
+    EXPECT_EQ(sales.texts().size(), pages);
+}
+
+TEST_F(Viewers, FindTextsAndDrillIntoGroups) {
+    designs::listing(sales);
+    const PagePtr page = sales.page(4);
+    PagePosition position;
+    ASSERT_TRUE(page->findText({.text = u"north"}, false, position));
+    const PFFormattedPageContent& header = *page->sections()[position.section];
+    EXPECT_EQ(&header.section(), &sales.header(1));
+    PagePosition start;
+    EXPECT_FALSE(page->findText({.text = u"Nort", .wholeWord = true}, false, start));
+
+    PageRequestContext target;
+    EXPECT_EQ(sales.job().drillDownAt(4, {100, header.position().y + 100}, target), errors::none);
+    EXPECT_NE(sales.job().drillDownAt(4, {100, header.bottom() + 100}, target), errors::none);
+    GroupPath path;
+    CString name;
+    EXPECT_TRUE(header.getGroupPath(1, path, &name));
+    EXPECT_EQ(name, u"North");
+}
+
+TEST_F(Viewers, KeepThePagesThatCameBeforeACancel) {
+    designs::variables(sales);
+    const std::vector<std::string> pages = sales.texts();
+    ExportPageJobContext& job = sales.startAnew();
+    sales.page(2);
+    job.requestCancel();
+    DWORD number = 5;
+    PagePtr page;
+    EXPECT_EQ(job.getPage(number, page), errors::userCancelled);
+    job.requestCancel(false);
+    EXPECT_EQ(sales.texts(), pages);
+}
+
+TEST_F(Viewers, FindAPictureOfTheFirstPageInTheSummary) {
+    designs::listing(sales);
+    PagedDocument& document = *sales.data().document;
+    document.setOptionWord(1);
+    sales.page(1);
+    EXPECT_GT(document.summaryInfo()->getThumbnail().size(), 1000u);
+}
+
+}  // namespace
+}  // namespace varnock
