@@ -1,9 +1,10 @@
 #include "platform/drawing/bitmap.h"
 
-#include <cairo.h>
-
 #include <cstring>
+#include <fstream>
 #include <new>
+
+#include "platform/drawing/png_encoding.h"
 
 namespace varnock {
 
@@ -47,12 +48,10 @@ GlobalBlockPtr Bitmap::toPacked(int bitCount, LONG pixelsPerMetre) const {
 }
 
 bool Bitmap::writePng(const char* path) const {
-    cairo_surface_t* surface = cairo_image_surface_create_for_data(
-        reinterpret_cast<unsigned char*>(const_cast<DWORD*>(pixels_.data())), CAIRO_FORMAT_RGB24, width_,
-        height_, width_ * 4);
-    const bool written = cairo_surface_write_to_png(surface, path) == CAIRO_STATUS_SUCCESS;
-    cairo_surface_destroy(surface);
-    return written;
+    const std::vector<BYTE> bytes = encodePng(*this);
+    std::ofstream file(path, std::ios::binary);
+    return !bytes.empty() &&
+           file.write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes)).flush();
 }
 
 }  // namespace varnock

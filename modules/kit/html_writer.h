@@ -1,0 +1,45 @@
+// Pages as HTML: a block for each, in which everything stands where it does on paper. Nothing that comes from
+// a report or its data becomes markup, and no document has a script.
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "kit/output.h"
+#include "kit/page_content.h"
+
+namespace varnock::kit {
+
+// Web and mail addresses and relative ones.
+bool isSafeLink(TextView address);
+// A link; just the label, which is markup, for an address that is empty or not safe.
+std::string linkTo(TextView address, std::string_view label, std::string_view target = {});
+
+class HtmlWriter {
+public:
+    // Begins the document.
+    HtmlWriter(Output& out, TextView title);
+
+    // The address behind the headers and footers of a group; without it they are no links.
+    std::function<CString(std::span<const LONG> groupPath)> addressOfGroup;
+
+    // The page has the id "page" and its number.
+    void writePage(const PageContent& page);
+    // First, previous, next and last page. `more` is markup that stands behind them.
+    void writeNavigator(const PageContent& page, const std::function<CString(LONG page)>& addressOfPage,
+                        const CString& addressOfLast, std::string_view more = {});
+    void end();
+
+private:
+    void writeItem(const PageItem& item);
+    void writeFrame(const PageItem& item);
+    std::string markupOf(const PageTextLine& line);
+    std::string classOf(const PageFont& font);
+
+    Output& out_;
+    std::map<std::string, std::size_t> fontClasses_;  // by their rules
+    std::string newRules_;
+    std::string page_;
+};
+
+}  // namespace varnock::kit

@@ -1,0 +1,18 @@
+// Texts and bytes as they may stand in HTML and XML.
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/text/string.h"
+
+namespace varnock::kit {
+
+// Fit for elements and for attributes in either kind of quotes. Characters that XML forbids become U+FFFD.
+std::string escaped(TextView text);
+std::string base64(std::span<const BYTE> bytes);
+// A PNG file of a packed bitmap; empty when it is none.
+std::vector<BYTE> pngOf(std::span<const BYTE> packedBitmap);
+
+}  // namespace varnock::kit

@@ -1,0 +1,450 @@
+// The one reader of page data; docs/page-data.md has its records.
+#include "kit/page_content.h"
+
+#include <map>
+
+#include "kit/data_records.h"
+
+namespace varnock::kit {
+
+namespace {
+
+enum PageTag : WORD {
+    mainReportTag = 3,
+    subreportTag = 5,
+    pageTag = 9,
+    subreportPageTag = 11,
+    fontTag = 13,
+    objectFormatTag = 14,
+    borderTag = 15,
+    fieldDescriptionTag = 26,
+    textDescriptionTag = 27,
+    fixedTextDescriptionTag = 28,
+    paragraphTag = 30,
+    lineTag = 32,
+    runTag = 35,
+    firstOtherDescriptionTag = 38,
+    lastOtherDescriptionTag = 45,
+    sectionTag = 46,
+    fieldTag = 48,
+    wrappedTag = 49,
+    fixedTextTag = 51,
+    gridFieldTag = 58,
+    gridWrappedTag = 59,
+    gridFixedTextTag = 61,
+    frameTag = 62,
+    blobTag = 64,
+    subreportObjectTag = 66,
+    ruleTag = 67,
+    boxTag = 68,
+    pictureTag = 69,
+    imagesTag = 70,
+    bitmapTag = 72,
+    groupTag = 76,
+    gridRowTag = 54,
+    gridColumnTag = 55,
+    gridHeadingTag = 56,
+    captionEndTag = 80,
+    gridLineStyleTag = 87,
+    gridLineTag = 88,
+    pieceTag = 95,
+    captionTag = 96,
+};
+
+// Captions of subreports have tags of their own for the same records.
+WORD usualTagOf(WORD tag) {
+    static const std::map<WORD, WORD> usual{
+        {97, paragraphTag}, {99, lineTag}, {101, pieceTag}, {103, runTag}};
+    const auto found = usual.find(tag);
+    return found == usual.end() ? tag : found->second;
+}
+
+template <class Value>
+const Value& entryAt(const std::vector<Value>& table, LONG index) {
+    if (index < 0 || index >= std::ssize(table)) throwDamagedData();
+    return table[static_cast<std::size_t>(index)];
+}
+
+RECT movedBy(const RECT& rect, POINT by) {
+    return {rect.left + by.x, rect.top + by.y, rect.right + by.x, rect.bottom + by.y};
+}
+
+class PageReader {
+public:
+    PageContent read(std::vector<DataRecord> records) {
+        for (DataRecord& record : records) {
+            record.tag = usualTagOf(record.tag);
+            if (!readTable(record) && !readLine(record) && !readStructure(record)) readObject(record);
+        }
+        if (reports_.contains(0)) place(reports_[0], reports_[0].contents[0], page_.margins, true);
+        return std::move(page_);
+    }
+
+private:
+    struct ObjectFormat {
+        bool isVisible;
+        PageAlignment alignment;
+        LONG rotation;
+    };
+    struct GridLineStyle {
+        LONG style;
+        COLORREF colour;
+    };
+    struct Description {
+        WORD tag;
+        RECT rect;
+        RECT insets;
+        std::vector<PageTextLine> lines;
+    };
+    struct Object : PageItem {
+        std::optional<LONG> image;
+        std::optional<LONG> subreportPage;
+    };
+    struct Content {
+        std::vector<Object> backgrounds, boxes, rules, objects;
+    };
+    struct Report {
+        std::vector<Description> descriptions;
+        std::vector<std::vector<LONG>> groups;
+        std::map<LONG, Content> contents;
+        std::map<LONG, std::span<const BYTE>> bitmaps;
+    };
+
+    Report& report() { return reports_[reportNumber_]; }
+    Content& content() { return report().contents[contentNumber_]; }
+
+    bool readTable(DataRecord& record) {
+        if (record.tag == objectFormatTag) {
+            formats_.push_back({(record.u8() & 1) != 0, PageAlignment{record.p15()}, record.p15()});
+        } else if (record.tag == fontTag) {
+            readFont(record);
+        } else if (record.tag == borderTag) {
+            readBorder(record);
+        } else if (record.tag == gridLineStyleTag) {
+            gridLineStyles_.push_back({record.p15(), static_cast<COLORREF>(record.i32())});
+        } else if (record.tag == groupTag) {
+            std::vector<LONG>& path = report().groups.emplace_back();
+            for (LONG left = record.p15(); left > 0; --left) path.push_back(record.i32());
+        } else if (record.tag == bitmapTag) {
+            const LONG image = record.p15();
+            report().bitmaps[image] = record.rest();
+        } else if ((record.tag >= fieldDescriptionTag && record.tag <= fixedTextDescriptionTag) ||
+                   (record.tag >= firstOtherDescriptionTag && record.tag <= lastOtherDescriptionTag)) {
+            report().descriptions.push_back({record.tag,
+                                             record.placeAndSize(),
+                                             {record.p31(), record.p31(), record.p31(), record.p31()},
+                                             {}});
+            lines_ = &report().descriptions.back().lines;
+        } else {
+            return false;
+        }
+        return true;
+    }
+
+    void readFont(DataRecord& record) {
+        PageFont& font = fonts_.emplace_back();
+        record.i32();
+        font.face = record.str();
+        record.str();
+        record.u8();
+        font.pitchAndFamily = static_cast<BYTE>(record.u8());
+        record.i32();
+        font.size = record.p31();
+        font.lineHeight = record.p31();
+        const LONG effects = record.i32();
+        font.italic = effects & 2;
+        font.underline = effects & 4;
+        font.strikeOut = effects & 8;
+        font.weight = record.i32();
+        font.colour = static_cast<COLORREF>(record.i32());
+    }
+
+    static std::optional<COLORREF> readBackground(DataRecord& record) {
+        const LONG colour = record.i32();
+        return colour == -1 ? std::nullopt : std::optional(static_cast<COLORREF>(colour));
+    }
+
+    void readBorder(DataRecord& record) {
+        PageBorder& border = borders_.emplace_back();
+        for (LONG& style : border.styles) style = record.p15();
+        border.hasShadow = record.u8() & 4;
+        border.colour = static_cast<COLORREF>(record.i32());
+        border.background = readBackground(record);
+        border.width = record.p31();
+        if (record.p15() == 0) border.background.reset();
+        border.isInside = record.p15() == 1;
+        for (int derivedWidths = 5; derivedWidths > 0; --derivedWidths) record.p31();
+        border.corner = {record.p31(), record.p31()};
+    }
+
+    // Into the object or description that came last.
+    bool readLine(DataRecord& record) {
+        if (record.tag == paragraphTag) {
+            paragraph_ = {};
+            paragraph_.alignment = PageAlignment{record.p15()};
+            record.p31();
+            paragraph_.leftIndent = record.p31();
+            paragraph_.rightIndent = record.p31();
+            record.p15();
+            record.i32();
+            firstLineIndent_ = std::clamp(record.i32(), -(1 << 24), 1 << 24);
+            paragraph_.rightToLeft = record.u8();
+            return true;
+        }
+        if (record.tag != lineTag && record.tag != pieceTag && record.tag != runTag) return false;
+        if (!lines_ || (record.tag != lineTag && lines_->empty())) throwDamagedData();
+        if (record.tag == lineTag) {
+            PageTextLine& line = lines_->emplace_back(paragraph_);
+            const LONG baseline = record.p31();
+            const LONG ascent = record.p31();
+            line.top = baseline - ascent;
+            line.height = ascent + record.p31();
+            (line.rightToLeft ? line.rightIndent : line.leftIndent) += std::exchange(firstLineIndent_, 0);
+            return true;
+        }
+        std::vector<PageTextLine::Piece>& pieces = lines_->back().pieces;
+        if (record.tag == pieceTag) {
+            const PageAlignment alignment{record.p15()};
+            pieces.push_back(pieces.empty() ? PageTextLine::Piece()
+                                            : PageTextLine::Piece{record.p31(), alignment, {}});
+        } else if (!pieces.empty()) {
+            pieces.back().runs.push_back({entryAt(fonts_, record.p15()), record.str()});
+        }
+        return true;
+    }
+
+    bool readStructure(DataRecord& record) {
+        switch (record.tag) {
+            case mainReportTag:
+            case subreportTag:
+            case imagesTag:
+                reportNumber_ = record.p15();
+                return true;
+            case subreportPageTag:
+                contentNumber_ = record.p15();
+                reportOfSubreportPage_[contentNumber_] = reportNumber_;
+                return true;
+            case pageTag:
+                readPage(record);
+                return true;
+            case sectionTag:
+                readSection(record);
+                return true;
+            case ruleTag:
+            case boxTag:
+                readDrawing(record);
+                return true;
+            case gridRowTag:
+            case gridColumnTag:
+            case gridHeadingTag:
+                readGridBackground(record);
+                return true;
+            case gridLineTag:
+                readGridLine(record);
+                return true;
+            default:
+                return false;
+        }
+    }
+
+    void readPage(DataRecord& record) {
+        const POINT size = record.point();
+        page_.margins = record.point();
+        const POINT after = record.point();
+        page_.paper = {page_.margins.x + size.x + after.x, page_.margins.y + size.y + after.y};
+        page_.number = record.p31();
+        const LONG reached = record.p31();
+        const LONG flags = record.u8();
+        page_.isLast = flags & 1;
+        if (flags & 2) page_.count = reached;
+        contentNumber_ = 0;
+    }
+
+    void readSection(DataRecord& record) {
+        constexpr LONG groupHeader = 1, groupFooter = 2;
+        Object background;
+        background.rect = record.placeAndSize();
+        background.border.background = readBackground(record);
+        sectionCorner_ = {background.rect.left, background.rect.top};
+        const LONG kind = record.u8() & 0x7F;
+        const LONG group = kind == groupHeader || kind == groupFooter ? record.p15() : -1;
+        sectionGroup_ = group >= 0 && group < std::ssize(report().groups) ? entryAt(report().groups, group)
+                                                                          : std::vector<LONG>();
+        if (background.border.background) content().backgrounds.push_back(std::move(background));
+    }
+
+    void readDrawing(DataRecord& record) {
+        Object drawing;
+        drawing.rect = {record.p31(), record.p31(), record.p31(), record.p31()};
+        record.p15();
+        if (!entryAt(formats_, record.p15()).isVisible) return;
+        drawing.border = entryAt(borders_, record.p15());
+        LONG* styles = drawing.border.styles;
+        if (record.tag == boxTag) {
+            const LONG edges = record.u8();
+            if (!(edges & 1)) styles[2] = 0;
+            if (!(edges & 2)) styles[3] = 0;
+        } else {
+            // A line is one side of a box without an inside.
+            const LONG style = *std::max_element(styles, styles + 4);
+            std::fill_n(styles, 4, 0);
+            styles[drawing.rect.width() >= drawing.rect.height() ? 2 : 0] = style;
+            drawing.border.background.reset();
+            drawing.border.isInside = true;
+        }
+        (record.tag == boxTag ? content().boxes : content().rules).push_back(std::move(drawing));
+    }
+
+    void readGridBackground(DataRecord& record) {
+        Object background;
+        background.rect = movedBy(record.placeAndSize(), sectionCorner_);
+        background.border.background = readBackground(record);
+        if (background.border.background) content().objects.push_back(std::move(background));
+    }
+
+    void readGridLine(DataRecord& record) {
+        Object line;
+        const POINT from = record.point();
+        const POINT to = record.point();
+        line.rect = movedBy({from.x, from.y, to.x, to.y}, sectionCorner_);
+        const GridLineStyle& style = entryAt(gridLineStyles_, record.p15());
+        line.border.styles[line.rect.width() >= line.rect.height() ? 2 : 0] = style.style;
+        line.border.width = std::min(line.rect.width(), line.rect.height());
+        line.border.colour = style.colour;
+        line.border.isInside = true;
+        content().objects.push_back(std::move(line));
+    }
+
+    void readObject(DataRecord& record) {
+        if (record.tag == captionTag) {
+            unplacedLines_.clear();
+            lines_ = &unplacedLines_;
+            return;
+        }
+        constexpr WORD objectTags[] = {fieldTag,     gridFieldTag,       wrappedTag,   gridWrappedTag,
+                                       fixedTextTag, gridFixedTextTag,   frameTag,     blobTag,
+                                       pictureTag,   subreportObjectTag, captionEndTag};
+        if (!std::ranges::count(objectTags, record.tag)) return;
+        constexpr LONG hasGeometry = 4, isVisible = 8;
+        const LONG flags = record.u8();
+        const ObjectFormat& format = entryAt(formats_, record.p15());
+        Object object;
+        object.border = entryAt(borders_, record.p15());
+        const Description& description = entryAt(report().descriptions, record.p15());
+        object.rect = movedBy(flags & hasGeometry ? record.placeAndSize() : description.rect, sectionCorner_);
+        object.insets = description.insets;
+        object.rotation = format.rotation;
+        object.groupPath = sectionGroup_;
+        readOwnFields(record, object, format, description);
+        object.toolTip = record.str();
+        object.link = record.str();
+        lines_ = &unplacedLines_;
+        if (flags & isVisible) lines_ = &content().objects.emplace_back(std::move(object)).lines;
+    }
+
+    // What stands between the common part and the links.
+    void readOwnFields(DataRecord& record, Object& object, const ObjectFormat& format,
+                       const Description& description) {
+        const WORD tag = record.tag;
+        if (tag == fieldTag || tag == gridFieldTag) {
+            object.lines.push_back(readValue(record, format));
+        } else if (tag == blobTag || tag == pictureTag) {
+            object.image = record.p15();
+        } else if (tag == subreportObjectTag) {
+            record.p15();
+            object.subreportPage = record.p15();
+        } else if (tag == captionEndTag) {
+            record.p15();
+            record.str();
+            record.str();
+            object.lines = std::exchange(unplacedLines_, {});
+        } else if (tag != frameTag) {
+            const LONG first = record.p15();
+            const LONG last = record.p15();
+            for (LONG line = first; (tag == fixedTextTag || tag == gridFixedTextTag) && line <= last;
+                 ++line) {
+                if (line > 0 && line <= std::ssize(description.lines))
+                    object.lines.push_back(entryAt(description.lines, line - 1));
+            }
+        }
+        if (tag == gridFieldTag || tag == gridWrappedTag || tag == gridFixedTextTag) {
+            record.p15();
+            record.p15();
+        }
+    }
+
+    PageTextLine readValue(DataRecord& record, const ObjectFormat& format) {
+        constexpr LONG isNumeric = 4;
+        record.p15();
+        const PageFont& font = entryAt(fonts_, record.p15());
+        const bool isVisible = record.i16();
+        const LONG flags = record.u8();
+        // Leading and trailing, fixed and floating; the last is always empty.
+        CString symbols[5];
+        for (CString& symbol : std::span(symbols, flags & isNumeric ? 5 : 0)) {
+            record.str();
+            symbol = record.str();
+        }
+        PageTextLine line;
+        line.height = font.lineHeight;
+        line.alignment =
+            format.alignment != PageAlignment::usual && format.alignment != PageAlignment::justified
+                ? format.alignment
+            : flags & isNumeric ? PageAlignment::right
+                                : PageAlignment::left;
+        if (isVisible)
+            line.pieces.emplace_back().runs.push_back(
+                {font, symbols[0] + symbols[2] + record.str() + symbols[3] + symbols[1]});
+        return line;
+    }
+
+    // Subreports hold none of their own.
+    void place(Report& owner, Content& shown, POINT corner, bool isOfMainReport) {
+        for (std::vector<Object>* layer : {&shown.backgrounds, &shown.boxes, &shown.rules, &shown.objects}) {
+            for (Object& object : std::exchange(*layer, {})) {
+                object.rect = movedBy(object.rect, corner);
+                const LONG firstTop = object.lines.empty() ? 0 : object.lines.front().top;
+                for (PageTextLine& line : object.lines) line.top -= firstTop;
+                if (object.image)
+                    object.packedBitmap.assign(owner.bitmaps[*object.image].begin(),
+                                               owner.bitmaps[*object.image].end());
+                const POINT inside{object.rect.left + object.insets.left,
+                                   object.rect.top + object.insets.top};
+                const auto subreport = object.subreportPage && isOfMainReport
+                                           ? reportOfSubreportPage_.find(*object.subreportPage)
+                                           : reportOfSubreportPage_.end();
+                page_.items.push_back(std::move(object));
+                if (subreport == reportOfSubreportPage_.end()) continue;
+                Report& inner = reports_[subreport->second];
+                place(inner, inner.contents[subreport->first], inside, false);
+            }
+        }
+    }
+
+    PageContent page_;
+    std::vector<ObjectFormat> formats_;
+    std::vector<PageFont> fonts_;
+    std::vector<PageBorder> borders_;
+    std::vector<GridLineStyle> gridLineStyles_;
+    std::map<LONG, Report> reports_;
+    std::map<LONG, LONG> reportOfSubreportPage_;
+
+    // Where the reading stands.
+    LONG reportNumber_ = 0;
+    LONG contentNumber_ = 0;
+    POINT sectionCorner_;
+    std::vector<LONG> sectionGroup_;
+    std::vector<PageTextLine>* lines_ = nullptr;
+    std::vector<PageTextLine> unplacedLines_;
+    PageTextLine paragraph_;
+    LONG firstLineIndent_ = 0;
+};
+
+}  // namespace
+
+PageContent readPageData(std::span<const BYTE> data) {
+    std::vector<BYTE> bytes(data.begin(), data.end());
+    return PageReader().read(splitIntoRecords(bytes));
+}
+
+}  // namespace varnock::kit

@@ -1,0 +1,86 @@
+// What page data says, as things with their places on the paper. Lengths are twips.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "platform/text/string.h"
+
+namespace varnock::kit {
+
+struct PageFont {
+    CString face;
+    BYTE pitchAndFamily = 0;
+    LONG size = 0;
+    LONG lineHeight = 0;
+    LONG weight = 400;
+    bool italic = false;
+    bool underline = false;
+    bool strikeOut = false;
+    COLORREF colour = 0;
+};
+
+enum class PageAlignment : LONG { usual, left, centre, right, justified, decimal };
+
+struct PageTextLine {
+    struct Run {
+        PageFont font;
+        CString text;
+    };
+    // What stands between two tabs. All but a line's first have a position, at which they are aligned.
+    struct Piece {
+        std::optional<LONG> position;
+        PageAlignment alignment = PageAlignment::left;
+        std::vector<Run> runs;  // in the order of reading
+    };
+
+    // From the corner of the object's content.
+    LONG top = 0;
+    LONG height = 0;
+    LONG leftIndent = 0;
+    LONG rightIndent = 0;
+    PageAlignment alignment = PageAlignment::left;
+    bool rightToLeft = false;
+    std::vector<Piece> pieces;
+};
+
+struct PageBorder {
+    // Left, right, top, bottom: 0 none, 1 single, 2 double, 3 dashed, 4 dotted.
+    LONG styles[4] = {};
+    LONG width = 0;
+    COLORREF colour = 0;
+    std::optional<COLORREF> background;
+    bool hasShadow = false;
+    bool isInside = false;
+    SIZE corner;
+};
+
+// A section's background, a line, a box or an object.
+struct PageItem {
+    RECT rect;
+    RECT insets;
+    PageBorder border;
+    std::vector<PageTextLine> lines;
+    LONG rotation = 0;
+    std::vector<BYTE> packedBitmap;
+    CString toolTip;
+    CString link;
+    // Of the group in whose header or footer it stands.
+    std::vector<LONG> groupPath;
+};
+
+struct PageContent {
+    SIZE paper;  // wider where a grid reaches beyond it
+    POINT margins;
+    LONG number = 1;
+    bool isLast = true;
+    std::optional<LONG> count;
+    // In the order of drawing; subreports are resolved into theirs.
+    std::vector<PageItem> items;
+};
+
+// Throws a Failure for damaged data.
+PageContent readPageData(std::span<const BYTE> data);
+
+}  // namespace varnock::kit

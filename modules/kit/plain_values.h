@@ -1,0 +1,35 @@
+// Values apart from the report's formats: plain digits and ISO dates.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "export/protocol/object_records.h"
+
+namespace varnock::kit {
+
+constexpr bool isNumber(std::uint16_t type) {
+    return type <= exportCurrency;
+}
+constexpr bool isText(std::uint16_t type) {
+    return type == exportString || type == exportMemo;
+}
+constexpr bool isMoment(std::uint16_t type) {
+    return type == exportDate || type == exportTime || type == exportDateTime;
+}
+
+// Of a value of any type of numbers.
+double numberOf(std::uint16_t type, const void* value);
+bool truthOf(const void* value);
+
+// What a date, a time or both have of the two.
+struct Moment {
+    std::optional<std::int32_t> day;
+    std::optional<std::int32_t> seconds;
+};
+Moment momentOf(std::uint16_t type, const void* value);
+
+// Of any type but texts: "-1234.5", "true", "2024-02-29T13:05:00". Nothing for a missing date.
+void appendPlainValue(std::string& text, std::uint16_t type, const void* value);
+
+}  // namespace varnock::kit

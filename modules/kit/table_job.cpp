@@ -1,0 +1,203 @@
+#include "kit/table_job.h"
+
+#include <algorithm>
+
+#include "kit/plain_values.h"
+
+namespace varnock::kit {
+
+namespace {
+
+// Reads the table of a grid's cells by rows, columns and summaries.
+class GridReader {
+public:
+    GridReader(const ExportGridRecord& grid, const ExportGridCellTable& table)
+        : grid_(grid),
+          rows_(table.rows, table.rowCount),
+          summaries_(std::max<std::size_t>(grid.summaryCount, 1)),
+          headerRows_(std::max(grid.columnGroupCount - 1, 1)),
+          headerColumns_(std::max(grid.rowGroupCount - 1, 1)),
+          isStacked_(grid.summaryArrangement == exportSummariesStacked),
+          hasLabelColumn_(grid.showSummaryLabels && isStacked_),
+          firstDataRow_(headerRows_ +
+                        (grid.showSummaryLabels && grid.summaryArrangement == exportSummariesSideBySide)) {
+        for (std::size_t column = headerColumns_ + hasLabelColumn_; column < table.columnCount; ++column) {
+            if (!rows_[0]->cells[column]->hidden) dataColumns_.push_back(column);
+        }
+    }
+
+    std::vector<std::vector<TableCell>> read() {
+        for (std::size_t row = 0; row < rows_.size(); ++row) {
+            if (rows_[row]->hidden) continue;
+            const bool isData = row >= firstDataRow_;
+            for (std::size_t summary = 0; summary < (isData && isStacked_ ? summaries_ : 1); ++summary)
+                addRow(row, summary);
+        }
+        return std::move(read_);
+    }
+
+private:
+    static TableCell labelCell(const ExportGridCellRecord* cell) {
+        if (!cell || !cell->content) return {};
+        return {.object = cell->object, .text = static_cast<ExportText>(cell->content), .isInGrid = true};
+    }
+    static TableCell valueCell(const ExportGridCellRecord* cell) {
+        if (!cell || !cell->object || !cell->object->format->shown || !cell->content) return {};
+        TableCell made{cell->object,
+                       static_cast<const ExportFieldValueRecord*>(cell->object->kindRecord),
+                       cell->content,
+                       {},
+                       true};
+        if (isText(made.valueType())) made.text = static_cast<ExportText>(std::exchange(made.value, nullptr));
+        return made;
+    }
+    const ExportGridCellRecord* slot(std::size_t row, std::size_t column, std::size_t summary = 0) const {
+        return rows_[row]->cells[row < headerRows_ ? column : column * summaries_ + summary];
+    }
+
+    // A group's header stands in the line of its total, which is the first or the last of its lines.
+    template <class CellAt, class LevelAt>
+    static const ExportGridCellRecord* findHeader(std::size_t line, std::size_t depth, bool totalsFirst,
+                                                  std::size_t first, std::size_t end, CellAt cellAt,
+                                                  LevelAt levelAt) {
+        for (; line >= first && line < end; line += totalsFirst ? -1 : 1) {
+            if (levelAt(line) <= depth + 1) return cellAt(line);
+        }
+        return nullptr;
+    }
+
+    void addRow(std::size_t row, std::size_t summary) {
+        std::vector<TableCell>& cells = read_.emplace_back();
+        for (std::size_t depth = 0; depth < headerColumns_; ++depth) {
+            if (grid_.rowGroupCount > 1 && grid_.rowGroups[depth + 1]->suppressLabel) continue;
+            cells.push_back(row < firstDataRow_
+                                ? TableCell()
+                                : labelCell(findHeader(
+                                      row, depth, grid_.rowTotalsFirst, firstDataRow_, rows_.size(),
+                                      [&](std::size_t line) { return slot(line, depth); },
+                                      [&](std::size_t line) { return rows_[line]->level; })));
+        }
+        if (hasLabelColumn_)
+            cells.push_back(row < firstDataRow_ ? TableCell()
+                                                : labelCell(slot(row, headerColumns_, summary)));
+        for (const std::size_t column : dataColumns_) {
+            for (std::size_t beside = 0; beside < (isStacked_ ? 1 : summaries_); ++beside) {
+                if (row < headerRows_) {
+                    cells.push_back(labelCell(findHeader(
+                        column, row, grid_.columnTotalsFirst, headerColumns_ + hasLabelColumn_,
+                        rows_[row]->cellCount, [&](std::size_t line) { return slot(row, line); },
+                        [&](std::size_t line) { return slot(row, line)->level; })));
+                } else {
+                    const ExportGridCellRecord* cell = slot(row, column, summary + beside);
+                    cells.push_back(row < firstDataRow_ ? labelCell(cell) : valueCell(cell));
+                }
+            }
+        }
+    }
+
+    const ExportGridRecord& grid_;
+    const std::span<const ExportGridRowRecord* const> rows_;
+    const std::size_t summaries_;
+    const std::size_t headerRows_;
+    const std::size_t headerColumns_;
+    const bool isStacked_;
+    const bool hasLabelColumn_;
+    const std::size_t firstDataRow_;
+    std::vector<std::size_t> dataColumns_;
+    std::vector<std::vector<TableCell>> read_;
+};
+
+}  // namespace
+
+std::vector<std::vector<TableCell>> rowsOfGrid(const ExportGridRecord& grid,
+                                               const ExportGridCellTable& table) {
+    return GridReader(grid, table).read();
+}
+
+const TableJob::Plan& TableJob::planOf(const ExportSectionRecord& section) {
+    const auto [known, isNew] = plans_.try_emplace(&section);
+    Plan& plan = known->second;
+    if (!isNew) return plan;
+    for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
+        const bool isCaption = object->kind == exportSubreportObject &&
+                               static_cast<const ExportSubreportRecord*>(object->kindRecord)->isOnDemand;
+        if (object->kind == exportFieldObject || object->kind == exportTextObject || isCaption) {
+            plan.cells.push_back(object);
+        } else if (object->kind == exportGridObject || object->kind == exportSubreportObject) {
+            plan.blocks.push_back(object);
+        }
+    }
+    std::ranges::stable_sort(plan.cells, {}, [](const ExportObjectRecord* object) {
+        return std::pair(object->left, object->top);
+    });
+    std::ranges::stable_sort(plan.blocks, {}, [](const ExportObjectRecord* object) {
+        return std::pair(object->top, object->left);
+    });
+    return plan;
+}
+
+std::optional<TableCell> TableJob::cellOf(const Services& services, const ExportObjectRecord& object) {
+    TableCell cell;
+    cell.object = &object;
+    if (!services.formatOf(object).shown) {
+        // One that is hidden only now keeps its column.
+        return object.format->shown || object.format->shownFormula ? std::optional(cell) : std::nullopt;
+    }
+    text_.clear();
+    if (object.kind == exportFieldObject) {
+        cell.field = static_cast<const ExportFieldValueRecord*>(object.kindRecord);
+        cell.value = services.valueOf(*cell.field);
+        if (!cell.value || !isText(cell.valueType())) return cell;
+        const auto text = static_cast<ExportText>(std::exchange(cell.value, nullptr));
+        const ExportStringFormatRecord& format = *cell.field->formats->string;
+        cell.text =
+            format.textFormat || format.textFormatFormula ? services.shown(*cell.field, text).text : text;
+        return cell;
+    }
+    if (object.kind == exportTextObject) {
+        appendRuns(text_, services.textOf(*static_cast<const ExportTextRecord*>(object.kindRecord)));
+    } else if (ExportText caption = nullptr;
+               services.table().getSubreportName(services.table().context, &object, &caption) == exportDone) {
+        text_ = caption;
+    }
+    cell.text = text_;
+    return cell;
+}
+
+void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
+                            const ExportSectionRecord& section,
+                            const ExportSectionOptionsRecord& sectionOptions) {
+    const Services& services = walker.services();
+    const Plan& plan = planOf(section);
+    const auto isBlank = [&](const ExportObjectRecord* object) {
+        const std::optional<TableCell> cell = cellOf(services, *object);
+        return !cell || (!cell->value && cell->text.value_or(u"").find_first_not_of(u' ') == TextView::npos);
+    };
+    if (!sectionOptions.suppressIfBlank || !std::ranges::all_of(plan.cells, isBlank)) {
+        bool isBegun = false;
+        for (const ExportObjectRecord* object : plan.cells) {
+            const std::optional<TableCell> cell = cellOf(services, *object);
+            if (!cell) continue;
+            if (!std::exchange(isBegun, true)) beginRow(area);
+            writeCell(services, *cell);
+        }
+        if (isBegun) endRow();
+    }
+    for (const ExportObjectRecord* object : plan.blocks) {
+        if (!services.formatOf(*object).shown) continue;
+        if (object->kind == exportSubreportObject) {
+            walker.walkSubreport(*static_cast<const ExportSubreportRecord*>(object->kindRecord));
+            continue;
+        }
+        const auto& grid = *static_cast<const ExportGridRecord*>(object->kindRecord);
+        const ExportGridCellTable* table = services.cellsOf(grid);
+        if (!table) continue;
+        for (const std::vector<TableCell>& row : rowsOfGrid(grid, *table)) {
+            beginRow(area);
+            for (const TableCell& cell : row) writeCell(services, cell);
+            endRow();
+        }
+    }
+}
+
+}  // namespace varnock::kit

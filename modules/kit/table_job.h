@@ -1,0 +1,56 @@
+// A report as rows of cells: a row for each section that is shown, its fields and texts from left to right,
+// and below it its cross-tabs and subreports.
+#pragma once
+
+#include <unordered_map>
+
+#include "kit/area_walker.h"
+
+namespace varnock::kit {
+
+// One with neither a value nor a text is empty.
+struct TableCell {
+    const ExportObjectRecord* object = nullptr;
+    // Of a field: what is of a type of texts comes as a text.
+    const ExportFieldValueRecord* field = nullptr;
+    const void* value = nullptr;
+    std::optional<TextView> text;
+    // Its looks are as designed, not those at the present record.
+    bool isInGrid = false;
+
+    std::uint16_t valueType() const { return field->field->valueType; }
+};
+
+// The rows that a grid shows, each with as many cells: headers, names of summaries, values. A header stands
+// in every row or column that it spans.
+std::vector<std::vector<TableCell>> rowsOfGrid(const ExportGridRecord& grid,
+                                               const ExportGridCellTable& table);
+
+class TableJob : public RecordJob {
+protected:
+    using RecordJob::RecordJob;
+
+    // `area` is that of the row's section, or of its grid's. What a cell points to lasts for the call.
+    virtual void beginRow(const ExportAreaRecord& area) = 0;
+    virtual void writeCell(const Services& services, const TableCell& cell) = 0;
+    virtual void endRow() = 0;
+
+    void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
+                      const ExportSectionOptionsRecord& options) override;
+
+    // The fields and texts from left to right; the grids and subreports from top to bottom.
+    struct Plan {
+        std::vector<const ExportObjectRecord*> cells;
+        std::vector<const ExportObjectRecord*> blocks;
+    };
+    const Plan& planOf(const ExportSectionRecord& section);
+
+private:
+    // None for an object that takes no column.
+    std::optional<TableCell> cellOf(const Services& services, const ExportObjectRecord& object);
+
+    std::unordered_map<const ExportSectionRecord*, Plan> plans_;
+    std::u16string text_;
+};
+
+}  // namespace varnock::kit

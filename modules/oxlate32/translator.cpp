@@ -1,0 +1,146 @@
+// A rendered page or group tree as an HTML document for a web server. Links lead to the caller's base address
+// with the query "cmd=page&group=1-3&page=2"; other commands are "last", "refresh", "search" (with "text"),
+// "drill" into a group, "goto" its page, and "tree" to open it there.
+#include <algorithm>
+
+#include "export/protocol/translator_entries.h"
+#include "kit/data_records.h"
+#include "kit/html_writer.h"
+#include "kit/markup.h"
+#include "platform/files/native_path.h"
+#include "platform/text/code_page.h"
+
+namespace varnock::kit {
+
+namespace {
+
+std::string joinedPath(std::span<const LONG> path) {
+    std::string text;
+    for (const LONG number : path) text += (text.empty() ? "" : "-") + std::to_string(number);
+    return text;
+}
+
+class Translation {
+public:
+    Translation(const TranslatorRequest& request, const TranslatorOptions& options,
+                const TranslatorDestination& destination)
+        : source_(request.sourceFile),
+          target_(textFromNative(destination.targetFile)),
+          baseUrl_(request.baseUrl),
+          view_(request.groupPath),
+          pageFrame_(options.pageFrame ? escaped(fromUtf8(options.pageFrame)) : ""),
+          isOfPage_(request.kind == translatePageData),
+          options_(options) {}
+
+    void run() const {
+        std::vector<BYTE> data = readWholeFile(source_);
+        Output out(target_);
+        HtmlWriter writer(out, {});
+        isOfPage_ ? writePage(writer, readPageData(data)) : writeTree(out, splitIntoRecords(data));
+        writer.end();
+        out.commit();
+    }
+
+private:
+    CString addressOf(const std::string& command, const std::string& group,
+                      const std::string& more = {}) const {
+        const char joint = baseUrl_.find('?') == std::string::npos ? '?' : '&';
+        return fromUtf8(baseUrl_ + joint + "cmd=" + command + (group.empty() ? "" : "&group=" + group) +
+                        more);
+    }
+
+    std::string searchForm(LONG page) const {
+        const CString address = addressOf("search", view_, "&page=" + std::to_string(page));
+        if (!isSafeLink(address)) return {};
+        // A posted form keeps the query of its address.
+        return "<form method=\"post\" action=\"" + escaped(address) +
+               "\"><input name=\"text\"/> <button>Search</button></form>";
+    }
+
+    void writePage(HtmlWriter& writer, const PageContent& page) const {
+        std::string more;
+        if (options_.hasRefreshButton) more += linkTo(addressOf("refresh", view_), "Refresh");
+        if (options_.hasSearchBox) more += searchForm(page.number);
+        const auto writeToolbar = [&] {
+            writer.writeNavigator(
+                page,
+                [this](LONG other) { return addressOf("page", view_, "&page=" + std::to_string(other)); },
+                addressOf("last", view_), more);
+        };
+        if (options_.hasLinks)
+            writer.addressOfGroup = [this](std::span<const LONG> path) {
+                return addressOf("drill", joinedPath(path));
+            };
+        if (options_.toolbarAtTop) writeToolbar();
+        writer.writePage(page);
+        if (options_.toolbarAtBottom) writeToolbar();
+    }
+
+    // The data has the groups level by level; ordered by their paths, each stands behind its parent.
+    void writeTree(Output& out, std::vector<DataRecord> records) const {
+        constexpr WORD groupTag = 401;
+        struct Group {
+            CString name;
+            bool hasChildren;
+        };
+        std::map<std::vector<LONG>, Group> groups;
+        for (DataRecord& record : records) {
+            if (record.tag != groupTag) continue;
+            std::vector<LONG> path(static_cast<std::size_t>(record.p15()));
+            const CString name = record.str();
+            std::ranges::generate(path, [&] { return record.p31(); });
+            groups[path] = {name, record.p31() > 0};
+        }
+        std::size_t depth = 0;
+        for (const auto& [path, group] : groups) {
+            if (path.size() <= depth) out << "</li>\n";
+            for (; depth > path.size(); --depth) out << "</ul></li>\n";
+            for (; depth < path.size(); ++depth) out << (depth + 1 < path.size() ? "<ul><li>" : "<ul>\n");
+            const auto link = [&](const char* command, const std::string& label, std::string_view target) {
+                return linkTo(options_.hasLinks ? addressOf(command, joinedPath(path)) : CString(), label,
+                              target);
+            };
+            out << "<li>" << link("goto", escaped(group.name), pageFrame_);
+            if (group.hasChildren && options_.hasLinks) out << " " << link("tree", "+", {});
+        }
+        for (; depth > 0; --depth) out << "</li></ul>\n";
+    }
+
+    const std::string source_;
+    const CString target_;
+    const std::string baseUrl_;
+    const std::string view_;
+    const std::string pageFrame_;
+    const bool isOfPage_;
+    const TranslatorOptions options_;  // its texts aren't ours
+};
+
+}  // namespace
+
+extern "C" {
+
+int32_t EXInitialize(uint32_t version) {
+    return version == translatorVersion ? exportDone : exportFailed;
+}
+int32_t EXTerminate() {
+    return exportDone;
+}
+
+int32_t EXInitPageExport(uint32_t, const TranslatorRequest* request, uint32_t,
+                         const TranslatorOptions* options, uint32_t, const TranslatorDestination* destination,
+                         void** context) {
+    return statusOf(startError(), [&] { *context = new Translation(*request, *options, *destination); });
+}
+
+int32_t EXFormatPage(void* context) {
+    return statusOf(startError(), [&] { static_cast<Translation*>(context)->run(); });
+}
+
+int32_t EXTermPageExport(void* context, int32_t) {
+    delete static_cast<Translation*>(context);
+    return exportDone;
+}
+
+}  // extern "C"
+
+}  // namespace varnock::kit

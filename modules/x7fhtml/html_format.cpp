@@ -1,0 +1,142 @@
+// HTML: all pages in one file or, beside a file that the options name, a file for each further page.
+#define KIT_PAGE_BLOCKS
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "kit/format_entries.h"
+#include "kit/html_writer.h"
+#include "platform/text/code_page.h"
+
+namespace varnock::kit {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Files that wait in a hidden folder until all of them are written.
+class WaitingFiles {
+public:
+    explicit WaitingFiles(const fs::path& folder) : folder_(folder) {
+        std::string pattern = (folder / ".export-XXXXXX").native();
+        requireFile(::mkdtemp(pattern.data()) ? 0 : errno, textFromNative(folder.native()));
+        waiting_ = pattern;
+    }
+    ~WaitingFiles() {
+        std::error_code ignored;
+        fs::remove_all(waiting_, ignored);
+    }
+    WaitingFiles(const WaitingFiles&) = delete;
+    WaitingFiles& operator=(const WaitingFiles&) = delete;
+
+    CString add(const std::string& name) {
+        return textFromNative((waiting_ / names_.emplace_back(name)).native());
+    }
+    void publish() {
+        for (const std::string& name : names_) {
+            requireFile(::rename((waiting_ / name).c_str(), (folder_ / name).c_str()) ? errno : 0,
+                        textFromNative((folder_ / name).native()));
+        }
+    }
+
+private:
+    fs::path folder_;
+    fs::path waiting_;
+    std::vector<std::string> names_;
+};
+
+CString addressOfFile(std::string_view name) {
+    std::string address;
+    for (const unsigned char byte : name) {
+        constexpr std::string_view digits = "0123456789ABCDEF";
+        const bool isPlain = byte < 0x80 && (std::isalnum(byte) || byte == '.' || byte == '-' || byte == '_');
+        address += isPlain ? std::string(1, static_cast<char>(byte))
+                           : std::string{'%', digits[byte >> 4], digits[byte & 15]};
+    }
+    return fromUtf8(address);
+}
+
+class HtmlJob final : public FormatJob {
+public:
+    HtmlJob(const ExportReportRecord& report, const void* given)
+        : FormatJob({u"HTML", u"text/html", u"html"},
+                    Options(given, ExportHtmlOptions{0, nullptr, true, false, {}, {}},
+                            &ExportHtmlOptions::fileName)),
+          report_(report),
+          wanted_(options.as<ExportHtmlOptions>()),
+          path_(*wanted_.fileName ? nativePath(wanted_.fileName) : "") {
+        useOwnFile(wanted_.fileName);
+        wantPages(exportPagesWithLines);
+    }
+
+private:
+    // A destination takes one file.
+    bool separatesPages() const { return wanted_.separatedPages && !path_.empty(); }
+
+    // "sales.html", "sales2.html"; the last page is "salesLast.html" as well, since its number comes late.
+    std::string fileNameWith(const std::string& mark) const {
+        return path_.stem().native() + mark + path_.extension().native();
+    }
+    CString addressOfPage(LONG page) const {
+        if (!separatesPages()) return fromUtf8("#page" + std::to_string(page));
+        return addressOfFile(fileNameWith(page == 1 ? "" : std::to_string(page)));
+    }
+
+    void start() override {
+        main_.emplace(out(), report_.title);
+        if (separatesPages()) further_.emplace(path_.has_parent_path() ? path_.parent_path() : ".");
+    }
+
+    void processPage(std::uint32_t number, bool isLast, std::span<const BYTE> data) override {
+        const PageContent page = readPageData(data);
+        if (!separatesPages() || number == 1) {
+            if (isLast) out() << "<div id=\"last\"></div>\n";
+            return writePage(*main_, page);
+        }
+        writeOwnFile(std::to_string(number), page);
+        if (isLast && wanted_.hasPageNavigator) writeOwnFile("Last", page);
+    }
+
+    void writeOwnFile(const std::string& mark, const PageContent& page) {
+        Output file(further_->add(fileNameWith(mark)));
+        HtmlWriter writer(file, report_.title);
+        writePage(writer, page);
+        writer.end();
+        file.commit();
+    }
+
+    void writePage(HtmlWriter& writer, const PageContent& page) {
+        writer.writePage(page);
+        if (!wanted_.hasPageNavigator) return;
+        writer.writeNavigator(
+            page, [this](LONG other) { return addressOfPage(other); },
+            separatesPages() ? addressOfFile(fileNameWith("Last")) : u"#last");
+    }
+
+    void end() override {
+        main_->end();
+        if (further_) further_->publish();
+    }
+
+    const ExportReportRecord& report_;
+    const ExportHtmlOptions& wanted_;
+    const fs::path path_;
+    std::optional<HtmlWriter> main_;
+    std::optional<WaitingFiles> further_;
+};
+
+// Today's browsers read one and the same.
+constexpr ExportFormat extended = formatEntry(u"HTML 3.2 (extended)", 1, exportKindPagesInBlocks);
+constexpr ExportFormat standard = formatEntry(u"HTML 3.2", 2, exportKindPagesInBlocks);
+constexpr ExportFormat placed = formatEntry(u"HTML 4.0", 3, exportKindPagesInBlocks);
+constexpr const ExportFormat* formats[] = {&extended, &standard, &placed};
+
+}  // namespace
+
+const FormatModule formatModule{
+    0x0806, formats,
+    [](const ExportReportRecord& report, std::uint32_t, const void* options) -> std::unique_ptr<FormatJob> {
+        return std::make_unique<HtmlJob>(report, options);
+    }};
+
+}  // namespace varnock::kit

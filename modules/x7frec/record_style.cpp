@@ -1,0 +1,122 @@
+// The details as lines of fields with fixed widths, counted in characters, in UTF-8. A module of the oldest
+// kind: it takes lines and columns.
+#include "kit/format_entries.h"
+#include "kit/plain_values.h"
+#include "kit/services.h"
+
+namespace varnock::kit {
+
+namespace {
+
+// Room for any value of the field, as far as a line can afford it.
+std::size_t widthOf(const ExportDescriptorRecord& field) {
+    constexpr std::size_t widestText = 255;
+    if (field.kind == exportTextPiece) return std::min<std::size_t>(field.length, widestText);
+    if (isText(field.valueType))
+        return std::clamp<std::size_t>(field.length / sizeof(char16_t), 2, widestText + 1) - 1;
+    if (field.valueType == exportBoolean) return 5;
+    return field.valueType == exportNumber || field.valueType == exportCurrency || isMoment(field.valueType)
+               ? 30
+               : 16;
+}
+
+class RecordStyleJob final : public FormatJob {
+public:
+    RecordStyleJob(const ExportReportRecord& report, const void* given)
+        : FormatJob({u"Record style", u"text/plain", u"rec"}, Options(given, ExportNumberAndDateOptions{})),
+          report_(report) {}
+
+private:
+    const ExportLineAreaRecord* findArea(std::uint16_t code, int level = 0) const {
+        for (const ExportLineAreaRecord* area : std::span(report_.lineAreas, report_.lineAreaCount)) {
+            if (area->code == code &&
+                (level == 0 || static_cast<const ExportGroupRecord*>(area->kindRecord)->level == level))
+                return area;
+        }
+        return nullptr;
+    }
+
+    // Only the details are written, but the formulas of the other areas may set their variables.
+    void processRecord(const ExportRecordPosition& position) override {
+        ExportRecordPosition own{};
+        require(system().getRecordPosition(system().context, &own));
+        if (own.recordNumber == 0) return;
+        if (!groupsToBegin_) runArea(findArea(exportReportHeader));
+        const int groups = report_.groupCount;
+        for (int level = groups - groupsToBegin_.value_or(groups) + 1; level <= groups; ++level)
+            runArea(findArea(exportGroupHeader, level));
+        runArea(findArea(exportDetails));
+        for (int level = groups; level > groups - position.footerCount; --level)
+            runArea(findArea(exportGroupFooter, level));
+        groupsToBegin_ = position.footerCount;
+    }
+
+    void runArea(const ExportLineAreaRecord* area) {
+        if (!area) return;
+        const Services services(system());
+        require(system().pushSections(system().context, area, true));
+        if (area->code == exportDetails && services.optionsOf(area).shown) {
+            line_.clear();
+            for (const ExportLineRecord* line : std::span(area->lines, area->lineCount)) {
+                if (!services.optionsOf(line).shown) continue;
+                for (const ExportFieldDescriptor* field : std::span(line->fields, line->fieldCount)) {
+                    if (!field->suppressed) addField(*field);
+                }
+            }
+            if (!line_.empty()) out() << line_ << "\r\n";
+        }
+        require(system().popSections(system().context));
+    }
+
+    void addField(const ExportFieldDescriptor& field) {
+        const auto& wanted = options.as<ExportNumberAndDateOptions>();
+        const std::uint16_t type = field.field->valueType;
+        const void* value = nullptr;
+        std::int32_t isShown = 0;
+        require(system().getObjectValue(system().context, &field, &value, &isShown));
+        std::string text;
+        if (value && isShown) {
+            if (isText(type) ||
+                (isMoment(type) ? wanted.useReportDateFormat : wanted.useReportNumberFormat)) {
+                std::u16string shown;
+                appendShown(shown, *askService(system(), system().formatObjectValue, &field, 0, 0, value));
+                appendUtf8(text, shown);
+            } else {
+                appendPlainValue(text, type, value);
+            }
+        }
+        if (!line_.empty()) line_ += ' ';
+        addPadded(text, widthOf(*field.field), isNumber(type));
+    }
+
+    // A text is cut; a number that has no room shows that instead of becoming another number.
+    void addPadded(std::string text, std::size_t width, bool isNumeric) {
+        std::size_t characters = 0;
+        for (std::size_t i = 0; i < text.size(); ++i) {
+            if ((text[i] & 0xC0) != 0x80 && ++characters > width) {
+                text = isNumeric ? std::string(width, '#') : text.substr(0, i);
+                characters = width;
+                break;
+            }
+            if (static_cast<unsigned char>(text[i]) < ' ') text[i] = ' ';
+        }
+        line_ += text.insert(isNumeric ? 0 : text.size(), width - characters, ' ');
+    }
+
+    const ExportReportRecord& report_;
+    std::optional<int> groupsToBegin_;  // none before the first record
+    std::string line_;
+};
+
+constexpr ExportFormat recordStyle = formatEntry(u"Record style (columns of values)", 0, exportKindRecords);
+constexpr const ExportFormat* formats[] = {&recordStyle};
+
+}  // namespace
+
+const FormatModule formatModule{
+    0x0452, formats,
+    [](const ExportReportRecord& report, std::uint32_t, const void* options) -> std::unique_ptr<FormatJob> {
+        return std::make_unique<RecordStyleJob>(report, options);
+    }};
+
+}  // namespace varnock::kit

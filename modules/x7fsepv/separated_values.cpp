@@ -1,0 +1,103 @@
+// Separated values in UTF-8, quoted as RFC 4180 says. Texts are always quoted, so that an empty one differs
+// from a null.
+#define KIT_RECORD_POSITIONS
+#include "kit/format_entries.h"
+#include "kit/plain_values.h"
+#include "kit/table_job.h"
+
+namespace varnock::kit {
+
+namespace {
+
+enum FormatIndex : std::uint32_t { byCommas, byTabs, byCharacters };
+
+class SeparatedValuesJob final : public TableJob {
+public:
+    SeparatedValuesJob(const ExportReportRecord& report, std::uint32_t index, const void* given)
+        : TableJob(report,
+                   {u"Separated values", index == byTabs ? u"text/tab-separated-values" : u"text/csv",
+                    index == byTabs ? u"tsv" : u"csv"},
+                   Options(given, ExportSeparatedValuesOptions{0, false, false, u'"', u",", 0},
+                           &ExportSeparatedValuesOptions::fieldDelimiter)),
+          wanted_(options.as<ExportSeparatedValuesOptions>()) {
+        const bool hasOwn = index == byCharacters;
+        appendUtf8(separator_, hasOwn && *wanted_.fieldDelimiter ? wanted_.fieldDelimiter
+                               : index == byTabs                 ? u"\t"
+                                                                 : u",");
+        // Without a quote of their own, texts get the usual one where they would else fall apart.
+        quotesTexts_ = !hasOwn || wanted_.stringDelimiter;
+        appendUtf8(quote_, hasOwn && wanted_.stringDelimiter ? TextView(&wanted_.stringDelimiter, 1) : u"\"");
+        plainValuesNeedCare_ =
+            (separator_ + quote_).find_first_of("0123456789+-.:Taeflnirstu") != std::string::npos;
+    }
+
+private:
+    void beginRow(const ExportAreaRecord&) override {
+        row_.clear();
+        isFirstCell_ = true;
+    }
+
+    void writeCell(const Services& services, const TableCell& cell) override {
+        if (!std::exchange(isFirstCell_, false)) row_ += separator_;
+        const std::size_t start = row_.size();
+        if (cell.text) {
+            appendUtf8(row_, *cell.text);
+            quoteFrom(start, quotesTexts_);
+        } else if (!cell.value) {
+            return;
+        } else if (isMoment(cell.valueType()) ? wanted_.useReportDateFormat : wanted_.useReportNumberFormat) {
+            shown_.clear();
+            appendShown(shown_, services.shown(*cell.field, cell.value));
+            appendUtf8(row_, shown_);
+            quoteFrom(start, false);
+        } else {
+            appendPlainValue(row_, cell.valueType(), cell.value);
+            if (plainValuesNeedCare_) quoteFrom(start, false);
+        }
+    }
+
+    void endRow() override { out() << row_ << "\r\n"; }
+
+    void quoteFrom(std::size_t start, bool always) {
+        constexpr std::size_t none = std::string::npos;
+        std::size_t quote = row_.find(quote_, start);
+        if (!always && quote == none && row_.find(separator_, start) == none &&
+            row_.find_first_of("\r\n", start) == none)
+            return;
+        if (quote != none) {
+            const std::string text = row_.substr(start);
+            row_.resize(start);
+            std::size_t from = 0;
+            for (; (quote = text.find(quote_, from)) != none; from = quote + quote_.size()) {
+                row_.append(text, from, quote - from).append(quote_).append(quote_);
+            }
+            row_.append(text, from);
+        }
+        row_.insert(start, quote_).append(quote_);
+    }
+
+    const ExportSeparatedValuesOptions& wanted_;
+    std::string separator_;
+    std::string quote_;
+    bool quotesTexts_;
+    bool plainValuesNeedCare_;
+    std::string row_;
+    std::u16string shown_;
+    bool isFirstCell_ = true;
+};
+
+constexpr ExportFormat commas = formatEntry(u"Comma-separated values (CSV)", byCommas, exportKindRecords);
+constexpr ExportFormat tabs = formatEntry(u"Tab-separated values", byTabs, exportKindRecords);
+constexpr ExportFormat characters =
+    formatEntry(u"Character-separated values", byCharacters, exportKindRecords);
+constexpr const ExportFormat* formats[] = {&commas, &tabs, &characters};
+
+}  // namespace
+
+const FormatModule formatModule{0x0806, formats,
+                                [](const ExportReportRecord& report, std::uint32_t index,
+                                   const void* options) -> std::unique_ptr<FormatJob> {
+                                    return std::make_unique<SeparatedValuesJob>(report, index, options);
+                                }};
+
+}  // namespace varnock::kit

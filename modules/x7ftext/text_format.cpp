@@ -1,0 +1,150 @@
+// Pages as plain text in UTF-8: what stands side by side shares a line, in cells of one character or between
+// tabs. No text is cut; one that is too long pushes its neighbours to the right.
+#define KIT_PAGE_FILES
+#include <algorithm>
+
+#include "kit/format_entries.h"
+#include "kit/page_content.h"
+
+namespace varnock::kit {
+
+namespace {
+
+enum FormatIndex : std::uint32_t { inCells, withTabs, paginated };
+
+constexpr LONG twipsPerInch = 1440;
+constexpr LONG usualLineHeight = 240;
+constexpr std::uint32_t usualCharactersPerInch = 12;
+
+// A text without a line break or tab, aligned at a point that counts from the margins.
+struct Fragment {
+    LONG top;
+    LONG height;
+    LONG left;  // of its room, by which fragments are ordered
+    LONG anchor;
+    PageAlignment alignment;
+    std::u16string text;
+};
+
+std::vector<Fragment> fragmentsOf(const PageContent& page) {
+    std::vector<Fragment> fragments;
+    for (const PageItem& item : page.items) {
+        const LONG start = item.rect.left + item.insets.left - page.margins.x;
+        for (const PageTextLine& line : item.lines) {
+            const LONG left = start + line.leftIndent;
+            const LONG right = item.rect.right - item.insets.right - line.rightIndent - page.margins.x;
+            for (const PageTextLine::Piece& piece : line.pieces) {
+                Fragment fragment{item.rect.top + item.insets.top + line.top - page.margins.y,
+                                  line.height,
+                                  left,
+                                  left,
+                                  line.alignment,
+                                  {}};
+                if (piece.position) {
+                    fragment.left = fragment.anchor = start + *piece.position;
+                    fragment.alignment =
+                        piece.alignment == PageAlignment::decimal ? PageAlignment::right : piece.alignment;
+                } else if (line.alignment == PageAlignment::right ||
+                           line.alignment == PageAlignment::centre) {
+                    fragment.anchor = line.alignment == PageAlignment::right ? right : (left + right) / 2;
+                }
+                for (const PageTextLine::Run& run : piece.runs) fragment.text += run.text.view();
+                std::ranges::replace_if(
+                    fragment.text, [](char16_t c) { return c < u' ' || c == u'\u00A0'; }, u' ');
+                fragment.text.erase(fragment.text.find_last_not_of(u' ') + 1);
+                fragments.push_back(std::move(fragment));
+            }
+        }
+    }
+    std::ranges::stable_sort(fragments, {}, &Fragment::top);
+    return fragments;
+}
+
+LONG characterCountOf(TextView text) {
+    return static_cast<LONG>(
+        std::ranges::count_if(text, [](char16_t unit) { return (unit & 0xFC00) != 0xDC00; }));
+}
+
+class TextJob final : public FormatJob {
+public:
+    TextJob(std::uint32_t index, const void* given)
+        : FormatJob({u"Text", u"text/plain", u"txt"},
+                    Options(given, ExportPaginatedTextOptions{0, 0, true, usualCharactersPerInch})),
+          index_(index) {
+        wantPages(exportPagesWithLines);
+        const auto& wanted = options.as<ExportPaginatedTextOptions>();
+        const bool isOwn = !wanted.useDefaultCharactersPerInch && wanted.charactersPerInch > 0 &&
+                           wanted.charactersPerInch <= twipsPerInch;
+        charactersPerInch_ = isOwn ? wanted.charactersPerInch : usualCharactersPerInch;
+        linesPerPage_ = index == paginated ? wanted.linesPerPage : 0;
+    }
+
+private:
+    void processPage(std::uint32_t, bool isLast, std::span<const BYTE> data) override {
+        std::vector<Fragment> fragments = fragmentsOf(readPageData(data));
+        LONG bottom = 0;
+        for (auto first = fragments.begin(); first != fragments.end();) {
+            const LONG limit = first->top + std::max(first->height / 2, 1);
+            const auto end = std::find_if(first, fragments.end(),
+                                          [limit](const Fragment& other) { return other.top >= limit; });
+            for (LONG gap = (first->top - bottom) / usualLineHeight; gap > 0 && index_ != withTabs; --gap)
+                writeLine({});
+            bottom = first->top + first->height;
+            std::stable_sort(first, end,
+                             [](const Fragment& a, const Fragment& b) { return a.left < b.left; });
+            writeLine(index_ == withTabs ? joinedByTabs({first, end}) : placedInCells({first, end}));
+            first = end;
+        }
+        if (index_ == paginated && linesPerPage_ == 0 && !isLast) out() << "\f";
+    }
+
+    static std::u16string joinedByTabs(std::span<const Fragment> row) {
+        std::u16string line;
+        for (const Fragment& fragment : row)
+            line.append(&fragment == row.data() ? u"" : u"\t").append(fragment.text);
+        return line;
+    }
+
+    std::u16string placedInCells(std::span<const Fragment> row) const {
+        std::u16string line;
+        std::int64_t used = 0;
+        for (const Fragment& fragment : row) {
+            if (fragment.text.empty()) continue;
+            const LONG length = characterCountOf(fragment.text);
+            std::int64_t column = (fragment.anchor * charactersPerInch_ + twipsPerInch / 2) / twipsPerInch;
+            column -= fragment.alignment == PageAlignment::right    ? length
+                      : fragment.alignment == PageAlignment::centre ? length / 2
+                                                                    : 0;
+            column = std::max(column, used == 0 ? 0 : used + 1);
+            line.append(static_cast<std::size_t>(column - used), u' ').append(fragment.text);
+            used = column + length;
+        }
+        return line;
+    }
+
+    void writeLine(TextView line) {
+        if (linesPerPage_ > 0 && lineCount_ > 0 && lineCount_ % linesPerPage_ == 0) out() << "\f";
+        out() << line << "\r\n";
+        ++lineCount_;
+    }
+
+    const std::uint32_t index_;
+    std::int64_t charactersPerInch_;
+    std::uint64_t linesPerPage_;  // 0 for the report's own pages
+    std::uint64_t lineCount_ = 0;
+};
+
+constexpr ExportFormat cells = formatEntry(u"Text", inCells, exportKindPages);
+constexpr ExportFormat tabs = formatEntry(u"Tab-separated text", withTabs, exportKindPages);
+constexpr ExportFormat pages = formatEntry(u"Paginated text", paginated, exportKindPages);
+constexpr const ExportFormat* formats[] = {&cells, &tabs, &pages};
+
+}  // namespace
+
+const FormatModule formatModule{
+    0x0806, formats,
+    [](const ExportReportRecord&, std::uint32_t index, const void* options) -> std::unique_ptr<FormatJob> {
+        return std::make_unique<TextJob>(index, options);
+    }};
+
+}  // namespace varnock::kit

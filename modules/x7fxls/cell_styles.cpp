@@ -1,0 +1,158 @@
+#include "x7fxls/cell_styles.h"
+
+#include <algorithm>
+
+#include "platform/drawing/pens.h"
+#include "x7fxls/biff_record.h"
+
+namespace varnock::kit {
+
+namespace {
+
+constexpr WORD firstOwnColour = 8;
+constexpr std::size_t paletteSize = 56;
+constexpr WORD automaticColour = 0x7FFF;
+// Every workbook begins with four usual fonts, and has no fifth.
+constexpr WORD usualFontCount = 4;
+constexpr WORD firstOwnFont = 5;
+constexpr WORD firstOwnNumberFormat = 164;
+// Likewise with fifteen styles and the usual format of cells.
+constexpr WORD usualCellStyle = 15;
+
+// Letters of the report must not become codes of the format.
+std::u16string literalIn(ExportText text) {
+    std::u16string escaped;
+    for (const char16_t unit : TextView(text ? text : u"").substr(0, 20)) escaped += {u'\\', unit};
+    return escaped;
+}
+
+TextView choose(std::initializer_list<TextView> choices, std::size_t index) {
+    return index < choices.size() ? choices.begin()[index] : TextView();
+}
+
+}  // namespace
+
+WORD CellStyles::colourNumberOf(COLORREF colour) {
+    colour &= 0xFFFFFF;
+    if (const std::optional<WORD> number = colours_.numberOf(colour, paletteSize))
+        return firstOwnColour + *number;
+    const auto nearest = std::ranges::min_element(colours_.values, {}, [colour](COLORREF other) {
+        return std::abs(redOf(other) - redOf(colour)) + std::abs(greenOf(other) - greenOf(colour)) +
+               std::abs(blueOf(other) - blueOf(colour));
+    });
+    return static_cast<WORD>(firstOwnColour + (nearest - colours_.values.begin()));
+}
+
+WORD CellStyles::fontNumberOf(const ExportFontRecord& record) {
+    const ExportLogicalFont& font = record.font;
+    const Font own{*font.faceName ? font.faceName : u"Arial",
+                   static_cast<WORD>(std::clamp(record.sizeInTwips, 20, 8180)),
+                   static_cast<WORD>(font.weight ? std::clamp(font.weight, 100, 1000) : 400),
+                   colourNumberOf(record.colour),
+                   font.italic != 0,
+                   font.underline != 0,
+                   font.strikeOut != 0};
+    const std::optional<WORD> number = fonts_.numberOf(own, 500);
+    return number ? firstOwnFont + *number : 0;
+}
+
+WORD CellStyles::numberOf(const CellLook& look) {
+    const std::optional<WORD> format = look.numberFormat.empty()
+                                           ? std::nullopt
+                                           : numberFormats_.numberOf(std::u16string(look.numberFormat), 200);
+    const Style style{look.font ? fontNumberOf(*look.font) : WORD{0},
+                      static_cast<WORD>(format ? firstOwnNumberFormat + *format : 0),
+                      static_cast<WORD>(look.alignment <= exportAlignRight ? look.alignment : 5),
+                      look.background ? colourNumberOf(*look.background) : WORD{0}, look.wraps};
+    // The last thousand are kept for the formats of numbers, without which a date would be none.
+    std::optional<WORD> number = styles_.numberOf(style, std::max<std::size_t>(styles_.values.size(), 3000));
+    if (!number) number = styles_.numberOf({0, style.numberFormat, 0, 0, false}, 4000);
+    return number ? usualCellStyle + 1 + *number : usualCellStyle;
+}
+
+void CellStyles::appendRecords(std::string& bytes) const {
+    const auto addFont = [&](const Font& font) {
+        BiffRecord(bytes, biff::font)
+            .word(font.height)
+            .word(font.italic << 1 | font.strikeOut << 3)
+            .word(font.colour)
+            .word(font.weight)
+            .word(0)
+            .byte(font.underline)
+            .byte(0)
+            .byte(1)
+            .byte(0)
+            .byte(font.face.size())
+            .characters(font.face);
+    };
+    for (WORD i = 0; i < usualFontCount; ++i)
+        addFont({u"Arial", 200, 400, automaticColour, false, false, false});
+    std::ranges::for_each(fonts_.values, addFont);
+
+    WORD number = firstOwnNumberFormat;
+    for (const std::u16string& format : numberFormats_.values)
+        BiffRecord(bytes, biff::numberFormat).word(number++).word(format.size()).characters(format);
+
+    const auto addStyle = [&](const Style& style, bool isOfCells) {
+        constexpr WORD locked = 0x0001, isStyle = 0xFFF4, allAttributes = 0xFC;
+        constexpr DWORD solidFill = 1 << 26;
+        constexpr WORD windowText = 0x40, windowBackground = 0x41;
+        BiffRecord(bytes, biff::cellFormat)
+            .word(style.font)
+            .word(style.numberFormat)
+            .word(isOfCells ? locked : locked | isStyle)
+            .byte(style.alignment | style.wraps << 3)
+            .byte(0)
+            .byte(0)
+            .byte(isOfCells ? allAttributes : 0)
+            .dword(0)
+            .dword(style.background ? solidFill : 0)
+            .word((style.background ? style.background : windowText) | windowBackground << 7);
+    };
+    for (WORD i = 0; i <= usualCellStyle; ++i) addStyle({}, i == usualCellStyle);
+    for (const Style& style : styles_.values) addStyle(style, true);
+    BiffRecord(bytes, biff::style).word(0x8000).byte(0).byte(0xFF);
+
+    BiffRecord palette(bytes, biff::palette);
+    palette.word(paletteSize);
+    for (std::size_t i = 0; i < paletteSize; ++i)
+        palette.dword(i < colours_.values.size() ? colours_.values[i] : 0);
+}
+
+std::u16string numberFormatOf(const ExportNumberFormatRecord& format) {
+    std::u16string number = format.thousandsSeparators ? u"#,##" : u"";
+    number += format.useLeadingZero || format.decimalPlaces == 0 ? u'0' : u'#';
+    if (format.decimalPlaces > 0)
+        number += u'.' + std::u16string(std::min<std::size_t>(format.decimalPlaces, 10), u'0');
+    if (format.currencySymbolType != 0)
+        number.insert(format.currencyPosition <= 1 ? 0 : number.size(), literalIn(format.currencySymbol));
+    constexpr std::uint16_t trailingMinus = 2;
+    constexpr std::uint16_t bracketed = 3;
+    if (format.negativeType == trailingMinus) return number + u';' + number + u"\\-";
+    return format.negativeType == bracketed ? number + u";\\(" + number + u"\\)" : number;
+}
+
+std::u16string dateFormatOf(const ExportDateFormatRecord& format) {
+    constexpr std::uint16_t ownForm = 2;
+    if (format.systemDefaultType != ownForm) return u"yyyy\\-mm\\-dd";
+    const TextView year = choose({u"yy", u"yyyy"}, format.yearType);
+    const TextView month = choose({u"m", u"mm", u"mmm", u"mmmm"}, format.monthType);
+    const TextView day = choose({u"d", u"dd"}, format.dayType);
+    const std::array<TextView, 3> orders[] = {{year, month, day}, {day, month, year}, {month, day, year}};
+    const ExportText separators[] = {nullptr, format.firstSeparator, format.secondSeparator};
+    std::u16string picture;
+    for (std::size_t i = 0; i < 3; ++i) {
+        const TextView part = orders[format.order % 3][i];
+        if (!part.empty()) picture.append(picture.empty() ? u"" : literalIn(separators[i])).append(part);
+    }
+    return picture;
+}
+
+std::u16string timeFormatOf(const ExportTimeFormatRecord& format) {
+    constexpr std::uint16_t twelveHours = 0;
+    constexpr std::uint16_t leftOut = 2;
+    return std::u16string(u"h:mm") + (format.secondType == leftOut ? u"" : u":ss") +
+           (format.timeBase == twelveHours ? u" AM/PM" : u"");
+}
+
+}  // namespace varnock::kit

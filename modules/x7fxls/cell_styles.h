@@ -1,0 +1,72 @@
+// The looks of a workbook's cells. Each is kept once; where the format has no room for more, a plainer one
+// serves.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "export/protocol/object_records.h"
+#include "platform/text/string.h"
+
+namespace varnock::kit {
+
+struct CellLook {
+    const ExportFontRecord* font = nullptr;
+    TextView numberFormat;  // as spreadsheets write it; empty for the general one
+    std::uint16_t alignment = exportAlignDefault;
+    std::optional<COLORREF> background;
+    bool wraps = false;
+};
+
+class CellStyles {
+public:
+    // The number by which a cell names the look.
+    WORD numberOf(const CellLook& look);
+    void appendRecords(std::string& bytes) const;
+
+private:
+    // Numbers its values in the order in which they come.
+    template <class Value>
+    class Table {
+    public:
+        // None when it is full.
+        std::optional<WORD> numberOf(const Value& value, std::size_t most) {
+            if (const auto known = numbers_.find(value); known != numbers_.end()) return known->second;
+            if (values.size() == most) return {};
+            values.push_back(value);
+            return numbers_[value] = static_cast<WORD>(values.size() - 1);
+        }
+        std::vector<Value> values;
+
+    private:
+        std::map<Value, WORD> numbers_;
+    };
+    struct Font {
+        std::u16string face;
+        WORD height, weight, colour;
+        bool italic, underline, strikeOut;
+        friend auto operator<=>(const Font&, const Font&) = default;
+    };
+    struct Style {
+        WORD font, numberFormat, alignment, background;
+        bool wraps;
+        friend auto operator<=>(const Style&, const Style&) = default;
+    };
+
+    WORD colourNumberOf(COLORREF colour);
+    WORD fontNumberOf(const ExportFontRecord& record);
+
+    Table<COLORREF> colours_;
+    Table<Font> fonts_;
+    Table<std::u16string> numberFormats_;
+    Table<Style> styles_;
+};
+
+// What shows a value as the report does, as far as a spreadsheet can.
+std::u16string numberFormatOf(const ExportNumberFormatRecord& format);
+std::u16string dateFormatOf(const ExportDateFormatRecord& format);
+std::u16string timeFormatOf(const ExportTimeFormatRecord& format);
+
+}  // namespace varnock::kit

@@ -1,0 +1,140 @@
+// Binary workbooks with typed cells. They are made of records and have no pages, so the options about pages
+// don't apply; totals are their values.
+#define KIT_RECORD_POSITIONS
+#include <cmath>
+
+#include "kit/format_entries.h"
+#include "kit/plain_values.h"
+#include "kit/table_job.h"
+#include "x7fxls/workbook.h"
+
+namespace varnock::kit {
+
+namespace {
+
+enum FormatIndex : std::uint32_t { laidOut = 7, tabular = 8, asOptionsSay = 9 };
+
+constexpr ExportSheetOptions usualOptions{0,     true, false, 720, false, 4, 1, false, false,
+                                          false, true, {},    1,   0,     0, 1, {}};
+
+class SheetJob final : public TableJob {
+public:
+    SheetJob(const ExportReportRecord& report, std::uint32_t index, const void* given)
+        : TableJob(report, {u"Workbook", u"application/vnd.ms-excel", u"xls"}, Options(given, usualOptions)),
+          wanted_(options.as<ExportSheetOptions>()),
+          isTabular_(index == tabular || wanted_.useTabularFormat) {}
+
+private:
+    void start() override { workbook_.emplace(columnWidths()); }
+    void end() override { workbook_->writeTo(out()); }
+
+    std::vector<LONG> columnWidths() {
+        if (wanted_.useConstantColumnWidth) {
+            return {wanted_.constantColumnWidth > 0
+                        ? static_cast<LONG>(std::min(wanted_.constantColumnWidth, 1e6))
+                        : 720};
+        }
+        // By the kinds of areas as hosts number them.
+        constexpr std::uint16_t codes[] = {exportDetails,     exportReportHeader, exportPageHeader,
+                                           exportGroupHeader, exportDetails,      exportGroupFooter,
+                                           exportDetails,     exportPageFooter,   exportReportFooter};
+        const std::uint16_t code = codes[wanted_.areaKind < std::size(codes) ? wanted_.areaKind : 0];
+        std::vector<LONG> widths;
+        for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
+            const bool isGroup = code == exportGroupHeader || code == exportGroupFooter;
+            if (area->code != code ||
+                (isGroup &&
+                 static_cast<const ExportGroupRecord*>(area->kindRecord)->level != wanted_.areaGroupNumber))
+                continue;
+            for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
+                std::size_t column = 0;
+                for (const ExportObjectRecord* object : planOf(*section).cells) {
+                    if (!object->format->shown && !object->format->shownFormula) continue;
+                    if (widths.size() == column) widths.push_back(0);
+                    widths[column] = std::max(widths[column], object->width);
+                    ++column;
+                }
+            }
+        }
+        return widths;
+    }
+
+    // The tabular form is the details under the headings of their columns.
+    void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
+                      const ExportSectionOptionsRecord& sectionOptions) override {
+        const bool isWanted = area.code == exportPageHeader ? wanted_.hasColumnHeadings
+                                                            : area.code == exportDetails || !isTabular_;
+        if (isWanted) TableJob::writeSection(walker, area, section, sectionOptions);
+    }
+
+    void beginRow(const ExportAreaRecord&) override { workbook_->beginRow(); }
+    void endRow() override {}
+
+    void writeCell(const Services& services, const TableCell& cell) override {
+        if (!cell.object) return workbook_->addBlank({});
+        if (cell.text) text_ = *cell.text;
+        CellLook look;
+        look.font = &services.fontOf(*cell.object);
+        look.alignment = cell.object->format->alignment;
+        const COLORREF back =
+            cell.isInGrid ? cell.object->border->backColour : services.borderOf(*cell.object).backColour;
+        if (back != 0xFFFFFFFF) look.background = back;
+        if (cell.text) {
+            std::erase(text_, u'\r');
+            look.wraps = text_.find(u'\n') != text_.npos;
+            workbook_->addText(text_, look);
+        } else if (!cell.value) {
+            workbook_->addBlank(look);
+        } else if (cell.valueType() == exportBoolean) {
+            workbook_->addTruth(truthOf(cell.value), look);
+        } else if (!addAsNumber(services, cell, look)) {
+            text_.clear();
+            appendShown(text_, services.shown(*cell.field, cell.value));
+            workbook_->addText(text_, look);
+        }
+    }
+
+    // False for a value that has to be a text.
+    bool addAsNumber(const Services& services, const TableCell& cell, CellLook look) {
+        const ExportRecordBlock& formats = services.valueFormatsOf(*cell.field);
+        double number = 0;
+        std::u16string picture;
+        if (isNumber(cell.valueType())) {
+            number = numberOf(cell.valueType(), cell.value);
+            if (!std::isfinite(number)) return false;
+            if (formats.number->displayReverseSign) number = -number;
+            picture = numberFormatOf(*formats.number);
+        } else {
+            // Sheets count days from the end of 1899, and miscount those before March 1900.
+            constexpr std::int32_t dayZero = 2'415'018;
+            const auto [day, seconds] = momentOf(cell.valueType(), cell.value);
+            if (wanted_.convertDateToString || (day ? *day - dayZero < 61 : !seconds)) return false;
+            number = (day ? *day - dayZero : 0) + seconds.value_or(0) / 86400.0;
+            if (day) picture = dateFormatOf(*formats.date);
+            if (seconds) picture += (day ? u" " : u"") + timeFormatOf(*formats.time);
+        }
+        look.numberFormat = picture;
+        workbook_->addNumber(number, look);
+        return true;
+    }
+
+    const ExportSheetOptions& wanted_;
+    const bool isTabular_;
+    std::optional<Workbook> workbook_;
+    std::u16string text_;
+};
+
+constexpr ExportFormat plainSheet = formatEntry(u"Excel 8.0 (XLS)", laidOut, exportKindRecords);
+constexpr ExportFormat tabularSheet = formatEntry(u"Excel 8.0 (XLS), tabular", tabular, exportKindRecords);
+constexpr ExportFormat newerSheet = formatEntry(u"Excel 97 (XLS)", asOptionsSay, exportKindRecords);
+constexpr const ExportFormat* formats[] = {&plainSheet, &tabularSheet, &newerSheet};
+
+}  // namespace
+
+const FormatModule formatModule{0x0806, formats,
+                                [](const ExportReportRecord& report, std::uint32_t index,
+                                   const void* options) -> std::unique_ptr<FormatJob> {
+                                    return std::make_unique<SheetJob>(report, index, options);
+                                }};
+
+}  // namespace varnock::kit

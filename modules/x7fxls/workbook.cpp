@@ -1,0 +1,242 @@
+#include "x7fxls/workbook.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "platform/com/interface_object.h"
+#include "platform/storage/storage.h"
+#include "platform/text/code_page.h"
+#include "x7fxls/biff_record.h"
+
+namespace varnock::kit {
+
+namespace {
+
+constexpr DWORD rowsInSheet = 65'536;
+constexpr WORD columnsInSheet = 256;
+constexpr std::size_t longestCellText = 32'767;
+constexpr std::size_t longestOwnText = 255;
+constexpr TextView temporaryName = u"(temporary)";
+
+// A compound file in an open file that has no name.
+class DescriptorBytes final : public InterfaceObject<ILockBytes> {
+public:
+    explicit DescriptorBytes(int descriptor) : descriptor_(descriptor) {}
+
+    HRESULT ReadAt(std::uint64_t offset, void* buffer, ULONG count, ULONG* done) override {
+        const ssize_t read = ::pread(descriptor_, buffer, count, static_cast<off_t>(offset));
+        if (done) *done = static_cast<ULONG>(std::max<ssize_t>(read, 0));
+        return read < 0 ? STG_E_READFAULT : S_OK;
+    }
+    HRESULT WriteAt(std::uint64_t offset, const void* buffer, ULONG count, ULONG* done) override {
+        if (::pwrite(descriptor_, buffer, count, static_cast<off_t>(offset)) != ssize_t{count})
+            return STG_E_MEDIUMFULL;
+        if (done) *done = count;
+        return S_OK;
+    }
+    HRESULT Flush() override { return S_OK; }
+    HRESULT SetSize(std::uint64_t size) override {
+        return ::ftruncate(descriptor_, static_cast<off_t>(size)) ? STG_E_MEDIUMFULL : S_OK;
+    }
+    HRESULT GetSize(std::uint64_t* size) override {
+        struct stat status;
+        if (::fstat(descriptor_, &status)) return STG_E_READFAULT;
+        *size = static_cast<std::uint64_t>(status.st_size);
+        return S_OK;
+    }
+
+private:
+    const int descriptor_;
+};
+
+void requireStored(HRESULT result) {
+    if (failed(result))
+        throw Failure{exportMessage, u"The workbook can't be put together in the temporary folder."};
+}
+
+void appendStreamStart(std::string& bytes, WORD kind) {
+    BiffRecord(bytes, biff::beginOfStream)
+        .word(0x0600)
+        .word(kind)
+        .word(0x0DBB)
+        .word(0x07CC)
+        .dword(0)
+        .dword(6);
+}
+
+}  // namespace
+
+Workbook::Workbook(std::vector<LONG> columnWidths) : columnWidths_(std::move(columnWidths)) {
+    requireFile(cellFile_.createTemporary(), temporaryName);
+}
+
+void Workbook::beginRow() {
+    if (sheets_.back().rowCount == rowsInSheet || cells_.size() >= 64 << 10) flushCells();
+    if (sheets_.back().rowCount == rowsInSheet) sheets_.emplace_back();
+    ++sheets_.back().rowCount;
+    column_ = 0;
+}
+
+void Workbook::flushCells() {
+    requireFile(cellFile_.write(cells_.data(), cells_.size()), temporaryName);
+    sheets_.back().cellBytes += cells_.size();
+    cells_.clear();
+}
+
+template <class Fill>
+void Workbook::addCell(WORD type, const CellLook& look, Fill fill) {
+    if (column_ == columnsInSheet)
+        throw Failure{exportMessage, u"The report has more than the 256 columns that a sheet holds."};
+    Sheet& sheet = sheets_.back();
+    BiffRecord record(cells_, type);
+    fill(record.word(sheet.rowCount - 1).word(column_++).word(styles_.numberOf(look)));
+    sheet.columnCount = std::max(sheet.columnCount, column_);
+}
+
+void Workbook::addNumber(double number, const CellLook& look) {
+    addCell(biff::numberCell, look, [&](BiffRecord& record) { record.real(number); });
+}
+
+void Workbook::addTruth(bool truth, const CellLook& look) {
+    addCell(biff::truthCell, look, [&](BiffRecord& record) { record.byte(truth).byte(0); });
+}
+
+void Workbook::addBlank(const CellLook& look) {
+    addCell(biff::blankCell, look, [](BiffRecord&) {});
+}
+
+void Workbook::addText(TextView text, const CellLook& look) {
+    if (text.size() <= longestOwnText) {
+        return addCell(biff::textCell, look,
+                       [&](BiffRecord& record) { record.word(text.size()).characters(text); });
+    }
+    text = text.substr(0, longestCellText);
+    if ((text.back() & 0xFC00) == 0xD800) text.remove_suffix(1);
+    addCell(biff::sharedStringCell, look, [&](BiffRecord& record) { record.dword(sharedStrings_.size()); });
+    sharedStrings_.emplace_back(text);
+}
+
+void Workbook::appendSharedStrings(std::string& bytes) const {
+    constexpr std::size_t unitsInRecord = (BiffRecord::longestBody - 3) / 2;
+    BiffRecord(bytes, biff::sharedStrings).dword(sharedStrings_.size()).dword(sharedStrings_.size());
+    for (const TextView whole : sharedStrings_) {
+        for (TextView rest = whole; !rest.empty();) {
+            TextView part = rest.substr(0, unitsInRecord);
+            if (part.size() < rest.size() && (part.back() & 0xFC00) == 0xD800) part.remove_suffix(1);
+            BiffRecord record(bytes, biff::continuation);
+            if (rest.size() == whole.size()) record.word(whole.size());
+            record.characters(part);
+            rest.remove_prefix(part.size());
+        }
+    }
+}
+
+std::string Workbook::globals(const std::vector<std::uint64_t>& sheetPlaces) const {
+    std::string bytes;
+    appendStreamStart(bytes, 0x0005);
+    BiffRecord(bytes, biff::codePage).word(utf16CodePage);
+    BiffRecord(bytes, biff::workbookWindow)
+        .word(0)
+        .word(0)
+        .word(16000)
+        .word(9000)
+        .word(0x0038)
+        .word(0)
+        .word(0)
+        .word(1)
+        .word(600);
+    styles_.appendRecords(bytes);
+    for (std::size_t i = 0; i < sheets_.size(); ++i) {
+        const CString name = fromUtf8("Sheet" + std::to_string(i + 1));
+        BiffRecord(bytes, biff::sheetEntry)
+            .dword(sheetPlaces[i])
+            .word(0)
+            .byte(name.length())
+            .characters(name);
+    }
+    appendSharedStrings(bytes);
+    BiffRecord(bytes, biff::endOfStream);
+    return bytes;
+}
+
+std::string Workbook::headOf(const Sheet& sheet) const {
+    // Widths count in 256ths of a digit of the usual font.
+    constexpr std::int64_t twipsOfDigit = 105;
+    std::string bytes;
+    appendStreamStart(bytes, 0x0010);
+    const std::size_t count = std::min<std::size_t>(columnWidths_.size(), columnsInSheet);
+    for (std::size_t i = 0; i < count; ++i) {
+        BiffRecord(bytes, biff::columnInfo)
+            .word(i)
+            .word(i + 1 == count ? columnsInSheet - 1 : i)
+            .word(std::clamp<std::int64_t>(columnWidths_[i] * std::int64_t{256} / twipsOfDigit, 256, 0xFF00))
+            .word(15)
+            .word(0)
+            .word(0);
+    }
+    BiffRecord(bytes, biff::dimensions)
+        .dword(0)
+        .dword(sheet.rowCount)
+        .word(0)
+        .word(sheet.columnCount)
+        .word(0);
+    return bytes;
+}
+
+std::string Workbook::tailOf(bool isFirst) {
+    constexpr WORD usualView = 0x00B6;
+    constexpr WORD selectedAndShown = 0x0600;
+    std::string bytes;
+    BiffRecord(bytes, biff::sheetWindow)
+        .word(usualView | (isFirst ? selectedAndShown : 0))
+        .dword(0)
+        .dword(0x40)
+        .dword(0)
+        .dword(0);
+    BiffRecord(bytes, biff::endOfStream);
+    return bytes;
+}
+
+void Workbook::writeTo(Output& out) {
+    flushCells();
+    std::vector<std::uint64_t> places(sheets_.size());
+    std::uint64_t size = globals(places).size();
+    for (std::size_t i = 0; i < sheets_.size(); ++i) {
+        places[i] = std::exchange(
+            size, size + headOf(sheets_[i]).size() + sheets_[i].cellBytes + tailOf(i == 0).size());
+    }
+    if (size > 0x7FFF'0000)
+        throw Failure{exportMessage, u"The workbook would be larger than the 2 GB that its format allows."};
+
+    ReplacementFile whole;
+    requireFile(whole.createTemporary(), temporaryName);
+    {
+        constexpr DWORD mode = stgm::create | stgm::readWrite | stgm::shareExclusive;
+        const CountedPtr<ILockBytes> bytes(new DescriptorBytes(whole.descriptor()));
+        CountedPtr<IStorage> storage;
+        CountedPtr<IStream> stream;
+        requireStored(StgCreateDocfileOnILockBytes(bytes.get(), mode, storage.out()));
+        requireStored(storage->CreateStream(u"Workbook", mode, stream.out()));
+        const auto write = [&](std::string_view part) {
+            requireStored(stream->Write(part.data(), static_cast<ULONG>(part.size()), nullptr));
+        };
+        write(globals(places));
+        off_t next = 0;
+        for (const Sheet& sheet : sheets_) {
+            write(headOf(sheet));
+            for (std::uint64_t left = sheet.cellBytes; left > 0;
+                 left -= cells_.size(), next += static_cast<off_t>(cells_.size())) {
+                cells_.resize(std::min<std::uint64_t>(left, 64 << 10));
+                if (::pread(cellFile_.descriptor(), cells_.data(), cells_.size(), next) != std::ssize(cells_))
+                    requireStored(STG_E_READFAULT);
+                write(cells_);
+            }
+            write(tailOf(&sheet == &sheets_.front()));
+        }
+        stream.reset();
+        requireStored(storage->Commit(commitDefault));
+    }
+    out.copyFrom(whole.descriptor());
+}
+
+}  // namespace varnock::kit

@@ -1,0 +1,50 @@
+// A workbook that is filled row by row. Its cells wait in a temporary file, since the tables that they refer
+// to come before them.
+#pragma once
+
+#include "kit/output.h"
+#include "x7fxls/cell_styles.h"
+
+namespace varnock::kit {
+
+// No cell is ever a formula.
+class Workbook {
+public:
+    // In twips; the last one holds for all further columns.
+    explicit Workbook(std::vector<LONG> columnWidths);
+
+    // A full sheet is followed by a new one.
+    void beginRow();
+    // Each goes into the next column.
+    void addNumber(double number, const CellLook& look);
+    void addTruth(bool truth, const CellLook& look);
+    void addText(TextView text, const CellLook& look);
+    void addBlank(const CellLook& look);
+
+    void writeTo(Output& out);
+
+private:
+    struct Sheet {
+        DWORD rowCount = 0;
+        WORD columnCount = 0;
+        std::uint64_t cellBytes = 0;
+    };
+
+    template <class Fill>
+    void addCell(WORD type, const CellLook& look, Fill fill);
+    void flushCells();
+    std::string globals(const std::vector<std::uint64_t>& sheetPlaces) const;
+    void appendSharedStrings(std::string& bytes) const;
+    std::string headOf(const Sheet& sheet) const;
+    static std::string tailOf(bool isFirst);
+
+    const std::vector<LONG> columnWidths_;
+    CellStyles styles_;
+    std::vector<std::u16string> sharedStrings_;  // those that are too long for a cell's own record
+    std::vector<Sheet> sheets_{1};
+    WORD column_ = 0;
+    std::string cells_;
+    ReplacementFile cellFile_;
+};
+
+}  // namespace varnock::kit

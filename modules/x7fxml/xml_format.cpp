@@ -1,0 +1,207 @@
+// XML: groups and areas nested as in the report, each field with its plain and its shown value. Elements have
+// the names of the report's tags.
+#define KIT_RECORD_POSITIONS
+#include "kit/format_entries.h"
+#include "kit/markup.h"
+#include "kit/plain_values.h"
+#include "kit/table_job.h"
+
+namespace varnock::kit {
+
+namespace {
+
+// Authors name tags and attributes as they like.
+std::string xmlName(ExportText given, std::string_view usual) {
+    std::u16string name = given ? given : u"";
+    const auto isLetter = [](char16_t c) {
+        return c == u'_' || (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') ||
+               (c >= 0xC0 && c <= 0x2FF && c != 0xD7 && c != 0xF7) || (c >= 0x386 && c <= 0x1FFF) ||
+               (c >= 0x3001 && c <= 0xD7FF);
+    };
+    for (char16_t& c : name) {
+        if (!isLetter(c) && !(c >= u'0' && c <= u'9') && c != u'-' && c != u'.') c = u'_';
+    }
+    if (name.empty()) return std::string(usual);
+    return (isLetter(name[0]) && !name.starts_with(u"xmlns") ? "" : "_") + escaped(name);
+}
+
+std::string_view typeName(std::uint16_t type) {
+    if (isText(type)) return "string";
+    if (isNumber(type)) return type == exportCurrency ? "currency" : "number";
+    return type == exportBoolean ? "boolean"
+           : type == exportDate  ? "date"
+           : type == exportTime  ? "time"
+                                 : "dateTime";
+}
+
+class XmlJob final : public RecordJob {
+public:
+    XmlJob(const ExportReportRecord& report, const void* given)
+        : RecordJob(report, {u"XML", u"application/xml", u"xml"},
+                    Options(given, ExportXmlOptions{0, nullptr, true}, &ExportXmlOptions::fileName)) {
+        useOwnFile(options.as<ExportXmlOptions>().fileName);
+    }
+
+private:
+    // The values are escaped.
+    using Attributes = std::vector<std::pair<std::string, std::string>>;
+
+    void start() override {
+        out() << "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
+        open(Services(system()), report().tag, "FormattedReport", {{"Title", escaped(report().title)}});
+    }
+    void end() override {
+        while (!open_.empty()) close();
+    }
+
+    void open(const std::string& name, const Attributes& attributes) {
+        out() << std::string(open_.size(), ' ') << "<" << name;
+        for (const auto& [attribute, value] : attributes) out() << " " << attribute << "=\"" << value << "\"";
+        out() << ">\n";
+        open_.push_back(name);
+    }
+    // With the attributes that the author has given the tag.
+    void open(const Services& services, const ExportXmlTagRecord* tag, std::string_view usualName,
+              Attributes attributes) {
+        for (const ExportXmlAttributeRecord* given :
+             std::span(tag ? tag->attributes : nullptr, tag ? tag->attributeCount : 0)) {
+            std::string name = xmlName(given->name, "Attribute");
+            std::erase_if(attributes, [&](const auto& other) { return other.first == name; });
+            std::u16string value = given->isFromField ? u"" : given->value;
+            if (given->fieldObject && given->fieldObject->kind == exportFieldObject) {
+                const auto& field =
+                    *static_cast<const ExportFieldValueRecord*>(given->fieldObject->kindRecord);
+                appendShown(value, services.shown(field, services.valueOf(field)));
+            }
+            attributes.emplace_back(std::move(name), escaped(value));
+        }
+        open(xmlName(tag ? tag->name : nullptr, usualName), attributes);
+    }
+    void close() {
+        const std::string name = std::move(open_.back());
+        open_.pop_back();
+        out() << std::string(open_.size(), ' ') << "</" << name << ">\n";
+    }
+    void leaf(std::string_view name, const std::string& content) {
+        out() << std::string(open_.size(), ' ') << "<" << name << ">" << content << "</" << name << ">\n";
+    }
+
+    void beginGroup(AreaWalker& walker, std::uint16_t level) override {
+        const ExportCallbacks& table = walker.services().table();
+        ExportGroupPath path{};
+        require(table.getGroupPath(table.context, level - 1, &path));
+        std::string numbers;
+        for (const std::uint32_t number : std::span(path.numbers, path.count))
+            numbers += (numbers.empty() ? "" : "-") + std::to_string(number);
+        const ExportAreaRecord* area = walker.findArea(exportGroupHeader, level);
+        if (!area) area = walker.findArea(exportGroupFooter, level);
+        open(walker.services(), area ? area->pair->tag : nullptr, "FormattedAreaPair",
+             {{"Type", "Group"}, {"Level", std::to_string(level)}, {"Path", numbers}});
+    }
+    void endGroup(AreaWalker&, std::uint16_t) override { close(); }
+
+    void beginArea(AreaWalker& walker, const ExportAreaRecord& area) override {
+        constexpr const char* types[] = {"PageHeader",  "ReportHeader", "GroupHeader",  "Details",
+                                         "GroupFooter", "PageFooter",   "ReportFooter", "PageFooter"};
+        open(walker.services(), area.tag, "FormattedArea", {{"Type", types[area.code]}});
+    }
+    void endArea(AreaWalker&, const ExportAreaRecord&) override { close(); }
+
+    void writeSection(AreaWalker& walker, const ExportAreaRecord&, const ExportSectionRecord& section,
+                      const ExportSectionOptionsRecord&) override {
+        open(walker.services(), section.tag, "FormattedSection", {});
+        for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
+            const bool isDrawing = object->kind == exportLineObject || object->kind == exportBoxObject;
+            if (!isDrawing && walker.services().formatOf(*object).shown) writeObject(walker, *object);
+        }
+        close();
+    }
+
+    void writeObject(AreaWalker& walker, const ExportObjectRecord& object) {
+        constexpr const char* kinds[] = {"Field",     "Blob", "Text",  "Line", "Box",    "Picture",
+                                         "Subreport", "Grid", "Chart", "Map",  "Heading"};
+        const Services& services = walker.services();
+        const auto* field = object.kind == exportFieldObject
+                                ? static_cast<const ExportFieldValueRecord*>(object.kindRecord)
+                                : nullptr;
+        Attributes attributes{{"Name", escaped(object.name)}, {"Kind", kinds[object.kind]}};
+        if (field)
+            attributes.insert(attributes.end(), {{"FieldName", escaped(field->field->name)},
+                                                 {"Type", std::string(typeName(field->field->valueType))}});
+        open(services, object.tag, "FormattedReportObject", std::move(attributes));
+        if (field) {
+            writeValue(services, *field, services.valueOf(*field));
+        } else if (object.kind == exportTextObject) {
+            std::u16string text;
+            appendRuns(text, services.textOf(*static_cast<const ExportTextRecord*>(object.kindRecord)));
+            leaf("TextValue", escaped(text));
+        } else if (object.kind == exportSubreportObject) {
+            writeSubreport(walker, object);
+        } else if (object.kind == exportGridObject) {
+            writeGrid(services, *static_cast<const ExportGridRecord*>(object.kindRecord));
+        } else if (object.kind == exportBlobObject || object.kind == exportOleObject) {
+            writePicture(services.table(), object);
+        }
+        close();
+    }
+
+    // Nothing for a null.
+    void writeValue(const Services& services, const ExportFieldValueRecord& field, const void* value) {
+        if (!value) return;
+        std::string plain;
+        const std::uint16_t type = field.field->valueType;
+        isText(type) ? void(plain = escaped(static_cast<ExportText>(value)))
+                     : appendPlainValue(plain, type, value);
+        std::u16string shown;
+        appendShown(shown, services.shown(field, value));
+        leaf("FormattedValue", escaped(shown));
+        leaf("Value", plain);
+    }
+
+    void writeSubreport(AreaWalker& walker, const ExportObjectRecord& object) {
+        const ExportCallbacks& table = walker.services().table();
+        if (ExportText name = nullptr; table.getSubreportName(table.context, &object, &name) == exportDone)
+            leaf("Caption", escaped(name));
+        walker.walkSubreport(*static_cast<const ExportSubreportRecord*>(object.kindRecord));
+    }
+
+    void writeGrid(const Services& services, const ExportGridRecord& grid) {
+        const ExportGridCellTable* table = services.cellsOf(grid);
+        if (!table) return;
+        for (const std::vector<TableCell>& row : rowsOfGrid(grid, *table)) {
+            open("Row", {});
+            for (const TableCell& cell : row) {
+                open("Cell", {});
+                if (cell.text) leaf("TextValue", escaped(*cell.text));
+                if (cell.value) writeValue(services, *cell.field, cell.value);
+                close();
+            }
+            close();
+        }
+    }
+
+    // Bitmaps become PNG files; what else a blob holds stays as it is.
+    void writePicture(const ExportCallbacks& table, const ExportObjectRecord& object) {
+        const Handle handle = askService(
+            table, object.kind == exportBlobObject ? table.getBlobPicture : table.getObjectPicture, &object);
+        const GlobalBlockPtr block = HandleTable::instance().take<GlobalBlock>(handle);
+        if (!block) return;
+        const std::vector<BYTE> png = pngOf(block->bytes());
+        leaf("Base64", base64(png.empty() ? block->bytes() : std::span<const BYTE>(png)));
+    }
+
+    std::vector<std::string> open_;
+};
+
+constexpr ExportFormat xml = formatEntry(u"XML", 0, exportKindRecordsWithLayout);
+constexpr const ExportFormat* formats[] = {&xml};
+
+}  // namespace
+
+const FormatModule formatModule{
+    0x0806, formats,
+    [](const ExportReportRecord& report, std::uint32_t, const void* options) -> std::unique_ptr<FormatJob> {
+        return std::make_unique<XmlJob>(report, options);
+    }};
+
+}  // namespace varnock::kit
