@@ -91,7 +91,7 @@ int findPicture(IStorage& storage, DrawAspect aspect, ItemPicture& picture) {
 
 bool ItemPicture::draw(DeviceContext& context, const RECT& target) const {
     if (metafile) return metafile->play(context, target);
-    if (bitmap) return context.stretchPacked(target, bitmap->bytes());
+    if (bitmap) return context.stretchPicture(target, bitmap);
     return true;
 }
 

@@ -13,7 +13,7 @@ struct ItemPicture {
     DrawAspect aspect = DrawAspect::content;
     SIZE extent{};  // in 0.01 mm
     MetafilePtr metafile{};
-    GlobalBlockPtr bitmap{};
+    GlobalBlockPtr bitmap{};  // never changed
 
     explicit operator bool() const noexcept { return metafile || bitmap; }
     // Stretched over a rectangle in the context's logical units.

@@ -26,6 +26,19 @@ BitmapPtr Bitmap::create(LONG width, LONG height) {
     }
 }
 
+std::size_t Bitmap::hashOfPixels(const RECT& part) const {
+    const bool isKept = isSealed_ && part == RECT{0, 0, width_, height_};
+    if (isKept && sealedHash_) return *sealedHash_;
+    std::size_t hash = 0;
+    for (LONG y = part.top; y < part.bottom; ++y) {
+        const std::string_view bytes(reinterpret_cast<const char*>(row(y) + part.left),
+                                     static_cast<std::size_t>(part.width()) * sizeof(DWORD));
+        hash = (hash ^ hash >> 29) * 0x9E3779B97F4A7C15 + std::hash<std::string_view>()(bytes);
+    }
+    if (isKept) sealedHash_ = hash;
+    return hash;
+}
+
 COLORREF Bitmap::pixel(LONG x, LONG y) const noexcept {
     if (x < 0 || y < 0 || x >= width_ || y >= height_) return black;
     const DWORD pixel = row(y)[x];

@@ -1,6 +1,7 @@
 // Pictures made of pixels, to be drawn on and to be drawn.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "platform/drawing/packed_bitmap.h"
@@ -32,6 +33,11 @@ public:
     // Black outside the surface.
     COLORREF pixel(LONG x, LONG y) const noexcept;
 
+    // Equal for equal pixels. The part lies inside the surface.
+    std::size_t hashOfPixels(const RECT& part) const;
+    // A promise that the pixels stay as they are, so that the hash of all of them is worked out only once.
+    void seal() noexcept { isSealed_ = true; }
+
     // The whole surface as a packed bitmap of 24 or 32 bits a pixel; none when memory is exhausted.
     GlobalBlockPtr toPacked(int bitCount = 24, LONG pixelsPerMetre = 3780) const;
     // For looking at a result.
@@ -43,6 +49,8 @@ private:
     LONG width_;
     LONG height_;
     bool transparent_ = false;
+    bool isSealed_ = false;
+    mutable std::optional<std::size_t> sealedHash_;
     std::vector<DWORD> pixels_;
 };
 

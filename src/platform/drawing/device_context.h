@@ -169,6 +169,8 @@ public:
     // --- Pictures. False when the picture is unusable or the operation unknown.
     bool stretchPacked(const RECT& target, std::span<const BYTE> packed,
                        DWORD operation = rasterOperation::copy);
+    // The same for a block that nobody changes. A logo on every page is unpacked once.
+    bool stretchPicture(const RECT& target, const GlobalBlockPtr& packed);
     bool stretchBitmap(const RECT& target, const Bitmap& bitmap, const RECT& source,
                        DWORD operation = rasterOperation::copy);
 
@@ -260,6 +262,8 @@ private:
     // Kept from one text to the next for their memory.
     GlyphRun plainRun_;
     Clip textClip_;
+    // The last few of `stretchPicture`, the newest first.
+    std::vector<std::pair<GlobalBlockPtr, BitmapPtr>> unpacked_;
 };
 
 using DeviceContextPtr = CountedPtr<DeviceContext>;

@@ -18,12 +18,7 @@ Syntax imageEntries(const RECT& part, std::string_view colourSpace, bool smooth)
 }  // namespace
 
 Reference Pictures::objectFor(const Bitmap& bitmap, const RECT& part, bool smooth) {
-    std::size_t hash = 0;
-    for (LONG y = part.top; y < part.bottom; ++y) {
-        const std::span<const DWORD> row = rowOf(bitmap, part, y);
-        const std::string_view bytes(reinterpret_cast<const char*>(row.data()), row.size_bytes());
-        hash = (hash ^ hash >> 29) * 0x9E3779B97F4A7C15 + std::hash<std::string_view>()(bytes);
-    }
+    const std::size_t hash = bitmap.hashOfPixels(part);
     Reference& object = written_[{hash, part.width(), part.height(), bitmap.isTransparent(), smooth}];
     if (object == Reference::none) object = write(bitmap, part, smooth);
     return object;
