@@ -88,6 +88,24 @@ void intoRecords(benchmark::State& state, TestDriver driver, Work work) {
     releaseSharedQueryEngine();
 }
 
+// As a subreport asks, once for each group.
+void queryByKey(benchmark::State& state) {
+    const TempFolder folder;
+    runSqlite(folder.path("keys.db"), "CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT); INSERT INTO t VALUES (1, 'one');");
+    const auto document = DatabaseReport::create();
+    check(!document->addFileTable(folder.text("keys.db"), u"t"));
+    RDFieldDefinition& name = document->field(u"t.name");
+    const double one = 100;
+    SelectionConditionTree selection;
+    selection.andCondition(FieldRangeSet(document->field(u"t.id"), ConditionKind::equal, {BoundValue(ValueType::number, &one)}));
+    for (auto _ : state) {
+        QEQueryBuilder query(document->database());
+        QEFieldBinding binding(document->database());
+        check(!query.prepareQuery() && !query.addField(name) && !query.setSelection(selection));
+        check(!query.openRowset(binding, true, false) && !binding.isAtEnd());
+    }
+}
+
 void threeRuns(benchmark::internal::Benchmark* benchmark) {
     benchmark->Unit(benchmark::kMillisecond)->Iterations(3)->MeasureProcessCPUTime()->UseRealTime();
 }
@@ -97,6 +115,7 @@ BENCHMARK_CAPTURE(intoRecords, sqlitePlain, TestDriver::sqlite, Work::plain)->Ap
 BENCHMARK_CAPTURE(intoRecords, sqliteCondition, TestDriver::sqlite, Work::condition)->Apply(threeRuns);
 BENCHMARK_CAPTURE(intoRecords, sqliteSorted, TestDriver::sqlite, Work::sorted)->Apply(threeRuns);
 BENCHMARK_CAPTURE(bareSqlite, sortedByBytes, "SELECT * FROM orders ORDER BY region, customer")->Apply(threeRuns);
+BENCHMARK(queryByKey)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(intoRecords, postgresCondition, TestDriver::postgres, Work::condition)->Apply(threeRuns);
 BENCHMARK_CAPTURE(intoRecords, postgresSorted, TestDriver::postgres, Work::sorted)->Apply(threeRuns);
 
