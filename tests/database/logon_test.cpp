@@ -3,6 +3,7 @@
 
 #include "database/connections/property_collection.h"
 #include "database/engine/debug_files.h"
+#include "fields/definitions/sql_expression_field.h"
 #include "platform/storage/whole_streams.h"
 #include "support/database_report.h"
 
@@ -43,7 +44,8 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     // Not for a wrong password, and not where hosts want logons kept apart.
     const auto third = DatabaseReport::open(path);
     ASSERT_EQ(third->database().setTableLogOnInfo(0, postgresLogon("guess").info), errors::none);
-    EXPECT_THAT(third->rows({u"t.n"}), AllOf(HasSubstr("error 31816"), HasSubstr("user ID and password"), Not(HasSubstr("guess"))));
+    EXPECT_THAT(third->rows({u"t.n"}),
+                AllOf(HasSubstr("error 31816"), HasSubstr("user ID and password"), Not(HasSubstr("guess"))));
     setMatchLogOnInfo(true);
     EXPECT_THAT(first->rows({u"t.n"}), HasSubstr("error 31816"));
 
@@ -53,6 +55,18 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     EXPECT_EQ(logOffServer(postgresLogon()), errors::noMatchingConnection);
     ASSERT_EQ(third->database().setTableLogOnInfo(0, postgresLogon().info), errors::none);
     EXPECT_EQ(third->rows({u"t.n"}), "7\n");
+}
+
+TEST_F(Logon, AReportWithAnExpressionOpensBeforeItsLogon) {
+    add(u"t");
+    RDSQLExpressionFieldDefinition* next = nullptr;
+    ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Next", next), errors::none);
+    next->setSQLText(u"\"t\".\"n\" + 1");
+    document->addGroup(u"%Next");
+    document = DatabaseReport::open(saveAndForget());
+    EXPECT_EQ(document->report().prepareSQLExpressionFields(), errors::none);
+    ASSERT_EQ(database().setTableLogOnInfo(0, postgresLogon().info), errors::none);
+    EXPECT_EQ(document->rows({u"%Next"}), "8\n");
 }
 
 TEST_F(Logon, NoPasswordIsKeptOrShown) {
@@ -73,12 +87,14 @@ TEST_F(Logon, NoPasswordIsKeptOrShown) {
     writeSessionXml({{database().getTable(0)->table()}, {}});
     unsetenv("TMPDIR");
     using std::filesystem::perms;
-    EXPECT_EQ(std::filesystem::status(folder.path("qesession.xml")).permissions(), perms::owner_read | perms::owner_write);
+    EXPECT_EQ(std::filesystem::status(folder.path("qesession.xml")).permissions(),
+              perms::owner_read | perms::owner_write);
 
     document = DatabaseReport::open(saveAndForget());
     std::vector<BYTE> session = readElement(*document->rootStorage(), u"QESession");
     std::erase(session, 0);
-    for (const std::string& text : {shown, folder.read("qesession.xml"), std::string(session.begin(), session.end())})
+    for (const std::string& text :
+         {shown, folder.read("qesession.xml"), std::string(session.begin(), session.end())})
         EXPECT_THAT(text, AllOf(HasSubstr(PostgresCluster::user), Not(HasSubstr("s3cr"))));
 }
 
@@ -107,7 +123,8 @@ TEST_F(Logon, TheSheetComesBackUntilTheLogonWorks) {
     std::vector<const char*> entered{PostgresCluster::password, "wrong"};
     logonSheetHook().exchange([&](QEConnection& asking) {
         const QEPropertySetPtr dialog = asking.dialogProperties();
-        const QEPropertySet& controls = *dialog->find(u"Logon Page")->children->find(u"PropInfo_TabProperties")->children;
+        const QEPropertySet& controls =
+            *dialog->find(u"Logon Page")->children->find(u"PropInfo_TabProperties")->children;
         controls.find(u"Password")->setValue(Variant(fromUtf8(entered.back())));
         entered.pop_back();
         asking.properties().items = dialog->items;
@@ -123,15 +140,18 @@ TEST_F(DatabaseTest, FailuresTellWhatToDo) {
     run("CREATE TABLE t (n INT);");
     folder.write("text.db", "This is no database, though its name says so.");
     EXPECT_EQ(document->addFileTable(folder.text("none.db"), u"t"), errors::dataObjectNotOpened);
-    EXPECT_THAT(lastErrorText(), AllOf(HasSubstr("none.db\" was not found"), HasSubstr("set the table's location")));
+    EXPECT_THAT(lastErrorText(),
+                AllOf(HasSubstr("none.db\" was not found"), HasSubstr("set the table's location")));
     EXPECT_FALSE(std::filesystem::exists(folder.path("none.db")));
     EXPECT_EQ(document->addFileTable(folder.text("text.db"), u"t"), errors::dataObjectNotOpened);
     EXPECT_THAT(lastErrorText(), HasSubstr("Check that it is a SQLite database"));
     EXPECT_EQ(document->addFileTable(folder.text("data.db"), u"u"), errors::tableNotFound);
     EXPECT_EQ(lastErrorText(), "The table 'u' could not be found.");
-    EXPECT_EQ(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {u"Nowhere", {}, {}, {}}, {}}), errors::logonFailed);
+    EXPECT_EQ(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {u"Nowhere", {}, {}, {}}, {}}),
+              errors::logonFailed);
     EXPECT_THAT(lastErrorText(), HasSubstr("Define that data source"));
-    EXPECT_EQ(document->addServerTable(u"t", {u"pqsbaan.dll", {}, {u"Server", {}, {}, {}}, {}}), errors::dataObjectNotOpened);
+    EXPECT_EQ(document->addServerTable(u"t", {u"pqsbaan.dll", {}, {u"Server", {}, {}, {}}, {}}),
+              errors::dataObjectNotOpened);
     EXPECT_THAT(lastErrorText(), HasSubstr("no database driver \"qvdb_baan.dll\""));
 
     // A link that is still open is no reason to read a file that has gone.

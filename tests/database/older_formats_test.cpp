@@ -3,6 +3,7 @@
 
 #include "database/connections/driver_words.h"
 #include "fields/definitions/parameter_field.h"
+#include "foundation/buffers/imploder.h"
 #include "foundation/records/chunk_file.h"
 #include "rows/parameters/prompting_value.h"
 #include "support/database_report.h"
@@ -38,8 +39,10 @@ class OlderFormats : public PostgresTest {
 protected:
     void SetUp() override {
         PostgresTest::SetUp();
-        run("CREATE TABLE people (id integer, name varchar(9)); INSERT INTO people VALUES (1, 'Al'), (2, 'Bo'), (3, 'Bea');"
-            "CREATE TABLE sales (who integer, amount numeric); INSERT INTO sales VALUES (2, 5), (2, 7), (3, 1), (3, 4), (1, 9);"
+        run("CREATE TABLE people (id integer, name varchar(9)); INSERT INTO people VALUES (1, 'Al'), (2, "
+            "'Bo'), (3, 'Bea');"
+            "CREATE TABLE sales (who integer, amount numeric); INSERT INTO sales VALUES (2, 5), (2, 7), (3, "
+            "1), (3, 4), (1, 9);"
             "CREATE FUNCTION twice(n integer) RETURNS integer AS 'SELECT 2 * n' LANGUAGE sql;");
     }
 
@@ -50,57 +53,81 @@ protected:
         return database().loadFromChunkFile(*file, document->report().databaseSettings);
     }
     void givePassword() {
-        for (QEObjectRef& connection : database().collectConnections()) connection.writeLogOnInfo({{}, {}, {}, postgresLogon().info.password});
+        for (QEObjectRef& connection : database().collectConnections())
+            connection.writeLogOnInfo({{}, {}, {}, postgresLogon().info.password});
     }
 
     // Fields are pairs of name and type; the one index is on the last of them.
-    static std::string table(const std::string& location, const std::string& alias, std::vector<std::pair<std::string, int>> fields,
+    static std::string table(const std::string& location, const std::string& alias,
+                             std::vector<std::pair<std::string, int>> fields,
                              const std::string& parameters = {}) {
-        std::string bytes = textChunk(0x2006, "PQSODBC.DLL") + textChunk(0x2004, location) + textChunk(0x2005, "") + textChunk(0x2011, alias) +
-                            wordChunk(0x2012, {parameters.empty() ? 1 : 2, 0, 0, 1, 0, 0}) + textChunk(0x2019, "ODBC - Cluster") +
-                            textChunk(0x201A, PostgresCluster::dataSource) + textChunk(0x201B, PostgresCluster::database) +
-                            textChunk(0x201C, PostgresCluster::user) + textChunk(0x2021, "") + wordChunk(0x2007, {static_cast<int>(fields.size())});
-        for (const auto& [name, type] : fields) bytes += textChunk(0x2008, name) + wordChunk(0x2009, {type, 10}, 18) + textChunk(0x203A, "x");
-        return bytes + parameters + wordChunk(0x200A, {1}) + wordChunk(0x200B, {0, 1, 1, 1}, 14) + wordChunk(0x200C, {0});
+        std::string bytes =
+            textChunk(0x2006, "PQSODBC.DLL") + textChunk(0x2004, location) + textChunk(0x2005, "") +
+            textChunk(0x2011, alias) + wordChunk(0x2012, {parameters.empty() ? 1 : 2, 0, 0, 1, 0, 0}) +
+            textChunk(0x2019, "ODBC - Cluster") + textChunk(0x201A, PostgresCluster::dataSource) +
+            textChunk(0x201B, PostgresCluster::database) + textChunk(0x201C, PostgresCluster::user) +
+            textChunk(0x2021, "") + wordChunk(0x2007, {static_cast<int>(fields.size())});
+        for (const auto& [name, type] : fields)
+            bytes += textChunk(0x2008, name) + wordChunk(0x2009, {type, 10}, 18) + textChunk(0x203A, "x");
+        return bytes + parameters + wordChunk(0x200A, {1}) + wordChunk(0x200B, {0, 1, 1, 1}, 14) +
+               wordChunk(0x200C, {0});
     }
 
     static std::string description() {
-        const std::string parameter = wordChunk(0x202A, {1}) + textChunk(0x202B, "n") + wordChunk(0x202C, {4, 0, 0, 0, 4}) + wordChunk(0x202D, {12, 0});
-        return chunkOf(0x2044, wordBytes({8, 0}) + "A") + chunkOf(0x2000, wordBytes({0, 1, 0}) + "T") + wordChunk(0x2023, {}, 12) +
-               wordChunk(0x2003, {4, 1}) + table("postgres.public.people", "people", {{"id", 4}, {"name", 11}}) +
-               table("public.sales", "sales", {{"amount", 6}, {"who", 4}}) + table("public.Proc(twice;1)", "twice", {{"twice", 4}}, parameter) +
-               table("ado", "one", {{"n", 4}}) + wordChunk(0x200D, {1}) + textChunk(0x200E, "people") + wordChunk(0x2013, {1}) +
-               textChunk(0x200F, "id") + textChunk(0x200E, "sales") + chunkOf(0x2010, std::string(28, '\0') + wordBytes({4})) +
-               wordChunk(0x2036, {0, 0, 0, 1}) + textChunk(0x2045, "one") + wordChunk(0x2046, {4, 0}) + textChunk(0x2047, "(C)VALUES (1)") +
-               textChunk(0x2024, "people.name DESC, amount") + wordChunk(0x204E, {0, 0}) + textChunk(0x2004, "people") + wordChunk(0x204F, {1, 0}) +
+        const std::string parameter = wordChunk(0x202A, {1}) + textChunk(0x202B, "n") +
+                                      wordChunk(0x202C, {4, 0, 0, 0, 4}) + wordChunk(0x202D, {12, 0});
+        return chunkOf(0x2044, wordBytes({8, 0}) + "A") + chunkOf(0x2000, wordBytes({0, 1, 0}) + "T") +
+               wordChunk(0x2023, {}, 12) + wordChunk(0x2003, {4, 1}) +
+               table("postgres.public.people", "people", {{"id", 4}, {"name", 11}}) +
+               table("public.sales", "sales", {{"amount", 6}, {"who", 4}}) +
+               table("public.Proc(twice;1)", "twice", {{"twice", 4}}, parameter) +
+               table("ado", "one", {{"n", 4}}) + wordChunk(0x200D, {1}) + textChunk(0x200E, "people") +
+               wordChunk(0x2013, {1}) + textChunk(0x200F, "id") + textChunk(0x200E, "sales") +
+               chunkOf(0x2010, std::string(28, '\0') + wordBytes({4})) + wordChunk(0x2036, {0, 0, 0, 1}) +
+               textChunk(0x2045, "one") + wordChunk(0x2046, {4, 0}) + textChunk(0x2047, "(C)VALUES (1)") +
+               textChunk(0x2024, "people.name DESC, amount") + wordChunk(0x204E, {0, 0}) +
+               textChunk(0x2004, "people") + wordChunk(0x204F, {1, 0}) +
                textChunk(0x2050, "Fetch=5;PWD=old") + wordChunk(0x2051, {1, 0});
     }
 
-    static std::string queryTable(int id, const std::string& name, const std::string& first, const std::string& second, int secondType) {
-        const std::string logon = "ODBC - Cluster\0"s + PostgresCluster::dataSource + '\0' + PostgresCluster::database + '\0' + PostgresCluster::user;
-        return wordChunk(0x5006, {id, 0, 0, 0, 2, 1, 0}) + textChunk(0x500C, "PQSODBC.DLL") + textChunk(0x5007, "") + textChunk(0x5009, name) +
-               textChunk(0x500A, "") + textChunk(0x500B, "") + textChunk(0x5008, "public." + name) + textChunk(0x500D, logon) +
-               wordChunk(0x5012, {id + 1, 0, 4, 4}, 22) + textChunk(0x5013, first) + wordChunk(0x5012, {id + 2, 0, secondType, 10}, 22) +
-               textChunk(0x5013, second) + chunkOf(0x5016, paddedText(wordBytes({id + 3, 0, id + 1}), 78) + wordBytes({1, 0, 0}));
+    static std::string queryTable(int id, const std::string& name, const std::string& first,
+                                  const std::string& second, int secondType) {
+        const std::string logon = "ODBC - Cluster\0"s + PostgresCluster::dataSource + '\0' +
+                                  PostgresCluster::database + '\0' + PostgresCluster::user;
+        return wordChunk(0x5006, {id, 0, 0, 0, 2, 1, 0}) + textChunk(0x500C, "PQSODBC.DLL") +
+               textChunk(0x5007, "") + textChunk(0x5009, name) + textChunk(0x500A, "") +
+               textChunk(0x500B, "") + textChunk(0x5008, "public." + name) + textChunk(0x500D, logon) +
+               wordChunk(0x5012, {id + 1, 0, 4, 4}, 22) + textChunk(0x5013, first) +
+               wordChunk(0x5012, {id + 2, 0, secondType, 10}, 22) + textChunk(0x5013, second) +
+               chunkOf(0x5016, paddedText(wordBytes({id + 3, 0, id + 1}), 78) + wordBytes({1, 0, 0}));
     }
 
     // The sums of the sales above a prompted amount, for each person whose name starts with "B".
     static std::string queryFile(const std::string& sqlText = {}) {
-        const std::string link = paddedText(wordBytes({1, 0, 10, 0, 20, 0, 11}), 52) + paddedText(wordBytes({23}), 40) + wordBytes({1, 1, 0, 0, 3});
-        const std::string prompt = wordBytes({1, 0, 6}) + paddedText("Least", 256) + paddedText("From?", 256) + "\0\0\0\0\0\0\x69\x40"s;
-        return chunkOf(0x5000, wordBytes({1, 0}) + "\0\0\0\0\0"s + wordBytes({1})) + textChunk(0x5001, "") + textChunk(0x5002, "") +
-               queryTable(10, "people", "id", "name", 11) + queryTable(20, "sales", "who", "amount", 6) + wordChunk(0x5020, {0, 0, 2}, 14) +
-               wordChunk(0x5023, {1, 0, 10, 0, 0}) + wordChunk(0x5023, {2, 0, 20, 0, 1}) + wordChunk(0x5026, {30, 0, 22, 0, 0, 0}) +
-               wordChunk(0x502D, {0, 0, 1, 0, 0, 0, 1, 1, 2, 0, 0}) + wordChunk(0x5023, {3, 0, 10, 0, 2}) + wordChunk(0x5026, {31, 0, 12, 0, 0, 0}) +
-               wordChunk(0x5026, {32, 0, 22, 0, 1, 0}) + chunkOf(0x502B, link) + wordChunk(0x502F, {1, 0, 31, 0, 1, 0, 0}) +
-               wordChunk(0x5031, {1, 0, 31, 0, 13, 0, 0, 1}) + textChunk(0x5032, "B") + wordChunk(0x5031, {2, 0, 30, 0, 5, 0, 0, 1}) +
-               textChunk(0x5032, "{?least}") + textChunk(0x5036, sqlText) + wordChunk(0x601E, {2, 0}) + wordChunk(0x601F, {}, 12) +
+        const std::string link = paddedText(wordBytes({1, 0, 10, 0, 20, 0, 11}), 52) +
+                                 paddedText(wordBytes({23}), 40) + wordBytes({1, 1, 0, 0, 3});
+        const std::string prompt = wordBytes({1, 0, 6}) + paddedText("Least", 256) +
+                                   paddedText("From?", 256) + "\0\0\0\0\0\0\x69\x40"s;
+        return chunkOf(0x5000, wordBytes({1, 0}) + "\0\0\0\0\0"s + wordBytes({1})) + textChunk(0x5001, "") +
+               textChunk(0x5002, "") + queryTable(10, "people", "id", "name", 11) +
+               queryTable(20, "sales", "who", "amount", 6) + wordChunk(0x5020, {0, 0, 2}, 14) +
+               wordChunk(0x5023, {1, 0, 10, 0, 0}) + wordChunk(0x5023, {2, 0, 20, 0, 1}) +
+               wordChunk(0x5026, {30, 0, 22, 0, 0, 0}) +
+               wordChunk(0x502D, {0, 0, 1, 0, 0, 0, 1, 1, 2, 0, 0}) + wordChunk(0x5023, {3, 0, 10, 0, 2}) +
+               wordChunk(0x5026, {31, 0, 12, 0, 0, 0}) + wordChunk(0x5026, {32, 0, 22, 0, 1, 0}) +
+               chunkOf(0x502B, link) + wordChunk(0x502F, {1, 0, 31, 0, 1, 0, 0}) +
+               wordChunk(0x5031, {1, 0, 31, 0, 13, 0, 0, 1}) + textChunk(0x5032, "B") +
+               wordChunk(0x5031, {2, 0, 30, 0, 5, 0, 0, 1}) + textChunk(0x5032, "{?least}") +
+               textChunk(0x5036, sqlText) + wordChunk(0x601E, {2, 0}) + wordChunk(0x601F, {}, 12) +
                wordChunk(0x601F, {6}, 12) + textChunk(0x6020, "n") + chunkOf(0x1042, prompt);
     }
 
     ErrorNumber loadQuery(const std::string& file) {
-        const std::string path = toUtf8(folder.write("old.qry", file));
-        return load(chunkOf(0x2000, wordBytes({1, 1, 0}) + "T") + chunkOf(0x201D, std::string(164, '\0') + paddedText(path, 520)));
+        return loadOnQuery(toUtf8(folder.write("old.qry", file)), {});
+    }
+    ErrorNumber loadOnQuery(const std::string& path, const std::string& more) {
+        return load(chunkOf(0x2000, wordBytes({1, 1, 0}) + "T") +
+                    chunkOf(0x201D, std::string(164, '\0') + paddedText(path, 520)) + more);
     }
 };
 
@@ -110,14 +137,17 @@ TEST_F(OlderFormats, ADescriptionGivesTablesLinksAndOptions) {
     EXPECT_THAT(toUtf8(database().getTable(0)->getConnection().getConnectionString()),
                 AllOf(testing::HasSubstr("Fetch=5"), Not(testing::HasSubstr("old"))));
     const ReportDatabaseSettings& settings = document->report().databaseSettings;
-    EXPECT_TRUE(!settings.useIndexForSpeed && settings.convertDateTimeType == 1 && settings.verifyOnEveryPrint && settings.converted);
+    EXPECT_TRUE(!settings.useIndexForSpeed && settings.convertDateTimeType == 1 &&
+                settings.verifyOnEveryPrint && settings.converted);
     EXPECT_EQ(database().getLinks().at(0).joinType, QEJoinType::leftOuter);
     EXPECT_EQ(database().getTable(3)->table()->commandText, u"VALUES (1)");
 
     givePassword();
     ASSERT_EQ(database().refreshProcedureParameters(), errors::none);
-    const DSPromptingVarValue twelve(document->fieldsOf().findParameterFieldByName(u"n"), database().findLegacyParameterValue(u"n")->get());
-    EXPECT_EQ(document->rows({u"people.name", u"sales.amount", u"twice.twice"}, [&](QEQueryBuilder& query) { return query.setParameterValue(twelve); }),
+    const DSPromptingVarValue twelve(document->fieldsOf().findParameterFieldByName(u"n"),
+                                     database().findLegacyParameterValue(u"n")->get());
+    EXPECT_EQ(document->rows({u"people.name", u"sales.amount", u"twice.twice"},
+                             [&](QEQueryBuilder& query) { return query.setParameterValue(twelve); }),
               "Bo|5|24\nBo|7|24\nBea|1|24\nBea|4|24\nAl|9|24\n");
 }
 
@@ -141,6 +171,22 @@ TEST_F(OlderFormats, AQueryFileIsOneTableAndIsReadAgainWithItsReport) {
     EXPECT_EQ(document->rows({u"Query.n"}), "error 31813: The parameter 'Other' could not be found.");
 }
 
+TEST_F(OlderFormats, TheSavedCopyStandsForAQueryFileThatHasGone) {
+    const std::string file = queryFile("SELECT 5 AS n");
+    CZMemoryFile plain, packed;
+    plain.attach({file.begin(), file.end()}, 0);
+    ASSERT_TRUE(CZImploder(&plain, &packed).implode());
+    const std::vector<BYTE> copy = packed.detach();
+    ASSERT_EQ(loadOnQuery("C:\\gone.qry", chunkOf(0x2038, {copy.begin(), copy.end()})), errors::none)
+        << lastErrorText();
+    givePassword();
+    EXPECT_EQ(document->rows({u"Query.n"}), "5\n");
+
+    EXPECT_EQ(loadOnQuery("C:\\gone.qry", {}), errors::databaseNotLoaded);
+    EXPECT_EQ(loadOnQuery("C:\\sales.dc5", {}), errors::databaseNotLoaded);
+    EXPECT_THAT(lastErrorText(), testing::HasSubstr("dictionary"));
+}
+
 TEST_F(OlderFormats, WhatIsCutOrChangedEndsCleanly) {
     const auto eachDamage = [&](const std::string& whole, const auto& read) {
         for (std::size_t at = 0; at < whole.size(); at += 1 + whole.size() / 700) {
@@ -157,9 +203,14 @@ TEST_F(OlderFormats, WhatIsCutOrChangedEndsCleanly) {
 }
 
 TEST(DriverWords, OlderNamesFindTheirDrivers) {
-    const std::pair<CString, CString> cases[] = {
-        {u"OLE DB for OLAP x", u"OLAP"}, {u"ole db", u"ado"},           {u"PQSORA7.DLL", u"oracle"},         {u"PQBDAO", u"dao"},
-        {u"p7sevta.dll", u""},           {u"pqirabc.dll", u"qvdb_p7babc.dll"}, {u"pqsxyz.dll", u"qvdb_p7sxyz.dll"}, {u"other", u"other"}};
+    const std::pair<CString, CString> cases[] = {{u"OLE DB for OLAP x", u"OLAP"},
+                                                 {u"ole db", u"ado"},
+                                                 {u"PQSORA7.DLL", u"oracle"},
+                                                 {u"PQBDAO", u"dao"},
+                                                 {u"p7sevta.dll", u""},
+                                                 {u"pqirabc.dll", u"qvdb_p7babc.dll"},
+                                                 {u"pqsxyz.dll", u"qvdb_p7sxyz.dll"},
+                                                 {u"other", u"other"}};
     for (const auto& [text, word] : cases) EXPECT_EQ(serverTypeToDriverWord(text), word);
 }
 

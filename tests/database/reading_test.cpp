@@ -194,6 +194,7 @@ TEST_P(Reading, ExpressionsAndTheClausesOfAHostGoToTheDatabase) {
 
     twice->setSQLText(u"\"t\".\"nope\"");
     EXPECT_NE(twice->prepare(), errors::none);
+    EXPECT_THAT(lastErrorText(), HasSubstr("t.nope"));
 }
 
 TEST_P(Reading, AColumnThatHasGoneIsNamed) {

@@ -24,7 +24,8 @@ void takeOverLegacyReportOptions(const LegacyDescription& description, ReportDat
         return at + 2 <= description.options.bytes.size() ? description.options.word(at) : otherwise;
     };
     settings.useIndexForSpeed = option(0, defaults.indexSpeed);
-    settings.convertDateTimeType = static_cast<std::int16_t>(option(6, defaults.server.convertDateTimeOption));
+    settings.convertDateTimeType =
+        static_cast<std::int16_t>(option(6, defaults.server.convertDateTimeOption));
     settings.convertNullFieldToDefault = option(8, defaults.convertDatabaseNullToDefault);
     settings.reserved[0] = option(12, 0);
     settings.caseSensitiveSQLData = option(24, defaults.caseSensitiveSQLData);
@@ -52,7 +53,8 @@ void assignBtrieveConnections(LegacyDescription& description) {
         for (const CString& folder : folders) joined += folder + u";";
         for (LegacyTable& table : description.tables) {
             if (isBtrieveTable(table) && isSameEngineName(*table.btrieveServer, server))
-                table.connection = findOrAddLegacyConnection(description.connections, {table.driverFile, table.driverFile, server, joined, {}, {}});
+                table.connection = findOrAddLegacyConnection(
+                    description.connections, {table.driverFile, table.driverFile, server, joined, {}, {}});
         }
     }
 }
@@ -80,10 +82,12 @@ void nameTableByLocation(CString location, const CString& serverType, QETable& t
     const auto isAmong = [](const CString& text, std::initializer_list<TextView> all) {
         return std::ranges::any_of(all, [&](TextView one) { return isSameEngineName(text, one); });
     };
-    const bool staysWhole = point < 0 || isAmong(last, {u"csv", u"txt", u"xls", u"dbf", u"db"}) ||
-                            isAmong(serverType, {u"Local File System", u"Exchange Folders/Address Book", u"Outlook"});
+    const bool staysWhole =
+        point < 0 || isAmong(last, {u"csv", u"txt", u"xls", u"dbf", u"db"}) ||
+        isAmong(serverType, {u"Local File System", u"Exchange Folders/Address Book", u"Outlook"});
     table.name = staysWhole ? location : last;
-    if (table.kind == QETableKind::procedure) table.name = CString(table.name.view().substr(0, table.name.view().rfind(u';')));
+    if (table.kind == QETableKind::procedure)
+        table.name = CString(table.name.view().substr(0, table.name.view().rfind(u';')));
     const CString qualifier = staysWhole ? CString() : location.left(point);
     table.schema = qualifier.mid(qualifier.findLast(u'.') + 1);
 }
@@ -104,9 +108,17 @@ std::optional<ChunkList> extractSavedQueryFile(CZChunkFile& description) {
 
 class LegacyConversion {
 public:
-    LegacyConversion(DBDatabaseDefinition& database, LegacyDescription& description) : database_(database), old_(description) {}
+    LegacyConversion(DBDatabaseDefinition& database, LegacyDescription& description)
+        : database_(database), old_(description) {}
 
     ErrorNumber convertTables() {
+        // No sound description comes near it, and putting links in order takes time that grows fast with
+        // them.
+        constexpr std::size_t mostTablesOrLinks = 500;
+        std::size_t pairs = 0;
+        for (const LegacyTableLink& link : old_.links)
+            pairs += std::max<std::size_t>(link.fromFields.size(), 1);
+        if (std::max(old_.tables.size(), pairs) > mostTablesOrLinks) return setError(errors::invalidRecord);
         assignBtrieveConnections(old_);
         ErrorNumber last;
         // A table that fails is left out, unless it is the last.
@@ -128,7 +140,8 @@ public:
         if (!chunks || !(hasEnding(u".qry") || isQueryFile(*chunks))) {
             return setError(errors::dataObjectNotOpened,
                             setError(errors::engineError, errors::none,
-                                     u"The report is built on the dictionary \"" + path + u"\", for which there is no driver here."));
+                                     u"The report is built on the dictionary \"" + path +
+                                         u"\", for which there is no driver here."));
         }
         QETablePtr table;
         if (ErrorNumber error = makeQueryTable(*chunks, path, database_, table)) return error;
@@ -141,8 +154,10 @@ private:
     ErrorNumber convertTable(LegacyTable& old) {
         bool isFileNamed = !old.connection && !old.btrieveServer && old.serverName.empty();
         if (!old.connection) {
-            const CString server = isFileNamed ? old.folder + old.location : old.btrieveServer.value_or(old.serverName);
-            old.connection = findOrAddLegacyConnection(old_.connections, {old.driverFile, old.driverFile, server, {}, old.userId, {}});
+            const CString server =
+                isFileNamed ? old.folder + old.location : old.btrieveServer.value_or(old.serverName);
+            old.connection = findOrAddLegacyConnection(
+                old_.connections, {old.driverFile, old.driverFile, server, {}, old.userId, {}});
         }
         const LegacyConnection& oldConnection = old_.connections[*old.connection];
         QEObjectRef& connection = connections_[*old.connection];
@@ -150,7 +165,8 @@ private:
             if (ErrorNumber error = QEObjectRef::create(&database_, connection)) return error;
             oldConnection.setUp(connection);
         }
-        if (old.name == u"rdo" && connection.getDllName() == u"qvdb_ado.dll") connection.setDllName(u"qvdb_odbc.dll");
+        if (old.name == u"rdo" && connection.getDllName() == u"qvdb_ado.dll")
+            connection.setDllName(u"qvdb_odbc.dll");
         isFileNamed |= oldConnection.serverType == u"Active Data (Field Definitions Only)";
 
         const QETablePtr table(new QETable);
@@ -190,15 +206,20 @@ private:
     }
 
     // The older programs joined only within one server; all else they looked up, row by row.
-    QEJoinType joinTypeOf(const LegacyTableLink& old, QEJoinType stated, const LegacyConnection& from, const LegacyConnection& to) {
+    QEJoinType joinTypeOf(const LegacyTableLink& old, QEJoinType stated, const LegacyConnection& from,
+                          const LegacyConnection& to) {
         const bool isFromFile = startsWithAnyOf(from.serverType, {u"p7b", u"pqb", u"p7ir", u"pqir"});
         const bool isFromServer = startsWithAnyOf(from.driverFile, {u"p7", u"pq"}) &&
-                                  startsWithAnyOf(from.driverFile.mid(2), {u"sdb2", u"sifmx", u"ssql", u"ssyb10", u"sora7", u"sodbc",
-                                                                           u"soledb", u"sbaan", u"sbnirt", u"smscrm", u"srfc"});
-        const bool wasLookedUp = isFromFile || !isFromServer || from.serverType != to.serverType || from.serverName != to.serverName;
-        QEJoinType type = wasLookedUp && !getDatabaseOptions().dontChangeJoinType ? QEJoinType::leftOuter : stated;
+                                  startsWithAnyOf(from.driverFile.mid(2),
+                                                  {u"sdb2", u"sifmx", u"ssql", u"ssyb10", u"sora7", u"sodbc",
+                                                   u"soledb", u"sbaan", u"sbnirt", u"smscrm", u"srfc"});
+        const bool wasLookedUp = isFromFile || !isFromServer || from.serverType != to.serverType ||
+                                 from.serverName != to.serverName;
+        QEJoinType type =
+            wasLookedUp && !getDatabaseOptions().dontChangeJoinType ? QEJoinType::leftOuter : stated;
 
-        constexpr QEJoinType lookups[] = {QEJoinType::lookupParallel, QEJoinType::lookupProduct, QEJoinType::lookupSeries};
+        constexpr QEJoinType lookups[] = {QEJoinType::lookupParallel, QEJoinType::lookupProduct,
+                                          QEJoinType::lookupSeries};
         if (!isFromFile || old.lookupKind >= std::size(lookups)) return type;
         for (QELink& other : database_.links_) {
             if (other.from.table->alias == old.fromAlias && other.to.table->alias != old.toAlias)
@@ -216,7 +237,8 @@ private:
         if (!oldFrom || !oldTo || !from || !to || from == to) return;
         QELink link;
         legacyJoinToLinkOperator(old.joinCode, link);
-        link.joinType = joinTypeOf(old, link.joinType, old_.connections[*oldFrom->connection], old_.connections[*oldTo->connection]);
+        link.joinType = joinTypeOf(old, link.joinType, old_.connections[*oldFrom->connection],
+                                   old_.connections[*oldTo->connection]);
         for (std::size_t i = 0; i < old.fromFields.size(); ++i) {
             const QEField* source = from->table()->findField(trimmed(old.fromFields[i]));
             const WORD index = old.indexes[std::min(i, old.indexes.size() - 1)];

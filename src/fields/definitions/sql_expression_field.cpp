@@ -30,9 +30,9 @@ void RDSQLExpressionFieldDefinition::setSQLText(const CString& text) {
     notifyDependants(hint::textChanged, reinterpret_cast<WordParam>(&old));
 }
 
-ErrorNumber RDSQLExpressionFieldDefinition::failPreparation() {
+ErrorNumber RDSQLExpressionFieldDefinition::failPreparation(ErrorNumber cause) {
     prepared_ = false;
-    return setError(expressionNotCompiled);
+    return setError(expressionNotCompiled, cause);
 }
 
 ErrorNumber RDSQLExpressionFieldDefinition::prepare() {
@@ -52,12 +52,14 @@ ErrorNumber RDSQLExpressionFieldDefinition::prepare() {
     std::vector<RDFieldDefinition*> used;
     for (const CString& reference : references) {
         RDFieldDefinition* field = nullptr;
-        if (manager->findOrCreateDatabaseFieldByName(reference, field) || !field) return failPreparation();
+        if (ErrorNumber error = manager->findOrCreateDatabaseFieldByName(reference, field); error || !field)
+            return failPreparation(error);
         if (std::ranges::find(used, field) == used.end()) used.push_back(field);
     }
     ValueType type = ValueType::none;
     DWORD length = 0;
-    if (database->checkSQLExpression(sqlText_, used, type, length)) return failPreparation();
+    if (ErrorNumber error = database->checkSQLExpression(sqlText_, used, type, length))
+        return failPreparation(error);
     setValueType(type);
     setValueLength(length);
     if (useCount() > 0) setUsedFields(used);

@@ -41,7 +41,7 @@ class RDSQLExpressionFieldDefinition : public RDFieldDefinition {
 
 private:
     void setUsedFields(const std::vector<RDFieldDefinition*>& fields);
-    ErrorNumber failPreparation();
+    ErrorNumber failPreparation(ErrorNumber cause);
 
     CString sqlText_;
     // In a list, since references stay where they are made.

@@ -44,9 +44,10 @@ ErrorNumber RDReportDefinition::prepareSQLExpressionFields() {
     ErrorNumber last;
     const bool visited =
         fieldManager_->forEachField(FieldKind::sqlExpression, [&last](RDFieldDefinition& field) {
-            if (field.useCount() == 0) return true;
-            if (ErrorNumber error = static_cast<RDSQLExpressionFieldDefinition&>(field).prepare())
-                last = error;
+            auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(field);
+            // Asking again would make a report need its database just to be opened.
+            if (expression.useCount() == 0 || expression.isPrepared()) return true;
+            if (ErrorNumber error = expression.prepare()) last = error;
             return true;
         });
     return visited ? last : setError(errors::notSupported);
