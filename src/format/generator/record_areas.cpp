@@ -100,9 +100,12 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     }
     cursor_.pageFlags.repeatedHeader = false;
 
-    // Headers that would fill the page aren't repeated on it.
+    // Headers that would fill the page aren't repeated on it, nor those that leave room only for slivers.
+    const LONG needed =
+        std::clamp<LONG>(std::min(resumed.getHeight(), setup_.contentSize.cy / 2), 1, longestLength);
     const SectionPlace place{.level = static_cast<WORD>(own + 1), .isInColumns = resumed.isInColumnLayout()};
-    if (page_->traits.overflows || (!break_ && page_->flow().getRoom(place).cy > 0)) return errors::none;
+    if (page_->traits.overflows || (!break_ && page_->flow().getRoom(place).cy >= needed))
+        return errors::none;
     const auto& sections = page_->sections();
     const auto first =
         std::ranges::find_if(sections, [](const auto& section) { return section->isRepeated(); });
