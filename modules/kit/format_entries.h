@@ -20,6 +20,12 @@ ExportStatus withJob(void* context, Work work) {
     return statusOf(job.errorText, [&] { work(job); });
 }
 
+}  // namespace varnock::kit
+
+// Only outside the namespaces are these the entry points that the protocol declares visible.
+using namespace varnock;
+using namespace varnock::kit;
+
 extern "C" {
 
 ExportStatus OXFInitializeW(uint32_t) {
@@ -122,5 +128,3 @@ ExportStatus OXFProcessPageW(void* context, uint32_t page, int32_t isLast, Expor
 #endif
 
 }  // extern "C"
-
-}  // namespace varnock::kit

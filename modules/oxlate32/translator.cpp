@@ -117,6 +117,12 @@ private:
 
 }  // namespace
 
+}  // namespace varnock::kit
+
+// Only outside the namespaces are these the entry points that the protocol declares visible.
+using namespace varnock;
+using namespace varnock::kit;
+
 extern "C" {
 
 int32_t EXInitialize(uint32_t version) {
@@ -142,5 +148,3 @@ int32_t EXTermPageExport(void* context, int32_t) {
 }
 
 }  // extern "C"
-
-}  // namespace varnock::kit

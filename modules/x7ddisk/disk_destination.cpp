@@ -91,6 +91,12 @@ constexpr ExportDestinationJobInfo streamEntries{
 
 }  // namespace
 
+}  // namespace varnock::kit
+
+// Only outside the namespaces are these the entry points that the protocol declares visible.
+using namespace varnock;
+using namespace varnock::kit;
+
 extern "C" {
 
 ExportStatus OXDInitializeW(uint32_t) {
@@ -144,5 +150,3 @@ ExportText OXDGetErrorTextW(void* job) {
 }
 
 }  // extern "C"
-
-}  // namespace varnock::kit
