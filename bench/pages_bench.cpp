@@ -46,5 +46,25 @@ void pagesOfAListing(benchmark::State& state) {
 }
 BENCHMARK(pagesOfAListing)->ArgsProduct({{1000000}, {0, 1}})->Unit(benchmark::kMillisecond)->UseRealTime();
 
+// Each row has a caption, a short string that may grow, and one that is broken into three lines.
+void pagesOfWrappedTexts(benchmark::State& state) {
+    PagedSales sales(static_cast<int>(state.range(0)));
+    sales.addText(u"Ordered in", sales.details(), {0, 0, 1400, 250});
+    RDFieldDefinition& remark = sales.addFormula(
+        u"Remark",
+        u"'Order ' + ToText({Orders.Id}, 0) + ' was packed with care and sent to ' + {Orders.Region} + "
+        u"', where it is expected within the next few days, weather permitting.'");
+    sales.addField(sales.field(u"Orders.Region"), sales.details(), {1500, 0, 3000, 250})
+        .formatToChange()
+        .canGrow = true;
+    sales.addField(remark, sales.details(), {3100, 0, 7000, 250}).formatToChange().canGrow = true;
+    state.counters["pages"] = sales.page(std::numeric_limits<LONG>::max())->pageNumber();
+    for (auto _ : state) {
+        sales.startAnew();
+        sales.writePdf();
+    }
+}
+BENCHMARK(pagesOfWrappedTexts)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 }  // namespace
 }  // namespace varnock

@@ -138,6 +138,42 @@ TEST(Pages, HaveTheirDetailsInColumnsOrOnLabels) {
     }
 }
 
+TEST(Pages, IndentGroupsWithinGroups) {
+    designs::Sales sales(5);
+    sales.query("UPDATE Orders SET Amount = nullif(Id / 2, 0)");
+    RDGroupAreaPair& group = designs::groupBy(sales, u"Orders.Id");
+    RDGroupOptions options = group.groupOptions();
+    options.enableHierarchicalGroupSorting = true;
+    options.setInstanceIdField(&sales.field(u"Orders.Id"));
+    options.setParentIdField(&sales.field(u"Orders.Amount"));
+    group.setGroupOptions(options);
+    group.groupIndent = 100;
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), column(0));
+    sales.setContentSize({6000, 3 * rowHeight});
+    std::vector<LONG> indents;
+    sales.forEachPage([&](const PFFormattedPage& page) {
+        for (const auto& section : page.sections()) indents.push_back(section->position().x);
+    });
+    EXPECT_THAT(sales.texts(), ElementsAre("1.00\n2.00\n4.00\n", "5.00\n3.00\n"));
+    EXPECT_THAT(indents, ElementsAre(0, 100, 200, 200, 100));
+}
+
+TEST(Pages, OfADrillDownShowWhatIsHiddenForIt) {
+    ShortPages report;
+    report.report().toggleAreaHideForDrillDown(*report.details().area());
+    EXPECT_EQ(report.shown(), "A B C");
+
+    std::unique_ptr<DSReportParametersRef> view;
+    ASSERT_EQ(report.data().parameters().createDrillDown(GroupPath(std::array{1}), view), errors::none);
+    DSDataSourceBase* source = nullptr;
+    ASSERT_EQ(view->prepareDataSource(source), errors::none);
+    ExportPageJobContext job(*source, &view->parameters());
+    DWORD number = 1;
+    PagePtr page;
+    ASSERT_EQ(job.getPage(number, page), errors::none);
+    EXPECT_EQ(textOfPage(*page), "B\n4\n5\n6\n7\n");
+}
+
 TEST(Pages, AreRefusedWhenTheirHeaderLeavesNoRoom) {
     ShortPages report;
     report.addText(u"Tall", report.pageHeader(), {0, 0, 1000, 5 * rowHeight});
@@ -202,6 +238,25 @@ TEST(Pages, FollowWhatAHostDoesInItsEvents) {
     report.select(u"{Orders.Id} < 0");
     report.startAnew();
     EXPECT_THAT(report.texts(), ElementsAre());
+}
+
+TEST(Subreports, SeeWhatTheMainReportSharesAndTakeNoRoomWhenBlank) {
+    ShortPages report;
+    report.clear(report.details());
+    const CString shared = u"WhilePrintingRecords; Shared StringVar region";
+    report.addField(report.addFormula(u"Share", shared + u" := {Orders.Region}; ''"), report.header(1),
+                    column(1));
+    RDSubreportObject* object = nullptr;
+    const PageDesigner inner = report.addSubreportOfOrders(report.footer(1), column(0, 4000), &object);
+    RDPromptingVarFieldDefinition& region = inner.addParameter(u"Region", ValueType::string);
+    inner.select(u"{Orders.Region} = {?Region} And {Orders.Id} Mod 8 = 1");
+    report.report().setSubreportLink(region, &report.field(u"Orders.Region"), nullptr, *object, -1);
+    inner.addField(inner.addFormula(u"Shown", shared + u"; region + ToText({Orders.Id}, 0)"), inner.details(),
+                   column(0));
+    inner.addText(u"of", inner.header(0), column(0));
+    object->setSuppressIfBlank(true);
+    report.footer(1).ownOptions().suppressIfBlank = true;
+    EXPECT_EQ(report.shown(), "A of A1 B C / of C9");
 }
 
 TEST(Subreports, GoOnOverPagesAndShareTheirVariables) {

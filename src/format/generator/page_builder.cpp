@@ -65,17 +65,46 @@ ErrorNumber PageBuilder::fillPage() {
         if (document_.hasFormatListener(*section)) watched_.push_back(section);
     }
 
+    CountedPtr<FLFormulaVariableSet> variables;
+    ErrorNumber error = currentVariables(variables);
+    if (!error) error = layoutBody(true);
+    if (areRepeatedHeadersInTheWay(error)) {
+        clearCurrentError();
+        error = openCursor(state_.start);
+        if (!error) error = restoreVariables(variables);
+        if (!error) error = layoutBody(false);
+    }
+    return error ? error : endPage();
+}
+
+ErrorNumber PageBuilder::layoutBody(bool repeatsHeaders) {
+    break_.reset();
+    keptGroup_.reset();
+    pendingMark_.reset();
+    isNewPagePending_ = restartsNumbering_ = isPageHeaderDone_ = hasPageHeader_ = false;
+    copy_ = 1;
     page_ = std::make_unique<PFFormattedPage>(state_.pageNumber, setup_.source, setup_.contentSize,
                                               pageFooterHeight());
     page_->traits.rawOutput = setup_.options.rawOutput;
     page_->traits.isSubreportPage = setup_.isSubreport;
     if (!page_->flow().hasSoundColumns()) return setError(pageErrors::nothingFits);
 
-    if (state_.start.section) {
+    if (repeatsHeaders && state_.start.section) {
         if (ErrorNumber error = repeatGroupHeaders(*state_.start.section)) return error;
     }
-    if (ErrorNumber error = layoutColumns()) return error;
-    return endPage();
+    return layoutColumns();
+}
+
+bool PageBuilder::makesNoProgress() const {
+    return !page_->traits.overflows && break_ && (!page_->hasBody() || !break_->point.isBeyond(state_.start));
+}
+
+// What has no room below them may have some on a page without them.
+bool PageBuilder::areRepeatedHeadersInTheWay(ErrorNumber error) const {
+    const CZErrorInfoPtr chain = error ? getCurrentError() : nullptr;
+    const bool lacksRoom = error ? chain && chain->hasCode(pageErrors::gridNotFormatted) : makesNoProgress();
+    return lacksRoom && page_ &&
+           std::ranges::any_of(page_->sections(), [](const auto& section) { return section->isRepeated(); });
 }
 
 ErrorNumber PageBuilder::openCursor(const ResumePoint& point) {
@@ -132,7 +161,7 @@ ErrorNumber PageBuilder::layoutColumns() {
 ErrorNumber PageBuilder::endPage() {
     // Where the body isn't whole, page and state stay as they are until it is asked for without placeholders.
     if (!page_->traits.overflows) {
-        isStuck_ = break_ && (!page_->hasBody() || !break_->point.isBeyond(state_.start));
+        isStuck_ = makesNoProgress();
         if (isStuck_) return errors::none;
         page_->traits.isLastPage = !break_;
         if (!break_ && !isPageHeaderDone_) {

@@ -80,6 +80,10 @@ private:
 
     // --- page_builder.cpp: the page as a whole.
     ErrorNumber fillPage();
+    // On a new, empty page.
+    ErrorNumber layoutBody(bool repeatsHeaders);
+    bool makesNoProgress() const;
+    bool areRepeatedHeadersInTheWay(ErrorNumber error) const;
     ErrorNumber openCursor(const ResumePoint& point);
     ErrorNumber announcePage(RecordCursor& cursor) const;
     ErrorNumber layoutColumns();

@@ -1,4 +1,5 @@
-// The steps of page generation that can fail. Only the first has a text; the others carry their cause.
+// The steps of page generation that can fail. Only the first and the last have a text; the others carry their
+// cause.
 #pragma once
 
 #include "foundation/errors/error_chain.h"
@@ -15,6 +16,7 @@ inline constexpr ErrorNumber headers{29771};
 inline constexpr ErrorNumber footers{29772};
 inline constexpr ErrorNumber details{29773};
 inline constexpr ErrorNumber counting{29776};
+inline constexpr ErrorNumber gridNotFormatted{31568};
 
 // Nothing for no error.
 inline ErrorNumber failedIn(ErrorNumber step, ErrorNumber cause) {

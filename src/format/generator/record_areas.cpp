@@ -101,8 +101,11 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     cursor_.pageFlags.repeatedHeader = false;
 
     // Headers that would fill the page aren't repeated on it, nor those that leave room only for slivers.
-    const LONG needed =
-        std::clamp<LONG>(std::min(resumed.getHeight(), setup_.contentSize.cy / 2), 1, longestLength);
+    const auto following =
+        std::ranges::find_if(std::ranges::find(report_.sections(), &resumed), report_.sections().end(),
+                             [](const RDSection* section) { return section->getHeight() > 0; });
+    const LONG designed = following == report_.sections().end() ? 0 : (*following)->getHeight();
+    const LONG needed = std::max<LONG>(std::min(designed, setup_.contentSize.cy / 2), 1);
     const SectionPlace place{.level = static_cast<WORD>(own + 1), .isInColumns = resumed.isInColumnLayout()};
     if (page_->traits.overflows || (!break_ && page_->flow().getRoom(place).cy >= needed))
         return errors::none;

@@ -14,7 +14,7 @@ namespace varnock {
 
 namespace {
 
-constexpr ErrorNumber gridNotFormatted{31568};
+using pageErrors::gridNotFormatted;
 
 constexpr SIZE sizeOfEmptyGrid{1500, 400};
 // Between the left edge of a further sheet and its piece.
@@ -169,7 +169,8 @@ ErrorNumber PFFormattedGridObject::fillPiece(const FormatArguments& outer) {
     return errors::none;
 }
 
-ErrorNumber PFFormattedGridObject::formatCell(std::size_t row, std::size_t column, FormatArguments arguments) {
+ErrorNumber PFFormattedGridObject::formatCell(std::size_t row, std::size_t column,
+                                              FormatArguments arguments) {
     const PFGridBand& rowBand = piece_->bands.rows[row];
     const PFGridBand& columnBand = piece_->bands.columns[column];
     const RDGridCell* const design = gridObject().getCell(rowBand.header->level, columnBand.header->level);
@@ -200,12 +201,13 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
                                                  std::unique_ptr<PFFormattedReportObject>& formatted) const {
     if (!cell.design) return errors::none;
     const bool isRow = cell.axis == GridAxis::rows;
-    const GridValueMap groupValues(isRow ? cell.header : nullptr, isRow ? nullptr : cell.header, gridObject());
+    const GridValueMap groupValues(isRow ? cell.header : nullptr, isRow ? nullptr : cell.header,
+                                   gridObject());
     const RDGridObject::ShownCell shown(gridObject(), groupValues);
     arguments.cellBounds = &cell.objectBounds;
     if (cell.design->isTextObject()) {
-        formatted =
-            std::make_unique<PFFormattedTextObject>(static_cast<RDTextObject&>(*cell.design), arguments.cursor);
+        formatted = std::make_unique<PFFormattedTextObject>(static_cast<RDTextObject&>(*cell.design),
+                                                            arguments.cursor);
         return formatted->format(arguments);
     }
 

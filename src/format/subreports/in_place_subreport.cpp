@@ -112,7 +112,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
                                                         DSDataSourceBase& source, PFPageFormatState& state) {
     const FormatEnvironment& environment = arguments.environment;
     const bool grows = objectFormat().canGrow;
-    const bool hidesIfBlank = subreportObject().getSubreportOption() != 0 && !arguments.state;
+    const bool hidesIfBlank = subreportObject().isSuppressedIfBlank() && !arguments.state;
     const RECT content = getContentRect({});
     const LONG frame = getBounds().height() - content.height();
     const LONG pageRoom = arguments.bottomLimit - getBounds().top - getBottomBorderInset() - frame;

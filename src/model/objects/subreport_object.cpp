@@ -222,7 +222,7 @@ void RDSubreportObject::fields(RecordFields& record, const RDFieldManager* manag
     record.int16(onDemand_);
     conditions_.fields(record, manager);
     record.whileBytesRemain();
-    record.int16(subreportOption_);
+    record.int16(suppressIfBlank_);
 }
 
 ErrorNumber RDSubreportObject::save(TslvStream& stream) const {

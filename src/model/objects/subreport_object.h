@@ -45,8 +45,9 @@ class RDSubreportObject : public RDReportObject {
     // Shown only when the reader asks for it.
     bool isOnDemandSubreport() const noexcept { return onDemand_; }
     void setOnDemand(bool onDemand) noexcept { onDemand_ = onDemand; }
-    // Kept with the object.
-    WORD getSubreportOption() const noexcept { return subreportOption_; }
+    // It is left out when it has no records, or shows nothing of them.
+    bool isSuppressedIfBlank() const noexcept { return suppressIfBlank_ != 0; }
+    void setSuppressIfBlank(bool suppress) noexcept { suppressIfBlank_ = suppress; }
     RDFormulaFieldDefinition* onDemandFormula() const {
         return conditions_.get(ConditionId::onDemandSubreport);
     }
@@ -102,7 +103,7 @@ private:
     DWORD subreportNumber_ = 0;
     std::unique_ptr<RDSubreportPromptingVarLinkObject> links_;
     bool onDemand_ = false;
-    WORD subreportOption_ = 0;
+    WORD suppressIfBlank_ = 0;
     FormatConditions conditions_{conditionDescription()};
 };
 
