@@ -182,6 +182,8 @@ std::string HtmlWriter::markupOf(const PageTextLine& line) {
     if (pieces.empty()) return {};
     std::string css =
         "left:" + points(line.leftIndent) + ";right:" + points(line.rightIndent) + ";top:" + points(line.top);
+    if (line.alignment == PageAlignment::justified && !line.endsParagraph && line.pieces.size() == 1)
+        css += ";white-space:nowrap;text-align-last:justify";
     css += line.alignment == PageAlignment::centre  ? ";text-align:center"
            : line.alignment == PageAlignment::right ? ";text-align:right"
            : line.rightToLeft                       ? ";text-align:left"

@@ -181,6 +181,7 @@ private:
     bool readLine(DataRecord& record) {
         if (record.tag == paragraphTag) {
             paragraph_ = {};
+            paragraphHasLine_ = false;
             paragraph_.alignment = PageAlignment{record.p15()};
             record.p31();
             paragraph_.leftIndent = record.p31();
@@ -194,6 +195,8 @@ private:
         if (record.tag != lineTag && record.tag != pieceTag && record.tag != runTag) return false;
         if (!lines_ || (record.tag != lineTag && lines_->empty())) throwDamagedData();
         if (record.tag == lineTag) {
+            if (std::exchange(paragraphHasLine_, true) && !lines_->empty())
+                lines_->back().endsParagraph = false;
             PageTextLine& line = lines_->emplace_back(paragraph_);
             const LONG baseline = record.p31();
             const LONG ascent = record.p31();
@@ -437,6 +440,7 @@ private:
     std::vector<PageTextLine>* lines_ = nullptr;
     std::vector<PageTextLine> unplacedLines_;
     PageTextLine paragraph_;
+    bool paragraphHasLine_ = false;
     LONG firstLineIndent_ = 0;
 };
 

@@ -42,6 +42,7 @@ struct PageTextLine {
     LONG rightIndent = 0;
     PageAlignment alignment = PageAlignment::left;
     bool rightToLeft = false;
+    bool endsParagraph = true;
     std::vector<Piece> pieces;
 };
 

@@ -117,15 +117,18 @@ void Workbook::addText(TextView text, const CellLook& look) {
 }
 
 void Workbook::appendSharedStrings(std::string& bytes) const {
-    constexpr std::size_t unitsInRecord = (BiffRecord::longestBody - 3) / 2;
-    BiffRecord(bytes, biff::sharedStrings).dword(sharedStrings_.size()).dword(sharedStrings_.size());
+    constexpr std::size_t unitsInRecord = (BiffRecord::longestBody - 11) / 2;
+    // Readers expect the first text in the record that has the counts.
+    std::optional<BiffRecord> record(std::in_place, bytes, biff::sharedStrings);
+    record->dword(sharedStrings_.size()).dword(sharedStrings_.size());
     for (const TextView whole : sharedStrings_) {
         for (TextView rest = whole; !rest.empty();) {
             TextView part = rest.substr(0, unitsInRecord);
             if (part.size() < rest.size() && (part.back() & 0xFC00) == 0xD800) part.remove_suffix(1);
-            BiffRecord record(bytes, biff::continuation);
-            if (rest.size() == whole.size()) record.word(whole.size());
-            record.characters(part);
+            if (!record) record.emplace(bytes, biff::continuation);
+            if (rest.size() == whole.size()) record->word(whole.size());
+            record->characters(part);
+            record.reset();
             rest.remove_prefix(part.size());
         }
     }

@@ -1,0 +1,73 @@
+// The sales report with the request that exports it.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <set>
+#include <sstream>
+
+#include "export/request/export_request.h"
+#include "format/designs.h"
+#include "support/outside_readers.h"
+
+namespace varnock {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+class ExportedSales : public PagedSales<> {
+public:
+    using PagedSales::PagedSales;
+
+    // Into the file of that name in the report's folder.
+    HRESULT tryExport(ExportFormatType type, const std::string& name) {
+        options.formatType = type;
+        options.destinationType = ExportDestinationType::diskFile;
+        options.diskFileName = folder.text(name);
+        return request.exportReport(Variant(false), {});
+    }
+    // Answers the path.
+    std::string exportAs(ExportFormatType type, const std::string& name = "out") {
+        EXPECT_EQ(tryExport(type, name), S_OK) << errorChain();
+        EXPECT_EQ(request.status(), PrintingProgress::completed) << errorChain();
+        return folder.path(name);
+    }
+    std::string textAs(ExportFormatType type) {
+        exportAs(type);
+        return folder.read("out");
+    }
+    // Those beside the database, hidden ones too.
+    std::set<std::string> files() const {
+        std::set<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
+            names.insert(entry.path().filename());
+        names.erase("sales.db");
+        return names;
+    }
+
+    const TempFolder& folder = data().folder;
+    ExportRequest request{*data().document};
+    ExportOptionValues& options = request.getExportOptionValues();
+};
+
+// What a Python script prints about the file that it knows as `path`.
+inline std::string askPython(const TempFolder& folder, const std::string& path, const std::string& script) {
+    folder.write("reader.py", "import sys\npath = sys.argv[1]\n" + script);
+    return askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py") + " " + path).text;
+}
+
+inline std::multiset<std::string> wordsOf(const std::string& text) {
+    std::istringstream stream(text);
+    return {std::istream_iterator<std::string>(stream), {}};
+}
+
+// The texts of the body, each between blanks. Markup that isn't well formed gives the parser's complaint.
+inline std::string textOfHtml(const TempFolder& folder, const std::string& path) {
+    return askPython(folder, path, R"(
+import xml.etree.ElementTree as tree
+body = tree.parse(path).find('{*}body')
+for style in body.findall('{*}style'): style.clear()
+print(' '.join(body.itertext())))");
+}
+
+}  // namespace varnock

@@ -1,0 +1,148 @@
+// The formats that are made from pages, and printing.
+#include "export/exported_sales.h"
+#include "foundation/printing/printer.h"
+#include "platform/settings/profile.h"
+#include "support/test_printer.h"
+
+namespace varnock {
+namespace {
+
+using enum ExportFormatType;
+
+std::ptrdiff_t pageCountOf(const std::string& pdf) {
+    return std::ranges::count(textOfPdf(pdf), '\f');
+}
+
+HRESULT printInto(ExportedSales& sales, TextView file, LONG copies = 1, bool collated = true, LONG first = 1,
+                  LONG last = -1) {
+    return sales.request.printOut(Variant(false), Variant(copies), Variant(collated), Variant(first),
+                                  Variant(last), {}, file);
+}
+
+// The numbers of the report's pages, in the order of the file's.
+std::string pageNumbersOf(const std::string& pdf) {
+    return askReader("pdftotext " + pdf + " - | grep -Po '(?<=Page )\\d+' | xargs").text;
+}
+
+TEST(PdfExport, HasTheDatabasesTotalsAndEqualsThePrintOut) {
+    ExportedSales sales(300);
+    designs::listing(sales);
+    sales.addText(u"Grüße, Ελλάδα, שלום", sales.footer(0), designs::column(0, 5000));
+    const std::string pdf = sales.exportAs(portableDocFormat);
+    EXPECT_EQ(faultsOfPdf(pdf), "");
+    const std::string text = textOfPdf(pdf);
+    for (const std::string& total : wordsOf(sales.query(
+             "SELECT printf('%,d.%02d', sum(Amount), sum(Amount) * 100 % 100) FROM Orders GROUP BY Region")))
+        EXPECT_THAT(text, HasSubstr(total));
+    for (const char* word : {"Grüße", "Ελλάδα", "שלום"}) EXPECT_THAT(text, HasSubstr(word));
+    EXPECT_EQ(sales.request.getRecordsRead(), 300);
+    EXPECT_EQ(sales.request.getRecordsPrinted(), 300);
+
+    ASSERT_EQ(printInto(sales, sales.folder.text("printed")), S_OK) << errorChain();
+    EXPECT_EQ(textOfPdf(sales.folder.path("printed")), text);
+}
+
+TEST(PdfExport, KeepsToItsPageRange) {
+    ExportedSales sales(300);
+    designs::listing(sales);
+    const std::ptrdiff_t count = pageCountOf(sales.exportAs(portableDocFormat));
+    sales.options.pdfExportAllPages = false;
+    sales.options.pdfFirstPageNumber = 2;
+    sales.options.pdfLastPageNumber = 3;
+    EXPECT_EQ(pageNumbersOf(sales.exportAs(portableDocFormat)), "2 3\n");
+    sales.options.pdfLastPageNumber = 99;
+    EXPECT_EQ(pageCountOf(sales.exportAs(portableDocFormat)), count - 1);
+    sales.options.pdfFirstPageNumber = 98;
+    EXPECT_TRUE(failed(sales.tryExport(portableDocFormat, "none")));
+    EXPECT_EQ(sales.files(), std::set<std::string>{"out"});
+}
+
+TEST(PrintOut, MakesCopiesItselfWhereThePrinterCannot) {
+    ExportedSales sales(300);
+    designs::listing(sales);
+    for (const auto& [collated, order] : {std::pair{true, "2 3 2 3\n"}, {false, "2 2 3 3\n"}}) {
+        ASSERT_EQ(printInto(sales, sales.folder.text("printed"), 2, collated, 2, 3), S_OK) << errorChain();
+        EXPECT_EQ(pageNumbersOf(sales.folder.path("printed")), order);
+    }
+    EXPECT_TRUE(failed(printInto(sales, sales.folder.text("beyond"), 1, true, 99)));
+    EXPECT_THAT(errorChain(), HasSubstr("31571"));
+    EXPECT_TRUE(failed(printInto(sales, {})));
+    EXPECT_THAT(errorChain(), HasSubstr("31569"));
+    EXPECT_EQ(sales.request.status(), PrintingProgress::failed);
+    EXPECT_EQ(sales.files(), std::set<std::string>{"printed"});
+}
+
+TEST(PrintOut, LeavesCopiesToAPrinterThatMakesThem) {
+    ExportedSales sales(10);
+    designs::listing(sales);
+    TestPrinter peer;
+    profile::setFile(sales.folder.text("settings"));
+    EXPECT_TRUE(profile::write(u"devices", u"Office", u"Driver," + peer.port()));
+    EXPECT_FALSE(createPrinter(u"Unknown", {}, {}, nullptr, true));
+    sales.report().setPrinter(createPrinter(u"Office", u"Driver", peer.port(), nullptr, true), true, true);
+    EXPECT_EQ(printInto(sales, {}, 3), S_OK) << errorChain();
+    TestPrinter::Request job = peer.takeJob();
+    EXPECT_EQ(job.options["copies"], "3");
+    sales.folder.write("job", job.document);
+    EXPECT_EQ(pageNumbersOf(sales.folder.path("job")), "1\n");
+    profile::setFile({});
+}
+
+TEST(PageFormats, ShowTheWordsOfThePdf) {
+    for (const designs::Design& design : designs::all) {
+        SCOPED_TRACE(design.name);
+        ExportedSales sales(120);
+        design.apply(sales);
+        const std::string pdf = sales.exportAs(portableDocFormat, "out.pdf");
+        EXPECT_EQ(faultsOfPdf(pdf), "");
+        const std::string html = textOfHtml(sales.folder, sales.exportAs(html40, "out.html"));
+        const std::string plain = sales.textAs(text);
+        EXPECT_EQ(wordsOf(sales.textAs(tabSeparatedText)), wordsOf(plain));
+        // The PDF's reader has its own view of mixed directions, clipped texts and repeated headings.
+        if (design.apply == designs::memos || design.apply == designs::samples ||
+            design.apply == designs::crossTab)
+            continue;
+        const std::multiset<std::string> words = wordsOf(textOfPdf(pdf));
+        EXPECT_EQ(wordsOf(html), words);
+        EXPECT_EQ(wordsOf(plain), words);
+    }
+}
+
+TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {
+    ExportedSales sales(3);
+    sales.addField(sales.field(u"Orders.Region"), sales.details(), {0, 0, 1200, 240});
+    sales.addField(sales.field(u"Orders.Amount"), sales.details(), {1200, 0, 2400, 240});
+    sales.options.numberOfLinesPerPage = 2;
+    EXPECT_EQ(sales.textAs(paginatedText),
+              "West          229.75\r\nSouth         209.50\r\n\fNorth         189.25\r\n");
+    EXPECT_EQ(sales.textAs(tabSeparatedText), "West\t229.75\r\nSouth\t209.50\r\nNorth\t189.25\r\n");
+}
+
+TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
+    ExportedSales sales(2);
+    sales.query("UPDATE Orders SET City = '<script>a&b\"'");
+    for (const char16_t* link : {u"javascript:alert(1)", u"https://example.org/?a=\"&b"}) {
+        const auto place = static_cast<LONG>(sales.details().objects().size());
+        RDFieldObject& shown =
+            sales.addField(sales.field(u"Orders.City"), sales.details(), designs::column(place, 3000));
+        shown.formatToChange().hyperlinkText = link;
+    }
+    const std::string html = sales.textAs(html40);
+    EXPECT_THAT(html, Not(HasSubstr("<script")));
+    EXPECT_THAT(html, Not(HasSubstr("javascript:")));
+    EXPECT_THAT(html, HasSubstr("href=\"https://example.org/?a=&quot;&amp;b\""));
+    EXPECT_THAT(textOfHtml(sales.folder, sales.folder.path("out")), HasSubstr("<script>a&b\""));
+}
+
+TEST(HtmlExport, SeparatesPagesIntoFilesOfItsOwn) {
+    ExportedSales sales(130);
+    designs::listing(sales);
+    sales.options.htmlFileName = sales.folder.text("a b.html");
+    sales.options.htmlEnableSeparatedPages = sales.options.htmlHasPageNavigator = true;
+    sales.exportAs(html40);
+    EXPECT_EQ(sales.files(), (std::set<std::string>{"a b.html", "a b2.html", "a b3.html", "a bLast.html"}));
+    EXPECT_THAT(sales.folder.read("a b2.html"), HasSubstr("href=\"a%20b3.html\""));
+}
+
+}  // namespace
+}  // namespace varnock

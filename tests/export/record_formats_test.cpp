@@ -1,0 +1,142 @@
+// The formats that are made from records.
+#include "export/exported_sales.h"
+
+namespace varnock {
+namespace {
+
+using enum ExportFormatType;
+
+// Rows on lines and values between bars, as the database answers.
+std::string rowsOfCsv(const TempFolder& folder, const std::string& path) {
+    return askPython(folder, path, R"(
+import csv
+for row in csv.reader(open(path, newline=''), strict=True): print('|'.join(row)))");
+}
+
+void showOrders(ExportedSales& sales, std::initializer_list<const char16_t*> names) {
+    for (const char16_t* name : names)
+        sales.addField(sales.field(name), sales.details(),
+                       designs::column(static_cast<LONG>(sales.details().objects().size())));
+}
+
+TEST(SeparatedValues, EqualTheQueryWithGroupRowsAtTheBreaks) {
+    ExportedSales sales(200, 1);
+    sales.query("UPDATE Orders SET City = 'Köln, \"Süd\"' || char(10) || 'below' WHERE Id % 5 = 0");
+    sales.addText(u"Title", sales.header(0), designs::column(0));
+    sales.addText(u"Heading", sales.pageHeader(), designs::column(0));
+    sales.addField(sales.field(u"Orders.Region"), sales.header(1), designs::column(0));
+    showOrders(sales, {u"Orders.Id", u"Orders.City", u"Orders.Day", u"Orders.Note"});
+    sales.addField(sales.total(1, u"Orders.Id"), sales.footer(1), designs::column(0));
+    sales.addField(sales.total(0, u"Orders.Id"), sales.footer(0), designs::column(0));
+    std::string expected = "Title\nHeading\n";
+    for (const std::string region : {"East", "North", "South", "West"}) {
+        const std::string rows = " FROM Orders WHERE Region = '" + region + "';";
+        expected += region + "\n" +
+                    sales.query("SELECT Id, ifnull(City, ''), Day, ifnull(Note, '')" + rows +
+                                "SELECT sum(Id)" + rows);
+    }
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)), expected + "20100\n");
+}
+
+TEST(SeparatedValues, TakeTheHostsDelimitersAndTheReportsFormats) {
+    ExportedSales sales(1);
+    sales.query("UPDATE Orders SET Amount = 1234.5, City = 'it''s'");
+    showOrders(sales, {u"Orders.City", u"Orders.Amount"});
+    sales.options.charFieldDelimiter = u";";
+    sales.options.charStringDelimiter = u"'";
+    EXPECT_EQ(sales.textAs(charSeparatedValues), "'it''s';1234.5\r\n");
+    sales.options.useReportNumberFormat = true;
+    EXPECT_EQ(sales.textAs(commaSeparatedValues), "\"it's\",\"1,234.50\"\r\n");
+}
+
+TEST(RecordExports, RunPrintTimeFormulasAndLeaveOutWhatIsSuppressed) {
+    ExportedSales sales(6);
+    const CString sum = u"WhilePrintingRecords; NumberVar sum";
+    sales.addField(sales.addFormula(u"Add", sum + u"; sum := sum + {Orders.Id}"), sales.details(),
+                   designs::column(0));
+    sales.addField(sales.addFormula(u"Show", sum), sales.footer(0), designs::column(0));
+    sales.details().setConditionFormula(
+        sales.condition(ConditionId::sectionVisibility, u"{Orders.Id} Mod 2 = 0"),
+        ConditionId::sectionVisibility);
+    EXPECT_EQ(sales.textAs(commaSeparatedValues), "1\r\n6\r\n15\r\n21\r\n");
+    sales.select(u"{Orders.Id} < 0");
+    EXPECT_EQ(sales.textAs(commaSeparatedValues), "0\r\n");
+}
+
+TEST(RecordExports, TellWhyAFormulaFails) {
+    ExportedSales sales(6);
+    sales.addField(sales.addFormula(u"Ratio", u"WhilePrintingRecords; 1 / (4 - {Orders.Id})"),
+                   sales.details(), designs::column(0));
+    EXPECT_TRUE(failed(sales.tryExport(commaSeparatedValues, "out")));
+    EXPECT_THAT(errorChain(), HasSubstr("Division by zero"));
+    EXPECT_TRUE(sales.files().empty());
+}
+
+TEST(RecordExports, HaveSubreportsInPlaceWithTheirSharedVariables) {
+    ExportedSales sales(8);
+    designs::subreports(sales);
+    sales.exportAs(portableDocFormat);
+    sales.exportAs(commaSeparatedValues);
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
+              "East\n4|1\n8|2\n2\nNorth\n3|3\n7|4\n4\nSouth\n2|5\n6|6\n6\nWest\n1|7\n5|8\n8\n");
+}
+
+TEST(RecordExports, HaveTheCellsOfCrossTabs) {
+    ExportedSales sales(8);
+    sales.query(
+        "UPDATE Orders SET Amount = Id, City = iif(Id <= 4, 'A', 'B') WHERE Id < 8; DELETE FROM Orders WHERE "
+        "Id = 8");
+    RDCrossTabObject& grid =
+        designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {u"Orders.City"});
+    grid.style().totalsFirst = {false, false};
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
+              "|A|B|Total\nEast|4|0|4\nNorth|3|7|10\nSouth|2|6|8\nWest|1|5|6\nTotal|10|18|28\n");
+}
+
+TEST(SheetExport, HasTypedCellsAndGoesOnInASecondSheet) {
+    ExportedSales sales(70000);
+    sales.query("UPDATE Orders SET City = '=1+1', Note = printf('%.9000c', 'ä') WHERE Id = 70000");
+    showOrders(sales, {u"Orders.Id", u"Orders.City", u"Orders.Day", u"Orders.Amount", u"Orders.Note"});
+    designs::addCrossTab(sales, sales.header(0), {u"Orders.Region"}, {});
+    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97), R"(
+import xlrd
+book = xlrd.open_workbook(path, formatting_info=True)
+first, second = book.sheets()
+id, city, day, amount, note = second.row(second.nrows - 1)
+print(first.nrows, second.nrows, [cell.ctype for cell in (id, city, day, amount, note)])
+print(first.cell_value(1, 0), first.cell_value(1, 1), sep='|')
+print(int(id.value), city.value, xlrd.xldate_as_datetime(day.value, book.datemode).date(), amount.value, note.value.count('ä'), sep='|'))"),
+              "65536 4470 [2, 1, 3, 2, 1]\n" +
+                  sales.query("SELECT Region, sum(Amount) FROM Orders WHERE Region = 'East';"
+                              "SELECT Id, City, Day, Amount, length(Note) FROM Orders WHERE Id = 70000"));
+}
+
+TEST(RecordStyle, HasDetailLinesOfOneWidth) {
+    ExportedSales sales(3, 1);
+    showOrders(sales, {u"Orders.Region", u"Orders.Day", u"Orders.Id"});
+    std::istringstream lines(sales.textAs(recordStyle));
+    std::set<std::size_t> widths;
+    std::string regions;
+    for (std::string line; std::getline(lines, line); widths.insert(line.size()))
+        regions += line.substr(0, 6);
+    EXPECT_EQ(regions, "North South West  ");
+    EXPECT_EQ(widths.size(), 1u);
+}
+
+TEST(RecordExports, TakeEveryKindOfObject) {
+    for (const designs::Design& design : designs::all) {
+        SCOPED_TRACE(design.name);
+        ExportedSales sales(40);
+        design.apply(sales);
+        EXPECT_EQ(askReader("xmllint --noout " + sales.exportAs(xml)).text, "");
+        EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel80),
+                            "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].nrows > 0)"),
+                  "True\n");
+        EXPECT_THAT(sales.textAs(reportDefinition), HasSubstr("Details"));
+        const bool hasGrid = design.apply == designs::crossTab || design.apply == designs::indentedCrossTabs;
+        EXPECT_EQ(failed(sales.tryExport(recordStyle, "out")), hasGrid) << errorChain();
+    }
+}
+
+}  // namespace
+}  // namespace varnock

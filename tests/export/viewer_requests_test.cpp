@@ -1,0 +1,128 @@
+// What viewers and hosts ask of a report besides files.
+#include "export/exported_sales.h"
+#include "export/request/page_translator.h"
+#include "platform/com/safe_array.h"
+#include "totals/tree/totaller.h"
+
+namespace varnock {
+namespace {
+
+GroupPath pathOf(LONG group) {
+    return GroupPath({&group, 1});
+}
+
+// Four regions of ten orders, each on a page.
+class ViewerRequests : public ::testing::Test {
+protected:
+    ViewerRequests() {
+        sales.addField(sales.field(u"Orders.Region"), sales.header(1), designs::column(0));
+        sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
+        sales.header(1).ownOptions().newPageBefore = true;
+    }
+
+    ExportedSales sales{40, 1};
+    ExportRequest& request = sales.request;
+};
+
+TEST_F(ViewerRequests, FindPagesOfGroupsTextsAndRecords) {
+    LONG page = 0;
+    ASSERT_EQ(request.getLastPageNumber(nullptr, {}, page, {}), S_OK) << errorChain();
+    EXPECT_EQ(page, 4);
+    EXPECT_EQ(request.getPageNumberForGroup(nullptr, {}, pathOf(2), page, {}), S_OK);
+    EXPECT_EQ(page, 3);
+    EXPECT_EQ(request.getPageNumberForGroup(nullptr, {}, pathOf(7), page, {}), S_OK);
+    EXPECT_EQ(page, 0);
+
+    EXPECT_EQ(request.searchForText(nullptr, {}, u"south", false, page = 1, {}), S_OK);
+    EXPECT_EQ(page, 3);
+    EXPECT_EQ(request.searchForText(nullptr, {}, u"North", true, page = 4, {}), S_OK);
+    EXPECT_EQ(page, 2);
+    EXPECT_TRUE(failed(request.searchForText(nullptr, {}, u"North", false, page = 3, {})));
+    LONG object = 0;
+    EXPECT_EQ(request.searchWithFormula(nullptr, {}, u"{Orders.Id} = 39", page = 1, object, {}), S_OK)
+        << errorChain();
+    EXPECT_EQ(page, 2);
+
+    EXPECT_EQ(request.getLastPageNumber(nullptr, u"{Orders.Region} < 'S'", page, {}), S_OK);
+    EXPECT_EQ(page, 2);
+}
+
+std::string csvOfView(ExportedSales& sales, const PageRequestContext& view) {
+    sales.options.formatType = ExportFormatType::commaSeparatedValues;
+    Variant bytes;
+    if (sales.request.exportToArray(&view, bytes, {}) != S_OK) return errorChain();
+    EXPECT_FALSE(std::filesystem::exists(nativePath(sales.options.diskFileName)));
+    return {static_cast<const char*>(bytes.array->data), bytes.array->elementCount()};
+}
+
+TEST_F(ViewerRequests, ExportTheViewOfAGroup) {
+    PageRequestContext view;
+    view.groupPath = {1};
+    EXPECT_EQ(wordsOf(csvOfView(sales, view)),
+              wordsOf("\"North\" " + sales.query("SELECT Id FROM Orders WHERE Region = 'North'")));
+}
+
+TEST(ViewerRequest, DrillsIntoTheSubreportAtAPoint) {
+    ExportedSales sales(8);
+    designs::subreports(sales);
+    PageRequestContext view;
+    ASSERT_EQ(sales.request.drill(nullptr, {}, 1, {2000, 1000}, view, {}), S_OK) << errorChain();
+    EXPECT_THAT(csvOfView(sales, view), ::testing::MatchesRegex("3,[0-9]+\r\n7,[0-9]+\r\n"));
+    EXPECT_TRUE(failed(sales.request.drill(nullptr, {}, 1, {9000, 9000}, view, {})));
+}
+
+TEST_F(ViewerRequests, TranslatePagesAndTheGroupTree) {
+    PageTranslator translator;
+    ASSERT_EQ(translator.load(), S_OK);
+    CString page, tree;
+    ASSERT_EQ(request.writePageFile(nullptr, 2, page, {}), S_OK) << errorChain();
+    ASSERT_EQ(request.writeTotallerFile(nullptr, {}, 1, 1, Variant::missing(), tree, {}), S_OK)
+        << errorChain();
+    EXPECT_EQ(translator.translatePage(page, sales.folder.text("page"), {}, 0, 0, true, u"/view?r=1"), S_OK);
+    EXPECT_EQ(translator.translateGroupTree(tree, sales.folder.text("tree"), {}, {}, true, u"/view"), S_OK);
+    EXPECT_EQ(wordsOf(textOfHtml(sales.folder, sales.folder.path("page"))),
+              wordsOf("North " + sales.query("SELECT Id || '.00' FROM Orders WHERE Region = 'North'")));
+    EXPECT_THAT(sales.folder.read("page"), HasSubstr("/view?r=1&amp;cmd=drill&amp;group=1"));
+    EXPECT_EQ(wordsOf(textOfHtml(sales.folder, sales.folder.path("tree"))), wordsOf("East North South West"));
+
+    // Damaged data gives an error or a page.
+    std::filesystem::copy(nativePath(page), sales.folder.path("data"));
+    const std::string sound = sales.folder.read("data");
+    for (std::size_t i = 0; i < sound.size(); i += 3) {
+        std::string damaged = sound;
+        damaged[i] = static_cast<char>(~damaged[i]);
+        EXPECT_THAT(translator.translatePage(sales.folder.write("data", damaged), sales.folder.text("page"),
+                                             {}, 0, 0, true, {}),
+                    ::testing::AnyOf(S_OK, E_FAIL));
+    }
+    for (const CString& path : {page, tree}) std::filesystem::remove(nativePath(path));
+}
+
+TEST_F(ViewerRequests, GiveRowsFromAnyRecordOn) {
+    RDFieldDefinition* const fields[] = {&sales.field(u"Orders.Region"), &sales.field(u"Orders.Id")};
+    Variant rows;
+    LONG count = 5;
+    ASSERT_EQ(request.getNextRows(39, count, rows, fields), S_OK) << errorChain();
+    EXPECT_EQ(count, 2);
+    const SafeArrayAccess<VARIANT> cells(*rows.array);
+    EXPECT_EQ(Variant(cells.elements()[0]).textView(), u"West");
+    Variant id, none;
+    ASSERT_EQ(variantChangeType(id, cells.elements()[5], 0, VT_I4), S_OK);
+    EXPECT_EQ(id.i4, 33);
+    EXPECT_EQ(request.getNextRows(41, count, none, fields), S_OK);
+    EXPECT_EQ(count, 0);
+}
+
+TEST_F(ViewerRequests, AHostsQueryReplacesTheSelection) {
+    sales.select(u"{Orders.Id} <= 10");
+    CString query;
+    ASSERT_EQ(request.sqlQueryString({}, query), S_OK) << errorChain();
+    std::string text = toUtf8(query);
+    query = fromUtf8(text.replace(text.rfind("10"), 2, "25"));
+    ASSERT_EQ(request.sqlQueryString({}, query), S_OK) << errorChain();
+    ASSERT_EQ(request.refreshData({}, false), S_OK) << errorChain();
+    EXPECT_EQ(request.getRecordsSelected(), 25);
+}
+
+}  // namespace
+}  // namespace varnock
