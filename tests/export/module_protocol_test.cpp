@@ -3,7 +3,9 @@
 
 #include "export/exported_sales.h"
 #include "export/options/module_choice.h"
+#include "export/request/export_dialogs.h"
 #include "platform/modules/loader.h"
+#include "rows/progress/status_sinks.h"
 #include "support/export_probe.h"
 #include "support/file_size_limit.h"
 
@@ -78,8 +80,8 @@ protected:
     ProbedExport() {
         for (const char* name : {"x7fdif.so", "x7dapp.so"})
             std::filesystem::create_symlink(probePath, modules.path(name));
-        std::filesystem::create_symlink(nativePath(currentInstanceFolder()) + "x7ddisk.so",
-                                        modules.path("x7ddisk.so"));
+        for (const std::string name : {"x7ddisk.so", "x7fsepv.so"})
+            std::filesystem::create_symlink(nativePath(currentInstanceFolder()) + name, modules.path(name));
         probe = {};
         sales.show(u"Orders.Id");
         EXPECT_EQ(sales.request.refreshData({}, false), S_OK);
@@ -150,6 +152,30 @@ TEST_F(ProbedExport, AHostsCancelEndsTheRecordsAndTheNextExportRuns) {
     EXPECT_TRUE(sales.files().empty());
     probe.onRecord = nullptr;
     EXPECT_EQ(sales.textAs(ExportFormatType::dataInterchange), "1 1 0 1 0 1.");
+}
+
+class ChoosingDialogs final : public ExportDialogs {
+    bool chooseModules(PagedDocument&, Handle, const ExportModuleLists&, ExportModulePair& choice) override {
+        return !findModules(u"OXFSEPV.DLL", 1, u"x7dapp", 0, choice);
+    }
+    bool choosePrintOptions(PagedDocument&, Handle, PrintOptions&) override { return false; }
+    CountedPtr<DSStatusSink> showExportProgress(ExportJobContext&, Handle) override { return {}; }
+    CountedPtr<DSStatusSink> showPrintProgress(ExportJobContext&, Handle) override { return {}; }
+};
+
+TEST_F(ProbedExport, TakesTheUsersChoiceWithTheOptionsThatTheModulesAskedFor) {
+    EXPECT_EQ(sales.request.exportReport(Variant::missing(), {}), S_OK);
+    EXPECT_EQ(sales.request.status(), PrintingProgress::cancelled);
+
+    ChoosingDialogs dialogs;
+    setExportDialogs(&dialogs);
+    EXPECT_EQ(sales.request.exportReport(Variant::missing(), {}), S_OK) << errorChain();
+    EXPECT_EQ(probe.fileName, "asked for");
+    EXPECT_EQ(probe.delivered, "4\r");
+    EXPECT_EQ(sales.request.promptForExportOptions({}), S_OK) << errorChain();
+    EXPECT_EQ(sales.options.formatType, ExportFormatType::tabSeparatedValues);
+    EXPECT_EQ(sales.options.applicationFileName, u"widened");
+    setExportDialogs(nullptr);
 }
 
 TEST_F(ProbedExport, GivesOnlyThePagesThatAreNeededAndEndsWithTheReport) {

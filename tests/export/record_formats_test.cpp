@@ -63,6 +63,21 @@ TEST(RecordExports, RunPrintTimeFormulasAndLeaveOutWhatIsSuppressed) {
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "0\r\n");
 }
 
+TEST(RecordExports, HaveOnlyTheTotalsOfHiddenGroups) {
+    ExportedSales sales(300, 2);
+    showOrders(sales, {u"Orders.Id"});
+    sales.addField(sales.field(u"Orders.Region"), sales.header(1), designs::column(0));
+    for (const LONG level : {1, 2})
+        sales.addField(sales.total(level, u"Orders.Id"), sales.footer(level), designs::column(0));
+    sales.details().area()->options().showArea = false;
+    const std::string ofRegions = "SELECT Region || char(10) || sum(Id) FROM Orders GROUP BY Region;";
+    EXPECT_EQ(wordsOf(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues))),
+              wordsOf(sales.query(ofRegions + "SELECT sum(Id) FROM Orders GROUP BY Region, City")));
+    for (RDSection* hidden : {&sales.header(2), &sales.footer(2)}) hidden->area()->options().showArea = false;
+    sales.report().setModified();
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)), sales.query(ofRegions));
+}
+
 TEST(RecordExports, TellWhyAFormulaFails) {
     ExportedSales sales(6);
     sales.addField(sales.addFormula(u"Ratio", u"WhilePrintingRecords; 1 / (4 - {Orders.Id})"),

@@ -145,7 +145,7 @@ EXPORT_ENTRY ExportStatus OXDInitExportDestination(ExportHandle, uint32_t, const
     static ExportText name;
     static const ExportDestinationJobInfo jobInfo{sizeof jobInfo, 1,       &name,   nullptr,
                                                   nullptr,        nullptr, nullptr, nullptr};
-    probe.fileName = reinterpret_cast<const char*>(options->fileName);
+    if (options) probe.fileName = reinterpret_cast<const char*>(options->fileName);
     name = disguised(probe.fileName.c_str());
     *job = &probe;
     *info = probe.namesTheFile ? &jobInfo : nullptr;
@@ -161,12 +161,19 @@ EXPORT_ENTRY ExportStatus OXDExportToDestination(void*, const ExportHandOver* fi
 EXPORT_ENTRY ExportStatus OXDTermExportDestination(void*, int32_t) {
     return note("TermExportDestination");
 }
-EXPORT_ENTRY ExportStatus OXDEncodeDestinationOptions(void*, void**, uint16_t*) {
-    return exportNotImplemented;
+
+EXPORT_ENTRY ExportStatus OXDEncodeDestinationOptions(void*, void** bytes, uint16_t* length) {
+    static ExportFileOptions encoded{sizeof encoded, disguised("asked for")};
+    *bytes = &encoded;
+    *length = sizeof encoded;
+    return exportDone;
 }
-EXPORT_ENTRY ExportStatus OXDDecodeDestinationOptions(void*, void**) {
-    return exportNotImplemented;
+
+EXPORT_ENTRY ExportStatus OXDDecodeDestinationOptions(void*, void** options) {
+    *options = new NarrowOptions{{sizeof(ExportFileOptions), disguised("decoded")}, {}};
+    return exportDone;
 }
+
 EXPORT_ENTRY const char* OXDGetErrorText(void*) {
     return "The probe refuses.";
 }
@@ -176,8 +183,10 @@ EXPORT_ENTRY ExportStatus OXDFreeDestinationOptions(uint32_t, NarrowOptions* opt
     return exportDone;
 }
 
-ExportStatus OXDA2WDestinationOptions(const void*, void**, uint32_t*) {
-    return exportNotImplemented;
+ExportStatus OXDA2WDestinationOptions(const void*, void** converted, uint32_t* length) {
+    *converted = new NarrowOptions{{sizeof(ExportFileOptions), u"widened"}, {}};
+    *length = sizeof(NarrowOptions);
+    return exportDone;
 }
 
 ExportStatus OXDDestinationOptionsW2A(const void* options, void** converted, uint32_t* length) {

@@ -39,9 +39,9 @@ ErrorNumber copyIntoOutput(TextView path, ExportOutputFile& output) {
     CZFile file;
     if (ErrorNumber error = file.open(path, CFile::modeRead | CFile::shareDenyNone)) return error;
     std::vector<BYTE> part(1 << 16);
-    for (std::uint32_t count = 1; count > 0;) {
-        if (ErrorNumber error = file.read(part.data(), static_cast<std::uint32_t>(part.size()), count))
-            return error;
+    for (std::uint32_t left = file.getLength(), count = 0; left > 0; left -= count) {
+        const auto wanted = static_cast<std::uint32_t>(std::min<std::size_t>(left, part.size()));
+        if (ErrorNumber error = file.read(part.data(), wanted, count)) return error;
         if (ErrorNumber error = output.write(part.data(), count)) return error;
     }
     return errors::none;
