@@ -126,6 +126,25 @@ print(int(id.value), city.value, xlrd.xldate_as_datetime(day.value, book.datemod
                               "SELECT Id, City, Day, Amount, length(Note) FROM Orders WHERE Id = 70000"));
 }
 
+TEST(XmlExport, HasBitmapsOfBlobsAsPicturesAndOtherBytesUnchanged) {
+    ExportedSales sales(1);
+    const GlobalBlockPtr packed = designs::flag()->toPacked();
+    std::string bitmap = "0102424D" + std::string(24, '0');
+    for (const BYTE byte : packed->bytes())
+        bitmap += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+    sales.query(
+        "CREATE TABLE Photos (Photo BLOB); INSERT INTO Photos VALUES (NULL), (CAST('No BM in these bytes is "
+        "a bitmap' AS BLOB)), (x'" +
+        bitmap + "')");
+    sales.addTable(sales.folder.text("sales.db"), u"Photos");
+    sales.add(std::make_unique<RDBlobFieldObject>(&sales.details(), &sales.field(u"Photos.Photo")),
+              sales.details(), {0, 0, 900, 600});
+    EXPECT_EQ(askPython(sales.folder, sales.exportAs(xml), R"(
+import base64, xml.etree.ElementTree as tree
+for blob in tree.parse(path).iterfind('.//*[@Kind="Blob"]'): print(base64.b64decode(''.join(blob.itertext()))[:5]))"),
+              "b''\nb'No BM'\nb'\\x89PNG\\r'\n");
+}
+
 TEST(RecordStyle, HasDetailLinesOfOneWidth) {
     ExportedSales sales(3, 1);
     showOrders(sales, {u"Orders.Region", u"Orders.Day", u"Orders.Id"});
