@@ -1,5 +1,7 @@
 // After a change of the report, the result is that of a fresh run, and the database is read only when it must
 // be.
+#include <random>
+
 #include "database/queries/query_callback.h"
 #include "model/areas/area_pair.h"
 #include "model/report/bursting_field.h"
@@ -62,6 +64,7 @@ TEST_P(Changes, SavedRecordsAreSortedSelectedAndTotalledAgain) {
     RDGroupOptions options = regions.groupOptions();
     options.setSortDirection(QVSortDirection::descending);
     regions.setGroupOptions(options);
+    sales.report().setModified();
     sales.select(u"");
     EXPECT_TRUE(showsKept("1", "Region DESC, City, Id % 3, Id"));
 
@@ -103,6 +106,79 @@ TEST_P(Changes, IndexesOfBurstingFieldsSelectAsFormulasDo) {
     for (const auto& [formula, where] : cases) {
         sales.select(formula);
         EXPECT_TRUE(showsKept(where, "Region, City, Id")) << where;
+    }
+}
+
+TEST_P(Changes, AnyRowOfEditsEndsAsAFreshRunDoes) {
+    std::mt19937 random(54 + GetParam());
+    const auto pick = [&](unsigned count) { return static_cast<int>(random() % count); };
+    const auto number = [](int value) { return fromUtf8(std::to_string(value)); };
+    sales.show(sales.addFormula(u"Key", u"{Orders.Id} mod 7"), sales.details());
+    sales.show(sales.total(2), sales.details());
+    sales.sortBy(u"Orders.Id", QVSortDirection::ascending, 1);
+    sales.sortBy(u"@Key");
+    int modulus = 7;
+    int smallestId = 0;
+    bool keysDescend = false;
+    // As the report and as SQL name them.
+    const std::pair<const char16_t*, std::string> groupFields[] = {
+        {u"Orders.Region", "Region"}, {u"Orders.City", "City"}, {u"@Key", ""}};
+    int groups[2] = {0, 1};
+    bool descends[2] = {};
+
+    std::string history;
+    for (int step = 0; step < 40; ++step) {
+        const int edit = pick(9);
+        history += std::to_string(edit);
+        if (edit == 0) {
+            modulus = 2 + pick(9);
+            sales.report().setFormulaText(static_cast<RDFormulaFieldDefinition&>(sales.field(u"@Key")),
+                                          u"{Orders.Id} mod " + number(modulus), QVFormulaSyntax::varnock);
+        } else if (edit == 1) {
+            sales.select(u"{Orders.Id} > " + number(smallestId += pick(80)));
+        } else if (edit == 2) {
+            sales.sortBy(u"@Key", (keysDescend = !keysDescend) ? QVSortDirection::descending
+                                                               : QVSortDirection::ascending);
+        } else if (edit <= 4) {
+            const int level = pick(2);
+            if (edit == 3) groups[level] = 3 - groups[0] - groups[1];
+            descends[level] = pick(2);
+            RDGroupAreaPair& pair = *sales.report().getGroupAreaPair(level);
+            RDGroupOptions options = pair.groupOptions();
+            options.setConditionField(&sales.field(groupFields[groups[level]].first));
+            options.setSortDirection(descends[level] ? QVSortDirection::descending
+                                                     : QVSortDirection::ascending);
+            pair.setGroupOptions(options);
+            sales.report().setModified();
+        } else if (edit == 5) {
+            sales.show(sales.total(pick(3), u"@Key", static_cast<QVSummaryType>(pick(10))), sales.footer(2));
+        } else if (edit == 6) {
+            sales.document->discardAllSavedData();
+        } else {
+            sales.saveWithData();
+            ASSERT_EQ(edit == 7 ? sales.reopen() : errors::none, errors::none) << errorChain();
+        }
+
+        // Some runs are left unfinished, and some edits follow each other without one.
+        const int run = pick(4);
+        history += "-pww"[run];
+        if (run == 1) {
+            ASSERT_EQ(RecordCursor(sales.run()).seek({}), errors::none) << history << errorChain();
+        }
+        if (run < 2) continue;
+        const std::string key = "Id % " + std::to_string(modulus);
+        const auto column = [&](int level) {
+            return groups[level] == 2 ? key : groupFields[groups[level]].second;
+        };
+        const auto order = [](const std::string& by, bool down) { return by + (down ? " DESC, " : ", "); };
+        ASSERT_TRUE(sameRows(
+            walk(sales.run(), {&sales.field(u"Orders.Id"), &sales.field(u"@Key"), &sales.total(2)}),
+            sales.query("SELECT " + money("Id") + ", " + money(key) + ", " +
+                        money("sum(Amount) OVER (PARTITION BY " + column(0) + ", " + column(1) + ")") +
+                        " FROM Orders WHERE Id > " + std::to_string(smallestId) + " ORDER BY " +
+                        order(column(0), descends[0]) + order(column(1), descends[1]) +
+                        order(key, keysDescend) + "Id;")))
+            << history;
     }
 }
 

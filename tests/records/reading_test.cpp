@@ -2,8 +2,10 @@
 #include "fields/definitions/running_total_field.h"
 #include "fields/definitions/special_variable_field.h"
 #include "model/areas/area_pair.h"
+#include "model/grids/cross_tab_object.h"
 #include "model/groups/value_ranges.h"
 #include "records/walked_records.h"
+#include "totals/cross_tabs/value_grid.h"
 
 namespace varnock {
 namespace {
@@ -26,6 +28,7 @@ protected:
         RDGroupOptions options = pair.groupOptions();
         change(options);
         pair.setGroupOptions(options);
+        sales.report().setModified();
     }
 
     SalesReport<> sales{3500};
@@ -169,6 +172,95 @@ TEST_P(Reading, RunningTotalsResetCountAndLookAhead) {
     ASSERT_EQ(cursor.next(), errors::none);
     cursor.setRunningTotals(kept);
     EXPECT_EQ(shownRow(cursor, totals), first);
+}
+
+TEST_P(Reading, CrossTabsShowTheirGroup) {
+    RDFormulaFieldDefinition& printed = sales.addFormula(u"Printed", u"WhilePrintingRecords; {Orders.Id}");
+    std::vector<RDCrossTabObject*> crossTabs;
+    for (RDFieldDefinition* summed :
+         {&sales.field(u"Orders.Id"), static_cast<RDFieldDefinition*>(&printed)}) {
+        RDSection& footer = sales.footer(1);
+        RDCrossTabObject& crossTab =
+            sales.report().insertObject(RDCrossTabObject::create(footer), footer, {0, 300, 3000, 900});
+        ASSERT_EQ(crossTab.addRow(sales.field(u"Orders.City")), errors::none);
+        ASSERT_EQ(crossTab.addSummary({.field = summed}), errors::none);
+        crossTabs.push_back(&crossTab);
+    }
+    for (RDCrossTabObject* crossTab : crossTabs) {
+        std::string totals;
+        walk(sales.run(), {}, [&](RecordCursor& cursor) {
+            CountedPtr<DSValueGrid> grid;
+            if (!lastOfGroups(1)(cursor)) return false;
+            EXPECT_EQ(cursor.getCrossTabGrid(*crossTab, grid), errors::none) << errorChain();
+            // The first row is that of the orders without a city.
+            const void* total = grid ? grid->getValueSlot(0, 0, *crossTab->getSummaryField(0)) : nullptr;
+            totals +=
+                total
+                    ? std::to_string(std::llround(fieldValueToDouble(ValueType::number, total) / 100)) + "\n"
+                    : "\n";
+            return false;
+        });
+        EXPECT_TRUE(sameRows(
+            totals,
+            sales.query("SELECT sum(Id) FROM Orders WHERE City IS NULL GROUP BY Region ORDER BY Region;")));
+    }
+}
+
+// If the database, the sort and the totaller disagreed, rows would stand under the wrong group.
+TEST(AwkwardTexts, FallIntoTheSameGroupsWhoeverSorts) {
+    SalesReport sales(3000);
+    sales.query(
+        "UPDATE Orders SET Region = CASE Id % 11 WHEN 0 THEN NULL WHEN 1 THEN '' WHEN 2 THEN 'a' WHEN 3 THEN "
+        "'A' WHEN 4 THEN 'a  ' "
+        "WHEN 5 THEN 'B' WHEN 6 THEN '\u00E4' WHEN 7 THEN '\u00C4b' WHEN 8 THEN ' a' WHEN 9 THEN 'a-b' ELSE "
+        "'ab' END;");
+    sales.sortBy(u"Orders.Id");
+    RDFieldDefinition& count =
+        sales.show(sales.total(1, u"Orders.Id", QVSummaryType::count), sales.footer(1));
+    for (int settings = 0; settings < 4; ++settings) {
+        sales.report().setCaseInsensitiveCompare(settings & 1 ? StringComparison::ignoreCase
+                                                              : StringComparison::exact);
+        sales.report().databaseSettings.convertNullFieldToDefault = settings & 2;
+        std::string rows[2];
+        for (const bool sortsLocally : {false, true}) {
+            sales.report().alwaysSortLocally = sortsLocally;
+            sales.document->discardAllSavedData();
+            std::size_t groups = 0;
+            rows[sortsLocally] =
+                walk(sales.runToEnd(), {&sales.field(u"Orders.Id"), &count}, [&](RecordCursor& cursor) {
+                    bool same = false;
+                    EXPECT_EQ(cursor.isSameAsPrevious(sales.field(u"Orders.Region"), same), errors::none);
+                    EXPECT_NE(same, cursor.startsGroups() && cursor.startLevel() <= 1);
+                    groups += !same;
+                    return true;
+                });
+            EXPECT_EQ(groups, 10u - (settings & 1) - (settings >> 1)) << settings;
+        }
+        EXPECT_TRUE(sameRows(rows[0], rows[1])) << settings;
+    }
+}
+
+TEST(GroupsInRecordOrder, AreRunsOfTheDatabasesOrderAlsoAfterAChange) {
+    SalesReport sales(2500, 1);
+    sales.query("UPDATE Orders SET Region = 'R' || (Id / 100 % 3);");
+    RDGroupAreaPair& pair = *sales.report().getGroupAreaPair(0);
+    RDGroupOptions options = pair.groupOptions();
+    options.setSortDirection(QVSortDirection::recordOrder);
+    pair.setGroupOptions(options);
+    sales.report().setModified();
+    sales.sortBy(u"Orders.Id", QVSortDirection::descending);
+    sales.report().databaseSettings.useIndexForSpeed = false;
+    const auto expected = [&](const std::string& total) {
+        return sales.query("SELECT " + money("Id") + ", " + money(total + " OVER (PARTITION BY Id / 100)") +
+                           " FROM Orders ORDER BY Id / 100, Id DESC;");
+    };
+    EXPECT_TRUE(sameRows(walk(sales.runToEnd(), {&sales.field(u"Orders.Id"), &sales.total(1)}),
+                         expected("sum(Amount)")));
+    RDFieldDefinition& largest =
+        sales.show(sales.total(1, u"Orders.Id", QVSummaryType::maximum), sales.footer(1));
+    const std::string rows = expected("max(Id)");
+    sales.takeDatabaseAway();
+    EXPECT_TRUE(sameRows(walk(sales.runToEnd(), {&sales.field(u"Orders.Id"), &largest}), rows));
 }
 
 TEST(Cursor, ReadsOnlyAsFarAsItMust) {

@@ -1,7 +1,10 @@
 // Several data sources of one report: for other parameters, for groups, for alerts and for subreports. And
 // all of them in the report's file.
 #include "model/areas/area_pair.h"
+#include "model/data/saved_record_file.h"
+#include "model/grids/cross_tab_object.h"
 #include "records/document/report_view.h"
+#include "records/instances/instance_manager.h"
 #include "records/source/performance_info.h"
 #include "records/source/subreport_data.h"
 #include "records/walked_records.h"
@@ -208,6 +211,12 @@ TEST(SavedData, IsShownAgainWithoutTheDatabase) {
     sales.select(u"{Orders.Region} <> {?Where} and {Orders.Region} = 'East' and {Orders.Id} > 100");
     EXPECT_TRUE(sameRows(walk(sales.run(), ordersWithTotals(sales)), narrower));
 
+    // An edit that no run has followed is no reason to lose the data.
+    sales.select(u"{Orders.Region} <> {?Where} and {Orders.Id} > 100 and {Orders.Region} = 'East'");
+    sales.saveWithData();
+    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    EXPECT_TRUE(sameRows(walk(sales.run(), ordersWithTotals(sales)), narrower));
+
     // The open report keeps what its file no longer has.
     sales.document->setSaveDataWithReport(false);
     ASSERT_TRUE(sales.document->doSaveCopy(sales.folder.text("sales.rpt"), true, 0));
@@ -236,6 +245,91 @@ TEST(SavedData, DamagedGivesAnErrorOrASoundResult) {
         EXPECT_TRUE(rows.find("error") != std::string::npos || std::ranges::count(rows, '\n') == 300)
             << place;
     }
+}
+
+TEST(SavedData, OfTheOldestFilesIsReadInPlaceOfTheDatabase) {
+    SalesReport sales(0, 1);
+    // Presence bits, the id, the amount, and a byte for each character of region and city.
+    constexpr WORD recordSize = 1 + 8 + 8 + 11 + 21;
+    std::string bytes;
+    for (const auto& [id, region] : {std::pair(1.0, "West"), {2.0, "Ost"}, {3.0, "West"}}) {
+        std::string record(recordSize, '\0');
+        const double numbers[] = {id * 100, id * 1000};
+        record[0] = 0x07;
+        std::memcpy(&record[1], numbers, sizeof numbers);
+        std::strcpy(&record[17], region);
+        bytes += record;
+    }
+    auto file = std::make_unique<CZFile>();
+    ASSERT_EQ(file->open(sales.folder.write("records", bytes), CFile::modeRead), errors::none);
+    auto records = std::make_unique<SavedRecordFile>(0, recordSize);
+    records->setFiles(std::move(file), nullptr);
+    records->recordCount = 3;
+    WORD bit = 0;
+    for (const auto& [name, offset] :
+         {std::pair(u"Orders.Id", 1), {u"Orders.Amount", 9}, {u"Orders.Region", 17}, {u"Orders.City", 28}}) {
+        records->addDatabaseFieldItem(sales.field(name), bit++, offset);
+    }
+    ASSERT_EQ(sales.document->dataSourceManager().resetDataSetsWithLegacyRecords(std::move(records)),
+              errors::none);
+    sales.takeDatabaseAway();
+
+    const auto rows = [&] {
+        return walk(sales.runToEnd(),
+                    {&sales.field(u"Orders.Region"), &sales.field(u"Orders.City"), &sales.total(1)});
+    };
+    EXPECT_EQ(rows(), "Ost||20.00\nWest||40.00\nWest||40.00\n");
+    sales.saveWithData();
+    ASSERT_EQ(sales.reopen(), errors::none);
+    EXPECT_EQ(rows(), "Ost||20.00\nWest||40.00\nWest||40.00\n");
+}
+
+TEST(ObjectInstances, AreOneForEachGroupAndEndWithObjectOrData) {
+    SalesReport sales;
+    RDSection& footer = sales.footer(1);
+    RDCrossTabObject& crossTab =
+        sales.report().insertObject(RDCrossTabObject::create(footer), footer, {0, 300, 3000, 900});
+    DSObjectInstanceManager& instances = sales.document->dataSourceManager().getObjectInstanceManager();
+    const auto visit = [&](DSDataSourceBase& source) {
+        walk(source, {}, [&](RecordCursor& cursor) {
+            EXPECT_NE(instances.getInstance(cursor, crossTab), nullptr);
+            EXPECT_EQ(instances.getInstance(cursor, *footer.objects().front()), nullptr);
+            return false;
+        });
+        return instances.instanceCount();
+    };
+    // Those of a drill-down are its parent's.
+    EXPECT_EQ(visit(preparedSource(*drillInto(sales.parameters(), {2}))), 1u);
+    EXPECT_EQ(visit(sales.run()), 4u);
+    sales.run().invalidate();
+    EXPECT_EQ(instances.instanceCount(), 0u);
+    EXPECT_EQ(visit(sales.run()), 4u);
+    sales.report().deleteObject(crossTab, false);
+    EXPECT_EQ(instances.instanceCount(), 0u);
+}
+
+TEST(Subreports, ShareVariablesWithTheSourceThatLinksThem) {
+    SalesReport sales(3, 0);
+    RDSubreportObject& object = sales.addSubreport(sales.details());
+    const ReportEditor subreport(static_cast<DataDocument&>(*object.getSubreportDocument()));
+    subreport.show(subreport.addFormula(u"Inner", u"Shared NumberVar n := n * 10"), subreport.footer(0));
+    RDFieldDefinition& outer =
+        sales.show(sales.addFormula(u"Outer", u"Shared NumberVar n := n + 1"), sales.details());
+    EXPECT_EQ(
+        walk(sales.run(), {&outer},
+             [&](RecordCursor& cursor) {
+                 DSDataSourceBase* source = nullptr;
+                 EXPECT_EQ(cursor.evaluateDependentFormulas(sales.details()), errors::none);
+                 EXPECT_EQ(
+                     findSubreportDataSource(object, sales.parameters().parameters(), cursor, true, source),
+                     errors::none);
+                 EXPECT_EQ(source->getDataSourceManager().checkForDataSourceChanges(source), errors::none);
+                 RecordCursor inner(*source);
+                 EXPECT_EQ(inner.seekAndRestore({}, nullptr), errors::none);
+                 EXPECT_EQ(inner.evaluateDependentFormulas(subreport.footer(0)), errors::none);
+                 return true;
+             }),
+        "1.00\n11.00\n111.00\n");
 }
 
 TEST(PerformanceInfo, TellsWhatTheServerDoesAndWhatChanged) {

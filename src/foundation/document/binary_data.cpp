@@ -51,7 +51,10 @@ DWORD CZDoc::takeBinaryDataNumber() {
     wrapBinaryDataNumber();
     if (!rootStorage()) return nextBinaryDataNumber_++;
     // After a return to 1, streams of the former round may still be there.
-    const std::unordered_set<DWORD> taken = numbersIn(*rootStorage());
+    std::unordered_set<DWORD> taken = numbersIn(*rootStorage());
+    // So may those of the file that a save replaces: they took their numbers after its counter was written,
+    // and are given up by their numbers when the save is kept.
+    if (homeStorage() && homeStorage() != rootStorage()) taken.merge(numbersIn(*homeStorage()));
     for (std::size_t tries = 0; taken.contains(nextBinaryDataNumber_) && tries < taken.size(); ++tries) {
         ++nextBinaryDataNumber_;
         wrapBinaryDataNumber();

@@ -118,6 +118,8 @@ class RDReportDocument : public CZDoc {
     // here, for a document that doesn't run its report.
     virtual ErrorNumber createParameters(bool quiet, std::unique_ptr<ReportParameters>& parameters);
     virtual ErrorNumber syncParameters(ReportParameters&) { return errors::none; }
+    // The database's parameters have changed: the values of all runs follow.
+    virtual ErrorNumber syncParameterValues() { return errors::none; }
 
     // In which the formula texts that hosts set are read.
     QVFormulaSyntax getFormulaSyntax() const noexcept { return formulaSyntax_; }

@@ -34,6 +34,10 @@ void RDReportDefinition::discardDatabaseState() {
     if (database_) database_->removeAllParameterSets();
 }
 
+ErrorNumber RDReportDefinition::syncParameterValues() {
+    return document_ ? document_->syncParameterValues() : errors::none;
+}
+
 ErrorNumber RDReportDefinition::resyncParameterSets(bool verify, bool quiet, ReportParameters* parameters,
                                                     bool refresh, bool detail) {
     if (!document_ || !database_ || database_->getTableCount() == 0) return errors::none;

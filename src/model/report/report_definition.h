@@ -91,6 +91,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void setDocumentError(ErrorNumber error) override;
     void announceChange(DWORD hint, CZChangeData* change) override;
     void setModified() override;
+    ErrorNumber syncParameterValues() override;
 
     // --- Areas, groups and sections (section_order.cpp).
     const std::vector<std::unique_ptr<RDAreaPair>>& areaPairs() const noexcept { return areaPairs_; }

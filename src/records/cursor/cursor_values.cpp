@@ -131,6 +131,25 @@ ErrorNumber RecordCursor::getFieldValue(RecordPlace place, const RDFieldDefiniti
     return errors::none;
 }
 
+ErrorNumber RecordCursor::makeFieldValueHolder(RecordPlace place, const RDFieldDefinition& field,
+                                               std::unique_ptr<DSFieldValueHolder>& holder) {
+    holder.reset();
+    if (isMemoOrBlobType(field.valueType())) return errors::none;
+    const void* raw = nullptr;
+    if (ErrorNumber error = getValue(place, field, raw)) return error;
+    holder = std::make_unique<DSFieldValueHolder>(
+        field, raw ? DSCachedDataValue::create(&field, field.recordValueType(), raw) : nullptr);
+    return errors::none;
+}
+
+ErrorNumber RecordCursor::evaluateSearchFormula(bool& found) {
+    found = false;
+    Conditions search;
+    if (!isAtEnd()) search.add(source_->reportContext().getRecordSearchFormula());
+    const ErrorNumber error = search.empty() ? errors::none : search.evaluate(*this, found);
+    return error ? setError(sourceErrors::groupSelection, error) : errors::none;
+}
+
 ErrorNumber RecordCursor::isSameAsPrevious(const RDFieldDefinition& field, bool& same) {
     same = false;
     if (!hasPreviousRecord()) return errors::none;

@@ -23,6 +23,7 @@ class DSStatusSink;
 class RDPromptingVarLinkObject;
 class RDSection;
 enum class QVSpecialVarType : LONG;
+struct DSFieldValueHolder;
 struct DSRecordSnapshot;
 
 // Of a group on this level or an outer one that begins with the current record, only the first and the last
@@ -86,6 +87,11 @@ public:
     // A copy that outlives the record, for hosts and the like; none for a field without a value.
     ErrorNumber getFieldValue(RecordPlace place, const RDFieldDefinition& field,
                               CountedPtr<DSFieldDataValue>& value);
+    // The same with the field's name in formulas; none for memos and blobs.
+    ErrorNumber makeFieldValueHolder(RecordPlace place, const RDFieldDefinition& field,
+                                     std::unique_ptr<DSFieldValueHolder>& holder);
+    // Whether the report's record search formula holds; never without one.
+    ErrorNumber evaluateSearchFormula(bool& found);
     ErrorNumber isSameAsPrevious(const RDFieldDefinition& field, bool& same);
     // The level of a group counts from 1.
     ErrorNumber getGroupNameText(WORD level, CString& text);

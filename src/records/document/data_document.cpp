@@ -100,6 +100,17 @@ ErrorNumber DataDocument::createParameters(bool quiet, std::unique_ptr<ReportPar
     return error;
 }
 
+ErrorNumber DataDocument::syncParameterValues() {
+    SharedObjectPool& pool = getSharedObjectPool();
+    if (pool.empty()) return errors::none;
+    pool.removeOrphans(rootData());
+    if (ErrorNumber error = rootData().manager_->syncParameters(nullptr)) return error;
+    for (const auto& handle : pool.handles()) {
+        if (ErrorNumber error = handle->updateParameters({})) return error;
+    }
+    return errors::none;
+}
+
 ErrorNumber DataDocument::syncParameters(ReportParameters& parameters) {
     return manager_->syncParameters(dynamic_cast<const DSReportParameters*>(&parameters));
 }

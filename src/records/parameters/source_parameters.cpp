@@ -112,15 +112,15 @@ bool DSDataSourceParameters::isComplete(bool requireValues, bool checkLinks) con
            std::ranges::all_of(values_, [&](const auto& value) { return value->isCurrent(requireValues); });
 }
 
-// The values with which its table was added count until the first run has taken them. True when the field got
-// a new set that way.
+// The values with which its table was added count until others are given. True when the field got a new set
+// that way.
 bool DSDataSourceParameters::takeProcedureValues(RDPromptingVarFieldDefinition& field) {
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(*document()->reportDefinition());
     const DSPromptingVarValue* stored =
         database ? database->findStoredParameterValue(field.parameterNumber()) : nullptr;
     if (!stored) return false;
     if (DSPromptingVarValue* value = findValue(field.parameterNumber())) {
-        value->copyValuesFrom(*stored);
+        if (!value->isGiven()) value->copyValuesFrom(*stored);
         return false;
     }
     values_.push_back(std::make_unique<DSPromptingVarValue>(*stored));

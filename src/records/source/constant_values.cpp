@@ -49,8 +49,9 @@ void DSDataSource::fillSpecialValues() {
         dataTime_ = getNowSeconds();
     }
     updatePrintDateTime();
-    storeSpecialValue(modificationDate, document().modificationDay());
-    storeSpecialValue(modificationTime, document().modificationTime());
+    const bool wasModified = document().modificationDay() > 0;
+    storeSpecialValue(modificationDate, wasModified ? document().modificationDay() : -1);
+    storeSpecialValue(modificationTime, wasModified ? document().modificationTime() : -1);
     storeSpecialValue(dataDate, dataDate_);
     storeSpecialValue(dataTime, dataTime_);
     storeSpecialValue(fileCreationDate, summary ? summary->getCreateDay() : -1);

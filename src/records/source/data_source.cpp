@@ -262,6 +262,16 @@ ErrorNumber DSDataSource::verifySavedRecords() const {
     return savedRecords_ ? savedRecords_->verifyStores() : errors::none;
 }
 
+ErrorNumber DSDataSource::completeSavedRecords() {
+    if (ErrorNumber error = loadSavedData()) return error;
+    getTotaller();
+    if (valid_.all() || !hasSavedRecords(true) || isBusy()) return errors::none;
+    const CancelPollingOff quiet(document().rootReport());
+    // The report is saved all the same, and its next run tells what fails.
+    readAll(nullptr, {}).ignore();
+    return errors::none;
+}
+
 ErrorNumber DSDataSource::discardSavedData() {
     if (ErrorNumber error = loadSavedData()) return error;
     getTotaller();

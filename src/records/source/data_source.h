@@ -63,6 +63,9 @@ public:
     ErrorNumber simplifyRecordSelection(SelectionConditionTree& conditions, bool& exact);
     ErrorNumber verifySavedRecords() const;
     ErrorNumber loadSavedData(DSStatusSink* sink = nullptr);
+    // Before a save with data: what can be made of the records at hand is made. A file can't say that its
+    // records still have to be selected.
+    ErrorNumber completeSavedRecords();
     // Before a save without data, which the report goes on with: all is brought into temporary files.
     ErrorNumber discardSavedData();
 

@@ -27,8 +27,8 @@ public:
                 return error;
             }
         }
-        if (ErrorNumber error =
-                query.openRowset(binding_, report.getCaseInsensitiveSQLData(), inBackground)) {
+        // The database must order and compare texts as the report's groups and formulas do.
+        if (ErrorNumber error = query.openRowset(binding_, TextOrder(report).ignoresCase(), inBackground)) {
             return error;
         }
         // A field that the report doesn't use any more keeps its place, but has no column.

@@ -159,18 +159,19 @@ ErrorNumber StoredDataSource::save(TslvStream& stream, DSDataSourceBase& source)
 }
 
 ErrorNumber StoredDataSource::saveReading(TslvStream& stream, DSDataSource& source) {
-    if (ErrorNumber error = source.loadSavedData()) return error;
-    // A file can't say that its records still have to be selected or converted; unfinished ones are left out.
+    if (ErrorNumber error = source.completeSavedRecords()) return error;
     const DSDataSource::Validity& valid = source.valid_;
-    const bool hasRecords = valid.savedRecords && valid.filter && source.changesHandled_ && !source.root_;
+    const bool hasRecords = valid.view() && source.changesHandled_ && !source.root_;
+    // What is left out must not stay behind in the file that this one replaces.
+    if (ErrorNumber error = hasRecords || source.root_ ? errors::none : source.discardSavedData())
+        return error;
     State state;
     state.base = Base::of(source);
     state.sizes = source.analysis_->sizes();
     state.base.recordsUnicode = true;
     state.sizes.databaseLength = source.layout_->databaseLength();
     state.valid = {.savedRecords = hasRecords,
-                   .formulas = hasRecords && valid.formulas,
-                   .sort = valid.sort,
+                   .formulas = hasRecords,
                    .totaller = hasRecords && valid.totaller && source.getTotaller()};
     state.recordsProcessed = hasRecords ? source.view_.getRecordCount() : 0;
     state.dataDate = source.dataDate_;
