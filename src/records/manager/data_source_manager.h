@@ -19,11 +19,9 @@
 namespace varnock {
 
 class CArchive;
-class DSCrossTabGridManager;
 class DSDataSet;
 class DSDataSourceBase;
 class DSDataSourceParameters;
-class DSGridManager;
 class DSObjectInstanceManager;
 class DSReportContext;
 class DSReportParameters;
@@ -95,8 +93,6 @@ public:
 
     // --- What objects keep for each group; made on first request.
     DSObjectInstanceManager& getObjectInstanceManager();
-    DSGridManager& getGridManager();
-    DSCrossTabGridManager& getCrossTabGridManager();
 
     // --- Upkeep (data_source_manager.cpp).
     // "Changed" says that all data is prepared and has stayed valid since: a save needn't go through it

@@ -58,6 +58,8 @@ ErrorNumber DataSourceManager::loadObjectData(TslvStream& stream) {
 
 // --- For the analysis
 
+// NOT_BUILT: the stores for the grids of charts and maps, and for cross-tabs made while printing, which are
+// computed anew at each request.
 void DataSourceManager::discardDetailGrids() {}
 
 void DataSourceManager::discardCrossTabData(RDGridObject& crossTab) {
