@@ -12,4 +12,21 @@ inline TslvStream memoryStream() {
     return TslvStream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
 }
 
+inline std::vector<BYTE> bytesOfStream(TslvStream& written) {
+    std::unique_ptr<CZFileBase> file;
+    written.detachFile(file).ignore();
+    return static_cast<CZMemoryFile&>(*file).detach();
+}
+
+inline TslvStream streamOverBytes(const std::vector<BYTE>& bytes) {
+    auto file = std::make_unique<CZMemoryFile>();
+    file->attach(bytes, 0);
+    return TslvStream(std::move(file), TslvStream::reportVersion);
+}
+
+// What was written, from its beginning.
+inline TslvStream readAgain(TslvStream& written) {
+    return streamOverBytes(bytesOfStream(written));
+}
+
 }  // namespace varnock

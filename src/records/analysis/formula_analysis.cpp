@@ -23,12 +23,21 @@ DataChange changeOfFormulasAt(EvaluationTime time) {
                                                   : DataChange::printTimeFormulas;
 }
 
+// Whether it reads or changes variables that outlive its evaluation.
+bool hasVariables(const RDFormulaFieldDefinition& formula) {
+    return formula.facts().usesNonLocalVariables ||
+           std::ranges::any_of(formula.variables(), [](const FLFormulaVariable* variable) {
+               return variable->scope() != FLScope::local;
+           });
+}
+
 // Its value follows from the record alone, and nothing else follows from its evaluation.
 bool canBeDeferred(const RDFormulaFieldDefinition& formula) {
     const FormulaKind kind = formula.formulaKind();
     const bool isKindToDefer = kind == FormulaKind::ordinary || kind == FormulaKind::groupName ||
                                kind == FormulaKind::runningTotalCondition;
-    return isKindToDefer && formula.isEvaluatedWhileReading() && formula.isConstantFormula();
+    return isKindToDefer && formula.isEvaluatedWhileReading() && formula.isConstantFormula() &&
+           !hasVariables(formula);
 }
 
 // All that selecting, grouping, sorting and totalling read.
@@ -147,9 +156,6 @@ private:
 
     // To the formulas that use a changed one, and to those that may read the variables of such a formula.
     void spreadChanges() {
-        const auto hasVariables = [](const RDFormulaFieldDefinition& formula) {
-            return formula.facts().usesNonLocalVariables || formula.facts().usesSharedVariables;
-        };
         for (RDFormulaFieldDefinition* formula : formulas_) {
             if (hasVariables(*formula) && dependsOnChanges(formula, changed_))
                 noteSideEffects(timeOf(*formula));

@@ -5,6 +5,7 @@
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/manager/saved_data_fields.h"
+#include "model/analysis/analysis_object.h"
 #include "model/grids/grid_object.h"
 #include "model/groups/sort_field.h"
 #include "model/objects/subreport_object.h"
@@ -161,6 +162,15 @@ void DSReportContext::registerFields() {
 void DSReportContext::dropIdleOrderFormulas() {
     std::vector<RDFormulaFieldDefinition*> idle;
     for (const RDGroupAreaPair* group : groups_) group->collectOrderFormula(idle, false);
+    const auto addIdle = [&](const std::vector<RDGroupOptions*>& groups) {
+        for (const RDGroupOptions* group : groups) {
+            if (!group->hasSpecialGroupOrder() && group->orderFormula())
+                idle.push_back(group->orderFormula());
+        }
+    };
+    for (RDGridObject* crossTab : crossTabs_) addIdle(crossTab->groupOptions());
+    for (RDReportObject* object : collectAnalysisObjects())
+        addIdle(static_cast<RDAnalysisObject*>(object)->detailGroupOptions());
     fields_->removeFieldsOfReportObjects({idle.begin(), idle.end()});
 }
 

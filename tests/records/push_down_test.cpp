@@ -1,0 +1,80 @@
+// What the database takes over changes how fast a report runs, and nothing that it shows.
+#include "records/walked_records.h"
+#include "support/random_selections.h"
+
+namespace varnock {
+namespace {
+
+TEST(PushDown, RandomSelectionsGiveTheSameRecordsWhoeverSelects) {
+    SalesReport sales(0, 0);
+    std::string script =
+        "CREATE TABLE Mixed (Id INTEGER, Region VARCHAR(10), Amount REAL, Units INTEGER, Date DATE);";
+    std::mt19937 random(7);
+    const auto orNull = [&](const std::string& value) { return random() % 6 == 0 ? "NULL" : value; };
+    for (int id = 0; id < 150; ++id) {
+        CString text = RandomSelections::texts[random() % std::size(RandomSelections::texts)];
+        text.replace(u"'", u"''");
+        script += "INSERT INTO Mixed VALUES (" + std::to_string(id) + ", " +
+                  orNull("'" + toUtf8(text) + (id % 5 == 0 ? "  '" : "'"));
+        script += ", " + orNull(std::to_string(0.5 * static_cast<double>(random() % 12) - 1));
+        script += ", " + orNull(std::to_string(static_cast<int>(random() % 6) - 1));
+        script += ", " + orNull("'2024-01-0" + std::to_string(1 + random() % 5) + "'") + ");";
+    }
+    sales.query(script + "DELETE FROM Orders; INSERT INTO Orders (Id) VALUES (1);");
+    sales.addTable(sales.folder.text("sales.db"), u"Mixed");
+    const RDFieldDefinition& id = sales.show(u"Mixed.Id");
+    sales.sortBy(u"Mixed.Id");
+
+    RandomSelections selections(11);
+    int narrowed = 0;
+    for (int round = 0; round < 400; ++round) {
+        sales.report().setCaseInsensitiveCompare(round & 1 ? StringComparison::ignoreCase
+                                                           : StringComparison::exact);
+        sales.report().databaseSettings.convertNullFieldToDefault = round & 2;
+        CString selection = selections.next();
+        selection.replace(u"Orders.", u"Mixed.");
+        sales.select(selection);
+        std::string rows[2];
+        for (const bool isPushed : {false, true}) {
+            sales.report().databaseSettings.useIndexForSpeed = isPushed;
+            sales.document->discardAllSavedData();
+            DSDataSourceBase& source = sales.runToEnd();
+            narrowed += source.getRecordCount() < 150;
+            rows[isPushed] = walk(source, {&id});
+        }
+        ASSERT_EQ(rows[1], rows[0]) << narrow(selection) << " in round " << round;
+    }
+    EXPECT_GT(narrowed, 100);
+}
+
+TEST(PushDown, TotalsAreTheSameWhoeverGroups) {
+    for (const bool onServer : {false, true}) {
+        SalesReport sales(2000);
+        sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
+        sales.report().setGroupingOnServer(onServer, true);
+        sales.select(u"{Orders.Id} > 100 and {Orders.Region} <> 'West'");
+        // The grand totals have no counterparts in the groups.
+        const RDFieldDefinition& largest =
+            sales.show(sales.total(0, u"Orders.Amount", QVSummaryType::maximum), sales.footer(0));
+        const RDFieldDefinition& count =
+            sales.show(sales.total(0, u"Orders.Amount", QVSummaryType::count), sales.footer(0));
+        DSDataSourceBase& source = sales.runToEnd();
+        EXPECT_EQ(source.getRecordCount() < 100, onServer);
+        const ShownFields shown = {&sales.field(u"Orders.Region"),
+                                   &sales.field(u"Orders.City"),
+                                   &sales.total(2),
+                                   &sales.total(1),
+                                   &largest,
+                                   &count};
+        EXPECT_TRUE(sameRows(
+            walk(source, shown, lastOfGroups(2)),
+            sales.query("SELECT Region, City, " + money("sum(Amount)") + ", " +
+                        money("sum(sum(Amount)) OVER (PARTITION BY Region)") + ", " +
+                        money("max(max(Amount)) OVER ()") + ", " + money("sum(count(Amount)) OVER ()") +
+                        " FROM Orders WHERE Id > 100 AND Region <> 'West' GROUP BY 1, 2 ORDER BY 1, 2;")))
+            << onServer;
+    }
+}
+
+}  // namespace
+}  // namespace varnock

@@ -1,0 +1,229 @@
+#include <gtest/gtest.h>
+
+#include "fields/values/stored_parts.h"
+#include "foundation/dates/day_numbers.h"
+#include "platform/text/code_page.h"
+#include "rows/parameters/prompting_value.h"
+#include "rows/selection/condition_tree.h"
+#include "rows/selection/selection_walker.h"
+#include "support/memory_records.h"
+#include "support/random_selections.h"
+#include "support/stored_report.h"
+
+namespace varnock {
+namespace {
+
+std::string describeBound(const RangeBound& bound) {
+    if (!bound) return "open";
+    if (bound->type == ValueType::string) return narrow(textOfValue(bound->value.get()));
+    std::ostringstream text;
+    if (isNumericType(bound->type)) {
+        text << fieldValueToDouble(bound->type, bound->value.get()) / 100;
+    } else {
+        text << readStored<LONG>(bound->value.get());
+    }
+    return text.str() + (bound->inclusive ? "" : "!");
+}
+
+// "Amount 7: 10 20!" is a condition of kind 7 whose second bound is excluded.
+std::string describeNode(const SelectionNode* node) {
+    if (!node) return "all";
+    if (node->kind == SelectionNode::Kind::alwaysFalse) return "none";
+    std::string text;
+    for (const SelectionNode& child : node->children) {
+        text += (text.empty()                               ? "("
+                 : node->kind == SelectionNode::Kind::allOf ? " and "
+                                                            : " or ") +
+                describeNode(&child);
+    }
+    if (!text.empty()) return text + ")";
+    text = narrow(node->condition.field()->getName().mid(7)) + " " +
+           std::to_string(static_cast<int>(node->condition.kind())) + ":";
+    for (const RangeBound& bound : node->condition.bounds()) text += " " + describeBound(bound);
+    return text;
+}
+
+class SelectionPushDownTest : public testing::Test {
+protected:
+    SelectionPushDownTest() {
+        auto& database = static_cast<StoredDatabase&>(*report.database());
+        database.addColumn(u"Orders", u"Units", ValueType::int32s);
+        database.addColumn(u"Orders", u"Time", ValueType::time);
+        report.setCaseInsensitiveCompare(StringComparison::ignoreCase);
+    }
+
+    // Whether it is exact.
+    bool analyze(const CString& text, const ParameterLookup& parameters = {}) {
+        selection.setFormulaText(text, QVFormulaSyntax::varnock);
+        EXPECT_EQ(selection.compile(), errors::none) << narrow(text);
+        tree.clear();
+        return analyzeSelectionFormula(selection, parameters, tree);
+    }
+
+    // As a database would decide: no comparison with a null holds.
+    bool passes(const SelectionNode& node) {
+        const auto passesChild = [this](const SelectionNode& child) { return passes(child); };
+        if (node.kind == SelectionNode::Kind::allOf) return std::ranges::all_of(node.children, passesChild);
+        if (node.kind != SelectionNode::Kind::condition)
+            return std::ranges::any_of(node.children, passesChild);
+        const void* value = valueOf(*node.condition.field());
+        if (!node.condition.hasFieldReference()) return node.condition.passes(value);
+        // Amounts are compared with units only.
+        std::vector<RangeBound> bounds = node.condition.bounds();
+        for (RangeBound& bound : bounds) {
+            if (!bound || !bound->otherField) continue;
+            const void* units = valueOf(*bound->otherField);
+            const double amount = units ? fieldValueToDouble(ValueType::int32s, units) : -1e9;
+            if (!units && (bounds.size() <= 2 || !node.condition.isPositiveKind())) return false;
+            bound = BoundValue(ValueType::number, &amount, bound->inclusive);
+        }
+        return FieldRangeSet(*node.condition.field(), node.condition.kind(), bounds).passes(value);
+    }
+    const void* valueOf(const RDFieldDefinition& field) {
+        const void* value = nullptr;
+        EXPECT_EQ(records.getValue(RecordPlace::current, field, value), errors::none);
+        return value;
+    }
+
+    CountedPtr<StoredReport> document = StoredReport::create();
+    RDReportDefinition& report = document->report();
+    RDFormulaFieldDefinition& selection = *report.getSpecialFormula(SpecialFormula::recordSelection);
+    SelectionConditionTree tree;
+    MemoryRecords records;
+};
+
+TEST_F(SelectionPushDownTest, FormulasBecomeConditions) {
+    document->addFormula(u"large", u"{Orders.Amount} > 100");
+    const struct {
+        const char16_t* formula;
+        const char* conditions;
+        bool exact;
+    } cases[] = {
+        {u"100 < {Orders.Amount}", "Amount 4: 100!", true},
+        {u"{Orders.Amount} >= 10 and {Orders.Amount} < 20", "Amount 7: 10 20!", true},
+        {u"{Orders.Amount} in 1 to 5 and not ({Orders.Amount} in 2 to 3)", "Amount 11: 1 2! 3! 5", true},
+        {u"{Orders.Amount} <> 1 and {Orders.Amount} <> 2", "Amount 12: 1 1 2 2", true},
+        {u"{Orders.Amount} < 5 or {Orders.Amount} > 5", "Amount 8: 5 5", true},
+        {u"{Orders.Amount} <= 5 or {Orders.Amount} >= 5", "(Amount 5: 5 or Amount 6: 5)", true},
+        {u"{Orders.Amount} < 1 and {Orders.Amount} > 2", "(Amount 3: 1! and Amount 4: 2!)", true},
+        {u"{Orders.Amount} = 1 or {Orders.Amount} in 7 to 5", "Amount 11: 1 1 5 7", true},
+        {u"{Orders.Region} >= 'a' and {Orders.Region} <= 'A '", "Region 7: a A", true},
+        {u"not ({Orders.Region} startsWith 'A' or IsNull({Orders.City}))", "(Region 22: A A and City 27:)",
+         true},
+        {u"{Orders.Time} = Time(10, 0, 0)", "Time 7: 36000 36001!", true},
+        {u"{Orders.Time} > Time(23, 59, 59)", "all", false},
+        {u"{@large} and Length({Orders.City}) = 3", "Amount 4: 100!", false},
+        {u"{@large} or Length({Orders.City}) = 3", "all", false},
+        {u"{Orders.Units} in 1 to 2.5", "Units 6: 1", false},
+        {u"not ({Orders.Units} in [1, 2.5])", "all", false},
+        {u"{Orders.Region}[1] = 'B'", "Region 6: B", false},
+        {u"{Orders.Region}[1] < 'BB'", "all", false},
+        {u"numberVar i; while i < 3 do i := i + 1; {Orders.Amount} = 1", "all", false},
+        {u"false", "none", true},
+        {u"", "all", true},
+    };
+    for (const auto& each : cases) {
+        EXPECT_EQ(analyze(each.formula), each.exact) << narrow(each.formula);
+        EXPECT_EQ(describeNode(tree.root()), each.conditions) << narrow(each.formula);
+    }
+}
+
+TEST_F(SelectionPushDownTest, ParametersStandForTheirValues) {
+    ParameterSettings settings;
+    settings.name = u"amounts";
+    settings.valueType = ValueType::number;
+    settings.allowMultipleValues = settings.rangeValues = true;
+    settings.discreteValues = false;
+    RDPromptingVarFieldDefinition* parameter = nullptr;
+    ASSERT_EQ(document->fieldsOf().createParameterField(settings, parameter), errors::none);
+    DSPromptingVarValue given(parameter);
+    const auto lookUp = [&](const RDPromptingVarFieldDefinition&) { return &given; };
+    EXPECT_FALSE(analyze(u"{Orders.Amount} = {?amounts}", lookUp));
+
+    const double seven = 700, two = 200;
+    given.addValue(&seven);
+    ASSERT_EQ(given.addRange(nullptr, &two, rangeFlag::noLower), errors::none);
+    EXPECT_TRUE(analyze(u"{Orders.Amount} = {?amounts}", lookUp));
+    EXPECT_EQ(describeNode(tree.root()), "Amount 11: open 2! 7 7");
+    EXPECT_TRUE(analyze(u"{Orders.Amount} = {?amounts}"));
+}
+
+TEST_F(SelectionPushDownTest, WhatADatabaseCannotDoIsDropped) {
+    const CString formula =
+        u"({Orders.City} = 'a' or {Orders.Units} = 1) and IsNull({Orders.Date}) and {Orders.Amount} < 5 and "
+        u"{Orders.Region} = 'b'";
+    analyze(formula);
+    EXPECT_FALSE(tree.adaptToDatabase(true, true));
+    EXPECT_TRUE(tree.adaptToDatabase(false, false));
+    EXPECT_EQ(describeNode(tree.root()), "(Amount 3: 5! and Region 7: b b)");
+    // A null amount is read as 0, which is below 5.
+    analyze(formula);
+    EXPECT_TRUE(tree.adaptToNullConversion({.databaseNulls = true}));
+    EXPECT_EQ(describeNode(tree.root()), "((City 7: a a or Units 7: 1 1) and Region 7: b b)");
+}
+
+TEST_F(SelectionPushDownTest, FormulasThatDoubleWithEachLevelAreNotWalkedForEver) {
+    document->addFormula(u"0", u"{Orders.Amount} > 1");
+    for (int level = 1; level <= 30; ++level) {
+        const CString below = u"{@" + fromUtf8(std::to_string(level - 1)) + u"}";
+        document->addFormula(fromUtf8(std::to_string(level)), below + u" and " + below);
+    }
+    EXPECT_FALSE(analyze(u"{@30}"));
+}
+
+TEST_F(SelectionPushDownTest, ConditionsLoseNoRecordAndExactOnesAddNone) {
+    std::mt19937 random(3);
+    for (int row = 0; row < 120; ++row) {
+        const bool mayBeNull = row % 2 == 1;
+        const auto orNull = [&](FLValue value) { return mayBeNull && random() % 3 == 0 ? FLValue() : value; };
+        records.rows.push_back(
+            {orNull(FLValue::string(RandomSelections::texts[random() % std::size(RandomSelections::texts)])),
+             {},
+             orNull(FLValue::date(makeDayNumber(2024, 1, 1) + static_cast<LONG>(random() % 5))),
+             orNull(FLValue::number(50.0 * static_cast<double>(random() % 12) - 100)),
+             orNull(FLValue::integer(static_cast<LONG>(random() % 6) - 1))});
+    }
+    RandomSelections selections(5);
+    int exactOnes = 0;
+    for (int round = 0; round < 1500; ++round) {
+        if (round == 750) report.setCaseInsensitiveCompare(StringComparison::exact);
+        const CString text = selections.next();
+        const bool exact = analyze(text);
+        exactOnes += exact;
+        for (std::size_t row = 0; row < records.rows.size(); ++row) {
+            records.moveTo(row);
+            ASSERT_EQ(selection.evaluate(&records), errors::none);
+            const bool isSelected = !selection.result().isNone() && selection.result().truth();
+            const bool isRead = tree.isEmpty() || passes(*tree.root());
+            ASSERT_TRUE(exact && row % 2 == 0 ? isRead == isSelected : isRead || !isSelected)
+                << narrow(text) << " as " << describeNode(tree.root()) << " in row " << row;
+        }
+    }
+    EXPECT_GT(exactOnes, 500);
+}
+
+TEST_F(SelectionPushDownTest, SetsChooseWidenAndCloseTheirDates) {
+    RDFieldDefinition& date = document->field(u"Orders.Date");
+    const auto day = [](LONG number, bool inclusive = true) {
+        return BoundValue(ValueType::date, &number, inclusive);
+    };
+    const auto describe = [](const FieldRangeSet& set) {
+        const SelectionNode node = SelectionNode::of(set);
+        return describeNode(&node);
+    };
+    FieldRangeSet set = FieldRangeSet::between(date, day(3, false), day(9));
+    set.makeDateBoundsHalfOpen();
+    EXPECT_EQ(describe(set), "Date 7: 4 10!");
+    EXPECT_FALSE(set.intersect({document->field(u"Orders.City"), ConditionKind::isNull}, false,
+                               FieldRangeSet::OnFailure::widen));
+    EXPECT_TRUE(set.intersect({date, ConditionKind::equal, {day(20)}}, true, FieldRangeSet::OnFailure::keep));
+    EXPECT_EQ(describe(set), "Date 1: 20");
+    EXPECT_TRUE(set.unite({date, ConditionKind::equal, {day(2)}}, FieldRangeSet::OnFailure::keep));
+    set.sortBounds();
+    EXPECT_EQ(describe(set), "Date 9: 2 20");
+    EXPECT_TRUE(set.unite({date, ConditionKind::isNull}, FieldRangeSet::OnFailure::widen));
+    EXPECT_EQ(set.kind(), ConditionKind::unrestricted);
+}
+
+}  // namespace
+}  // namespace varnock
