@@ -1,23 +1,75 @@
-// A chart or map.
+// A chart or map: a picture of values that are computed from the records of the group that it stands in.
 #pragma once
 
+#include "model/analysis/analysis_definition.h"
 #include "model/objects/graphic_object.h"
 
 namespace varnock {
 
-class RDGroupOptions;
+// What charts and maps tell those who keep something for each of their groups.
+namespace hint {
+inline constexpr DWORD instancesRemoved = 2008;
+// Their values and pictures don't hold any more. Detail: whether those with a state of their own stay.
+inline constexpr DWORD instancesInvalid = 2009;
+// The same for their pictures alone.
+inline constexpr DWORD instancePicturesInvalid = 2010;
+}  // namespace hint
 
 class RDAnalysisObject : public RDGraphicObject {
     VARNOCK_RUNTIME_CLASS(RDAnalysisObject)
 
-    using RDGraphicObject::RDGraphicObject;
+    // For reading.
+    RDAnalysisObject() = default;
+    // Known to the report from now on.
+    RDAnalysisObject(RDSection& section, CountedPtr<RDAnalysisObjectDefinition> definition);
+    ~RDAnalysisObject() override;
 
     bool isAnalysisObject() const override { return true; }
+    bool isCompoundObject() const override { return true; }
+    // Otherwise it is a map.
     virtual bool isChart() const = 0;
+
+    // --- What it shows.
+    RDAnalysisObjectDefinition* definition() const noexcept { return definition_.get(); }
+    void setDefinition(CountedPtr<RDAnalysisObjectDefinition> definition);
+    RDValueGridDefinitionBase* getValueGridDefinition() const noexcept;
+    bool hasValueGridKind(ValueGridKind kind) const;
+    bool isRecordLevel() const { return hasValueGridKind(ValueGridKind::detail); }
+    bool isOlapBased() const { return hasValueGridKind(ValueGridKind::olap); }
+    bool isComputableWhileReading() const { return definition_ && definition_->isComputableWhileReading(); }
+    // In a header always; in a footer when its values are known by then.
+    bool isReadyInSection() const;
     // Groups of the values shown; empty unless the object shows details.
-    virtual std::vector<RDGroupOptions*> detailGroupOptions() { return {}; }
+    std::vector<RDGroupOptions*> detailGroupOptions();
     // Summaries of values that the object draws as numbers; empty for other kinds of values.
-    virtual std::vector<RDFieldDefinition*> drawnSummaries() const { return {}; }
+    std::vector<RDFieldDefinition*> drawnSummaries() const;
+    void collectFields(FieldCollector& collector) const override;
+
+    // --- Whose records: the report's or a group's. Any other place leaves it as it was.
+    RDAreaPair* sourceAreaPair() const noexcept { return sourceAreaPair_; }
+    void setSourceAreaPair(RDAreaPair* pair);
+    void setContainerOwner(RDSection* section) override;
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+
+    // --- What is kept for its groups. Its end removes all of that, too.
+    void removeInstances() { notifyDependants(hint::instancesRemoved); }
+    void invalidateInstances(bool keepOwnState) { notifyDependants(hint::instancesInvalid, keepOwnState); }
+    void invalidateInstancesOnly(bool keepOwnState) {
+        notifyDependants(hint::instancePicturesInvalid, keepOwnState);
+    }
+
+    ErrorNumber afterLoad() override;
+
+protected:
+    // The record that charts and maps have inside their own.
+    void analysisFields(RecordFields& record);
+
+private:
+    void joinReport(RDSection* section);
+
+    CountedPtr<RDAnalysisObjectDefinition> definition_;
+    RDAreaPair* sourceAreaPair_ = nullptr;
+    RDReportDefinition* registeredWith_ = nullptr;
 };
 
 }  // namespace varnock

@@ -17,7 +17,6 @@
 namespace varnock {
 
 VARNOCK_STORED_CLASS_RECORD(RDReportDefinition, CZObject)
-VARNOCK_CLASS_RECORD(RDAnalysisObject, RDGraphicObject)
 
 RDReportDefinition::RDReportDefinition(RDReportDocument* document)
     : document_(document), olapCubes_(std::make_unique<RDOLAPCubeManager>()) {

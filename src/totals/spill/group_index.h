@@ -3,15 +3,22 @@
 
 #include <deque>
 
+#include "fields/values/data_value.h"
 #include "totals/grid_stores/spilled_grids.h"
 #include "totals/spill/spilled_level.h"
 #include "totals/tree/totaller_info.h"
 
 namespace varnock {
 
+// Of a group whose records can't be read again.
+struct GroupLabel {
+    CString name;
+    CountedPtr<DSFieldDataValue> value;
+};
+
 struct GroupIndex {
     GroupIndex(const DSTotallerInfo& info, RDReportDocument* document)
-        : document(document), grids(info, document) {
+        : document(document), labels(info.getGroupCount() + 1u), grids(info, document) {
         for (DWORD level = 0; level <= info.getGroupCount(); ++level) {
             levels.emplace_back(info.getLevelInfo(static_cast<WORD>(level)), recordCount, document);
         }
@@ -21,6 +28,8 @@ struct GroupIndex {
     // Those that the blocks of every level cover.
     DWORD recordCount = 0;
     std::deque<SpilledLevel> levels;
+    // By level and block; only for the totallers of charts and maps.
+    std::vector<std::vector<GroupLabel>> labels;
     DSSpilledCrossTabGrids grids;
 };
 

@@ -1,5 +1,6 @@
 #include "totals/tree/group_tree.h"
 
+#include "rows/buffers/group_names.h"
 #include "rows/buffers/record_value_buffer.h"
 #include "totals/spill/totaller_errors.h"
 
@@ -10,7 +11,7 @@ GroupTree::GroupTree(const DSTotallerInfo& info, bool sortedInput, std::vector<E
     : info_(info),
       external_(std::move(external)),
       index_(index),
-      closeOnChange_(sortedInput && !info.needsGroupReordering()) {
+      closeOnChange_(sortedInput && !info.isForGrid() && !info.needsGroupReordering()) {
     std::size_t ordinalSlots = 0;
     for (WORD number = 0; number <= info.getGroupCount(); ++number) {
         Level& level = levels_.emplace_back(Level{info.getLevelInfo(number)});
@@ -24,7 +25,7 @@ GroupTree::GroupTree(const DSTotallerInfo& info, bool sortedInput, std::vector<E
         level.isSingleGroup =
             !level.info.isTotalledHere && number < external_.size() && external_[number].isSingleGroup;
         if (group->usesRecordOrder()) {
-            level.ordinalSlot = ordinalSlots++;
+            if (!info.isForGrid()) level.ordinalSlot = ordinalSlots++;
         } else if (!sortedInput && !level.isSingleGroup) {
             level.finder.emplace(*level.keys);
         }
@@ -124,6 +125,12 @@ ErrorNumber GroupTree::startGroup(WORD number, DSRecordValueBuffer& record) {
     takeExternalSummaries(number, group.summaryValues);
     if (closeOnChange_) {
         index_.levels[number].addBlock(group.firstRecordNumber, group.firstRecordNumber, group.isOthersGroup);
+    }
+    if (info_.isForGrid()) {
+        GroupLabel& label = group.more().label;
+        ErrorNumber error = getGroupNameText(record, level.info.group->options, label.name);
+        if (!error) error = readGroupValue(*level.info.group, record, label.value);
+        if (error) return error;
     }
     return level.info.group->isHierarchical() ? readHierarchyIds(*level.info.group, record, group)
                                               : errors::none;
@@ -240,6 +247,7 @@ ErrorNumber GroupTree::placeGroups(WORD level, DSSubtotaller& group, DWORD posit
     SpilledLevel& spilled = index_.levels[level];
     spilled.addBlock(own.empty() ? group.firstRecordNumber : own.front().firstNumber, position,
                      group.isOthersGroup, own);
+    if (info_.isForGrid()) index_.labels[level].push_back(std::move(group.more().label));
     if (level > 0 && levels_[level].info.group->isHierarchical())
         spilled.addHierarchyPlace(group.more().hierarchy);
     return errors::none;

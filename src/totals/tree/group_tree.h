@@ -70,6 +70,10 @@ private:
     std::deque<DSSubtotaller> groups_;
 };
 
+// What the record has in common with the others of its group; none for null (totaller_group.cpp).
+ErrorNumber readGroupValue(const DSGroupSubtotalInfo& level, DSRecordValueBuffer& record,
+                           CountedPtr<DSFieldDataValue>& value);
+
 // Siblings come depth first, each after the one that its parent ID names (group_hierarchy.cpp).
 void buildHierarchy(const DSSubtotalInfo& level, TextOrder texts, std::vector<DSSubtotaller*>& siblings);
 ErrorNumber readHierarchyIds(const DSGroupSubtotalInfo& level, DSRecordValueBuffer& record,

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "totals/cross_tabs/cross_tab_totaller.h"
-#include "totals/spill/spilled_level.h"
+#include "totals/spill/group_index.h"
 #include "totals/tree/group_finder.h"
 
 namespace varnock {
@@ -16,6 +16,7 @@ struct DSSubtotaller : GroupNode {
         KeptValue parentId;
         KeptValue instanceId;
         SpilledLevel::HierarchyPlace hierarchy;
+        GroupLabel label;
         std::vector<std::unique_ptr<DSCrossTabTotaller>> crossTabs;
     };
 

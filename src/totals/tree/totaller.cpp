@@ -39,9 +39,13 @@ const DSTotallerInfo& DSTotaller::info() const noexcept {
     return *state_->info;
 }
 
+TotalsHost& DSTotaller::host() const noexcept {
+    return state_->host;
+}
+
 // --- Filling
 
-ErrorNumber DSTotaller::addRecord(DSRecordValueCache& record) {
+ErrorNumber DSTotaller::addRecord(DSRecordValueBuffer& record) {
     return state_->tree ? state_->tree->addRecord(record) : setError(errors::notSupported);
 }
 
@@ -151,15 +155,15 @@ bool DSTotaller::isGroupComplete(DWORD recordIndex, WORD level) const {
     return spilled.hasValues(spilled.findBlock(recordIndex));
 }
 
-ErrorNumber DSTotaller::State::walkRecords(const TotallerGroup& group, const PrintedRecords::Visit& visit) {
+ErrorNumber DSTotaller::walkRecords(const TotallerGroup& group, const PrintedRecords::Visit& visit) {
     constexpr DWORD recordsBetweenPolls = 1024;
-    const SpilledLevel& innermost = index.levels.back();
+    const SpilledLevel& innermost = state_->index.levels.back();
     for (DWORD i = 0; i < group.recordCount(); ++i) {
-        if ((i + 1) % recordsBetweenPolls == 0 && host.isTotallingCancelled())
+        if ((i + 1) % recordsBetweenPolls == 0 && host().isTotallingCancelled())
             return setError(errors::userCancelled);
         const DWORD recordIndex = group.firstRecord() + i;
         DSRecordValueCache* record = nullptr;
-        if (ErrorNumber error = host.readTotalledRecord(
+        if (ErrorNumber error = host().readTotalledRecord(
                 innermost.numberOf(innermost.findBlock(recordIndex), recordIndex), record)) {
             return error;
         }

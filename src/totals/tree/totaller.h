@@ -69,10 +69,11 @@ public:
     ~DSTotaller();
 
     const DSTotallerInfo& info() const noexcept;
+    TotalsHost& host() const noexcept;
 
     // --- Filling. After an error the totaller is of no use.
     // Writes the ordinals of groups in record order into the record.
-    ErrorNumber addRecord(DSRecordValueCache& record);
+    ErrorNumber addRecord(DSRecordValueBuffer& record);
     ErrorNumber finish(CZStatusSink* sink = nullptr);
     bool isFinished() const noexcept;
 
@@ -94,6 +95,8 @@ public:
     ErrorNumber markRecord(DWORD recordIndex, DSRecordValueCache& record);
     // Whether the group of the level that holds the record has all its records and its totals.
     bool isGroupComplete(DWORD recordIndex, WORD level) const;
+    // The records of a group in print order, each as it was read.
+    ErrorNumber walkRecords(const TotallerGroup& group, const PrintedRecords::Visit& visit);
 
     // --- Groups. There is none, and no error, without records and on a level that doesn't exist; a position
     // or path that leads to no group is an error. `position` is a record's index, or its number.

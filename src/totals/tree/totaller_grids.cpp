@@ -35,9 +35,7 @@ ErrorNumber DSTotaller::getCrossTabGrid(DWORD recordIndex, RDCrossTabObject& cro
         return error;
     if (!found) {
         // A group that was made of several has none yet, nor has one that is still open.
-        const auto walk = [&](const PrintedRecords::Visit& visit) {
-            return state_->walkRecords(group, visit);
-        };
+        const auto walk = [&](const PrintedRecords::Visit& visit) { return walkRecords(group, visit); };
         if (ErrorNumber error = totalCrossTab(*crossTabInfo, found, walk)) return error;
         if (found && isFinished()) {
             if (ErrorNumber error =

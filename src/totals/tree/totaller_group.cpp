@@ -4,7 +4,7 @@
 #include "rows/buffers/record_value_cache.h"
 #include "rows/parameters/drill_down_parameters.h"
 #include "totals/spill/totaller_errors.h"
-#include "totals/tree/group_finder.h"
+#include "totals/tree/group_tree.h"
 #include "totals/tree/totaller_state.h"
 
 namespace varnock {
@@ -146,6 +146,10 @@ ErrorNumber TotallerGroup::getGroupName(CString& name) const {
         name = groupInfo().options.topNOthersName();
         return errors::none;
     }
+    if (totaller_->info().isForGrid()) {
+        name = totaller_->state_->index.labels[level_][block_].name;
+        return errors::none;
+    }
     DSRecordValueCache* record = nullptr;
     if (ErrorNumber error = readFirstRecord(record)) return error;
     return getGroupNameText(*record, groupInfo().options, name);
@@ -155,14 +159,22 @@ ErrorNumber TotallerGroup::getGroupValue(CString& name, CountedPtr<DSFieldDataVa
     value.reset();
     if (ErrorNumber error = getGroupName(name)) return error;
     if (level_ == 0 || isOthersGroup()) return errors::none;
+    if (totaller_->info().isForGrid()) {
+        value = totaller_->state_->index.labels[level_][block_].value;
+        return errors::none;
+    }
     DSRecordValueCache* record = nullptr;
-    GroupKeyView key;
     if (ErrorNumber error = readFirstRecord(record)) return error;
-    const GroupKeys keys(groupInfo(), TextOrder());
-    if (ErrorNumber error = keys.read(*record, key)) return error;
+    return readGroupValue(groupInfo(), *record, value);
+}
+
+ErrorNumber readGroupValue(const DSGroupSubtotalInfo& level, DSRecordValueBuffer& record,
+                           CountedPtr<DSFieldDataValue>& value) {
+    const GroupKeys keys(level, TextOrder());
+    GroupKeyView key;
+    if (ErrorNumber error = keys.read(record, key)) return error;
     if (key.value.empty()) return errors::none;
-    value =
-        DSCachedDataValue::create(groupInfo().options.conditionField(), keys.valueType(), key.value.data());
+    value = DSCachedDataValue::create(level.options.conditionField(), keys.valueType(), key.value.data());
     return errors::none;
 }
 

@@ -2,6 +2,7 @@
 
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/summary_field.h"
+#include "model/analysis/detail_value_grid.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/groups/sort_field.h"
 #include "model/report/report_definition.h"
@@ -110,6 +111,37 @@ ErrorNumber DSTotallerInfo::create(CountedPtr<DSTotallerInfo>& info, DSReportCon
     made->addPercentageBases(true);
     info = made;
     return errors::none;
+}
+
+CountedPtr<DSTotallerInfo> DSTotallerInfo::createForGrid(const RDDetailValueGridDefinition& definition,
+                                                         TextOrder texts) {
+    const WORD innermost = definition.getConditionCount();
+    CountedPtr<DSTotallerInfo> made(new DSTotallerInfo(innermost, texts));
+    made->isForGrid_ = true;
+    const auto addValue = [&](WORD level, LONG index) {
+        auto* field =
+            objectCast<RDSummaryFieldDefinition>(definition.getSummaryField(static_cast<WORD>(index)));
+        if (!field) return;
+        DSSummaryInfo summary(*field, texts);
+        summary.onRequestOnly =
+            !definition.summarizesValues(static_cast<WORD>(index)) && !summary.restartsSummaries();
+        DSSubtotalInfo& subtotal = made->levels_[level];
+        subtotal.valueSummaryIndexes.push_back(subtotal.summaries->add(summary));
+    };
+    for (WORD i = 0; i < definition.getSummaryFieldCount(); ++i) addValue(innermost, i);
+    for (WORD level = 1; level <= innermost; ++level) {
+        made->levels_[level].group =
+            std::make_unique<DSGroupSubtotalInfo>(definition.getGroupOptions(level - 1));
+        if (level > definition.groupSortFields.size()) continue;
+        for (const auto& sortField : definition.groupSortFields[level - 1u]) {
+            // An outer level has only the summaries that it is sorted by.
+            if (level < innermost && sortField->getField())
+                addValue(level, definition.findSummaryField(*sortField->getField()));
+            made->addSortKey(level, *sortField);
+        }
+    }
+    made->addPercentageBases(false);
+    return made;
 }
 
 std::optional<std::pair<WORD, WORD>> DSTotallerInfo::findSource(const DSSummaryInfo& summary,

@@ -14,8 +14,8 @@ namespace varnock {
 
 class DSRecordValueBuffer;
 class DSReportContext;
-class RDAnalysisObject;
 class RDCrossTabObject;
+class RDDetailValueGridDefinition;
 class RDSortField;
 
 // How the records of one level fall into groups, and which of the groups stay.
@@ -100,12 +100,18 @@ public:
     // one doesn't. The totals of the levels above `firstTotalledLevel` come from outside.
     static ErrorNumber create(CountedPtr<DSTotallerInfo>& info, DSReportContext& context,
                               bool requireAllSources, WORD firstTotalledLevel);
+    // For a chart or map with groups of its own, which are the levels from 1 on.
+    static CountedPtr<DSTotallerInfo> createForGrid(const RDDetailValueGridDefinition& definition,
+                                                    TextOrder texts);
 
     WORD getGroupCount() const noexcept { return static_cast<WORD>(levels_.size() - 1); }
     const DSSubtotalInfo& getLevelInfo(WORD level) const noexcept { return levels_[level]; }
     // Those of the whole report, of which a context may cover fewer.
     WORD getLevelCount() const noexcept;
     TextOrder getStringCompare() const noexcept { return texts_; }
+    // The records have nothing written into them, and can't be read again: groups keep their names and
+    // values.
+    bool isForGrid() const noexcept { return isForGrid_; }
 
     // Groups are sorted by their totals or form hierarchies: their order is known only after the last record.
     bool needsGroupReordering() const noexcept;
@@ -125,6 +131,7 @@ private:
     std::vector<DSSubtotalInfo> levels_;
     TextOrder texts_;
     WORD reportLevelCount_ = 0;
+    bool isForGrid_ = false;
 };
 
 }  // namespace varnock

@@ -12,9 +12,6 @@ struct DSTotaller::State {
     State(const DSTotallerInfo& descriptor, TotalsHost& totalsHost);
     ~State();
 
-    // The records of a group in print order, each as it was read.
-    ErrorNumber walkRecords(const TotallerGroup& group, const PrintedRecords::Visit& visit);
-
     CountedPtr<const DSTotallerInfo> info;
     TotalsHost& host;
     GroupIndex index;

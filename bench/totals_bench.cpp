@@ -1,0 +1,69 @@
+// A million records are totalled: in many groups, and with the summaries that keep their values.
+#include <benchmark/benchmark.h>
+
+#include <random>
+
+#include "allocation_count.h"
+#include "platform/text/numbered_name.h"
+#include "support/totalled_report.h"
+
+namespace varnock {
+namespace {
+
+constexpr DWORD totalledRecords = 1'000'000;
+
+// One record for each city, which is given again and again with another amount.
+void totalRecords(benchmark::State& state, TotalledReport& run, DWORD cities, bool sorted) {
+    for (DWORD city = 0; city < cities; ++city)
+        run.addOrder(u"North", numberedName(u"Customer ", city).c_str(), 0);
+    run.prepare();
+    const FieldPlace& place = *run.layout->find(run.field(u"Orders.Amount"));
+    // The records of a real source come through one buffer, which is in the processor's cache.
+    const FieldPlace& cityPlace = *run.layout->find(run.field(u"Orders.City"));
+    std::vector<CString> names;
+    for (DSRecordValueCache* record : run.view) {
+        const void* name = nullptr;
+        if (record->getValue(cityPlace, name)) std::abort();
+        names.emplace_back(textOfValue(name));
+    }
+    DSRecordValueCache& record = run.records.front();
+
+    const std::uint64_t before = allocations;
+    for (auto _ : state) {
+        std::minstd_rand random;
+        DSTotaller totaller(*run.info, run, sorted);
+        for (DWORD number = 0; number < totalledRecords; ++number) {
+            const auto amount = static_cast<double>(random() % 10'000'000);
+            record.storeValue(place, &amount);
+            record.storeValue(
+                cityPlace, names[sorted ? number / (totalledRecords / cities) : random() % cities].c_str());
+            if (totaller.addRecord(record)) std::abort();
+        }
+        if (totaller.finish()) std::abort();
+    }
+    state.counters["allocations a record"] =
+        static_cast<double>(allocations - before) / totalledRecords / static_cast<double>(state.iterations());
+}
+
+void fiveTotalsInManyGroups(benchmark::State& state) {
+    TotalledReport run;
+    run.addGroup(u"Orders.City");
+    for (const QVSummaryType operation : {QVSummaryType::sum, QVSummaryType::average, QVSummaryType::minimum,
+                                          QVSummaryType::maximum, QVSummaryType::count}) {
+        run.addSummary(0, {.operation = operation});
+        run.addSummary(1, {.operation = operation});
+    }
+    totalRecords(state, run, 100'000, state.range(0) != 0);
+}
+BENCHMARK(fiveTotalsInManyGroups)->ArgName("sorted")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+
+void distinctCountAndMedian(benchmark::State& state) {
+    TotalledReport run;
+    run.addSummary(0, {.operation = QVSummaryType::distinctCount});
+    run.addSummary(0, {.operation = QVSummaryType::median});
+    totalRecords(state, run, 1, true);
+}
+BENCHMARK(distinctCountAndMedian)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace varnock

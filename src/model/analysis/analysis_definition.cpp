@@ -1,0 +1,100 @@
+#include "model/analysis/analysis_definition.h"
+
+#include <atomic>
+
+#include "fields/highlighting/highlighting_rules.h"
+#include "model/analysis/analysis_object.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDAnalysisObjectDefinition, CZObject)
+
+namespace {
+
+constexpr RecordKind analysisDefinitionRecord{.tag = 284, .width = LengthWidth::four};
+constexpr WORD endOfAnalysisDefinition = 285;
+
+// For all reports of the process.
+std::atomic<WORD> nextAnalysisId{0};
+
+}  // namespace
+
+RDAnalysisObjectDefinition::RDAnalysisObjectDefinition(RDReportDefinition& report,
+                                                       std::unique_ptr<RDValueGridDefinitionBase> values)
+    : report_(report), id_(takeId()) {
+    setValueGridDefinition(std::move(values));
+}
+
+RDAnalysisObjectDefinition::~RDAnalysisObjectDefinition() = default;
+
+// The numbers of a chart's groups are twice its id in 16 bits, so the top bit tells no two apart.
+bool RDAnalysisObjectDefinition::isIdTaken(WORD id) const {
+    return std::ranges::any_of(report_.analysisObjects(), [&](const RDAnalysisObject* object) {
+        const RDAnalysisObjectDefinition* other = object->definition();
+        return other && other != this && ((other->id_ ^ id) & 0x7FFF) == 0;
+    });
+}
+
+WORD RDAnalysisObjectDefinition::takeId() const {
+    WORD id = nextAnalysisId++;
+    for (std::size_t tries = report_.analysisObjects().size(); tries > 0 && isIdTaken(id); --tries)
+        id = nextAnalysisId++;
+    return id;
+}
+
+void RDAnalysisObjectDefinition::setValueGridDefinition(std::unique_ptr<RDValueGridDefinitionBase> values) {
+    values_ = std::move(values);
+    if (values_) values_->setAnalysisId(id_);
+}
+
+bool RDAnalysisObjectDefinition::isComputableWhileReading() const {
+    return values_ && values_->isComputableWhileReading() &&
+           std::ranges::all_of(getHighlightingItems(), &ChartHighlightingItem::isFreeOfPrintTimeFields);
+}
+
+void RDAnalysisObjectDefinition::collectFields(FieldCollector& collector) const {
+    if (values_) values_->collectFields(collector);
+}
+
+// --- Records
+
+ErrorNumber RDAnalysisObjectDefinition::save(TslvStream& stream) const {
+    if (!values_) return setError(errors::notSupported);
+    const ErrorNumber error = saveRecord(stream, analysisDefinitionRecord, [this](RecordFields& record) {
+        ValueGridKind kind = values_->getKind();
+        record.spare16(values_->groupLevel());
+        record.packed15(kind);
+        record.spare16(id_);
+    });
+    if (error) return error;
+    if (ErrorNumber failure = values_->save(stream)) return failure;
+    return saveMark(stream, endOfAnalysisDefinition);
+}
+
+ErrorNumber RDAnalysisObjectDefinition::load(TslvStream& stream) {
+    WORD id = id_;
+    // The records that follow tell level and kind again.
+    const ErrorNumber error = loadRecord(stream, analysisDefinitionRecord, [&](RecordFields& record) {
+        ValueGridKind kind{};
+        record.spare16();
+        record.packed15(kind);
+        record.whileBytesRemain();
+        record.int16(id);
+    });
+    if (error) return error;
+    if (!isIdTaken(id)) id_ = id;
+    for (WORD next = nextAnalysisId; next <= id_ && !nextAnalysisId.compare_exchange_weak(next, id_ + 1);) {
+    }
+    std::unique_ptr<RDValueGridDefinitionBase> values;
+    if (ErrorNumber failure = RDValueGridDefinitionBase::createFromStream(stream, report_, values))
+        return failure;
+    setValueGridDefinition(std::move(values));
+    return loadMark(stream, endOfAnalysisDefinition);
+}
+
+ErrorNumber RDAnalysisObjectDefinition::resolveAfterLoad() {
+    return values_ ? values_->resolveAfterLoad() : errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,51 @@
+// What a chart or map shows. The kinds add how they draw it.
+#pragma once
+
+#include <span>
+
+#include "model/analysis/value_grid_definition.h"
+#include "platform/base/counted.h"
+
+namespace varnock {
+
+class ChartHighlightingItem;
+
+// Copies of an object may share one.
+class RDAnalysisObjectDefinition : public CZObject, public Counted<RDAnalysisObjectDefinition> {
+    VARNOCK_RUNTIME_CLASS(RDAnalysisObjectDefinition)
+
+    explicit RDAnalysisObjectDefinition(RDReportDefinition& report,
+                                        std::unique_ptr<RDValueGridDefinitionBase> values = nullptr);
+    ~RDAnalysisObjectDefinition() override;
+
+    RDReportDefinition& report() const noexcept { return report_; }
+    // Unlike that of any other chart or map in the report.
+    WORD id() const noexcept { return id_; }
+    RDValueGridDefinitionBase* getValueGridDefinition() const noexcept { return values_.get(); }
+    void setValueGridDefinition(std::unique_ptr<RDValueGridDefinitionBase> values);
+
+    virtual bool isChartDefinition() const { return false; }
+    virtual bool isMapDefinition() const { return false; }
+    // The first one that matches gives a point its colour.
+    virtual std::span<const std::unique_ptr<ChartHighlightingItem>> getHighlightingItems() const {
+        return {};
+    }
+    bool hasHighlightingItems() const { return !getHighlightingItems().empty(); }
+    virtual bool isComputableWhileReading() const;
+    virtual void collectFields(FieldCollector& collector) const;
+
+    // notSupported without a definition of the values.
+    ErrorNumber save(TslvStream& stream) const override;
+    virtual ErrorNumber load(TslvStream& stream);
+    virtual ErrorNumber resolveAfterLoad();
+
+private:
+    bool isIdTaken(WORD id) const;
+    WORD takeId() const;
+
+    RDReportDefinition& report_;
+    WORD id_;
+    std::unique_ptr<RDValueGridDefinitionBase> values_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,105 @@
+#include "model/analysis/analysis_object.h"
+
+#include "model/analysis/detail_value_grid.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDAnalysisObject, RDGraphicObject)
+
+RDAnalysisObject::RDAnalysisObject(RDSection& section, CountedPtr<RDAnalysisObjectDefinition> definition)
+    : RDGraphicObject(&section), definition_(std::move(definition)) {
+    joinReport(&section);
+}
+
+RDAnalysisObject::~RDAnalysisObject() {
+    notifyDependants(hint::deleted);
+    if (registeredWith_) registeredWith_->removeAnalysisObject(*this);
+}
+
+// --- What it shows
+
+void RDAnalysisObject::setDefinition(CountedPtr<RDAnalysisObjectDefinition> definition) {
+    definition_ = std::move(definition);
+    if (sourceAreaPair_ && getValueGridDefinition())
+        getValueGridDefinition()->attachAreaPair(sourceAreaPair_);
+}
+
+RDValueGridDefinitionBase* RDAnalysisObject::getValueGridDefinition() const noexcept {
+    return definition_ ? definition_->getValueGridDefinition() : nullptr;
+}
+
+bool RDAnalysisObject::hasValueGridKind(ValueGridKind kind) const {
+    return getValueGridDefinition() && getValueGridDefinition()->getKind() == kind;
+}
+
+bool RDAnalysisObject::isReadyInSection() const {
+    const RDValueGridDefinitionBase* values = getValueGridDefinition();
+    return (getSection() && getSection()->code().isHeader) || (values && values->isComputableForFooter());
+}
+
+std::vector<RDGroupOptions*> RDAnalysisObject::detailGroupOptions() {
+    auto* details = objectCast<RDDetailValueGridDefinition>(getValueGridDefinition());
+    return details ? details->groupOptions() : std::vector<RDGroupOptions*>();
+}
+
+std::vector<RDFieldDefinition*> RDAnalysisObject::drawnSummaries() const {
+    std::vector<RDFieldDefinition*> summaries;
+    const auto* values = objectCast<RDStandardValueGridDefinition>(getValueGridDefinition());
+    for (WORD i = 0; values && i < values->getSummaryFieldCount(); ++i) {
+        if (RDFieldDefinition* summary = values->getSummaryField(i)) summaries.push_back(summary);
+    }
+    return summaries;
+}
+
+void RDAnalysisObject::collectFields(FieldCollector& collector) const {
+    RDGraphicObject::collectFields(collector);
+    if (definition_) definition_->collectFields(collector);
+}
+
+// --- Its place
+
+void RDAnalysisObject::joinReport(RDSection* section) {
+    RDReportDefinition* report = section ? section->getReportDefinition() : nullptr;
+    if (!report) return;
+    if (!registeredWith_) (registeredWith_ = report)->addAnalysisObject(*this);
+    setSourceAreaPair(section->getAreaPair());
+}
+
+void RDAnalysisObject::setContainerOwner(RDSection* section) {
+    joinReport(section);
+    RDGraphicObject::setContainerOwner(section);
+}
+
+void RDAnalysisObject::setSourceAreaPair(RDAreaPair* pair) {
+    if (pair == sourceAreaPair_) return;
+    if (pair && pair->areaPairKind() != AreaPairKind::report && pair->areaPairKind() != AreaPairKind::group)
+        return;
+    if (sourceAreaPair_) sourceAreaPair_->removeDependant(this);
+    sourceAreaPair_ = pair;
+    if (pair) pair->addDependant(this);
+    if (RDValueGridDefinitionBase* values = getValueGridDefinition()) values->attachAreaPair(pair);
+}
+
+void RDAnalysisObject::update(CZObject* sender, DWORD hint1, WordParam) {
+    if (!sourceAreaPair_ || sender != sourceAreaPair_) return;
+    if (hint1 == hint::deleted) {
+        setSourceAreaPair(nullptr);
+    } else if (hint1 == hint::groupNumberChanged && getValueGridDefinition()) {
+        getValueGridDefinition()->attachAreaPair(sourceAreaPair_);
+    }
+}
+
+// --- Records
+
+void RDAnalysisObject::analysisFields(RecordFields& record) {
+    record.record({.tag = 179, .width = LengthWidth::one},
+                  [this](RecordFields& inner) { graphicFields(inner); });
+}
+
+ErrorNumber RDAnalysisObject::afterLoad() {
+    joinReport(getSection());
+    return definition_ ? definition_->resolveAfterLoad() : errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,55 @@
+// The values of a chart or map that shows one summary of a cross-tab.
+#pragma once
+
+#include "model/analysis/value_grid_definition.h"
+
+namespace varnock {
+
+class RDCrossTabObject;
+
+class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
+    VARNOCK_RUNTIME_CLASS(RDCrossTabValueGridDefinition)
+
+    static constexpr WORD firstTag = 290;
+
+    // `subdivide`: the groups have series, from a second group of the cross-tab.
+    explicit RDCrossTabValueGridDefinition(RDReportDefinition& report, RDCrossTabObject* crossTab = nullptr,
+                                           WORD summaryIndex = 0,
+                                           ValueGridLayout layout = ValueGridLayout::columns,
+                                           bool subdivide = false);
+
+    ValueGridKind getKind() const override { return ValueGridKind::crossTab; }
+    // None once it has been deleted.
+    RDCrossTabObject* gridObject() const noexcept { return crossTab_; }
+    void setGridObject(RDCrossTabObject* crossTab);
+    RDFieldDefinition* getSummaryField() const noexcept { return summary_.get(); }
+    // 0 when the cross-tab doesn't have it.
+    WORD getSummaryFieldIndex() const;
+
+    // As they were asked for.
+    ValueGridLayout storedLayout;
+    bool subdivide;
+    // As far as the cross-tab has the groups for them.
+    ValueGridLayout getLayout() const override;
+    bool getSecondConditionFlag() const;
+
+    bool isSingleSeries() const override { return !getSecondConditionFlag(); }
+    WORD getConditionCount() const override { return subdivide ? 2 : 1; }
+    bool isComplete() const override { return getSummaryField() != nullptr; }
+    void collectFields(FieldCollector& collector) const override;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    ErrorNumber resolveAfterLoad() override;
+
+private:
+    void fields(RecordFields& record) override;
+    void takeSummaryField();
+
+    RDCrossTabObject* crossTab_ = nullptr;
+    FieldReference summary_{FieldClaim::observe};
+    WORD summaryIndex_;
+    // Of a record that was read, until the report has its cross-tabs.
+    std::optional<BYTE> storedGridId_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,142 @@
+#include "model/analysis/group_value_grid.h"
+
+#include "fields/definitions/summary_field.h"
+#include "fields/manager/stored_references.h"
+#include "foundation/records/record_fields.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+VARNOCK_CLASS_RECORD(RDGroupValueGridDefinition, RDStandardValueGridDefinition)
+
+RDGroupValueGridDefinition::~RDGroupValueGridDefinition() {
+    isFollowing_ = true;
+    removeAllSummaryFields();
+    removeAllGroupOptions();
+}
+
+// --- Groups
+
+void RDGroupValueGridDefinition::forgetOwner(WORD index) {
+    if (owners_[index]) owners_[index]->removeDependant(this);
+    owners_[index] = nullptr;
+}
+
+void RDGroupValueGridDefinition::setGroupOptions(WORD index, const RDGroupOptions& options) {
+    if (index >= conditions_.size()) return;
+    auto copy = std::make_unique<RDGroupOptions>(options);
+    forgetOwner(index);
+    owners_[index] = copy->ownerGroup();
+    if (owners_[index]) owners_[index]->addDependant(this);
+    conditions_[index] = std::move(copy);
+}
+
+void RDGroupValueGridDefinition::addGroupOptions(const RDGroupOptions& options) {
+    conditions_.emplace_back();
+    owners_.emplace_back();
+    setGroupOptions(getConditionCount() - 1, options);
+}
+
+void RDGroupValueGridDefinition::removeGroupOptions(WORD index) {
+    if (index >= conditions_.size()) return;
+    forgetOwner(index);
+    owners_.erase(owners_.begin() + index);
+    RDStandardValueGridDefinition::removeGroupOptions(index);
+}
+
+// --- Following the report
+
+void RDGroupValueGridDefinition::attachAreaPair(const RDAreaPair* pair) {
+    const WORD before = groupLevel_;
+    RDStandardValueGridDefinition::attachAreaPair(pair);
+    if (!pair) {
+        removeAllGroupOptions();
+        removeAllSummaryFields();
+    } else if (groupLevel_ != before) {
+        followReport(nullptr);
+    }
+}
+
+void RDGroupValueGridDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
+    if (hint1 != hint::deleted && hint1 != hint::groupNumberChanged && hint1 != hint::groupOptionsChanged)
+        return;
+    followReport(hint1 == hint::deleted ? sender : nullptr);
+}
+
+void RDGroupValueGridDefinition::followReport(const CZObject* endingGroup) {
+    // What is given back here announces its own end.
+    if (std::exchange(isFollowing_, true)) return;
+    const RDReportDocument* document = report().document();
+    if ((document && document->isClosing()) || (endingGroup && report().isChangingStructure())) {
+        removeAllSummaryFields();
+        removeAllGroupOptions();
+    } else if (pendingGroupCount_ == 0) {
+        takeGroups(getConditionCount(), endingGroup);
+        rebuildSummaryField();
+    }
+    isFollowing_ = false;
+}
+
+void RDGroupValueGridDefinition::takeGroups(DWORD count, const CZObject* endingGroup) {
+    removeAllGroupOptions();
+    std::vector<RDGroupAreaPair*> groups = report().groups();
+    std::erase(groups, endingGroup);
+    for (std::size_t i = groupLevel_; i < groups.size() && getConditionCount() < count; ++i) {
+        addGroupOptions(groups[i]->groupOptions());
+    }
+}
+
+void RDGroupValueGridDefinition::rebuildSummaryField() {
+    const auto* old = objectCast<RDSummaryFieldDefinition>(getSummaryField(0));
+    if (!old) return;
+    SummarySettings settings{.field = old->getSummarizedField(),
+                             .operation = old->operation(),
+                             .secondField = old->getSecondaryField(),
+                             .operationParameter = old->operationParameter(),
+                             .percentageOfLevel = old->percentageOfLevel(),
+                             .isPercentage = old->isPercentage()};
+    if (settings.isPercentage && !requestedLevel_) requestedLevel_ = settings.percentageOfLevel;
+    const FieldReference summarized(settings.field);
+    const FieldReference second(settings.secondField);
+    removeAllSummaryFields();
+    settings.areaPair = conditions_.empty() ? nullptr : conditions_.back()->ownerGroup();
+    if (!settings.areaPair || !summarized) return;
+
+    if (settings.isPercentage) {
+        const auto innermostWhole = static_cast<WORD>(std::max<LONG>(settings.areaPair->groupLevel() - 1, 0));
+        settings.percentageOfLevel =
+            std::min(std::max(settings.percentageOfLevel, *requestedLevel_), innermostWhole);
+    }
+    RDFieldDefinition* summary = nullptr;
+    if (!report().getFieldManager()->getOrCreateSummaryField(settings, summary)) addSummaryField(summary);
+}
+
+// --- Records
+
+void RDGroupValueGridDefinition::fields(RecordFields& record) {
+    record.record({.tag = firstTag, .width = LengthWidth::four}, [this](RecordFields& inner) {
+        std::vector<StoredFieldReference> summaries;
+        for (WORD i = 0; i < getSummaryFieldCount(); ++i) summaries.emplace_back(getSummaryField(i));
+        DWORD groups = conditions_.empty() ? pendingGroupCount_ : getConditionCount();
+        inner.int16(groupLevel_);
+        inner.list32(summaries, [&](StoredFieldReference& summary) { summary.fields(inner); });
+        inner.int32(groups);
+        inner.check(summaries.size() <= 0xFFFF);
+        if (!inner.loading() || inner.error()) return;
+        pendingGroupCount_ = groups;
+        for (const StoredFieldReference& stored : summaries) {
+            RDFieldDefinition* summary = nullptr;
+            if (ErrorNumber error = stored.resolve(*report().getFieldManager(), summary))
+                return inner.fail(error);
+            addSummaryField(summary);
+        }
+    });
+    record.mark(firstTag + 1);
+}
+
+ErrorNumber RDGroupValueGridDefinition::resolveAfterLoad() {
+    if (pendingGroupCount_ != 0) takeGroups(std::exchange(pendingGroupCount_, 0), nullptr);
+    return errors::none;
+}
+
+}  // namespace varnock

@@ -1,0 +1,46 @@
+// The values of a chart or map that shows summaries of the report's own groups below the one that it stands
+// in.
+#pragma once
+
+#include "foundation/objects/observed_ptr.h"
+#include "model/analysis/value_grid_definition.h"
+
+namespace varnock {
+
+// It follows those groups: when they change, or the chart moves, it takes them and its summary anew.
+class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
+    VARNOCK_RUNTIME_CLASS(RDGroupValueGridDefinition)
+
+    static constexpr WORD firstTag = 287;
+
+    explicit RDGroupValueGridDefinition(RDReportDefinition& report)
+        : RDStandardValueGridDefinition(&report) {}
+    ~RDGroupValueGridDefinition() override;
+
+    ValueGridKind getKind() const override { return ValueGridKind::group; }
+    bool isComputableWhileReading() const override { return true; }
+    void attachAreaPair(const RDAreaPair* pair) override;
+    void setGroupOptions(WORD index, const RDGroupOptions& options) override;
+    void addGroupOptions(const RDGroupOptions& options) override;
+    void removeGroupOptions(WORD index) override;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    ErrorNumber resolveAfterLoad() override;
+
+private:
+    void fields(RecordFields& record) override;
+    void followReport(const CZObject* endingGroup);
+    void takeGroups(DWORD count, const CZObject* endingGroup);
+    void rebuildSummaryField();
+    void forgetOwner(WORD index);
+
+    // For each condition the group that it is a copy of, of which the definition is a dependant.
+    std::vector<ObservedPtr<CZObjectWithDependencies>> owners_;
+    // Of a record that was read, until the report has its groups.
+    DWORD pendingGroupCount_ = 0;
+    // The level of the whole that a percentage began with, to which it returns where it can.
+    std::optional<WORD> requestedLevel_;
+    bool isFollowing_ = false;
+};
+
+}  // namespace varnock

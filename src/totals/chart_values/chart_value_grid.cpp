@@ -1,0 +1,247 @@
+#include "totals/chart_values/chart_value_grid.h"
+
+#include <charconv>
+
+#include "foundation/dates/day_numbers.h"
+#include "model/analysis/analysis_object.h"
+#include "model/report/report_definition.h"
+#include "platform/com/variant.h"
+
+namespace varnock {
+
+namespace {
+
+double plotNumberOf(const void* value, ValueType type, bool withDates) {
+    if (isNumericType(type)) return fieldValueToDouble(type, value) / 100;
+    const auto word = [value](std::size_t index) {
+        return static_cast<LONG>(loadLittle<DWORD>(static_cast<const BYTE*>(value) + index * sizeof(DWORD)));
+    };
+    if (withDates && type == ValueType::date) return dayNumberToOleDays(word(0));
+    if (withDates && type == ValueType::time) return static_cast<double>(word(0)) / secondsPerDay;
+    return withDates && type == ValueType::dateTime ? makeOleDateTime(word(0), word(1)) : 0;
+}
+
+}  // namespace
+
+DSGridValueBase::DSGridValueBase() = default;
+
+std::unique_ptr<DSGridValueBase> DSGridValueBase::create(RDAnalysisObject& owner) {
+    std::unique_ptr<DSGridValueBase> grid;
+    if (owner.isChart()) {
+        grid = std::make_unique<DSChartValueGrid>();
+    } else {
+        grid = std::make_unique<DSMapValueGrid>();
+    }
+    grid->owner_ = &owner;
+    return grid;
+}
+
+DSGridValueBase::~DSGridValueBase() {
+    notifyDependants(hint::deleted);
+}
+
+RDAnalysisObject* DSGridValueBase::getOwner() const noexcept {
+    return owner_.get();
+}
+
+// --- The table
+
+const DSGridValueBase::GridValue* DSGridValueBase::getCellValue(DWORD row, DWORD column,
+                                                                WORD series) const noexcept {
+    if (row >= table_.size() || column >= table_[row].size() || series >= table_[row][column].size())
+        return nullptr;
+    const GridValue& value = table_[row][column][series];
+    return std::holds_alternative<std::monostate>(value) ? nullptr : &value;
+}
+
+DSGridValueBase::GridValue& DSGridValueBase::cellValue(DWORD row, DWORD column, WORD series) {
+    const auto elementOf = []<class T>(std::vector<T>& elements, std::size_t index) -> T& {
+        if (index >= elements.size()) elements.resize(index + 1);
+        return elements[index];
+    };
+    tableSize_.rows = std::max(tableSize_.rows, static_cast<WORD>(row + 1));
+    tableSize_.columns = std::max(tableSize_.columns, static_cast<WORD>(column + 1));
+    depth_ = std::max(depth_, static_cast<WORD>(series + 1));
+    return elementOf(elementOf(elementOf(table_, row), column), series);
+}
+
+double DSGridValueBase::addToCell(DWORD row, DWORD column, WORD series, double value) {
+    GridValue& cell = cellValue(row, column, series);
+    if (const double* before = std::get_if<double>(&cell)) value += *before;
+    cell = value;
+    return value;
+}
+
+void DSGridValueBase::insertTableLine(GridAxis axis, WORD index) {
+    ++tableSize_[axis];
+    if (axis == GridAxis::rows) {
+        if (index < table_.size()) table_.emplace(table_.begin() + index);
+        return;
+    }
+    for (std::vector<Cell>& row : table_) {
+        if (index < row.size()) row.emplace(row.begin() + index);
+    }
+}
+
+// --- Reading
+
+const double* DSGridValueBase::getValuePtr(DWORD row, DWORD column, WORD series) const noexcept {
+    return row < mostLines && column < mostLines
+               ? std::get_if<double>(getCellValue(row + 1, column + 1, series))
+               : nullptr;
+}
+
+double DSGridValueBase::getValueAsDouble(DWORD row, DWORD column, WORD series) const noexcept {
+    const double* value = getValuePtr(row, column, series);
+    return value ? *value : 0;
+}
+
+CString DSGridValueBase::getValueText(std::optional<DWORD> row, std::optional<DWORD> column) const {
+    const CString columnLabel = column ? getLabel(GridAxis::columns, *column) : CString();
+    if (!row) return columnLabel;
+    char digits[400];
+    const double value = column ? getValueAsDouble(*row, *column, 0) : 0;
+    std::string_view number(digits,
+                            std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 6).ptr);
+    if (number.find('.') != number.npos) {
+        number = number.substr(0, number.find_last_not_of('0') + 1);
+        if (number.ends_with('.')) number.remove_suffix(1);
+    }
+    const std::u16string wide(number.begin(), number.end());
+    return columnLabel + u": " + getLabel(GridAxis::rows, *row) + u" : " + CString(TextView(wide));
+}
+
+DSDataValue* DSGridValueBase::getColumnItem(WORD index) const noexcept {
+    return index < columnItems_.size() ? columnItems_[index].get() : nullptr;
+}
+
+COLORREF DSGridValueBase::getHighlightColour(GridAxis axis, DWORD index) const {
+    const auto found = index <= 0xFFFF ? colours_[axis].find(static_cast<WORD>(index)) : colours_[axis].end();
+    return found == colours_[axis].end() ? noColour : found->second;
+}
+
+// --- Filling
+
+std::optional<WORD> DSGridValueBase::nextIndex(GridAxis axis) const {
+    const WORD count = getCount(isTransposed() ? otherAxis(axis) : axis);
+    return count < mostLines ? std::optional(count) : std::nullopt;
+}
+
+std::optional<WORD> DSGridValueBase::addColumnItem(DataValuePtr item, const CString& label) {
+    const std::optional<WORD> column = nextIndex(GridAxis::columns);
+    if (!column) return std::nullopt;
+    columnItems_.resize(*column);
+    columnItems_.push_back(std::move(item));
+    setLabel(GridAxis::columns, *column, label);
+    return column;
+}
+
+bool DSGridValueBase::RowItem::operator<(const RowItem& other) const {
+    if (value->valueType() != other.value->valueType()) return value->valueType() < other.value->valueType();
+    return compareFieldValues(value->get(), other.value->get(), value->valueType(), condition,
+                              QVSortDirection::ascending, texts) < 0;
+}
+
+std::optional<WORD> DSGridValueBase::findOrAddRowItem(const CountedPtr<DSCachedDataValue>& item,
+                                                      LONG condition, const CString& label) {
+    const RDReportDefinition* report = owner_ ? owner_->getReportDefinition() : nullptr;
+    // The conditions of booleans are no order.
+    RowItem wanted{item, item->valueType() == ValueType::boolean ? 0 : condition,
+                   report ? TextOrder(*report) : TextOrder()};
+    if (const auto found = rowItems_.find(wanted); found != rowItems_.end()) return found->second;
+    const std::optional<WORD> row = nextIndex(GridAxis::rows);
+    if (!row) return std::nullopt;
+    rowItems_.emplace(std::move(wanted), *row);
+    setLabel(GridAxis::rows, *row, label);
+    return row;
+}
+
+void DSGridValueBase::setValueFromTyped(WORD row, WORD column, WORD series, const void* value,
+                                        ValueType type) {
+    if (value || isTransposed())
+        addValue(row, column, series, value ? plotNumberOf(value, type, !isTransposed()) : 0);
+}
+
+void DSGridValueBase::setValueFromVariant(WORD row, WORD column, WORD series, const VARIANT& value) {
+    if (value.vt == VT_NULL && !isTransposed()) return;
+    const double number = value.vt == VT_I4   ? value.i4
+                          : value.vt == VT_R8 ? value.r8
+                          : value.vt == VT_CY
+                              ? static_cast<double>(std::bit_cast<std::int64_t>(value.cy)) / 10000
+                              : 0;
+    addValue(row, column, series, number);
+}
+
+// --- Charts
+
+CString DSChartValueGrid::getLabel(GridAxis axis, DWORD index) const {
+    if (index >= getCount(axis)) return {};
+    const CString* label = std::get_if<CString>(axis == GridAxis::rows ? getCellValue(index + 1, 0, 0)
+                                                                       : getCellValue(0, index + 1, 0));
+    return label ? *label : CString();
+}
+
+std::optional<WORD> DSChartValueGrid::findLabel(GridAxis axis, TextView text) const {
+    const auto found = labelIndexes_[axis].find(withoutTrailingBlanks(text));
+    return found == labelIndexes_[axis].end() ? std::nullopt : std::optional(found->second);
+}
+
+void DSChartValueGrid::setLabel(GridAxis axis, WORD index, const CString& text) {
+    if (index >= mostLines) return;
+    const CString label = withoutTrailingBlanks(text);
+    (axis == GridAxis::rows ? cellValue(index + 1, 0, 0) : cellValue(0, index + 1, 0)) = label;
+    labelIndexes_[axis][label] = index;
+}
+
+void DSChartValueGrid::insertLine(GridAxis axis, WORD index) {
+    if (!nextIndex(axis)) return;
+    if (index < getCount(axis)) {
+        for (auto& [label, place] : labelIndexes_[axis]) place += place >= index ? 1 : 0;
+    }
+    insertTableLine(axis, std::min(index, getCount(axis)) + 1);
+}
+
+void DSChartValueGrid::addValue(WORD row, WORD column, WORD series, double value) {
+    if (row >= mostLines || column >= mostLines || series >= mostLines) return;
+    largestValue_ = std::max({largestValue_, value, addToCell(row + 1, column + 1, series, value)});
+}
+
+// --- Maps
+
+CString DSMapValueGrid::getLabel(GridAxis axis, DWORD index) const {
+    return index < labels_[axis].size() ? labels_[axis][index] : CString();
+}
+
+std::optional<WORD> DSMapValueGrid::findLabel(GridAxis axis, TextView text) const {
+    const auto found = std::ranges::find(labels_[axis], text, &CString::view);
+    return found == labels_[axis].end() ? std::nullopt
+                                        : std::optional(static_cast<WORD>(found - labels_[axis].begin()));
+}
+
+void DSMapValueGrid::setLabel(GridAxis axis, WORD index, const CString& text) {
+    std::vector<CString>& labels = labels_[axis];
+    if (nextIndex(axis))
+        labels.insert(labels.begin() + std::min<std::ptrdiff_t>(index, std::ssize(labels)), text);
+}
+
+void DSMapValueGrid::addValue(WORD row, WORD column, WORD series, double value) {
+    if (row < mostLines && column < mostLines && series < mostLines) addToCell(column, row, series, value);
+}
+
+bool DSMapValueGrid::hasPlainSpecifiedGroups() const {
+    if (!getOwner() || !getOwner()->hasValueGridKind(ValueGridKind::group)) return false;
+    const auto& values =
+        static_cast<const RDStandardValueGridDefinition&>(*getOwner()->getValueGridDefinition());
+    const RDValueRangeList* groups =
+        values.getConditionCount() > 0 ? values.getGroupOptions(0).specifiedGroups() : nullptr;
+    // {Orders.Region} in ["North", "South"]
+    return groups && std::ranges::all_of(groups->ranges, [](const RDValueRange& group) {
+               const TextView formula = group.formula;
+               const std::size_t fieldEnd = formula.find(u'}');
+               const std::size_t test =
+                   fieldEnd == formula.npos ? fieldEnd : formula.find_first_not_of(u' ', fieldEnd + 1);
+               return test != formula.npos && formula.substr(test).starts_with(u"in");
+           });
+}
+
+}  // namespace varnock

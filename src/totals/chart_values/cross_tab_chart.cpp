@@ -1,0 +1,140 @@
+// The numbers of a chart or map that shows a cross-tab.
+#include "foundation/errors/error_chain.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "model/grids/cross_tab_object.h"
+#include "totals/chart_values/value_grid_builder.h"
+#include "totals/cross_tabs/value_grid.h"
+
+namespace varnock {
+
+namespace {
+
+// The outermost groups of one axis become the groups of the chart.
+class CrossTabChart {
+public:
+    CrossTabChart(const DSValueGrid& cells, const RDFieldDefinition& summary, GridAxis axis,
+                  DSGridValueBase& grid)
+        : cells_(cells), summary_(summary), axis_(axis), grid_(grid) {}
+
+    ErrorNumber fillWithTotals() {
+        return forEachGroup([this](const DSGridHeaderNode& group, WORD column) {
+            setValue(0, column, group, grandTotal(otherAxis(axis_)));
+        });
+    }
+
+    // The groups inside them become its series, by their names.
+    ErrorNumber fillWithInnerGroups() {
+        std::map<std::u16string, std::optional<WORD>> rows;
+        std::map<const DSGridHeaderNode*, std::u16string> names;
+        for (const DSGridHeaderNode* group : grandTotal(axis_).children) {
+            for (const DSGridHeaderNode* inner : group->children) {
+                CString name;
+                if (ErrorNumber error = nameOf(*inner, name)) return error;
+                rows.try_emplace(names[inner] = name.view());
+            }
+        }
+        for (auto& [name, row] : rows) {
+            row = grid_.nextIndex(GridAxis::rows);
+            if (row) grid_.setLabel(GridAxis::rows, *row, TextView(name));
+        }
+        return forEachGroup([&](const DSGridHeaderNode& group, WORD column) {
+            // A map has a value for every pair.
+            for (auto row = rows.begin(); grid_.isTransposed() && row != rows.end() && row->second; ++row) {
+                grid_.setValueFromTyped(*row->second, column, 0, nullptr, summary_.valueType());
+            }
+            for (const DSGridHeaderNode* inner : group.children) {
+                if (const std::optional<WORD> row = rows[names[inner]])
+                    setValue(*row, column, *inner, grandTotal(otherAxis(axis_)));
+            }
+        });
+    }
+
+    // Its series are the outermost groups of the other axis, or the grand total of that.
+    ErrorNumber fillWithOtherAxis(bool withGroups) {
+        const DSGridHeaderNode& total = grandTotal(otherAxis(axis_));
+        std::vector<std::pair<const DSGridHeaderNode*, WORD>> series;
+        for (const DSGridHeaderNode* crossing : withGroups ? total.children : std::vector{&total}) {
+            CString name;
+            CountedPtr<DSCachedDataValue> item;
+            if (ErrorNumber error = describe(*crossing, name, item)) return error;
+            if (const std::optional<WORD> row =
+                    grid_.findOrAddRowItem(item, exactCondition(item->valueType()), name)) {
+                series.emplace_back(crossing, *row);
+            }
+        }
+        return forEachGroup([&](const DSGridHeaderNode& group, WORD column) {
+            for (const auto& [crossing, row] : series) setValue(row, column, group, *crossing);
+        });
+    }
+
+private:
+    const DSGridHeaderNode& grandTotal(GridAxis axis) const {
+        return cells_.getHeader(axis, cells_.getCount(axis) - 1, false);
+    }
+
+    ErrorNumber nameOf(const DSGridHeaderNode& header, CString& name) const {
+        CountedPtr<DSFieldDataValue> shown;
+        const void* text = nullptr;
+        ErrorNumber error = header.makeShownValue(*cells_.gridObject(), nullptr, shown);
+        if (!error && shown) error = shown->getValue(text);
+        name = static_cast<const char16_t*>(text);
+        return error;
+    }
+
+    // A header that has no value of its field stands for its name.
+    ErrorNumber describe(const DSGridHeaderNode& header, CString& name,
+                         CountedPtr<DSCachedDataValue>& item) const {
+        const RDGridGroup* group = header.getGroup(*cells_.gridObject());
+        const CountedPtr<DSFieldDataValue>& value =
+            group && group->isSpecifiedOrder() ? header.secondValue : header.groupValue;
+        const void* raw = nullptr;
+        ErrorNumber error = nameOf(header, name);
+        if (!error && value && !header.nameValue) error = value->getValue(raw);
+        item =
+            DSCachedDataValue::create(group ? group->getConditionField() : nullptr,
+                                      raw ? value->valueType() : ValueType::string, raw ? raw : name.c_str());
+        return error;
+    }
+
+    template <class Visit>
+    ErrorNumber forEachGroup(Visit&& visit) {
+        for (const DSGridHeaderNode* group : grandTotal(axis_).children) {
+            CString name;
+            CountedPtr<DSCachedDataValue> item;
+            if (ErrorNumber error = describe(*group, name, item)) return error;
+            if (const std::optional<WORD> column = grid_.addColumnItem(item, name)) visit(*group, *column);
+        }
+        return errors::none;
+    }
+
+    void setValue(WORD row, WORD column, const DSGridHeaderNode& own, const DSGridHeaderNode& crossing) {
+        const DSGridCell cell = axis_ == GridAxis::rows ? DSGridCell{&cells_, &own, &crossing}
+                                                        : DSGridCell{&cells_, &crossing, &own};
+        grid_.setValueFromTyped(row, column, 0, cell.getValueSlot(summary_), summary_.valueType());
+    }
+
+    const DSValueGrid& cells_;
+    const RDFieldDefinition& summary_;
+    GridAxis axis_;
+    DSGridValueBase& grid_;
+};
+
+}  // namespace
+
+ErrorNumber fillChartFromCrossTab(const RDCrossTabValueGridDefinition& definition, const DSValueGrid& cells,
+                                  DSGridValueBase& grid) {
+    using enum ValueGridLayout;
+    const ValueGridLayout layout = definition.getLayout();
+    if (layout == none) return errors::none;
+    if (!definition.getSummaryField() || !cells.gridObject() || layout < rows || layout > none) {
+        return setError(errors::notSupported);
+    }
+    const GridAxis axis = layout == rows || layout == rowsByColumns ? GridAxis::rows : GridAxis::columns;
+    CrossTabChart chart(cells, *definition.getSummaryField(), axis, grid);
+    const bool hasSeries = definition.getSecondConditionFlag();
+    if (layout == rowsByColumns || (layout == columnsByRows && hasSeries))
+        return chart.fillWithOtherAxis(hasSeries);
+    return hasSeries ? chart.fillWithInnerGroups() : chart.fillWithTotals();
+}
+
+}  // namespace varnock

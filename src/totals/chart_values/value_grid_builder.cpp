@@ -1,0 +1,234 @@
+#include "totals/chart_values/value_grid_builder.h"
+
+#include "fields/definitions/summary_field.h"
+#include "fields/highlighting/highlighting_rules.h"
+#include "foundation/text/number_text.h"
+#include "model/analysis/analysis_object.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "model/analysis/detail_value_grid.h"
+#include "model/grids/cross_tab_object.h"
+#include "rows/buffers/group_names.h"
+#include "rows/buffers/record_value_buffer.h"
+#include "totals/cross_tabs/value_grid.h"
+#include "totals/spill/totaller_errors.h"
+#include "totals/tree/printed_formulas.h"
+
+namespace varnock {
+
+namespace {
+
+// Of the first rule that matches. `valueOf` answers the value of a field and its type, or false where it has
+// none.
+template <class ValueOf>
+void highlightColumn(DSGridValueBase& grid, WORD column, ValueOf&& valueOf) {
+    for (const auto& rule : grid.getOwner()->definition()->getHighlightingItems()) {
+        const RDFieldDefinition* field = rule->getTestedField();
+        const void* value = nullptr;
+        ValueType type = ValueType::none;
+        if (!field || !valueOf(*field, value, type) || !value) continue;
+        const COLORREF colour = rule->evaluate(field, value, type);
+        if (colour != ChartHighlightingItem::noMatch)
+            return grid.setHighlightColour(GridAxis::columns, column, colour);
+    }
+}
+
+// --- From groups: those of the report, or those that a chart has made of the records.
+
+class GroupValues {
+public:
+    GroupValues(const RDStandardValueGridDefinition& definition, DSGridValueBase& grid)
+        : definition_(definition), grid_(grid) {}
+
+    ErrorNumber fill(const TotallerGroup& whole) {
+        if (definition_.summariesAsCategories) {
+            const std::optional<WORD> column = grid_.addColumnItem(nullptr, {});
+            if (ErrorNumber error = storeTotals(whole, 0, column.value_or(0))) return error;
+        }
+        if (definition_.getConditionCount() == 0) return errors::none;
+        for (auto group = whole.getChild(0); group && grid_.nextIndex(GridAxis::columns);
+             group = group->getNextSibling()) {
+            if (ErrorNumber error = addGroup(*group)) return error;
+        }
+        return errors::none;
+    }
+
+private:
+    // A group that has no value stands for its name.
+    ErrorNumber describe(const TotallerGroup& group, WORD condition, CString& name,
+                         CountedPtr<DSCachedDataValue>& item) const {
+        CountedPtr<DSFieldDataValue> value;
+        const void* raw = nullptr;
+        ErrorNumber error = group.getGroupValue(name, value);
+        if (!error && value) error = value->getValue(raw);
+        item =
+            DSCachedDataValue::create(definition_.getConditionField(condition),
+                                      raw ? value->valueType() : ValueType::string, raw ? raw : name.c_str());
+        return error;
+    }
+
+    ErrorNumber addGroup(const TotallerGroup& group) {
+        CString name;
+        CountedPtr<DSCachedDataValue> item;
+        if (ErrorNumber error = describe(group, 0, name, item)) return error;
+        const WORD column = *grid_.addColumnItem(item, name);
+        if (definition_.getConditionCount() == 1) {
+            if (ErrorNumber error = storeTotals(group, 0, column)) return error;
+            highlightColumn(grid_, column,
+                            [&](const RDFieldDefinition& field, const void*& value, ValueType& type) {
+                                const bool isGroupField = &field == definition_.getConditionField(0);
+                                value = isGroupField ? item->get() : findTotal(field);
+                                type = isGroupField ? item->valueType() : field.valueType();
+                                return type == field.valueType();
+                            });
+            return errors::none;
+        }
+        for (auto series = group.getChild(0); series; series = series->getNextSibling()) {
+            if (ErrorNumber error = describe(*series, 1, name, item)) return error;
+            const std::optional<WORD> row =
+                grid_.findOrAddRowItem(item, definition_.getGroupOptions(1).condition(), name);
+            if (ErrorNumber error = row ? storeTotals(*series, *row, column) : errors::none) return error;
+        }
+        return errors::none;
+    }
+
+    ErrorNumber storeTotals(const TotallerGroup& group, WORD row, WORD column) {
+        if (ErrorNumber error = group.getSummaryValues(totals_)) return error;
+        for (WORD i = 0; i < definition_.getSummaryFieldCount(); ++i) {
+            const RDFieldDefinition* summary = definition_.getSummaryField(i);
+            if (!summary) return setError(errors::notSupported);
+            grid_.setValueFromTyped(row, column, i, findTotal(*summary), summary->valueType());
+        }
+        return errors::none;
+    }
+
+    // Of the group that was stored last. A rule may name the same summary in another place.
+    const void* findTotal(const RDFieldDefinition& field) const {
+        const auto* wanted = objectCast<const RDSummaryFieldDefinition>(&field);
+        for (WORD i = 0; wanted && i < totals_.size(); ++i) {
+            const DSSummaryInfo& info = (*totals_.infos())[i];
+            const auto* there = objectCast<const RDSummaryFieldDefinition>(info.summaryField());
+            if (there && !info.percentageOff && info.resultType() == field.valueType() &&
+                there->isSameSummary(*wanted)) {
+                return totals_.getValueSlotAt(i);
+            }
+        }
+        return nullptr;
+    }
+
+    const RDStandardValueGridDefinition& definition_;
+    DSGridValueBase& grid_;
+    DSSummaryValues totals_;
+};
+
+// --- From records
+
+// A point shows the value of its record where a group shows a summary.
+const RDFieldDefinition& fieldOfPoints(const RDFieldDefinition& field) {
+    const auto* summary = objectCast<const RDSummaryFieldDefinition>(&field);
+    return summary && summary->valueGrid() && summary->getSummarizedField() ? *summary->getSummarizedField()
+                                                                            : field;
+}
+
+ErrorNumber addRecordPoint(const RDDetailValueGridDefinition& definition, DSRecordValueBuffer& record,
+                           DSGridValueBase& grid) {
+    const std::optional<WORD> column = grid.nextIndex(GridAxis::columns);
+    if (!column) return errors::none;
+    const void* value = nullptr;
+    CString label;
+    formatUShort(label, *column);
+    if (RDFieldDefinition* formula = definition.getConditionFormula()) {
+        if (ErrorNumber error = record.getValue(*formula, value)) return error;
+        const RDGroupOptions byValue(formula, exactCondition(formula->valueType()),
+                                     QVSortDirection::ascending);
+        if (ErrorNumber error = formatGroupNameText(groupCode::ownGroup, value, {}, byValue, label))
+            return error;
+    }
+    grid.setLabel(GridAxis::columns, *column, label);
+    for (WORD i = 0; i < definition.getSummaryFieldCount(); ++i) {
+        if (!definition.getSummaryField(i)) return setError(errors::notSupported);
+        const RDFieldDefinition& field = fieldOfPoints(*definition.getSummaryField(i));
+        if (ErrorNumber error = record.getValue(field, value)) return error;
+        grid.setValueFromTyped(0, *column, i, value, field.recordValueType());
+    }
+    highlightColumn(grid, *column, [&](const RDFieldDefinition& tested, const void*& found, ValueType& type) {
+        type = fieldOfPoints(tested).recordValueType();
+        return !record.getValue(fieldOfPoints(tested), found);
+    });
+    return errors::none;
+}
+
+ErrorNumber buildDetailGrid(const RDDetailValueGridDefinition& definition, DSTotaller& totaller,
+                            const TotallerGroup& whole, PrintedRecords& records, DSGridValueBase& grid) {
+    const CountedPtr<DSTotallerInfo> info =
+        DSTotallerInfo::createForGrid(definition, totaller.info().getStringCompare());
+    PrintedFormulas formulas;
+    formulas.addField(definition.getConditionFormula());
+    for (WORD i = 0; i < definition.getConditionCount(); ++i)
+        formulas.addGroup(definition.getGroupOptions(i));
+    formulas.addSummaries(*info->getLevelInfo(info->getGroupCount()).summaries);
+    for (const auto& rule : grid.getOwner()->definition()->getHighlightingItems())
+        formulas.addField(rule->getTestedField());
+
+    if (definition.isForEachRecord()) {
+        const DWORD count = std::min<DWORD>(whole.recordCount(), DSGridValueBase::mostLines);
+        return records.walk(whole.firstRecord(), count, formulas.inOrder(), [&](DSRecordValueBuffer& record) {
+            return addRecordPoint(definition, record, grid);
+        });
+    }
+    DSTotaller details(*info, totaller.host(), false);
+    const auto addRecord = [&](DSRecordValueBuffer& record) -> ErrorNumber {
+        for (WORD level = 1; level <= info->getGroupCount(); ++level) {
+            bool discards = false;
+            const ErrorNumber error = info->getLevelInfo(level).group->discardsRecord(record, discards);
+            if (error || discards) return error;
+        }
+        return details.addRecord(record);
+    };
+    ErrorNumber error =
+        grid.getOwner()->isComputableWhileReading()
+            ? totaller.walkRecords(whole, addRecord)
+            : records.walk(whole.firstRecord(), whole.recordCount(), formulas.inOrder(), addRecord);
+    std::optional<TotallerGroup> all;
+    if (!error) error = details.finish();
+    if (!error) error = details.getGroupAt(0, 0, all);
+    return error || !all ? error : GroupValues(definition, grid).fill(*all);
+}
+
+ErrorNumber buildFromCrossTab(const RDCrossTabValueGridDefinition& definition, DSTotaller& totaller,
+                              DWORD recordIndex, PrintedRecords& records, DSGridValueBase& grid) {
+    RDCrossTabObject* crossTab = definition.gridObject();
+    if (!crossTab) return setError(errors::notSupported);
+    CountedPtr<DSValueGrid> cells;
+    const ErrorNumber error = crossTab->testDefinitionFields()
+                                  ? totaller.getCrossTabGrid(recordIndex, *crossTab, cells)
+                                  : totaller.buildCrossTabGrid(recordIndex, *crossTab, records, cells);
+    return error || !cells ? error : fillChartFromCrossTab(definition, *cells, grid);
+}
+
+ErrorNumber buildGridOfKind(DSTotaller& totaller, DWORD recordIndex, PrintedRecords& records,
+                            DSGridValueBase& grid) {
+    const RDValueGridDefinitionBase* definition =
+        grid.getOwner() ? grid.getOwner()->getValueGridDefinition() : nullptr;
+    if (!definition || definition->getKind() == ValueGridKind::olap) return setError(errors::notSupported);
+    if (const auto* ofCrossTab = objectCast<const RDCrossTabValueGridDefinition>(definition)) {
+        return buildFromCrossTab(*ofCrossTab, totaller, recordIndex, records, grid);
+    }
+    std::optional<TotallerGroup> whole;
+    const ErrorNumber error = totaller.getGroupAt(definition->groupLevel(), recordIndex, whole);
+    if (error || !whole) return error;
+    if (const auto* details = objectCast<const RDDetailValueGridDefinition>(definition)) {
+        return buildDetailGrid(*details, totaller, *whole, records, grid);
+    }
+    return GroupValues(static_cast<const RDStandardValueGridDefinition&>(*definition), grid).fill(*whole);
+}
+
+}  // namespace
+
+ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecords& records,
+                           DSGridValueBase& grid) {
+    const ErrorNumber error = buildGridOfKind(totaller, recordIndex, records, grid);
+    return error == errors::userCancelled ? error
+                                          : totallerErrors::because(totallerErrors::gridFailed, error);
+}
+
+}  // namespace varnock

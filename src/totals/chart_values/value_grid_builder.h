@@ -1,0 +1,21 @@
+// From the totals and records of one group of the report to the numbers of a chart or map.
+#pragma once
+
+#include "totals/chart_values/chart_value_grid.h"
+#include "totals/tree/totaller.h"
+
+namespace varnock {
+
+class RDCrossTabValueGridDefinition;
+
+// Fills an empty grid for the group that holds the record, on the level of the grid's owner; nothing without
+// records. `records` serve where values of printing are needed. notSupported is the cause for values of OLAP
+// grids.
+ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecords& records,
+                           DSGridValueBase& grid);
+
+// The part of that for a chart of a cross-tab.
+ErrorNumber fillChartFromCrossTab(const RDCrossTabValueGridDefinition& definition, const DSValueGrid& cells,
+                                  DSGridValueBase& grid);
+
+}  // namespace varnock

@@ -1,0 +1,74 @@
+// The grids of those cross-tabs that need values of printing, for which a totaller keeps none.
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "saved/batches/stored_stream.h"
+#include "totals/grid_stores/grid_record.h"
+
+namespace varnock {
+
+class RDCrossTabObject;
+
+// Which group of which data source a grid was computed for.
+struct CrossTabGridKey {
+    // Any number that the owner of the manager knows the source by.
+    DWORD dataSource = 0;
+    std::vector<LONG> groupNumbers;
+
+    friend auto operator<=>(const CrossTabGridKey&, const CrossTabGridKey&) = default;
+};
+
+// One for each report. The grids of a cross-tab go when it does, and when it discards them. Those of a file
+// are read when they are first asked for.
+class DSCrossTabGridManager final : private CZObject {
+public:
+    explicit DSCrossTabGridManager(RDReportDocument& document) : document_(document) {}
+
+    // None when there is none, and for one that doesn't fit the cross-tab any more.
+    CountedPtr<DSValueGrid> findGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key);
+    // What a totaller has built for the cross-tab.
+    void addGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key, const CountedPtr<DSValueGrid>& grid);
+    void removeGrids(RDCrossTabObject& crossTab);
+    void removeGridsOfDataSource(DWORD dataSource);
+    // Also those in the file.
+    void discardAll();
+    void discardStream();
+
+    // --- With the saved data: a record in the document's stream, and a stream of their own. Files know data
+    // sources by their indexes; the grids of one without an index, or without a number, are left out.
+    using IndexOfSource = std::function<std::optional<WORD>(DWORD dataSource)>;
+    using SourceAtIndex = std::function<std::optional<DWORD>(WORD index)>;
+    ErrorNumber save(TslvStream& stream, const IndexOfSource& indexOf);
+    // Without the record there is nothing to load. After an error there are no grids.
+    ErrorNumber load(TslvStream& stream, const SourceAtIndex& sourceAt);
+
+private:
+    struct Entry {
+        CountedPtr<DSCrossTabGrid> grid;
+        // In `loaded_`, while there is no grid.
+        DWORD offset = 0;
+    };
+    using Entries = std::map<CrossTabGridKey, Entry>;
+
+    using CZObject::save;
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    Entries& entriesOf(RDCrossTabObject& crossTab);
+    // None for a record that can't be read.
+    CountedPtr<DSCrossTabGrid> gridOf(RDCrossTabObject& crossTab, const Entry& entry) const;
+    ErrorNumber writeStore(SpillFile& store, const IndexOfSource& indexOf) const;
+    ErrorNumber writeGridStream(const IndexOfSource& indexOf, DWORD& number, DWORD& length);
+    ErrorNumber loadGridStream(WORD formatVersion, const SourceAtIndex& sourceAt);
+    ErrorNumber readIndex(bool hasUnicodeTexts, const SourceAtIndex& sourceAt);
+
+    RDReportDocument& document_;
+    // The manager is a dependant of each.
+    std::map<RDCrossTabObject*, Entries> grids_;
+    std::unique_ptr<SpillFile> loaded_;
+    GridRecordForm loadedForm_;
+    DWORD streamNumber_ = 0;
+    SaveAdoption adoption_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,149 @@
+// The numbers of charts and maps.
+
+#include "model/analysis/analysis_object.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "model/analysis/detail_value_grid.h"
+#include "model/analysis/group_value_grid.h"
+#include "model/grids/cross_tab_object.h"
+#include "support/memory_stream.h"
+#include "support/totalled_report.h"
+#include "totals/chart_values/value_grid_builder.h"
+
+namespace varnock {
+namespace {
+
+class PlainChart final : public RDAnalysisObject {
+public:
+    using RDAnalysisObject::RDAnalysisObject;
+    bool isChart() const override { return true; }
+    ErrorNumber loadBody(TslvStream&, RDSection&) override { return errors::notSupported; }
+};
+
+class ChartValues : public testing::Test, protected TotalledReport, PrintedRecords {
+protected:
+    ChartValues() {
+        addOrder(u"S", u"Rome", 1);
+        addOrder(u"N", u"Oslo", 20);
+        addOrder(u"W", u"Rome", 4);
+        addOrder(u"N", u"Rome", 15);
+        addOrder(u"W", u"Oslo", 6);
+        addOrder(u"S", u"Rome", 4);
+    }
+
+    template <class Values, class... Arguments>
+    Values& addChart(WORD level, Arguments... arguments) {
+        const CountedPtr<RDAnalysisObjectDefinition> definition(
+            new RDAnalysisObjectDefinition(report(), std::make_unique<Values>(report(), arguments...)));
+        chart = &report().insertObject(std::make_unique<PlainChart>(footerOf(level), definition),
+                                       footerOf(level), {0, 0, 900, 900});
+        return static_cast<Values&>(*definition->getValueGridDefinition());
+    }
+    RDGroupOptions groupsOf(const CString& name) const {
+        return RDGroupOptions(&field(name), exactCondition(ValueType::string), QVSortDirection::ascending);
+    }
+    std::unique_ptr<DSGridValueBase> build(DWORD recordIndex = 0) {
+        const std::unique_ptr<DSTotaller> totaller = total();
+        std::unique_ptr<DSGridValueBase> grid = DSGridValueBase::create(*chart);
+        EXPECT_EQ(buildValueGrid(*totaller, recordIndex, *this, *grid), errors::none);
+        return grid;
+    }
+    // The labels of the groups, then each series with its values; "." for none.
+    static std::string describeGrid(const DSGridValueBase& grid) {
+        std::string text;
+        for (WORD column = 0; column < grid.getColumnCount(); ++column)
+            text += narrow(grid.getLabel(GridAxis::columns, column)) + " ";
+        for (WORD row = 0; row < grid.getRowCount(); ++row) {
+            text += "| " + narrow(grid.getLabel(GridAxis::rows, row)) + ": ";
+            for (WORD column = 0; column < grid.getColumnCount(); ++column) {
+                const double* value = grid.getValuePtr(row, column, 0);
+                text += (value ? std::to_string(static_cast<LONG>(*value)) : ".") + " ";
+            }
+        }
+        return text.substr(0, text.size() - 1);
+    }
+
+    ErrorNumber walk(DWORD firstIndex, DWORD count, std::span<RDFormulaFieldDefinition* const>,
+                     const Visit& visit) override {
+        for (DWORD i = 0; i < count; ++i) {
+            if (ErrorNumber error = visit(*view.at(firstIndex + i))) return error;
+        }
+        return errors::none;
+    }
+
+    RDAnalysisObject* chart = nullptr;
+};
+
+TEST_F(ChartValues, ComeFromTheGroupsBelowTheChart) {
+    RDGroupOptions& regions = addGroup(u"Orders.Region");
+    RDFieldDefinition& sum = addSummary(1, {.operation = QVSummaryType::sum});
+    auto& values = addChart<RDGroupValueGridDefinition>(0);
+    values.addGroupOptions(regions);
+    values.addSummaryField(&sum);
+    EXPECT_EQ(describeGrid(*build()), "N S W | : 35 5 10");
+}
+
+TEST_F(ChartValues, ComeFromGroupsOfTheChartsOwn) {
+    auto& values = addChart<RDDetailValueGridDefinition>(0);
+    values.addGroupOptions(groupsOf(u"Orders.Region"));
+    ASSERT_EQ(values.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
+              errors::none);
+    EXPECT_EQ(describeGrid(*build()), "N S W | : 35 5 10");
+
+    values.groupSortFields[0].push_back(
+        std::make_unique<RDSortField>(values.getSummaryField(0), QVSortDirection::descending));
+    EXPECT_EQ(describeGrid(*build()), "N W S | : 35 10 5");
+
+    values.addGroupOptions(groupsOf(u"Orders.City"));
+    EXPECT_EQ(describeGrid(*build()), "N W S | Oslo: 20 6 . | Rome: 15 4 5");
+}
+
+TEST_F(ChartValues, HaveAPointForEachRecordOfTheChartsGroup) {
+    addGroup(u"Orders.Region");
+    auto& values = addChart<RDDetailValueGridDefinition>(1);
+    values.setForEachRecord(true);
+    values.setConditionFormula(&field(u"Orders.City"));
+    ASSERT_EQ(values.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
+              errors::none);
+    EXPECT_EQ(describeGrid(*build(5)), "Rome Oslo | : 4 6");
+}
+
+TEST_F(ChartValues, ComeFromACrossTab) {
+    RDCrossTabObject& crossTab =
+        report().insertObject(RDCrossTabObject::create(footerOf(0)), footerOf(0), {});
+    ASSERT_EQ(crossTab.addRow(field(u"Orders.Region")), errors::none);
+    ASSERT_EQ(crossTab.addColumn(field(u"Orders.City")), errors::none);
+    ASSERT_EQ(crossTab.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
+              errors::none);
+    auto& values = addChart<RDCrossTabValueGridDefinition>(0, &crossTab, WORD{0}, ValueGridLayout::rows);
+    EXPECT_EQ(describeGrid(*build()), "N S W | : 35 5 10");
+
+    values.storedLayout = ValueGridLayout::columns;
+    EXPECT_EQ(describeGrid(*build()), "Oslo Rome | : 26 24");
+
+    report().deleteObject(crossTab, false);
+    EXPECT_FALSE(values.gridObject());
+}
+
+TEST_F(ChartValues, AreTheSameWhenStoredAndLoaded) {
+    auto& values = addChart<RDDetailValueGridDefinition>(0);
+    values.addGroupOptions(groupsOf(u"Orders.Region"));
+    values.addGroupOptions(groupsOf(u"Orders.City"));
+    ASSERT_EQ(values.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
+              errors::none);
+    const std::unique_ptr<DSGridValueBase> grid = build();
+    const GridSourceIndexes sources{[](DWORD) { return WORD{0}; }, [](WORD) { return DWORD{0}; }};
+    std::unique_ptr<DSGridValueBase> loaded;
+    TslvStream written = memoryStream();
+    ASSERT_EQ(grid->store(written, sources), errors::none);
+    std::unique_ptr<CZFileBase> file;
+    ASSERT_EQ(written.detachFile(file), errors::none);
+    ASSERT_EQ(file->seekTo(0), errors::none);
+    TslvStream read(std::move(file), TslvStream::reportVersion);
+    ASSERT_EQ(DSGridValueBase::loadValueGrid(read, report(), sources, true, loaded), errors::none);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->getOwner(), chart);
+    EXPECT_EQ(describeGrid(*loaded), "N S W | Oslo: 20 . 6 | Rome: 15 5 4");
+}
+
+}  // namespace
+}  // namespace varnock

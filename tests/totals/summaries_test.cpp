@@ -1,0 +1,148 @@
+// What each operation makes of its values, directly and merged from the groups below.
+#include <numeric>
+#include <random>
+
+#include "fields/definitions/running_total_field.h"
+#include "foundation/dates/day_numbers.h"
+#include "support/totalled_report.h"
+
+namespace varnock {
+namespace {
+
+using enum QVSummaryType;
+
+struct OperationCase {
+    QVSummaryType operation;
+    WORD parameter;
+    const char16_t* field;
+    const char* expected;
+};
+
+// Amounts 1, 2, 2, 4, 7, 8 and a null; the weight is the day.
+const OperationCase operationCases[] = {
+    {sum, 0, u"Orders.Amount", "24"},
+    {average, 0, u"Orders.Amount", "4"},
+    {sampleVariance, 0, u"Orders.Amount", "8.4"},
+    {sampleStandardDeviation, 0, u"Orders.Amount", "2.89828"},
+    {populationVariance, 0, u"Orders.Amount", "7"},
+    {populationStandardDeviation, 0, u"Orders.Amount", "2.64575"},
+    {maximum, 0, u"Orders.Amount", "8"},
+    {minimum, 0, u"Orders.Amount", "1"},
+    {count, 0, u"Orders.Amount", "6"},
+    {distinctCount, 0, u"Orders.Amount", "5"},
+    {covariance, 0, u"Orders.Amount", "4.33333"},
+    {correlation, 0, u"Orders.Amount", "0.959024"},
+    {weightedAverage, 0, u"Orders.Amount", "5.2381"},
+    {median, 0, u"Orders.Amount", "3"},
+    {percentile, 0, u"Orders.Amount", "1"},
+    {percentile, 75, u"Orders.Amount", "7.5"},
+    {percentile, 100, u"Orders.Amount", "8"},
+    {nthLargest, 2, u"Orders.Amount", "7"},
+    {nthLargest, 5, u"Orders.Amount", "2"},
+    {nthLargest, 7, u"Orders.Amount", "-"},
+    {nthSmallest, 3, u"Orders.Amount", "2"},
+    {mode, 0, u"Orders.Amount", "2"},
+    {nthMostFrequent, 3, u"Orders.Amount", "4"},
+    {nthMostFrequent, 6, u"Orders.Amount", "-"},
+    {maximum, 0, u"Orders.City", "Rome"},
+    {minimum, 0, u"Orders.City", "bern"},
+    {distinctCount, 0, u"Orders.City", "3"},
+    {mode, 0, u"Orders.City", "Oslo"},
+    {nthLargest, 2, u"Orders.City", "Oslo"},
+    {maximum, 0, u"Orders.Date", "7"},
+    {nthSmallest, 2, u"Orders.Date", "2"},
+};
+
+TEST(Summaries, AreTheSameFromRecordsAndFromTheGroupsBelow) {
+    for (const WORD deepest : {0, 1, 2}) {
+        TotalledReport run;
+        run.report().setCaseInsensitiveCompare(StringComparison::ignoreCase);
+        run.addGroup(u"Orders.Region");
+        run.addGroup(u"Orders.City");
+        RDFieldDefinition& weight = run.addFormula(u"Weight", u"Day ({Orders.Date})");
+        std::string expected;
+        for (const OperationCase& one : operationCases) {
+            for (WORD level = 0; level <= deepest; ++level) {
+                run.addSummary(level, {.field = &run.field(one.field),
+                                       .operation = one.operation,
+                                       .secondField = takesSecondField(one.operation) ? &weight : nullptr,
+                                       .operationParameter = one.parameter});
+            }
+            expected += std::string(one.expected) + " ";
+        }
+        const LONG dayBefore = makeDayNumber(2000, 1, 1) - 1;
+        run.addOrder(u"N", u"bern", 1, dayBefore + 1);
+        run.addOrder(u"S", u"Oslo", 2, dayBefore + 2);
+        run.addOrder(u"N", u"OSLO", 2, dayBefore + 3);
+        run.addOrder(u"S", u"Rome", 4, dayBefore + 4);
+        run.addOrder(u"S", u"Oslo", 7, dayBefore + 5);
+        run.addOrder(u"N", nullptr, 8, dayBefore + 6);
+        run.addOrder(u"W", u"bern", std::nullopt, dayBefore + 7);
+        // Which spelling of a text stands for all depends on which came first.
+        const auto upper = [](std::string text) {
+            for (char& letter : text) letter = static_cast<char>(std::toupper(letter));
+            return text;
+        };
+        const std::string all = TotalledReport::describe(*run.total());
+        EXPECT_EQ(upper(all.substr(0, all.find('('))), upper(expected)) << deepest;
+    }
+}
+
+TEST(Summaries, KeepTheSpreadOfLargeAndOfManyValues) {
+    TotalledReport large;
+    large.addSummary(0, {.operation = sampleVariance});
+    for (const double amount : {1e9 + 1, 1e9 + 2, 1e9 + 3}) large.addOrder(u"N", u"Oslo", amount);
+    EXPECT_EQ(TotalledReport::describe(*large.total()), "1");
+
+    TotalledReport many;
+    many.addSummary(0, {.operation = populationVariance});
+    for (int i = 0; i < 70000; ++i) many.addOrder(nullptr, nullptr, i % 10);
+    EXPECT_EQ(TotalledReport::describe(*many.total()), "8.25");
+}
+
+TEST(Summaries, RankThousandsOfValuesInAnyOrder) {
+    TotalledReport run;
+    run.addGroup(u"Orders.Region");
+    for (const WORD level : {0, 1}) {
+        run.addSummary(level, {.operation = median});
+        run.addSummary(level, {.operation = distinctCount});
+        run.addSummary(level, {.operation = nthLargest, .operationParameter = 700});
+    }
+    std::vector<int> amounts(3001);
+    std::iota(amounts.begin(), amounts.end(), -1000);
+    std::ranges::shuffle(amounts, std::mt19937(1));
+    for (const int amount : amounts) run.addOrder(amount % 2 ? u"Odd" : u"Even", nullptr, amount);
+    EXPECT_EQ(TotalledReport::describe(*run.total()), "500 3001 1301 (Even 500 1501 602, Odd 500 1500 601)");
+}
+
+TEST(Summaries, OfRunningTotalsGoOnFromEachCopy) {
+    TotalledReport run;
+    RDFieldDefinition* field = nullptr;
+    RunningTotalSettings settings;
+    settings.name = u"Middle";
+    settings.field = &run.field(u"Orders.Amount");
+    settings.operation = median;
+    ASSERT_EQ(run.document->fieldsOf().getOrCreateRunningTotalField(settings, field), errors::none);
+    for (const double amount : {10, 20, 90, 1, 2}) run.addOrder(nullptr, nullptr, amount);
+    run.prepare();
+    const CountedPtr<DSSummaryInfoList> list = DSSummaryInfoList::create();
+    list->add(DSSummaryInfo(static_cast<RDSummaryFieldDefinitionBase&>(*field), TextOrder()));
+    const auto after = [&](DSSummaryValues& values, std::initializer_list<std::size_t> rows) {
+        for (const std::size_t row : rows) EXPECT_EQ(values.addValue(0, run.records[row]), errors::none);
+        DSSummaryValues::Scratch scratch;
+        return describeValue(ValueType::number, values.getResult(0, scratch));
+    };
+
+    DSSummaryValues values(list.get());
+    EXPECT_EQ(after(values, {0}), "10");
+    const DSSummaryValues pageStart = values;
+    EXPECT_EQ(after(values, {1, 2}), "20");
+    DSSummaryValues samePage = pageStart;
+    EXPECT_EQ(after(samePage, {1}), "15");
+    DSSummaryValues otherPage = pageStart;
+    EXPECT_EQ(after(otherPage, {3, 4}), "2");
+    EXPECT_EQ(after(values, {}), "20");
+}
+
+}  // namespace
+}  // namespace varnock
