@@ -2,6 +2,9 @@
 
 #include "fields/definitions/running_total_field.h"
 #include "fields/values/stored_parts.h"
+#include "model/analysis/analysis_object.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "model/analysis/detail_value_grid.h"
 #include "model/data/saved_record_file.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/groups/sort_field.h"
@@ -26,7 +29,9 @@ public:
     ErrorNumber recompileForStringComparison() override { return report().compileAllFormulas(); }
     void discardDetailGrids() override {}
     void discardCrossTabData(RDGridObject&) override {}
-    void discardAnalysisData(RDAnalysisObject&, bool) override {}
+    void discardAnalysisData(RDAnalysisObject&, bool removeInstances) override {
+        discardedOfCharts += removeInstances ? "instances " : "values ";
+    }
 
     void prepare() {
         context->prepare(0, lastLevel ? lastLevel : static_cast<WORD>(report().getGroupCount() + 1),
@@ -96,6 +101,7 @@ public:
     }
     void hideDetails() { report().toggleAreaHideForDrillDown(report().getDetailArea()->headerArea()); }
 
+    std::string discardedOfCharts;
     // 0 for all, with the details.
     WORD lastLevel = 0;
     CountedPtr<DSReportContext> context{new DSReportContext(report())};
@@ -230,6 +236,47 @@ TEST(FirstPassAnalysis, EachEditIsFoundOnceAsWhatItChanges) {
             EXPECT_EQ(report.analysis->layout(), changedLayout);
         }
     }
+}
+
+class AnalysedChart final : public RDAnalysisObject {
+public:
+    using RDAnalysisObject::RDAnalysisObject;
+    bool isChart() const override { return true; }
+    ErrorNumber loadBody(TslvStream&, RDSection&) override { return errors::notSupported; }
+
+    template <class Values, class... Arguments>
+    static Values& add(AnalysedReport& r, Arguments... arguments) {
+        RDSection& footer = r.section(AreaPairKind::report, false);
+        auto* definition =
+            new RDAnalysisObjectDefinition(r.report(), std::make_unique<Values>(r.report(), arguments...));
+        r.report().insertObject(std::make_unique<AnalysedChart>(footer, definition), footer,
+                                {0, 1300, 3000, 3000});
+        return static_cast<Values&>(*definition->getValueGridDefinition());
+    }
+};
+
+TEST(FirstPassAnalysis, ChartsLoseWhatTheirChangesTouch) {
+    AnalysedReport r;
+    r.addCrossTab();
+    RDCrossTabObject* crossTab = asCrossTab(r.report().crossTabs()[0]);
+    AnalysedChart::add<RDCrossTabValueGridDefinition>(r, crossTab);
+    auto& details = AnalysedChart::add<RDDetailValueGridDefinition>(r);
+    details.addGroupOptions({&r.document->field(u"Orders.City"), 0, QVSortDirection::ascending});
+    ASSERT_EQ(details.addSummary({.field = &r.document->field(u"Orders.Amount")}), errors::none);
+    details.groupSortFields[0].push_back(
+        std::make_unique<RDSortField>(details.getSummaryField(0), QVSortDirection::descending));
+    r.check();
+    ASSERT_EQ(r.loadState(r.savedState()), errors::none);
+    EXPECT_EQ(r.check(), AnalysedReport::Changes());
+    EXPECT_EQ(r.discardedOfCharts, "");
+
+    details.groupSortFields[0].clear();
+    EXPECT_EQ(r.check(), AnalysedReport::Changes{DataChange::analysisObject});
+    details.setGroupOptions(0, {&r.document->field(u"Orders.Region"), 0, QVSortDirection::ascending});
+    EXPECT_EQ(r.check(), AnalysedReport::Changes{DataChange::analysisObject});
+    ASSERT_EQ(crossTab->addColumn(r.document->field(u"Orders.Date")), errors::none);
+    EXPECT_EQ(r.check(), AnalysedReport::Changes{DataChange::crossTabGrouping});
+    EXPECT_EQ(r.discardedOfCharts, "values instances values ");
 }
 
 TEST(FirstPassAnalysis, FormulasAreEvaluatedAsLateAsTheyCanBeAndAfterThoseTheyUse) {

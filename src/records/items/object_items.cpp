@@ -1,24 +1,242 @@
 #include "records/items/object_items.h"
 
-#include "foundation/records/record_fields.h"
+#include "fields/definitions/summary_field.h"
 #include "model/analysis/analysis_object.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "model/analysis/detail_value_grid.h"
+#include "model/grids/cross_tab_object.h"
+#include "model/report/report_definition.h"
+#include "records/items/item_lists.h"
 
 namespace varnock {
 
-AnalysisObjectItem::AnalysisObjectItem(RDAnalysisObject& object) : object_(&object) {}
+namespace {
+
+namespace objectTags {
+constexpr WORD object = 80;
+constexpr WORD objectEnd = 81;
+constexpr WORD node = 82;
+constexpr WORD nodeEnd = 83;
+constexpr ItemListTags groups{84, 85};
+constexpr WORD detail = 86;
+constexpr WORD detailEnd = 87;
+constexpr ItemListTags summaries{88, 89};
+constexpr WORD crossTab = 90;
+constexpr WORD crossTabEnd = 91;
+constexpr WORD sortIndexes = 319;
+constexpr WORD sortEnd = 320;
+}  // namespace objectTags
+
+// Stored beside the kind, by that.
+constexpr WORD gridNodeCodes[] = {4, 3, 5, 6};
+
+RDAreaPair* areaPairOfChart(const RDAnalysisObject& object) {
+    return object.getSection() ? object.getSection()->getAreaPair() : nullptr;
+}
+
+WORD levelOfChart(const RDAnalysisObject& object) {
+    const RDAreaPair* pair = areaPairOfChart(object);
+    return static_cast<WORD>(pair ? pair->getLevel() : 0);
+}
+
+bool isTotalledWithRecords(const RDAnalysisObject* object) {
+    return object && object->isRecordLevel() && object->isComputableWhileReading();
+}
+
+// By what it computes: the item of a detail chart's summary is loaded without its field.
+bool isSummaryChanged(const AnalysisSummaryFieldItem& item, const RDFieldDefinition* field,
+                      const ChangedFields& changed) {
+    const auto* summary = objectCast<RDSummaryFieldDefinition>(field);
+    return summary ? item.isChanged(*summary, changed) : static_cast<bool>(item.computes.summarizedField);
+}
+
+}  // namespace
+
+// --- The values
+
+AnalysisGridNode::AnalysisGridNode(const RDValueGridDefinitionBase& values) {
+    if (const auto* crossTab = objectCast<RDCrossTabValueGridDefinition>(&values)) {
+        layout_ = crossTab->getLayout();
+        summaryIndex_ = crossTab->getSummaryFieldIndex();
+        summaryItems_.emplace_back(objectCast<RDSummaryFieldDefinition>(crossTab->getSummaryField()));
+        if (crossTab->gridObject()) crossTabItem_ = AnalysisCrossTabItem(*crossTab->gridObject());
+    }
+    const auto* standard = objectCast<RDStandardValueGridDefinition>(&values);
+    if (!standard) return;
+    for (WORD index = 0; index < standard->getConditionCount(); ++index)
+        groupItems_.emplace_back(standard->getGroupOptions(index));
+    for (WORD index = 0; index < standard->getSummaryFieldCount(); ++index) {
+        summaryItems_.emplace_back(objectCast<RDSummaryFieldDefinition>(standard->getSummaryField(index)));
+    }
+    const auto* detail = objectCast<RDDetailValueGridDefinition>(&values);
+    if (!detail) return;
+    forEachRecord_ = detail->isForEachRecord();
+    summariesAsCategories_ = detail->summariesAsCategories;
+    conditionFormula_.set(detail->getConditionFormula());
+    for (WORD index = 0; index < detail->getSummaryFieldCount(); ++index)
+        valuesAsTheyAre_.push_back(!detail->summarizesValues(index));
+    for (std::size_t condition = 0; condition < sortKeys_.size(); ++condition) {
+        for (const auto& sort : detail->groupSortFields[condition]) {
+            const LONG summary = sort->getField() ? detail->findSummaryField(*sort->getField()) : -1;
+            sortKeys_[condition].emplace_back(static_cast<WORD>(summary), sort->getSortDirection());
+        }
+    }
+}
+
+bool AnalysisGridNode::groupsByText() const {
+    return std::ranges::any_of(groupItems_, [](const AnalysisGroupItem& item) {
+        return item.options().conditionField() &&
+               item.options().conditionField()->valueType() == ValueType::string;
+    });
+}
+
+bool AnalysisGridNode::hasOtherFirstCondition(const RDValueGridDefinitionBase& values) const {
+    return !groupItems_.empty() && groupItems_.front().options().conditionField() != values.groupField(0);
+}
+
+bool AnalysisGridNode::isChanged(const RDValueGridDefinitionBase& values,
+                                 const ChangedFields& changed) const {
+    // NOT_BUILT: the values of OLAP grids aren't remembered, and always count as changed.
+    if (values.getKind() == ValueGridKind::olap) return true;
+    const AnalysisGridNode now(values);
+    const auto settingsOf = [](const AnalysisGridNode& of) {
+        return std::tuple(of.forEachRecord_, of.summariesAsCategories_, of.valuesAsTheyAre_, of.sortKeys_,
+                          of.conditionFormula_.get(), of.layout_, of.summaryIndex_,
+                          of.crossTabItem_.object());
+    };
+    const auto isSameGroup = [&](const AnalysisGroupItem& item, const AnalysisGroupItem& other) {
+        return !item.isChanged(other.options(), changed);
+    };
+    const auto isSameSummary = [&](const AnalysisSummaryFieldItem& item,
+                                   const AnalysisSummaryFieldItem& other) {
+        return !isSummaryChanged(item, other.field.get(), changed);
+    };
+    if (settingsOf(now) != settingsOf(*this) || dependsOnChanges(conditionFormula_.get(), changed) ||
+        !std::ranges::equal(groupItems_, now.groupItems_, isSameGroup) ||
+        !std::ranges::equal(summaryItems_, now.summaryItems_, isSameSummary)) {
+        return true;
+    }
+    const RDGridObject* crossTab = crossTabItem_.object();
+    return values.getKind() == ValueGridKind::crossTab &&
+           (!crossTab || crossTabItem_.isChanged(*crossTab, changed));
+}
+
+void AnalysisGridNode::fields(RecordFields& record, RDReportDefinition& report, ValueGridKind kind) {
+    if (kind == ValueGridKind::olap) return record.fail(errors::notSupported);
+    analysisMark(record, objectTags::node);
+    analysisMark(record, objectTags::nodeEnd);
+    if (kind == ValueGridKind::crossTab) return crossTabFields(record, report);
+    itemListFields(record, objectTags::groups, groupItems_,
+                   [&](AnalysisGroupItem& item) { item.fields(record, report); });
+    if (kind == ValueGridKind::detail) return detailFields(record, report);
+    itemListFields(record, objectTags::summaries, summaryItems_,
+                   [&](AnalysisSummaryFieldItem& item) { item.fields(record, report); });
+}
+
+void AnalysisGridNode::detailFields(RecordFields& record, RDReportDefinition& report) {
+    auto count = static_cast<WORD>(summaryItems_.size());
+    record.record({.tag = objectTags::detail, .version = analysisRecordVersion, .width = LengthWidth::four},
+                  [&](RecordFields& inner) {
+                      inner.int16(forEachRecord_);
+                      inner.spare16();
+                      inner.int16(count);
+                      inner.list16(valuesAsTheyAre_, [&](DWORD& value) { inner.int32(value); });
+                      inner.int16(summariesAsCategories_);
+                      fieldReferenceFields(inner, conditionFormula_, report);
+                      // These summaries are saved with their chart, so no reference can name them.
+                      inner.elements(summaryItems_, count, [&](AnalysisSummaryFieldItem& item) {
+                          AnalysisSummaryFieldItem unnamed = item;
+                          unnamed.field.set(nullptr);
+                          (inner.loading() ? item : unnamed).fields(inner, report);
+                      });
+                  });
+    for (SortKeys& keys : sortKeys_) sortKeyFields(record, keys, report);
+    analysisMark(record, objectTags::detailEnd);
+}
+
+// As the definition has them: the indexes, then a sort field without a field for each.
+void AnalysisGridNode::sortKeyFields(RecordFields& record, SortKeys& keys, const RDReportDefinition& report) {
+    record.record({.tag = objectTags::sortIndexes, .width = LengthWidth::four}, [&](RecordFields& inner) {
+        inner.list16(keys, [&](SortKeys::value_type& key) { inner.int16(key.first); });
+    });
+    for (auto& [summary, direction] : keys) {
+        RDSortField sort(nullptr, direction);
+        record.custom([&](TslvStream& stream) { return sort.load(stream, *report.getFieldManager()); },
+                      [&](TslvStream& stream) { return sort.save(stream); });
+        direction = sort.getSortDirection();
+    }
+    record.record({.tag = objectTags::sortEnd, .width = LengthWidth::one}, [](RecordFields&) {});
+}
+
+void AnalysisGridNode::crossTabFields(RecordFields& record, RDReportDefinition& report) {
+    record.record(shortAnalysisRecord(objectTags::crossTab), [&](RecordFields& inner) {
+        inner.packed15(layout_);
+        inner.int16(summaryIndex_);
+    });
+    summaryItems_.resize(1);
+    summaryItems_.front().fields(record, report);
+    crossTabItem_.fields(record, report);
+    analysisMark(record, objectTags::crossTabEnd);
+}
+
+// --- The object
+
+AnalysisObjectItem::AnalysisObjectItem(RDAnalysisObject& object)
+    : object_(&object),
+      areaPair_(areaPairOfChart(object)),
+      level_(levelOfChart(object)),
+      computedWhileReading_(isTotalledWithRecords(&object)) {
+    if (const RDValueGridDefinitionBase* values = object.getValueGridDefinition()) {
+        kind_ = values->getKind();
+        values_ = AnalysisGridNode(*values);
+    }
+}
 
 RDAnalysisObject* AnalysisObjectItem::object() const noexcept {
     return static_cast<RDAnalysisObject*>(object_.get());
 }
 
-// NOT_BUILT: without the definitions of value grids, every chart counts as changed and none can be saved.
-AnalysisObjectItem::Difference AnalysisObjectItem::compare(RDAnalysisObject&, const ChangedFields&,
-                                                           bool) const {
-    return Difference::instances;
+// NOT_BUILT: what a chart's own definition adds, such as its highlighting, is neither compared nor saved.
+AnalysisObjectItem::Difference AnalysisObjectItem::compare(RDAnalysisObject& object,
+                                                           const ChangedFields& changed,
+                                                           bool textOrderChanged) const {
+    const RDValueGridDefinitionBase* values = object.getValueGridDefinition();
+    if (!values || areaPairOfChart(object) != areaPair_.get() || levelOfChart(object) != level_ ||
+        values->getKind() != kind_ || values_.hasOtherFirstCondition(*values)) {
+        return Difference::instances;
+    }
+    return values_.isChanged(*values, changed) || (textOrderChanged && values_.groupsByText())
+               ? Difference::values
+               : Difference::none;
 }
 
-void AnalysisObjectItem::fields(RecordFields& record, RDReportDefinition&) {
-    record.fail(errors::notSupported);
+void AnalysisObjectItem::fields(RecordFields& record, RDReportDefinition& report) {
+    record.record(shortAnalysisRecord(objectTags::object), [&](RecordFields& inner) {
+        const RDSection* section = object_ ? object()->getSection() : nullptr;
+        auto sectionIndex = static_cast<WORD>(section ? report.findSection(*section) : -1);
+        auto objectIndex = static_cast<WORD>(section ? section->findObject(*object()) : -1);
+        WORD pairIndex = indexOfAreaPair(report, areaPair_.get());
+        inner.int16(level_);
+        inner.spare16(values_.groupsByText());
+        inner.packed15(kind_);
+        inner.check(kind_ <= ValueGridKind::olap);
+        if (inner.error()) return;
+        inner.int16(sectionIndex);
+        inner.int16(objectIndex);
+        inner.int16(pairIndex);
+        WORD nodeCode = gridNodeCodes[static_cast<std::size_t>(kind_)];
+        inner.packed15(nodeCode);
+        inner.spare32();
+        if (!inner.loading()) return;
+
+        section = sectionIndex < report.sections().size() ? report.sections()[sectionIndex] : nullptr;
+        const bool isThere = section && objectIndex < section->objects().size();
+        object_ = isThere ? objectCast<RDAnalysisObject>(section->objects()[objectIndex].get()) : nullptr;
+        areaPair_ = areaPairAt(report, pairIndex);
+        computedWhileReading_ = object_ ? isTotalledWithRecords(object()) : kind_ == ValueGridKind::detail;
+    });
+    values_.fields(record, report, kind_);
+    analysisMark(record, objectTags::objectEnd);
 }
 
 }  // namespace varnock

@@ -1,11 +1,51 @@
 // What charts and maps were like when their values were computed.
 #pragma once
 
+#include <array>
+
+#include "model/analysis/value_grid_definition.h"
 #include "records/items/group_items.h"
 
 namespace varnock {
 
 class RDAnalysisObject;
+
+// Which values a chart or map showed. Each kind of definition fills its own members.
+class AnalysisGridNode {
+public:
+    AnalysisGridNode() = default;
+    explicit AnalysisGridNode(const RDValueGridDefinitionBase& values);
+
+    bool groupsByText() const;
+    // The outermost groups are those of another field.
+    bool hasOtherFirstCondition(const RDValueGridDefinitionBase& values) const;
+    // For a definition of the same kind.
+    bool isChanged(const RDValueGridDefinitionBase& values, const ChangedFields& changed) const;
+    void fields(RecordFields& record, RDReportDefinition& report, ValueGridKind kind);
+
+private:
+    // The index of a summary of the definition, and the direction.
+    using SortKeys = std::vector<std::pair<WORD, QVSortDirection>>;
+
+    void detailFields(RecordFields& record, RDReportDefinition& report);
+    static void sortKeyFields(RecordFields& record, SortKeys& keys, const RDReportDefinition& report);
+    void crossTabFields(RecordFields& record, RDReportDefinition& report);
+
+    AnalysisGroupItems groupItems_;
+    std::vector<AnalysisSummaryFieldItem> summaryItems_;
+
+    // Of values from the details.
+    bool forEachRecord_ = false;
+    bool summariesAsCategories_ = false;
+    std::vector<DWORD> valuesAsTheyAre_;
+    std::array<SortKeys, 2> sortKeys_;
+    FieldReference conditionFormula_{FieldClaim::observe};
+
+    // Of values from a cross-tab.
+    ValueGridLayout layout_ = ValueGridLayout::none;
+    WORD summaryIndex_ = 0;
+    AnalysisCrossTabItem crossTabItem_;
+};
 
 class AnalysisObjectItem {
 public:
@@ -25,7 +65,11 @@ public:
 
 private:
     ObservedPtr<CZObjectWithDependencies> object_;
-    bool computedWhileReading_ = true;
+    ObservedPtr<CZObjectWithDependencies> areaPair_;
+    WORD level_ = 0;
+    ValueGridKind kind_ = ValueGridKind::group;
+    AnalysisGridNode values_;
+    bool computedWhileReading_ = false;
 };
 
 }  // namespace varnock
