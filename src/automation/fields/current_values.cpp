@@ -155,9 +155,10 @@ void CurrentValueMembers::AddCurrentRange(Parameter& parameter, Argument givenSt
     checkLimits(parameter, start, end);
     storeCurrent(parameter, start, [&](DSPromptingVarValue& values) {
         require(values.getRangeCount() < INT16_MAX);
-        for (std::size_t i = 0; i < values.getRangeCount() && values.getRangeAt(i).flags == bounds; ++i) {
+        for (std::size_t i = 0; i < values.getRangeCount(); ++i) {
             const DSPromptingVarValue::Range other = values.getRangeAt(i);
-            require(ValueCopy(type, other.lower) != start || ValueCopy(type, other.upper) != end,
+            require(other.flags != bounds || ValueCopy(type, other.lower) != start ||
+                        ValueCopy(type, other.upper) != end,
                     alreadyAmongValues);
         }
         check(values.addRange(start.get(), end.get(), static_cast<BYTE>(bounds)));

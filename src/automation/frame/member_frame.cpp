@@ -12,6 +12,8 @@ Call::Call(CCmdTarget& object, const IID& calledInterface) noexcept
     } else {
         initPerThread();
     }
+    // What an earlier call left must not pass for this one's. Jobs leave their own, and answer a plain code.
+    setErrorInfo(nullptr);
     object_.externalAddRef();
 }
 
@@ -31,8 +33,6 @@ HRESULT Call::failure() const noexcept {
 }
 
 HRESULT Call::report(Outcome outcome) const noexcept {
-    // What an earlier call left must not pass for this one's.
-    if (outcome.isFailure()) setErrorInfo(nullptr);
     return outcome.report(interface_);
 }
 

@@ -217,7 +217,10 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
     if (ErrorNumber error = cell.header->makeShownValue(gridObject(), design.getFieldFormat(), name))
         return error;
     // The header of a template may show a field of any type.
-    if (!name || !field || plainType(field->recordValueType()) != ValueType::string) return errors::none;
+    if (!name || !field ||
+        (field->getKind() != FieldKind::groupName &&
+         plainType(field->recordValueType()) != ValueType::string))
+        return errors::none;
     const void* value = nullptr;
     if (ErrorNumber error = name->getValue(value)) return error;
     return formatGridField(design, value, arguments, formatted);

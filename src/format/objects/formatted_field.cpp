@@ -41,12 +41,15 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
                                            ReportObject* gridCell,
                                            std::unique_ptr<PFFormattedFieldObject>& formatted) {
     const RDFieldDefinition& field = *object.getFieldDefinition();
-    const ValueType type = field.recordValueType();
+    // The heading of a grid's group comes as its text, whatever the type of the group's values.
+    const bool isHeading = gridCell && field.getKind() == FieldKind::groupName;
+    const ValueType type = isHeading ? ValueType::string : field.recordValueType();
     DataValueView current(type, value);
     CountedPtr<const RDFieldFormatInstance> format;
     ErrorNumber error = object.getFieldFormat()->evaluate(
         &cursor, {.currentFieldValue = &current, .gridCell = gridCell}, type, format);
-    if (!error) error = dropUnshownValue(field, *format, cursor, value, !gridCell);
+    if (!error && type == field.recordValueType())
+        error = dropUnshownValue(field, *format, cursor, value, !gridCell);
     if (error) return setError(fieldNotFormatted, error);
 
     if (needsLines(object, type, *format)) {
