@@ -1,8 +1,11 @@
 // The values of cross-tabs.
 
 #include "model/grids/cross_tab_object.h"
+#include "support/memory_stream.h"
+#include "support/temp_folder.h"
 #include "support/totalled_report.h"
 #include "totals/cross_tabs/grid_value_map.h"
+#include "totals/grid_stores/cross_tab_grid_manager.h"
 #include "totals/spill/spill_file.h"
 
 namespace varnock {
@@ -209,6 +212,37 @@ TEST_F(CrossTabValues, AndTheirTotallerAreSoundOrRefusedWhenDamaged) {
         }
     }
     EXPECT_GT(refused, 0);
+}
+
+TEST_F(CrossTabValues, AreKeptForTheirGroupAndSourceUntilTheCrossTabDiscardsThem) {
+    addOrders();
+    RDCrossTabObject& crossTab = addCrossTab(0, {u"Orders.Region"}, {u"Orders.City"});
+    CountedPtr<DSValueGrid> grid;
+    ASSERT_EQ(total()->getCrossTabGrid(0, crossTab, grid), errors::none);
+    DSCrossTabGridManager kept(*document);
+    kept.addGrid(crossTab, {7, {1, 2}}, grid);
+    kept.addGrid(crossTab, {8, {1, 2}}, grid);
+    kept.removeGridsOfDataSource(8);
+    EXPECT_FALSE(kept.findGrid(crossTab, {8, {1, 2}}));
+    EXPECT_FALSE(kept.findGrid(crossTab, {7, {1, 3}}));
+
+    const TempFolder folder;
+    ASSERT_TRUE(document->saveDocument(folder.text("report.rpt"), 0));
+    TslvStream written = memoryStream();
+    ASSERT_EQ(kept.save(written, [](DWORD) { return WORD{0}; }), errors::none);
+    std::unique_ptr<CZFileBase> file;
+    ASSERT_EQ(written.detachFile(file), errors::none);
+    ASSERT_EQ(file->seekTo(0), errors::none);
+    TslvStream read(std::move(file), TslvStream::reportVersion);
+    DSCrossTabGridManager loaded(*document);
+    ASSERT_EQ(loaded.load(read, [](WORD) { return DWORD{9}; }), errors::none);
+    const CountedPtr<DSValueGrid> again = loaded.findGrid(crossTab, {9, {1, 2}});
+    ASSERT_TRUE(again);
+    EXPECT_EQ(describeGrid(*again), describeGrid(*grid));
+
+    crossTab.discardComputedGrid();
+    EXPECT_FALSE(kept.findGrid(crossTab, {7, {1, 2}}));
+    EXPECT_FALSE(loaded.findGrid(crossTab, {9, {1, 2}}));
 }
 
 }  // namespace

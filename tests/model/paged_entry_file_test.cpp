@@ -1,0 +1,34 @@
+#include "model/data/paged_entry_file.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/base/byte_order.h"
+#include "support/temp_folder.h"
+
+namespace varnock {
+namespace {
+
+TEST(PagedEntryFile, FindsPlacesOnMorePagesThanItKeepsAndRemovesItsFile) {
+    constexpr DWORD count = PagedEntryFile::entriesPerPage * (PagedEntryFile::mostPagesInMemory + 2) + 5;
+    std::string bytes(count * 4, '\0');
+    for (DWORD i = 0; i < count; ++i) {
+        storeLittle<WORD>(&bytes[i * 4], static_cast<WORD>(i / SavedRecordPlace::recordsPerBlock));
+        storeLittle<WORD>(&bytes[i * 4 + 2], static_cast<WORD>(i % SavedRecordPlace::recordsPerBlock));
+    }
+    const TempFolder folder;
+    // The file is one entry shorter than it should be.
+    auto entries = PagedEntryFile::open(folder.write("order", bytes), count + 1);
+    ASSERT_TRUE(entries);
+    SavedRecordPlace place;
+    for (DWORD step = 0; step < 40; ++step) {
+        const DWORD record = count - 1 - step * 15991 % count;
+        ASSERT_TRUE(entries->findPlace(record, place));
+        EXPECT_EQ(place.index(), record);
+    }
+    EXPECT_FALSE(entries->findPlace(count, place));
+    entries.reset();
+    EXPECT_FALSE(std::filesystem::exists(folder.path("order")));
+}
+
+}  // namespace
+}  // namespace varnock
