@@ -6,6 +6,7 @@
 #include "foundation/document/document_messages.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/path_text.h"
+#include "foundation/files/stream_file.h"
 #include "foundation/text/message_box.h"
 #include "model/report/report_definition.h"
 #include "records/manager/data_source_manager.h"
@@ -22,6 +23,13 @@ MessageBoxButton askToReplaceOlderVersion(const CString& path, DWORD buttons) {
                       messageText(messages::generalCaption), buttons | messageBoxStyle::exclamation);
 }
 
+// A storage's result has no text of its own; the file error that it stands for has.
+CZErrorInfoPtr causeOfFailedSave() {
+    const CZErrorInfoPtr cause = getCurrentError();
+    const auto* storage = dynamic_cast<const CZOleErrorInfo*>(cause.get());
+    return storage ? createErrorInfo(storageErrorToCode(storage->status()), {}, {}) : cause;
+}
+
 }  // namespace
 
 ErrorNumber RunningDocument::saveToFile(TextView path, bool withData, DWORD flags) {
@@ -33,7 +41,7 @@ ErrorNumber RunningDocument::saveToFile(TextView path, bool withData, DWORD flag
     if (switchesOn) setSaveDataWithReport(false);
     if (error != errors::sharingViolation) return error;
     // That stands for any failure; its cause tells the user what to do.
-    return setErrorWithCause(error, getCurrentError());
+    return setErrorWithCause(error, causeOfFailedSave());
 }
 
 bool RunningDocument::doSaveCopy(TextView path, bool remember, DWORD flags) {
