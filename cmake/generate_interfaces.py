@@ -284,7 +284,8 @@ class Descriptions:
                         f'inline const EnumerationDescription& describe({type_.name}) {{ return describe{type_.name}; }}',
                         '}  // namespace host']
             elif type_.kind == 'class':
-                out.append(f'extern const CoclassDescription describe{type_.name};')
+                out += [f'inline constexpr CLSID CLSID_{type_.name}{type_.guid};',
+                        f'extern const CoclassDescription describe{type_.name};']
             elif type_.kind != 'block':
                 base = 'IUnknown' if type_.kind == 'custom' else 'IDispatch'
                 out += [f'class {type_.name} : public {base} {{', 'public:',
@@ -371,7 +372,7 @@ class Descriptions:
                 out.append(f'constinit const EnumerationDescription host::describe{name}{{u"{name}", membersOf{name}}};')
             elif type_.kind == 'class':
                 events = f'&{type_.events}::description' if type_.events else 'nullptr'
-                out.append(f'constinit const CoclassDescription describe{name}{{u"{name}", {type_.guid}, '
+                out.append(f'constinit const CoclassDescription describe{name}{{u"{name}", CLSID_{name}, '
                            f'&{type_.interface}::description, {events}}};')
             elif type_.kind != 'block':
                 kind = {'events': 'dispatch'}.get(type_.kind, type_.kind)

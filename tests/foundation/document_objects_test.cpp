@@ -35,10 +35,10 @@ protected:
         const auto id = [](int n) {
             return "{0000000" + std::to_string(n) + "-0001-0001-6E6F-746500000000}";
         };
-        std::string settings = "[SOFTWARE\\Classes\\.note]\nCLSID = \"" + id(number) + "\"\n";
+        std::string settings = "[SOFTWARE\\Classes\\.note\\CLSID]\n= \"" + id(number) + "\"\n";
         for (const int served : {1, 2}) {
             settings += "[SOFTWARE\\Classes\\CLSID\\" + id(served) +
-                        "]\nInprocServer32 = \"" TEST_MODULES "note_server.dll\"\n";
+                        "\\InprocServer32]\n= \"" TEST_MODULES "note_server.dll\"\n";
         }
         registry::setFile(folder.write("registry" + std::to_string(number) + ".ini", settings));
     }

@@ -13,7 +13,7 @@
 
 namespace varnock {
 
-Argument::Argument(const VARIANT& value) noexcept : value_(value) {
+Argument::Argument(const VARIANT& value) noexcept : value_(value), isReference_(value.vt & VT_BYREF) {
     if (value_.vt == (VT_BYREF | VT_VARIANT) && value_.reference)
         value_ = *static_cast<const VARIANT*>(value.reference);
     if (!(value_.vt & VT_BYREF) || !value_.reference) return;

@@ -29,6 +29,7 @@ public:
 
     // Neither left out nor empty.
     bool isGiven() const noexcept { return value_.vt != VT_EMPTY && value_.vt != VT_ERROR; }
+    bool isReference() const noexcept { return isReference_; }
     // By value; it shares what the host's variant owns.
     const VARIANT& value() const noexcept { return value_; }
 
@@ -54,6 +55,7 @@ public:
 
 private:
     VARIANT value_;
+    bool isReference_;
 };
 
 template <>

@@ -12,6 +12,7 @@ inline constexpr Outcome invalidSection = Outcome::message(30420);
 inline constexpr Outcome invalidSummaryField = Outcome::message(30423);
 inline constexpr Outcome invalidGroupCondition = Outcome::message(30425);
 inline constexpr Outcome invalidValueType = Outcome::message(30468);
+inline constexpr Outcome invalidGroupNumber = Outcome::message(30473);
 inline constexpr Outcome negativeValue = Outcome::message(30475);
 inline constexpr Outcome invalidLineStyle = Outcome::message(30478);
 inline constexpr Outcome fieldInUse = Outcome::message(30493);

@@ -37,7 +37,7 @@ ErrorNumber logOnServer(ServerLogon& logon) {
     return errors::none;
 }
 
-ErrorNumber logOnServerWithPrivateInfo(const CString& driverName, LONG connectionHandle) {
+ErrorNumber logOnServerWithPrivateInfo(const CString& driverName, std::int64_t connectionHandle) {
     ServerLogon logon;
     logon.driverName = driverName;
     QEObjectRef connection;

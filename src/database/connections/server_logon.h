@@ -16,7 +16,7 @@ struct ServerLogon {
 
 // Afterwards `logon` holds the values that the connection reports.
 ErrorNumber logOnServer(ServerLogon& logon);
-ErrorNumber logOnServerWithPrivateInfo(const CString& driverName, LONG connectionHandle);
+ErrorNumber logOnServerWithPrivateInfo(const CString& driverName, std::int64_t connectionHandle);
 ErrorNumber logOffServer(const ServerLogon& logon);
 
 // Both answer the connection text. With a data object the source is that object's rows.

@@ -99,7 +99,7 @@ public:
         return false;
     }
 
-    const CString name;
+    CString name;
     CString localizedName;
     CString description;
     ValueType valueType = ValueType::string;

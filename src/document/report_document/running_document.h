@@ -69,13 +69,12 @@ protected:
     void reportEnding() override;
     // Before and after a subreport object gets another document: what hosts hold of the old one is stale.
     virtual void subreportReplaced(RDSubreportObject&) {}
+    // False when the save is called off.
+    bool checkSavedDataBeforeSave();
 
 private:
     // Reports of version 4 and earlier. Without a path they are in the storage.
     ErrorNumber loadLegacyReport(TextView path, bool discardSavedData);
-
-    // False when the save is called off.
-    bool checkSavedDataBeforeSave();
     ErrorNumber completeData(bool isIncomplete, bool& isWhole);
     ErrorNumber refreshPooledParameters(bool& allDone, bool& processed, bool really);
     ErrorNumber prepareDataSourcesForSave();

@@ -132,6 +132,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
     virtual void notifySubdocuments(CObject* sender, DWORD hint, CZChangeData* record);
     void suppressNotifications(bool suppress) noexcept { notificationsSuppressed_ = suppress; }
+    bool areNotificationsSuppressed() const noexcept { return notificationsSuppressed_; }
 
     // True when anybody took it.
     virtual bool reportWarning(ErrorNumber number, WORD& flags);

@@ -26,6 +26,12 @@ std::counting_semaphore<mostLoads> loadPlaces(mostLoads);
 
 }  // namespace
 
+namespace {
+
+std::atomic<LONG> processingDocuments{0};
+
+}  // namespace
+
 RDReportDocument::RDReportDocument() {
     setSaveDataWithReport(getDatabaseOptions().saveDataWithReport, true);
     setSaveSummariesWithReport(getDatabaseOptions().saveSummariesWithReport, true);
@@ -35,6 +41,7 @@ RDReportDocument::RDReportDocument(RDReportDocument& parent, DWORD number)
     : CZDoc(parent, number), saveData_(rootReport().saveData_), saveSummaries_(rootReport().saveSummaries_) {}
 
 RDReportDocument::~RDReportDocument() {
+    if (sectionsSuspended_) --processingDocuments;
     RDReportDocument::deleteContents();
 }
 
@@ -137,7 +144,7 @@ void RDReportDocument::setSaveSummariesWithReport(bool on, bool fromHere) {
 }
 
 void RDReportDocument::suspendSections() {
-    sectionsSuspended_ = true;
+    if (!std::exchange(sectionsSuspended_, true)) ++processingDocuments;
     if (definition_) {
         for (RDSection* section : definition_->sections()) section->endFormatEvent();
     }
@@ -151,12 +158,17 @@ void RDReportDocument::keepForJob(RDFieldDefinition& field) {
 
 void RDReportDocument::resumeSections() {
     if (!std::exchange(sectionsSuspended_, false)) return;
+    --processingDocuments;
     // Given back last: hosts hear of it.
     const std::list<FieldReference> kept = std::exchange(keptForJob_, {});
     if (definition_) {
         for (RDSection* section : definition_->sections()) section->resume();
     }
     for (CZDoc* child : subdocuments()) static_cast<RDReportDocument*>(child)->resumeSections();
+}
+
+bool RDReportDocument::isAnyProcessing() noexcept {
+    return processingDocuments > 0;
 }
 
 // --- Polling

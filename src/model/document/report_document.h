@@ -85,6 +85,8 @@ class RDReportDocument : public CZDoc {
     void resumeSections();
     // A job prints, exports or formats pages: hosts must not change the report.
     bool isProcessing() const noexcept { return sectionsSuspended_; }
+    // In the whole process, on any thread.
+    static bool isAnyProcessing() noexcept;
     // For the few changes that are allowed all the same: the field stays in use until the job has ended.
     void keepForJob(RDFieldDefinition& field);
 
@@ -160,6 +162,8 @@ class RDReportDocument : public CZDoc {
     LONG headerValue() const noexcept { return headerValue_; }
 
     CString reportName;
+    // Hosts set and read it on the main report; it isn't saved.
+    bool generatesDataForHiddenObjects = false;
     // In the file that was read; that of this program for new reports.
     ReportVersion version;
     RDImportSource importSource;

@@ -9,6 +9,8 @@ constexpr GUID numbered(WORD number) {
     return {0xAF370000u | number, 0x6120, 0x4E28, {0x96, 0xDD, 0x63, 0xFD, 0x2D, 0xC2, 0x7B, 0x7A}};
 }
 
+inline constexpr GUID typeLibrary = numbered(0x68BF);
+
 // Interfaces.
 inline constexpr IID report = numbered(0x6800);
 inline constexpr IID section = numbered(0x6806);

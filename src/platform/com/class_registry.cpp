@@ -11,11 +11,6 @@ namespace varnock {
 
 namespace {
 
-// Where the machine's settings name the modules of classes, and the ids behind program ids.
-constexpr TextView classesKey = u"SOFTWARE\\Classes\\";
-constexpr TextView moduleValue = u"InprocServer32";
-constexpr TextView idValue = u"CLSID";
-
 using GetClassObject = HRESULT(const CLSID& classId, const IID& id, void** out);
 
 struct RegisteredClass {
@@ -48,7 +43,8 @@ std::shared_ptr<const ClassFactory> findFactory(const CLSID& id) {
 }
 
 GetClassObject* findModuleEntry(const CLSID& id) {
-    const auto path = registry::text(classesKey + (u"CLSID\\" + guidText(id)), moduleValue);
+    const auto path =
+        registry::text(CString(registry::classesKey) + u"CLSID\\" + guidText(id) + u"\\InprocServer32", {});
     if (!path) return nullptr;
     ClassRegistry& registry = classRegistry();
     {
@@ -119,7 +115,7 @@ HRESULT classIdFromProgramId(TextView programId, CLSID& out) noexcept {
                 return S_OK;
             }
         }
-        const auto text = registry::text(CString(classesKey) + programId, idValue);
+        const auto text = registry::text(CString(registry::classesKey) + programId + u"\\CLSID", {});
         const auto id = text ? parseGuid(*text) : std::nullopt;
         if (!id) return REGDB_E_CLASSNOTREG;
         out = *id;

@@ -107,6 +107,15 @@ void CairoTarget::fill(const Path& path, FillMode mode, const Brush& brush, POIN
     }
 }
 
+void CairoTarget::invert(const RECT& box) {
+    if (cairo_surface_get_type(cairo_get_target(context_)) != CAIRO_SURFACE_TYPE_IMAGE) return;
+    const Saved saved(context_);
+    setColour(white);
+    cairo_set_operator(context_, CAIRO_OPERATOR_DIFFERENCE);
+    cairo_rectangle(context_, box.left, box.top, box.width(), box.height());
+    cairo_fill(context_);
+}
+
 void CairoTarget::stroke(const Path& path, const Pen& pen, double miterLimit) {
     setColour(pen.colour);
     cairo_set_miter_limit(context_, std::max(1.0, miterLimit));

@@ -21,6 +21,7 @@ public:
     void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) override;
     void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                     Blend blend) override;
+    void invert(const RECT& box) override;
 
 private:
     void setColour(COLORREF colour);

@@ -157,6 +157,10 @@ public:
     // With the selected brush, or plain black or white. False for other operations.
     bool patBlt(const RECT& box, DWORD operation);
 
+    // Marks that are taken away by drawing them again. They show on bitmaps only.
+    void invertRect(const RECT& box);
+    void drawFocusRect(const RECT& box);
+
     // --- Paths: between begin and end the outlines are collected instead of drawn.
     void beginPath();
     void endPath();

@@ -252,6 +252,20 @@ void DeviceContext::endPath() {
     collecting_ = false;
 }
 
+void DeviceContext::invertRect(const RECT& box) {
+    if (DrawTarget* target = clippedTarget()) target->invert(normalized(toDevice(box)));
+}
+
+void DeviceContext::drawFocusRect(const RECT& box) {
+    DrawTarget* target = clippedTarget();
+    const auto [left, top, right, bottom] = normalized(toDevice(box));
+    if (!target || right - left < 2 || bottom - top < 2) return;
+    for (const RECT& edge :
+         {RECT{left, top, right, top + 1}, RECT{left, bottom - 1, right, bottom},
+          RECT{left, top + 1, left + 1, bottom - 1}, RECT{right - 1, top + 1, right, bottom - 1}})
+        target->invert(edge);
+}
+
 void DeviceContext::abortPath() {
     collecting_ = false;
     path_.clear();

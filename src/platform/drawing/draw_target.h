@@ -26,6 +26,9 @@ public:
     virtual void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                             Blend blend) = 0;
 
+    // Only pixels can be inverted, and inverted back.
+    virtual void invert(const RECT&) {}
+
     // Only printers take jobs.
     virtual bool startJob(TextView, TextView) { return false; }
     virtual bool startPage() { return false; }

@@ -32,6 +32,14 @@ std::optional<DWORD> number(TextView key, TextView name) {
     return valueOfType<DWORD>(key, name);
 }
 
+bool setValue(TextView key, TextView name, const Value& value) {
+    return settings().write(key, name, value);
+}
+
+bool removeKey(TextView key) {
+    return settings().write(key, {}, {});
+}
+
 std::string commonFilesFolder() {
     return settings().narrowText(productKey, u"CommonFiles").value_or(std::string());
 }

@@ -170,7 +170,10 @@ bool SettingsFile::write(TextView section, std::optional<TextView> name, const s
     // What can't be read must not be replaced by the new value alone.
     if (!turn.isHeld() || !refresh()) return false;
     if (!name) {
-        sections_.erase(foldName(section));
+        const std::u16string removed = foldName(section);
+        std::erase_if(sections_, [&](const auto& entry) {
+            return entry.first == removed || entry.first.starts_with(removed + u'\\');
+        });
     } else if (value) {
         auto& entry = sections_.try_emplace(foldName(section), toUtf8(section), Section()).first->second;
         const auto* text = std::get_if<CString>(&*value);

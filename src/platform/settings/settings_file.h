@@ -30,7 +30,8 @@ public:
     // A text as UTF-8. Like everything that is done under the lock, this takes no memory from the replaceable
     // heap, which looks for its own module here.
     std::optional<std::string> narrowText(TextView section, TextView name);
-    // No name removes the section, no value the name. The file is never seen half written.
+    // No name removes the section with those below it ("section\\..."), no value the name. The file is never
+    // seen half written.
     bool write(TextView section, std::optional<TextView> name, const std::optional<Value>& value);
     // For tests; empty brings the first path back.
     void setPath(std::string path);

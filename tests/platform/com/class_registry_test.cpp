@@ -48,13 +48,14 @@ TEST(ClassRegistry, createsWhatThisProcessOffers) {
 
 TEST(ClassRegistry, createsWhatModulesInTheSettingsOffer) {
     const TempFolder folder;
-    registry::setFile(folder.write("registry.ini",
-                                   "[SOFTWARE\\Classes\\Test.Served]\n"
-                                   "CLSID = \"{11111111-2222-3333-0102-030405060708}\"\n"
-                                   "[SOFTWARE\\Classes\\CLSID\\{11111111-2222-3333-0102-030405060708}]\n"
-                                   "InprocServer32 = \"" TEST_MODULES "class_server.dll\"\n"
-                                   "[SOFTWARE\\Classes\\CLSID\\{00000001-0002-0003-0400-000000000000}]\n"
-                                   "InprocServer32 = \"class_server.dll\"\n"));
+    registry::setFile(
+        folder.write("registry.ini",
+                     "[SOFTWARE\\Classes\\Test.Served\\CLSID]\n"
+                     "= \"{11111111-2222-3333-0102-030405060708}\"\n"
+                     "[SOFTWARE\\Classes\\CLSID\\{11111111-2222-3333-0102-030405060708}\\InprocServer32]\n"
+                     "= \"" TEST_MODULES "class_server.dll\"\n"
+                     "[SOFTWARE\\Classes\\CLSID\\{00000001-0002-0003-0400-000000000000}\\InprocServer32]\n"
+                     "= \"class_server.dll\"\n"));
     CLSID id;
     EXPECT_EQ(classIdFromProgramId(u"Test.Served", id), S_OK);
     CountedPtr<IUnknown> made;

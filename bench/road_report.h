@@ -1,0 +1,143 @@
+// The reports of the benchmarks that go the whole road, from a database to a file, as a host makes them.
+#pragma once
+
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <varnock.h>
+
+#include <chrono>
+#include <filesystem>
+
+namespace varnock::road {
+
+using namespace host;
+
+inline std::string outputOf(const std::string& command) {
+    FILE* pipe = ::popen(command.c_str(), "r");
+    std::string text;
+    char block[4096];
+    while (const std::size_t count = pipe ? std::fread(block, 1, sizeof block, pipe) : 0)
+        text.append(block, count);
+    if (!pipe || ::pclose(pipe) != 0) throw std::runtime_error("failed: " + command);
+    return text;
+}
+
+// Beside the benchmark's program, where databases are kept for the next run.
+inline std::string workFile(const std::string& name) {
+    const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "road";
+    std::filesystem::create_directories(folder);
+    return folder / name;
+}
+
+inline std::string ordersDatabase(int rows) {
+    const std::string file = workFile("orders" + std::to_string(rows) + ".db");
+    if (!std::filesystem::exists(file)) {
+        outputOf("rm -f '" + file + ".new' && sed 's/1000000  -- <<</" + std::to_string(rows) +
+                 " --/' '" BENCH_SOURCES "/orders.sql' | sqlite3 '" + file + ".new'");
+        std::filesystem::rename(file + ".new", file);
+    }
+    return file;
+}
+
+struct Cost {
+    double seconds;
+    double mebibytes;
+};
+
+// In a process of its own, so that its memory is told alone; the best of some runs.
+template <class Work>
+Cost measure(Work&& work, int runs = 3) {
+    Cost best{1e300, 0};
+    for (int run = 0; run < runs; ++run) {
+        std::fflush(stdout);
+        const auto start = std::chrono::steady_clock::now();
+        const pid_t child = ::fork();
+        if (child == 0) {
+            try {
+                work();
+            } catch (const std::exception& error) {
+                std::fprintf(stderr, "%s\n", error.what());
+                ::_exit(1);
+            }
+            ::_exit(0);
+        }
+        int status = 0;
+        rusage usage{};
+        if (::wait4(child, &status, 0, &usage) < 0 || status != 0) throw std::runtime_error("a run failed");
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+        best = {std::min(best.seconds, time.count()), std::max(best.mebibytes, usage.ru_maxrss / 1024.0)};
+    }
+    return best;
+}
+
+// What any engine must at least do: have all rows in the order of the groups.
+inline Cost measureFloor(const std::string& database) {
+    return measure([&] {
+        outputOf("sqlite3 '" + database + "' 'SELECT * FROM Orders ORDER BY Region, Customer' >/dev/null");
+    });
+}
+
+// Grouped by region and customer, with five totals at each level. Without details it is the summary.
+inline Ref<IReport> ordersReport(Ref<IApplication> application, const std::string& database,
+                                 bool withDetails) {
+    const auto report = application.call(&IApplication::NewReport);
+    report.call(&IReport::put_PaperSize, qvPaperLetter).call(&IReport::put_DisplayProgressDialog, false);
+    const auto columns = report.call(&IReport::get_Database)
+                             .call(&IDatabase::get_Tables)
+                             .call(&IDatabaseTables::Add, database, "Orders")
+                             .call(&IDatabaseTables::get_Item, 1)
+                             .call(&IDatabaseTable::get_Fields);
+    const auto column = [&](const char* name) {
+        return columns.call(&IDatabaseFieldDefinitions::GetItemByName, name);
+    };
+    report.call(&IReport::AddGroup, 0, column("Region"), qvGCAnyValue, qvAscendingOrder);
+    report.call(&IReport::AddGroup, 1, column("Customer"), qvGCAnyValue, qvAscendingOrder);
+
+    constexpr int line = 260, step = 1800;
+    const auto section = [&](const char* name) {
+        return report.call(&IReport::get_Sections).call(&ISections::get_Item, name);
+    };
+    const auto shape = [&]<class Object>(Ref<Object> object) {
+        object.call(&Object::get_Font)
+            .call(&IFontDisp::put_Name, "Liberation Sans")
+            .call(&IFontDisp::put_Size, 10.0);
+        object.call(&Object::put_Width, step - 60).call(&Object::put_Height, line - 20);
+    };
+    shape(section("PH").call(&ISection::AddTextObject, "Orders", 0, 0));
+    shape(section("PF").call(&ISection::AddSpecialVarFieldObject, qvSVTPageNumber, 5 * step, 0));
+    int left = 0;
+    for (const char* name : {"Id", "Ordered", "Product", "Quantity", "Amount"}) {
+        if (withDetails) shape(section("D").call(&ISection::AddFieldObject, column(name), left += step, 0));
+    }
+    shape(section("GF1").call(&ISection::AddFieldObject, column("Region"), 0, 0));
+    shape(section("GF2").call(&ISection::AddFieldObject, column("Customer"), 0, 0));
+    const std::pair<const char*, QVSummaryType> totals[] = {{"Id", qvSTCount},
+                                                            {"Amount", qvSTAverage},
+                                                            {"Amount", qvSTMaximum},
+                                                            {"Quantity", qvSTSum},
+                                                            {"Amount", qvSTSum}};
+    for (const char* footer : {"GF2", "GF1", "RF"}) {
+        left = 0;
+        for (const auto& [name, operation] : totals) {
+            shape(section(footer).call(&ISection::AddSummaryFieldObject, column(name), operation,
+                                       left += step, 0));
+        }
+    }
+    for (const char* name : {"PH", "D", "GF2", "GF1", "RF", "PF"})
+        section(name).call(&ISection::put_Height, line);
+    for (const char* name : {"RH", "GH1", "GH2"}) section(name).call(&ISection::put_Suppress, true);
+    section("D").call(&ISection::put_Suppress, !withDetails);
+    return report;
+}
+
+inline void exportTo(Ref<IReport> report, const std::string& file,
+                     QVExportFormatType format = qvEFTPortableDocFormat) {
+    report.call(&IReport::get_ExportOptions)
+        .call(&IExportOptions::put_FormatType, format)
+        .call(&IExportOptions::put_DestinationType, qvEDTDiskFile)
+        .call(&IExportOptions::put_DiskFileName, file);
+    report.call(&IReport::Export, false);
+}
+
+}  // namespace varnock::road

@@ -1,0 +1,56 @@
+# What `cmake --install` puts under a prefix. Nothing in it names the prefix, so it can be moved as a whole.
+
+# Modules are found beside the platform library, so all share one folder.
+set(installed runtime platform ${VARNOCK_MODULES})
+set_target_properties(${installed} PROPERTIES INSTALL_RPATH "$ORIGIN")
+install(TARGETS ${installed} LIBRARY DESTINATION lib/varnock)
+add_custom_target(library DEPENDS ${installed})
+
+configure_file(cmake/varnock.pc.in varnock.pc @ONLY)
+install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/pkgconfig)
+
+# The headers of all interfaces that hosts call, and one that includes them.
+set(generated ${CMAKE_BINARY_DIR}/interfaces/src)
+file(GLOB_RECURSE described RELATIVE ${PROJECT_SOURCE_DIR}/src CONFIGURE_DEPENDS src/automation/*.interfaces)
+list(TRANSFORM described REPLACE "(.+)\\.interfaces$" "#include \"\\1_interfaces.h\"\n")
+list(JOIN described "" includes)
+file(CONFIGURE OUTPUT ${generated}/automation/all_interfaces.h CONTENT "#pragma once\n\n${includes}")
+install(DIRECTORY ${generated}/automation ${generated}/platform DESTINATION include/varnock
+    FILES_MATCHING PATTERN *_interfaces.h)
+
+# varnock_install_header(file folder)
+# Installs a header with those of src/ that it includes.
+function(varnock_install_header file folder)
+  get_property(done GLOBAL PROPERTY VARNOCK_INSTALLED_HEADERS)
+  if(file IN_LIST done OR NOT EXISTS ${file})
+    return()
+  endif()
+  set_property(GLOBAL APPEND PROPERTY VARNOCK_INSTALLED_HEADERS ${file})
+  install(FILES ${file} DESTINATION include/varnock/${folder})
+  file(STRINGS ${file} includes REGEX "^#include \"")
+  list(TRANSFORM includes REPLACE "^#include \"(.*)\".*" "\\1")
+  foreach(header ${includes})
+    get_filename_component(place ${header} DIRECTORY)
+    varnock_install_header(${PROJECT_SOURCE_DIR}/src/${header} ${place})
+  endforeach()
+endfunction()
+
+varnock_install_header(${PROJECT_SOURCE_DIR}/include/varnock.h .)
+# For hosts in other languages, and for the authors of export modules.
+varnock_install_header(${PROJECT_SOURCE_DIR}/src/platform/com/c_values.h platform/com)
+install(DIRECTORY src/export/protocol DESTINATION include/varnock/export FILES_MATCHING PATTERN *.h)
+
+# The tests build and run the examples against an installed copy, with the sanitizers that the library has.
+set(host_compiler ${CMAKE_CXX_COMPILER})
+execute_process(COMMAND ${PYTHON} -c "import sys; print(sys.executable, end='')" OUTPUT_VARIABLE python_host)
+if(VARNOCK_SANITIZE)
+  string(APPEND host_compiler " -fsanitize=${VARNOCK_SANITIZE}")
+  string(REGEX REPLACE "^(.).*" "lib\\1san.so" sanitizer ${VARNOCK_SANITIZE})
+  set(python_host "ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD=$(${CMAKE_CXX_COMPILER} -print-file-name=${sanitizer}):libstdc++.so.6 ${python_host}")
+endif()
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/interfaces/tests/host_commands.h CONTENT [[
+#define PROJECT_BUILD "@CMAKE_BINARY_DIR@"
+#define HOST_COMPILER "@host_compiler@"
+#define PYTHON_HOST "@python_host@"
+]] @ONLY)
+add_dependencies(automation_tests library)

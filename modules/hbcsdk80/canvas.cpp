@@ -1,0 +1,243 @@
+#include "canvas.h"
+
+#include <cmath>
+
+#include "platform/drawing/draw_target.h"
+
+namespace varnock::chart {
+namespace {
+
+// No chart is wide enough for more, and measuring takes time.
+constexpr std::size_t longestLine = 400;
+
+bool isBreak(char16_t c) {
+    return c <= u' ';
+}
+
+TextView trimmed(TextView text) {
+    while (!text.empty() && isBreak(text.front())) text.remove_prefix(1);
+    while (!text.empty() && isBreak(text.back())) text.remove_suffix(1);
+    return text;
+}
+
+}  // namespace
+
+Paint Paint::shaded(double light) const {
+    if (isHatched()) return *this;
+    const auto shade = [&](BYTE channel) {
+        return BYTE(light <= 1 ? channel * light : channel + (255 - channel) * std::min(light - 1, 1.0));
+    };
+    return {rgb(shade(redOf(colour)), shade(greenOf(colour)), shade(blueOf(colour))), pattern};
+}
+
+Brush Paint::brush() const {
+    constexpr Hatch hatches[] = {Hatch::forwardDiagonal, Hatch::cross,         Hatch::backwardDiagonal,
+                                 Hatch::horizontal,      Hatch::diagonalCross, Hatch::vertical};
+    return isHatched() ? Brush::hatched(hatches[(pattern - 2) % 6], colour) : Brush::solid(colour);
+}
+
+Pen Paint::edge(const Pen& ofSolidAreas) const {
+    return isHatched() ? Pen{PenStyle::solid, 8, colour} : ofSolidAreas;
+}
+
+Pen Paint::linePen() const {
+    return {isHatched() ? PenStyle(1 + (pattern - 2) % 4) : PenStyle::solid, isHatched() ? 15 : 30, colour};
+}
+
+Canvas::Canvas(const Graph& graph, SIZE size)
+    : graph_(graph), scene_{size, {}}, ruler_(new DeviceContext({{1440, 1440}, {}, {}, {}}, nullptr)) {
+    hitArea({}, whole().corners());
+}
+
+std::optional<Box> Canvas::movedPlace(Element element) const {
+    if (!graph_.hasOwn(attribute::movedPlace.number, element)) return std::nullopt;
+    const Box place = scene_.fromVirtual(graph_.get(attribute::movedPlace, element));
+    return place.width() > 0 && place.height() > 0 ? std::optional(place) : std::nullopt;
+}
+
+const Font& Canvas::fontOf(short object) {
+    Font& font = fonts_[object];
+    if (font.upright) return font;
+    const FontFace face = graph_.get(attribute::fontFace, {object});
+    const short style = graph_.get(attribute::fontStyle, {object});
+    LOGFONTW description;
+    description.lfHeight = -2 * std::clamp<LONG>(graph_.get(attribute::fontSize, {object}), 10, 2000);
+    description.lfWeight = style & boldBit ? boldWeight : normalWeight;
+    description.lfItalic = (style & italicBit) != 0;
+    description.lfUnderline = (style & underlineBit) != 0;
+    description.lfStrikeOut = (style & strikeOutBit) != 0;
+    description.lfCharSet = face.charSet;
+    description.lfPitchAndFamily = face.pitchAndFamily;
+    description.setFaceName({std::begin(face.name), std::ranges::find(face.name, u'\0')});
+
+    font.upright = DeviceFont::create(description);
+    font.colour = graph_.get(attribute::textColour, {object}).packed();
+    ruler_->select(font.upright);
+    font.height = std::max(ruler_->textMetrics().height, -description.lfHeight);
+    return font;
+}
+
+double Canvas::widthOf(TextView text, const Font& font) {
+    ruler_->select(font.upright);
+    return ruler_->textExtent(text.substr(0, longestLine)).cx;
+}
+
+CString Canvas::fitted(TextView text, const Font& font, double width) {
+    std::u16string line(trimmed(text).substr(0, longestLine));
+    std::ranges::replace_if(line, isBreak, u' ');
+    if (widthOf(line, font) <= width + 1) return TextView(line);
+
+    std::vector<LONG> ends(line.size());
+    const double room = width - widthOf(u"…", font);
+    ruler_->characterPositions(line, ends);
+    auto kept = std::size_t(std::ranges::find_if(ends, [&](LONG end) { return end > room; }) - ends.begin());
+    if (kept && (line[kept - 1] & 0xFC00) == 0xD800) --kept;
+    return kept ? CString(trimmed(TextView(line).substr(0, kept))) + u'…' : CString();
+}
+
+std::vector<CString> Canvas::wrapped(TextView text, const Font& font, double width, int mostLines,
+                                     bool* isWhole) {
+    std::vector<CString> lines;
+    bool isLost = false;
+    for (text = trimmed(text); !text.empty();) {
+        std::size_t length = text.size();
+        if (std::ssize(lines) + 1 < mostLines) {
+            length = 0;
+            for (std::size_t end = 1; end <= std::min(text.size(), longestLine); ++end) {
+                if (end < text.size() && !isBreak(text[end])) continue;
+                if (length && widthOf(text.substr(0, end), font) > width) break;
+                length = end;
+                if (end < text.size() && text[end] == u'\n') break;
+            }
+            if (!length) length = text.size();
+        }
+        isLost |= widthOf(text.substr(0, length), font) > width;
+        lines.push_back(fitted(text.substr(0, length), font, width));
+        text = trimmed(text.substr(length));
+    }
+    if (isWhole) *isWhole = !isLost;
+    return lines;
+}
+
+void Canvas::area(Element element, Points points, const Brush& brush, const Pen& pen) {
+    if (points.size() > 2) scene_.shapes.push_back({element, Shape::area, std::move(points), brush, pen});
+}
+
+void Canvas::line(Element element, Points points, const Pen& pen) {
+    if (points.size() > 1)
+        scene_.shapes.push_back({element, Shape::line, std::move(points), Brush::none(), pen});
+}
+
+void Canvas::marker(Element element, Point centre, short shape, double size, const Paint& paint) {
+    const auto corners = [&](int count, double radius, double first = 0) {
+        Points points;
+        for (int i = 0; i < count; ++i)
+            points.push_back(onEllipse(centre, {radius, radius}, first + 360.0 * i / count));
+        return points;
+    };
+    Points points = shape == 4   ? corners(20, size * 0.56)
+                    : shape == 5 ? corners(4, size * 0.7)
+                    : shape == 8 ? corners(3, size * 0.72)
+                                 : corners(4, size * 0.7, 45);
+    area(element, std::move(points), Brush::solid(paint.isHatched() ? white : paint.colour), paint.edge());
+}
+
+Points Canvas::cellOf(TextView text, const Font& font, const TextPlace& place) {
+    const Point along{std::cos(place.angle * degree), -std::sin(place.angle * degree)};
+    const Point length = along * widthOf(text, font), down = Point{-along.y, along.x} * font.height;
+    const Point start = place.anchor - length * (int(place.align) / 2.0) - down * 0.5;
+    return {start, start + length, start + length + down, start + down};
+}
+
+void Canvas::text(Element element, CString text, const Font& font, const TextPlace& place) {
+    if (text.empty()) return;
+    DeviceFontPtr& turned = turnedFonts_[{font.upright.get(), place.angle}];
+    if (!turned) {
+        LOGFONTW description = font.upright->description();
+        description.lfEscapement = description.lfOrientation = place.angle * 10;
+        turned = place.angle ? DeviceFont::create(description) : font.upright;
+    }
+    scene_.shapes.push_back({element, Shape::text, cellOf(text, font, place), Brush::none(),
+                             Pen{.colour = font.colour}, std::move(text), turned, place.align});
+}
+
+bool Canvas::label(Element element, CString characters, const Font& font, const TextPlace& place) {
+    const Box box = Box::around(cellOf(characters, font, place)), all = whole();
+    const bool isInside = box.left >= 0 && box.top >= 0 && box.right <= all.right && box.bottom <= all.bottom;
+    if (!isInside || std::ranges::any_of(labels_, [&](const Box& other) { return other.overlaps(box); }))
+        return false;
+    labels_.push_back(box.inset(-gap / 2, font.height * 0.05));
+    text(element, std::move(characters), font, place);
+    return true;
+}
+
+bool Canvas::hasLabelAt(Point point) const {
+    const Box place = Box::around({point}).inset(-1, -1);
+    return std::any_of(labels_.rbegin(), labels_.rend(), [&](const Box& box) { return box.overlaps(place); });
+}
+
+// What the user has removed goes, and texts that were moved stand around the middle of their new places.
+Scene Canvas::finish() && {
+    std::rotate(scene_.shapes.begin() + 1, scene_.shapes.begin() + std::ptrdiff_t(onTop_),
+                scene_.shapes.end());
+    for (const auto& [key, bytes] : graph_.attributes()) {
+        const auto isThat = [&](const Shape& shape) { return shape.element == key.element; };
+        if (key.attribute == attribute::isRemoved.number && graph_.get(attribute::isRemoved, key.element))
+            std::erase_if(scene_.shapes, isThat);
+        if (key.attribute != attribute::movedPlace.number) continue;
+        const auto place = movedPlace(key.element);
+        const auto node = place ? scene_.nodeOf(key.element) : std::nullopt;
+        if (!node) continue;
+        const Point shift = place->centre() - scene_.fromVirtual(node->bounds).centre();
+        for (Shape& shape : scene_.shapes) {
+            if (!isThat(shape) || shape.kind != Shape::text) continue;
+            for (Point& point : shape.points) point = point + shift;
+        }
+    }
+    return std::move(scene_);
+}
+
+Point onEllipse(Point centre, Point radii, double angle) {
+    return {centre.x + radii.x * std::sin(angle * degree), centre.y - radii.y * std::cos(angle * degree)};
+}
+
+Points arcOf(Point centre, Point radii, double from, double to) {
+    // So short that no chord is seen: it keeps within half a twip of the curve.
+    const double step = std::clamp(2 / std::sqrt(std::max(radii.x, 1.0)) / degree, 2.0, 20.0);
+    const int steps = std::max(1, int(std::ceil(std::abs(to - from) / step)));
+    Points points;
+    for (int i = 0; i <= steps; ++i)
+        points.push_back(onEllipse(centre, radii, from + (to - from) * i / steps));
+    return points;
+}
+
+Points ringSector(Point centre, Point radii, double innerShare, double from, double to) {
+    Points points = arcOf(centre, radii, from, to);
+    if (innerShare > 0) {
+        const Points inner = arcOf(centre, radii * innerShare, to, from);
+        points.insert(points.end(), inner.begin(), inner.end());
+    } else if (to - from < 359.999) {
+        points.push_back(centre);
+    }
+    return points;
+}
+
+std::vector<Box> cellsOf(const Box& area, int count, double ratio) {
+    int columns = 1;
+    const auto rowsFor = [&](int across) { return (count + across - 1) / across; };
+    const auto sizeFor = [&](int across) {
+        return std::min(area.width() / across / ratio, area.height() / rowsFor(across));
+    };
+    for (int across = 2; across <= count; ++across) {
+        if (sizeFor(across) > sizeFor(columns)) columns = across;
+    }
+    std::vector<Box> cells;
+    for (int i = 0; i < count; ++i) {
+        const double width = area.width() / columns, height = area.height() / rowsFor(columns);
+        const double left = area.left + i % columns * width, top = area.top + i / columns * height;
+        cells.push_back({left, top, left + width, top + height});
+    }
+    return cells;
+}
+
+}  // namespace varnock::chart

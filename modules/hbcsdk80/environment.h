@@ -1,0 +1,18 @@
+// Where a graph is drawn.
+#pragma once
+
+#include "scene.h"
+
+namespace varnock::chart {
+
+struct Environment {
+    Handle port = 0;
+    RECT destination;
+
+    // None when the handle has been closed.
+    DeviceContextPtr context() const { return HandleTable::instance().find<DeviceContext>(port); }
+    POINT toVirtual(POINT device) const;
+    RECT toDevice(const RECT& place) const;
+};
+
+}  // namespace varnock::chart

@@ -1,0 +1,63 @@
+// Each family of charts draws its data into the room that titles and legend have left.
+#pragma once
+
+#include "chart_data.h"
+
+namespace varnock::chart {
+
+// All of it; the graph keeps the result while it and the size stay the same.
+const Scene& layOut(Graph& graph, SIZE twips);
+
+void drawColumns(Canvas& canvas, const ChartData& data, const Box& area);  // bars, lines and areas
+void drawPies(Canvas& canvas, const ChartData& data, const Box& area);
+void drawSolids(Canvas& canvas, const ChartData& data, const Box& area);  // risers and surfaces
+void drawPoints(Canvas& canvas, const ChartData& data, const Box& area);  // scatter and bubbles
+void drawStock(Canvas& canvas, const ChartData& data, const Box& area);
+void drawSpans(Canvas& canvas, const ChartData& data, const Box& area);
+void drawRadar(Canvas& canvas, const ChartData& data, const Box& area);
+void drawDials(Canvas& canvas, const ChartData& data, const Box& area);
+
+// The slices of a pie are the series; each group has a pie, or only the first.
+int pieCount(const ChartData& data);
+double pieTotal(const ChartData& data, int group);
+CString sliceAmountText(const Graph& graph, double value);
+
+struct MarkerStyle {
+    bool isShown;
+    short shape;
+    double size;
+};
+MarkerStyle markerStyleOf(const Graph& graph, const ChartData& data, int series);
+
+// The labels at data marks. They are collected while the marks are drawn, and go over them all.
+class ValueLabels {
+public:
+    ValueLabels(Canvas& canvas, const ChartData& data, short font = object::dataLabel);
+
+    bool areShown() const { return areShown_; }
+    double height() const { return font_.height; }
+    // Beside `at` in the given direction; without one on the mark, in a colour that shows there.
+    void add(int series, int group, double value, Point at, Point direction);
+    void draw();
+
+private:
+    struct Label {
+        int series;
+        int group;
+        double value;
+        Point at;
+        Point direction;
+    };
+
+    short modeOf(int series) const;
+
+    Canvas& canvas_;
+    const ChartData& data_;
+    const Font& font_;
+    bool areShown_ = false;
+    std::vector<Label> labels_;
+};
+
+inline constexpr Point above{0, -1};
+
+}  // namespace varnock::chart

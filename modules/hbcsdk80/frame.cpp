@@ -1,0 +1,187 @@
+#include "frame.h"
+
+#include <cmath>
+
+namespace varnock::chart {
+namespace {
+
+constexpr int labelSlant = 45;
+constexpr double slantShare = std::numbers::sqrt2 / 2;
+
+double spacingOf(const Axis& axis, double length) {
+    return axis.ticks.size() > 1 ? (axis.ticks[1].place - axis.ticks[0].place) * length : length;
+}
+
+double widestOf(Canvas& canvas, const Axis& axis, int stride) {
+    double widest = 0;
+    for (std::size_t i = 0; i < axis.ticks.size(); i += std::size_t(stride))
+        widest = std::max(widest, canvas.widthOf(axis.ticks[i].text, canvas.fontOf(axis.font)));
+    return widest;
+}
+
+}  // namespace
+
+int strideFor(double need, double room) {
+    return room > need ? 1 : int(std::min(std::ceil(need / std::max(room, 1e-3)), 1e6));
+}
+
+// How the labels below the frame stand: level on up to three lines, else slanted.
+struct Frame::LevelLabels {
+    int stride = 1;
+    int lines = 1;
+    bool isSlanted = false;
+    double width = 0;
+    double height = 0;
+};
+
+Frame::Frame(Canvas& canvas, const Box& area, Axis groups, Axis values, bool isUpright, double depth)
+    : canvas_(canvas),
+      groups_(std::move(groups)),
+      values_(std::move(values)),
+      isUpright_(isUpright),
+      depth_(depth) {
+    placeAxes(area);
+    drawGrid();
+}
+
+Point Frame::atPlaces(double group, double value) const {
+    if (isUpright_) return {plot_.left + group * plot_.width(), plot_.bottom - value * plot_.height()};
+    return {plot_.left + value * plot_.width(), plot_.top + group * plot_.height()};
+}
+
+Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, double mostHeight) {
+    const Font& font = canvas_.fontOf(axis.font);
+    const double spacing = spacingOf(axis, length);
+    LevelLabels plan;
+    plan.stride = strideFor(font.height * 1.45, spacing);
+    const double widest = widestOf(canvas_, axis, plan.stride);
+    plan.height = font.height;
+
+    // Numbers, and short names such as years, are read best level, even when only some have room.
+    if (!axis.namesGroups || widest < font.height * 2.2) {
+        plan.stride = strideFor(widest + 1.5 * gap, spacing);
+        plan.width = std::max(widest, spacing * plan.stride - gap);
+        return plan;
+    }
+    plan.width = spacing - gap;
+    const int mostLines = int(std::clamp(mostHeight / font.height, 1.0, 3.0));
+    bool fits = plan.stride == 1;
+    for (std::size_t i = 0; fits && i < axis.ticks.size(); ++i) {
+        const auto lines = canvas_.wrapped(axis.ticks[i].text, font, plan.width, mostLines, &fits);
+        plan.lines = std::max(plan.lines, int(lines.size()));
+    }
+    // Where the room is wide, a few lines show more than a slanted one would.
+    const double slantedWidth = std::min(widest, std::max(mostHeight / slantShare - font.height, 0.0));
+    if (fits || (plan.stride == 1 && plan.width * mostLines > 1.5 * slantedWidth)) {
+        if (!fits) plan.lines = mostLines;
+        plan.height = plan.lines * font.height;
+    } else {
+        plan.isSlanted = true;
+        plan.width = slantedWidth;
+        plan.height = (plan.width + font.height) * slantShare;
+    }
+    return plan;
+}
+
+void Frame::drawLevelLabels(const Axis& axis, const LevelLabels& plan, const Box& area) {
+    const Font& font = canvas_.fontOf(axis.font);
+    for (std::size_t i = 0; i < axis.ticks.size(); i += std::size_t(plan.stride)) {
+        const Tick& tick = axis.ticks[i];
+        Point at{plot_.left + tick.place * plot_.width(), plot_.bottom};
+        if (!axis.namesGroups || plan.stride > 1)
+            canvas_.line({object::frame}, {at, at + Point{0, gap / 2}}, axisPen);
+        if (plan.isSlanted) {
+            const double room = std::min(plan.width, (at.x - area.left) / slantShare);
+            canvas_.text(tick.element, canvas_.fitted(tick.text, font, room), font,
+                         {at + Point{0, gap + font.height * slantShare / 2}, Align::right, labelSlant});
+            continue;
+        }
+        at.y += gap + font.height / 2;
+        const double room = std::min(plan.width, 2 * (std::min(at.x - area.left, area.right - at.x) + gap));
+        for (CString& line : canvas_.wrapped(tick.text, font, room, plan.lines)) {
+            canvas_.text(tick.element, std::move(line), font, {at, Align::centre});
+            at.y += font.height;
+        }
+    }
+}
+
+void Frame::placeAxes(Box area) {
+    const Axis& level = isUpright_ ? groups_ : values_;
+    const Axis& side = isUpright_ ? values_ : groups_;
+    const Font &levelFont = canvas_.fontOf(level.font), &sideFont = canvas_.fontOf(side.font);
+    const Font &levelTitleFont = canvas_.fontOf(level.titleObject),
+               &sideTitleFont = canvas_.fontOf(side.titleObject);
+    const Box outer = area;
+    if (!level.title.empty()) area.bottom -= levelTitleFont.height + gap;
+    if (!side.title.empty()) area.left += sideTitleFont.height + gap;
+
+    const int roughStride = strideFor(sideFont.height, spacingOf(side, area.height()));
+    const double sideWidth = std::min(widestOf(canvas_, side, roughStride), area.width() * 0.36);
+    plot_ = {area.left + sideWidth + gap, area.top + depth_ + sideFont.height / 2, area.right - depth_,
+             area.bottom};
+
+    // Labels at the very ends reach beyond the frame.
+    const auto overhang = [&](const Tick& tick, double place) {
+        const double half = std::min(canvas_.widthOf(tick.text, levelFont) / 2, area.width() * 0.12);
+        return std::max(0.0, half - place * plot_.width());
+    };
+    LevelLabels plan = planLevelLabels(level, plot_.width(), area.height() * 0.33);
+    if (!level.ticks.empty()) {
+        const Tick &first = level.ticks.front(), &last = level.ticks.back();
+        const double firstWidth = std::min(canvas_.widthOf(first.text, levelFont), plan.width);
+        const double reach = plan.isSlanted ? firstWidth * slantShare - first.place * plot_.width()
+                                            : overhang(first, first.place);
+        plot_.left = std::max(plot_.left, outer.left + std::min(reach, area.width() * 0.25));
+        if (!plan.isSlanted) plot_.right = std::min(plot_.right, area.right - overhang(last, 1 - last.place));
+        plan = planLevelLabels(level, plot_.width(), area.height() * 0.33);
+    }
+    plot_.bottom -= plan.height + gap;
+    plot_.right = std::max(plot_.right, plot_.left + 1);
+    plot_.bottom = std::max(plot_.bottom, plot_.top + 1);
+    canvas_.hitArea({object::frame}, outer.corners());
+
+    drawLevelLabels(level, plan, outer);
+    const int stride = strideFor(sideFont.height, spacingOf(side, plot_.height()));
+    for (std::size_t i = 0; i < side.ticks.size(); i += std::size_t(stride)) {
+        const Tick& tick = side.ticks[i];
+        const Point at = isUpright_ ? atPlaces(0, tick.place) : atPlaces(tick.place, 0);
+        canvas_.text(tick.element, canvas_.fitted(tick.text, sideFont, sideWidth), sideFont,
+                     {at - Point{gap, 0}, Align::right});
+    }
+    const Point middle = plot_.centre();
+    canvas_.text({level.titleObject}, canvas_.fitted(level.title, levelTitleFont, plot_.width()),
+                 levelTitleFont, {{middle.x, outer.bottom - levelTitleFont.height / 2}, Align::centre});
+    canvas_.text({side.titleObject}, canvas_.fitted(side.title, sideTitleFont, 2 * (middle.y - outer.top)),
+                 sideTitleFont, {{outer.left + sideTitleFont.height / 2, middle.y}, Align::centre, 90});
+}
+
+void Frame::drawGrid() {
+    // The wall that the labels stand at is the left one, or the floor of a lying chart.
+    const double near = isUpright_ ? 0 : 1;
+    const auto gridLine = [&](double place, const Pen& pen) {
+        const Point start = atPlaces(near, place);
+        canvas_.line({object::frame}, {start, start + depth(), atPlaces(1 - near, place) + depth()}, pen);
+    };
+    if (depth_ > 0) {
+        const Point a = atPlaces(0, values_.clampedPlaceOf(0)), b = atPlaces(1, values_.clampedPlaceOf(0));
+        canvas_.area({object::frame}, {a, a + depth(), b + depth(), b}, Brush::solid(minorGridPen.colour));
+    }
+    const std::vector<Tick>& ticks = values_.ticks;
+    for (std::size_t i = 0; i < ticks.size(); ++i) {
+        if (values_.hasMinorGrid && i > 0) gridLine((ticks[i - 1].place + ticks[i].place) / 2, minorGridPen);
+        if (values_.hasMajorGrid) {
+            gridLine(ticks[i].place, gridPen);
+        } else if (isUpright_) {
+            const Point at = atPlaces(0, ticks[i].place);
+            canvas_.line({object::frame}, {at, at - Point{gap / 2, 0}}, axisPen);
+        }
+    }
+    if (!values_.hasMajorGrid) canvas_.line({object::frame}, {atPlaces(near, 0), atPlaces(near, 1)}, axisPen);
+}
+
+void Frame::drawBaseLine() {
+    const double place = values_.clampedPlaceOf(0);
+    canvas_.line({object::frame}, {atPlaces(0, place), atPlaces(1, place)}, axisPen);
+}
+
+}  // namespace varnock::chart

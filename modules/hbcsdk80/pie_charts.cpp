@@ -1,0 +1,196 @@
+// Pies and doughnuts. Only values above zero have slices.
+#include <cmath>
+
+#include "families.h"
+#include "number_text.h"
+
+namespace varnock::chart {
+namespace {
+
+struct Slice {
+    int series;
+    double value;
+    double from;  // degrees, clockwise from the top
+    double to;
+    Point centre;
+
+    double middle() const { return (from + to) / 2; }
+};
+
+class PieChart {
+public:
+    PieChart(Canvas& canvas, const ChartData& data)
+        : canvas_(canvas), data_(data), graph_(canvas.graph()), font_(canvas.fontOf(object::sliceLabel)) {
+        const short kind = data.minorType();
+        if (kind == 1 || kind >= 4) {
+            hole_ = 0.55;
+        } else if (const short depth = graph_.get(attribute::pieDepth); depth > 0) {
+            flatness_ = std::cos(std::clamp(graph_.get(attribute::pieTilt) + 20, 20, 70) * degree);
+            depth_ = std::min<int>(depth, 100) / 200.0;
+        }
+        isProportional_ = kind == 3 || kind >= 5;
+        for (int series = 0; series < data.seriesCount(); ++series) {
+            mostDetached_ = std::max(mostDetached_, detachmentOf(series));
+            hasLabels_ |= graph_.ofSeries(attribute::sliceLabelMode, series) != 0;
+        }
+    }
+
+    void draw(const Box& area) {
+        canvas_.hitArea({object::frame}, area.corners());
+        const int count = pieCount(data_);
+        double largest = 0;
+        for (int group = 0; group < count; ++group) largest = std::max(largest, pieTotal(data_, group));
+        const Font& nameFont = canvas_.fontOf(object::pieName);
+        const bool isOne = data_.minorType() <= 1;
+
+        for (int group = 0; Box cell : cellsOf(area, count, 1 / (flatness_ + depth_ + 0.15))) {
+            CString name = isOne ? graph_.title(Title::groups) : data_.groupLabel(group);
+            if (!graph_.get(isOne ? attribute::showsGroupsTitle : attribute::showsPieNames) ||
+                cell.height() < 3.5 * nameFont.height)
+                name.clear();
+            name = canvas_.fitted(name, nameFont, cell.width() - gap);
+            if (!name.empty()) cell.bottom -= nameFont.height + gap;
+            const double total = pieTotal(data_, group);
+            const double foot =
+                drawPie(group, total, cell, isProportional_ && largest > 0 ? std::sqrt(total / largest) : 1);
+            canvas_.text(isOne ? Element{object::pieName} : markOf(object::pieName, none, group), name,
+                         nameFont, {{cell.centre().x, foot + gap / 2 + nameFont.height / 2}, Align::centre});
+            ++group;
+        }
+    }
+
+private:
+    // As a share of the radius.
+    double detachmentOf(int series) const {
+        return std::clamp<int>(graph_.ofSeries(attribute::sliceDetachment, series), 0, 100) / 400.0;
+    }
+
+    CString labelOf(int series, double value, double total) const {
+        const short mode = graph_.ofSeries(attribute::sliceLabelMode, series);
+        CString text = mode & showsName ? data_.seriesLabel(series) : CString();
+        if (!(mode & showsValue)) return text;
+        if (!text.empty()) text += u' ';
+        if (!(mode & showsShare)) return text + sliceAmountText(graph_, value);
+        const NumberFormat format = graph_.get(attribute::sliceLabelFormat);
+        return text + (format.kind == FormatKind::percent ? numberText(value / total, format)
+                                                          : shareText(value / total));
+    }
+
+    // Answers where the pie ends below, with its labels.
+    double drawPie(int group, double total, const Box& cell, double scale) {
+        std::vector<Slice> slices;
+        for (int series = 0; series < data_.seriesCount(); ++series) {
+            const double value = data_.value(series, group).value_or(0),
+                         from = slices.empty() ? 0 : slices.back().to;
+            if (value > 0)
+                slices.push_back({series, value, from, std::min(360.0, from + value / total * 360), {}});
+        }
+        // The largest slices have the first right to a label.
+        std::vector<std::pair<const Slice*, CString>> labels;
+        const bool hasLabels = hasLabels_ && cell.height() > 5 * font_.height;
+        for (const Slice& slice : slices) {
+            if (hasLabels && slice.to - slice.from > 1.5)
+                labels.emplace_back(&slice, labelOf(slice.series, slice.value, total));
+        }
+        std::ranges::stable_sort(labels, {}, [](const auto& label) { return -label.first->value; });
+        double labelWidth = 0;
+        for (const auto& label : labels)
+            labelWidth = std::max(labelWidth, canvas_.widthOf(label.second, font_) + gap);
+
+        const double labelHeight = hasLabels ? font_.height + gap : 0;
+        const Box room = cell.inset(std::min(labelWidth, cell.width() * 0.27), labelHeight);
+        const double margin = std::clamp<int>(graph_.get(attribute::pieMargins).words[0], 0, 48) / 64.0;
+        const double fullRadius =
+            std::max(1.0, std::min(room.width() / 2, room.height() / (2 * flatness_ + depth_)) *
+                              (1 - margin * (hasLabels ? 0.5 : 1)) / (1 + mostDetached_));
+        const Point radii = Point{1, flatness_} * (fullRadius * scale), down{0, depth_ * radii.x};
+        const Point centre = cell.centre() - down * 0.5;
+        for (Slice& slice : slices)
+            slice.centre = onEllipse(centre, radii * detachmentOf(slice.series), slice.middle());
+
+        if (depth_ > 0) drawWalls(group, slices, radii, down);
+        const Pen between = slices.size() > 1 && slices.size() < 60 && radii.x > 200
+                                ? Pen{PenStyle::solid, 12, white}
+                                : noPen;
+        for (const Slice& slice : slices) {
+            const Paint paint = data_.paint(slice.series);
+            canvas_.area(markOf(object::slice, slice.series, group),
+                         ringSector(slice.centre, radii, hole_, slice.from, slice.to), paint.brush(),
+                         paint.edge(between));
+        }
+        for (const auto& [slice, text] : labels) drawLabel(group, *slice, text, radii, down, cell);
+        return cell.centre().y + fullRadius * (flatness_ * (1 + mostDetached_) + depth_ / 2) + labelHeight;
+    }
+
+    void drawWalls(int group, const std::vector<Slice>& slices, Point radii, Point down) {
+        const auto wall = [&](const Slice& slice, Points edge, double light) {
+            for (std::size_t i = edge.size(); i-- > 0;) edge.push_back(edge[i] + down);
+            canvas_.area(markOf(object::slice, slice.series, group), std::move(edge),
+                         data_.paint(slice.series).shaded(light));
+        };
+        // The cuts show only beside a detached slice; the far ones come first.
+        std::vector<std::pair<const Slice*, double>> cuts;
+        for (const Slice& slice : slices) {
+            if (mostDetached_ > 0) cuts.insert(cuts.end(), {{&slice, slice.from}, {&slice, slice.to}});
+        }
+        std::ranges::stable_sort(
+            cuts, {}, [&](const auto& cut) { return onEllipse(cut.first->centre, radii, cut.second).y; });
+        for (const auto& [slice, angle] : cuts)
+            wall(*slice, {slice->centre, onEllipse(slice->centre, radii, angle)}, 0.65);
+        for (const Slice& slice : slices) {
+            const double from = std::max(slice.from, 90.0), to = std::min(slice.to, 270.0);
+            if (from < to) wall(slice, arcOf(slice.centre, radii, from, to), 0.75);
+        }
+    }
+
+    void drawLabel(int group, const Slice& slice, const CString& text, Point radii, Point down,
+                   const Box& cell) {
+        const Point outwards = onEllipse({}, {1, 1}, slice.middle());
+        Point at = onEllipse(slice.centre, radii + Point{gap, gap}, slice.middle());
+        at.y += outwards.y * font_.height / 2 + (outwards.y > 0 ? down.y * std::min(1.0, 2 * outwards.y) : 0);
+        const Align align = outwards.x > 0.15    ? Align::left
+                            : outwards.x < -0.15 ? Align::right
+                                                 : Align::centre;
+        const double room = align == Align::left    ? cell.right - at.x
+                            : align == Align::right ? at.x - cell.left
+                                                    : cell.width() / 2;
+        canvas_.label(markOf(object::sliceLabel, slice.series, group), canvas_.fitted(text, font_, room),
+                      font_, {at, align});
+    }
+
+    Canvas& canvas_;
+    const ChartData& data_;
+    const Graph& graph_;
+    const Font& font_;
+    // All as shares of the radius.
+    double hole_ = 0;
+    double flatness_ = 1;
+    double depth_ = 0;
+    double mostDetached_ = 0;
+    bool isProportional_ = false;
+    bool hasLabels_ = false;
+};
+
+}  // namespace
+
+int pieCount(const ChartData& data) {
+    return data.minorType() <= 1 ? 1 : data.groupCount();
+}
+
+double pieTotal(const ChartData& data, int group) {
+    double total = 0;
+    for (int series = 0; series < data.seriesCount(); ++series)
+        total += std::max(0.0, data.value(series, group).value_or(0));
+    return total;
+}
+
+CString sliceAmountText(const Graph& graph, double value) {
+    const NumberFormat format = graph.get(attribute::sliceLabelFormat);
+    return numberText(value, format.kind == FormatKind::percent ? NumberFormat{} : format);
+}
+
+void drawPies(Canvas& canvas, const ChartData& data, const Box& area) {
+    PieChart(canvas, data).draw(area);
+}
+
+}  // namespace varnock::chart

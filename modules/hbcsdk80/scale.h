@@ -1,0 +1,65 @@
+// Axes: where values stand on them, and which are named.
+#pragma once
+
+#include <limits>
+
+#include "chart_data.h"
+
+namespace varnock::chart {
+
+struct Extent {
+    double low = std::numeric_limits<double>::infinity();
+    double high = -std::numeric_limits<double>::infinity();
+
+    void add(std::optional<double> value) {
+        if (value) low = std::min(low, *value), high = std::max(high, *value);
+    }
+    bool isEmpty() const { return low > high; }
+};
+
+struct Tick {
+    double place;  // 0 to 1
+    CString text;
+    Element element;
+};
+
+struct Axis {
+    double low = 0;
+    double high = 1;
+    std::vector<Tick> ticks;
+    bool namesGroups = false;
+    bool hasMajorGrid = false;
+    bool hasMinorGrid = false;
+    short font = object::groupLabel;
+    short titleObject = object::groupsTitle;
+    CString title;
+
+    double placeOf(double value) const { return (value - low) / (high - low); }
+    double clampedPlaceOf(double value) const { return std::clamp(placeOf(value), 0.0, 1.0); }
+};
+
+enum class Zero { always, whereNear, notNeeded };
+
+struct ScaleWishes {
+    Extent extent;
+    Zero zero = Zero::always;
+    AxisRange range{};
+    int divisions = 0;  // 0: as many as give round values
+    NumberFormat format{};
+    bool shortens = false;
+    short labelObject = object::dataLabel;
+};
+
+// What the graph's attributes ask of its data axis.
+ScaleWishes dataScaleWishes(const Graph& graph, Extent extent, Zero zero);
+
+// With round ends and about as many steps as `length` has room for.
+Axis numberAxis(Canvas& canvas, const ScaleWishes& wishes, short font, double length, bool isLevel);
+// The data axis of a flat chart, with its gridlines and title.
+Axis dataAxis(Canvas& canvas, const ScaleWishes& wishes, double length, bool isLevel);
+// The other axis, of numbers.
+Axis xAxis(Canvas& canvas, Extent extent, Zero zero, double length, bool isLevel);
+// Group n stands at the value n, in the middle of its room or, without margins, from end to end.
+Axis groupAxis(const Graph& graph, const ChartData& data, bool hasMargins = true);
+
+}  // namespace varnock::chart

@@ -1,0 +1,29 @@
+#include "automation/database/database_changes.h"
+
+#include "records/document/data_document.h"
+
+namespace varnock {
+
+DBDatabaseDefinition& changeable(DBDatabaseDefinition& database) {
+    requireNoJob(database.document());
+    return database;
+}
+
+void dropSavedData(RDReportDocument& document) {
+    document.discardAllSavedData();
+    static_cast<DataDocument&>(document).purgeSharedObjects();
+}
+
+void announceNewLocation(DBDatabaseDefinition& database) {
+    dropSavedData(database.document());
+    database.report().reportChanged(ReportChange::tableLocation);
+}
+
+void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data) {
+    const std::optional<IUnknown*> object = data.find<IUnknown*>();
+    require(object || data.find<TextView>(), E_NOTIMPL);
+    if (object && tag == rowsObjectTag) check(database.setDataSource(index, existing(*object)));
+    database.report().reportChanged(ReportChange::tableLocation);
+}
+
+}  // namespace varnock

@@ -1,0 +1,27 @@
+// What the objects of a database have in common when they change it.
+#pragma once
+
+#include "automation/frame/parents.h"
+#include "database/definition/database_definition.h"
+
+namespace varnock {
+
+struct OfDatabase : OfReport {
+    using OfReport::OfReport;
+    DBDatabaseDefinition* subject() const {
+        const RDReportDefinition* report = OfReport::subject();
+        return report ? DBDatabaseDefinition::of(*report) : nullptr;
+    }
+};
+
+// E_ACCESSDENIED while a job runs its report.
+DBDatabaseDefinition& changeable(DBDatabaseDefinition& database);
+// With the runs that were made of it.
+void dropSavedData(RDReportDocument& document);
+// A table's data is somewhere else now.
+void announceNewLocation(DBDatabaseDefinition& database);
+// An object with the tag 3 becomes the table's rows; texts and other tags change nothing.
+void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data);
+inline constexpr LONG rowsObjectTag = 3;
+
+}  // namespace varnock

@@ -1,0 +1,178 @@
+// One table, and its fields.
+#include "automation/database/database_changes.h"
+#include "automation/database/database_faces.h"
+#include "automation/database/database_objects.h"
+#include "automation/frame/automation_objects.h"
+#include "automation/frame/messages.h"
+#include "foundation/automation/com_errors.h"
+
+namespace varnock {
+
+namespace {
+
+struct OfTable : OfDatabase {
+    OfTable(RDReportDocument& owner, LONG place) : OfDatabase(owner), index(narrowed<WORD>(place)) {}
+
+    DBDatabaseDefinition& database() const { return existing(subject()); }
+    DBDatabaseDefinition& databaseToChange() const { return changeable(database()); }
+    // E_POINTER when there aren't so many any more.
+    QETableRef& table() const { return existing(database().getTable(index)); }
+
+    WORD index;
+};
+
+// What can't be read is empty.
+RDReportDefinition::TableLocation locationOfTable(const OfTable& place) {
+    RDReportDefinition::TableLocation location;
+    place.database().report().getTableLocation(place.index, location);
+    return location;
+}
+
+LogOnInfo logOnOfTable(const OfTable& place) {
+    LogOnInfo info;
+    place.database().getTableLogOnInfo(place.index, info).ignore();
+    return info;
+}
+
+struct TableMembers {
+    static DBDatabaseDefinition& Parent(DBDatabaseDefinition& database) { return database; }
+    static auto Fields(OfTable& place) { return createDatabaseFields(*place.document(), place.index); }
+    static auto ConnectionProperties(OfTable& place) {
+        return createConnectionProperties(*place.document(), *place.table().getConnection().getProperties());
+    }
+
+    static CString Name(OfTable& place) { return place.table().getAlias(); }
+    static void Name(OfTable& place, TextView alias) {
+        DBDatabaseDefinition& database = place.databaseToChange();
+        require(alias.data(), E_POINTER);
+        check(database.renameTableAlias(place.table().getAlias(), alias));
+        database.report().reportChanged(ReportChange::tableAlias);
+    }
+
+    // --- Where its data is.
+    static CString Location(OfTable& place) { return locationOfTable(place).location; }
+    static void Location(OfTable& place, TextView location) { SetTableLocation(place, location, u"", u""); }
+    static CString SubLocation(OfTable& place) { return locationOfTable(place).subLocation; }
+    static void SetTableLocation(OfTable& place, TextView location, TextView subLocation,
+                                 TextView connectText) {
+        DBDatabaseDefinition& database = place.databaseToChange();
+        require(location.data() && subLocation.data() && connectText.data(), E_POINTER);
+        check(database.report().setTableLocation(place.index, location, connectText, subLocation));
+        announceNewLocation(database);
+    }
+    static void SetPrivateData(OfTable& place, LONG tag, Argument data) {
+        DBDatabaseDefinition& database = place.databaseToChange();
+        place.table();
+        setTableDataSource(database, place.index, tag, data);
+    }
+    static void SetDataSource(OfTable& place, Argument data, Argument tag) {
+        SetPrivateData(place, tag.valueOr(rowsObjectTag), data);
+    }
+
+    // --- Its connection. What changes here takes effect when the connection is used next.
+    static CString ConnectBufferString(OfTable& place) { return locationOfTable(place).connectText; }
+    static HRESULT ConnectBufferString(OfTable& place, TextView text) {
+        return place.table().getConnection().connection()->setConnectionString(text);
+    }
+    static CString DllName(OfTable& place) { return place.table().getConnection().getDllName(); }
+    static void DllName(OfTable& place, TextView name) { place.table().getConnection().setDllName(name); }
+    static CString DecriptiveName(OfTable& place) {
+        return place.table().getConnection().getDescriptiveName();
+    }
+    static host::QVDatabaseType DatabaseType(OfTable& place) {
+        return place.table().getConnection().canShowSqlQuery() ? host::qvSQLDatabase
+                                                               : host::qvStandardDatabase;
+    }
+
+    static CString LogOnServerName(OfTable& place) { return logOnOfTable(place).serverName; }
+    static CString LogOnDatabaseName(OfTable& place) { return logOnOfTable(place).databaseName; }
+    static CString LogOnUserID(OfTable& place) { return logOnOfTable(place).userId; }
+    static void SetLogOnInfo(OfTable& place, TextView server, Argument databaseName, Argument user,
+                             Argument password) {
+        DBDatabaseDefinition& database = place.databaseToChange();
+        const LogOnInfo info{server, databaseName.valueOr<TextView>({}), user.valueOr<TextView>({}),
+                             password.valueOr<TextView>({})};
+        database.setTableLogOnInfo(place.index, info).ignore();
+        database.report().setModified();
+    }
+    static CString SessionUserID(OfTable& place) {
+        CString user;
+        place.database().getTableSessionUserId(place.index, user).ignore();
+        return user;
+    }
+    static void SetSessionInfo(OfTable& place, TextView user, TextView password) {
+        DBDatabaseDefinition& database = place.databaseToChange();
+        database.setTableSessionInfo(place.index, user, password).ignore();
+        database.report().setModified();
+    }
+
+    // The error information of the call tells why not.
+    static bool TestConnectivity(OfTable& place) {
+        const ErrorNumber error = place.databaseToChange().testTableConnectivity(place.index, false);
+        if (error) setComErrorFromEngineError(IDatabaseTable::iid, error);
+        return !error;
+    }
+    // Hosts have always been told 0; IDatabase::Verify compares.
+    static void CheckDifferences(OfTable&, Out<LONG> differences, Argument) { differences.set(0); }
+};
+using CMDatabaseTable = Wrapper<OfTable, IDatabaseTableFace, TableMembers>;
+
+struct OfTableFields : OfTable {
+    OfTableFields(OfTable place, std::optional<std::vector<LONG>> some)
+        : OfTable(place), positions(std::move(some)) {}
+
+    // As they were at the first use.
+    const std::vector<CString>& names() {
+        if (!columnNames) {
+            const std::vector<ColumnRefPtr> columns = table().listFields();
+            std::vector<CString> found;
+            for (std::size_t i = 0; i < (positions ? positions->size() : columns.size()); ++i) {
+                found.push_back(
+                    columns[positions ? placeOf((*positions)[i] + 1, columns.size()) : i]->getName());
+            }
+            columnNames = std::move(found);
+        }
+        return *columnNames;
+    }
+    // The report learns of the column when it doesn't know it yet.
+    RDFieldDefinition& field(const CString& name) const {
+        RDFieldDefinition* found = nullptr;
+        check(database().report().getFieldManager()->getDatabaseFieldByName(name, table().getAlias(), found));
+        return existing(found);
+    }
+
+    std::optional<std::vector<LONG>> positions;
+    std::optional<std::vector<CString>> columnNames;
+};
+
+struct TableFieldsMembers : CollectionMembers {
+    static auto Parent(OfTableFields& fields) {
+        return createDatabaseTable(*fields.document(), fields.index);
+    }
+    static std::size_t Count(OfTableFields& fields) { return fields.names().size(); }
+    static RDFieldDefinition& Item(OfTableFields& fields, LONG index) {
+        return fields.field(fields.names()[placeOf(index, Count(fields))]);
+    }
+    static RDFieldDefinition* GetItemByName(OfTableFields& fields, TextView name) {
+        if (name.empty()) return nullptr;
+        require(std::ranges::find(fields.names(), name, &CString::view) != fields.names().end(),
+                refusal::invalidName);
+        return &fields.field(name);
+    }
+};
+using CMDatabaseFieldDefinitions =
+    Collection<OfTableFields, IDatabaseFieldDefinitionsFace, TableFieldsMembers>;
+
+}  // namespace
+
+CountedPtr<CCmdTarget> createDatabaseTable(RDReportDocument& document, LONG tableIndex) {
+    return makeObject<CMDatabaseTable>(OfTable(document, tableIndex));
+}
+
+CountedPtr<CZCollection> createDatabaseFields(RDReportDocument& document, LONG tableIndex,
+                                              std::optional<std::vector<LONG>> positions) {
+    return makeObject<CMDatabaseFieldDefinitions>(
+        OfTableFields({document, tableIndex}, std::move(positions)));
+}
+
+}  // namespace varnock

@@ -1,0 +1,115 @@
+// The list of a report's tables: hosts add and delete them here.
+#include "automation/database/database_changes.h"
+#include "automation/database/database_faces.h"
+#include "automation/database/database_objects.h"
+#include "automation/frame/automation_objects.h"
+#include "automation/parameters/parameter_objects.h"
+#include "automation/parameters/parameters_interfaces.h"
+#include "automation/report/hosted_report.h"
+#include "database/connections/server_logon.h"
+#include "foundation/text/text_compare.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG storedProcedureType = 2;
+
+// The arguments that both ways of adding take.
+struct NewTable {
+    NewTable(TextView where, Argument below, Argument connectInfo, Argument tableType, Argument driver,
+             Argument server, Argument serverType, Argument database, Argument user, Argument password)
+        : location(where), connection(connectInfo), type(tableType.valueOr<LONG>(1)) {
+        const auto text = [](Argument given) { return given.valueOr<TextView>({}); };
+        subLocation = text(below);
+        logon.driverName = text(driver);
+        logon.serverType = text(serverType);
+        logon.info = {text(server), text(database), text(user), text(password)};
+    }
+
+    void addTo(DBDatabaseDefinition& database, const SuppliedParameters* values) {
+        if (!rows) logon.connectionText = connection.valueOr<TextView>({});
+        QESourceDescription source;
+        const CString text =
+            logon.info.serverName.empty() && !rows && !values
+                ? buildDataFileLogonString(location, subLocation, source)
+                : buildServerLogonString(logon, location, type == storedProcedureType, rows, source);
+        const bool prompt =
+            HostedReport::of(database.document()).mayPromptForParameters() && (!values || values->empty());
+        check(database.addTableFromDescription(logon.driverName, text, source, {prompt, values}));
+
+        RDReportDefinition& report = database.report();
+        check(report.getFieldManager()->refreshParameters(false));
+        report.reportChanged(ReportChange::database);
+    }
+
+    CString location;
+    CString subLocation;
+    Argument connection;
+    LONG type;
+    ServerLogon logon;
+    // The host's object that has the rows, in place of a database.
+    IUnknown* rows = nullptr;
+};
+
+bool isMonitorDriver(TextView name) {
+    return compareStringsNoCase(name, u"p7smon.dll") == 0 || compareStringsNoCase(name, u"pqsmon.dll") == 0;
+}
+
+struct TablesMembers : CollectionMembers {
+    using Database = DBDatabaseDefinition;
+
+    static Database& Parent(Database& database) { return database; }
+    static WORD Count(Database& database) { return database.getTableCount(); }
+    static auto Item(Database& database, LONG index) {
+        return createDatabaseTable(database.document(), static_cast<LONG>(placeOf(index, Count(database))));
+    }
+
+    static void Add(Database& database, auto... given) {
+        changeable(database);
+        NewTable table(given...);
+        require(table.type >= 0 && table.type <= storedProcedureType);
+        if (const auto object = table.connection.find<IUnknown*>()) table.rows = &existing(*object);
+        table.addTo(database, nullptr);
+    }
+
+    static void AddStoredProcedure(Database& database, TextView location, Argument subLocation,
+                                   Argument connectInfo, Argument type, Argument driver, Argument server,
+                                   Argument serverType, Argument databaseName, Argument user,
+                                   Argument password, Argument valueInfos) {
+        changeable(database);
+        NewTable table(location, subLocation, connectInfo, type, driver, server, serverType, databaseName,
+                       user, password);
+        table.type = storedProcedureType;
+        // The object itself is handed over: a location is saved with the report, and must never be an
+        // address.
+        if (isMonitorDriver(table.logon.driverName)) table.rows = &existing(connectInfo.as<IUnknown*>());
+        if (!valueInfos.isGiven()) return table.addTo(database, nullptr);
+
+        const auto infos = queryInterface<IParameterValueInfos>(valueInfos.as<IUnknown*>());
+        const SuppliedParameters values = readParameterValueInfos(existing(infos.get(), E_NOINTERFACE));
+        table.addTo(database, &values);
+    }
+
+    static void Delete(Database& database, LONG index) {
+        const CString alias = changeable(database).getTableAlias(placeOf(index, Count(database)));
+        if (database.removeTable(alias, false)) {
+            // Saved data keeps the fields that it was read with.
+            dropSavedData(database.document());
+            check(database.removeTable(alias, false));
+        }
+        RDReportDefinition& report = database.report();
+        check(report.getFieldManager()->refreshParameters(true));
+        report.reportChanged(ReportChange::database);
+    }
+};
+
+using CMDatabaseTables = Collection<OfDatabase, IDatabaseTablesFace, TablesMembers>;
+
+}  // namespace
+
+CountedPtr<CZCollection> createDatabaseTables(RDReportDocument& document) {
+    return makeObject<CMDatabaseTables>(OfDatabase(document));
+}
+
+}  // namespace varnock

@@ -1,0 +1,98 @@
+#include "automation/report/hosted_report.h"
+
+#include "automation/areas/format_event.h"
+#include "automation/report/report_interfaces.h"
+#include "automation/viewers/viewers_interfaces.h"
+
+namespace varnock {
+
+namespace {
+
+// The changes whose record tells hosts which object is meant.
+bool isChangeOfOneObject(DWORD hint) {
+    constexpr std::pair<DWORD, DWORD> ranges[] = {
+        {1000, 1004}, {1008, 1018}, {1020, 1022}, {1025, 1031}, {1033, 1035}, {1037, 1038}, {1040, 1040},
+        {1042, 1043}, {1045, 1046}, {1049, 1049}, {1054, 1054}, {1056, 1068}, {2000, 2005}};
+    return std::ranges::any_of(ranges,
+                               [&](auto range) { return hint >= range.first && hint <= range.second; });
+}
+
+}  // namespace
+
+HostedReport::HostedReport(CCmdTarget* application)
+    : ApplicationHold{application ? CountedPtr<CCmdTarget>(application) : createApplicationObject(false)},
+      reportEvents_(*this, IReportEvent::description),
+      changeSinks_(*this, IReportChangeSink::iid),
+      sourceEvents_(*this, IVarnockReportSourceEvents::iid),
+      exportEvents_(*this, IVarnockReportExportEvents::iid) {}
+
+HostedReport::HostedReport(HostedReport& parent, DWORD number)
+    : RunningDocument(parent, number),
+      reportEvents_(*this, IReportEvent::description),
+      changeSinks_(*this, IReportChangeSink::iid),
+      sourceEvents_(*this, IVarnockReportSourceEvents::iid),
+      exportEvents_(*this, IVarnockReportExportEvents::iid) {}
+
+HostedReport::~HostedReport() {
+    // A sink that heard of it would find objects that nobody may hold any more.
+    suppressNotifications(true);
+    setClosing(!isSubreport() || isClosing());
+    deleteContents();
+}
+
+DWORD HostedReport::nextRunningNumber() noexcept {
+    static std::atomic<DWORD> last{0};
+    return ++last;
+}
+
+ErrorNumber HostedReport::createEmptyReport() {
+    return guarded([&] { return newDocument() ? errors::none : lastError(); });
+}
+
+ExportRequest& HostedReport::idleRequest() {
+    requireNoJob(rootReport());
+    return exportRequest();
+}
+
+void HostedReport::notifyChange(CObject* sender, DWORD hint, CZChangeData* record) {
+    if (areNotificationsSuppressed()) return;
+    RunningDocument::notifyChange(sender, hint, record);
+    // A document without references is ending.
+    if (rootReport().referenceCount() == 0) return;
+    of(rootReport()).namedMembers_.noteChange(static_cast<ReportChange>(hint));
+    if (changeSinks_.hasSinks()) tellChangeSinks(hint, record);
+    if (!rootReport().isProcessing()) rootDocument().discardViewFormatInfos();
+}
+
+void HostedReport::tellChangeSinks(DWORD hint, CZChangeData* record) const {
+    CountedPtr<IUnknown> changed;
+    if (record && isChangeOfOneObject(hint)) changed = record->getInterface(IUnknown::iid, false);
+    for (const CountedPtr<IUnknown>& sink : changeSinks_.sinks()) {
+        if (failed(static_cast<IReportChangeSink&>(*sink).OnChange(static_cast<LONG>(hint), changed.get())))
+            break;
+    }
+}
+
+bool HostedReport::fireNoData() {
+    VARIANT_BOOL cancel = VARIANT_FALSE;
+    reportEvents_.fire(IReportEvent::NoData, {Variant::byReference(VT_BOOL, &cancel)});
+    return cancel != VARIANT_FALSE;
+}
+
+void HostedReport::fireBeforeFormatPage(DWORD pageNumber, RecordCursor&) {
+    reportEvents_.fire(IReportEvent::BeforeFormatPage, {Variant(static_cast<LONG>(pageNumber))});
+}
+
+void HostedReport::fireAfterFormatPage(DWORD pageNumber, RecordCursor&) {
+    reportEvents_.fire(IReportEvent::AfterFormatPage, {Variant(static_cast<LONG>(pageNumber))});
+}
+
+bool HostedReport::hasFormatListener(const RDSection& section) const {
+    return hasFormatSinks(section);
+}
+
+void HostedReport::fireFormatEvent(RDSection& section, RecordCursor&) {
+    varnock::fireFormatEvent(section);
+}
+
+}  // namespace varnock

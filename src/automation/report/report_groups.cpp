@@ -1,0 +1,110 @@
+// What a report selects, how it groups, and its ready-made looks.
+#include "automation/areas/group_conditions.h"
+#include "automation/frame/changes.h"
+#include "automation/report/report_members.h"
+#include "fields/definitions/formula_field.h"
+#include "model/objects/field_object.h"
+#include "model/styles/report_style.h"
+#include "records/manager/data_source_manager.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr Outcome basicSyntaxInSelection = Outcome::message(31429);
+
+// Totals and the names of groups stand under the details that they are made of.
+void alignWithDetails(RDReportDefinition& report) {
+    const RDSection& details = existing(report.getSection(AreaPairKind::details, 0, 0, true));
+    for (const RDSection* section : report.sections()) {
+        const auto& place = section->code();
+        if (place.kind != AreaPairKind::group && (place.kind != AreaPairKind::report || place.isHeader))
+            continue;
+        // Moving them changes their order.
+        std::vector<RDReportObject*> objects;
+        for (const auto& object : section->objects()) objects.insert(objects.begin(), object.get());
+        for (RDReportObject* object : objects) {
+            const RDFieldDefinition* shown =
+                objectCast<RDFieldObject>(object) ? object->getFieldDefinition() : nullptr;
+            const RDFieldDefinition* source = !shown ? nullptr
+                                              : shown->getKind() == FieldKind::summary
+                                                  ? shown->getSummarizedField()
+                                                  : shown->getGroupField();
+            const RDFieldObject* column = source ? details.findFieldObject(*source) : nullptr;
+            if (!column) continue;
+            RECT rect = object->getRect();
+            rect.left = column->getRect().left;
+            rect.right = column->getRect().right;
+            check(report.setObjectRect(*object, rect, 1));
+        }
+    }
+}
+
+}  // namespace
+
+CString SelectionText::operator()(HostedReport& report) const {
+    report.setLastGetFormulaSyntax(QVFormulaSyntax::varnock);
+    return existing(report.subject()->getSpecialFormula(which)).text();
+}
+
+void SelectionText::operator()(HostedReport& report, TextView text) const {
+    RDReportDefinition& definition = changeable(*report.subject());
+    RDFormulaFieldDefinition& formula = existing(definition.getSpecialFormula(which));
+    if (formula.text() == text) return;
+    require(report.getFormulaSyntax() == QVFormulaSyntax::varnock, basicSyntaxInSelection);
+    definition.setFormulaText(formula, text, QVFormulaSyntax::varnock);
+    if (which == SpecialFormula::recordSelection) report.dataSourceManager().markRecordSelectionChanged();
+    // A text that doesn't compile stays, for the host to mend.
+    check(formula.compile());
+}
+
+void ReportGroupMembers::AddGroup(HostedReport& report, std::int16_t number, IDispatch* field,
+                                  host::QVGroupCondition condition, host::QVSortDirection direction) {
+    RDReportDefinition& definition = changeable(*report.subject());
+    require(direction >= host::qvAscendingOrder && direction <= host::qvOriginalOrder,
+            refusal::invalidSortDirection);
+    RDFieldDefinition& grouped = existing(modelObjectOf<RDFieldDefinition>(field, &report), E_INVALIDARG);
+    require(grouped.canBeGroupField());
+    const RDGroupOptions options(&grouped, groupConditionFor(grouped, condition),
+                                 static_cast<QVSortDirection>(direction));
+    std::vector<RDGroupAreaPair*> order = definition.groups();
+    const LONG count = definition.getGroupCount();
+    require(number >= -1 && number <= count && count < GroupPath::deepest, refusal::invalidGroupNumber);
+
+    RDGroupAreaPair& group = definition.addGroup(grouped);
+    order.insert(number == -1 ? order.end() : order.begin() + number, &group);
+    definition.reorderGroups(order);
+    group.setGroupOptions(options);
+    definition.reportChanged(ReportChange::areas);
+}
+
+void ReportGroupMembers::DeleteGroup(HostedReport& report, std::int16_t number) {
+    RDReportDefinition& definition = changeable(*report.subject());
+    const std::vector<RDGroupAreaPair*> groups = definition.groups();
+    RDGroupAreaPair& group = *groups[placeOf(number, groups.size(), E_INVALIDARG)];
+    dropPages(report);
+    definition.deleteGroup(group);
+    report.dataSourceManager().resetFromGroupLevel(static_cast<WORD>(number));
+}
+
+void ReportGroupMembers::SwapGroups(HostedReport& report, std::int16_t first, std::int16_t second) {
+    RDReportDefinition& definition = changeable(*report.subject());
+    std::vector<RDGroupAreaPair*> order = definition.groups();
+    std::swap(order[placeOf(first, order.size(), refusal::invalidGroupNumber)],
+              order[placeOf(second, order.size(), refusal::invalidGroupNumber)]);
+    dropPages(report);
+    definition.reorderGroups(order);
+    report.dataSourceManager().resetFromGroupLevel(static_cast<WORD>(std::min(first, second)));
+}
+
+void ReportGroupMembers::ReportFormatStyle(RDReportDefinition& report, host::QVReportFormatStyle style) {
+    changeable(report);
+    requireMember(style);
+    dropPages(*report.document());
+    report.reportFormatStyle = style;
+    applyReportStyle(report);
+    alignWithDetails(report);
+    report.reportChanged(ReportChange::documentOptions);
+}
+
+}  // namespace varnock

@@ -1,0 +1,102 @@
+// What a host has a report do: save, print, export, read its records.
+#include "automation/report/report_members.h"
+#include "database/definition/database_definition.h"
+#include "foundation/files/disk_file.h"
+#include "foundation/files/file_replace.h"
+#include "foundation/files/path_text.h"
+
+namespace varnock {
+
+namespace {
+
+// Leaves what is there as it is.
+ErrorNumber testWritable(TextView path) {
+    const bool existed = fileExists(path);
+    const ErrorNumber error = CZFile().open(
+        path, CFile::modeCreate | CFile::modeNoTruncate | CFile::modeWrite | CFile::shareDenyNone);
+    return error || existed ? error : safeRemoveFile(path);
+}
+
+bool fitsIntoRow(ValueType type) {
+    return type <= ValueType::string || type == ValueType::dateTime;
+}
+
+// Those that the report uses, in the order of the tables and their fields.
+std::vector<RDFieldDefinition*> columnsOfRows(const RDReportDefinition& report) {
+    std::vector<RDFieldDefinition*> columns;
+    for (const auto& table : existing(DBDatabaseDefinition::of(report)).getTables()) {
+        for (const ColumnRefPtr& column : table->listFields()) {
+            RDFieldDefinition* field = report.getFieldManager()->findDatabaseFieldByName(
+                table->getAlias() + u'.' + column->getName());
+            if (field && field->useCount() > 0 && fitsIntoRow(field->valueType())) columns.push_back(field);
+        }
+    }
+    return columns;
+}
+
+}  // namespace
+
+void ReportJobMembers::Save(HostedReport& report, TextView path) {
+    requireNoJob(report);
+    require(path.data(), E_POINTER);
+    if (!report.isOwnFile(path)) check(testWritable(path));
+    check(report.saveToFile(path, false));
+}
+
+void ReportJobMembers::SaveAs(HostedReport& report, TextView path, host::QVReportFileFormat format) {
+    requireNoJob(report);
+    require(path.data(), E_POINTER);
+    // All formats give the same file.
+    requireMember(format);
+    Save(report, path);
+}
+
+HRESULT ReportJobMembers::PrintOut(HostedReport& report, Argument prompt, Argument copies, Argument collated,
+                                   Argument firstPage, Argument lastPage) {
+    return PrintOutEx(report, prompt, copies, collated, firstPage, lastPage, {});
+}
+
+HRESULT ReportJobMembers::PrintOutEx(HostedReport& report, Argument prompt, Argument copies,
+                                     Argument collated, Argument firstPage, Argument lastPage,
+                                     TextView file) {
+    return report.idleRequest().printOut(prompt.value(), copies.value(), collated.value(), firstPage.value(),
+                                         lastPage.value(), IReport::iid, file);
+}
+
+HRESULT ReportJobMembers::Export(HostedReport& report, Argument prompt) {
+    return report.idleRequest().exportReport(prompt.value(), IReport::iid);
+}
+
+void ReportJobMembers::CancelPrinting(HostedReport& report) {
+    // The handlers of a subreport's events mean the job that prints it.
+    for (RunningDocument* document : {static_cast<RunningDocument*>(&report), &report.rootDocument()}) {
+        if (ExportRequest* request = document->findExportRequest()) request->cancelPrinting();
+    }
+}
+
+HRESULT ReportJobMembers::ReadRecords(HostedReport& report) {
+    return report.idleRequest().refreshData(IReport::iid, false);
+}
+
+Variant ReportJobMembers::GetNextRows(HostedReport& report, LONG startRow, LONG& rowCount) {
+    Variant rows;
+    check(report.idleRequest().getNextRows(startRow, rowCount, rows, columnsOfRows(*report.subject())));
+    return rows;
+}
+
+CString ReportJobMembers::SQLQueryString(HostedReport& report) {
+    CString text;
+    check(report.exportRequest().sqlQueryString(IReport::iid, text));
+    return text;
+}
+
+HRESULT ReportJobMembers::SQLQueryString(HostedReport& report, TextView text) {
+    CString query = text;
+    return report.idleRequest().sqlQueryString(IReport::iid, query);
+}
+
+HRESULT ReportJobMembers::SetDialogParentWindow(HostedReport& report, LONG window) {
+    return report.idleRequest().setDialogParentWindow(IReport::iid, static_cast<Handle>(window));
+}
+
+}  // namespace varnock

@@ -1,0 +1,139 @@
+// The options of a report, and the texts that describe it.
+#include "automation/frame/changes.h"
+#include "automation/report/report_members.h"
+#include "database/definition/database_definition.h"
+#include "foundation/dates/day_numbers.h"
+
+namespace varnock {
+
+namespace {
+
+// The day number of the day before the first of automation dates.
+constexpr LONG dayOfDateZero = 2415018;
+
+void announceDocumentOption(HostedReport& report) {
+    announce(report, ReportChange::documentOptions);
+}
+
+void readRecordsAgain(RDReportDefinition& report) {
+    report.setModified();
+    report.document()->discardAllSavedData();
+}
+
+}  // namespace
+
+void DatabaseSwitch::operator()(RDReportDefinition& report, bool on) const {
+    if (std::exchange(changeable(report).databaseSettings.*member, on) == on) return;
+    if (announced) return report.reportChanged(*announced);
+    readRecordsAgain(report);
+}
+
+void DosTranslation::operator()(RDReportDefinition& report, bool on) const {
+    changeable(report);
+    if (on) readRecordsAgain(report);
+}
+
+CString SummaryText::operator()(HostedReport& report) const {
+    const CZSummaryInfo* summary = report.rootReport().summaryInfo();
+    return summary ? summary->getStringProperty(id) : CString();
+}
+
+void SummaryText::operator()(HostedReport& report, TextView text) const {
+    if (!isSetInJobs) requireNoJob(report);
+    require(existing(report.rootReport().summaryInfo()).setProperty(id, text), E_OUTOFMEMORY);
+    announceDocumentOption(report);
+}
+
+void ReportOptionMembers::CaseInsensitiveSQLData(RDReportDefinition& report, bool on) {
+    if (std::exchange(changeable(report).databaseSettings.caseSensitiveSQLData, !on) == !on) return;
+    report.setCaseInsensitiveCompare(on ? StringComparison::ignoreCase : StringComparison::exact);
+    report.document()->markDataSourcesChanged();
+}
+
+bool ReportOptionMembers::MorePrintEngineErrorMessages(RDReportDefinition& report) {
+    return report.databaseSettings.morePrintEngineErrorMessages;
+}
+
+void ReportOptionMembers::MorePrintEngineErrorMessages(RDReportDefinition& report, bool on) {
+    if (changeable(report).document()->isSubreport() || MorePrintEngineErrorMessages(report) == on) return;
+    report.setMorePrintEngineErrorMessages(on);
+    report.reportChanged(ReportChange::reportOptions);
+}
+
+LONG ReportOptionMembers::ConvertDateTimeType(RDReportDefinition& report) {
+    return report.databaseSettings.convertDateTimeType;
+}
+
+void ReportOptionMembers::ConvertDateTimeType(RDReportDefinition& report, host::QVConvertDateTimeType type) {
+    LONG& setting = changeable(report).databaseSettings.convertDateTimeType;
+    requireMember(type);
+    if (std::exchange(setting, type) == type) return;
+    // Columns get their new types here, or else at the next verification.
+    if (report.resyncParameterSets(true, false, nullptr, false, false)) return;
+    report.reportChanged(ReportChange::database);
+}
+
+bool ReportOptionMembers::CanPerformGroupingOnServer(RDReportDefinition& report) {
+    bool can = false;
+    if (report.databaseSettings.useIndexForSpeed) {
+        check(existing(DBDatabaseDefinition::of(report))
+                  .getCapability(DatabaseCapability::pushDownGrouping, can));
+    }
+    return can;
+}
+
+void ReportOptionMembers::PerformGroupingOnServer(RDReportDefinition& report, bool on) {
+    if (changeable(report).groupingOnServer() != on && CanPerformGroupingOnServer(report)) {
+        report.setGroupingOnServer(on, true);
+    }
+}
+
+WORD ReportOptionMembers::FieldMappingType(RDReportDefinition& report) {
+    return static_cast<WORD>(existing(DBDatabaseDefinition::of(changeable(report))).fieldMappingType);
+}
+
+void ReportOptionMembers::FieldMappingType(RDReportDefinition& report, LONG type) {
+    existing(DBDatabaseDefinition::of(changeable(report))).fieldMappingType =
+        static_cast<varnock::FieldMappingType>(type);
+    report.reportChanged(ReportChange::documentOptions);
+}
+
+DATE ReportOptionMembers::PrintDate(HostedReport& report) {
+    const LONG day = report.getPrintDate();
+    return dayNumberToVariant(day == noDay ? getTodayDayNumber() : day).date;
+}
+
+void ReportOptionMembers::PrintDate(HostedReport& report, DATE date) {
+    requireNoJob(report);
+    dayAndTimeOf(date);
+    report.setPrintDate(static_cast<LONG>(date) + dayOfDateZero, true);
+    if (report.getPrintTime() == noTime) report.setPrintTime(getNowSeconds(), true);
+    report.subject()->reportChanged(ReportChange::sectionOptions);
+}
+
+bool ReportOptionMembers::EnableGeneratingDataForHiddenObject(HostedReport& report) {
+    return report.rootReport().generatesDataForHiddenObjects;
+}
+
+void ReportOptionMembers::EnableGeneratingDataForHiddenObject(HostedReport& report, bool on) {
+    if (std::exchange(report.rootReport().generatesDataForHiddenObjects, on) != on)
+        announceDocumentOption(report);
+}
+
+bool ReportOptionMembers::SavePreviewPicture(HostedReport& report) {
+    requireNoJob(report);
+    return report.rootDocument().getSavePreviewPicture();
+}
+
+void ReportOptionMembers::SavePreviewPicture(HostedReport& report, bool on) {
+    requireNoJob(report);
+    report.rootDocument().setSavePreviewPicture(on);
+    announceDocumentOption(report);
+}
+
+void ReportOptionMembers::FormulaSyntax(HostedReport* report, host::QVFormulaSyntax syntax) {
+    report->setFormulaSyntax(static_cast<QVFormulaSyntax>(syntax));
+    if (report->subject()) announceDocumentOption(*report);
+}
+
+}  // namespace varnock

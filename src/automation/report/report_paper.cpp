@@ -1,0 +1,126 @@
+// The printer that a report is laid out for, its paper and its margins.
+#include "automation/report/report_members.h"
+#include "foundation/printing/printer_setup.h"
+#include "platform/ui/host_windows.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr Outcome invalidPrinter = Outcome::message(30415);
+constexpr Outcome invalidParentWindow = Outcome::message(30466);
+// What margins must leave of the page.
+constexpr LONG leastPrintableLength = 180;
+
+struct PrinterNames {
+    explicit PrinterNames(const RDReportDefinition& report) {
+        if (const Printer* printer = report.getPrinter()) printer->getNames(device, driver, port);
+    }
+
+    CString device;
+    CString driver;
+    CString port;
+};
+
+void takePrinter(const RDReportDefinition& report, std::unique_ptr<Printer> printer) {
+    existing(report.document()->rootReport().reportDefinition()).setPrinter(std::move(printer), true, true);
+}
+
+void applyPrinter(const RDReportDefinition& report, std::unique_ptr<Printer> printer) {
+    require(printer && printer->hasDC(), invalidPrinter);
+    takePrinter(report, std::move(printer));
+}
+
+// A printer can't be changed, so one like it takes its place.
+template <class Change>
+void changePaperSettings(const RDReportDefinition& report, Change&& change) {
+    const Printer* printer = report.getPrinter();
+    if (!printer) return;
+    DEVMODEW settings = printer->settings().value_or(DEVMODEW());
+    change(settings);
+    const PrinterNames names(report);
+    if (!printer->isRealPrinter()) return applyPrinter(report, createUnPrinter(&settings));
+    // The report goes on following the default printer of whatever machine it runs on.
+    if (printer->isDefaultPrinter()) return applyPrinter(report, createPrinterFromSettings(&settings));
+    applyPrinter(report, createPrinter(names.device, names.driver, names.port, &settings, true));
+}
+
+}  // namespace
+
+CString ReportPaperMembers::PrinterName(RDReportDefinition& report) {
+    return PrinterNames(report).device;
+}
+
+CString ReportPaperMembers::DriverName(RDReportDefinition& report) {
+    return PrinterNames(report).driver;
+}
+
+CString ReportPaperMembers::PortName(RDReportDefinition& report) {
+    return PrinterNames(report).port;
+}
+
+void ReportPaperMembers::SelectPrinter(RDReportDefinition& report, TextView driver, TextView device,
+                                       TextView port) {
+    changeable(report);
+    applyPrinter(report, createPrinter(device, driver, port, nullptr, true));
+}
+
+LONG ReportPaperMembers::PrinterSetupEx(RDReportDefinition& report, LONG window) {
+    changeable(report);
+    const auto owner = static_cast<Handle>(window);
+    require(owner == 0 || isHostWindow(owner), invalidParentWindow);
+    std::unique_ptr<Printer> chosen = runPrinterSetupDialog(owner, report.getPrinter());
+    if (!chosen) return 1;
+    takePrinter(report, std::move(chosen));
+    return 0;
+}
+
+LONG PaperSetting::operator()(RDReportDefinition& report) const {
+    if (!isReadInJobs) changeable(report);
+    const Printer* printer = report.getPrinter();
+    return printer && printer->settings() ? *printer->settings().*member : 0;
+}
+
+void PaperSetting::operator()(RDReportDefinition& report, LONG value) const {
+    changeable(report);
+    require(!highest || (value >= 0 && value <= *highest));
+    changePaperSettings(report, [&](DEVMODEW& settings) {
+        settings.*member = static_cast<std::int16_t>(value);
+        settings.dmFields |= bit;
+        // A length and a width of its own would count more than the paper's code.
+        if (bit == pageField::paperSize && value != host::qvPaperUser) {
+            settings.dmFields &= ~(pageField::paperLength | pageField::paperWidth);
+        }
+    });
+}
+
+void ReportPaperMembers::SetUserPaperSize(RDReportDefinition& report, std::int16_t length,
+                                          std::int16_t width) {
+    changePaperSettings(changeable(report), [&](DEVMODEW& settings) {
+        settings.dmPaperSize = host::qvPaperUser;
+        settings.dmPaperLength = length;
+        settings.dmPaperWidth = width;
+        settings.dmFields |= pageField::paperSize | pageField::paperLength | pageField::paperWidth;
+    });
+}
+
+LONG PageMargin::operator()(RDReportDefinition& report) const {
+    RECT margins{};
+    report.getMargins(margins);
+    return margins.*side;
+}
+
+void PageMargin::operator()(RDReportDefinition& report, LONG value) const {
+    changeable(report);
+    RECT margins{};
+    if (value == RDReportDefinition::marginNotSet) {
+        report.getPrinterMargins(margins);
+        value = margins.*side;
+    }
+    require(value >= 0 && value <= std::max(report.getPrintablePageSize().*extent - leastPrintableLength, 0));
+    report.getMargins(margins);
+    margins.*side = value;
+    report.setMargins(margins);
+}
+
+}  // namespace varnock

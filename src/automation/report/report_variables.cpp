@@ -1,0 +1,138 @@
+// Where a host takes part in a report's data: the variables that it shares with formulas, and the fields that
+// it binds to columns by their names.
+#include <cmath>
+
+#include "automation/formats/field_object_interfaces.h"
+#include "automation/report/report_members.h"
+#include "database/definition/database_definition.h"
+#include "database/engine/value_conversions.h"
+#include "formula/environment/formula_interface.h"
+#include "formula/variables/variable_set.h"
+#include "model/objects/field_object.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr Outcome variableExists = Outcome::message(31425);
+constexpr Outcome noSuchVariable = Outcome::message(31426);
+constexpr std::size_t longestVariableText = 65534;
+
+// Only the handlers of a job's events find one.
+FLFormulaVariableValue& runningVariable(const RDReportDefinition& report, TextView name, bool toChange) {
+    FLFormulaInterface& formulas = existing(report.getFormulaInterface());
+    FLFormulaVariableSet* values = report.document()->isProcessing() ? formulas.getVariableSet() : nullptr;
+    require(values, E_ACCESSDENIED);
+    require(name.data(), E_POINTER);
+    FLFormulaVariable& variable =
+        existing(formulas.variableManager().find(name, FLScope::global, nullptr), noSuchVariable);
+    return toChange ? values->getOwnValue(variable) : values->getValue(variable);
+}
+
+FLValue variableValueOf(FLType::Code type, Argument given) {
+    const auto moment = [&] { return given.as<DayAndTime>(E_INVALIDARG); };
+    const auto amount = [&] {
+        const double value = given.as<double>(E_INVALIDARG);
+        require(std::isfinite(value * 100));
+        return toEngineNumber(value);
+    };
+    switch (type) {
+        case FLType::number:
+            return FLValue::number(amount());
+        case FLType::currency:
+            return FLValue::currency(amount());
+        case FLType::boolean:
+            return FLValue::boolean(given.as<bool>(E_INVALIDARG));
+        case FLType::date:
+            return FLValue::date(moment().day);
+        case FLType::time:
+            return FLValue::time(moment().seconds);
+        case FLType::dateTime:
+            return FLValue::dateTime(moment().day, moment().seconds);
+        case FLType::string:
+            return FLValue::string(given.as<TextView>(E_INVALIDARG).substr(0, longestVariableText));
+        default:
+            return {};
+    }
+}
+
+CString lettersAndDigitsOf(const CString& name) {
+    CString kept;
+    for (const char16_t character : name) {
+        if (isAlphaOrDigitChar(character)) kept += character;
+    }
+    return kept;
+}
+
+void bindUnboundField(RDReportDefinition& report, const CZComObjectRef& column, bool typeCounts) {
+    const auto* object =
+        objectCast<RDFieldObject>(report.document()->findNamedObject(lettersAndDigitsOf(column.getName())));
+    const RDFieldDefinition* formula = object ? object->getFieldDefinition() : nullptr;
+    if (!formula || formula->getKind() != FieldKind::formula) return;
+    const ValueType wanted = formula->valueType();
+    const bool suits =
+        wanted == ValueType::number ? column.valueType() <= wanted : column.valueType() == wanted;
+    if (typeCounts && !suits) return;
+
+    CountedPtr<IFieldObject> face;
+    check(existing(report.findFieldObject(*formula)).queryProxyInterface(face.out()));
+    check(face->SetUnboundFieldSource(
+        Bstr(u"{" + column.getTableAlias() + u'.' + column.getName() + u'}').get()));
+}
+
+}  // namespace
+
+void ReportVariableMembers::AddReportVariable(RDReportDefinition& report,
+                                              host::QVReportVariableValueType type, TextView name, LONG,
+                                              Argument) {
+    FLFormulaVariableManager& variables =
+        existing(changeable(report).getFormulaInterface()).variableManager();
+    require(name.data());
+    requireMember(type);
+    require(!variables.find(name, FLScope::global, nullptr), variableExists);
+    const auto code = static_cast<FLType::Code>(FLType::number + static_cast<LONG>(type));
+    // The host's own claim, which lasts as long as the report is open.
+    existing(variables.create(name, code, FLScope::global, nullptr), E_OUTOFMEMORY).hold();
+}
+
+Variant ReportVariableMembers::GetReportVariableValue(RDReportDefinition& report, TextView name) {
+    const FLValue& value = runningVariable(report, name, false).value;
+    if (value.isNumeric()) return Variant(fromEngineNumber(value.engineNumber()));
+    switch (value.kind()) {
+        case FLValueKind::boolean:
+            return Variant(value.truth());
+        case FLValueKind::date:
+            return dayNumberToVariant(value.day());
+        case FLValueKind::time:
+            return secondsToVariant(value.seconds());
+        case FLValueKind::dateTime:
+            return dateTimeToVariant(value.day(), value.seconds());
+        case FLValueKind::string:
+            return Variant(value.text());
+        default:
+            return {};
+    }
+}
+
+void ReportVariableMembers::SetReportVariableValue(RDReportDefinition& report, TextView name,
+                                                   Argument value) {
+    FLFormulaVariableValue& holder = runningVariable(report, name, true);
+    holder.value = variableValueOf(holder.variable->type(), value);
+}
+
+void ReportVariableMembers::AutoSetUnboundFieldSource(RDReportDefinition& report,
+                                                      host::QVBindingMatchType match,
+                                                      Argument bindSubreports) {
+    for (const auto& table : existing(DBDatabaseDefinition::of(changeable(report))).getTables()) {
+        for (const ColumnRefPtr& column : table->listFields()) {
+            bindUnboundField(report, *column, match == host::qvBMTNameAndValue);
+        }
+    }
+    if (!bindSubreports.valueOr(false, E_INVALIDARG)) return;
+    for (CZDoc* child : report.document()->subdocuments()) {
+        AutoSetUnboundFieldSource(existing(static_cast<RDReportDocument*>(child)->reportDefinition()), match,
+                                  bindSubreports);
+    }
+}
+
+}  // namespace varnock

@@ -1,0 +1,123 @@
+#include "automation/server/application_object.h"
+
+#include "automation/frame/automation_objects.h"
+#include "automation/report/hosted_report.h"
+#include "automation/server/application_faces.h"
+#include "automation/server/dll_application.h"
+#include "database/connections/server_logon.h"
+#include "foundation/files/disk_file.h"
+
+namespace varnock {
+
+namespace {
+
+// Keeps the library running from the making of an application object to its end.
+class OfApplication : public OfNoReport {
+public:
+    explicit OfApplication(bool forHost) : thread_(forHost ? currentThreadId() : 0) {
+        existing(getDllApplication(), E_FAIL).addApplicationObject(*thread_);
+    }
+    OfApplication(OfApplication&& other) noexcept : thread_(std::exchange(other.thread_, {})) {}
+    ~OfApplication() {
+        if (thread_) getDllApplication()->removeApplicationObject(*thread_);
+    }
+
+private:
+    std::optional<DWORD> thread_;
+    ModuleLock lock_;
+};
+
+// Hosts hear of the file's troubles, and of all that its contents cause as of one.
+ErrorNumber openingErrorForHosts(ErrorNumber error) {
+    const LONG cause = ensureCurrentError(error)->rootCode().value();
+    const bool isOwn = cause <= errors::endOfFile.value() ||
+                       (cause >= errors::fileExists.value() && cause <= errors::invalidRecord.value());
+    return isOwn ? error : setError(errors::invalidRecord);
+}
+
+struct ApplicationMembers {
+    static CountedPtr<HostedReport> OpenReport(CCmdTarget& application, TextView path, Argument method) {
+        const auto how = static_cast<host::QVOpenReportMethod>(method.valueOr<LONG>(0));
+        requireMember(how);
+        check(Outcome::rootCause(CZFile().open(path, CFile::modeRead | CFile::shareDenyNone)));
+
+        CountedPtr<HostedReport> report = HostedReport::create(&application);
+        if (ErrorNumber error =
+                report->openReport(path, AccessMode::readOnly, how == host::qvOpenReportByTempCopy)) {
+            refuse(Outcome::rootCause(openingErrorForHosts(error)));
+        }
+        return report;
+    }
+    static CountedPtr<HostedReport> NewReport(CCmdTarget& application) {
+        CountedPtr<HostedReport> report = HostedReport::create(&application);
+        report->askBeforeClosing(false);
+        check(report->createEmptyReport());
+        return report;
+    }
+    static bool CanClose(CCmdTarget&) { return !RDReportDocument::isAnyProcessing(); }
+    static std::int16_t GetVersion(CCmdTarget&) { return 0x0900; }
+    // Each report has a setting of its own for this.
+    static void SetMorePrintEngineErrorMessages(CCmdTarget&, bool) {}
+    static void SetMatchLogOnInfo(CCmdTarget&, bool on) { setMatchLogOnInfo(on); }
+
+    static void LogOnServer(CCmdTarget&, auto... given) { ServerLogons::logOn(given...); }
+    static void LogOnServerEx(CCmdTarget&, auto... given) { ServerLogons::logOn(given...); }
+    static void LogOffServer(CCmdTarget&, auto... given) { ServerLogons::logOff(given...); }
+    static void LogOnServerWithPrivateInfo(CCmdTarget&, auto... given) {
+        ServerLogons::logOnWithHandle(given...);
+    }
+};
+
+using CMApplication = Wrapper<OfApplication, IApplicationFace, ApplicationMembers>;
+
+void requireNoJobAnywhere() {
+    require(!RDReportDocument::isAnyProcessing(), E_ACCESSDENIED);
+}
+
+ServerLogon readServerLogon(TextView driver, TextView server, Argument database, Argument user,
+                            Argument password) {
+    requireNoJobAnywhere();
+    require(driver.data() && server.data());
+    ServerLogon logon;
+    logon.driverName = driver;
+    logon.info = {server, database.valueOr<TextView>({}), user.valueOr<TextView>({}),
+                  password.valueOr<TextView>({})};
+    return logon;
+}
+
+}  // namespace
+
+CountedPtr<CCmdTarget> createApplicationObject(bool forHost) {
+    return makeObject<CMApplication>(OfApplication(forHost));
+}
+
+void ServerLogons::logOn(TextView driver, TextView server, Argument database, Argument user,
+                         Argument password, Argument serverType, Argument connectionText) {
+    ServerLogon logon = readServerLogon(driver, server, database, user, password);
+    logon.serverType = serverType.valueOr<TextView>({});
+    logon.connectionText = connectionText.valueOr<TextView>({});
+    check(Outcome::rootCause(logOnServer(logon)));
+}
+
+void ServerLogons::logOn(TextView driver, TextView server, Argument database, Argument user,
+                         Argument password) {
+    const Argument leftOut(Variant::missing());
+    logOn(driver, server, database, user, password, leftOut, leftOut);
+}
+
+void ServerLogons::logOff(TextView driver, TextView server, Argument database, Argument user,
+                          Argument password) {
+    ServerLogon logon = readServerLogon(driver, server, database, user, password);
+    logon.info.password.clear();
+    check(Outcome::rootCause(logOffServer(logon)));
+}
+
+void ServerLogons::logOnWithHandle(TextView driver, Argument handle) {
+    requireNoJobAnywhere();
+    require(driver.data());
+    const VARIANT& given = handle.value();
+    require(given.vt == VT_I4 || given.vt == VT_I8, E_NOTIMPL);
+    check(Outcome::rootCause(logOnServerWithPrivateInfo(driver, given.vt == VT_I4 ? given.i4 : given.i8)));
+}
+
+}  // namespace varnock

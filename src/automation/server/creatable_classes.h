@@ -1,0 +1,29 @@
+// The classes whose objects hosts make themselves.
+#pragma once
+
+#include <span>
+
+#include "platform/com/command_target.h"
+#include "platform/com/interface_description.h"
+
+namespace varnock {
+
+struct CreatableClass {
+    // "VarnockRuntime.Report", and the same with ".9".
+    CString programId() const { return CString(u"VarnockRuntime.") + description.name; }
+    CString versionedProgramId() const { return programId() + u".9"; }
+    HRESULT create(const IID& id, void** out) const noexcept;
+
+    const CoclassDescription& description;
+    CountedPtr<CCmdTarget> (*make)();
+};
+
+std::span<const CreatableClass> creatableClasses() noexcept;
+
+// In the machine's settings, for hosts that find classes by their names; false when they can't be written.
+bool registerCreatableClass(const CreatableClass& creatable, const GUID& typeLibrary);
+bool unregisterCreatableClass(const CreatableClass& creatable);
+// Tells containers that a report has nothing to show by itself.
+bool registerReportAsInvisible();
+
+}  // namespace varnock

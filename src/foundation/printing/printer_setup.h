@@ -1,0 +1,14 @@
+// The dialog in which a user chooses a report's printer and paper.
+#pragma once
+
+#include "foundation/printing/printer.h"
+#include "platform/base/hook.h"
+#include "platform/memory/handle_table.h"
+
+namespace varnock {
+
+Hook<std::unique_ptr<Printer>(Handle owner, const Printer* present)>& printerSetupHook();
+// None when the user cancels, or nobody can be asked.
+std::unique_ptr<Printer> runPrinterSetupDialog(Handle owner, const Printer* present);
+
+}  // namespace varnock

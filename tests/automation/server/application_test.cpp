@@ -1,0 +1,101 @@
+#include <thread>
+
+#include "platform/com/class_registry.h"
+#include "platform/settings/registry.h"
+#include "support/host_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+using testing::HasSubstr;
+
+using Application = HostTest;
+
+TEST_F(Application, TellsWhyAFileIsNotOpened) {
+    const auto open = [&](const std::string& file, const auto& method) {
+        return failureOf([&] { application.call(&IApplication::OpenReport, file, method); });
+    };
+    EXPECT_EQ(open(folder.path("none.rpt"), omitted).text, "File not found.");
+    EXPECT_EQ(open(database, omitted).text, "Invalid TLV record.");
+    EXPECT_EQ(open(database, 2).result, E_INVALIDARG);
+    EXPECT_EQ(open(database, "0").result, DISP_E_TYPEMISMATCH);
+}
+
+TEST_F(Application, LivesAsLongAsAnythingOfItsReportsIsHeld) {
+    auto section = sectionOf(ordersByProduct(), "D");
+    application = {};
+    EXPECT_EQ(DllCanUnloadNow(), S_FALSE);
+    const auto version = section.call(&ISection::get_Parent)
+                             .call(&IArea::get_Parent)
+                             .call(&IReport::get_Application)
+                             .call(&IApplication::GetVersion);
+    EXPECT_EQ(version, 2304);
+    section = {};
+    EXPECT_EQ(DllCanUnloadNow(), S_OK);
+
+    application = createApplication();
+    EXPECT_FALSE(printedRows(ordersByProduct()).empty()) << "all modules are loaded again";
+}
+
+TEST_F(Application, ServesThreadsThatRunTheirOwnReports) {
+    const std::vector<std::string> expected = printedRows(ordersByProduct());
+    std::vector<std::jthread> threads;
+    for (int number = 0; number < 8; ++number) {
+        threads.emplace_back([&, file = folder.path(std::to_string(number) + ".pdf")] {
+            EXPECT_EQ(failureOf([&] { exportTo(ordersByProduct(), file); }).text, "");
+            EXPECT_EQ(rowsOfText(textOfPdf(file)), expected);
+        });
+    }
+}
+
+TEST_F(Application, ServesAReportThatWandersFromThreadToThread) {
+    Ref<IReport> report;
+    std::jthread([&] { report = ordersByProduct(); });
+    std::jthread([&] {
+        EXPECT_THAT(failureOf([&] { exportTo(report, folder.path("none/a.pdf")); }).text, HasSubstr("none"));
+    });
+    std::jthread([&] { EXPECT_EQ(failureOf([&] { exportTo(report, pdf); }).text, ""); });
+    application = {};
+    std::jthread([&] { report = {}; });
+    EXPECT_EQ(faultsOfPdf(pdf), "");
+    EXPECT_EQ(DllCanUnloadNow(), S_OK);
+}
+
+TEST_F(Application, RegistersItsClassesAndTakesThemOutAgain) {
+    const std::string other = "[SOFTWARE\\Classes\\Other]\n = \"stays\"\n";
+    registry::setFile(folder.write("registry.ini", other));
+    ASSERT_EQ(DllRegisterServer(), S_OK);
+    const std::string once = folder.read("registry.ini");
+    ASSERT_EQ(DllRegisterServer(), S_OK);
+    EXPECT_EQ(folder.read("registry.ini"), once);
+    EXPECT_EQ(registry::text(u"SOFTWARE\\Classes\\VarnockRuntime.Report\\CurVer", {}),
+              u"VarnockRuntime.Report.9");
+    EXPECT_THAT(once, HasSubstr("libqelvrun.so"));
+    EXPECT_EQ(DllUnregisterServer(), S_OK);
+    EXPECT_EQ(folder.read("registry.ini"), other);
+
+    registry::setFile(folder.text("sales.db/registry.ini"));
+    EXPECT_EQ(DllRegisterServer(), makeResult(0x80040152));
+    registry::setFile({});
+}
+
+TEST_F(Application, MakesListsOfParameterValues) {
+    CLSID id;
+    ASSERT_EQ(classIdFromProgramId(u"VarnockRuntime.ParameterValues.9", id), S_OK);
+    const auto values = createObject<IParameterValues>(id);
+    const auto value =
+        createObject<IParameterValue>(CLSID_ParameterValue).call(&IParameterValue::put_StartValue, "a");
+    values.call(&IParameterValues::Add, value).call(&IParameterValues::Add, value);
+    const auto before = values.call(&IParameterValues::get__NewEnum).as<IEnumVARIANT>();
+    values.call(&IParameterValues::Delete, 1);
+
+    EXPECT_EQ(values.call(&IParameterValues::get_Count), 1);
+    EXPECT_EQ(values.call(&IParameterValues::get_Item, 1).call(&IParameterValue::get_StartValue).textView(),
+              u"a");
+    EXPECT_EQ(failureOf([&] { values.call(&IParameterValues::get_Item, 2); }).result, DISP_E_BADINDEX);
+    EXPECT_EQ(before->Skip(2), S_OK) << "an enumerator sees what was there when it was made";
+}
+
+}  // namespace
+}  // namespace varnock

@@ -1,0 +1,110 @@
+// The examples, as a stranger runs them: against a library that was installed and then moved, with an empty
+// environment.
+#include "host_commands.h"
+#include "support/host_report.h"
+#include "support/sql_databases.h"
+
+namespace varnock {
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+
+class InstalledLibrary : public HostTest {
+protected:
+    static void run(const std::string& command) {
+        const ReaderAnswer answer = askReader(command);
+        ASSERT_TRUE(answer.succeeded) << command << '\n' << answer.text;
+    }
+
+    // The rows of the demo's report, as SQLite computes them.
+    std::vector<std::string> expectedRows(const std::string& year) const {
+        const std::string money = "printf('%,d.%02d', sum(Cents) / 100, sum(Cents) % 100)";
+        const auto totals = [&](const std::string& label, const std::string& base) {
+            return "'" + label + "|' || printf('%,d', sum(Quantity)) || '|' || " + money +
+                   (base.empty() ? ""
+                                 : " || printf('|%.1f%%', 100.0 * sum(Cents) / (SELECT sum(Cents) FROM Sales "
+                                   "b WHERE " +
+                                       base + "))");
+        };
+        return sqlRows(
+            "CREATE TEMP VIEW Sales AS SELECT Region, Name, Orders.*, CAST(round(Quantity * Price * 100) AS "
+            "INTEGER) "
+            "AS Cents FROM Customers JOIN Orders ON Customers.Id = CustomerId WHERE Ordered LIKE '" +
+            year +
+            "%';"
+            "SELECT Id || printf('|%d/%d/%d|', strftime('%m', Ordered), strftime('%d', Ordered), "
+            "strftime('%Y', Ordered))"
+            " || Product || printf('|%d|%.2f|', Quantity, Price) || " +
+            money +
+            " FROM Sales GROUP BY Id;"
+            "SELECT " +
+            totals("Customer total", "b.Region = a.Region") +
+            " FROM Sales a GROUP BY Region, Name;"
+            "SELECT " +
+            totals("Region total", "1") +
+            " FROM Sales a GROUP BY Region;"
+            "SELECT " +
+            totals("All regions", "") + " FROM Sales;");
+    }
+
+    // Those with figures.
+    static std::vector<std::string> figuresOf(const std::string& file) {
+        EXPECT_EQ(faultsOfPdf(file), "");
+        std::vector<std::string> rows = rowsOfText(textOfPdf(file));
+        std::erase_if(rows, [](const std::string& row) {
+            return !std::isdigit(static_cast<BYTE>(row[0])) && row.find(" total|") == row.npos &&
+                   !row.starts_with("All");
+        });
+        return rows;
+    }
+};
+
+TEST_F(InstalledLibrary, ServesTheExamples) {
+    const std::string prefix = folder.path("moved");
+    run("cmake --install " PROJECT_BUILD " --prefix " + folder.path("first"));
+    std::filesystem::rename(folder.path("first"), prefix);
+    run("export PKG_CONFIG_PATH=" + prefix +
+        "/lib/pkgconfig; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " PROJECT_SOURCES
+        "/examples/sales_report.cpp $(pkg-config --cflags --libs varnock) -o " +
+        folder.path("host"));
+    run("env -i " + folder.path("host") + " " + database + " " + folder.path());
+    if (HasFatalFailure()) return;
+
+    const std::string text = textOfPdf(folder.path("sales.pdf"));
+    EXPECT_THAT(figuresOf(folder.path("sales.pdf")),
+                testing::UnorderedElementsAreArray(expectedRows("2025")));
+    EXPECT_THAT(rowsOfText(text), Contains("株式会社さくら食品"));
+    const auto pages = std::ranges::count(text, '\f');
+    EXPECT_THAT(text, HasSubstr("Page 1 of " + std::to_string(pages)));
+    EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text) << "the saved data gives the same pages";
+
+    const std::string python = "env -i " PYTHON_HOST " " PROJECT_SOURCES "/examples/export_report.py " +
+                               prefix + "/lib/varnock/libqelvrun.so " + folder.path("sales.rpt") + " " + pdf;
+    run(python + " Year=2024");
+    EXPECT_THAT(figuresOf(pdf), testing::UnorderedElementsAreArray(expectedRows("2024")));
+    EXPECT_THAT(askReader(python + " Month=1").text, HasSubstr("GetItemByName: Invalid Name."));
+
+    // The same report on a server.
+    const PostgresCluster& server = sharedPostgresCluster();
+    server.run(askSqlite(database, ".dump --nosys Customers Orders")
+                   .substr(std::strlen("PRAGMA foreign_keys=OFF;")));
+    const auto onServer = [&](const std::string& password) {
+        folder.write("password", password);
+        return "env -i ODBCINI=" + server.odbcIni() + " SALES_USER=" + server.user +
+               " SALES_PASSWORD=\"$(cat " + folder.path("password") + ")\" " + folder.path("host") + " " +
+               server.dataSource + " " + folder.path();
+    };
+    std::filesystem::remove(folder.path("sales.pdf"));
+    const ReaderAnswer refused = askReader(onServer("wrong;one"));
+    EXPECT_FALSE(refused.succeeded);
+    EXPECT_THAT(refused.text,
+                testing::AllOf(HasSubstr("password authentication failed"), Not(HasSubstr("wrong;one"))));
+    run(onServer(server.password));
+    EXPECT_EQ(textOfPdf(folder.path("sales.pdf")), text);
+    EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text);
+}
+
+}  // namespace
+}  // namespace varnock

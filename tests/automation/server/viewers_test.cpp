@@ -1,0 +1,126 @@
+// Pages one at a time: through the page engine, and through the interfaces of viewer controls.
+#include "automation/pages/call_log.h"
+#include "automation/report/hosted_report.h"
+#include "automation/viewers/view_texts.h"
+#include "platform/settings/registry.h"
+#include "support/host_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class Viewers : public HostTest {
+protected:
+    static std::string bytesOf(const VARIANT& array) {
+        return {static_cast<const char*>(array.array->data),
+                static_cast<std::size_t>(array.array->elementCount())};
+    }
+    // From 1; the text must be there.
+    LONG pdfPageWith(const std::string& text) const {
+        exportTo(report, pdf);
+        const std::string all = textOfPdf(pdf);
+        return 1 + static_cast<LONG>(std::ranges::count(all.substr(0, all.find(text)), '\f'));
+    }
+
+    Ref<IReport> report = ordersByProduct();
+    Ref<IPageEngine> engine = report.call(&IReport::get_PageEngine);
+    Ref<IPageGenerator> whole = engine.call(&IPageEngine::CreatePageGenerator, arrayOf());
+};
+
+TEST_F(Viewers, CountThePagesOfThePdf) {
+    const auto pages = whole.call(&IPageGenerator::get_Pages);
+    const LONG count = pages.call(&IPages::get_Count);
+    EXPECT_EQ(count, pdfPageWith("Wildflower"));
+    EXPECT_EQ(report.call(&IReport::get_PrintingStatus).call(&IPrintingStatus::get_NumberOfPages), count);
+    EXPECT_TRUE(pages.call(&IPages::get_Item, count).call(&IPage::get_IsLastPage));
+    EXPECT_EQ(failureOf([&] { pages.call(&IPages::get_Item, count + 1); }).result, DISP_E_BADINDEX);
+
+    EXPECT_FALSE(report.call(&IReport::get_NeedUpdatePages));
+    sectionOf(report, "D").call(&ISection::put_Suppress, true);
+    EXPECT_TRUE(report.call(&IReport::get_NeedUpdatePages));
+    EXPECT_EQ(pages.call(&IPages::get_Count), 1);
+}
+
+TEST_F(Viewers, FindTextsAndGroups) {
+    Variant page(LONG{0});
+    EXPECT_TRUE(whole.call(&IPageGenerator::FindText, "Sea salt", qvForward, static_cast<VARIANT*>(&page)));
+    EXPECT_EQ(page.i4, pdfPageWith("Sea salt"));
+    EXPECT_FALSE(whole.call(&IPageGenerator::FindText, "Pepper", qvForward, static_cast<VARIANT*>(&page)));
+    EXPECT_GE(whole.call(&IPageGenerator::GetPageNumberForGroup, arrayOf(5)), page.i4);
+    EXPECT_EQ(failureOf([&] { engine.call(&IPageEngine::CreatePageGenerator); }).result, DISP_E_TYPEMISMATCH);
+}
+
+TEST_F(Viewers, RenderOneGroupAsHtml) {
+    const auto page = engine.call(&IPageEngine::CreatePageGenerator, arrayOf(1), 1)
+                          .call(&IPageGenerator::get_Pages)
+                          .call(&IPages::get_Item, 1);
+    const auto html = [&](QVRenderResultType type) {
+        return bytesOf(
+            page.call(&IPage::RenderHTML, false, qvPlainPageStyle, qvToolbarRefreshButton, "", type));
+    };
+    EXPECT_THAT(html(qvUISafeArrayType),
+                testing::AllOf(HasSubstr("Assam"), testing::Not(HasSubstr("Arabica"))));
+    EXPECT_EQ(failureOf([&] { html(qvBSTRType); }).result, E_NOTIMPL);
+    EXPECT_THAT(bytesOf(engine.call(&IPageEngine::RenderTotallerHTML, arrayOf(), 0, 1, omitted, arrayOf(),
+                                    true, "/r", qvUISafeArrayType)),
+                HasSubstr("Vanilla"));
+}
+
+TEST_F(Viewers, AnswerTheSinkThatAsked) {
+    struct Sink : InterfaceObject<IVarnockReportSourceEvents> {
+        HRESULT OnStartBinding(LONG) override { return heard.push_back("start"), S_OK; }
+        HRESULT OnStopBinding(LONG, BSTR) override { return heard.push_back("stop"), S_OK; }
+        HRESULT OnDataAvailable(VARIANT kind, VARIANT data, VARIANT) override {
+            heard.push_back(std::to_string(kind.i4) + (kind.i4 == 2 ? ": " + std::to_string(data.i4) : ""));
+            return S_OK;
+        }
+        std::vector<std::string> heard;
+    };
+    const CountedPtr<Sink> sink(new Sink);
+    CountedPtr<IConnectionPoint> point;
+    DWORD connection = 0;
+    ASSERT_EQ(report.as<IConnectionPointContainer>()->FindConnectionPoint(IVarnockReportSourceEvents::iid,
+                                                                          point.out()),
+              S_OK);
+    ASSERT_EQ(point->Advise(sink.get(), &connection), S_OK);
+
+    const auto cookie = reinterpret_cast<std::int64_t>(static_cast<IVarnockReportSourceEvents*>(sink.get()));
+    const auto source = report.as<IVarnockReportSource>();
+    source.call(&IVarnockReportSource::GetPage, cookie + 8, "", "", 1);
+    source.call(&IVarnockReportSource::GetPage, cookie, "", "", 1);
+    source.call(&IVarnockReportSource::FindText, cookie, "", "", 1, 0, "Pepper");
+    report.as<IVarnockReportSourceEx2>().call(&IVarnockReportSourceEx2::GetLastPageNumber, cookie, "", "",
+                                              "{Orders.Id} < 10005");
+    EXPECT_THAT(sink->heard,
+                ElementsAre("start", "1", "stop", "start", "4", "stop", "start", "2: 1", "stop"));
+}
+
+TEST(ViewTexts, NameGroupsAndSubreports) {
+    const PageRequestContext view = parseView(u"2-1", u"x:Sub1:1-2:3:100-200");
+    EXPECT_THAT(view.groupPath, ElementsAre(2, 1));
+    EXPECT_EQ(view.reportName, u"Sub1");
+    EXPECT_THAT(view.containingGroupPath, ElementsAre(1, 2));
+    EXPECT_EQ(view.drillPageNumber, 3u);
+    EXPECT_EQ(parseView({}, u"x:Sub1:2:100-200").drillPoint.y, 200);
+    EXPECT_THROW(parseView({}, u"x:Sub1"), Outcome);
+}
+
+TEST_F(Viewers, AreLoggedWhenTheAdministratorWantsIt) {
+    registry::setFile(
+        folder.write("registry.ini", "[Logging\\qelvrun9.methods]\nDestinations = 1\nPosition = 3\n"));
+    CallLog log;
+    log.readSettings(u"Logging");
+    registry::setFile({});
+    { const CallLogEntry entry(u"IPage::RenderEPF", *HostedReport::create(nullptr), log); }
+    const std::string file = nativePath(log.path());
+    EXPECT_THAT(askReader("cat " + file + " && rm " + file).text,
+                testing::MatchesRegex("Thread\tStart\tTime\tPrintJob\tFunction\tReport\tDesc\tErrCode\n"
+                                      "0x[0-9a-f]+\t..:..:..\t\t[0-9]+\tIPage::RenderEPF\t\t\t0\n"
+                                      "0x[0-9a-f]+\t..:..:..\t[0-9]+\t[0-9]+\tIPage::RenderEPF\t\t\t0\n"));
+}
+
+}  // namespace
+}  // namespace varnock

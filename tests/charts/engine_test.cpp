@@ -1,0 +1,309 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <set>
+
+#include "charts/engine/chart_templates.h"
+#include "charts/engine/engine_attributes.h"
+#include "charts/engine/engine_functions.h"
+#include "charts/engine/engine_loader.h"
+#include "platform/drawing/device_context.h"
+#include "support/ink.h"
+
+namespace varnock::chart {
+namespace {
+
+using Table = std::vector<std::vector<std::optional<double>>>;
+
+class EngineGraph {
+public:
+    static constexpr SIZE pixels{480, 300};
+
+    explicit EngineGraph(EngineType type, TextView look = u"DefaultChart") {
+        EXPECT_TRUE(loadChartEngine());
+        graph = AllocGraphPtr();
+        environment = AllocDrawEnvPtr(0, 0);
+        EXPECT_EQ(load(chartTemplate(look)), done);
+        set(attribute::graphType, type);
+    }
+    ~EngineGraph() {
+        FreeDrawEnvPtr(environment);
+        FreeGraphPtr(graph);
+    }
+
+    template <class Value>
+    void set(Attribute<Value> attribute, std::type_identity_t<Value> value, Element at = {}) {
+        EXPECT_EQ(SetGraphAttr(graph, 1, at.object, at.series, at.group, attribute.number, &value), done);
+    }
+    template <class Value>
+    Value get(Attribute<Value> attribute, Element at = {}, Value value = {}) {
+        EXPECT_EQ(GetGraphAttr(graph, 1, at.object, at.series, at.group, attribute.number, &value), done);
+        return value;
+    }
+
+    void fill(const Table& table, bool hasLongNames = false) {
+        const char16_t* series[] = {u"Bicycles", u"Helmets", u"Gloves", u"Saddles and locks"};
+        const char16_t* groups[] = {u"North", u"South", u"East", u"West", u"Overseas", u"Islands"};
+        const CString more = hasLongNames ? u" and all that lies beyond it" : u"";
+        const DataInfo info{.groupCount = short(table[0].size()), .seriesCount = short(table.size())};
+        SetGraphDataInfo(graph, &info);
+        for (short s = 0; s < info.seriesCount; ++s) {
+            SetGraphSeriesLabel(graph, s, (series[s % 4] + more).c_str());
+            for (short g = 0; g < info.groupCount; ++g) {
+                SetGraphGroupsLabel(graph, g, (groups[g % 6] + more).c_str());
+                const auto& value = table[std::size_t(s)][std::size_t(g)];
+                _SetGraphRowColData(graph, s, g, value ? &*value : nullptr);
+            }
+        }
+    }
+
+    void drawOn(const BitmapPtr& paper, const RECT& destination) {
+        const ScopedHandle port(createBitmapContext(paper));
+        DESetPortInfo(environment, port.get(), screenOrPrinterPort);
+        DESetDestRect(environment, &destination);
+        EXPECT_EQ(DrawTheGraph(environment, graph, 1, 1, 1), done);
+    }
+    BitmapPtr picture() {
+        const BitmapPtr paper = whitePaper(pixels.cx, pixels.cy);
+        drawOn(paper, {0, 0, pixels.cx, pixels.cy});
+        return paper;
+    }
+    std::size_t pictureHash() {
+        const BitmapPtr paper = picture();
+        return std::hash<std::string_view>()(
+            {reinterpret_cast<const char*>(paper->row(0)), 4u * pixels.cx * pixels.cy});
+    }
+
+    RECT boundsOf(Element element) {
+        Node node;
+        EXPECT_EQ(GetDetNode(graph, element.object, element.series, element.group, none, &node), 1);
+        return node.bounds;
+    }
+
+    short load(std::string_view bytes) {
+        return withFile([&](Path& path) {
+            IOwrite(&path, bytes.data(), LONG(bytes.size()));
+            IOseek(&path, 0, 0);
+            return Load_TIFFGraphPath(&path, graph, graphFileNumber);
+        });
+    }
+    std::string saved() {
+        std::string bytes;
+        withFile([&](Path& path) {
+            EXPECT_EQ(Save_TIFFGraphPath(&path, graph, graphFileNumber, 1, 0), done);
+            bytes.assign(reinterpret_cast<const char*>(GetRamFileBuffer(path.file)),
+                         std::size_t(IOseek(&path, 0, 2)));
+            return done;
+        });
+        return bytes;
+    }
+
+    Graph* graph;
+    Environment* environment;
+
+private:
+    short withFile(const std::function<short(Path&)>& work) {
+        RamFile* file = AllocRamFile(0);
+        CString name;
+        varnock::GetRamFileName(file, name);
+        Path path;
+        EXPECT_EQ(IOopen(&path, name.c_str(), 0, 1), done);
+        const short result = work(path);
+        IOclose(&path);
+        FreeRamFile(file);
+        return result;
+    }
+};
+
+constexpr EngineType drawnTypes[] = {{2, 8},  {2, 4},  {2, 12}, {3, 0},  {3, 4},  {3, 12}, {1, 4},
+                                     {1, 12}, {4, 0},  {4, 1},  {4, 2},  {4, 3},  {4, 4},  {4, 5},
+                                     {0, 0},  {0, 5},  {0, 4},  {0, 2},  {0, 15}, {0, 14}, {0, 13},
+                                     {5, 3},  {5, 17}, {5, 5},  {5, 12}, {5, 13}, {5, 31}, {5, 19}};
+
+const Table plainSales = {{4200, 3100, 5600, 2400, 3900, 1800},
+                          {2600, 3500, 2900, 1700, 2100, 900},
+                          {1200, 1900, 1500, 2800, 800, 1400},
+                          {700, 1100, 2300, 900, 1600, 500}};
+
+Table manyGroups() {
+    Table table(2);
+    for (int g = 0; g < 200; ++g) {
+        table[0].push_back(500 + 400 * std::sin(g / 15.0));
+        table[1].push_back(100 + g * 37 % 90);
+    }
+    return table;
+}
+
+// With CHART_SHEETS set to a folder, the sheets are left there to be looked at.
+TEST(ChartEngine, EveryTypeDrawsEveryKindOfDataInsideItsRectangle) {
+    struct Sheet {
+        const char* name;
+        Table table;
+        bool isAwkward = false;  // long names, depth, labels, the legend below
+        TextView look = u"DefaultChart";
+    };
+    const Sheet sheets[] = {
+        {"plain", plainSales},
+        {"awkward",
+         {{4.2, -3.1, {}, 2.4, 3.9, 1}, {2.6, 3.5, 2.9, -1.7, 0, 2}, {1.2, 1.9, 1.5, {}, 0.8, 3}},
+         true,
+         u"DefaultPieChart"},
+        {"one", {{1234567}}},
+        {"many", manyGroups()},
+        {"grey", plainSales, false, u"BlackAndWhiteBarChart"},
+        {"extreme", {{1e290, -1e290, 1e-300, 0, 1e308}, {{}, {}, 5e-324, 0, NAN}}}};
+    for (const Sheet& sheet : sheets) {
+        constexpr LONG width = 640, height = 400, margin = 4;
+        const BitmapPtr paper = whitePaper(4 * width, 7 * height);
+        for (LONG n = 0; EngineType type : drawnTypes) {
+            EngineGraph chart(type, sheet.look);
+            chart.fill(sheet.table, sheet.isAwkward);
+            chart.set(attribute::chartSize, {5760, 3600});
+            chart.set(attribute::extraValuesOfPoint, 3);
+            chart.set(attribute::showsLegend, type.major != 0);
+            chart.set(attribute::dataAxisTicks, {.majorGrid = !sheet.isAwkward});
+            SetGraphTitle(chart.graph, u"Sales by region");
+            SetGraphGroupsTitle(chart.graph, u"Region");
+            SetGraphY1AxisTitle(chart.graph, u"Sum of Amount");
+            if (sheet.isAwkward) {
+                chart.set(attribute::hasDepth, 1);
+                chart.set(attribute::isUpright, type.minor != 4);
+                chart.set(attribute::legendPosition, 3);
+                chart.set(attribute::valueLabelMode, showsValue);
+                chart.set(attribute::showsValueLabels, {allSeries, 1});
+                chart.set(attribute::sliceLabelMode, {allSeries, showsValue});
+                chart.set(attribute::sliceDetachment, {1, 50});
+            }
+            const LONG left = n % 4 * width, top = n / 4 * height;
+            chart.drawOn(paper, {left + margin, top + margin, left + width - margin, top + height - margin});
+            ++n;
+        }
+        for (LONG y = 0; y < paper->height(); ++y) {
+            for (LONG x = 0; x < paper->width(); x += width)
+                ASSERT_EQ(paper->pixel(x, y), white) << sheet.name;
+        }
+        if (const char* folder = std::getenv("CHART_SHEETS"))
+            paper->writePng((std::string(folder) + "/" + sheet.name + ".png").c_str());
+    }
+}
+
+TEST(ChartEngine, NoTwoTypesLookAlikeAndEachShowsItsData) {
+    std::set<std::size_t> pictures;
+    for (EngineType type : drawnTypes) {
+        EngineGraph chart(type);
+        chart.set(attribute::showsLegend, 0);
+        chart.fill(plainSales);
+        EXPECT_TRUE(pictures.insert(chart.pictureHash()).second) << type.major << ", " << type.minor;
+        SetGraphRowColData(chart.graph, 0, 0, 3300);
+        EXPECT_TRUE(pictures.insert(chart.pictureHash()).second) << type.major << ", " << type.minor;
+    }
+}
+
+TEST(ChartEngine, BarsAreAsLongAsTheirValuesAndAreHitThere) {
+    for (short isUpright : {1, 0}) {
+        EngineGraph chart({2, 8});
+        chart.set(attribute::isUpright, isUpright);
+        chart.fill({{300, 100, -200}});
+        chart.picture();
+        double lengths[3];
+        for (short group = 0; group < 3; ++group) {
+            const RECT bar = chart.boundsOf({object::riser, 0, group});
+            lengths[group] = isUpright ? bar.height() : bar.width();
+            const POINT middle{(bar.left + bar.right) / 2, (bar.top + bar.bottom) / 2};
+            Node node;
+            ASSERT_EQ(FindDetNode(chart.graph, &middle, &node), 1);
+            EXPECT_EQ(node.element, (Element{object::riser, 0, group}));
+        }
+        EXPECT_NEAR(lengths[0] / lengths[1], 3, 0.01);
+        EXPECT_NEAR(lengths[2] / lengths[1], 2, 0.01);
+    }
+}
+
+TEST(ChartEngine, AttributesFallBackFromElementToSeriesToGraph) {
+    EngineGraph chart({3, 0});
+    chart.set(attribute::markerShape, 5, {object::marker, 1});
+    EXPECT_EQ(chart.get(attribute::markerShape, {object::marker, 1, 3}), 5);
+    EXPECT_EQ(chart.get(attribute::markerShape, {object::marker, 0, 3}), 1);
+
+    chart.set(attribute::sliceDetachment, {2, 50}, {object::slice, 2});
+    EXPECT_EQ(chart.get(attribute::sliceDetachment, {object::slice, 2}).value, 50);
+    chart.set(attribute::sliceDetachment, {allSeries, 7}, {object::slice, allSeries});
+    EXPECT_EQ(chart.get(attribute::sliceDetachment, {object::slice, 2}).value, 7);
+
+    chart.set(attribute::floorGrid3D, {1, 0xFFFF});
+    EXPECT_EQ(chart.get(attribute::floorGrid3D, {}, {1}).value, 0xFFFF);
+    EXPECT_EQ(chart.get(attribute::floorGrid3D, {}, {2}).value, 0);
+
+    chart.set(attribute::fontSize, 123, {object::groupLabelFont3D});
+    EXPECT_EQ(chart.get(attribute::fontSize, {object::groupLabelFontRead3D}), 123);
+    short value = 0;
+    EXPECT_EQ(SetGraphAttrSI(chart.graph, 0, 7777, &value), failed);
+}
+
+TEST(ChartEngine, AGraphComesBackFromItsFileAndDamagedFilesAreRefusedOrDrawn) {
+    EngineGraph chart({4, 0}, u"DefaultPieChart");
+    chart.fill(plainSales);
+    chart.set(attribute::sliceDetachment, {1, 50});
+    chart.set(attribute::dataAxisRange, {.isManual = 1, .maximum = 9000, .minimum = -1});
+    SetGraphTitle(chart.graph, u"Two\nlines \\n é");
+    const std::string file = chart.saved();
+
+    EngineGraph other({2, 8});
+    ASSERT_EQ(other.load(file), done);
+    EXPECT_EQ(other.saved(), file);
+    EXPECT_EQ(other.pictureHash(), chart.pictureHash());
+    EXPECT_EQ(other.load("II*\0 something foreign"), failed);
+    EXPECT_EQ(other.load(file.substr(0, file.size() / 2)), failed);
+    EXPECT_EQ(other.saved(), file);
+
+    for (std::size_t i = 0; i < file.size(); i += 7) {
+        std::string damaged = file;
+        damaged[i] = "9 -\n5"[i % 5];
+        if (other.load(damaged) != done) continue;
+        EXPECT_EQ(DryRunTheGraph(other.environment, other.graph, 1, 1, 1), done);
+    }
+}
+
+TEST(ChartEngine, MovedElementsKeepTheirPlacesAndSelectionMarksGoAwayAgain) {
+    EngineGraph chart({2, 8});
+    chart.fill(plainSales);
+    SetGraphTitle(chart.graph, u"Sales");
+    const BitmapPtr paper = chart.picture();
+    Node title;
+    ASSERT_EQ(GetDetNode(chart.graph, object::title, none, none, none, &title), 1);
+
+    Selection* list = Select_AllocList();
+    Select_AddItem(chart.graph, list, &title);
+    const ScopedHandle port(createBitmapContext(paper));
+    DESetPortInfo(chart.environment, port.get(), screenOrPrinterPort);
+    RECT corner = title.bounds;
+    vdRect(chart.environment, &corner);
+    for (COLORREF expected : {black, white}) {
+        Select_DrawXorList(chart.environment, list);
+        EXPECT_EQ(paper->pixel(corner.left - 2, corner.top - 2), expected);
+    }
+
+    const RECT place{title.bounds.left - 3000, title.bounds.top + 5000, title.bounds.right - 3000,
+                     title.bounds.bottom + 5000};
+    MoveSelectedItem(chart.environment, chart.graph, &title, &place);
+    chart.picture();
+    EXPECT_TRUE(isNear(chart.boundsOf({object::title}), place, 2));
+    EXPECT_EQ(Remove(chart.graph, list, 0), 1);
+    chart.picture();
+    EXPECT_EQ(GetDetNode(chart.graph, object::title, none, none, none, &title), 0);
+    Select_FreeList(list);
+}
+
+TEST(ChartEngine, WithoutTheModuleOrTheFunctionThereAreDefaults) {
+    unloadChartEngine();
+    EXPECT_EQ(AllocGraphPtr(), nullptr);
+    EXPECT_EQ(InitTDGLIB(), failed);
+    EXPECT_EQ(Load_TIFFGraphPath(nullptr, nullptr, 0), 0);
+    ASSERT_TRUE(loadChartEngine());
+    EXPECT_EQ(InitTDGLIB(), done);
+    EXPECT_EQ(ExportPNG(0, 0, 0, 0, 0, 0), failed);
+    EXPECT_EQ(PromptTitleDialog(0, 0, 0, 0, 0), 2);
+}
+
+}  // namespace
+}  // namespace varnock::chart
