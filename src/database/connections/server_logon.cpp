@@ -43,8 +43,10 @@ ErrorNumber logOnServerWithPrivateInfo(const CString& driverName, std::int64_t c
     QEObjectRef connection;
     CString driverWord;
     if (ErrorNumber error = makeLogonConnection(logon, connection, driverWord)) return error;
-    setCollectionProperty(*connection.getProperties(), property_name::connectionHandle,
-                          Variant(connectionHandle));
+    Variant handle;
+    handle.vt = VT_I8;
+    handle.i8 = connectionHandle;
+    setCollectionProperty(*connection.getProperties(), property_name::connectionHandle, handle);
     return connection.connect({.keepInCache = true});
 }
 
