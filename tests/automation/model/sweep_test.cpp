@@ -1,0 +1,387 @@
+// Every member of the parts of a report, called by its description with whatever a host might hand in.
+#include <list>
+#include <map>
+#include <set>
+
+#include "support/full_report.h"
+
+namespace varnock {
+namespace {
+
+template <class... Interface>
+std::vector<const InterfaceDescription*> descriptionsOf() {
+    return {&Interface::description...};
+}
+
+const auto sweptInterfaces = descriptionsOf<
+    IAreas, IArea, ISections, ISection, ISortFields, ISortField, IReportObjects, IReportObject, IFieldObject,
+    ITextObject, IFieldElements, IFieldElement, ILineObject, IBoxObject, IQVOleObject, IBlobFieldObject,
+    ISubreportObject, ISubreportLinks, ISubreportLink, ICrossTabObject, ICrossTabGroups, ICrossTabGroup,
+    IObjectSummaryFieldDefinitions, IFieldDefinition, IDatabaseFieldDefinition, IFormulaFieldDefinitions,
+    IFormulaFieldDefinition, IGroupNameFieldDefinitions, IGroupNameFieldDefinition, ISummaryFieldDefinitions,
+    ISummaryFieldDefinition, IRunningTotalFieldDefinitions, IRunningTotalFieldDefinition,
+    ISQLExpressionFieldDefinitions, ISQLExpressionFieldDefinition, ISpecialVarFieldDefinition,
+    IParameterFieldDefinition, ITableLinks, ITableLink>();
+// They only lead to the others.
+const auto passages = descriptionsOf<IDatabase, IParameterFieldDefinitions>();
+
+CountedPtr<IUnknown> faceOf(IUnknown* object, const InterfaceDescription& interface) {
+    void* face = nullptr;
+    if (object) object->QueryInterface(*interface.id, &face);
+    return CountedPtr<IUnknown>::adopt(static_cast<IUnknown*>(face));
+}
+
+bool isObjectType(VARTYPE type) {
+    return type == VT_DISPATCH || type == VT_UNKNOWN;
+}
+
+struct Answer {
+    HRESULT result;
+    Variant value;
+
+    // Objects are all alike.
+    std::string shown() const {
+        Variant text;
+        if (failed(result)) return "failure " + std::to_string(result);
+        if (isObjectType(value.vt) || failed(variantChangeType(text, value, 0, VT_BSTR))) return "other";
+        return toUtf8(text.textView());
+    }
+};
+
+// Through the slot; `arguments` has one for each parameter.
+Answer callSlot(IUnknown* face, const MemberDescription& member, std::vector<Variant> arguments) {
+    Answer answer{};
+    const auto placeIn = [](Variant& value, VARTYPE type) {
+        if (type != VT_VARIANT) value.vt = type;
+        return Variant::byReference(type, type == VT_VARIANT ? static_cast<void*>(&value) : &value.ui8);
+    };
+    std::vector<VARIANT> passed;
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        const ParameterDescription& parameter = member.parameters[i];
+        const bool isReference = parameter.passing >= ParameterPassing::inOut;
+        passed.push_back(isReference ? placeIn(arguments[i], parameter.type.type)
+                                     : static_cast<VARIANT>(arguments[i]));
+    }
+    answer.value.ui8 = 0;
+    if (member.result.type != VT_EMPTY) passed.push_back(placeIn(answer.value, member.result.type));
+    setErrorInfo(nullptr);
+    answer.result = member.call(face, passed.data());
+    return answer;
+}
+
+bool isPlainGetter(const MemberDescription& member) {
+    return member.kind == DISPATCH_PROPERTYGET && member.parameters.empty() && member.id >= -800 &&
+           member.id != -4;
+}
+
+// How an object is reached from its report.
+struct Route {
+    struct Step {
+        const InterfaceDescription* interface;
+        const MemberDescription* getter;
+        std::vector<Variant> arguments;
+    };
+
+    CountedPtr<IUnknown> follow(Ref<IReport> report) const {
+        CountedPtr<IUnknown> object = queryInterface<IUnknown>(report.get());
+        for (const Step& step : steps) {
+            const Answer answer =
+                callSlot(faceOf(object.get(), *step.interface).get(), *step.getter, step.arguments);
+            object = CountedPtr<IUnknown>(answer.value.unknown);
+            if (!object) return nullptr;
+        }
+        return faceOf(object.get(), *interface);
+    }
+    std::string nameOf(const MemberDescription& member) const {
+        return toUtf8(interface->name) + "." + toUtf8(member.name);
+    }
+
+    std::vector<Step> steps;
+    const InterfaceDescription* interface;
+};
+
+// One for each interface and kind of object, the nearest first.
+std::vector<Route> findRoutes(Ref<IReport> report) {
+    std::vector<Route> walked{{{}, &IReport::description}}, routes;
+    std::set<std::pair<const InterfaceDescription*, std::string>> kinds;
+    const auto visit = [&](Route route, Route::Step step) {
+        const bool isItem = !step.arguments.empty();
+        const Answer answer = callSlot(route.follow(report).get(), *step.getter, step.arguments);
+        route.steps.push_back(std::move(step));
+        for (const auto* list : {&sweptInterfaces, &passages}) {
+            for (const InterfaceDescription* interface : *list) {
+                const auto face = faceOf(answer.value.unknown, *interface);
+                if (!face) continue;
+                route.interface = interface;
+                const MemberDescription* const kind = interface->find(u"Kind");
+                const bool isNew =
+                    kinds.emplace(interface, kind ? callSlot(face.get(), *kind, {}).shown() : "").second;
+                if (isNew && list == &sweptInterfaces) routes.push_back(route);
+                // Each section has objects of its own.
+                const bool mayHoldMore = isItem || interface == &IReportObjects::description;
+                if (isNew || (mayHoldMore && route.steps.size() <= 4)) walked.push_back(route);
+            }
+        }
+        return succeeded(answer.result);
+    };
+    for (std::size_t next = 0; next < walked.size(); ++next) {
+        const Route route = walked[next];
+        for (const MemberDescription& member : route.interface->members) {
+            if (!isObjectType(member.result.type)) continue;
+            if (isPlainGetter(member)) visit(route, {route.interface, &member, {}});
+            for (LONG item = 1; member.id == 0 && visit(route, {route.interface, &member, {Variant(item)}});)
+                ++item;
+        }
+    }
+    return routes;
+}
+
+class Sweep : public ModelTest {
+protected:
+    Sweep() {
+        report.call(&IReport::Save, file);
+        const auto section = sectionOf(foreign, "D");
+        const auto doomed = addFormula(foreign, "Gone", "1");
+        foreign.call(&IReport::get_FormulaFields).call(&IFormulaFieldDefinitions::Delete, "Gone");
+        for (IUnknown* object : std::initializer_list<IUnknown*>{section.get(), doomed.get()})
+            strangers.emplace_back(object);
+        strangers.emplace_back(columnOf(foreign, "Quantity").get());
+        CountedPtr<IFontDisp> font;
+        CountedPtr<IPictureDisp> dots;
+        varnockCreateFont(u"Courier New", font.out());
+        varnockLoadPicture(fromUtf8(picture).c_str(), dots.out());
+        strangers.emplace_back(font.get());
+        strangers.emplace_back(dots.get());
+    }
+
+    // Of the parameter's type; the first is one that many members take.
+    std::vector<Variant> candidatesFor(const ParameterDescription& parameter) const {
+        const TypeDescription& type = parameter.type;
+        std::vector<Variant> all;
+        const auto add = [&](auto... values) { (all.emplace_back(values), ...); };
+        if (parameter.passing == ParameterPassing::out) {
+            all.emplace_back().ui8 = 0;
+        } else if (type.enumeration) {
+            for (const auto& member : type.enumeration->members) add(member.value);
+            add(-1, all.back().i4 + 1, INT32_MAX);
+        } else if (type.type == VT_BOOL) {
+            add(true, false);
+        } else if (type.type == VT_I2) {
+            for (const int number : {1, 0, 3, -1, INT16_MAX, INT16_MIN})
+                add(static_cast<std::int16_t>(number));
+        } else if (type.type == VT_R8) {
+            add(1.5, 0.0, -1.0, 1e300, std::nan(""));
+        } else if (type.type == VT_BSTR) {
+            add(u"x", u"", u"{Orders.Quantity} > 9", u"{Orders.Price}", fromUtf8(picture),
+                CString(std::u16string(70000, u'(')));
+            all.emplace_back().vt = VT_BSTR;
+            all.back().text = nullptr;
+        } else if (isObjectType(type.type)) {
+            addObjects(all, type.interface ? *type.interface : IFieldDefinition::description);
+        } else if (type.type == VT_VARIANT) {
+            add(u"{Orders.Price}", 1, 0, 2, 40, 60, 180, 65537, -1, 1e300, true, u"", u"Suppress",
+                u"{Customers.Logo}", u"{#SoFar}", u"Sum({@Amount}, {Orders.Ordered}, \"annually\")",
+                Variant(), Variant::missing(), Variant::fromDate(45000.5), Variant::fromDate(1e9), CY{1},
+                arrayOf(), arrayOf(1, "a"));
+            addObjects(all, IFieldDefinition::description);
+            add(strangers.front().get(), static_cast<IUnknown*>(sectionOf(report, "RH").get()));
+        } else {
+            add(120, 0, 3000, 1, 2, -1, 65537, INT32_MAX, INT32_MIN);
+        }
+        return all;
+    }
+
+    void addObjects(std::vector<Variant>& all, const InterfaceDescription& interface) const {
+        std::vector<CountedPtr<IUnknown>> objects;
+        objects.emplace_back(columnOf(report, "Region").get());
+        for (const int table : {1, 2})
+            objects.emplace_back(tablesOf(report).call(&IDatabaseTables::get_Item, table).get());
+        for (const Route& route : routes) {
+            if (route.interface == &IFieldDefinition::description) objects.push_back(route.follow(report));
+        }
+        objects.insert(objects.end(), strangers.begin(), strangers.end());
+        for (const auto& object : objects) {
+            if (const auto face = faceOf(object.get(), interface)) all.emplace_back(face.get());
+        }
+        all.emplace_back(static_cast<IUnknown*>(nullptr));
+    }
+
+    // One parameter varies at a time.
+    std::vector<std::vector<Variant>> argumentsFor(const MemberDescription& member) const {
+        std::vector<std::vector<Variant>> candidates, lists(1);
+        for (const ParameterDescription& parameter : member.parameters) {
+            candidates.push_back(candidatesFor(parameter));
+            const bool isOmitted =
+                parameter.passing == ParameterPassing::optional && parameter.type.type == VT_VARIANT;
+            lists[0].push_back(isOmitted ? Variant::missing() : candidates.back().front());
+        }
+        for (std::size_t i = 0; i < candidates.size(); ++i) {
+            for (const Variant& candidate : candidates[i]) lists.emplace_back(lists[0])[i] = candidate;
+        }
+        return lists;
+    }
+
+    static std::map<std::string, std::string> stateOf(const Route& route, IUnknown* face) {
+        std::map<std::string, std::string> state;
+        for (const MemberDescription& member : route.interface->members) {
+            if (isPlainGetter(member)) state[toUtf8(member.name)] = callSlot(face, member, {}).shown();
+        }
+        return state;
+    }
+
+    // A failure leaves no result, names the interface, and changes nothing that the object shows.
+    void tryMember(const Route& route, IUnknown* face, const MemberDescription& member) const {
+        SCOPED_TRACE(route.nameOf(member));
+        const bool onlyReads = member.kind == DISPATCH_PROPERTYGET;
+        auto state = onlyReads ? decltype(stateOf(route, face))() : stateOf(route, face);
+        for (auto& arguments : argumentsFor(member)) {
+            const Answer answer = callSlot(face, member, std::move(arguments));
+            const CountedPtr<IErrorInfo> error = getErrorInfo();
+            const auto before = onlyReads ? state : std::exchange(state, stateOf(route, face));
+            if (succeeded(answer.result)) continue;
+            EXPECT_NE(answer.result, E_UNEXPECTED);
+            EXPECT_EQ(answer.value.vt == VT_EMPTY ? 0 : answer.value.ui8, 0u);
+            EXPECT_EQ(state, before);
+            if (!error) continue;
+            GUID named{};
+            Bstr text;
+            error->GetGUID(&named);
+            error->GetDescription(text.out());
+            EXPECT_TRUE(named == *route.interface->id && !text.view().empty()) << answer.result;
+        }
+    }
+
+    Ref<IReport> foreign = newReport({"Orders"});
+    // Of another report, gone, or of no report.
+    std::vector<CountedPtr<IUnknown>> strangers;
+    Ref<IReport> report = fullReport();
+    std::string file = folder.path("full.rpt");
+    std::vector<Route> routes = findRoutes(report);
+};
+
+TEST_F(Sweep, ReachesEveryInterface) {
+    for (const InterfaceDescription* interface : sweptInterfaces)
+        EXPECT_NE(std::ranges::find(routes, interface, &Route::interface), routes.end())
+            << toUtf8(interface->name);
+}
+
+TEST_F(Sweep, WhateverIsHandedInLeavesAReportThatCanBeSavedAndOpened) {
+    for (const Route& route : routes) {
+        const auto renew = [&] {
+            EXPECT_EQ(failureOf([&] { reopened(report), report = opened(file); }).text, "");
+        };
+        for (const MemberDescription& member : route.interface->members) {
+            SCOPED_TRACE(route.nameOf(member));
+            const auto face = route.follow(report);
+            ASSERT_TRUE(face);
+            tryMember(route, face.get(), member);
+            if (member.kind == DISPATCH_METHOD || !route.follow(report)) renew();
+        }
+        SCOPED_TRACE(toUtf8(route.interface->name));
+        renew();
+    }
+}
+
+TEST_F(Sweep, WhatIsPutIsReadBackAlsoFromTheFile) {
+    std::set<std::string> unchanged, changed, lost;
+    for (const Route& route : routes) {
+        report = opened(file);
+        const auto face = route.follow(report);
+        for (const MemberDescription& put : route.interface->members) {
+            if (put.kind != DISPATCH_PROPERTYPUT || put.parameters.size() != 1) continue;
+            const VARTYPE type = put.parameters[0].type.type;
+            if (isObjectType(type) || type == VT_VARIANT) continue;
+            const MemberDescription& get = *route.interface->find(put.id, DISPATCH_PROPERTYGET);
+            const std::string old = callSlot(face.get(), get, {}).shown();
+            unchanged.insert(route.nameOf(put));
+            for (const Variant& value : candidatesFor(put.parameters[0])) {
+                const std::string wanted = Answer{S_OK, value}.shown();
+                if (wanted == old || failed(callSlot(face.get(), put, {value}).result)) continue;
+                if (callSlot(face.get(), get, {}).shown() != wanted) continue;
+                changed.insert(route.nameOf(put));
+                break;
+            }
+        }
+        auto stored = stateOf(route, route.follow(reopened(report)).get());
+        for (const auto& [name, value] : stateOf(route, route.follow(report).get())) {
+            if (stored[name] != value) lost.insert(toUtf8(route.interface->name) + "." + name);
+        }
+    }
+    std::erase_if(unchanged, [&](const std::string& name) { return changed.contains(name); });
+    // The locale has one calendar, and only texts have masks.
+    EXPECT_THAT(unchanged,
+                testing::ElementsAre("IFieldElement.DateCalendarType", "IFieldObject.DateCalendarType",
+                                     "IParameterFieldDefinition.EditMask"));
+    // Opening ends a hierarchy without its fields, lets every cross-tab break, and lets the parameter be
+    // null.
+    EXPECT_THAT(lost, testing::ElementsAre(
+                          "IArea.EnableHierarchicalGroupSorting", "ICrossTabObject.KeepTogether",
+                          "IParameterFieldDefinition.EnableNullValue",
+                          "IParameterFieldDefinition.NeedsCurrentValue", "IReportObject.KeepTogether"));
+}
+
+TEST_F(Sweep, ObjectsOfARemovedSubreportAnswerThatTheyAreGone) {
+    const auto main = newReport({"Orders"});
+    sectionOf(report, "GF1").call(&ISection::DeleteObject, 2);
+    routes = findRoutes(report);
+    report.call(&IReport::Save, file);
+    const auto section = sectionOf(main, "RF");
+    std::vector<CountedPtr<IUnknown>> faces;
+    const auto inner =
+        section.call(&ISection::ImportSubreport, file, 0, 0).call(&ISubreportObject::OpenSubreport);
+    routes = findRoutes(inner);
+    const std::vector<Route> innerRoutes = std::exchange(routes, {});
+    for (const Route& route : innerRoutes) faces.push_back(route.follow(inner));
+    section.call(&ISection::DeleteObject, 1);
+
+    std::set<std::string> answering;
+    for (std::size_t i = 0; i < faces.size(); ++i) {
+        for (const MemberDescription& member : innerRoutes[i].interface->members) {
+            const HRESULT result = callSlot(faces[i].get(), member, argumentsFor(member).front()).result;
+            if (result != E_POINTER && member.name != u"_NewEnum")
+                answering.insert(innerRoutes[i].nameOf(member));
+        }
+    }
+    EXPECT_GT(faces.size(), 40u);
+    EXPECT_THAT(answering, testing::ElementsAre("IGroupNameFieldDefinition.Kind",
+                                                "IObjectSummaryFieldDefinitions.Count"));
+}
+
+TEST_F(Sweep, ARunEndsWellWhateverItsFormatEventsCall) {
+    std::vector<CountedPtr<IUnknown>> faces;
+    std::vector<decltype(stateOf(routes[0], nullptr))> before;
+    for (const Route& route : routes) faces.push_back(route.follow(report));
+    for (std::size_t i = 0; i < faces.size(); ++i) before.push_back(stateOf(routes[i], faces[i].get()));
+
+    std::list<EventListener> listeners;
+    std::set<std::string> heard;
+    for (const char* name : {"GH1", "D", "GF1", "RF"}) {
+        listeners.emplace_back(sectionOf(report, name).get(), ISectionEvent::iid, [&, name](DISPID, auto) {
+            if (!heard.insert(name).second) return;
+            for (std::size_t i = 0; i < faces.size(); ++i) {
+                for (const MemberDescription& member : routes[i].interface->members) {
+                    auto lists = argumentsFor(member);
+                    // Lengths of miles would fill pages without end.
+                    lists.resize(std::min<std::size_t>(lists.size(), 5));
+                    for (const auto& arguments : lists) callSlot(faces[i].get(), member, arguments);
+                }
+            }
+        });
+    }
+    printedRows(report);
+    EXPECT_EQ(heard.size(), listeners.size());
+    std::set<std::string> lasting;
+    for (std::size_t i = 0; i < faces.size(); ++i) {
+        for (const auto& [name, value] : stateOf(routes[i], faces[i].get())) {
+            if (before[i][name] != value) lasting.insert(toUtf8(routes[i].interface->name) + "." + name);
+        }
+    }
+    // Fields in texts and prompts may be changed at any time; new conditions use fields, which then learn
+    // their type.
+    EXPECT_THAT(lasting, testing::Each(testing::MatchesRegex(
+                             "IFieldElement\\..*|.*\\.(Prompt|UseCount|ValueType|NumberOfBytes)")));
+    reopened(report);
+}
+
+}  // namespace
+}  // namespace varnock
