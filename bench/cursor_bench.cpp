@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include "allocation_count.h"
+#include "database/queries/query_callback.h"
 #include "records/source/subreport_data.h"
 #include "support/sales_report.h"
 
@@ -19,7 +20,10 @@ double peakMegabytes() {
 // and not by SQLite; whether the details are passed over.
 void groupedWalk(benchmark::State& state) {
     SalesReport sales(static_cast<int>(state.range(0)));
-    sales.report().alwaysSortLocally = state.range(1) != 0;
+    // SQLite is asked to sort only under a limit.
+    if (state.range(1) == 0)
+        DBDatabaseDefinition::of(sales.report())
+            ->setCallbackObject(new DBQueryCallback({.readLimit = 100'000'000}));
     const SkipLevel skip = state.range(2) != 0 ? SkipLevel(2) : SkipLevel();
     std::vector<const RDFieldDefinition*> totals;
     for (LONG level = 0; level <= 2; ++level) {

@@ -23,7 +23,7 @@ std::string ofKeptOrders(const SalesReport<>& sales, const std::string& statemen
 class Changes : public testing::TestWithParam<bool> {
 protected:
     Changes() {
-        sales.report().alwaysSortLocally = GetParam();
+        chooseWhoSorts(sales, GetParam());
         sales.sortBy(u"Orders.Id");
     }
     testing::AssertionResult showsKept(const std::string& where, const std::string& order) {
@@ -80,7 +80,6 @@ TEST_P(Changes, SavedRecordsAreSortedSelectedAndTotalledAgain) {
 }
 
 TEST_P(Changes, FormulasThatCountSeeTheRecordsAsTheyCame) {
-    sales.report().alwaysSortLocally = true;
     sales.report().databaseSettings.useIndexForSpeed = false;
     RDFormulaFieldDefinition& counter =
         sales.addFormula(u"Counter", u"WhileReadingRecords; NumberVar n := n + 1");

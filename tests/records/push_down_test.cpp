@@ -47,6 +47,32 @@ TEST(PushDown, RandomSelectionsGiveTheSameRecordsWhoeverSelects) {
     EXPECT_GT(narrowed, 100);
 }
 
+TEST(PushDown, TheDatabaseSortsOnlyWhereALimitTakesTheFirstRecords) {
+    const struct {
+        DBQueryCallback::Limits limits;
+        bool alwaysSortLocally;
+        bool isPushed;
+        std::string expected;
+    } cases[] = {
+        {{}, false, false, "Orders ORDER BY Id DESC"},
+        {{.readLimit = 5, .stopAtLimit = true}, false, true, "Orders ORDER BY Id DESC LIMIT 5"},
+        {{.recordLimit = 5, .stopAtLimit = true}, false, true, "Orders ORDER BY Id DESC LIMIT 5"},
+        {{.readLimit = 5, .stopAtLimit = true}, true, false, "Orders WHERE Id <= 5 ORDER BY Id DESC"},
+    };
+    for (const auto& each : cases) {
+        SalesReport sales(50, 0);
+        sales.sortBy(u"Orders.Id", QVSortDirection::descending);
+        sales.report().alwaysSortLocally = each.alwaysSortLocally;
+        DBDatabaseDefinition::of(sales.report())->setCallbackObject(new DBQueryCallback(each.limits));
+        DSDataSourceBase& source = sales.runToEnd();
+        EXPECT_EQ(walk(source, {&sales.field(u"Orders.Id")}),
+                  sales.query("SELECT " + money("Id") + " FROM " + each.expected));
+        CString statement;
+        ASSERT_EQ(source.getSqlQueryText(statement), errors::none);
+        EXPECT_EQ(narrow(statement).find("ORDER BY") != std::string::npos, each.isPushed) << each.expected;
+    }
+}
+
 TEST(PushDown, TotalsAreTheSameWhoeverGroups) {
     for (const bool onServer : {false, true}) {
         SalesReport sales(2000);

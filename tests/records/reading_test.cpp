@@ -19,7 +19,7 @@ struct ReadingWay {
 class Reading : public testing::TestWithParam<ReadingWay> {
 protected:
     Reading() {
-        sales.report().alwaysSortLocally = GetParam().sortsLocally;
+        chooseWhoSorts(sales, GetParam().sortsLocally);
         if (GetParam().totalsInDetails) sales.show(sales.total(0), sales.details());
         sales.sortBy(u"Orders.Id");
     }
@@ -223,7 +223,7 @@ TEST(AwkwardTexts, FallIntoTheSameGroupsWhoeverSorts) {
         sales.report().databaseSettings.convertNullFieldToDefault = settings & 2;
         std::string rows[2];
         for (const bool sortsLocally : {false, true}) {
-            sales.report().alwaysSortLocally = sortsLocally;
+            chooseWhoSorts(sales, sortsLocally);
             sales.document->discardAllSavedData();
             std::size_t groups = 0;
             rows[sortsLocally] =

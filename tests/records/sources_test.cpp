@@ -177,7 +177,6 @@ TEST(Alerts, CountTheirRecordsAndGroupsAndSelectThem) {
 
 TEST(SavedData, IsShownAgainWithoutTheDatabase) {
     SalesReport sales(3000);
-    sales.report().alwaysSortLocally = true;
     sales.addParameter(u"Where", ValueType::string);
     sales.select(u"{Orders.Region} <> {?Where}");
     sales.show(u"Orders.Note");
@@ -228,7 +227,6 @@ TEST(SavedData, IsShownAgainWithoutTheDatabase) {
 TEST(SavedData, DamagedGivesAnErrorOrASoundResult) {
     const ShownMessages unseen;
     SalesReport sales(300);
-    sales.report().alwaysSortLocally = true;
     sales.show(sales.addFormula(u"Title", u"'Sales'"), sales.footer(0));
     sales.runToEnd();
     sales.saveWithData();

@@ -1,10 +1,17 @@
 // What a cursor shows, in the form in which the sqlite3 program prints rows.
 #pragma once
 
+#include "database/queries/query_callback.h"
 #include "rows/values/field_values.h"
 #include "support/sales_report.h"
 
 namespace varnock {
+
+// The database is asked to sort only under a limit: this one is never reached.
+inline void chooseWhoSorts(const ReportEditor& editor, bool sortsLocally) {
+    DBDatabaseDefinition::of(editor.report())
+        ->setCallbackObject(new DBQueryCallback({.readLimit = sortsLocally ? 0u : 1'000'000u}));
+}
 
 using ShownFields = std::vector<const RDFieldDefinition*>;
 

@@ -3,10 +3,12 @@
 
 #include "database/definition/database_definition.h"
 #include "database/queries/query_builder.h"
+#include "database/queries/query_callback.h"
 #include "fields/definitions/parameter_field.h"
 #include "fields/definitions/summary_field.h"
 #include "model/groups/sort_field.h"
 #include "model/report/report_definition.h"
+#include "model/settings/database_options.h"
 #include "records/analysis/analysis_state.h"
 #include "rows/parameters/prompting_value.h"
 #include "rows/selection/condition_tree.h"
@@ -34,7 +36,15 @@ bool selectsAnything(const RDFormulaFieldDefinition* selection) {
     return selection && (selection->code() || (!selection->hasCode() && !selection->text().empty()));
 }
 
-// Empty when the database can't give the order of the keys.
+bool limitsRecords(const RDReportDefinition& report) {
+    DBDatabaseDefinition* database = DBDatabaseDefinition::of(report);
+    const DBQueryCallback* limits = database ? database->getCallbackObject(false) : nullptr;
+    return getDatabaseOptions().maxRecordsToRead > 0 ||
+           (limits && (limits->getReadLimit() != 0 || limits->getRecordLimit() != 0));
+}
+
+// Empty when the records are sorted here. That is several times faster than a database's sort in the report's
+// order, so the database is asked only where it groups, or where its order decides which records are read.
 std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState& state) {
     const std::vector<DSKeyEntry>& keys = state.sortKeys.entries();
     // Groups in record order need none, as long as nothing is sorted within or around them.
@@ -42,6 +52,7 @@ std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState
         return std::vector<ServerSortKey>();
     const RDReportDefinition& report = state.report();
     if (!report.databaseSettings.useIndexForSpeed) return std::nullopt;
+    if (state.context->includesDetails() && !limitsRecords(report)) return std::nullopt;
 
     std::vector<ServerSortKey> found;
     for (const DSKeyEntry& key : keys) {
