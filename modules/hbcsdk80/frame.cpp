@@ -12,7 +12,9 @@ double spacingOf(const Axis& axis, double length) {
     return axis.ticks.size() > 1 ? (axis.ticks[1].place - axis.ticks[0].place) * length : length;
 }
 
-double widestOf(Canvas& canvas, const Axis& axis, int stride) {
+// Of very many labels a sample must do.
+double widestOf(Canvas& canvas, const Axis& axis) {
+    const int stride = strideFor(double(axis.ticks.size()), 400);
     double widest = 0;
     for (std::size_t i = 0; i < axis.ticks.size(); i += std::size_t(stride))
         widest = std::max(widest, canvas.widthOf(axis.ticks[i].text, canvas.fontOf(axis.font)));
@@ -54,7 +56,7 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     const double spacing = spacingOf(axis, length);
     LevelLabels plan;
     plan.stride = strideFor(font.height * 1.45, spacing);
-    const double widest = widestOf(canvas_, axis, plan.stride);
+    const double widest = widestOf(canvas_, axis);
     plan.height = font.height;
 
     // Numbers, and short names such as years, are read best level, even when only some have room.
@@ -72,7 +74,7 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     }
     // Where the room is wide, a few lines show more than a slanted one would.
     const double slantedWidth = std::min(widest, std::max(mostHeight / slantShare - font.height, 0.0));
-    if (fits || (plan.stride == 1 && plan.width * mostLines > 1.5 * slantedWidth)) {
+    if (fits || (plan.stride == 1 && widest > slantedWidth && plan.width * mostLines > 1.5 * slantedWidth)) {
         if (!fits) plan.lines = mostLines;
         plan.height = plan.lines * font.height;
     } else {
@@ -115,8 +117,7 @@ void Frame::placeAxes(Box area) {
     if (!level.title.empty()) area.bottom -= levelTitleFont.height + gap;
     if (!side.title.empty()) area.left += sideTitleFont.height + gap;
 
-    const int roughStride = strideFor(sideFont.height, spacingOf(side, area.height()));
-    const double sideWidth = std::min(widestOf(canvas_, side, roughStride), area.width() * 0.36);
+    const double sideWidth = std::min(widestOf(canvas_, side), area.width() * 0.36);
     plot_ = {area.left + sideWidth + gap, area.top + depth_ + sideFont.height / 2, area.right - depth_,
              area.bottom};
 

@@ -1,5 +1,5 @@
-// Real databases for tests: a SQLite file, and a PostgreSQL cluster of the test's own. What can't be started or run
-// throws, and so fails the test.
+// Real databases for tests: a SQLite file, and a PostgreSQL cluster of the test's own. What can't be started
+// or run throws, and so fails the test.
 #pragma once
 
 #include <unistd.h>
@@ -26,7 +26,8 @@ inline std::string runShell(const std::string& command) {
 inline std::string runSqlite(const std::string& path, const std::string& statements) {
     const TempFolder scratch;
     scratch.write("script.sql", statements);
-    return runShell("sqlite3 -bail -cmd 'PRAGMA synchronous = OFF' '" + path + "' < " + scratch.path("script.sql"));
+    return runShell("sqlite3 -bail -cmd 'PRAGMA synchronous = OFF' '" + path + "' < " +
+                    scratch.path("script.sql"));
 }
 
 // It listens on a socket in a folder of its own, and takes about two seconds to start.
@@ -44,10 +45,12 @@ public:
             runShell("chown -R postgres " + folder_.path());
             asOwner_ = "runuser -u postgres -- ";
         }
-        tool("initdb -N -E UTF8 --locale=C -A scram-sha-256 -U " + std::string(user) + " --pwfile=password -D data");
+        tool("initdb -N -E UTF8 --locale=C -A scram-sha-256 -U " + std::string(user) +
+             " --pwfile=password -D data");
         start();
-        folder_.write("odbc.ini", "[" + std::string(dataSource) + "]\nDriver=PostgreSQL Unicode\nServername=" +
-                                      folder_.path() + "\nCommLog=0\n");
+        folder_.write("odbc.ini", "[" + std::string(dataSource) +
+                                      "]\nDriver=PostgreSQL Unicode\nServername=" + folder_.path() +
+                                      "\nDatabase=" + database + "\nCommLog=0\n");
         setenv("ODBCINI", odbcIni().c_str(), 1);
     }
     ~PostgresCluster() {
@@ -65,12 +68,13 @@ public:
     // As runSqlite.
     std::string run(const std::string& statements) const {
         folder_.write("script.sql", statements);
-        return runShell("PGCLIENTENCODING=UTF8 PGPASSWORD=\"$(cat " + folder_.path("password") + ")\" " + programs_ +
-                        "/psql -XqAt -v ON_ERROR_STOP=1 -h " + folder_.path() + " -U " + user + " -d " + database +
-                        " -f " + folder_.path("script.sql"));
+        return runShell("PGCLIENTENCODING=UTF8 PGPASSWORD=\"$(cat " + folder_.path("password") + ")\" " +
+                        programs_ + "/psql -XqAt -v ON_ERROR_STOP=1 -h " + folder_.path() + " -U " + user +
+                        " -d " + database + " -f " + folder_.path("script.sql"));
     }
     void start() const {
-        tool("pg_ctl -w -D data -l log -o \"-k " + folder_.path() + " -c listen_addresses= -c fsync=off\" start");
+        tool("pg_ctl -w -D data -l log -o \"-k " + folder_.path() +
+             " -c listen_addresses= -c fsync=off\" start");
     }
     // Without a word to its clients.
     void stop() const { tool("pg_ctl -w -D data -m immediate stop"); }

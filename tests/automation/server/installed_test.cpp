@@ -88,8 +88,9 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
 
     // The same report on a server.
     const PostgresCluster& server = sharedPostgresCluster();
-    server.run(askSqlite(database, ".dump --nosys Customers Orders")
-                   .substr(std::strlen("PRAGMA foreign_keys=OFF;")));
+    const std::string quoteNames =
+        R"(sed -E '/^PRAGMA/d; s/\b(Customers|Orders|Id|Name|Region|CustomerId|Ordered|Product|Quantity|Price)\b/"&"/g')";
+    server.run(runShell("sqlite3 " + database + " .dump | " + quoteNames));
     const auto onServer = [&](const std::string& password) {
         folder.write("password", password);
         return "env -i ODBCINI=" + server.odbcIni() + " SALES_USER=" + server.user +
