@@ -158,6 +158,22 @@ TEST(Pages, IndentGroupsWithinGroups) {
     EXPECT_THAT(indents, ElementsAre(0, 100, 200, 200, 100));
 }
 
+TEST(Pages, CarryTheBoxOfAnInnerGroupOnBelowRepeatedHeaders) {
+    ShortPages report;
+    report.group->repeatGroupHeader = true;
+    report.addFormula(u"Inner", u"{Orders.Region}");
+    designs::groupBy(report, u"@Inner");
+    report.header(2).setHeight(rowHeight);
+    report.footer(2).setHeight(rowHeight);
+    const DrawingShape box{.start = {0, 0}, .endSection = &report.footer(2), .end = {3000, 100}};
+    report.header(2).addObject(std::make_unique<RDBoxObject>(&report.header(2), box));
+    // The second page begins with the repeated header and the footer that ends the box.
+    const PagePtr page = report.page(2);
+    ASSERT_FALSE(page->boxes().empty());
+    EXPECT_EQ(page->boxes().front().start.y, rowHeight);
+    EXPECT_FALSE(page->boxes().front().isTopClosed);
+}
+
 TEST(Pages, OfADrillDownShowWhatIsHiddenForIt) {
     ShortPages report;
     report.report().toggleAreaHideForDrillDown(*report.details().area());

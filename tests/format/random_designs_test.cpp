@@ -1,4 +1,5 @@
 // Options in combinations that nobody would think of.
+#include <map>
 #include <random>
 
 #include "designs.h"
@@ -83,13 +84,42 @@ private:
     RDFieldDefinition* words_ = nullptr;
 };
 
+// Objects that grow show all that they have, on however many pages. Repeated headers are cut off instead.
+void expectGrownObjectsWhole(designs::Sales& sales) {
+    std::string everyId;
+    for (int id = 1; id <= RandomDesign::orders; ++id) everyId += std::to_string(id) + ".00";
+    std::map<const RDReportObject*, std::string> shown;
+    sales.forEachPage([&](const PFFormattedPage& page) {
+        for (const auto& section : page.sections()) {
+            for (const auto& object : section->objects()) {
+                if (section->isRepeated() || !object->objectFormat().canGrow) continue;
+                const auto* field = dynamic_cast<const PFFormattedFieldObject*>(object.get());
+                const bool isSubreport = object->reportObject().isSubreportObject();
+                if (!isSubreport && !(field && field->flowingText())) continue;
+                std::string& text = shown[&object->reportObject()];
+                text += textOfObject(*object);
+                if (object->isSplitAtBottom()) continue;
+                if (isSubreport) {
+                    std::erase(text, '\n');
+                    text = text.substr(0, text.find("Page"));
+                }
+                EXPECT_EQ(text, isSubreport ? everyId : toUtf8(field->getText()))
+                    << "page " << page.pageNumber();
+                shown.erase(&object->reportObject());
+            }
+        }
+    });
+    EXPECT_TRUE(shown.empty());
+}
+
 TEST(RandomDesigns, ShowEveryRecordOnceOnPagesThatAreAlwaysTheSame) {
     std::string everyRecord;
     for (int id = 1; id <= RandomDesign::orders; ++id)
         everyRecord += '<' + std::to_string(id) + ':' + std::to_string(id) + '>';
-    // With the first three, repeated headers leave no room for what comes below them.
-    std::vector<unsigned> seeds{420, 627, 727};
-    while (seeds.size() < 30) seeds.push_back(static_cast<unsigned>(seeds.size()));
+    // With the first three, repeated headers leave no room for what comes below them. With the fourth, a page
+    // ends between the line of a field and the bottom of its frame.
+    std::vector<unsigned> seeds{420, 627, 727, 1282};
+    while (seeds.size() < 31) seeds.push_back(static_cast<unsigned>(seeds.size() - 1));
     for (const unsigned seed : seeds) {
         SCOPED_TRACE(seed);
         RandomDesign design(seed);
@@ -100,6 +130,7 @@ TEST(RandomDesigns, ShowEveryRecordOnceOnPagesThatAreAlwaysTheSame) {
                 marks += page.substr(at, page.find('>', at) + 1 - at);
         }
         EXPECT_EQ(marks, everyRecord);
+        expectGrownObjectsWhole(design.sales);
 
         design.sales.startAnew();
         for (auto number = static_cast<DWORD>(pages.size()); number > 0; --number) {

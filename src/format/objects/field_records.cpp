@@ -44,7 +44,8 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
     if (!isVisible() && !registry.hasOption(pageOption::values, pageOption::invisibleFields))
         return errors::none;
     const bool wantsRawValues = registry.hasOption(pageOption::values, pageOption::rawValues);
-    const bool withRawValue = wantsRawValues && hasValue_;
+    // An object that goes on from the page before has given its value there.
+    const bool withRawValue = wantsRawValues && hasValue_ && !isSplitAtTop();
     const bool isRich = hasRichText(registry);
     const WORD tag = cell ? (isRich ? richCellFieldRecordTag : cellFieldRecordTag)
                           : (isRich ? richFieldRecordTag : fieldRecordTag);
@@ -70,7 +71,7 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
 void PFFormattedFieldObject::writeFieldPart(PageRecord& record, const FormatRegistry& registry,
                                             bool withRawValue) const {
     ValueFormatter spare;
-    const ValueFormatter* const formatter = isVisible() ? getParts(spare) : nullptr;
+    const ValueFormatter* const formatter = isVisible() && !isSplitAtTop() ? getParts(spare) : nullptr;
     const FormattedParts& parts = (formatter ? formatter : &spare)->parts();
     const bool isNumber = isVisible() && isNumericType(type_);
     const RDNumericFieldFormatInstance* number =

@@ -29,7 +29,7 @@ public:
     const void* value() const noexcept { return hasValue_ ? storedValue() : nullptr; }
     const RDFieldFormatInstance& fieldFormat() const noexcept { return *fieldFormat_; }
     const RDFontColourInstance& fontColour() const noexcept { return *fontColour_; }
-    // As it is shown, with blanks for hard blanks.
+    // As it is shown, with blanks for hard blanks. A single line belongs to the page on which it begins.
     virtual CString getText() const = 0;
     // None for values that are drawn as one line.
     virtual const FlowingText* flowingText() const noexcept { return nullptr; }

@@ -131,7 +131,8 @@ void PFFormattedOtherFieldObject::updateForPage(FormatEnvironment& environment) 
 
 void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT origin) const {
     LogicalFont* const font = fontColour().font.get();
-    if (!context.device() || !font || consumedHeight() >= font->height()) return;
+    if (!context.device() || !font || consumedHeight() >= reportObject().insets().top + font->height())
+        return;
     RECT box = getContentRect(origin);
     box.top -= consumedHeight();
     if (formatter_) {
@@ -148,6 +149,7 @@ void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT orig
 }
 
 CString PFFormattedOtherFieldObject::getText() const {
+    if (isSplitAtTop()) return {};
     CString text = formatter_ ? formatter_->getFormattedText() : CString(text_.view());
     text.replace(u"\u00A0", u" ");
     return text;

@@ -66,7 +66,9 @@ ErrorNumber LinesAndBoxesWalker::walkSection(std::size_t index) {
     if (!spanning_.empty()) {
         const bool isNewColumn = index > 0 && sections_[index - 1]->columnLeft_ != section.columnLeft_;
         if (isNewColumn) closeAll(sections_[index - 1]->bottom());
-        const bool opensBody = !headsPage(section.section()) && !std::exchange(hasMetBody_, true);
+        // What an inner group began goes on below the repeated headers of the outer ones.
+        const bool opensBody = !headsPage(section.section()) && !hasMetBody_;
+        hasMetBody_ |= opensBody && !section.isRepeated();
         const LONG order = page_.report().findSection(section.section());
         closeThoseLeft(index, order);
         if (ErrorNumber error = takeInContinuing(index, order, index == 0 || isNewColumn || opensBody))
