@@ -113,6 +113,21 @@ TEST_F(Logon, AFileCanNameOnlyRegisteredDrivers) {
     }
 }
 
+TEST_F(Logon, AFileCanGiveTheDriverNoOptionsOfItsClientLibrary) {
+    for (const char16_t* name : {u"pqopt", u"D5"}) {
+        ServerLogon logon = postgresLogon();
+        logon.connectionText = CString(name) + u"={application_name=given}";
+        document = DatabaseReport::create();
+        ASSERT_EQ(document->addServerTable(u"t", logon), errors::none) << lastErrorText();
+        ASSERT_EQ(document->addCommand(u"own", u"SELECT current_setting('application_name') AS name"),
+                  errors::none);
+        EXPECT_EQ(document->rows({u"own.name"}), "given\n");
+        document = DatabaseReport::open(saveAndForget());
+        ASSERT_EQ(database().setTableLogOnInfo(0, logon.info), errors::none);
+        EXPECT_THAT(document->rows({u"t.n"}), HasSubstr("isn't taken from a report's file")) << narrow(name);
+    }
+}
+
 TEST_F(Logon, TheSheetComesBackUntilTheLogonWorks) {
     QEObjectRef connection;
     ASSERT_EQ(QEObjectRef::create(nullptr, connection), errors::none);

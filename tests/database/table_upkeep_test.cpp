@@ -91,6 +91,32 @@ TEST_P(Verifying, UserOrHostMapsWhatNamesDoNot) {
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|10\n");
 }
 
+TEST_F(DatabaseTest, FieldsCanTakeEachOthersNames) {
+    run("CREATE TABLE t (a INT, b INT, gone INT); CREATE TABLE u (n INT); INSERT INTO t VALUES (1, 2, 0); "
+        "INSERT INTO u VALUES (1), (2);");
+    add(u"t");
+    add(u"u");
+    document->link(u"t.a", u"u.n");
+    RDFormulaFieldDefinition& formula = document->addFormula(u"f", u"{t.a} - {t.b} + {t.gone}");
+    const FieldReference used(&formula);
+    ASSERT_EQ(formula.compile(), errors::none);
+    const std::vector fields{&document->field(u"t.a"), &document->field(u"t.b"), &document->field(u"t.gone"),
+                             &document->field(u"u.n")};
+
+    run("ALTER TABLE t RENAME COLUMN gone TO c;");
+    database().fieldMappingType = FieldMappingType::event;
+    fieldMappingEventHook().exchange([](RDReportDocument&, FieldMappingEvent& event) {
+        for (FieldMappingEvent::Field& field : event.reportFields)
+            field.mappingToFieldIndex = field.name == u"a" ? 1 : field.name == u"b" ? 0 : 2;
+        return errors::none;
+    });
+    DWORD differences = 0;
+    EXPECT_EQ(database().verifyDatabase({}, differences), errors::none);
+    fieldMappingEventHook().exchange({});
+    EXPECT_EQ(document->rowsOf(fields), "2|1|0|2\n");
+    EXPECT_EQ(formula.text(), u"{t.b} - {t.a} + {t.c}");
+}
+
 TEST_P(Verifying, ATableGoesOnlyWithItsFieldsAndKeepsItsAliasToItself) {
     EXPECT_EQ(database().removeTable(u" ORDERS", false), errors::tableInUse);
     EXPECT_EQ(database().renameTableAlias(u"lines", u"Orders"), errors::aliasInUse);
@@ -199,6 +225,21 @@ TEST_P(Verifying, TheRowsOfAHostStandForATableAlsoInSubreports) {
     rows = {{{u"a", VT_R8}, {u"b", VT_I4}}, {{Variant(2.5), Variant(LONG{1})}}};
     ASSERT_EQ(again->database().setDataSource(1, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none);
     EXPECT_EQ(again->rows({u"orders.who", u"lines.a"}), "Al|2.5\n");
+}
+
+TEST_F(DatabaseTest, TheDatesOfAHostFitColumnsOfDatesAndTimes) {
+    run("CREATE TABLE t (day DATE, clock TIME);");
+    add(u"t");
+    document->addGroup(u"t.day");
+    document->addGroup(u"t.clock");
+    // By their names, then by their places.
+    for (const auto& [day, clock] : {std::pair<CString, CString>{u"day", u"clock"}, {u"a", u"b"}}) {
+        HostObject::Rows rows{{{day, VT_DATE}, {clock, VT_DATE}},
+                              {{Variant::fromDate(45000), Variant::fromDate(0.5)}}};
+        ASSERT_EQ(database().setDataSource(0, *CountedPtr<IDispatch>(new HostObject(rows))), errors::none);
+        EXPECT_EQ(document->fieldsOf().getFields(FieldKind::database).size(), 2u);
+        EXPECT_EQ(document->rows({u"t." + day, u"t." + clock}), "2023-03-15|12:00:00\n");
+    }
 }
 
 }  // namespace

@@ -10,9 +10,11 @@ namespace varnock::engine {
 
 namespace {
 
-// With these the driver manager or a driver would load, read or write what the setting names.
-constexpr TextView hostOnlySettings[] = {u"filedsn",    u"savefile",   u"driver64", u"dmenvattr", u"dmconnattr",
-                                         u"dmstmtattr", u"tracefile",  u"loadext",  u"plugin_dir", u"pqopt"};
+// With these the driver manager or a driver would load, read or write what the setting names. The last is the
+// short name of the one before it.
+constexpr TextView hostOnlySettings[] = {u"filedsn",    u"savefile",   u"driver64",  u"dmenvattr",
+                                         u"dmconnattr", u"dmstmtattr", u"tracefile", u"loadext",
+                                         u"plugin_dir", u"pqopt",      u"d5"};
 
 // Without the first two, the driver holds all rows in memory.
 constexpr std::pair<TextView, TextView> postgresDefaults[] = {
@@ -21,17 +23,20 @@ constexpr std::pair<TextView, TextView> postgresDefaults[] = {
 CString odbcProfileText(TextView section, TextView entry, const char* file) {
     char text[1024] = {};
     if (!section.empty())
-        SQLGetPrivateProfileString(toUtf8(section).c_str(), toUtf8(entry).c_str(), "", text, sizeof text - 1, file);
+        SQLGetPrivateProfileString(toUtf8(section).c_str(), toUtf8(entry).c_str(), "", text, sizeof text - 1,
+                                   file);
     return fromUtf8(text);
 }
 
 const Setting* findSetting(const Settings& settings, TextView name) {
-    const auto found = std::ranges::find_if(settings.others, [&](const Setting& one) { return one.name == name; });
+    const auto found =
+        std::ranges::find_if(settings.others, [&](const Setting& one) { return one.name == name; });
     return found == settings.others.end() ? nullptr : &*found;
 }
 
 void checkSetting(const Setting& setting) {
-    if (setting.name.findOneOf(u";={}\"") >= 0 || setting.name.find(u'\0') >= 0 || setting.value.find(u'\0') >= 0)
+    if (setting.name.findOneOf(u";={}\"") >= 0 || setting.name.find(u'\0') >= 0 ||
+        setting.value.find(u'\0') >= 0)
         fail(u"A property of the connection has characters that ODBC can't take.", E_INVALIDARG);
     if (!setting.isFromFile) return;
     if (setting.name == u"driver" && odbcProfileText(setting.value, u"Driver", "odbcinst.ini").empty()) {
@@ -40,9 +45,10 @@ void checkSetting(const Setting& setting) {
              engine_result::cannotOpen);
     }
     if (std::ranges::find(hostOnlySettings, setting.name.view()) != std::end(hostOnlySettings)) {
-        fail(u"The setting " + inQuotes(setting.name) +
-                 u" isn't taken from a report's file. Put it into the data source, or set that property anew.",
-             engine_result::cannotOpen);
+        fail(
+            u"The setting " + inQuotes(setting.name) +
+                u" isn't taken from a report's file. Put it into the data source, or set that property anew.",
+            engine_result::cannotOpen);
     }
 }
 
@@ -60,10 +66,13 @@ CString odbcConnectText(const Settings& settings) {
     add({u"UID", settings.user});
     add({u"PWD", settings.password});
 
-    const CString driverName = driver ? driver->value : odbcProfileText(settings.source, u"Driver", "odbc.ini");
-    if ((driverName + odbcProfileText(driverName, u"Driver", "odbcinst.ini")).findNoCase(u"psqlodbc") < 0) return text;
+    const CString driverName =
+        driver ? driver->value : odbcProfileText(settings.source, u"Driver", "odbc.ini");
+    if ((driverName + odbcProfileText(driverName, u"Driver", "odbcinst.ini")).findNoCase(u"psqlodbc") < 0)
+        return text;
     for (const auto& [name, value] : postgresDefaults) {
-        if (!findSetting(settings, name) && (driver || odbcProfileText(settings.source, name, "odbc.ini").empty()))
+        if (!findSetting(settings, name) &&
+            (driver || odbcProfileText(settings.source, name, "odbc.ini").empty()))
             add({name, value});
     }
     return text;
@@ -74,16 +83,18 @@ CString odbcConnectText(const Settings& settings) {
 OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& settings) {
     const CString text = odbcConnectText(settings);
     OdbcHandle connection(SQL_HANDLE_DBC, environment);
-    if (SQL_SUCCEEDED(SQLDriverConnectW(connection, nullptr, odbcText(text.c_str()), SQL_NTS, nullptr, 0, nullptr,
-                                        SQL_DRIVER_NOPROMPT))) {
+    if (SQL_SUCCEEDED(SQLDriverConnectW(connection, nullptr, odbcText(text.c_str()), SQL_NTS, nullptr, 0,
+                                        nullptr, SQL_DRIVER_NOPROMPT))) {
         return connection;
     }
     auto [state, reason] = connection.diagnosis();
     if (!settings.password.empty()) reason.replace(settings.password, u"***");
     for (const Setting& secret : settings.secrets) reason.replace(secret.value, u"***");
-    const TextView advice = state == u"IM002" ? u"Define that data source in odbc.ini, or log on to another."
-                                              : u"Check that the server runs, and the database, user ID and password.";
-    fail(u"The logon to " + inQuotes(settings.source) + u" failed: " + reason + u". " + advice, engine_result::logonFailed);
+    const TextView advice = state == u"IM002"
+                                ? u"Define that data source in odbc.ini, or log on to another."
+                                : u"Check that the server runs, and the database, user ID and password.";
+    fail(u"The logon to " + inQuotes(settings.source) + u" failed: " + reason + u". " + advice,
+         engine_result::logonFailed);
 }
 
 }  // namespace varnock::engine

@@ -134,10 +134,27 @@ void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldM
         replaceFieldInLinks(field->column(), nullptr);
         fieldManager()->deleteDatabaseField(*field);
     }
-    for (const auto& [reportField, databaseField] : all.mapped) {
-        fieldManager()->remapDatabaseField(*reportField, databaseField, updateTexts).ignore();
-        replaceFieldInLinks(reportField->column(), databaseField.get());
+    const auto remap = [&](const FieldMapping::Pair& pair) {
+        fieldManager()->remapDatabaseField(*pair.reportField, pair.databaseField, updateTexts).ignore();
+        replaceFieldInLinks(pair.reportField->column(), pair.databaseField.get());
+    };
+    // Fields are found by their names, so one whose new name another may still have waits under a third.
+    std::vector<FieldMapping::Pair> waiting;
+    for (const FieldMapping::Pair& pair : all.mapped) {
+        const auto hasNewName = [&](const FieldMapping::Pair& other) {
+            return &other != &pair &&
+                   isSameEngineName(other.reportField->getName(), pair.databaseField->getName());
+        };
+        if (std::ranges::none_of(all.mapped, hasNewName)) {
+            remap(pair);
+            continue;
+        }
+        QEColumn aside = pair.reportField->column();
+        aside.field.name += u" (being mapped)";
+        waiting.push_back({new CZComObjectRef(std::move(aside), this), pair.databaseField});
+        remap({pair.reportField, waiting.back().reportField});
     }
+    std::ranges::for_each(waiting, remap);
     expressionResults_.clear();
 }
 

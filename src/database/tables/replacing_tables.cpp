@@ -35,6 +35,23 @@ void mapFieldsByPosition(FieldMapping& mapping) {
     }
 }
 
+// Hosts have one type for dates, times and date-times; the table that their rows stand for tells which is
+// meant.
+void adoptMomentTypes(const QETableRef& oldTable, const QETableRef& rows, bool byPosition) {
+    const std::vector<ColumnRefPtr> oldFields = oldTable.listFields();
+    for (QEField& field : rows.table()->fields) {
+        if (field.type != ValueType::dateTime) continue;
+        const QEField* old = oldTable.table()->findField(field.name);
+        if (byPosition) {
+            const auto place = static_cast<std::size_t>(rows.indexOfField(field.name));
+            old = place < oldFields.size() ? &oldFields[place]->column().field : nullptr;
+        }
+        if (!old || (old->type != ValueType::date && old->type != ValueType::time)) continue;
+        field.type = old->type;
+        field.length = storedLength(old->type);
+    }
+}
+
 // A connection like the other, which may then be changed without it.
 ErrorNumber copyConnection(const QEObjectRef& from, const DBDatabaseDefinition& definition,
                            QEObjectRef& copy) {
@@ -98,11 +115,10 @@ ErrorNumber DBDatabaseDefinition::setDataSource(std::size_t index, IUnknown& dat
         !oldTable->fields.empty() && std::ranges::none_of(oldTable->fields, [&](const QEField& field) {
             return newTable->findField(field.name);
         });
-    return replaceTable(
-        oldTable, newTable,
-        {.updateSubreports = true,
-         .byPosition = sharesNoName || getDatabaseOptions().mapFieldsByOrdinalForAttachedRecordset,
-         .isAttachedRecordset = true});
+    const bool byPosition = sharesNoName || getDatabaseOptions().mapFieldsByOrdinalForAttachedRecordset;
+    adoptMomentTypes(QETableRef(oldTable, this), QETableRef(newTable, this), byPosition);
+    return replaceTable(oldTable, newTable,
+                        {.updateSubreports = true, .byPosition = byPosition, .isAttachedRecordset = true});
 }
 
 ErrorNumber DBDatabaseDefinition::replaceTable(QETablePtr oldTable, const QETablePtr& newTable,
