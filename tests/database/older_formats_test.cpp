@@ -151,6 +151,27 @@ TEST_F(OlderFormats, ADescriptionGivesTablesLinksAndOptions) {
               "Bo|5|24\nBo|7|24\nBea|1|24\nBea|4|24\nAl|9|24\n");
 }
 
+// They have shorter records and no logon texts.
+TEST_F(OlderFormats, TheEarliestDescriptionsNameFiles) {
+    runSqlite(folder.path("towns.db"),
+              "CREATE TABLE towns (name TEXT, size INT); INSERT INTO towns VALUES ('Ely', 20);");
+    for (const auto& [letter, tableSize, indexSize] :
+         {std::tuple{"A", 2u, 4u}, {"E", 4u, 8u}, {"J", 6u, 14u}}) {
+        SCOPED_TRACE(letter);
+        const std::string town =
+            textChunk(0x2006, "PQBXBSE.DLL") + textChunk(0x2004, "towns.db") +
+            textChunk(0x2005, folder.path() + "/") + textChunk(0x2011, "town") +
+            wordChunk(0x2012, {}, tableSize) + wordChunk(0x2007, {1}) + textChunk(0x2008, "name") +
+            wordChunk(0x2009, {11, 10}, 18) + wordChunk(0x200A, {1}) +
+            chunkOf(0x200B, paddedText(wordBytes({0, 1, 1, 1}), indexSize)) + wordChunk(0x200C, {0});
+        ASSERT_EQ(load(chunkOf(0x2000, wordBytes({0, 1, 0}) + letter) + wordChunk(0x2003, {1, 0}) + town +
+                       wordChunk(0x200D, {0})),
+                  errors::none)
+            << lastErrorText();
+        EXPECT_EQ(document->rows({u"town.name"}), "Ely\n");
+    }
+}
+
 TEST_F(OlderFormats, AQueryFileIsOneTableAndIsReadAgainWithItsReport) {
     ASSERT_EQ(loadQuery(queryFile()), errors::none) << lastErrorText();
     ASSERT_EQ(database().refreshProcedureParameters(), errors::none);
@@ -166,6 +187,11 @@ TEST_F(OlderFormats, AQueryFileIsOneTableAndIsReadAgainWithItsReport) {
     folder.write("old.qry", queryFile("SELECT {?Least} + 1 AS amount"));
     document = DatabaseReport::open(folder.text("report.rpt"));
     EXPECT_EQ(rows({u"Query.amount"}), "3\n");
+
+    const CString other = folder.write("other.qry", queryFile("SELECT {?Least} + 2 AS amount"));
+    EXPECT_EQ(document->report().setTableLocation(0, folder.text("gone.qry"), {}, {}), errors::fileNotFound);
+    ASSERT_EQ(document->report().setTableLocation(0, other, {}, {}), errors::none) << lastErrorText();
+    EXPECT_EQ(rows({u"Query.amount"}), "4\n");
 
     ASSERT_EQ(loadQuery(queryFile("SELECT {?Other} AS n")), errors::none);
     EXPECT_EQ(document->rows({u"Query.n"}), "error 31813: The parameter 'Other' could not be found.");

@@ -284,6 +284,10 @@ TEST_F(PostgresTest, FunctionsAreStoredProcedures) {
               errors::none)
         << lastErrorText();
     add(u"half");
+    run("CREATE FUNCTION two(integer) RETURNS integer AS 'SELECT 1' LANGUAGE sql;"
+        "CREATE FUNCTION two(text) RETURNS integer AS 'SELECT 2' LANGUAGE sql;");
+    EXPECT_NE(document->addServerTable(u"two"), errors::none);
+    EXPECT_THAT(lastErrorText(), HasSubstr("Several functions"));
 
     // The values stay with the report.
     ASSERT_TRUE(document->doSaveCopy(folder.text("days.rpt"), false, 0)) << lastErrorText();

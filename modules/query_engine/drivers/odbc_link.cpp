@@ -322,7 +322,14 @@ std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name
                 return !isSameEngineName(entry.name, name) ||
                        (!schema.empty() && !isSameEngineName(entry.schema, schema));
             });
-            if (!found.empty()) return chooseBySchema(found);
+            if (found.empty()) continue;
+            const CatalogueEntry chosen = chooseBySchema(found);
+            // The catalogue would list the parameters of them all as those of one.
+            if (isPostgres_ && std::ranges::count(found, chosen.schema, &CatalogueEntry::schema) > 1) {
+                fail(u"Several functions have the name " + inQuotes(chosen.name) +
+                     u". Add a command that calls the one that is meant.");
+            }
+            return chosen;
         }
     }
     return {};
