@@ -1,11 +1,18 @@
 // The grids of cross-tabs, for the group in which a cursor stands.
+#include <algorithm>
+
+#include "fields/definitions/field_collector.h"
 #include "fields/definitions/formula_field.h"
+#include "fields/definitions/special_variable_field.h"
+#include "formula/variables/variable.h"
 #include "foundation/errors/error_chain.h"
 #include "model/grids/cross_tab_object.h"
 #include "records/cursor/record_cursor.h"
 #include "records/cursor/running_totals.h"
+#include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
 #include "totals/cross_tabs/value_grid.h"
+#include "totals/grid_stores/cross_tab_grid_manager.h"
 
 namespace varnock {
 
@@ -75,6 +82,44 @@ private:
     RecordCursor cursor_;
 };
 
+// Variables, pages and the clock may stand otherwise at the next request, and nothing would tell.
+bool dependsOnMomentOfPrinting(const RDFieldDefinition* field) {
+    if (field->getKind() == FieldKind::specialVariable) {
+        using enum QVSpecialVarType;
+        const QVSpecialVarType type = field->getSpecialVarType();
+        return type != recordNumber && type != groupNumber && type != dataDate && type != dataTime;
+    }
+    if (!field->isFormulaBased() || !field->isEvaluatedWhilePrinting()) return false;
+    const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*field);
+    const auto outlivesFormula = [](const FLFormulaVariable* each) {
+        return each->scope() != FLScope::local;
+    };
+    return formula.facts().usesNonLocalVariables || std::ranges::any_of(formula.variables(), outlivesFormula);
+}
+
+bool followsFromDataAlone(const RDCrossTabObject& crossTab) {
+    FieldCollector used;
+    crossTab.collectFields(used);
+    return std::ranges::none_of(used.fields(), dependsOnMomentOfPrinting);
+}
+
+// None for a grid that isn't to be kept.
+ErrorNumber makeKeptGridKey(DSDataSourceBase& source, DWORD record, const RDCrossTabObject& crossTab,
+                            std::optional<CrossTabGridKey>& key) {
+    DSDataSource& holder = source.recordHolder();
+    if (!holder.isDataComplete() || !followsFromDataAlone(crossTab)) return errors::none;
+    std::optional<TotallerGroup> group;
+    if (ErrorNumber error = holder.getGroupAt(crossTab.getAreaGroupLevel(), record, group); error || !group)
+        return error;
+    key = {holder.handle(), {static_cast<LONG>(group->firstRecord())}};
+    // A drill-down counts its records and running totals from its own beginning.
+    if (&source != &holder) {
+        key->groupNumbers.push_back(source.getDrillDownLevel());
+        key->groupNumbers.push_back(static_cast<LONG>(source.getRecordOffset()));
+    }
+    return errors::none;
+}
+
 }  // namespace
 
 ErrorNumber RecordCursor::getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid) {
@@ -86,8 +131,16 @@ ErrorNumber RecordCursor::getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr
     DSTotaller* totaller = source_ ? holder.getTotaller() : nullptr;
     if (!totaller) return errors::none;
     if (crossTab.testDefinitionFields()) return totaller->getCrossTabGrid(record, crossTab, grid);
+
+    std::optional<CrossTabGridKey> key;
+    if (ErrorNumber error = makeKeptGridKey(*source_, record, crossTab, key)) return error;
+    DSCrossTabGridManager& kept = holder.getDataSourceManager().getCrossTabGridManager();
+    if (key) grid = kept.findGrid(crossTab, *key);
+    if (grid) return errors::none;
     RecordsAsPrinted records(*this);
-    return totaller->buildCrossTabGrid(record, crossTab, records, grid);
+    if (ErrorNumber error = totaller->buildCrossTabGrid(record, crossTab, records, grid)) return error;
+    if (key && source_) kept.addGrid(crossTab, *key, grid);
+    return errors::none;
 }
 
 }  // namespace varnock

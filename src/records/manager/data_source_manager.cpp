@@ -10,6 +10,7 @@
 #include "records/instances/instance_manager.h"
 #include "records/manager/data_set.h"
 #include "records/source/data_source.h"
+#include "totals/grid_stores/cross_tab_grid_manager.h"
 
 namespace varnock {
 

@@ -19,6 +19,7 @@
 namespace varnock {
 
 class CArchive;
+class DSCrossTabGridManager;
 class DSDataSet;
 class DSDataSourceBase;
 class DSDataSourceParameters;
@@ -93,6 +94,8 @@ public:
 
     // --- What objects keep for each group; made on first request.
     DSObjectInstanceManager& getObjectInstanceManager();
+    // It knows a source by the handle of the one that holds its records.
+    DSCrossTabGridManager& getCrossTabGridManager();
 
     // --- Upkeep (data_source_manager.cpp).
     // "Changed" says that all data is prepared and has stayed valid since: a save needn't go through it
@@ -249,6 +252,7 @@ private:
     std::vector<DWORD> storedHandles_;
     std::unordered_map<DWORD, WORD> storedIndexes_;
     std::unique_ptr<DSObjectInstanceManager> objectInstanceManager_;
+    std::unique_ptr<DSCrossTabGridManager> crossTabGridManager_;
 };
 
 }  // namespace varnock

@@ -135,6 +135,8 @@ void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLay
     if (changes.has(sorting, groupSelection)) {
         event.logString(u"Deleting second pass grids", u"Sort order or group selection changed");
         getDataSourceManager().dropGridsOf(*this);
+    } else if (changes.has(printTimeFormulas, runningTotalFields)) {
+        getDataSourceManager().dropGridsOf(*this);
     }
 
     const DSKeyList& keys = analysis_->sortKeys();

@@ -22,7 +22,7 @@ struct CrossTabGridKey {
 
 // One for each report. The grids of a cross-tab go when it does, and when it discards them. Those of a file
 // are read when they are first asked for.
-class DSCrossTabGridManager final : private CZObject {
+class DSCrossTabGridManager final : public CZObject {
 public:
     explicit DSCrossTabGridManager(RDReportDocument& document) : document_(document) {}
 

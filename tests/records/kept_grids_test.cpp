@@ -1,0 +1,108 @@
+// Cross-tabs over values of printing: when their grids are kept, and when they must go.
+#include <cmath>
+
+#include "model/grids/cross_tab_object.h"
+#include "records/walked_records.h"
+#include "totals/cross_tabs/value_grid.h"
+#include "totals/grid_stores/cross_tab_grid_manager.h"
+
+namespace varnock {
+namespace {
+
+class KeptGrids : public testing::Test {
+protected:
+    using Grids = std::vector<CountedPtr<DSValueGrid>>;
+
+    KeptGrids() {
+        sales.addFormula(u"Late", u"WhilePrintingRecords; {Orders.Id} * 2");
+        RDSection& footer = sales.footer(1);
+        RDCrossTabObject& made =
+            sales.report().insertObject(RDCrossTabObject::create(footer), footer, {0, 300, 100, 400});
+        EXPECT_EQ(made.addRow(sales.field(u"Orders.City")), errors::none);
+        EXPECT_EQ(made.addSummary({.field = &sales.field(u"@Late"), .operation = QVSummaryType::sum}),
+                  errors::none);
+    }
+
+    RDCrossTabObject& crossTab() const { return *asCrossTab(sales.report().crossTabs().at(0)); }
+    void setFormula(const CString& text) const {
+        sales.report().setFormulaText(static_cast<RDFormulaFieldDefinition&>(sales.field(u"@Late")),
+                                      u"WhilePrintingRecords; " + text, QVFormulaSyntax::varnock);
+    }
+    // One for each region.
+    Grids grids() {
+        Grids all;
+        walk(sales.runToEnd(), {}, [&](RecordCursor& cursor) {
+            if (!lastOfGroups(1)(cursor)) return false;
+            EXPECT_EQ(cursor.getCrossTabGrid(crossTab(), all.emplace_back()), errors::none) << errorChain();
+            return false;
+        });
+        return all;
+    }
+    std::string grandTotals(const Grids& all) const {
+        std::string text;
+        for (const auto& grid : all) {
+            const RDFieldDefinition& summary = *crossTab().getSummaryField(0);
+            const void* total =
+                grid->getValueSlot(grid->getRowCount() - 1, grid->getColumnCount() - 1, summary);
+            text += std::to_string(std::llround(fieldValueToDouble(summary.recordValueType(), total) / 100)) +
+                    '\n';
+        }
+        return text;
+    }
+    std::string sums(const std::string& value, const std::string& where = "1") const {
+        return sales.query("SELECT sum(" + value + ") FROM Orders WHERE " + where +
+                           " GROUP BY Region ORDER BY Region;");
+    }
+
+    SalesReport<> sales{200, 1};
+};
+
+TEST_F(KeptGrids, AreComputedOnceUntilTheirFormulasOrRecordsChange) {
+    const Grids first = grids();
+    EXPECT_EQ(grandTotals(first), sums("Id * 2"));
+    EXPECT_TRUE(grids() == first);
+
+    setFormula(u"{Orders.Id} * 3");
+    EXPECT_EQ(grandTotals(grids()), sums("Id * 3"));
+    sales.select(u"{Orders.Id} > 50");
+    EXPECT_EQ(grandTotals(grids()), sums("Id * 3", "Id > 50"));
+    sales.query("UPDATE Orders SET Id = Id + 1000 WHERE Id > 50;");
+    sales.document->discardAllSavedData();
+    EXPECT_EQ(grandTotals(grids()), sums("Id * 3", "Id > 50"));
+}
+
+TEST_F(KeptGrids, AreNotKeptWhenTheyDependOnHowFarPrintingHasCome) {
+    for (const char16_t* text :
+         {u"Global NumberVar scale1; {Orders.Id} * scale1", u"Shared NumberVar start1; {Orders.Id} + start1",
+          u"{Orders.Id} * PageNumber"}) {
+        setFormula(text);
+        const Grids first = grids();
+        EXPECT_FALSE(grids().at(0) == first.at(0)) << narrow(text);
+    }
+}
+
+TEST_F(KeptGrids, AreSavedWithTheData) {
+    const std::string expected = sums("Id * 2");
+    const std::string changed = sums("Id * 5");
+    grids();
+    sales.saveWithData();
+    sales.takeDatabaseAway();
+    // The second file gets grids that nobody has asked for since the first was opened.
+    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    sales.saveWithData("again.rpt");
+    ASSERT_EQ(sales.reopen("again.rpt"), errors::none) << errorChain();
+
+    const DWORD source = sales.runToEnd().handle();
+    const auto stored =
+        sales.document->dataSourceManager().getCrossTabGridManager().findGrid(crossTab(), {source, {0}});
+    const Grids loaded = grids();
+    EXPECT_TRUE(loaded.at(0) == stored);
+    EXPECT_EQ(grandTotals(loaded), expected);
+
+    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    setFormula(u"{Orders.Id} * 5");
+    EXPECT_EQ(grandTotals(grids()), changed);
+}
+
+}  // namespace
+}  // namespace varnock
