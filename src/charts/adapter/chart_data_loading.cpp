@@ -1,0 +1,218 @@
+// From a chart's value grid into its graph: labels, values and colours.
+#include <algorithm>
+
+#include "charts/adapter/chart_interface.h"
+#include "charts/adapter/engine_kinds.h"
+#include "charts/model/chart_style.h"
+#include "foundation/dates/day_numbers.h"
+#include "platform/base/byte_order.h"
+#include "platform/com/bstr.h"
+#include "platform/com/variant.h"
+#include "totals/chart_values/chart_value_grid.h"
+#include "totals/chart_values/grid_value_data_interfaces.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr COLORREF defaultChartPalette[chart::paletteSize] = {
+    0xa57d63, 0x7379de, 0x73b27b, 0x4aa6ff, 0x00d7ef, 0xa58a9c, 0xc6aa94, 0x949ee7, 0xadd3b5,
+    0xa5d3ff, 0x94f7ff, 0xcebece, 0x8c6952, 0x0055ad, 0x52965a, 0x2192ff, 0x00d7e7};
+
+constexpr chart::Element riserColourOf(short index) {
+    return {chart::object::riserColour, index, index};
+}
+
+// What lies beyond the engine's 16 bits isn't drawn.
+short drawnCountOf(LONG first, LONG last, int most = chart::maximumCount) {
+    return static_cast<short>(std::clamp<std::int64_t>(std::int64_t{last} - first + 1, 0, most));
+}
+
+std::optional<double> plottedValue(IGridValueData& values, LONG row, LONG column) {
+    Variant value;
+    if (values.getValue(row, column, value.out()) != S_OK || value.vt != VT_R8) return std::nullopt;
+    return value.r8;
+}
+
+// Dates and times are days since 1899.
+std::optional<double> valueToDouble(DSDataValue* item) {
+    const void* value = nullptr;
+    if (!item || item->getValue(value) != errors::none || !value) return std::nullopt;
+    const auto word = [value](std::size_t index) {
+        return static_cast<LONG>(loadLittle<DWORD>(static_cast<const BYTE*>(value) + index * sizeof(DWORD)));
+    };
+    switch (const ValueType type = item->valueType()) {
+        case ValueType::boolean:
+            return static_cast<short>(loadLittle<WORD>(static_cast<const BYTE*>(value)));
+        case ValueType::date:
+            return dayNumberToOleDays(word(0));
+        case ValueType::time:
+            return static_cast<double>(word(0)) / secondsPerDay;
+        case ValueType::dateTime:
+            return makeOleDateTime(word(0), word(1));
+        default:
+            return isNumericType(type) ? std::optional(fieldValueToDouble(type, value) / 100) : std::nullopt;
+    }
+}
+
+CString shownLabel(const RDChartStyle& style, IGridValueData& values, GridAxis axis, LONG index) {
+    Bstr given;
+    const HRESULT answer = axis == GridAxis::rows ? values.getRowLabel(index, given.out())
+                                                  : values.getColumnLabel(index, given.out());
+    CString label = answer == S_OK ? given.string() : CString();
+    if (const CString* replacement = style.findLabelText(label)) label = *replacement;
+    // For an empty one an engine makes up its own.
+    return label.empty() ? CString(u" ") : label;
+}
+
+std::optional<COLORREF> shownColour(const RDChartStyle& style, IGridValueData& values, GridAxis axis,
+                                    LONG index) {
+    if (style.seriesColours.empty()) return std::nullopt;
+    LONG highlight = 0;
+    if (values.getHighlightColour(index, axis == GridAxis::columns, &highlight) == S_OK &&
+        static_cast<COLORREF>(highlight) != DSGridValueBase::noColour)
+        return static_cast<COLORREF>(highlight);
+    const auto place = static_cast<std::size_t>(index % chart::paletteSize);
+    return place < style.seriesColours.size() ? std::optional(style.seriesColours[place]) : std::nullopt;
+}
+
+}  // namespace
+
+void DSChartInterface::setDataSize(short series, short groups) {
+    chart::DataInfo info;
+    chart::GetGraphDataInfo(graph_->handle(), &info);
+    info.mode = 1;
+    info.seriesCount = series;
+    info.groupCount = groups;
+    chart::SetGraphDataInfo(graph_->handle(), &info);
+    chart::CreateRisers(graph_->handle(), std::max(series, groups));
+}
+
+short DSChartInterface::getGroupCount() const {
+    chart::DataInfo info;
+    chart::GetGraphDataInfo(graph_->handle(), &info);
+    return info.groupCount;
+}
+
+void DSChartInterface::loadData(const RDChartStyle& style, DSGridValueBase& grid, ChartDataRange range) {
+    IGridValueData& values = grid.dataInterface();
+    chart::Graph* const graph = graph_->handle();
+    // Over a numeric axis each column becomes two groups, x and y.
+    const bool hasPairs = style.type.family == ChartFamily::numericAxis;
+    const short groupsOfColumn = hasPairs ? 2 : 1;
+    const short rows = drawnCountOf(range.firstRow, range.lastRow);
+    const short columns =
+        drawnCountOf(range.firstColumn, range.lastColumn, chart::maximumCount / groupsOfColumn);
+    setDataSize(rows, static_cast<short>(columns * groupsOfColumn));
+
+    // Rows and columns share the colours: they belong to those that the graph tells apart by them.
+    const bool isByGroup = graph_->get(chart::attribute::colourMode) == chart::coloursByGroup;
+    const bool isSwapped = graph_->get(chart::attribute::swapsSeriesAndGroups) != 0;
+    const GridAxis coloured = isByGroup != isSwapped ? GridAxis::columns : GridAxis::rows;
+    const auto setRiserColor = [&](GridAxis axis, short drawn, LONG index) {
+        if (axis != coloured) return;
+        if (const auto colour = shownColour(style, values, axis, index))
+            setElementColor(riserColourOf(drawn), *colour);
+    };
+    for (short series = 0; series < rows; ++series) {
+        const LONG row = range.firstRow + series;
+        chart::SetGraphSeriesLabel(graph, series, shownLabel(style, values, GridAxis::rows, row).c_str());
+        setRiserColor(GridAxis::rows, series, row);
+    }
+
+    // The bars of a schedule need their beginnings and their ends, and nothing else.
+    const short rowsWithValues = style.type.family != ChartFamily::gantt ? rows : rows >= 2 ? 2 : 0;
+    for (short drawn = 0; drawn < columns; ++drawn) {
+        const LONG column = range.firstColumn + drawn;
+        const auto xGroup = static_cast<short>(drawn * groupsOfColumn);
+        const auto yGroup = static_cast<short>(xGroup + groupsOfColumn - 1);
+        const CString label = shownLabel(style, values, GridAxis::columns, column);
+        for (short group = xGroup; group <= yGroup; ++group)
+            chart::SetGraphGroupsLabel(graph, group, label.c_str());
+        setRiserColor(GridAxis::columns, drawn, column);
+
+        const double x =
+            hasPairs ? valueToDouble(grid.getColumnItem(static_cast<WORD>(column))).value_or(column) : 0;
+        for (short series = 0; series < rows; ++series) {
+            std::optional<double> y;
+            if (series < rowsWithValues) y = plottedValue(values, range.firstRow + series, column);
+            if (hasPairs) chart::_SetGraphRowColData(graph, series, xGroup, &x);
+            chart::_SetGraphRowColData(graph, series, yGroup, y ? &*y : nullptr);
+        }
+    }
+}
+
+void DSChartInterface::detachSlice(SliceDetachment which, DSGridValueBase& grid,
+                                   const ChartDataRange& range) {
+    constexpr short distance = 50;
+    std::optional<short> slice;
+    if (which == SliceDetachment::smallest || which == SliceDetachment::largest) {
+        const bool slicesAreColumns = graph_->get(chart::attribute::swapsSeriesAndGroups) != 0;
+        const short rows = drawnCountOf(range.firstRow, range.lastRow);
+        const short columns = drawnCountOf(range.firstColumn, range.lastColumn);
+        double best = 0;
+        for (short row = 0; row < rows; ++row) {
+            for (short column = 0; column < columns; ++column) {
+                const double value =
+                    plottedValue(grid.dataInterface(), range.firstRow + row, range.firstColumn + column)
+                        .value_or(0);
+                const bool isBetter = which == SliceDetachment::largest ? value > best : value < best;
+                if (!(value > 0) || (slice && !isBetter)) continue;
+                best = value;
+                slice = slicesAreColumns ? column : row;
+            }
+        }
+        if (!slice) return;
+    }
+    graph_->set(chart::attribute::sliceDetachment, {chart::allSeries, 0},
+                {chart::object::slice, chart::allSeries});
+    if (slice)
+        graph_->set(chart::attribute::sliceDetachment, {*slice, distance}, {chart::object::slice, *slice});
+}
+
+// --- Colours
+
+chart::Attribute<chart::Colour> DSChartInterface::colourAttributeOf(chart::Element element) const {
+    if (element.object == chart::object::dataLine) return chart::attribute::lineColour;
+    if (element.object == chart::object::riserColour) return chart::attribute::fillColour;
+    if (element.object >= chart::object::footnote && element.object <= chart::object::title)
+        return chart::attribute::textColour;
+
+    chart::Node node;
+    if (!chart::GetDetNode(graph_->handle(), element.object, element.series, element.group, chart::none,
+                           &node))
+        return chart::attribute::fillColour;
+    const std::unique_ptr<chart::Selection, decltype(&chart::Select_FreeList)> list(chart::Select_AllocList(),
+                                                                                    &chart::Select_FreeList);
+    chart::Select_AddItem(graph_->handle(), list.get(), &node);
+    return chart::Select_GetListInfo(list.get(), chart::selectionIsText) == 1 ? chart::attribute::textColour
+                                                                              : chart::attribute::fillColour;
+}
+
+void DSChartInterface::setElementColor(chart::Element element, COLORREF colour) {
+    graph_->set(colourAttributeOf(element), chart::Colour::from(colour), element);
+}
+
+COLORREF DSChartInterface::getElementColor(chart::Element element) const {
+    return graph_->get(colourAttributeOf(element), element).packed();
+}
+
+void DSChartInterface::applyDefaultPalette() {
+    constexpr LONG solid = 1;
+    for (short index = 0; index < chart::paletteSize; ++index) {
+        setElementColor(riserColourOf(index), defaultChartPalette[index]);
+        graph_->set(chart::attribute::fillPattern, solid, riserColourOf(index));
+    }
+}
+
+void DSChartInterface::readSeriesColors(RDChartStyle& style) const {
+    style.seriesColours.clear();
+    for (short index = 0; index < chart::paletteSize; ++index)
+        style.seriesColours.push_back(getElementColor(riserColourOf(index)));
+}
+
+void DSChartInterface::colorByGroups() {
+    graph_->set(chart::attribute::colourMode, chart::coloursByGroup);
+}
+
+}  // namespace varnock

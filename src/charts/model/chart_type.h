@@ -1,0 +1,80 @@
+// The kinds of charts, and the data that each of them needs.
+#pragma once
+
+#include "foundation/errors/error_number.h"
+#include "platform/base/types.h"
+
+namespace varnock {
+
+// The major type. The numbers are stored.
+enum class ChartFamily : LONG {
+    bar = 0,
+    line = 1,
+    area = 2,
+    pie = 3,
+    doughnut = 4,
+    riser3D = 5,
+    surface3D = 6,
+    scatter = 7,
+    radar = 8,
+    bubble = 9,
+    stock = 10,
+    numericAxis = 11,
+    gauge = 12,
+    gantt = 13,
+    keptByGraph = 50,  // only the graph knows what it is
+    untyped = 100,
+};
+
+// Subtypes count on from ten times their family. These are the ones that are treated apart.
+namespace chart_subtype {
+inline constexpr LONG flatPie = 30;
+inline constexpr LONG deepPie = 31;
+inline constexpr LONG severalPies = 32;
+inline constexpr LONG proportionalPies = 33;
+inline constexpr LONG doughnut = 40;
+inline constexpr LONG severalDoughnuts = 41;
+inline constexpr LONG proportionalDoughnuts = 42;
+inline constexpr LONG highLow = 100;
+inline constexpr LONG highLowOpenClose = 101;
+inline constexpr LONG other = 1000;
+}  // namespace chart_subtype
+
+enum class ChartLayoutMode : LONG { onChangeOf = 0, forEachRecord = 1, forAllRecords = 2 };
+
+// The numbers of conditions and summaries that would suit a type.
+struct SeriesLayoutProposal {
+    bool fits = true;
+    LONG conditions = 0;
+    LONG summaries = 0;
+    bool hasSeries = false;
+
+    friend bool operator==(const SeriesLayoutProposal&, const SeriesLayoutProposal&) = default;
+};
+
+struct ChartType {
+    ChartFamily family = ChartFamily::untyped;
+    LONG subtype = chart_subtype::other;
+
+    bool hasAxes() const noexcept;
+    bool is3D() const noexcept { return family == ChartFamily::riser3D || family == ChartFamily::surface3D; }
+    bool isPieOrDoughnut() const noexcept {
+        return family == ChartFamily::pie || family == ChartFamily::doughnut;
+    }
+    bool hasSeveralPies() const noexcept;
+    bool isSinglePie() const noexcept { return isPieOrDoughnut() && !hasSeveralPies(); }
+    bool isBarOrLine() const noexcept { return family == ChartFamily::bar || family == ChartFamily::line; }
+    bool isUntypedBarOrLine() const noexcept { return isBarOrLine() && subtype == chart_subtype::other; }
+    bool hasFamily() const noexcept {
+        return family != ChartFamily::keptByGraph && family != ChartFamily::untyped;
+    }
+
+    SeriesLayoutProposal checkSeriesLayout(LONG conditions, LONG summaries, ChartLayoutMode mode) const;
+
+    friend bool operator==(const ChartType&, const ChartType&) = default;
+};
+
+// From the single number of the oldest files; notSupported for one that there never was.
+ErrorNumber mapLegacyChartType(LONG code, ChartType& type);
+
+}  // namespace varnock

@@ -1,0 +1,253 @@
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "charts/adapter/chart_interface.h"
+#include "charts/model/chart_style.h"
+#include "foundation/drawing/draw_context.h"
+#include "support/ink.h"
+#include "totals/chart_values/chart_value_grid.h"
+
+namespace varnock {
+namespace {
+
+// A chart over the first rows of a small table, 480 by 300 dots large.
+class SalesChart final : public IChartDataProvider {
+public:
+    static constexpr RECT twips{0, 0, 7200, 4500};
+    static constexpr RECT dots{0, 0, 480, 300};
+
+    explicit SalesChart(ChartType type, WORD rows = 4, bool hasEngine = true) : range{0, 0, rows - 1, 3} {
+        const char16_t* products[] = {u"Bicycles", u"Helmets", u"Gloves", u"Locks"};
+        const char16_t* regions[] = {u"North", u"South", u"East", u"West"};
+        const double sales[4][4] = {{42, 31, 56, 24}, {26, 35, 29, 17}, {12, 19, 15, 28}, {7, 11, 23, 9}};
+        for (WORD column = 0; column < 4; ++column) grid.setLabel(GridAxis::columns, column, regions[column]);
+        for (WORD row = 0; row < rows; ++row) {
+            grid.setLabel(GridAxis::rows, row, products[row]);
+            for (WORD column = 0; column < 4; ++column) grid.addValue(row, column, 0, sales[row][column]);
+        }
+        if (hasEngine) adapter.startEngine();
+        style.type = type;
+        style.createGraphHolder(adapter);
+        style.applyTemplate();
+        adapter.setDataOrientation(rows == 1);
+        style.applyToGraph();
+        adapter.attachChart(this);
+    }
+
+    BitmapPtr picture() {
+        const BitmapPtr paper = whitePaper(dots.right, dots.bottom);
+        CZDrawContext context(createBitmapContext(paper));
+        adapter.updateGraph();
+        adapter.draw(context, twips);
+        return paper;
+    }
+    std::size_t pictureHash() {
+        const BitmapPtr paper = picture();
+        return std::hash<std::string_view>()(
+            {reinterpret_cast<const char*>(paper->row(0)), 4u * dots.right * dots.bottom});
+    }
+    // In dots.
+    POINT middleOf(chart::Element element) {
+        chart::Node node;
+        EXPECT_EQ(GetDetNode(adapter.graph().handle(), element.object, element.series, element.group,
+                             chart::none, &node),
+                  1);
+        return {(node.bounds.left + node.bounds.right) / 2 * dots.right / chart::virtualExtent,
+                (node.bounds.top + node.bounds.bottom) / 2 * dots.bottom / chart::virtualExtent};
+    }
+
+    RDChartStyle* getStyle() override { return &style; }
+    DSGridValueBase* getValueGrid() override { return &grid; }
+    CString getSubtitle() override { return u"For Europe"; }
+    SIZE getObjectSize() override { return {twips.right, twips.bottom}; }
+    ChartDataRange getRange() override { return range; }
+    bool setRange(const ChartDataRange&) override { return false; }
+    bool isSplitStyle() override { return style.sliceDetachment != SliceDetachment::none; }
+    bool checkCell(ChartCell& cell) override { return cell.column >= 0; }
+
+    DSChartInterface adapter;
+    RDChartStyle style;
+    DSChartValueGrid grid;
+    ChartDataRange range;
+};
+
+constexpr ChartType plainBars{ChartFamily::bar, 0};
+constexpr ChartType plainPie{ChartFamily::pie, 30};
+
+TEST(ChartAdapter, EveryTypeReadsBackSurvivesItsFileAndLooksLikeNoOther) {
+    constexpr LONG subtypesOfFamily[] = {6, 6, 4, 4, 3, 4, 3, 1, 2, 1, 2, 6, 1, 1};
+    std::set<std::size_t> pictures;
+    for (LONG family = 0; LONG count : subtypesOfFamily) {
+        for (LONG subtype = 10 * family; subtype < 10 * family + count; ++subtype) {
+            SCOPED_TRACE(subtype);
+            const ChartType type{static_cast<ChartFamily>(family), subtype};
+            SalesChart sales(type);
+            EXPECT_EQ(sales.adapter.getChartType(), type);
+            EXPECT_GT(inkBox(*sales.picture()).height(), 150);
+            const std::size_t hash = sales.pictureHash();
+            EXPECT_TRUE(pictures.insert(hash).second);
+
+            std::string file;
+            ASSERT_EQ(sales.adapter.saveGraphToMemory(file), errors::none);
+            sales.adapter.allocateGraph();
+            ASSERT_EQ(sales.adapter.loadGraphFromMemory(file), errors::none);
+            EXPECT_EQ(sales.adapter.getChartType(), type);
+            EXPECT_EQ(sales.pictureHash(), hash);
+            EXPECT_FALSE(sales.adapter.setChartType({type.family, 10 * family + count}));
+        }
+        ++family;
+    }
+}
+
+TEST(ChartAdapter, SettingsComeBackFromTheGraph) {
+    const ChartAxisSettings manual{
+        ChartGridlines::both, false, -5, 80, ChartNumberFormat::currencyThousands, true, 1, 5};
+    const std::pair<ChartType, std::function<void(RDChartStyle&)>> cases[] = {
+        {plainBars,
+         [&](RDChartStyle& style) {
+             style.isVertical = false;
+             style.setBarSize(1);
+             style.legendPosition = ChartLegendPosition::bottom;
+             style.dataPoint = ChartDataPoint::label;
+             style.dataAxis = manual;
+             style.data2Axis.gridlines = ChartGridlines::minor;
+         }},
+        {plainPie,
+         [](RDChartStyle& style) {
+             style.pieSize = 48;
+             style.legendLayout = PieLegendLayout::both;
+             style.dataPoint = ChartDataPoint::value;
+             style.dataValueNumberFormat = ChartNumberFormat::percentOneDecimal;
+         }},
+        {{ChartFamily::riser3D, 51}, [&](RDChartStyle& style) {
+             style.showsLegend = false;
+             style.viewingAngle = 7;
+             style.dataAxis = manual;
+             style.data2Axis = {.divisionMethod = 1, .divisionNumber = 5};
+             style.seriesAxis.gridlines = ChartGridlines::both;
+         }}};
+    for (const auto& [type, change] : cases) {
+        SCOPED_TRACE(type.subtype);
+        SalesChart sales(type);
+        RDChartStyle& style = sales.style;
+        // As the graph has them: it knows no weights but two, and no character set 0.
+        sales.adapter.readFonts(style);
+        RDChartStyle found;
+        sales.adapter.readFonts(found);
+
+        change(style);
+        style.title(ChartTitle::title).text = u"Sales";
+        style.font(ChartFont::groupLabel).lfHeight = -15;
+        style.font(ChartFont::groupLabel).lfUnderline = 1;
+        style.font(ChartFont::title).setFaceName(u"Courier New");
+        style.setMarkerSize(4);
+        style.markerShape = ChartMarkerShape::diamond;
+        style.applyToGraph();
+        sales.adapter.setMarkerSize(style.markerSizeEngine());
+        sales.adapter.setMarkerShape(style.markerShape);
+        sales.adapter.applyTitlesFromStyle(style);
+
+        sales.adapter.readStyle(found);
+        EXPECT_EQ(found.type, type);
+        EXPECT_TRUE(static_cast<ChartCommonSettings&>(found) == static_cast<ChartCommonSettings&>(style));
+        EXPECT_TRUE(static_cast<ChartTypeSettings&>(found) == static_cast<ChartTypeSettings&>(style));
+        EXPECT_EQ(found.title(ChartTitle::title).text, u"Sales");
+        EXPECT_FALSE(found.title(ChartTitle::title).isByDefault);
+        EXPECT_TRUE(found.title(ChartTitle::footnote).isByDefault);
+
+        RDChartStyle ofOtherType;
+        ofOtherType.copySettingsFrom(style);
+        EXPECT_EQ(ofOtherType.markerSize(), 4);
+        EXPECT_TRUE(static_cast<ChartTypeSettings&>(ofOtherType) == ChartTypeSettings());
+    }
+}
+
+TEST(ChartAdapter, HitsAndToolTipsNameTheCellAlsoInAPartOfTheGridAndZoomed) {
+    SalesChart sales(plainBars);
+    sales.range = {1, 1, 3, 3};
+    sales.picture();
+    const POINT bar = sales.middleOf({chart::object::riser, 1, 2});
+    CZDrawContext zoomed(createScreenContext(), 3, 1);
+    EXPECT_EQ(sales.adapter.hitTest(zoomed, {bar.x * 15, bar.y * 15}, SalesChart::twips), (ChartCell{2, 3}));
+    EXPECT_EQ(sales.adapter.hitTest(zoomed, {10, 10}, SalesChart::twips), std::nullopt);
+
+    CString text;
+    EXPECT_TRUE(sales.adapter.getTooltip(*zoomed.device(), SalesChart::dots, bar, text));
+    EXPECT_EQ(text, u"West: Gloves : 28");
+    EXPECT_FALSE(sales.adapter.getTooltip(*zoomed.device(), SalesChart::dots, {1, 1}, text));
+    EXPECT_EQ(text, u"Chart");
+    EXPECT_EQ(sales.adapter.getLabelText({chart::object::groupLabel, chart::none, 0}), CString(u"South"));
+}
+
+TEST(ChartAdapter, TheRightSliceIsDetachedWhetherSlicesAreColumnsOrRows) {
+    struct Case {
+        WORD rows;
+        SliceDetachment which;
+        short slice;
+    };
+    for (const auto [rows, which, slice] :
+         {Case{1, SliceDetachment::largest, 2}, Case{1, SliceDetachment::smallest, 3},
+          Case{3, SliceDetachment::largest, 0}, Case{3, SliceDetachment::smallest, 2}}) {
+        SalesChart sales(plainPie, rows);
+        if (rows > 1) sales.range.lastColumn = 0;
+        for (const SliceDetachment now : {which, SliceDetachment::none}) {
+            sales.style.sliceDetachment = now;
+            sales.adapter.updateGraph();
+            for (short n = 0; n < 4; ++n) {
+                EXPECT_EQ(sales.adapter.graph()
+                              .get(chart::attribute::sliceDetachment, {chart::object::slice, n})
+                              .value,
+                          now == which && n == slice ? 50 : 0);
+            }
+        }
+    }
+}
+
+TEST(ChartAdapter, AHighlightedGroupGetsItsOwnColourBack) {
+    SalesChart sales(plainBars, 1);
+    sales.adapter.readSeriesColors(sales.style);
+    sales.grid.setHighlightColour(GridAxis::columns, 1, rgb(255, 0, 0));
+    const BitmapPtr highlighted = sales.picture();
+    const POINT bar = sales.middleOf({chart::object::riser, 0, 1});
+    EXPECT_EQ(highlighted->pixel(bar.x, bar.y), rgb(255, 0, 0));
+    sales.grid.clearHighlightColours();
+    EXPECT_EQ(sales.picture()->pixel(bar.x, bar.y), sales.style.seriesColours[1]);
+}
+
+TEST(ChartAdapter, WithoutEngineOrChartNothingHappens) {
+    SalesChart sales(plainBars, 4, false);
+    EXPECT_FALSE(sales.adapter.updateGraph());
+    EXPECT_EQ(inkBox(*sales.picture()), RECT());
+    EXPECT_FALSE(sales.adapter.drawToMetafile(*createScreenContext(), SalesChart::dots));
+
+    DSChartInterface adapter;
+    adapter.startEngine();
+    {
+        SalesChart gone(plainBars);
+        adapter.prepareChart(gone, {7200, 4500}, 0xFFFF);
+        EXPECT_EQ(adapter.getGroupCount(), 4);
+    }
+    EXPECT_FALSE(adapter.updateGraph());
+    EXPECT_TRUE(adapter.drawToMetafile(*createScreenContext(), SalesChart::dots));
+}
+
+TEST(ChartTypes, ProposeTheDataThatTheyNeed) {
+    struct Case {
+        ChartType type;
+        LONG conditions, summaries;
+        SeriesLayoutProposal expected;
+    };
+    const Case cases[] = {{plainBars, 2, 2, {false, 2, 1, true}},
+                          {plainPie, 1, 2, {false, 1, 1}},
+                          {{ChartFamily::doughnut, 41}, 1, 1, {false, 2, 1, true}},
+                          {{ChartFamily::stock, 101}, 1, 4, {true, 1, 4}},
+                          {{ChartFamily::gantt, 130}, 1, 2, {false, 0, 2}}};
+    for (const Case& c : cases)
+        EXPECT_EQ(c.type.checkSeriesLayout(c.conditions, c.summaries, ChartLayoutMode::onChangeOf),
+                  c.expected)
+            << c.type.subtype;
+}
+
+}  // namespace
+}  // namespace varnock
