@@ -305,5 +305,19 @@ TEST_F(FieldManager, ListsTheFieldsThatSavedRecordsNeed) {
     EXPECT_EQ(saved.getFields(FieldKind::database), List());
 }
 
+TEST_F(FieldManager, ListsWhatASummarySummarizesOnlyWhenAsked) {
+    SummarySettings settings;
+    settings.areaPair = report.getReportAreaPair();
+    settings.field = find(u"Orders.Amount");
+    RDFieldDefinition* sum = nullptr;
+    ASSERT_EQ(fields().getOrCreateSummaryField(settings, sum), errors::none);
+    const FieldReference used(sum);
+    for (bool includeOperands : {false, true}) {
+        DSFieldManagerInterface saved(&report);
+        saved.addField(sum, true, includeOperands);
+        EXPECT_EQ(saved.containsDatabaseField(*settings.field), includeOperands);
+    }
+}
+
 }  // namespace
 }  // namespace varnock

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "fields/definitions/running_total_field.h"
+#include "support/memory_stream.h"
 #include "support/placed_objects.h"
 
 namespace varnock {
@@ -49,6 +50,25 @@ TEST_F(FieldObjectTest, TellsWhatItShows) {
     city.applyMinimumSize(width, height);
     EXPECT_EQ(width, 350);
     EXPECT_EQ(height, 100);
+}
+
+TEST_F(FieldObjectTest, HasItsNameInPageRecordsBeforeAnybodyAskedForIt) {
+    RDReportObject& amount = placeField(u"Orders.Amount");
+    const auto pageRecord = [&] {
+        TslvStream stream = memoryStream();
+        EXPECT_EQ(amount.writeGeometry(stream), errors::none);
+        return bytesOfStream(stream);
+    };
+    const std::vector<BYTE> first = pageRecord();
+    EXPECT_FALSE(amount.getName().empty());
+    EXPECT_EQ(pageRecord(), first);
+}
+
+TEST_F(FieldObjectTest, CountsOnlyFormulasOfPrintTimeAsFieldsInUse) {
+    EXPECT_FALSE(placeField(u"Orders.Amount").usesFields());
+    RDFormulaFieldDefinition& late = document_->addFormula(u"Late", u"WhilePrintingRecords; 1");
+    EXPECT_TRUE(place(std::make_unique<RDFieldObject>(&details(), &late, font(), 0, FieldObjectFormats{}))
+                    .usesFields());
 }
 
 TEST_F(FieldObjectTest, ComesBackFromItsRecords) {
