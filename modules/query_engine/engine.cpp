@@ -27,7 +27,10 @@ public:
         return answering([&] { statements = QueryPlan(query, ValueForm::writtenOut).statements(); });
     }
     HRESULT writeCommand(const QEQuery& query, std::span<const CString> names, CString& text) override {
-        return answering([&] { text = TextView(SqlWriter(PlainDialect(), ValueForm::writtenOut).select(query, false, names).text); });
+        return answering([&] {
+            text =
+                TextView(SqlWriter(PlainDialect(), ValueForm::writtenOut).select(query, false, names).text);
+        });
     }
     HRESULT validateExpression(QEExpression& expression) override {
         return answering([&] {

@@ -29,11 +29,14 @@ public:
     explicit ErrorObject(const Failure& failure) : records_(new ErrorRecords(failure)) {}
 
     HRESULT QueryInterface(const IID& id, void** out) override {
-        return id == QEErrorRecords::iid ? records_->QueryInterface(id, out) : InterfaceObject::QueryInterface(id, out);
+        return id == QEErrorRecords::iid ? records_->QueryInterface(id, out)
+                                         : InterfaceObject::QueryInterface(id, out);
     }
     HRESULT GetGUID(GUID* out) override { return answer(out, GUID{}); }
     HRESULT GetSource(BSTR* out) override { return answerText(out, u"Query Engine"); }
-    HRESULT GetDescription(BSTR* out) override { return answerText(out, records_->records().front().description); }
+    HRESULT GetDescription(BSTR* out) override {
+        return answerText(out, records_->records().front().description);
+    }
     HRESULT GetHelpFile(BSTR* out) override { return answer(out, BSTR{}); }
     HRESULT GetHelpContext(DWORD* out) override { return answer(out, DWORD{0}); }
 

@@ -1,4 +1,5 @@
-// Inside the engine a failure is an exception; at its border it becomes a result and the thread's error object.
+// Inside the engine a failure is an exception; at its border it becomes a result and the thread's error
+// object.
 #pragma once
 
 #include <type_traits>

@@ -1,5 +1,5 @@
-// Little-endian: a mark and the version; then connections, tables and links, each list behind its count. Tables
-// name their connection, and links their tables, by its place in its list.
+// Little-endian: a mark and the version; then connections, tables and links, each list behind its count.
+// Tables name their connection, and links their tables, by its place in its list.
 #include "query_engine/session.h"
 
 #include <bit>
@@ -57,7 +57,9 @@ public:
         number(length);
         check(length <= in.left().size() / 2);
         value.clear();
-        if (length > 0) std::generate_n(value.writable(static_cast<LONG>(length)), length, [&] { return in.value<WORD>(); });
+        if (length > 0)
+            std::generate_n(value.writable(static_cast<LONG>(length)), length,
+                            [&] { return in.value<WORD>(); });
     }
     // The count is believed only for as long as the elements are there.
     template <class T, class Element>
@@ -119,7 +121,8 @@ void moveDefaultValue(Stream& stream, QEValue& value) {
     stream.number(value.kind);
     stream.wide(value.integer);
     stream.wide(realBits);
-    for (int* part : {&value.moment.year, &value.moment.month, &value.moment.day, &value.moment.seconds}) stream.number(*part);
+    for (int* part : {&value.moment.year, &value.moment.month, &value.moment.day, &value.moment.seconds})
+        stream.number(*part);
     stream.text(text);
     if constexpr (Stream::loading) {
         stream.check(value.kind <= QEValue::Kind::text);
@@ -132,7 +135,8 @@ void moveDefaultValue(Stream& stream, QEValue& value) {
 template <class Stream>
 void moveTable(Stream& stream, QETable& table) {
     stream.number(table.kind);
-    for (CString* text : {&table.schema, &table.name, &table.alias, &table.description, &table.dataFile, &table.commandText})
+    for (CString* text :
+         {&table.schema, &table.name, &table.alias, &table.description, &table.dataFile, &table.commandText})
         stream.text(*text);
     stream.list(table.fields, [&](QEField& field) { moveField(stream, field); });
     stream.list(table.parameters, [&](QEParameter& parameter) {
@@ -143,13 +147,15 @@ void moveTable(Stream& stream, QETable& table) {
         moveDefaultValue(stream, parameter.defaultValue);
     });
     if constexpr (Stream::loading)
-        stream.check(table.kind >= QETableKind::table && table.kind <= QETableKind::command && !table.alias.empty());
+        stream.check(table.kind >= QETableKind::table && table.kind <= QETableKind::command &&
+                     !table.alias.empty());
 }
 
 // One of a list that was moved before.
 template <class Stream, class Pointer>
 void moveReference(Stream& stream, const std::vector<Pointer>& all, Pointer& one) {
-    std::size_t place = Stream::loading ? 0 : static_cast<std::size_t>(std::ranges::find(all, one) - all.begin());
+    std::size_t place =
+        Stream::loading ? 0 : static_cast<std::size_t>(std::ranges::find(all, one) - all.begin());
     stream.number(place);
     if (place >= all.size()) failAsDamagedSession();
     if constexpr (Stream::loading) one = all[place];
@@ -222,13 +228,16 @@ std::vector<BYTE> writeSession(const QESession& session) {
 QESession readSession(std::span<const BYTE> bytes, QEEngine& engine) {
     SessionInput stream{FieldReader(bytes)};
     if (stream.in.value<DWORD>() != sessionMark || stream.in.value<DWORD>() != sessionVersion) {
-        fail(u"The description of the report's database was written by another query engine or a newer version.",
-             engine_result::sessionUnreadable);
+        fail(
+            u"The description of the report's database was written by another query engine or a newer "
+            u"version.",
+            engine_result::sessionUnreadable);
     }
     std::vector<StoredConnection> stored;
     stream.list(stored, [&](StoredConnection& connection) { moveConnection(stream, connection); });
     std::vector<QEConnectionPtr> connections;
-    for (const StoredConnection& connection : stored) connections.push_back(connectionFrom(connection, engine));
+    for (const StoredConnection& connection : stored)
+        connections.push_back(connectionFrom(connection, engine));
     QESession session;
     moveTablesAndLinks(stream, connections, session);
     return session;

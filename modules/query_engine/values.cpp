@@ -40,7 +40,8 @@ std::optional<QEMoment> momentOfNumber(double number) {
     constexpr double julianDayOf1970 = 2440587.5;
     if (!(std::abs(number) < 1e12)) return {};
     const bool isJulianDay = number >= 0 && number < lastJulianDay;
-    return momentSince1970(std::llround((isJulianDay ? (number - julianDayOf1970) * secondsInDay : number) * 1000));
+    return momentSince1970(
+        std::llround((isJulianDay ? (number - julianDayOf1970) * secondsInDay : number) * 1000));
 }
 
 class IsoReader {
@@ -60,9 +61,11 @@ public:
             return {};
         }
         int hour = 0, minute = 0, second = 0;
-        if (!digits(2, hour) || !take(u':') || !digits(2, minute) || (take(u':') && !digits(2, second))) return {};
+        if (!digits(2, hour) || !take(u':') || !digits(2, minute) || (take(u':') && !digits(2, second)))
+            return {};
         if (take(u'.')) {
-            for (int digit = 0, weight = 100; digits(1, digit); weight /= 10) moment.milliseconds += digit * weight;
+            for (int digit = 0, weight = 100; digits(1, digit); weight /= 10)
+                moment.milliseconds += digit * weight;
         }
         if (hour > 23 || minute > 59 || second > 59 || !endsWell()) return {};
         moment.seconds = (hour * 60 + minute) * 60 + second;
@@ -105,7 +108,8 @@ void convertToBoolean(QEValue& value) {
     if (value.kind == ValueKind::text) {
         constexpr TextView words[] = {u"false", u"true", u"f", u"t", u"no", u"yes", u"n", u"y"};
         const TextView word = trimmed(value.text);
-        const auto* found = std::ranges::find_if(words, [&](TextView one) { return isSameEngineName(one, word); });
+        const auto* found =
+            std::ranges::find_if(words, [&](TextView one) { return isSameEngineName(one, word); });
         if (found != std::end(words)) {
             value.kind = ValueKind::integer;
             value.integer = (found - words) % 2;
@@ -124,7 +128,8 @@ void convertToMoment(QEValue& value, ValueKind wanted) {
     } else if (value.kind == ValueKind::text) {
         moment = IsoReader(trimmed(value.text)).read(wanted != ValueKind::time);
     } else if (value.kind == ValueKind::integer || value.kind == ValueKind::real) {
-        moment = momentOfNumber(value.kind == ValueKind::real ? value.real : static_cast<double>(value.integer));
+        moment =
+            momentOfNumber(value.kind == ValueKind::real ? value.real : static_cast<double>(value.integer));
     }
     value.kind = moment ? wanted : ValueKind::null;
     if (!moment) return;
@@ -145,10 +150,12 @@ void convertToText(QEValue& value, DWORD length) {
     if (value.kind == ValueKind::bytes) {
         assignUtf8(value.text, {reinterpret_cast<const char*>(value.bytes.data()), value.bytes.size()});
     } else if (value.isMoment()) {
-        value.text = printedText("%04d/%02d/%02d %02d:%02d:%02d.%02d", at.year, at.month, at.day, at.seconds / 3600,
-                                 at.seconds / 60 % 60, at.seconds % 60, at.milliseconds / 10);
+        value.text =
+            printedText("%04d/%02d/%02d %02d:%02d:%02d.%02d", at.year, at.month, at.day, at.seconds / 3600,
+                        at.seconds / 60 % 60, at.seconds % 60, at.milliseconds / 10);
     } else if (value.kind != ValueKind::text) {
-        value.text = value.kind == ValueKind::real ? realText(roundTo15Digits(value.real)) : integerText(value.integer);
+        value.text = value.kind == ValueKind::real ? realText(roundTo15Digits(value.real))
+                                                   : integerText(value.integer);
     }
     value.kind = ValueKind::text;
 
@@ -198,19 +205,22 @@ void assignUtf8(std::u16string& text, std::string_view bytes) {
     text.resize(bytes.size());
     char16_t* units = text.data();
     unsigned seen = 0;
-    for (const char byte : bytes) seen |= *units++ = static_cast<BYTE>(byte);
+    for (const char byte : bytes) seen |= * units++ = static_cast<BYTE>(byte);
     if (seen >= 0x80) text = fromUtf8(bytes).view();
 }
 
 void parseNumber(std::string_view text, QEValue& value) {
     if (text.starts_with('+')) text.remove_prefix(1);
     const char* const end = text.data() + text.size();
-    const auto isWhole = [&](std::from_chars_result read) { return read.ec == std::errc() && read.ptr == end; };
+    const auto isWhole = [&](std::from_chars_result read) {
+        return read.ec == std::errc() && read.ptr == end;
+    };
     if (isWhole(std::from_chars(text.data(), end, value.integer))) {
         value.kind = ValueKind::integer;
     } else {
         // "inf" and "nan" are words.
-        const bool isNumber = isWhole(std::from_chars(text.data(), end, value.real)) && std::isfinite(value.real);
+        const bool isNumber =
+            isWhole(std::from_chars(text.data(), end, value.real)) && std::isfinite(value.real);
         value.kind = isNumber ? ValueKind::real : ValueKind::null;
     }
 }
@@ -244,7 +254,8 @@ std::optional<QEMoment> momentAfter(const QEMoment& moment, int seconds) {
 
 double roundTo15Digits(double value) {
     char text[32];
-    std::from_chars(text, std::to_chars(text, std::end(text), value, std::chars_format::scientific, 14).ptr, value);
+    std::from_chars(text, std::to_chars(text, std::end(text), value, std::chars_format::scientific, 14).ptr,
+                    value);
     return value;
 }
 

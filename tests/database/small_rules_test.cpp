@@ -6,8 +6,9 @@ namespace varnock {
 namespace {
 
 TEST(ValueConversions, NumbersKeepTheirDecimalsBothWays) {
-    const std::pair<double, double> cases[] = {{0.57, 57}, {1.005, 100.5}, {-4.35, -435}, {0.0000123, 0.00123},
-                                               {123456789012.34, 12345678901234}, {1e300, 1e302}};
+    const std::pair<double, double> cases[] = {
+        {0.57, 57},    {1.005, 100.5}, {-4.35, -435}, {0.0000123, 0.00123}, {123456789012.34, 12345678901234},
+        {1e300, 1e302}};
     for (const auto& [plain, scaled] : cases) {
         EXPECT_EQ(toEngineNumber(plain), scaled);
         EXPECT_EQ(fieldValueToVariant(&scaled, ValueType::number).r8, plain);
@@ -15,12 +16,16 @@ TEST(ValueConversions, NumbersKeepTheirDecimalsBothWays) {
 }
 
 TEST(ValueConversions, AutomationDatesRoundToMillisecondsAndCutThem) {
-    const std::tuple<DATE, LONG, LONG> cases[] = {
-        {0.5, 2415018, 43200}, {-1.25, 2415017, 21600}, {36526.999999999, 2451545, 0}, {36526 + 86399.9 / 86400, 2451544, 86399}};
+    const std::tuple<DATE, LONG, LONG> cases[] = {{0.5, 2415018, 43200},
+                                                  {-1.25, 2415017, 21600},
+                                                  {36526.999999999, 2451545, 0},
+                                                  {36526 + 86399.9 / 86400, 2451544, 86399}};
     for (const auto& [date, day, seconds] : cases) {
         LONG stored[2] = {};
         bool isNull = true;
-        ASSERT_EQ(variantToFieldValue(Variant::fromDate(date), stored, ValueType::dateTime, sizeof stored, isNull), errors::none);
+        ASSERT_EQ(
+            variantToFieldValue(Variant::fromDate(date), stored, ValueType::dateTime, sizeof stored, isNull),
+            errors::none);
         EXPECT_EQ(std::pair(stored[0], stored[1]), std::pair(day, seconds)) << date;
     }
     EXPECT_EQ(dateTimeToOleDate(2415017, 21600), -1.25);
@@ -30,7 +35,8 @@ TEST(ValueConversions, AutomationDatesRoundToMillisecondsAndCutThem) {
 TEST(ValueConversions, WhatDoesNotFitIsCutOrRefused) {
     char16_t text[4];
     bool isNull = true;
-    EXPECT_EQ(variantToFieldValue(Variant(u"ab cd"), text, ValueType::string, sizeof text, isNull), errors::none);
+    EXPECT_EQ(variantToFieldValue(Variant(u"ab cd"), text, ValueType::string, sizeof text, isNull),
+              errors::none);
     EXPECT_EQ(CString(text), u"ab");
     for (const Variant& value : {Variant(u"many"), Variant(LONG{70000})}) {
         EXPECT_NE(variantToFieldValue(value, text, ValueType::int16s, sizeof text, isNull), errors::none);
@@ -40,7 +46,8 @@ TEST(ValueConversions, WhatDoesNotFitIsCutOrRefused) {
 
 TEST(SqlClauses, KeyWordsCountOnlyWhereTheyAreSuch) {
     const SQLClauses clauses = splitClauses(
-        u"select 'a FROM (', \"where\", t.order\nFROM\tt -- where\n, [group by] WHERE x IN (SELECT y FROM u WHERE z) group\nby a Order By b;");
+        u"select 'a FROM (', \"where\", t.order\nFROM\tt -- where\n, [group by] WHERE x IN (SELECT y FROM u "
+        u"WHERE z) group\nby a Order By b;");
     EXPECT_EQ(clauses.selectList, u"'a FROM (', \"where\", t.order");
     EXPECT_EQ(clauses.from, u"t -- where\n, [group by]");
     EXPECT_EQ(clauses.where, u"x IN (SELECT y FROM u WHERE z)");

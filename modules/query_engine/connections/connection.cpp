@@ -73,9 +73,13 @@ LinkPtr linkOfTable(const QETable& table) {
 
 const Settings& Connection::settings() const {
     std::vector<Setting> present{{driverName_, reportFolder_}};
-    for (const QEPropertyPtr& property : properties_->items) present.push_back({property->name, property->text()});
-    const auto isSame = [](const Setting& a, const Setting& b) { return a == b && a.isFromFile == b.isFromFile; };
-    for (std::size_t i = 1; i < present.size(); ++i) present[i].isFromFile = properties_->items[i - 1]->isFromFile();
+    for (const QEPropertyPtr& property : properties_->items)
+        present.push_back({property->name, property->text()});
+    const auto isSame = [](const Setting& a, const Setting& b) {
+        return a == b && a.isFromFile == b.isFromFile;
+    };
+    for (std::size_t i = 1; i < present.size(); ++i)
+        present[i].isFromFile = properties_->items[i - 1]->isFromFile();
     // A file that wasn't there may have come since.
     if (resolved_.kind == DriverKind::missing || !std::ranges::equal(present, resolvedFrom_, isSame)) {
         resolved_ = resolveSettings(driverName_, *properties_, reportFolder_);
@@ -115,7 +119,8 @@ CString Connection::descriptiveName() const {
 bool Connection::isFileConnection() const {
     if (isSameEngineName(driverName_, queryFileDriver)) return false;
     const DriverKind kind = settings().kind;
-    return kind == DriverKind::sqlite || (kind == DriverKind::missing && properties_->find(property_name::dataFile));
+    return kind == DriverKind::sqlite ||
+           (kind == DriverKind::missing && properties_->find(property_name::dataFile));
 }
 
 CString Connection::connectionString() const {
@@ -135,15 +140,18 @@ HRESULT Connection::setConnectionString(TextView text) {
         const bool hasPassword = std::ranges::any_of(given, isPasswordName, &Setting::name);
         const std::vector<QEPropertyPtr> before = properties_->items;
         // A password under one name mustn't stand in the way of a new one under another.
-        std::erase_if(properties_->items, [&](const QEPropertyPtr& one) { return hasPassword || !one->isSecret(); });
+        std::erase_if(properties_->items,
+                      [&](const QEPropertyPtr& one) { return hasPassword || !one->isSecret(); });
         for (const Setting& setting : given) {
             QEProperty& property = properties_->findOrAdd(setting.name);
             if (isPasswordName(setting.name)) property.flags |= QEProperty::secret;
             // What a host reads and hands back is still the word of the report's file.
             const bool isFromFile = std::ranges::any_of(before, [&](const QEPropertyPtr& old) {
-                return old->isFromFile() && isSameEngineName(old->name, setting.name) && old->text() == setting.value;
+                return old->isFromFile() && isSameEngineName(old->name, setting.name) &&
+                       old->text() == setting.value;
             });
-            isFromFile ? property.setValueFromFile(Variant(setting.value)) : property.setValue(Variant(setting.value));
+            isFromFile ? property.setValueFromFile(Variant(setting.value))
+                       : property.setValue(Variant(setting.value));
         }
     });
 }
@@ -154,8 +162,10 @@ QEPropertySetPtr Connection::dialogProperties() const {
 
 HRESULT Connection::getInformation(TextView name, bool& value) {
     return answering([&] {
-        const auto* found = std::ranges::find_if(information, [&](const auto& one) { return isSameEngineName(one.first, name); });
-        if (found == std::end(information)) fail(u"A connection doesn't tell " + inQuotes(name) + u".", DISP_E_BADINDEX);
+        const auto* found = std::ranges::find_if(
+            information, [&](const auto& one) { return isSameEngineName(one.first, name); });
+        if (found == std::end(information))
+            fail(u"A connection doesn't tell " + inQuotes(name) + u".", DISP_E_BADINDEX);
         const DriverKind kind = settings().kind;
         const auto isExact = [&] {
             return kind == DriverKind::sqlite || kind == DriverKind::hostRows || link()->dialect()->isExact();
@@ -256,7 +266,8 @@ HRESULT Connection::checkTable(QETable& table, const QEArguments& arguments, QET
             now.parameters.clear();
             if (now.kind == QETableKind::procedure) now.parameters = open->describeParameters(*entry);
         }
-        now.fields = open->describe(SqlWriter(*open->dialect(), ValueForm::bound).describe(now, arguments), &table);
+        now.fields =
+            open->describe(SqlWriter(*open->dialect(), ValueForm::bound).describe(now, arguments), &table);
         changes.kindChanged = now.kind != table.kind;
         changes.fields = differencesBetween(table.fields, now.fields);
         changes.parameters = differencesBetween(table.parameters, now.parameters);

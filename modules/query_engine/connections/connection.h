@@ -9,7 +9,9 @@ class Connection final : public QEConnection {
 public:
     explicit Connection(std::shared_ptr<LinkPool> pool) : pool_(std::move(pool)) {}
     static Connection& of(QEConnection& connection) { return static_cast<Connection&>(connection); }
-    static const Connection& of(const QEConnection& connection) { return static_cast<const Connection&>(connection); }
+    static const Connection& of(const QEConnection& connection) {
+        return static_cast<const Connection&>(connection);
+    }
 
     const Settings& settings() const;
     // Fails unless it is open.

@@ -17,7 +17,8 @@ CString takeSettingValue(TextView& text) {
         do {
             const std::size_t end = text.find(closing, 1);
             // The text may hold a password, so it isn't shown.
-            if (end == TextView::npos) fail(u"A quote or brace in the connection string isn't closed.", E_INVALIDARG);
+            if (end == TextView::npos)
+                fail(u"A quote or brace in the connection string isn't closed.", E_INVALIDARG);
             value += text.substr(1, end - 1);
             text.remove_prefix(end + 1);
             if (text.starts_with(closing)) value += closing;
@@ -26,7 +27,8 @@ CString takeSettingValue(TextView& text) {
     const TextView rest = text.substr(0, text.find(u';'));
     text.remove_prefix(std::min(text.size(), rest.size() + 1));
     if (!isEnclosed) return trimmed(rest);
-    if (!isBlankString(rest)) fail(u"A \";\" is missing behind a value in the connection string.", E_INVALIDARG);
+    if (!isBlankString(rest))
+        fail(u"A \";\" is missing behind a value in the connection string.", E_INVALIDARG);
     return value;
 }
 
@@ -47,7 +49,8 @@ std::vector<Setting> parseConnectionText(TextView text) {
 
 CString settingText(TextView name, TextView value) {
     const CString start = CString(name) + u"=";
-    if (value.find_first_of(u";{}\"") == TextView::npos && trimmed(value).size() == value.size()) return start + value;
+    if (value.find_first_of(u";{}\"") == TextView::npos && trimmed(value).size() == value.size())
+        return start + value;
     CString doubled(value);
     doubled.replace(u"}", u"}}");
     return start + u"{" + doubled + u"}";

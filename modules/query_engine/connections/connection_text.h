@@ -14,7 +14,9 @@ struct Setting {
     bool isFromFile = false;
 
     // Where it came from makes no other setting of it.
-    friend bool operator==(const Setting& a, const Setting& b) noexcept { return a.name == b.name && a.value == b.value; }
+    friend bool operator==(const Setting& a, const Setting& b) noexcept {
+        return a.name == b.name && a.value == b.value;
+    }
 };
 
 std::vector<Setting> parseConnectionText(TextView text);

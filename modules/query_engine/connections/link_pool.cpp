@@ -55,7 +55,8 @@ bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {
             asked.secrets = open->settings.secrets;
             if (mode == QEMatchMode::anyUser && asked.user.empty()) asked.user = open->settings.user;
         }
-        if (open->ownsLogon && asked.matches(open->settings, QEMatchMode::sameLogon)) closed.push_back(open->link);
+        if (open->ownsLogon && asked.matches(open->settings, QEMatchMode::sameLogon))
+            closed.push_back(open->link);
     }
     for (const SharePtr& open : live) {
         if (std::ranges::find(closed, open->link) != closed.end()) open->link.reset();

@@ -57,7 +57,8 @@ QEPropertySetPtr describeLogonPages(const QEPropertySet& properties, bool isFile
     const std::vector<QEPropertyPtr> copies = dialog->items;
 
     QEPropertySet& first = addLogonPage(*dialog, u"Logon Page", u"Connection", u"PropInfo_Tab");
-    for (const LogonField& field : isFile ? std::span<const LogonField>(fileLogonFields) : serverLogonFields) {
+    for (const LogonField& field :
+         isFile ? std::span<const LogonField>(fileLogonFields) : serverLogonFields) {
         QEProperty& property = dialog->findOrAdd(field.name);
         if (property.text().empty()) property.setValue(Variant(properties.text(field.otherName)));
         property.localizedName = field.label;
@@ -72,7 +73,8 @@ QEPropertySetPtr describeLogonPages(const QEPropertySet& properties, bool isFile
     QEPropertySet& advanced = addLogonPage(*dialog, u"Advanced Page", u"Advanced", u"PropInfo_AdvanceTab");
     for (const QEPropertyPtr& property : copies) {
         if (property->isSecret()) property->flags |= QEProperty::secret;
-        if (!first.find(property->name) && !(property->flags & QEProperty::hidden)) advanced.items.push_back(property);
+        if (!first.find(property->name) && !(property->flags & QEProperty::hidden))
+            advanced.items.push_back(property);
     }
     return dialog;
 }

@@ -5,8 +5,8 @@
 
 namespace varnock::engine {
 
-// The dialog's set takes the place of the connection's when the user accepts, so it has a copy of every property.
-// Each stands at its top level and, as the same object, below one of its two pages.
+// The dialog's set takes the place of the connection's when the user accepts, so it has a copy of every
+// property. Each stands at its top level and, as the same object, below one of its two pages.
 QEPropertySetPtr describeLogonPages(const QEPropertySet& properties, bool isFile);
 
 }  // namespace varnock::engine

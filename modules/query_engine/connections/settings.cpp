@@ -9,14 +9,18 @@ namespace {
 // The first that has a value counts.
 constexpr TextView dataSourceNames[] = {property_name::serverName, u"DSN", u"Data Source"};
 constexpr TextView machineNames[] = {property_name::serverName, u"Server", u"Servername", u"Data Source"};
-constexpr TextView databaseNames[] = {property_name::databaseName, u"Database", u"Initial Catalog", u"Database Name"};
+constexpr TextView databaseNames[] = {property_name::databaseName, u"Database", u"Initial Catalog",
+                                      u"Database Name"};
 constexpr TextView userNames[] = {property_name::userId, u"User Id", u"UID", u"User", u"UserName"};
 constexpr TextView passwordNames[] = {property_name::password, u"PWD"};
-constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName, u"Data Source",
-                                  u"Database Name", property_name::databaseName, u"Database"};
+constexpr TextView fileNames[] = {property_name::dataFile, property_name::serverName,   u"Data Source",
+                                  u"Database Name",        property_name::databaseName, u"Database"};
 // They mean nothing to ODBC.
-constexpr TextView ownNames[] = {property_name::serverType,    property_name::dataFile,        property_name::provider,
-                                 property_name::sessionUserId, property_name::sessionPassword, u"Persist Security Info", property_name::useDsnProperties, property_name::queryFile, property_name::useSavedProperties, property_name::databaseDriver};
+constexpr TextView ownNames[] = {property_name::serverType,         property_name::dataFile,
+                                 property_name::provider,           property_name::sessionUserId,
+                                 property_name::sessionPassword,    u"Persist Security Info",
+                                 property_name::useDsnProperties,   property_name::queryFile,
+                                 property_name::useSavedProperties, property_name::databaseDriver};
 
 constexpr TextView odbcDrivers[] = {u"qvdb_odbc.dll", u"qvdb_ado.dll", u"qvdb_oracle.dll"};
 // Their source may be a file.
@@ -37,14 +41,17 @@ Settings odbcSettings(const QEPropertySet& properties) {
     Settings settings;
     settings.kind = DriverKind::odbc;
     const bool namesDriver = !properties.text(u"Driver").empty() && properties.text(u"DSN").empty();
-    const std::span<const TextView> sourceNames = namesDriver ? std::span<const TextView>(machineNames) : dataSourceNames;
+    const std::span<const TextView> sourceNames =
+        namesDriver ? std::span<const TextView>(machineNames) : dataSourceNames;
     settings.source = firstPropertyText(properties, sourceNames);
     settings.database = firstPropertyText(properties, databaseNames);
     settings.user = firstPropertyText(properties, userNames);
     settings.password = firstPropertyText(properties, passwordNames);
-    const std::span<const TextView> taken[] = {sourceNames, dataSourceNames, databaseNames, userNames, passwordNames, ownNames};
+    const std::span<const TextView> taken[] = {sourceNames, dataSourceNames, databaseNames,
+                                               userNames,   passwordNames,   ownNames};
     for (const QEPropertyPtr& property : properties.items) {
-        if (std::ranges::any_of(taken, [&](auto names) { return isAmongNames(names, property->name); })) continue;
+        if (std::ranges::any_of(taken, [&](auto names) { return isAmongNames(names, property->name); }))
+            continue;
         Setting setting{trimmed(property->name), property->text(), property->isFromFile()};
         setting.name.makeLower();
         if (setting.value.empty() || (setting.name == u"driver" && !namesDriver)) continue;
@@ -69,7 +76,8 @@ bool Settings::hasSameLogon(const Settings& other) const {
 }
 
 bool Settings::matches(const Settings& open, QEMatchMode mode) const {
-    const bool sameSource = kind == DriverKind::odbc ? isSameEngineName(source, open.source) : source == open.source;
+    const bool sameSource =
+        kind == DriverKind::odbc ? isSameEngineName(source, open.source) : source == open.source;
     if (kind != open.kind || !sameSource || database != open.database || others != open.others) return false;
     return hasSameLogon(open) || (mode == QEMatchMode::anyUser && !hasPassword());
 }
@@ -82,12 +90,14 @@ Settings resolveSettings(TextView driverName, const QEPropertySet& properties, c
         return plainSettings(DriverKind::missing, property_name::connectionHandle);
 
     const bool isSqlite = isSameEngineName(driverName, u"qvdb_sqlite.dll");
-    CString file = isSqlite || isAmongNames(fileDrivers, driverName) ? firstPropertyText(properties, fileNames)
-                                                                     : properties.text(property_name::dataFile);
+    CString file = isSqlite || isAmongNames(fileDrivers, driverName)
+                       ? firstPropertyText(properties, fileNames)
+                       : properties.text(property_name::dataFile);
     if (!file.empty() && file[0] != u'/' && file[0] != u'\\') file = reportFolder + file;
     if (isSqlite || (driverName.empty() && !file.empty()) || isSqliteFile(file))
         return plainSettings(DriverKind::sqlite, file);
-    return isAmongNames(odbcDrivers, driverName) ? odbcSettings(properties) : plainSettings(DriverKind::missing, driverName);
+    return isAmongNames(odbcDrivers, driverName) ? odbcSettings(properties)
+                                                 : plainSettings(DriverKind::missing, driverName);
 }
 
 }  // namespace varnock::engine

@@ -18,7 +18,8 @@ struct Settings {
     friend bool operator==(const Settings&, const Settings&) = default;
 
     DriverKind kind = DriverKind::missing;
-    // The file, the data source, or with a setting "Driver" the server's machine. For a missing driver, its name.
+    // The file, the data source, or with a setting "Driver" the server's machine. For a missing driver, its
+    // name.
     CString source;
     CString database;
     CString user;

@@ -13,7 +13,8 @@ QEField fieldOfType(ValueType type) {
 
 QEField stringField(std::uint64_t characters) {
     QEField field = fieldOfType(ValueType::string);
-    if (characters > 0 && characters < longestStringLength / 2) field.length = static_cast<DWORD>(2 * (characters + 1));
+    if (characters > 0 && characters < longestStringLength / 2)
+        field.length = static_cast<DWORD>(2 * (characters + 1));
     return field;
 }
 
@@ -22,7 +23,9 @@ void failAsCancelled() {
 }
 
 void failForColumn(const CString& reason) {
-    fail(reason + u". Check the column's name; if the database has changed, use Verify Database to update the report.",
+    fail(reason +
+             u". Check the column's name; if the database has changed, use Verify Database to update the "
+             u"report.",
          engine_result::columnGone);
 }
 

@@ -34,7 +34,8 @@ QEValue& argumentAsRead(sqlite3_value* argument, ValueType type, DWORD length = 
 
 // Of a value and the length at which the report cuts it.
 const QEValue& textArgumentAsRead(sqlite3_value** arguments) {
-    return argumentAsRead(arguments[0], ValueType::string, static_cast<DWORD>(sqlite3_value_int(arguments[1])));
+    return argumentAsRead(arguments[0], ValueType::string,
+                          static_cast<DWORD>(sqlite3_value_int(arguments[1])));
 }
 
 void answerSqlite(sqlite3_context* context, const QEValue& value) {
@@ -87,7 +88,8 @@ void addToSummary(sqlite3_context* context, sqlite3_value** arguments) {
     if (!state) return sqlite3_result_error_nomem(context);
     const double value = sqlite3_value_double(arguments[0]);
     const double sum = state->sum + value;
-    state->lost += std::abs(state->sum) >= std::abs(value) ? state->sum - sum + value : value - sum + state->sum;
+    state->lost +=
+        std::abs(state->sum) >= std::abs(value) ? state->sum - sum + value : value - sum + state->sum;
     state->sum = sum;
     const double distance = value - state->mean;
     state->mean += distance / ++state->count;
@@ -100,20 +102,24 @@ void finishSummary(sqlite3_context* context) noexcept {
     const auto* state = static_cast<RunningSummary*>(sqlite3_aggregate_context(context, 0));
     if (!state) return;
     if (operation == sum || operation == average) {
-        const double total = roundTo15Digits(std::isfinite(state->sum) ? state->sum + state->lost : state->sum);
+        const double total =
+            roundTo15Digits(std::isfinite(state->sum) ? state->sum + state->lost : state->sum);
         return sqlite3_result_double(context, operation == sum ? total : total / state->count);
     }
-    const double divisor = state->count - (operation == sampleVariance || operation == sampleStandardDeviation);
+    const double divisor =
+        state->count - (operation == sampleVariance || operation == sampleStandardDeviation);
     if (divisor == 0) return;
     const bool isVariance = operation == sampleVariance || operation == populationVariance;
-    sqlite3_result_double(context, isVariance ? state->squares / divisor : std::sqrt(state->squares / divisor));
+    sqlite3_result_double(context,
+                          isVariance ? state->squares / divisor : std::sqrt(state->squares / divisor));
 }
 
 const QETextRules& textRulesOf(sqlite3_context* context) {
     return *static_cast<const QETextRules*>(sqlite3_user_data(context));
 }
 
-int compareByRules(void* rules, int firstSize, const void* first, int secondSize, const void* second) noexcept {
+int compareByRules(void* rules, int firstSize, const void* first, int secondSize,
+                   const void* second) noexcept {
     thread_local std::u16string a, b;
     assignUtf8(a, {static_cast<const char*>(first), static_cast<std::size_t>(firstSize)});
     assignUtf8(b, {static_cast<const char*>(second), static_cast<std::size_t>(secondSize)});
@@ -150,7 +156,8 @@ void reportKey(sqlite3_context* context, sqlite3_value** arguments) {
     } else {
         sqlite3_result_blob64(context, bytes, keys->last.size(), SQLITE_TRANSIENT);
     }
-    if (made) sqlite3_set_auxdata(context, 1, made.release(), [](void* old) { delete static_cast<Keys*>(old); });
+    if (made)
+        sqlite3_set_auxdata(context, 1, made.release(), [](void* old) { delete static_cast<Keys*>(old); });
 }
 
 struct ScalarFunction {
@@ -159,11 +166,12 @@ struct ScalarFunction {
     void (*call)(sqlite3_context*, int, sqlite3_value**);
 };
 
-int registerScalars(sqlite3* database, std::initializer_list<ScalarFunction> functions, const std::string& ending,
-                    void* data) {
+int registerScalars(sqlite3* database, std::initializer_list<ScalarFunction> functions,
+                    const std::string& ending, void* data) {
     for (const ScalarFunction& function : functions) {
-        const int result = sqlite3_create_function(database, (function.name + ending).c_str(), function.arguments,
-                                                   sqliteFunctionFlags, data, function.call, nullptr, nullptr);
+        const int result =
+            sqlite3_create_function(database, (function.name + ending).c_str(), function.arguments,
+                                    sqliteFunctionFlags, data, function.call, nullptr, nullptr);
         if (result != SQLITE_OK) return result;
     }
     return SQLITE_OK;
@@ -200,8 +208,8 @@ int registerValueFunctions(sqlite3* database) {
 int registerTextRules(sqlite3* database, const QETextRules& rules, bool isUtf8) {
     const std::string ending = rules.matchCase ? "" : "_nocase";
     void* data = const_cast<QETextRules*>(&rules);
-    const int result =
-        sqlite3_create_collation(database, ("report_order" + ending).c_str(), SQLITE_UTF8, data, compareByRules);
+    const int result = sqlite3_create_collation(database, ("report_order" + ending).c_str(), SQLITE_UTF8,
+                                                data, compareByRules);
     if (result != SQLITE_OK) return result;
     return registerScalars(
         database,
@@ -248,10 +256,12 @@ int bindSqliteValue(sqlite3_stmt* statement, int position, const QEValue& value)
             return sqlite3_bind_double(statement, position, value.real);
         case QEValue::Kind::bytes:
             if (value.bytes.empty()) return sqlite3_bind_zeroblob(statement, position, 0);
-            return sqlite3_bind_blob64(statement, position, value.bytes.data(), value.bytes.size(), SQLITE_TRANSIENT);
+            return sqlite3_bind_blob64(statement, position, value.bytes.data(), value.bytes.size(),
+                                       SQLITE_TRANSIENT);
         default: {
             const std::string text = toUtf8(value.isMoment() ? isoText(value, true).view() : value.text);
-            return sqlite3_bind_text64(statement, position, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+            return sqlite3_bind_text64(statement, position, text.data(), text.size(), SQLITE_TRANSIENT,
+                                       SQLITE_UTF8);
         }
     }
 }

@@ -24,23 +24,25 @@ using SqliteStatement = std::unique_ptr<sqlite3_stmt, SqliteCloser>;
 std::optional<QEField> fieldDeclaredAs(const CString& declared) {
     // The first that the declaration contains.
     constexpr std::pair<TextView, ValueType> types[] = {
-        {u"bool", ValueType::boolean},   {u"datetime", ValueType::dateTime},
+        {u"bool", ValueType::boolean},       {u"datetime", ValueType::dateTime},
         {u"timestamp", ValueType::dateTime}, {u"date", ValueType::date},
-        {u"time", ValueType::time},      {u"money", ValueType::currency},
-        {u"currency", ValueType::currency}, {u"clob", ValueType::persistentMemo},
-        {u"blob", ValueType::blob},      {u"char", ValueType::string},
-        {u"text", ValueType::string},    {u"int", ValueType::number},
-        {u"real", ValueType::number},    {u"floa", ValueType::number},
-        {u"doub", ValueType::number},    {u"dec", ValueType::number},
+        {u"time", ValueType::time},          {u"money", ValueType::currency},
+        {u"currency", ValueType::currency},  {u"clob", ValueType::persistentMemo},
+        {u"blob", ValueType::blob},          {u"char", ValueType::string},
+        {u"text", ValueType::string},        {u"int", ValueType::number},
+        {u"real", ValueType::number},        {u"floa", ValueType::number},
+        {u"doub", ValueType::number},        {u"dec", ValueType::number},
         {u"num", ValueType::number},
     };
-    const auto* found = std::ranges::find_if(types, [&](const auto& type) { return declared.find(type.first) >= 0; });
+    const auto* found =
+        std::ranges::find_if(types, [&](const auto& type) { return declared.find(type.first) >= 0; });
     if (found == std::end(types)) return {};
     QEField field = fieldOfType(found->second);
     if (const LONG opening = declared.find(u'('); opening >= 0 && found->first == u"char") {
         QEValue size;
         parseNumber(toUtf8(trimmed(declared.mid(opening + 1, declared.find(u')') - opening - 1))), size);
-        if (size.kind == QEValue::Kind::integer) field = stringField(static_cast<std::uint64_t>(size.integer));
+        if (size.kind == QEValue::Kind::integer)
+            field = stringField(static_cast<std::uint64_t>(size.integer));
     }
     field.nativeType = declared;
     return field;
@@ -65,7 +67,9 @@ public:
 
     std::shared_ptr<const Dialect> dialect() override { return sqliteDialect(); }
     bool isAlive() const override { return path_.empty() || fileIdentity(path_) == identity_; }
-    std::vector<CatalogueEntry> listTables() override { return catalogue(u"name NOT LIKE 'sqlite!_%' ESCAPE '!'"); }
+    std::vector<CatalogueEntry> listTables() override {
+        return catalogue(u"name NOT LIKE 'sqlite!_%' ESCAPE '!'");
+    }
     std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry&) override { return {}; }
     std::vector<QEField> describe(const Sql& statement, const QETable* known) override;
@@ -98,7 +102,10 @@ private:
 class SqliteLink::Rows final : public Cursor {
 public:
     Rows(std::shared_ptr<SqliteLink> link, const Sql& statement, std::stop_token stop)
-        : link_(std::move(link)), text_(statement.text), statement_(link_->prepare(statement)), stop_(std::move(stop)) {}
+        : link_(std::move(link)),
+          text_(statement.text),
+          statement_(link_->prepare(statement)),
+          stop_(std::move(stop)) {}
     ~Rows() override {
         const std::lock_guard hold(link_->lock_);
         sqlite3_reset(statement_.get());
@@ -165,7 +172,8 @@ void SqliteLink::configure() {
     check(registerValueFunctions(database));
     if (path_.empty()) run(u"PRAGMA journal_mode = OFF");
     // The first look into the file.
-    const SqliteStatement encoding = prepare(u"SELECT encoding = 'UTF-8' FROM pragma_encoding, (SELECT count(*) FROM sqlite_master)");
+    const SqliteStatement encoding =
+        prepare(u"SELECT encoding = 'UTF-8' FROM pragma_encoding, (SELECT count(*) FROM sqlite_master)");
     isUtf8_ = step(encoding.get()) && sqlite3_column_int(encoding.get(), 0) != 0;
 }
 
@@ -176,8 +184,11 @@ void SqliteLink::check(int result) const {
     const CString reason = fromUtf8(sqlite3_errmsg(database_.get()));
     if (reason.view().starts_with(u"no such column")) failForColumn(reason);
     if (reason.view().starts_with(u"no such table"))
-        fail(reason + u". Check the table's name and the location of the database.", engine_result::tableGone);
-    fail(result == SQLITE_BUSY ? reason + u". Another program is writing to it; try again when it has finished." : reason);
+        fail(reason + u". Check the table's name and the location of the database.",
+             engine_result::tableGone);
+    fail(result == SQLITE_BUSY
+             ? reason + u". Another program is writing to it; try again when it has finished."
+             : reason);
 }
 
 SqliteStatement SqliteLink::prepare(const Sql& statement) {
@@ -209,11 +220,13 @@ bool SqliteLink::step(sqlite3_stmt* statement) const {
 
 std::vector<CatalogueEntry> SqliteLink::catalogue(const Sql& condition) {
     Request request;
-    request.statement = u"SELECT name, type FROM sqlite_master WHERE type IN ('table', 'view') AND " + condition;
+    request.statement =
+        u"SELECT name, type FROM sqlite_master WHERE type IN ('table', 'view') AND " + condition;
     const std::unique_ptr<Cursor> rows = open(request, {});
     std::vector<CatalogueEntry> entries;
     for (QEValue row[2]; rows->fetch(row);)
-        entries.push_back({row[1].text == u"view" ? QETableKind::view : QETableKind::table, {}, TextView(row[0].text), {}});
+        entries.push_back(
+            {row[1].text == u"view" ? QETableKind::view : QETableKind::table, {}, TextView(row[0].text), {}});
     return entries;
 }
 
@@ -273,7 +286,9 @@ void SqliteLink::addTable(const CString& name, const std::vector<QEField>& colum
     Sql declarations, marks;
     for (const QEField& column : columns) {
         // The types let a number be linked with a text of digits, as it can in a file.
-        const TextView type = isNumericType(column.type) ? u" NUMERIC" : column.type == ValueType::string ? u" TEXT" : u"";
+        const TextView type = isNumericType(column.type)         ? u" NUMERIC"
+                              : column.type == ValueType::string ? u" TEXT"
+                                                                 : u"";
         declarations.add(sqliteDialect()->quoted(column.name) + type);
         marks.add(u"?");
     }
@@ -301,7 +316,8 @@ LinkPtr openSqliteFile(const CString& path) {
     return std::make_shared<SqliteLink>(native.starts_with('/') ? native : "./" + native);
 }
 
-// SQLite must look for itself: closing the file any other way would end the locks that this process has on it.
+// SQLite must look for itself: closing the file any other way would end the locks that this process has on
+// it.
 bool isSqliteFile(const CString& path) {
     if (path.empty() || !fileIdentity(nativePath(path))) return false;
     try {

@@ -19,7 +19,8 @@ struct StoredHostRows final : QEHostRows {
 };
 
 [[noreturn]] void failForHostMember(TextView name, TextView detail = {}) {
-    fail(u"The object that holds the rows doesn't answer " + inQuotes(name) + (detail.empty() ? u"" : u": ") + detail +
+    fail(u"The object that holds the rows doesn't answer " + inQuotes(name) + (detail.empty() ? u"" : u": ") +
+             detail +
              u". It needs Fields (with Count, and Item with Name, Type and Value), EOF and MoveNext.",
          engine_result::cannotOpen);
 }
@@ -37,9 +38,11 @@ public:
         DISPPARAMS arguments{.arguments = argument, .count = argument ? 1u : 0u};
         Variant result;
         EXCEPINFO exception;
-        const HRESULT outcome = object_->Invoke(id_, IID{}, userDefaultLocale, DISPATCH_METHOD | DISPATCH_PROPERTYGET,
-                                                &arguments, &result, &exception, nullptr);
-        const Variant texts[] = {adoptText(exception.description), adoptText(exception.source), adoptText(exception.helpFile)};
+        const HRESULT outcome =
+            object_->Invoke(id_, IID{}, userDefaultLocale, DISPATCH_METHOD | DISPATCH_PROPERTYGET, &arguments,
+                            &result, &exception, nullptr);
+        const Variant texts[] = {adoptText(exception.description), adoptText(exception.source),
+                                 adoptText(exception.helpFile)};
         if (failed(outcome)) failForHostMember(name_, texts[0].textView());
         return result;
     }
@@ -50,7 +53,8 @@ public:
     }
     CountedPtr<IDispatch> object(VARIANT* argument = nullptr) const {
         const Variant result = call(argument);
-        auto answered = queryInterface<IDispatch>(result.vt == VT_DISPATCH || result.vt == VT_UNKNOWN ? result.unknown : nullptr);
+        auto answered = queryInterface<IDispatch>(
+            result.vt == VT_DISPATCH || result.vt == VT_UNKNOWN ? result.unknown : nullptr);
         if (!answered) failForHostMember(name_);
         return answered;
     }
@@ -112,8 +116,8 @@ QEValue valueOfHostField(const VARIANT& given) {
     if (value.vt == VT_DATE) {
         const std::optional<DateFields> at = fieldsFromDate(value.date);
         if (!at) return {};
-        return QEValue::ofMoment(QEValue::Kind::dateTime,
-                                 {at->year, at->month, at->day, (at->hour * 60 + at->minute) * 60 + at->second});
+        return QEValue::ofMoment(QEValue::Kind::dateTime, {at->year, at->month, at->day,
+                                                           (at->hour * 60 + at->minute) * 60 + at->second});
     }
     if (value.vt == (VT_ARRAY | VT_UI1) && value.array) {
         const SafeArrayAccess<BYTE> bytes(*value.array);
@@ -144,7 +148,8 @@ public:
             try {
                 moveFirst.call();
             } catch (const Failure&) {
-                // Some refuse it when they have no rows or only go forwards; they are read from where they stand.
+                // Some refuse it when they have no rows or only go forwards; they are read from where they
+                // stand.
             }
         }
     }
@@ -177,7 +182,8 @@ void copyHostRows(IDispatch& rows, QETable& table) {
 
 LinkPtr linkOfHostRows(const QETable& table) {
     if (!table.hostRows) {
-        fail(u"The table " + inQuotes(table.alias) + u" has no rows. Hand them over with SetDataSource before the report runs.",
+        fail(u"The table " + inQuotes(table.alias) +
+                 u" has no rows. Hand them over with SetDataSource before the report runs.",
              engine_result::cannotOpen);
     }
     return static_cast<StoredHostRows&>(*table.hostRows).store;

@@ -1,5 +1,6 @@
-// The rows of a host: any object with Fields (Count, and Item with Name, Type and Value), EOF, MoveNext, and maybe
-// MoveFirst. They are copied once, so that sorts, joins and repeated runs need nothing more of the host.
+// The rows of a host: any object with Fields (Count, and Item with Name, Type and Value), EOF, MoveNext, and
+// maybe MoveFirst. They are copied once, so that sorts, joins and repeated runs need nothing more of the
+// host.
 #pragma once
 
 #include "query_engine/drivers/driver.h"

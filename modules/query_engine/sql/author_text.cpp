@@ -22,7 +22,8 @@ TextView markedName(TextView text) {
 
 class AuthorText {
 public:
-    AuthorText(const Dialect& dialect, MarkReplacer replace) : dialect_(dialect), replace_(std::move(replace)) {}
+    AuthorText(const Dialect& dialect, MarkReplacer replace)
+        : dialect_(dialect), replace_(std::move(replace)) {}
 
     Sql rewrite(TextView text) {
         while (!text.empty()) {
@@ -80,7 +81,9 @@ private:
         if (content.starts_with(parameterMark) && content.find(u'}') + 1 == content.size())
             return appendList(markedName(content));
         Sql whole;
-        const auto join = [&](const Sql& part) { whole = whole.empty() ? part : dialect_.concatenation(whole, part); };
+        const auto join = [&](const Sql& part) {
+            whole = whole.empty() ? part : dialect_.concatenation(whole, part);
+        };
         while (!content.empty()) {
             const TextView before = content.substr(0, content.find(parameterMark));
             if (!before.empty()) join(u"'" + Sql(before) + u"'");
@@ -107,7 +110,8 @@ private:
 
 }  // namespace
 
-const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const QETable& table, TextView parameter) {
+const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const QETable& table,
+                                           TextView parameter) {
     static const std::vector<QEValue> null(1);
     const auto found = std::ranges::find_if(arguments, [&](const QEArgument& one) {
         return one.tableAlias == table.alias && isSameEngineName(one.parameter, parameter);

@@ -1,5 +1,5 @@
-// SQL that comes as text: commands, expressions and a host's clauses. It is put on one line, and may not be more
-// than one statement.
+// SQL that comes as text: commands, expressions and a host's clauses. It is put on one line, and may not be
+// more than one statement.
 #pragma once
 
 #include "query_engine/sql/dialect.h"
@@ -15,6 +15,7 @@ Sql expandCommand(const QETable& command, const QEArguments& arguments, const Di
 Sql checkedText(TextView text);
 
 // None stands for null.
-const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const QETable& table, TextView parameter);
+const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const QETable& table,
+                                           TextView parameter);
 
 }  // namespace varnock::engine

@@ -1,4 +1,5 @@
-// The WHERE clause of a query. It loses no row that the report's own test keeps; an exact dialect adds none either.
+// The WHERE clause of a query. It loses no row that the report's own test keeps; an exact dialect adds none
+// either.
 #pragma once
 
 #include "query_engine/sql/dialect.h"

@@ -8,7 +8,8 @@ namespace varnock::engine {
 CString Dialect::quoted(TextView name) const {
     const auto isPlain = [](char16_t c) { return isAlphaOrDigitChar(c) || c == u'_'; };
     if (name.find(u'\0') != TextView::npos || (quote_ == u' ' && !std::ranges::all_of(name, isPlain)))
-        fail(u"The database can't take the name " + inQuotes(name) + u". Use letters, digits and \"_\" only.");
+        fail(u"The database can't take the name " + inQuotes(name) +
+             u". Use letters, digits and \"_\" only.");
     if (quote_ == u' ') return name;
     CString text(name);
     text.replace(CString(1, quote_), CString(2, quote_));
@@ -49,15 +50,24 @@ std::optional<Sql> Dialect::indexable(const Term& term) const {
     const ValueType type = term.operand.type;
     const CString& native = term.operand.field().nativeType;
     // A number of 32 bits isn't the decimal that its driver makes of it.
-    const bool mayBeShort = native == u"real" || native == u"float" || native == u"float4" || native == u"single";
+    const bool mayBeShort =
+        native == u"real" || native == u"float" || native == u"float4" || native == u"single";
     if (isNumericType(type) ? mayBeShort : type != ValueType::date && type != ValueType::dateTime) return {};
     return term.sql;
 }
 
 Sql Dialect::summary(const Term& term, QESummary operation) const {
-    constexpr TextView calls[] = {u"(",      u"SUM(",           u"AVG(",         u"MAX(",
-                                  u"MIN(",   u"COUNT(",         u"COUNT(DISTINCT ", u"STDDEV_SAMP(",
-                                  u"STDDEV_POP(", u"VAR_SAMP(", u"VAR_POP("};
+    constexpr TextView calls[] = {u"(",
+                                  u"SUM(",
+                                  u"AVG(",
+                                  u"MAX(",
+                                  u"MIN(",
+                                  u"COUNT(",
+                                  u"COUNT(DISTINCT ",
+                                  u"STDDEV_SAMP(",
+                                  u"STDDEV_POP(",
+                                  u"VAR_SAMP(",
+                                  u"VAR_POP("};
     const Sql argument = operation == QESummary::distinctCount ? key(term)
                          : operation == QESummary::count       ? nullable(term)
                                                                : comparable(term).value_or(term.sql);

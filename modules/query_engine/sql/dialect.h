@@ -22,8 +22,8 @@ struct Term {
 // Makes a value a part of a statement: bound, or written out.
 using ValueWriter = std::function<Sql(const QEValue&)>;
 
-// As it stands here it is the careful dialect, for servers of which nothing is known. What answers none can't be
-// done without the risk of losing a row.
+// As it stands here it is the careful dialect, for servers of which nothing is known. What answers none can't
+// be done without the risk of losing a row.
 class Dialect {
 public:
     // A blank for a database that knows no quoted names.
@@ -52,8 +52,8 @@ public:
     virtual std::optional<Sql> comparable(const Term&) const { return {}; }
     // The same for a number against another field: its first 15 digits.
     virtual std::optional<Sql> rounded(const Term&) const { return {}; }
-    // The term as it is, so that an index can serve, where its order is the report's but finer: a time may have
-    // fractions of seconds.
+    // The term as it is, so that an index can serve, where its order is the report's but finer: a time may
+    // have fractions of seconds.
     virtual std::optional<Sql> indexable(const Term& term) const;
     // Follows a lower bound of an indexable term that has no upper one.
     virtual Sql openEnd(const Term&) const { return {}; }
@@ -61,8 +61,12 @@ public:
     virtual Sql comparableText(const Term&, TextView text, const ValueWriter& write) const {
         return write(QEValue::ofText(text));
     }
-    virtual std::optional<Sql> like(const Term&, TextView /*pattern*/, const ValueWriter&) const { return {}; }
-    virtual std::optional<Sql> startsWith(const Term&, TextView /*prefix*/, const ValueWriter&) const { return {}; }
+    virtual std::optional<Sql> like(const Term&, TextView /*pattern*/, const ValueWriter&) const {
+        return {};
+    }
+    virtual std::optional<Sql> startsWith(const Term&, TextView /*prefix*/, const ValueWriter&) const {
+        return {};
+    }
 
     // For GROUP BY and ORDER BY.
     virtual Sql key(const Term& term) const { return comparable(term).value_or(term.sql); }

@@ -20,7 +20,8 @@ public:
         }
         return term.sql + u" LIKE " + write(QEValue::ofText(text));
     }
-    std::optional<Sql> startsWith(const Term& term, TextView prefix, const ValueWriter& write) const override {
+    std::optional<Sql> startsWith(const Term& term, TextView prefix,
+                                  const ValueWriter& write) const override {
         return term.sql + u" LIKE " + write(QEValue::ofText(CString(prefix) + u"%"));
     }
 };

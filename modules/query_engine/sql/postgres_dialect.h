@@ -7,7 +7,8 @@ namespace varnock::engine {
 
 class PostgresDialect final : public Dialect {
 public:
-    // `order` is that collation, and empty where the server lacks it; `letters` changes case letter by letter.
+    // `order` is that collation, and empty where the server lacks it; `letters` changes case letter by
+    // letter.
     PostgresDialect(TextView order, TextView letters);
 
     bool isExact() const override { return !order_.empty(); }
@@ -25,7 +26,9 @@ public:
     Sql comparableText(const Term& term, TextView text, const ValueWriter& write) const override;
     std::optional<Sql> like(const Term& term, TextView pattern, const ValueWriter& write) const override;
     std::optional<Sql> startsWith(const Term& term, TextView prefix, const ValueWriter& write) const override;
-    TextView direction(bool descending) const override { return descending ? u" DESC NULLS LAST" : u" NULLS FIRST"; }
+    TextView direction(bool descending) const override {
+        return descending ? u" DESC NULLS LAST" : u" NULLS FIRST";
+    }
     Sql summary(const Term& term, QESummary operation) const override;
 
 private:

@@ -13,7 +13,8 @@ enum class ValueForm { bound, writtenOut };
 void forEachOperand(const QEQuery& query, const std::function<void(const QEOperand&)>& visit);
 // Each once, the linked ones first.
 std::vector<QETablePtr> tablesOf(const QEQuery& query);
-// The name of the table in a temporary store that holds the rows of a host, or of the query's table at that place.
+// The name of the table in a temporary store that holds the rows of a host, or of the query's table at that
+// place.
 CString storedTableName(std::size_t place = 0);
 
 class SqlWriter {
@@ -21,7 +22,8 @@ public:
     SqlWriter(const Dialect& dialect, ValueForm form);
 
     // With `fromCopies`, each table stands in a temporary store.
-    Sql select(const QEQuery& query, bool fromCopies = false, std::span<const CString> columnNames = {}) const;
+    Sql select(const QEQuery& query, bool fromCopies = false,
+               std::span<const CString> columnNames = {}) const;
     // A statement that has the columns of the table, and as few rows as may be.
     Sql describe(const QETable& table, const QEArguments& arguments) const;
     Sql describe(const QEExpression& expression) const;

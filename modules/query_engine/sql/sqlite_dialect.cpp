@@ -13,7 +13,8 @@ Sql withCaseRule(TextView name, const Term& term) {
 // The value and the length at which the report cuts it.
 Sql sqliteTextArguments(const Term& term) {
     const DWORD length = isMemoType(term.operand.type) ? longestStringLength : term.operand.length;
-    return (term.isFolded() ? u"report_moment_text(" + term.sql + u")" : term.sql) + u", " + integerText(length);
+    return (term.isFolded() ? u"report_moment_text(" + term.sql + u")" : term.sql) + u", " +
+           integerText(length);
 }
 
 // Any column may hold any kind of value; this is what the report makes of it.
@@ -41,7 +42,8 @@ Sql sqliteValueAsRead(const Term& term) {
 CString SqliteDialect::literal(const QEValue& value) const {
     if (value.isMoment()) return textLiteral(isoText(value));
     CString text = Dialect::literal(value);
-    if (text.replace(u"\n", u"' || char(10) || '") + text.replace(u"\r", u"' || char(13) || '") == 0) return text;
+    if (text.replace(u"\n", u"' || char(10) || '") + text.replace(u"\r", u"' || char(13) || '") == 0)
+        return text;
     return u"(" + text + u")";
 }
 
@@ -82,7 +84,8 @@ std::optional<Sql> SqliteDialect::like(const Term& term, TextView pattern, const
            write(QEValue::ofText(pattern)) + u")";
 }
 
-std::optional<Sql> SqliteDialect::startsWith(const Term& term, TextView prefix, const ValueWriter& write) const {
+std::optional<Sql> SqliteDialect::startsWith(const Term& term, TextView prefix,
+                                             const ValueWriter& write) const {
     return withCaseRule(u"report_starts", term) + u"(" + sqliteTextArguments(term) + u", " +
            write(QEValue::ofText(prefix)) + u")";
 }

@@ -79,7 +79,8 @@ ErrorNumber DBDatabaseDefinition::openConnections() {
 
 ErrorNumber DBDatabaseDefinition::openTableConnection(const QETableRef& table) {
     for (const QEParameter& parameter : table.table()->parameters) {
-        if (parameter.kind == QEParameterKind::undeclared) return setError(errors::procedureParameterNotFound, errors::none, parameter.name);
+        if (parameter.kind == QEParameterKind::undeclared)
+            return setError(errors::procedureParameterNotFound, errors::none, parameter.name);
     }
     return table.needsConnection() ? table.getConnection().connect() : errors::none;
 }

@@ -33,7 +33,9 @@ struct QEParameter : QEField {
     bool allowsMultipleValues = false;
     QEValue defaultValue;
 
-    bool isInput() const noexcept { return kind == QEParameterKind::input || kind == QEParameterKind::inputOutput; }
+    bool isInput() const noexcept {
+        return kind == QEParameterKind::input || kind == QEParameterKind::inputOutput;
+    }
     friend bool operator==(const QEParameter&, const QEParameter&) = default;
 };
 

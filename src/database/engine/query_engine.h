@@ -45,7 +45,8 @@ public:
                                std::unique_ptr<QERowset>& rowset) = 0;
     // Each on one line, with its values written out: one, or one for each table that is read by itself.
     virtual HRESULT getSqlStatements(const QEQuery& query, std::vector<CString>& statements) = 0;
-    // The text of a command for any database, which then compares in its own way. `names` are those of its columns.
+    // The text of a command for any database, which then compares in its own way. `names` are those of its
+    // columns.
     virtual HRESULT writeCommand(const QEQuery& query, std::span<const CString> names, CString& text) = 0;
     // Has the database check the text, and fills in the result.
     virtual HRESULT validateExpression(QEExpression& expression) = 0;

@@ -21,25 +21,29 @@ inline SqlToken firstSqlToken(TextView text) noexcept {
     using Kind = SqlToken::Kind;
     const auto endingWith = [&](Kind kind, TextView closing, std::size_t from) {
         const std::size_t end = text.find(closing, from);
-        return end == TextView::npos ? SqlToken{kind, text, false} : SqlToken{kind, text.substr(0, end + closing.size())};
+        return end == TextView::npos ? SqlToken{kind, text, false}
+                                     : SqlToken{kind, text.substr(0, end + closing.size())};
     };
     // The mark may stand twice for itself, or behind a backslash.
     const auto quotedBy = [&](Kind kind, std::size_t opening, bool backslashes) {
         const char16_t mark = text[opening];
         for (std::size_t i = opening + 1; i < text.size(); ++i) {
             const bool isMark = text[i] == mark;
-            if (isMark && (i + 1 == text.size() || text[i + 1] != mark)) return SqlToken{kind, text.substr(0, i + 1)};
+            if (isMark && (i + 1 == text.size() || text[i + 1] != mark))
+                return SqlToken{kind, text.substr(0, i + 1)};
             if (isMark || (backslashes && text[i] == u'\\')) ++i;
         }
         return SqlToken{kind, text, false};
     };
     const auto isInWord = [](char16_t c) { return isAlphaOrDigitChar(c) || c == u'_'; };
     const auto endOfRun = [&](std::size_t from, auto belongs) {
-        return static_cast<std::size_t>(std::find_if_not(text.begin() + from, text.end(), belongs) - text.begin());
+        return static_cast<std::size_t>(std::find_if_not(text.begin() + from, text.end(), belongs) -
+                                        text.begin());
     };
 
     const char16_t first = text.front();
-    if (first <= u' ') return {Kind::space, text.substr(0, endOfRun(0, [](char16_t c) { return c <= u' '; }))};
+    if (first <= u' ')
+        return {Kind::space, text.substr(0, endOfRun(0, [](char16_t c) { return c <= u' '; }))};
     if (first == u'\'') return quotedBy(Kind::literal, 0, false);
     if (first == u'"' || first == u'`') return quotedBy(Kind::quoted, 0, false);
     if (text.starts_with(u"E'") || text.starts_with(u"e'")) return quotedBy(Kind::quoted, 1, true);
@@ -52,7 +56,8 @@ inline SqlToken firstSqlToken(TextView text) noexcept {
     }
     if (first == u'$') {
         const std::size_t end = endOfRun(1, isInWord);
-        if (end < text.size() && text[end] == u'$') return endingWith(Kind::quoted, text.substr(0, end + 1), end + 1);
+        if (end < text.size() && text[end] == u'$')
+            return endingWith(Kind::quoted, text.substr(0, end + 1), end + 1);
     }
     if (!isInWord(first)) return {Kind::code, text.substr(0, 1)};
     return {Kind::code, text.substr(0, endOfRun(0, [&](char16_t c) { return isInWord(c) || c == u'$'; }))};

@@ -30,7 +30,8 @@ CString LegacyChunk::text(std::size_t at, std::size_t most) const {
 ChunkList::ChunkList(CZChunkFile& file) {
     const CZErrorInfoPtr before = getCurrentError();
     WORD tag = 0, length = 0;
-    for (CZChunkFile::Data data; !file.readChunk(tag, length, data);) chunks_.push_back({tag, {data.get(), data.get() + length}});
+    for (CZChunkFile::Data data; !file.readChunk(tag, length, data);)
+        chunks_.push_back({tag, {data.get(), data.get() + length}});
     setCurrentError(before).ignore();
 }
 
@@ -60,12 +61,14 @@ CString ChunkList::optionalText(WORD tag) {
 
 const LegacyChunk& ChunkList::seek(WORD tag, std::size_t leastSize) {
     for (;;) {
-        if (const LegacyChunk& chunk = takeAny(); chunk.tag == tag && chunk.bytes.size() >= leastSize) return chunk;
+        if (const LegacyChunk& chunk = takeAny(); chunk.tag == tag && chunk.bytes.size() >= leastSize)
+            return chunk;
     }
 }
 
 bool ChunkList::moveTo(WORD tag) {
-    const auto found = std::ranges::find(chunks_.begin() + static_cast<std::ptrdiff_t>(position), chunks_.end(), tag, &LegacyChunk::tag);
+    const auto found = std::ranges::find(chunks_.begin() + static_cast<std::ptrdiff_t>(position),
+                                         chunks_.end(), tag, &LegacyChunk::tag);
     if (found != chunks_.end()) position = static_cast<std::size_t>(found - chunks_.begin());
     return found != chunks_.end();
 }

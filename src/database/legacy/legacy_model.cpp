@@ -26,7 +26,8 @@ CString protectedCubeText(const CString& scrambled, const CString& database) {
 }  // namespace
 
 bool startsWithAnyOf(TextView text, std::initializer_list<TextView> starts) {
-    return std::ranges::any_of(starts, [&](TextView start) { return isSameEngineName(text.substr(0, start.size()), start); });
+    return std::ranges::any_of(
+        starts, [&](TextView start) { return isSameEngineName(text.substr(0, start.size()), start); });
 }
 
 CString LegacyConnection::getDriverWord() const {
@@ -35,8 +36,11 @@ CString LegacyConnection::getDriverWord() const {
 }
 
 bool LegacyConnection::matches(const LegacyConnection& other) const {
-    const auto isSame = [&](CString LegacyConnection::*text) { return isSameEngineName(trimmed(this->*text), trimmed(other.*text)); };
-    if (other.block && other.block->tellsConnectionsApart && block && block->bytes != other.block->bytes) return false;
+    const auto isSame = [&](CString LegacyConnection::*text) {
+        return isSameEngineName(trimmed(this->*text), trimmed(other.*text));
+    };
+    if (other.block && other.block->tellsConnectionsApart && block && block->bytes != other.block->bytes)
+        return false;
     return isSame(&LegacyConnection::serverType) && isSame(&LegacyConnection::serverName) &&
            isSame(&LegacyConnection::databaseName) && isSame(&LegacyConnection::userId);
 }
@@ -49,12 +53,18 @@ void LegacyConnection::setUp(QEObjectRef& connection) const {
 
     const bool isCube = driverFile.findNoCase(u"olap.dll") >= 0 || driverFile.findNoCase(u"sofa.dll") >= 0;
     const TextView type = serverType;
-    const CString blockText = block ? toWideString(std::string(block->bytes.begin(), std::ranges::find(block->bytes, 0))) : CString();
-    CString ownText = type.starts_with(u"ODBC - ") || type.starts_with(u"OLE DB") || type.starts_with(u"Active Data") ? blockText : CString();
+    const CString blockText =
+        block ? toWideString(std::string(block->bytes.begin(), std::ranges::find(block->bytes, 0)))
+              : CString();
+    CString ownText =
+        type.starts_with(u"ODBC - ") || type.starts_with(u"OLE DB") || type.starts_with(u"Active Data")
+            ? blockText
+            : CString();
     const bool serverIsText = type == u"Active Data (ADO)" && serverName.find(u'=') >= 0;
     if (ownText.empty() && serverIsText) ownText = serverName;
     if (isCube) {
-        connection.setProperty(u"PreQEConnectionString", protectedCubeText(block ? blockText : serverType, database), true);
+        connection.setProperty(u"PreQEConnectionString",
+                               protectedCubeText(block ? blockText : serverType, database), true);
     } else if (connection.setConnectionString(ownText)) {
         // The report still has its logon texts.
         clearCurrentError();
@@ -69,28 +79,33 @@ void LegacyConnection::setUp(QEObjectRef& connection) const {
     set(property_name::serverName, serverIsText ? CString() : serverName, 20535);
     set(property_name::databaseName, database, 20538);
     set(property_name::userId, withoutNullWord(userId), 20536);
-    if (startsWithAnyOf(type, {u"pqb", u"pqir", u"p7b", u"p7ir"})) connection.setProperty(property_name::dataFile, serverName);
+    if (startsWithAnyOf(type, {u"pqb", u"pqir", u"p7b", u"p7ir"}))
+        connection.setProperty(property_name::dataFile, serverName);
     if (word.findNoCase(u"odbc") >= 0)
-        setCollectionProperty(*connection.getProperties(), property_name::useDsnProperties, Variant(true)).localizedName = messageText(20550);
+        setCollectionProperty(*connection.getProperties(), property_name::useDsnProperties, Variant(true))
+            .localizedName = messageText(20550);
     markPropertiesAsFromFile(connection);
 }
 
 std::size_t findOrAddLegacyConnection(std::vector<LegacyConnection>& connections, LegacyConnection wanted) {
-    const auto found = std::ranges::find_if(connections, [&](const LegacyConnection& known) { return known.matches(wanted); });
+    const auto found = std::ranges::find_if(
+        connections, [&](const LegacyConnection& known) { return known.matches(wanted); });
     if (found != connections.end()) return static_cast<std::size_t>(found - connections.begin());
     connections.push_back(std::move(wanted));
     return connections.size() - 1;
 }
 
 void markPropertiesAsFromFile(const QEObjectRef& connection) {
-    for (const QEPropertyPtr& property : connection.connection()->properties().items) property->setValueFromFile(property->value());
+    for (const QEPropertyPtr& property : connection.connection()->properties().items)
+        property->setValueFromFile(property->value());
 }
 
 QEField legacyField(const CString& name, WORD type, WORD length) {
     constexpr WORD untypedText = 255;
     QEField field;
     field.name = name;
-    field.type = type <= static_cast<WORD>(ValueType::dateTime) ? static_cast<ValueType>(type) : ValueType::string;
+    field.type =
+        type <= static_cast<WORD>(ValueType::dateTime) ? static_cast<ValueType>(type) : ValueType::string;
     if (isMemoType(field.type)) field.type = ValueType::persistentMemo;
     const DWORD characters = type == untypedText ? length + 1u : length;
     field.length = field.type != ValueType::string ? storedLength(field.type)
@@ -101,11 +116,14 @@ QEField legacyField(const CString& name, WORD type, WORD length) {
 
 void legacyJoinToLinkOperator(WORD joinCode, QELink& link) {
     constexpr WORD firstComparison = 7;
-    constexpr QELinkOperator comparisons[] = {QELinkOperator::greater, QELinkOperator::less, QELinkOperator::greaterOrEqual,
-                                              QELinkOperator::lessOrEqual, QELinkOperator::notEqual};
+    constexpr QELinkOperator comparisons[] = {QELinkOperator::greater, QELinkOperator::less,
+                                              QELinkOperator::greaterOrEqual, QELinkOperator::lessOrEqual,
+                                              QELinkOperator::notEqual};
     const auto place = static_cast<std::size_t>(joinCode - firstComparison);
     link.comparison = place < std::size(comparisons) ? comparisons[place] : QELinkOperator::equal;
-    link.joinType = joinCode == 4 || joinCode == 6 ? QEJoinType::leftOuter : joinCode == 5 ? QEJoinType::rightOuter : QEJoinType::inner;
+    link.joinType = joinCode == 4 || joinCode == 6 ? QEJoinType::leftOuter
+                    : joinCode == 5                ? QEJoinType::rightOuter
+                                                   : QEJoinType::inner;
 }
 
 }  // namespace varnock

@@ -12,17 +12,22 @@ namespace varnock {
 namespace {
 
 namespace description_tag {
-constexpr WORD header = 0x2000, sourceLocation = 0x201D, options = 0x2036, clauses = 0x2023, clauseText = 0x2024;
-constexpr WORD tableCount = 0x2003, location = 0x2004, folder = 0x2005, driverFile = 0x2006, alias = 0x2011, table = 0x2012;
+constexpr WORD header = 0x2000, sourceLocation = 0x201D, options = 0x2036, clauses = 0x2023,
+               clauseText = 0x2024;
+constexpr WORD tableCount = 0x2003, location = 0x2004, folder = 0x2005, driverFile = 0x2006, alias = 0x2011,
+               table = 0x2012;
 constexpr WORD btrieveServer = 0x2018, serverType = 0x2019, server = 0x201A, database = 0x201B, user = 0x201C;
 constexpr WORD tableServer = 0x201F, tableText = 0x2020, tableUser = 0x2021, tableName = 0x2022;
 constexpr WORD fieldCount = 0x2007, fieldName = 0x2008, field = 0x2009, fieldDescription = 0x2029;
 constexpr WORD firstFieldExtra = 0x203A, lastFieldExtra = 0x2041;
-constexpr WORD indexCount = 0x200A, index = 0x200B, indexFields = 0x200C, indexExpression = 0x2014, indexWord = 0x2015;
+constexpr WORD indexCount = 0x200A, index = 0x200B, indexFields = 0x200C, indexExpression = 0x2014,
+               indexWord = 0x2015;
 constexpr WORD indexText = 0x2016, indexSecondText = 0x2017;
-constexpr WORD linkCount = 0x200D, linkAlias = 0x200E, linkField = 0x200F, link = 0x2010, linkFieldCount = 0x2013;
+constexpr WORD linkCount = 0x200D, linkAlias = 0x200E, linkField = 0x200F, link = 0x2010,
+               linkFieldCount = 0x2013;
 constexpr WORD parameterCount = 0x202A, parameterName = 0x202B, parameter = 0x202C, parameterDefault = 0x202D;
-constexpr WORD valueCount = 0x2049, valueLength = 0x204A, value = 0x204B, valueIsRange = 0x204C, valueExtra = 0x204D;
+constexpr WORD valueCount = 0x2049, valueLength = 0x204A, value = 0x204B, valueIsRange = 0x204C,
+               valueExtra = 0x204D;
 constexpr WORD queryAlias = 0x2045, queryKind = 0x2046, queryData = 0x2047;
 constexpr WORD logonNumber = 0x204E, logonKind = 0x204F, logonBytes = 0x2050, logonFlag = 0x2051;
 }  // namespace description_tag
@@ -36,7 +41,9 @@ ValueType valueTypeOfSqlType(std::int16_t sqlType) {
 }
 
 QEValue convertOdbcParameterValue(const LegacyChunk& stored, std::int16_t sqlType) {
-    const auto seconds = [&](std::size_t at) { return (stored.word(at) % 24 * 60 + stored.word(at + 2) % 60) * 60 + stored.word(at + 4) % 60; };
+    const auto seconds = [&](std::size_t at) {
+        return (stored.word(at) % 24 * 60 + stored.word(at + 2) % 60) * 60 + stored.word(at + 4) % 60;
+    };
     const QEMoment day{std::clamp<int>(stored.word(0), 1, 9999), stored.word(2), stored.word(4)};
     bool isNumber = false;
     switch (sqlType) {
@@ -111,7 +118,8 @@ private:
         const LegacyChunk* location = in_.takeIf(description_tag::sourceLocation);
         if (!location) return setError(errors::notSupported);
         out_.sourcePath = location->text(164, 260);
-        if (out_.sourcePath->empty() && location->bytes.size() < wholeSize) out_.sourcePath = location->text(0, 80);
+        if (out_.sourcePath->empty() && location->bytes.size() < wholeSize)
+            out_.sourcePath = location->text(0, 80);
         return errors::none;
     }
 
@@ -150,15 +158,24 @@ private:
         table.folder = text(tag::folder);
         table.alias = text(tag::alias);
 
-        const std::size_t size = letter_ >= 'M' ? 12 : letter_ >= 'L' ? 10 : letter_ >= 'K' ? 8 : letter_ >= 'H' ? 6 : letter_ >= 'C' ? 4 : 2;
+        const std::size_t size = letter_ >= 'M'   ? 12
+                                 : letter_ >= 'L' ? 10
+                                 : letter_ >= 'K' ? 8
+                                 : letter_ >= 'H' ? 6
+                                 : letter_ >= 'C' ? 4
+                                                  : 2;
         const LegacyChunk& record = in_.seek(tag::table, size);
         const auto has = [&](std::size_t at) { return at < size && record.word(at) != 0; };
         table.isProcedure = size >= 4 && record.word(0) == 2;
         if (has(4)) table.btrieveServer = text(tag::btrieveServer);
         if (has(6)) {
             // Braces evaluate from left to right.
-            table.connection = findOrAddLegacyConnection(
-                out_.connections, {driverFile, text(tag::serverType), text(tag::server), text(tag::database), text(tag::user), {}});
+            table.connection = findOrAddLegacyConnection(out_.connections, {driverFile,
+                                                                            text(tag::serverType),
+                                                                            text(tag::server),
+                                                                            text(tag::database),
+                                                                            text(tag::user),
+                                                                            {}});
         }
         if (has(8)) {
             table.serverName = text(tag::tableServer);
@@ -178,7 +195,8 @@ private:
         for (WORD left = count(tag::fieldCount); left > 0; --left) {
             const CString name = text(tag::fieldName);
             const LegacyChunk& record = in_.seek(tag::field, 18);
-            while (in_.nextTag() >= tag::firstFieldExtra && in_.nextTag() <= tag::lastFieldExtra) in_.takeAny();
+            while (in_.nextTag() >= tag::firstFieldExtra && in_.nextTag() <= tag::lastFieldExtra)
+                in_.takeAny();
             fields.push_back(legacyField(name, record.word(0), record.word(2)));
             fields.back().description = in_.optionalText(tag::fieldDescription);
         }
@@ -187,7 +205,10 @@ private:
 
     std::vector<WORD> readIndex() {
         namespace tag = description_tag;
-        const LegacyChunk& record = in_.seek(tag::index, letter_ >= 'I' ? 14 : letter_ >= 'G' ? 10 : letter_ >= 'E' ? 8 : 4);
+        const LegacyChunk& record = in_.seek(tag::index, letter_ >= 'I'   ? 14
+                                                         : letter_ >= 'G' ? 10
+                                                         : letter_ >= 'E' ? 8
+                                                                          : 4);
         std::vector<WORD> places;
         if (const std::size_t size = 2 * std::size_t{record.word(2)}; size > 0) {
             const LegacyChunk& list = in_.seek(tag::indexFields, size);
@@ -217,20 +238,26 @@ private:
             const std::span<const BYTE> bytes = given.part(0, record.word(8));
             LegacyChunk value{0, {bytes.begin(), bytes.end()}};
             const bool hasDefault = size == 10 || record.dword(12) != 0;
-            const bool isNull = size <= 16 ? bytes.size() == 8 && isSameEngineName(value.text(), u"QVWNull") : record.dword(16) != 0;
+            const bool isNull = size <= 16 ? bytes.size() == 8 && isSameEngineName(value.text(), u"QVWNull")
+                                           : record.dword(16) != 0;
             bool hasValue = !(hasDefault && isNull);
             if (isWhole && !isPlainSingleValue(record)) hasValue = readValueList(value) == 1;
 
             QEParameter& parameter = table.parameters.emplace_back();
-            static_cast<QEField&>(parameter) = legacyField(name, isWhole ? record.word(10) : static_cast<WORD>(valueTypeOfSqlType(sqlType)), 0);
+            static_cast<QEField&>(parameter) = legacyField(
+                name, isWhole ? record.word(10) : static_cast<WORD>(valueTypeOfSqlType(sqlType)), 0);
             parameter.description = name;
-            if (hasValue && out_.hasParameterValues) parameter.defaultValue = convertOdbcParameterValue(value, sqlType);
+            if (hasValue && out_.hasParameterValues)
+                parameter.defaultValue = convertOdbcParameterValue(value, sqlType);
         }
     }
 
     static bool isPlainSingleValue(const LegacyChunk& record) {
-        const auto option = [&](std::size_t number) { return static_cast<std::int16_t>(record.word(20 + 2 * number)); };
-        return !option(0) && option(1) && !option(2) && !option(3) && option(4) <= 0 && option(5) && !option(6) && !option(7);
+        const auto option = [&](std::size_t number) {
+            return static_cast<std::int16_t>(record.word(20 + 2 * number));
+        };
+        return !option(0) && option(1) && !option(2) && !option(3) && option(4) <= 0 && option(5) &&
+               !option(6) && !option(7);
     }
 
     // Answers their number, with the start of the last one.
@@ -256,12 +283,17 @@ private:
         constexpr std::size_t mostIndexes = 10, sizeWithIndexes = 28;
         LegacyTableLink link;
         link.fromAlias = text(tag::linkAlias);
-        for (WORD left = count(tag::linkFieldCount); left > 0; --left) link.fromFields.push_back(text(tag::linkField));
+        for (WORD left = count(tag::linkFieldCount); left > 0; --left)
+            link.fromFields.push_back(text(tag::linkField));
         link.toAlias = text(tag::linkAlias);
-        const LegacyChunk& record = in_.seek(tag::link, letter_ >= 'O' ? 30 : letter_ == 'N' ? 0 : letter_ >= 'J' ? 6 : 4);
+        const LegacyChunk& record = in_.seek(tag::link, letter_ >= 'O'   ? 30
+                                                        : letter_ == 'N' ? 0
+                                                        : letter_ >= 'J' ? 6
+                                                                         : 4);
         const bool hasIndexes = letter_ >= 'N' && record.bytes.size() >= sizeWithIndexes;
         if (letter_ >= 'J') link.lookupKind = record.word(4);
-        if (letter_ >= 'J' && (letter_ != 'N' || hasIndexes)) link.joinCode = record.word(letter_ >= 'O' ? 28 : 4);
+        if (letter_ >= 'J' && (letter_ != 'N' || hasIndexes))
+            link.joinCode = record.word(letter_ >= 'O' ? 28 : 4);
         for (std::size_t i = 0; hasIndexes && i < std::min<std::size_t>(record.word(26), mostIndexes); ++i)
             link.indexes.push_back(record.word(6 + 2 * i));
         if (link.indexes.empty()) link.indexes.push_back(record.word(2));
@@ -276,7 +308,8 @@ private:
             const LegacyChunk* data = in_.takeIf(tag::queryData);
             LegacyTable* table = findTable(alias->text());
             if (!kind || !data || data->bytes.empty() || !table) return false;
-            if (kind->dword(0) >= firstTextKind && kind->dword(0) <= lastTextKind) table->queryText = data->text();
+            if (kind->dword(0) >= firstTextKind && kind->dword(0) <= lastTextKind)
+                table->queryText = data->text();
         }
         return true;
     }

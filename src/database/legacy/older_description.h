@@ -1,4 +1,5 @@
-// The description of their database that reports had before the query engine, as far as it means anything today.
+// The description of their database that reports had before the query engine, as far as it means anything
+// today.
 #pragma once
 
 #include "database/legacy/chunk_list.h"

@@ -9,17 +9,21 @@ namespace {
 namespace query_tag {
 constexpr WORD guard = 0x5042, header = 0x5000, title = 0x5001, subtitle = 0x5002, folderGroup = 0x501E;
 constexpr WORD firstOtherTable = 0x5003, lastOtherTable = 0x5005, table = 0x5006;
-constexpr WORD alias = 0x5007, location = 0x5008, name = 0x5009, owner = 0x500A, folder = 0x500B, driverFile = 0x500C, logon = 0x500D;
+constexpr WORD alias = 0x5007, location = 0x5008, name = 0x5009, owner = 0x500A, folder = 0x500B,
+               driverFile = 0x500C, logon = 0x500D;
 constexpr WORD field = 0x5012, fieldName = 0x5013, fieldTable = 0x5014, fieldDescription = 0x5015;
 constexpr WORD index = 0x5016, extra = 0x501C;
-constexpr WORD definition = 0x5020, definitionName = 0x5021, definitionText = 0x5022, view = 0x502D, viewKind = 0x503B;
-constexpr WORD reference = 0x5023, fieldItem = 0x5026, formulaItem = 0x5037, groupItem = 0x5027, otherItem = 0x5040;
+constexpr WORD definition = 0x5020, definitionName = 0x5021, definitionText = 0x5022, view = 0x502D,
+               viewKind = 0x503B;
+constexpr WORD reference = 0x5023, fieldItem = 0x5026, formulaItem = 0x5037, groupItem = 0x5027,
+               otherItem = 0x5040;
 constexpr WORD heading = 0x5029, secondHeading = 0x502A, formulaText = 0x5038;
 constexpr WORD link = 0x502B, linkText = 0x502C, sort = 0x502F, condition = 0x5031, conditionValue = 0x5032;
 constexpr WORD firstSavedData = 0x5033, lastSavedData = 0x5035, sqlText = 0x5036, columnNames = 0x5041;
 constexpr WORD columns = 0x601E, column = 0x601F, columnName = 0x6020, prompt = 0x1042;
 // Each counts chunks that mean nothing to a report.
-constexpr WORD afterItem = 0x4028, afterItems = 0x4026, afterDefinition = 0x4021, trailerPairs = 0x401E, trailer = 0x402A;
+constexpr WORD afterItem = 0x4028, afterItems = 0x4026, afterDefinition = 0x4021, trailerPairs = 0x401E,
+               trailer = 0x402A;
 constexpr WORD unreadableTrailer = 0x402C;
 }  // namespace query_tag
 
@@ -29,7 +33,8 @@ public:
 
     LegacyQuery read() {
         namespace tag = query_tag;
-        if (const LegacyChunk* guard = in_.takeIf(tag::guard); guard && guard->word(0) != 0) throw MissingChunk();
+        if (const LegacyChunk* guard = in_.takeIf(tag::guard); guard && guard->word(0) != 0)
+            throw MissingChunk();
         const LegacyChunk& header = in_.take(tag::header);
         const WORD major = header.word(0), minor = header.word(2), build = header.word(4) & 0xFF;
         if (major > 1 || (major == 1 && (minor > 1 || (minor == 1 && build > 66)))) throw MissingChunk();
@@ -47,7 +52,9 @@ public:
             }
         }
         skipCounted(tag::trailerPairs, 2);
-        if ((skipCounted(tag::trailer, 1) > 0 && isDictionaryView_) || in_.nextTag() == tag::unreadableTrailer) throw MissingChunk();
+        if ((skipCounted(tag::trailer, 1) > 0 && isDictionaryView_) ||
+            in_.nextTag() == tag::unreadableTrailer)
+            throw MissingChunk();
         readColumns();
         if (in_.moveTo(tag::prompt)) {
             while (const LegacyChunk* prompt = in_.takeIf(tag::prompt)) readPrompt(*prompt);
@@ -74,7 +81,8 @@ private:
     void readLogon(const LegacyChunk& logon) {
         LegacyConnection& connection = out_.connection;
         std::size_t at = 0;
-        for (CString* text : {&connection.serverType, &connection.serverName, &connection.databaseName, &connection.userId}) {
+        for (CString* text :
+             {&connection.serverType, &connection.serverName, &connection.databaseName, &connection.userId}) {
             *text = logon.text(at);
             const std::span<const BYTE> rest = logon.part(at, logon.bytes.size());
             at += static_cast<std::size_t>(std::ranges::find(rest, 0) - rest.begin()) + 1;
@@ -188,7 +196,8 @@ private:
 
     std::optional<LegacyQuery::Item> findItem(DWORD number) const {
         for (const Items* items : {&mainItems_, &otherItems_}) {
-            if (const auto found = items->find(static_cast<LONG>(number)); found != items->end()) return found->second;
+            if (const auto found = items->find(static_cast<LONG>(number)); found != items->end())
+                return found->second;
         }
         return {};
     }
@@ -215,8 +224,10 @@ private:
         for (const auto& [number, sort] : sorts) out_.sorts.push_back(sort);
         for (WORD left = record.word(16); left > 0; --left) {
             const LegacyChunk& stored = in_.take(tag::condition);
-            LegacyQuery::Condition& condition = out_.conditions.emplace_back(findItem(stored.dword(4)), stored.word(8));
-            while (condition.values.size() < stored.word(14)) condition.values.push_back(in_.take(tag::conditionValue).text());
+            LegacyQuery::Condition& condition =
+                out_.conditions.emplace_back(findItem(stored.dword(4)), stored.word(8));
+            while (condition.values.size() < stored.word(14))
+                condition.values.push_back(in_.take(tag::conditionValue).text());
         }
         Items unwanted;
         for (WORD place = 0; place < record.word(18); ++place) readItem(place, unwanted);
@@ -240,9 +251,11 @@ private:
         const std::size_t start = in_.position;
         const bool isNext = in_.nextTag() == tag::columns;
         if (!in_.moveTo(tag::columns)) return;
-        for (WORD left = in_.takeAny().word(0); left > 0 && (isNext || in_.nextTag() == tag::column); --left) {
+        for (WORD left = in_.takeAny().word(0); left > 0 && (isNext || in_.nextTag() == tag::column);
+             --left) {
             const LegacyChunk& column = in_.take(tag::column);
-            out_.columns.push_back(legacyField(in_.optionalText(tag::columnName), column.word(0), column.word(6)));
+            out_.columns.push_back(
+                legacyField(in_.optionalText(tag::columnName), column.word(0), column.word(6)));
         }
         if (!isNext) in_.position = start;
     }
@@ -259,8 +272,10 @@ private:
         BYTE stored[sizeof(double)] = {};
         std::ranges::copy(record.part(valueAt, sizeof stored), stored);
         const bool isText = plainType(prompt.type) == ValueType::string;
-        prompt.defaultValue = isText ? QEValue::ofText(record.text(valueAt, textSize)) : toEngineValue(stored, prompt.type);
-        if (prompt.defaultValue.moment.year < 1 || prompt.defaultValue.moment.year > 9999) prompt.defaultValue = {};
+        prompt.defaultValue =
+            isText ? QEValue::ofText(record.text(valueAt, textSize)) : toEngineValue(stored, prompt.type);
+        if (prompt.defaultValue.moment.year < 1 || prompt.defaultValue.moment.year > 9999)
+            prompt.defaultValue = {};
     }
 
     ChunkList in_;

@@ -7,7 +7,8 @@ namespace varnock {
 
 // None when the file can't be opened.
 std::optional<ChunkList> readChunksOfFile(const CString& path);
-ErrorNumber makeQueryTable(const ChunkList& chunks, const CString& path, const DBDatabaseDefinition& database, QETablePtr& table);
+ErrorNumber makeQueryTable(const ChunkList& chunks, const CString& path, const DBDatabaseDefinition& database,
+                           QETablePtr& table);
 // From a file that must be there.
 ErrorNumber convertQueryFile(const CString& path, const DBDatabaseDefinition& database, QETablePtr& table);
 

@@ -97,7 +97,8 @@ private:
     // As formulas read them. Only ranges of times come unordered.
     static void orderTimes(std::vector<QERange>& ranges) {
         for (auto& [low, high] : ranges) {
-            if (low.value.isMoment() && high.value.isMoment() && low.value.moment.seconds > high.value.moment.seconds)
+            if (low.value.isMoment() && high.value.isMoment() &&
+                low.value.moment.seconds > high.value.moment.seconds)
                 std::swap(low, high);
         }
     }
