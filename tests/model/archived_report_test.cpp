@@ -143,6 +143,10 @@ protected:
             to.WriteObject(nullptr);
         });
         manager = &fields;
+        const Written unused("RDPaigeManager", [&](CArchive& to) {
+            to.writeValue(firstVersion);
+            to.WriteObject(self);
+        });
         const Written definition("RDReportDefinition", [&](CArchive& to) {
             writeWords(to, {0x0502, 2, 3, 4});
             to.writeValue(firstVersion);
@@ -151,7 +155,7 @@ protected:
             to.writeValue(WORD{1});
             to.WriteObject(&printer);
             to.WriteObject(&fonts);
-            to.WriteObject(nullptr);  // without use
+            to.WriteObject(&unused);
             to.WriteObject(&cubes);
             to.WriteObject(&fields);
             for (int i = 0; i < 4; ++i) to.WriteObject(nullptr);  // selections and searches

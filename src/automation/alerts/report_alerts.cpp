@@ -98,8 +98,10 @@ struct AlertMembers {
     }
     static bool IsEnabled(RDReportAlert& alert) { return alert.isEnabled(); }
     static void IsEnabled(RDReportAlert& alert, bool enabled) {
-        changeableReportOf(alert).document()->markDataSourcesChanged();
+        const RDReportDefinition& report = changeableReportOf(alert);
+        if (alert.isEnabled() == enabled) return;
         alert.setEnabled(enabled);
+        report.document()->markDataSourcesChanged();
     }
 
     static constexpr AlertFormula ConditionFormula{

@@ -18,11 +18,12 @@ ExportRequest::ExportRequest(PagedDocument& document)
 ExportRequest::~ExportRequest() = default;
 
 void ExportRequest::setStatus(PrintingProgress status) {
-    status_ = status;
+    const bool wasRunning = status_.exchange(status) == PrintingProgress::inProgress;
+    // A subreport that runs by itself shares pages, parameters and printer with its main report.
     if (status == PrintingProgress::inProgress) {
-        document_.suspendSections();
-    } else {
-        document_.resumeSections();
+        document_.rootReport().suspendSections();
+    } else if (wasRunning) {
+        document_.rootReport().resumeSections();
     }
 }
 

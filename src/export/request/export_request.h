@@ -2,6 +2,7 @@
 // a viewer. The document that runs a report owns one request.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <span>
@@ -151,7 +152,8 @@ private:
     DWORD getRenderOption(DWORD key) const;
 
     PagedDocument& document_;
-    PrintingProgress status_ = PrintingProgress::notStarted;
+    // Hosts may watch it from another thread.
+    std::atomic<PrintingProgress> status_ = PrintingProgress::notStarted;
     Handle parentWindow_ = 0;
     ExportOptionValues options_;
     CZMapDWordToDWord renderOptions_;

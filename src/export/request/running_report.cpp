@@ -27,19 +27,19 @@ RunningReport::ActiveJob::ActiveJob(RunningReport& report, ExportJobContext& job
     : report_(report), job_(job), recordsPrinted_(std::move(recordsPrinted)) {
     report.sink_->reset();
     job.attachStatusSink(report.sink_.get());
-    const std::lock_guard guard(report.cancelLock_);
+    const std::lock_guard guard(report.lock_);
     former_ = std::exchange(report.active_, this);
 }
 
 RunningReport::ActiveJob::~ActiveJob() {
     report_.counts();
-    const std::lock_guard guard(report_.cancelLock_);
+    const std::lock_guard guard(report_.lock_);
     report_.active_ = former_;
 }
 
 RunningReport::RunningReport(PagedDocument& document)
-    : document_(document), sink_(new DSSyncStatusSink([self = document.weakSelf()] {
-          if (const auto living = self.lock(); living && *living) (*living)->pollCancel();
+    : document_(document), sink_(new DSSyncStatusSink([self = std::weak_ptr(self_)] {
+          if (const auto living = self.lock()) (*living)->poll();
       })) {}
 
 RunningReport::~RunningReport() = default;
@@ -122,12 +122,29 @@ void RunningReport::forgetRun() {
 }
 
 void RunningReport::cancel() {
-    const std::lock_guard guard(cancelLock_);
-    if (active_) active_->job_.requestCancel();
+    const std::lock_guard guard(lock_);
+    if (!active_) return;
+    ExportJobContext& job = active_->job_;
+    if (active_->thread_ == std::this_thread::get_id()) return job.requestCancel();
+    // Only flags are set from here: the sources of subreports come and go on the job's thread.
+    job.ExportJobContext::requestCancel();
+    if (DSDataSourceBase* source = job.dataSource()) source->cancel(true, false);
+    active_->owesSubreportsCancel_ = true;
 }
 
-const RunningReport::Counts& RunningReport::counts() {
-    if (const DSDataSourceBase* read = active_ ? active_->job_.dataSource() : nullptr) {
+void RunningReport::poll() {
+    counts();
+    {
+        const std::lock_guard guard(lock_);
+        if (active_ && std::exchange(active_->owesSubreportsCancel_, false)) active_->job_.requestCancel();
+    }
+    document_.pollCancel();
+}
+
+RunningReport::Counts RunningReport::counts() {
+    const std::lock_guard guard(lock_);
+    const bool isOwnJob = active_ && active_->thread_ == std::this_thread::get_id();
+    if (const DSDataSourceBase* read = isOwnJob ? active_->job_.dataSource() : nullptr) {
         counts_ = {read->getRecordCount(), read->getSelectedRecordCount(),
                    active_->recordsPrinted_ ? active_->recordsPrinted_() : 0};
     }
@@ -135,6 +152,7 @@ const RunningReport::Counts& RunningReport::counts() {
 }
 
 void RunningReport::countRecordsOfSource() {
+    const std::lock_guard guard(lock_);
     counts_ = {source().getRecordCount(), source().getSelectedRecordCount(), 0};
 }
 

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <mutex>
+#include <thread>
 
 #include "format/jobs/job_context.h"
 #include "records/parameters/parameter_handle.h"
@@ -33,7 +35,9 @@ public:
         RunningReport& report_;
         ExportJobContext& job_;
         const std::function<DWORD()> recordsPrinted_;
+        const std::thread::id thread_ = std::this_thread::get_id();
         ActiveJob* former_;
+        bool owesSubreportsCancel_ = false;
     };
 
     explicit RunningReport(PagedDocument& document);
@@ -53,7 +57,8 @@ public:
     ExportJobContext* activeJob() const noexcept { return active_ ? &active_->job_ : nullptr; }
     // From any thread.
     void cancel();
-    const Counts& counts();
+    // From any thread too. Only the job's own looks into the job: others get what that one noted last.
+    Counts counts();
     void countRecordsOfSource();
 
 private:
@@ -61,13 +66,18 @@ private:
     ErrorNumber findDrilledSubreport(const PageRequestContext& view, bool prompt);
     ErrorNumber prepareSource(bool prompt, bool readsRecords);
     ErrorNumber readRecords();
+    // On the job's thread, whenever it has got further.
+    void poll();
     void setRun(DSReportParametersRef& run) { run_ = ParametersUse(&run); }
 
     PagedDocument& document_;
     ParametersUse run_;
     bool isPromptPending_ = true;
+    // Data sources may keep the sink for longer than this lives.
+    const std::shared_ptr<RunningReport*> self_ = std::make_shared<RunningReport*>(this);
     CountedPtr<DSSyncStatusSink> sink_;
-    std::mutex cancelLock_;
+    // For `active_` and `counts_`.
+    std::mutex lock_;
     ActiveJob* active_ = nullptr;
     Counts counts_;
 };

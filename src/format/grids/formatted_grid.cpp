@@ -5,6 +5,7 @@
 #include "format/objects/formatted_text.h"
 #include "model/grids/grid_cell.h"
 #include "model/objects/field_object.h"
+#include "model/report/report_definition.h"
 #include "model/text/text_object.h"
 #include "records/cursor/record_cursor.h"
 #include "records/source/data_source_base.h"
@@ -44,6 +45,8 @@ RDGridObject& PFFormattedGridObject::gridObject() const noexcept {
 // --- Rows, columns and pieces
 
 ErrorNumber PFFormattedGridObject::format(const FormatArguments& arguments) {
+    const TimingScope timing(arguments.environment.report().document()->timingStatistics(),
+                             TimingCategory::grid, {.counted = !arguments.state});
     if (ErrorNumber error = evaluateFormats(arguments.cursor, {})) return error;
     takeDesignedBounds(arguments);
     if (!isVisible()) return errors::none;

@@ -17,7 +17,8 @@ constexpr WORD withCrossTabs = 0x0501;
 constexpr WORD withOlapGrids = 0x0502;
 constexpr WORD newestVersion = 0x0503;
 
-ErrorNumber readDatabase(RDReportDocument& document, ReportDatabase& database, ReportDatabaseSettings& settings) {
+ErrorNumber readDatabase(RDReportDocument& document, ReportDatabase& database,
+                         ReportDatabaseSettings& settings) {
     if (!document.rootStorage()) return setError(errors::fileNotFound);
     ChunkFilePtr file;
     if (ErrorNumber error = openChunkFile(*document.rootStorage(), databaseStream, file)) return error;
@@ -25,6 +26,19 @@ ErrorNumber readDatabase(RDReportDocument& document, ReportDatabase& database, R
 }
 
 }  // namespace
+
+// The oldest files may have one. It holds nothing, but an archive must know all its classes.
+class RDPaigeManager final : public CZObject {
+    VARNOCK_RUNTIME_CLASS(RDPaigeManager)
+
+    ErrorNumber loadArchive(CArchive& archive) override {
+        ArchiveFields fields(archive);
+        fields.version();
+        fields.skipObject();
+        return fields.error();
+    }
+};
+VARNOCK_STORED_CLASS_RECORD(RDPaigeManager, CZObject)
 
 ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     ArchiveFields fields(archive, CZObject::loadArchive(archive));

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "platform/storage/storage.h"
 #include "support/host_report.h"
 
@@ -155,6 +157,49 @@ TEST_F(ReportForHosts, IsCancelledFromAnEventAndLeavesNoFile) {
     EXPECT_THAT(printedRows(report), IsSupersetOf(sums("1")));
     EXPECT_EQ(status.call(&IPrintingStatus::get_Progress), qvPrintingCompleted);
     EXPECT_EQ(status.call(&IPrintingStatus::get_NumberOfRecordSelected), 140);
+}
+
+TEST_F(ReportForHosts, IsWatchedAndCancelledFromAnotherThread) {
+    const auto status = report.call(&IReport::get_PrintingStatus);
+    const auto read = [&] { return status.call(&IPrintingStatus::get_NumberOfRecordRead); };
+    const auto progress = [&] { return status.call(&IPrintingStatus::get_Progress); };
+    bool cancels = false;
+    const EventListener listener(report.get(), IReportEvent::iid, [&](DISPID, auto) {
+        std::thread([&] {
+            EXPECT_EQ(progress(), qvPrintingInProgress);
+            EXPECT_EQ(read(), 140);
+            if (cancels) report.call(&IReport::CancelPrinting);
+        }).join();
+    });
+    const std::jthread watcher([&](std::stop_token stop) {
+        while (!stop.stop_requested()) ASSERT_LE(read(), 140);
+    });
+    for (int run = 0; run < 5; ++run) exportTo(report.call(&IReport::DiscardSavedData), pdf);
+    cancels = true;
+    exportTo(report.call(&IReport::DiscardSavedData), pdf);
+    EXPECT_EQ(progress(), qvPrintingCancelled);
+}
+
+TEST_F(ReportForHosts, RefusesChangesWhileItsSubreportRunsByItself) {
+    const auto section = sectionOf(report, "RF");
+    const auto inner =
+        section.call(&ISection::AddSubreportObject, "Names", 0, 0).call(&ISubreportObject::OpenSubreport);
+    tablesOf(inner).call(&IDatabaseTables::Add, database, "Customers");
+    show(inner, "D", {"{Customers.Name}"});
+    int events = 0;
+    const EventListener listener(inner.get(), IReportEvent::iid, [&](DISPID, auto) {
+        ++events;
+        for (const auto& change : std::initializer_list<std::function<void()>>{
+                 [&] { section.call(&ISection::DeleteObject, 1); },
+                 [&] { report.call(&IReport::DiscardSavedData); },
+                 [&] { inner.call(&IReport::DiscardSavedData); },
+                 [&] { report.call(&IReport::put_PaperSize, qvPaperA3); }}) {
+            EXPECT_EQ(failureOf(change).result, E_ACCESSDENIED);
+        }
+    });
+    EXPECT_EQ(printedRows(inner), sqlRows("SELECT Name FROM Customers"));
+    EXPECT_GT(events, 0);
+    report.call(&IReport::put_PaperSize, qvPaperA3);
 }
 
 TEST_F(ReportForHosts, HandsOutItsRows) {
