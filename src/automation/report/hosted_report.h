@@ -6,6 +6,7 @@
 #include "automation/server/application_object.h"
 #include "document/report_document/running_document.h"
 #include "export/request/export_request.h"
+#include "formula/variables/variable.h"
 #include "foundation/automation/connection_point.h"
 
 namespace varnock {
@@ -31,6 +32,10 @@ public:
     // Tells the documents of a process apart in logs.
     DWORD runningNumber() const noexcept { return runningNumber_; }
     NamedMembers& namedMembers() noexcept { return namedMembers_; }
+    // A variable that the host has added lasts as long as the report, whether formulas use it or not.
+    void keepVariable(FLFormulaVariable& variable) {
+        keptVariables_.emplace_back(&variable, [](FLFormulaVariable* kept) { kept->unhold(); })->hold();
+    }
 
     // E_ACCESSDENIED while a job runs.
     ExportRequest& idleRequest();
@@ -63,6 +68,7 @@ private:
     CZConnectionPoint changeSinks_;
     CZConnectionPoint sourceEvents_;
     CZConnectionPoint exportEvents_;
+    std::vector<std::unique_ptr<FLFormulaVariable, void (*)(FLFormulaVariable*)>> keptVariables_;
 };
 
 // For wrappers that work through the report's jobs.

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "automation/formats/field_object_interfaces.h"
+#include "automation/report/hosted_report.h"
 #include "automation/report/report_members.h"
 #include "database/definition/database_definition.h"
 #include "database/engine/value_conversions.h"
@@ -91,8 +92,8 @@ void ReportVariableMembers::AddReportVariable(RDReportDefinition& report,
     requireMember(type);
     require(!variables.find(name, FLScope::global, nullptr), variableExists);
     const auto code = static_cast<FLType::Code>(FLType::number + static_cast<LONG>(type));
-    // The host's own claim, which lasts as long as the report is open.
-    existing(variables.create(name, code, FLScope::global, nullptr), E_OUTOFMEMORY).hold();
+    HostedReport::of(*report.document())
+        .keepVariable(existing(variables.create(name, code, FLScope::global, nullptr), E_OUTOFMEMORY));
 }
 
 Variant ReportVariableMembers::GetReportVariableValue(RDReportDefinition& report, TextView name) {
