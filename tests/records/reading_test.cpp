@@ -1,4 +1,6 @@
 // From the database to a cursor: rows, marks and totals against SQLite's own.
+#include <cmath>
+
 #include "fields/definitions/running_total_field.h"
 #include "fields/definitions/special_variable_field.h"
 #include "model/areas/area_pair.h"

@@ -1,6 +1,7 @@
 // What the objects of a database have in common when they change it.
 #pragma once
 
+#include "automation/frame/arguments.h"
 #include "automation/frame/parents.h"
 #include "database/definition/database_definition.h"
 

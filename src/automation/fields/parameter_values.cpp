@@ -5,6 +5,7 @@
 
 #include "automation/fields/field_values.h"
 #include "automation/frame/results.h"
+#include "database/engine/value_conversions.h"
 #include "fields/definitions/parameter_field.h"
 #include "foundation/dates/day_numbers.h"
 #include "platform/base/date_fields.h"

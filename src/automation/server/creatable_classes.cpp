@@ -3,6 +3,7 @@
 #include "automation/parameters/parameter_objects.h"
 #include "automation/parameters/parameters_interfaces.h"
 #include "automation/report/hosted_report.h"
+#include "automation/report/report_interfaces.h"
 #include "automation/server/application_interfaces.h"
 #include "foundation/threads/thread_context.h"
 #include "platform/com/guid.h"

@@ -1,6 +1,7 @@
 #include "totals/tree/totaller.h"
 
 #include "fields/definitions/formula_field.h"
+#include "foundation/files/file_base.h"
 #include "rows/buffers/record_value_cache.h"
 #include "rows/context/report_context.h"
 #include "rows/progress/status_sinks.h"
