@@ -113,6 +113,17 @@ TEST_F(Logon, AFileCanNameOnlyRegisteredDrivers) {
     }
 }
 
+TEST_F(Logon, AFileCannotLeadThePasswordForADataSourceToAnotherMachine) {
+    ASSERT_EQ(document->addServerTable(u"t", postgresLogon()), errors::none) << lastErrorText();
+    QEObjectRef connection = database().getTable(0)->getConnection();
+    ASSERT_EQ(
+        connection.setConnectionString(connection.getConnectionString() + u";Servername=elsewhere.invalid"),
+        errors::none);
+    document = DatabaseReport::open(saveAndForget());
+    ASSERT_EQ(database().setTableLogOnInfo(0, postgresLogon().info), errors::none);
+    EXPECT_THAT(document->rows({u"t.n"}), HasSubstr("isn't taken from a report's file"));
+}
+
 TEST_F(Logon, AFileCanGiveTheDriverNoOptionsOfItsClientLibrary) {
     for (const char16_t* name : {u"pqopt", u"D5"}) {
         ServerLogon logon = postgresLogon();

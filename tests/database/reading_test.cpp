@@ -134,6 +134,28 @@ TEST_P(Reading, TablesOfAnotherDatabaseJoinIn) {
     EXPECT_EQ(sortedLines(document->rows({u"orders.due", u"names.name"})), "2024-05-01|\n2024-05-02|Bo\n");
 }
 
+TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {
+    run("CREATE TABLE t (code text, n real); INSERT INTO t VALUES ('007', 2), ('007', 1), ('7', 9);");
+    add(u"t");
+    ASSERT_EQ(document->addCommand(u"cmd",
+                                   u"SELECT code, sum(n) AS total FROM t WHERE code = {?Code} "
+                                   u"GROUP BY code HAVING sum(n) > {?Least}"),
+              errors::none)
+        << lastErrorText();
+    EXPECT_EQ(database().getTable(0)->listFields()[1]->valueType(), ValueType::number);
+    const auto rows = [&](const char16_t* code, const char16_t* least) {
+        return document->rows({u"cmd.code", u"cmd.total"}, [&](QEQueryBuilder& query) {
+            RDFieldManager& fields = document->fieldsOf();
+            EXPECT_EQ(query.setParameterValue({fields.findParameterFieldByName(u"Code"), code}),
+                      errors::none);
+            return query.setParameterValue({fields.findParameterFieldByName(u"Least"), least});
+        });
+    };
+    EXPECT_EQ(rows(u"007", u"2.50"), "007|3\n");
+    EXPECT_EQ(rows(u"007", u"3"), "");
+    EXPECT_EQ(rows(u"7", u"-1"), "7|9\n");
+}
+
 TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {
     run(R"(CREATE TABLE "t"";--x" ("a"" FROM t; --?" text); INSERT INTO "t"";--x" VALUES ('x'' OR ''1''=''1'), ('b\'), ('c');)");
     add(u"t\";--x");

@@ -16,6 +16,10 @@ constexpr TextView hostOnlySettings[] = {u"filedsn",    u"savefile",   u"driver6
                                          u"dmconnattr", u"dmstmtattr", u"tracefile", u"loadext",
                                          u"plugin_dir", u"pqopt",      u"d5"};
 
+// Beside a data source or a server's name, these would lead the logon, and its password, to another machine.
+constexpr TextView machineSettings[] = {u"server",  u"servername", u"host",   u"hostname",
+                                        u"address", u"addr",       u"socket", u"failover_partner"};
+
 // Without the first two, the driver holds all rows in memory.
 constexpr std::pair<TextView, TextView> postgresDefaults[] = {
     {u"usedeclarefetch", u"1"}, {u"fetch", u"10000"}, {u"boolsaschar", u"0"}};
@@ -34,7 +38,7 @@ const Setting* findSetting(const Settings& settings, TextView name) {
     return found == settings.others.end() ? nullptr : &*found;
 }
 
-void checkSetting(const Setting& setting) {
+void checkSetting(const Setting& setting, bool namesSource) {
     if (setting.name.findOneOf(u";={}\"") >= 0 || setting.name.find(u'\0') >= 0 ||
         setting.value.find(u'\0') >= 0)
         fail(u"A property of the connection has characters that ODBC can't take.", E_INVALIDARG);
@@ -44,7 +48,10 @@ void checkSetting(const Setting& setting) {
                  u", which isn't registered here. Register it in odbcinst.ini, or set the connection anew.",
              engine_result::cannotOpen);
     }
-    if (std::ranges::find(hostOnlySettings, setting.name.view()) != std::end(hostOnlySettings)) {
+    const auto isAmong = [&](std::span<const TextView> names) {
+        return std::ranges::find(names, setting.name.view()) != names.end();
+    };
+    if (isAmong(hostOnlySettings) || (namesSource && isAmong(machineSettings))) {
         fail(
             u"The setting " + inQuotes(setting.name) +
                 u" isn't taken from a report's file. Put it into the data source, or set that property anew.",
@@ -55,7 +62,7 @@ void checkSetting(const Setting& setting) {
 CString odbcConnectText(const Settings& settings) {
     CString text;
     const auto add = [&](const Setting& setting) {
-        checkSetting(setting);
+        checkSetting(setting, !settings.source.empty());
         if (!setting.value.empty()) text += settingText(setting.name, setting.value) + u";";
     };
     const Setting* driver = findSetting(settings, u"driver");

@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include "database/engine/sql_tokens.h"
 #include "platform/files/native_path.h"
 #include "platform/text/code_page.h"
 #include "query_engine/drivers/sqlite_functions.h"
@@ -51,6 +52,31 @@ std::optional<QEField> fieldDeclaredAs(const CString& declared) {
 ValueType typeOfSqliteValue(int storageClass) {
     if (storageClass == SQLITE_TEXT) return ValueType::string;
     return storageClass == SQLITE_BLOB ? ValueType::blob : ValueType::number;
+}
+
+// Whether the statement gives that name to a sum, a count or the like: "sum(...) AS name".
+bool namesComputedNumber(TextView statement, TextView column) {
+    constexpr TextView functions[] = {u"sum", u"total", u"avg", u"count", u"round", u"abs", u"length"};
+    std::vector<TextView> calls;  // the word before each open parenthesis
+    TextView previous, ended;
+    while (!statement.empty()) {
+        const SqlToken token = firstSqlToken(statement);
+        statement.remove_prefix(token.text.size());
+        if (token.kind == SqlToken::Kind::space || isSameEngineName(token.text, u"AS")) continue;
+        const bool isQuoted = token.kind == SqlToken::Kind::quoted && token.isClosed;
+        if (isSameEngineName(isQuoted ? token.text.substr(1, token.text.size() - 2) : token.text, column) &&
+            std::ranges::any_of(functions, [&](TextView one) { return isSameEngineName(one, ended); })) {
+            return true;
+        }
+        ended = {};
+        if (token.text == u"(") calls.push_back(previous);
+        if (token.text == u")" && !calls.empty()) {
+            ended = calls.back();
+            calls.pop_back();
+        }
+        previous = token.text;
+    }
+    return false;
 }
 
 // What tells a file from another that takes its name; none when there is no file.
@@ -254,6 +280,8 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
             field = *before;
             field->nativeType.clear();
         }
+        // With nulls for its parameters, a command may have no row to tell by.
+        if (!field && namesComputedNumber(statement.text, name)) field = fieldOfType(ValueType::number);
         if (!field) untyped.push_back(column);
         fields.push_back(field.value_or(stringField(0)));
         fields.back().name = name;

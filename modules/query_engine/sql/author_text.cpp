@@ -10,7 +10,7 @@ namespace {
 constexpr TextView parameterMark = u"{?";
 
 // What takes the place of a mark: one piece for each value.
-using MarkReplacer = std::function<std::vector<Sql>(TextView name)>;
+using MarkReplacer = std::function<std::vector<Sql>(TextView name, bool isQuoted)>;
 
 // The name in the mark that the text begins with.
 TextView markedName(TextView text) {
@@ -29,7 +29,7 @@ public:
         while (!text.empty()) {
             if (text.starts_with(parameterMark)) {
                 const TextView name = markedName(text);
-                appendList(name);
+                appendList(name, false);
                 text.remove_prefix(parameterMark.size() + name.size() + 1);
             } else {
                 const SqlToken token = firstSqlToken(text);
@@ -67,9 +67,9 @@ private:
         result_ += piece;
     }
 
-    void appendList(TextView name) {
+    void appendList(TextView name, bool isQuoted) {
         Sql list;
-        for (const Sql& value : replace_(name)) list.add(value);
+        for (const Sql& value : replace_(name, isQuoted)) list.add(value);
         // Blanks keep a value that is written out from joining what stands beside it: "1-" and "-2", say.
         append(isSameEngineName(previous_, u"IN") ? u"(" + list + u")" : u" " + list + u" ");
         previous_ = {};
@@ -79,7 +79,7 @@ private:
         // N'...' only says that the literal is Unicode.
         if (isSameEngineName(previous_, u"N") && result_.text.ends_with(previous_)) result_.text.pop_back();
         if (content.starts_with(parameterMark) && content.find(u'}') + 1 == content.size())
-            return appendList(markedName(content));
+            return appendList(markedName(content), true);
         Sql whole;
         const auto join = [&](const Sql& part) {
             whole = whole.empty() ? part : dialect_.concatenation(whole, part);
@@ -90,7 +90,7 @@ private:
             content.remove_prefix(before.size());
             if (content.empty()) break;
             const TextView name = markedName(content);
-            const std::vector<Sql> values = replace_(name);
+            const std::vector<Sql> values = replace_(name, true);
             if (values.size() > 1)
                 fail(u"The parameter " + inQuotes(name) + u" stands inside a text. Give it one value only.");
             join(values.front());
@@ -122,7 +122,7 @@ const std::vector<QEValue>& argumentValues(const QEArguments& arguments, const Q
 std::vector<CString> declaredParameters(TextView command) {
     std::vector<CString> names;
     const Dialect any;
-    AuthorText(any, [&](TextView name) {
+    AuthorText(any, [&](TextView name, bool) {
         if (std::ranges::none_of(names, [&](const CString& known) { return isSameEngineName(known, name); }))
             names.emplace_back(name);
         return std::vector<Sql>{u"?"};
@@ -132,16 +132,17 @@ std::vector<CString> declaredParameters(TextView command) {
 
 Sql expandCommand(const QETable& command, const QEArguments& arguments, const Dialect& dialect,
                   const ValueWriter& write) {
-    const auto replace = [&](TextView name) {
+    const auto replace = [&](TextView name, bool isQuoted) {
         std::vector<Sql> pieces;
-        for (const QEValue& value : argumentValues(arguments, command, name)) pieces.push_back(write(value));
+        for (const QEValue& value : argumentValues(arguments, command, name))
+            pieces.push_back(write(isQuoted ? value : dialect.unquoted(value)));
         return pieces;
     };
     return AuthorText(dialect, replace).rewrite(command.commandText);
 }
 
 Sql checkedText(TextView text) {
-    const auto refuse = [](TextView name) -> std::vector<Sql> {
+    const auto refuse = [](TextView name, bool) -> std::vector<Sql> {
         fail(u"Only commands can have parameters such as " + inQuotes(name) + u".");
     };
     const Dialect any;

@@ -41,6 +41,8 @@ public:
     virtual CString literal(const QEValue& value) const;
     virtual Sql concatenation(const Sql& first, const Sql& second) const;
     virtual Sql argument(const QEParameter&, Sql value) const { return value; }
+    // The value of a command's parameter that stands outside quotes.
+    virtual QEValue unquoted(const QEValue& value) const { return value; }
     // Ends a query of which only the columns matter.
     virtual TextView withoutRows() const { return u" WHERE 0 = 1"; }
 

@@ -1,5 +1,6 @@
 #include "query_engine/sql/sqlite_dialect.h"
 
+#include "platform/text/code_page.h"
 #include "query_engine/values.h"
 
 namespace varnock::engine {
@@ -49,6 +50,20 @@ CString SqliteDialect::literal(const QEValue& value) const {
 
 Sql SqliteDialect::concatenation(const Sql& first, const Sql& second) const {
     return u"(" + first + u" || " + second + u")";
+}
+
+// Beside a computed value SQLite leaves a text a text, which is greater than every number. What begins with a
+// zero or a plus is a code, such as "007", and stays one.
+QEValue SqliteDialect::unquoted(const QEValue& value) const {
+    if (value.kind != QEValue::Kind::text) return value;
+    const std::string text = toUtf8(value.text);
+    const bool isCode = text.find_first_not_of("-.0123456789") != std::string::npos ||
+                        (text.size() > 1 && text[0] == '0' && text[1] != '.');
+    QEValue number;
+    if (!isCode) parseNumber(text, number);
+    if (number.kind == QEValue::Kind::integer) return QEValue::ofInteger(number.integer);
+    // More digits than an integer holds would be rounded.
+    return number.isNull() || text.find('.') == std::string::npos ? value : QEValue::ofReal(number.real);
 }
 
 Sql SqliteDialect::selected(const Term& term) const {

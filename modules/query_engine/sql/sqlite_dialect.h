@@ -12,6 +12,7 @@ public:
 
     CString literal(const QEValue& value) const override;
     Sql concatenation(const Sql& first, const Sql& second) const override;
+    QEValue unquoted(const QEValue& value) const override;
     // Columns that declare no type are known by their values.
     TextView withoutRows() const override { return {}; }
 

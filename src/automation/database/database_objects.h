@@ -16,9 +16,10 @@ class RDReportDocument;
 CountedPtr<CZCollection> createDatabaseTables(RDReportDocument& document);
 // It stands for whatever table has that place when it is called.
 CountedPtr<CCmdTarget> createDatabaseTable(RDReportDocument& document, LONG tableIndex);
-// All fields of the table, or those at the given places.
+// All fields of the table, or those at the given places. `table` is the object that was asked for them.
 CountedPtr<CZCollection> createDatabaseFields(RDReportDocument& document, LONG tableIndex,
-                                              std::optional<std::vector<LONG>> positions = {});
+                                              std::optional<std::vector<LONG>> positions = {},
+                                              CCmdTarget* table = nullptr);
 CountedPtr<CZCollection> createConnectionProperties(RDReportDocument& document, QEPropertySet& properties);
 
 }  // namespace varnock

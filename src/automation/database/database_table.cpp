@@ -36,7 +36,10 @@ LogOnInfo logOnOfTable(const OfTable& place) {
 
 struct TableMembers {
     static DBDatabaseDefinition& Parent(DBDatabaseDefinition& database) { return database; }
-    static auto Fields(OfTable& place) { return createDatabaseFields(*place.document(), place.index); }
+    static auto Fields(CCmdTarget* table) {
+        const auto& place = dynamic_cast<const OfTable&>(*table);
+        return createDatabaseFields(*place.document(), place.index, {}, table);
+    }
     static auto ConnectionProperties(OfTable& place) {
         return createConnectionProperties(*place.document(), *place.table().getConnection().getProperties());
     }
@@ -118,8 +121,8 @@ struct TableMembers {
 using CMDatabaseTable = Wrapper<OfTable, IDatabaseTableFace, TableMembers>;
 
 struct OfTableFields : OfTable {
-    OfTableFields(OfTable place, std::optional<std::vector<LONG>> some)
-        : OfTable(place), positions(std::move(some)) {}
+    OfTableFields(OfTable place, std::optional<std::vector<LONG>> some, CCmdTarget* table)
+        : OfTable(place), positions(std::move(some)), maker(table) {}
 
     // As they were at the first use.
     const std::vector<CString>& names() {
@@ -143,11 +146,12 @@ struct OfTableFields : OfTable {
 
     std::optional<std::vector<LONG>> positions;
     std::optional<std::vector<CString>> columnNames;
+    CountedPtr<CCmdTarget> maker;
 };
 
 struct TableFieldsMembers : CollectionMembers {
     static auto Parent(OfTableFields& fields) {
-        return createDatabaseTable(*fields.document(), fields.index);
+        return fields.maker ? fields.maker : createDatabaseTable(*fields.document(), fields.index);
     }
     static std::size_t Count(OfTableFields& fields) { return fields.names().size(); }
     static RDFieldDefinition& Item(OfTableFields& fields, LONG index) {
@@ -170,9 +174,9 @@ CountedPtr<CCmdTarget> createDatabaseTable(RDReportDocument& document, LONG tabl
 }
 
 CountedPtr<CZCollection> createDatabaseFields(RDReportDocument& document, LONG tableIndex,
-                                              std::optional<std::vector<LONG>> positions) {
+                                              std::optional<std::vector<LONG>> positions, CCmdTarget* table) {
     return makeObject<CMDatabaseFieldDefinitions>(
-        OfTableFields({document, tableIndex}, std::move(positions)));
+        OfTableFields({document, tableIndex}, std::move(positions), table));
 }
 
 }  // namespace varnock
