@@ -159,8 +159,8 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
         const auto number = static_cast<BYTE>(run.glyphs[first].glyph >> 24);
         std::size_t end = first + 1;
         while (end < run.glyphs.size() && run.glyphs[end].glyph >> 24 == number) ++end;
-        const FontFace& face = number ? FontCatalogue::fallback(number) : *font.face;
-        cairo_set_font_face(context_, face.outlines(font.embolden));
+        const ScaledFont own = number ? font.withFace(FontCatalogue::fallback(number)) : font;
+        cairo_set_font_face(context_, own.face->outlines(own.embolden));
         const auto count = static_cast<int>(end - first);
         constexpr LONG largestImage = 1000;
         if (font.em > largestImage) {

@@ -49,6 +49,12 @@ TextView textOfPiece(const GlyphRun& run, std::size_t first, std::size_t end) {
     return start < limit ? TextView(run.text.data() + start, limit - start) : TextView();
 }
 
+// Whether the glyph's face is lighter than the font, so that its outline is drawn too.
+bool isThickened(const ScaledFont& font, const PlacedGlyph& glyph) {
+    const auto fallback = static_cast<BYTE>(glyph.glyph >> 24);
+    return fallback ? font.withFace(FontCatalogue::fallback(fallback)).embolden : font.embolden;
+}
+
 }  // namespace
 
 const Fonts::Font& Page::fontOf(const ScaledFont& font, const PlacedGlyph& glyph) {
@@ -62,9 +68,11 @@ Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, const GlyphRun
     std::int64_t x = 0;
     const Fonts::Font* own = nullptr;
     std::uint32_t fallback = 0;
+    bool anyFallback = false;
     for (const PlacedGlyph& placed : run.glyphs) {
         if (!own || placed.glyph >> 24 != fallback) own = &fontOf(font, placed);
         fallback = placed.glyph >> 24;
+        anyFallback |= fallback != 0;
         const EmbeddedFace::Glyph& glyph = own->face->use(placed.glyph & 0xFFFFFF);
         left = std::min(left, x + placed.dx + own->size.toDevice(glyph.left));
         right = std::max(right, x + placed.dx + own->size.toDevice(glyph.right));
@@ -72,7 +80,8 @@ Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, const GlyphRun
         bottom = std::max(bottom, -std::int64_t{placed.dy} + own->size.toDevice(glyph.bottom));
         x += placed.advance;
     }
-    const double more = font.slant || font.embolden ? font.em * (artificialSlant + artificialWeight) : 0;
+    const double more =
+        font.slant || font.embolden || anyFallback ? font.em * (artificialSlant + artificialWeight) : 0;
     const Bounds ink{left - more, -top / font.stretch - more, right + more, bottom / font.stretch + more};
     if (font.escapement == 0)
         return {start.x + ink.left, start.y + ink.top, start.x + ink.right, start.y + ink.bottom};
@@ -109,13 +118,15 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
     std::int64_t lag = 0;  // of the reader's position behind the run's
     LONG rise = 0;
     std::size_t pieceEnd = 0;
-    bool isSpelledOut = false;
+    bool isSpelledOut = false, thickens = false;
     for (std::size_t i = 0; i < glyphs.size(); ++i) {
         const PlacedGlyph& placed = glyphs[i];
         if (i == 0 || placed.glyph >> 24 != glyphs[i - 1].glyph >> 24) {
             own = &fontOf(font, placed);
             if (own != std::exchange(settings_.font, own))
                 shown.interrupt() << "/F" << own->number << font.em << "Tf";
+            if (isThickened(font, placed) != thickens)
+                shown.interrupt() << ((thickens = !thickens) ? " 2 Tr" : " 0 Tr");
         }
         EmbeddedFace::Glyph& glyph = own->face->use(placed.glyph & 0xFFFFFF);
         if (lag + placed.dx != 0)
@@ -132,22 +143,20 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
         lag = std::int64_t{placed.advance} - placed.dx - own->size.toDevice(glyph.advance);
         if (isSpelledOut && i + 1 == pieceEnd) shown.interrupt() << "EMC\n";
     }
-    shown.interrupt() << (rise != 0 ? "0 Ts\n" : "");
+    shown.interrupt() << (rise != 0 ? "0 Ts\n" : "") << (thickens ? "0 Tr\n" : "");
 }
 
 void Page::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) {
     if (run.glyphs.empty() || !prepare(inkOf(font, start, run))) return;
     setFillColour(colour);
-    if (font.embolden) {
+    if (std::ranges::any_of(run.glyphs, [&](const PlacedGlyph& glyph) { return isThickened(font, glyph); })) {
         StrokeStyle outline;
         outline.width = font.em * artificialWeight;
         outline.join = LineJoin::round;
         setStroke(outline, colour, 1);
-        out_ << "2 Tr\n";
     }
     placeText(font, start);
     showGlyphs(font, run);
-    if (font.embolden) out_ << "0 Tr\n";
 }
 
 void Page::endText() {

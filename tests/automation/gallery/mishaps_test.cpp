@@ -1,0 +1,197 @@
+// The gallery's files altered, the disk full, and the same work again and again.
+#include <zlib.h>
+
+#include <chrono>
+#include <iostream>
+#include <random>
+
+#include "automation/gallery/gallery.h"
+#include "support/compound_files.h"
+#include "support/file_size_limit.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+
+unsigned numberFromEnvironment(const char* name, unsigned otherwise) {
+    const char* const text = std::getenv(name);
+    return text ? static_cast<unsigned>(std::stoul(text)) : otherwise;
+}
+
+struct PackedSection {
+    std::size_t start, length;
+    std::string content;
+};
+
+std::vector<PackedSection> packedSectionsOf(const std::string& stream) {
+    std::vector<PackedSection> sections;
+    std::string content(1 << 20, 0);
+    for (std::size_t at = 0; (at = stream.find('\x78', at)) != stream.npos; ++at) {
+        uLong size = content.size(), length = stream.size() - at;
+        if (uncompress2(reinterpret_cast<Bytef*>(content.data()), &size,
+                        reinterpret_cast<const Bytef*>(stream.data() + at), &length) == Z_OK) {
+            sections.push_back({at, length, content.substr(0, size)});
+        }
+    }
+    return sections;
+}
+
+void alterBytes(std::string& bytes, std::mt19937& random) {
+    for (unsigned left = 1 + random() % 3; left > 0 && !bytes.empty(); --left) {
+        const std::size_t at = random() % bytes.size();
+        switch (random() % 16) {
+            case 0:
+                bytes.erase(at, 1 + random() % 40);
+                break;
+            case 1:
+                bytes.insert(at, bytes.substr(random() % bytes.size(), 1 + random() % 40));
+                break;
+            case 2:
+            case 3:
+                std::fill_n(&bytes[at], std::min<std::size_t>(4, bytes.size() - at),
+                            "\0\x7F\x80\xFF"[random() % 4]);
+                break;
+            default:
+                bytes[at] ^= static_cast<char>(random() % 2 ? 1u << random() % 8 : random());
+        }
+    }
+}
+
+// Mostly inside a packed section, which is packed again so that its checksum holds.
+void alterStream(std::string& stream, std::mt19937& random) {
+    std::vector<PackedSection> sections = packedSectionsOf(stream);
+    if (sections.empty() || random() % 8 == 0) return alterBytes(stream, random);
+    PackedSection& section = sections[random() % sections.size()];
+    alterBytes(section.content, random);
+    uLong size = compressBound(section.content.size());
+    std::string packed(size, 0);
+    compress2(reinterpret_cast<Bytef*>(packed.data()), &size,
+              reinterpret_cast<const Bytef*>(section.content.data()), section.content.size(),
+              Z_BEST_COMPRESSION);
+    packed.resize(std::max<std::size_t>(size, section.length));
+    stream.replace(section.start, section.length, packed);
+}
+
+void alterFile(const CString& file, std::mt19937& random) {
+    std::vector<CountedPtr<IStorage>> way(1);
+    ASSERT_EQ(StgOpenStorage(file, ownReadWrite, way[0].out()), S_OK);
+    for (;;) {
+        std::vector<ElementInfo> elements;
+        way.back()->EnumElements(&elements);
+        if (elements.empty()) return;
+        // The definition is where most can go wrong.
+        const auto definition = std::ranges::find(elements, u"Contents", &ElementInfo::name);
+        const ElementInfo& element =
+            definition != elements.end() && random() % 2 ? *definition : elements[random() % elements.size()];
+        if (element.kind == ElementKind::stream) {
+            std::string stream = contentOf(*way.back(), element.name);
+            alterStream(stream, random);
+            ASSERT_EQ(writeStream(*way.back(), element.name, stream), S_OK);
+            while (!way.empty()) way.pop_back();
+            return;
+        }
+        CountedPtr<IStorage> inner;
+        ASSERT_EQ(way.back()->OpenStorage(element.name, ownReadWrite, inner.out()), S_OK);
+        way.push_back(inner);
+    }
+}
+
+std::ptrdiff_t entriesOf(const std::string& folder) {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+}
+
+class Mishaps : public Gallery {
+protected:
+    Mishaps() {
+        std::filesystem::create_directory(temporaries);
+        setenv("TMPDIR", temporaries.c_str(), 1);
+    }
+    ~Mishaps() override { unsetenv("TMPDIR"); }
+
+    // With their data.
+    std::vector<std::string> savedSamples() const {
+        std::vector<std::string> files;
+        for (const Sample& sample : samples()) {
+            files.push_back(std::string(sample.name) + ".rpt");
+            const auto report = (this->*sample.make)();
+            exportTo(report, pdf);
+            report.call(&IReport::Save, folder.path(files.back()));
+        }
+        return files;
+    }
+    Ref<IReport> open(const std::string& name) const {
+        return application.call(&IApplication::OpenReport, folder.path(name));
+    }
+
+    std::string temporaries = folder.path("temporaries");
+};
+
+// A longer run: FIRST_SEED=1000 SEEDS=20000 automation_tests --gtest_filter='*Altered*'
+TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
+    const std::vector<std::string> files = savedSamples();
+    const unsigned first = numberFromEnvironment("FIRST_SEED", 0),
+                   count = numberFromEnvironment("SEEDS", 150);
+    unsigned exported = 0;
+    for (unsigned seed = first; seed < first + count; ++seed) {
+        if (first > 0) std::cerr << "seed " << seed << '\n';
+        std::mt19937 random(seed);
+        alterFile(folder.write("altered.rpt", folder.read(files[seed % files.size()])), random);
+        const auto start = std::chrono::steady_clock::now();
+        const HostFailure failure = failureOf([&] {
+            const auto report = open("altered.rpt");
+            if (seed % 5 == 0) report.call(&IReport::DiscardSavedData);
+            exportTo(report, pdf);
+            exportTo(report, folder.path("other"), random() % 2 ? qvEFTExcel97 : qvEFTXML);
+            report.call(&IReport::Save, folder.path("again.rpt"));
+        });
+        exported += succeeded(failure.result);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << seed;
+    }
+    // Else the changes wouldn't reach beyond the checksums, or nothing would be noticed.
+    EXPECT_GT(exported, count / 10);
+    EXPECT_LT(exported, count);
+    EXPECT_EQ(entriesOf(temporaries), 0);
+}
+
+TEST_F(Mishaps, AFullDiskGivesAnErrorAndLeavesOlderFilesWhole) {
+    askSqlite(database,
+              "WITH RECURSIVE Numbers(N) AS (SELECT 1 UNION ALL SELECT N + 1 FROM Numbers WHERE N < 4000) "
+              "INSERT INTO Orders SELECT N, 1, '2025-01-01', hex(randomblob(7)), N, 1 FROM Numbers");
+    const auto report = newReport({"Orders"});
+    show(report, "D", {"{Orders.Product}", "{Orders.Quantity}"});
+    const std::function<void()> steps[] = {
+        [&] { report.call(&IReport::ReadRecords); }, [&] { exportTo(report, folder.path("old")); },
+        [&] { exportTo(report, folder.path("old"), qvEFTCommaSeparatedValues); },
+        [&] { report.call(&IReport::Save, folder.path("old")); }};
+    for (const auto& step : steps) {
+        folder.write("old", "older");
+        const auto entries = entriesOf(folder.path());
+        {
+            const FileSizeLimit limit(20'000);
+            EXPECT_NE(failureOf(step).text, "") << &step - steps;
+        }
+        EXPECT_EQ(folder.read("old"), "older");
+        EXPECT_EQ(entriesOf(folder.path()), entries);
+        step();
+    }
+    EXPECT_EQ(printedRows(report).size(), 4140u);
+}
+
+// The sanitizer tells of memory. A longer run: ROUNDS=1000.
+TEST_F(Mishaps, RoundsOfOpeningAndExportingLeaveNothingBehind) {
+    const std::vector<std::string> files = savedSamples();
+    const auto left = [&] {
+        return std::array{entriesOf("/proc/self/fd"), entriesOf("/proc/self/task"), entriesOf(temporaries)};
+    };
+    const auto before = left();
+    for (unsigned round = 0; round < numberFromEnvironment("ROUNDS", 2 * files.size()); ++round) {
+        const auto report = open(files[round % files.size()]);
+        if (round / files.size() % 2) report.call(&IReport::DiscardSavedData);
+        exportTo(report, pdf);
+    }
+    EXPECT_EQ(left(), before);
+}
+
+}  // namespace
+}  // namespace varnock
