@@ -4,10 +4,13 @@
 #include "automation/fields/summary_request.h"
 #include "automation/frame/changes.h"
 #include "automation/frame/parents.h"
+#include "database/definition/database_definition.h"
+#include "database/queries/field_reader.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/formats/default_formats.h"
 #include "fields/values/value_formatter.h"
+#include "format/pictures/picture_blob.h"
 #include "model/objects/blob_field_object.h"
 #include "model/objects/field_object.h"
 #include "model/objects/section_summary.h"
@@ -71,6 +74,28 @@ AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POIN
     return placeObject(std::move(object), place, size);
 }
 
+struct SamplePicture {
+    GlobalBlockPtr bytes;
+    SIZE size;
+};
+
+// The first picture among the first values of the column. A database that can't be asked has none.
+SamplePicture findSampleBlob(RDReportDefinition& report, RDFieldDefinition& field) {
+    constexpr int mostRecords = 100;
+    DBDatabaseDefinition* const database = DBDatabaseDefinition::of(report);
+    if (!database) return {};
+    QEFieldReader reader(*database, false);
+    bool hasRow = !reader.addField(field) && !reader.prepare();
+    for (int record = 0; hasRow && record < mostRecords; ++record) {
+        GlobalBlockPtr bytes;
+        if (reader.fetchNext(hasRow) || !hasRow || reader.readBlob(0, bytes)) break;
+        if (!bytes) continue;
+        if (const PictureObject picture = pictureBlobToHandle(bytes->bytes())) return {bytes, picture.size};
+    }
+    clearCurrentError();
+    return {};
+}
+
 struct UnboundKind {
     ValueType type;
     const char16_t* word;
@@ -109,9 +134,16 @@ AddedObject AddingMembers::AddBlobFieldObject(RDSection& section, Argument given
     requireDesign(section);
     const FieldReference field = requireField(reportOf(section), given);
     require(isBlobType(field->valueType()), refusal::invalidValueType);
-    // NOT_BUILT: the size of the first picture among the report's records.
-    return placeObject(std::make_unique<RDBlobFieldObject>(&section, field.get()), {left, top},
-                       {usualFieldWidth, usualFieldWidth});
+    const POINT place{soundLength(left), soundLength(top)};
+    const ObservedPtr<RDSection> living(&section);
+    SamplePicture sample = findSampleBlob(reportOf(section), *field.get());
+    require(living && field, E_POINTER);
+    auto object = std::make_unique<RDBlobFieldObject>(&section, field.get());
+    const SIZE size =
+        sample.size.cx > 0 && sample.size.cy > 0 ? sample.size : SIZE{usualFieldWidth, usualFieldWidth};
+    object->setImageData(std::move(sample.bytes));
+    object->setNaturalSize(size);
+    return placeObject(std::move(object), place, size);
 }
 
 AddedObject AddingMembers::AddSpecialVarFieldObject(RDSection& section, host::QVSpecialVarType type,

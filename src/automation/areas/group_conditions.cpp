@@ -100,7 +100,7 @@ Variant specifiedGroupsToVariant(const RDGroupOptions& options) {
     return result;
 }
 
-void setSpecifiedGroupsFromVariant(RDGroupOptions& options, const VARIANT& groups) {
+RDValueRangeList specifiedGroupsFromVariant(const RDGroupOptions& options, const VARIANT& groups) {
     requireSpecifiedOrder(options);
     SAFEARRAY& array = existing(Argument(groups).array(), E_INVALIDARG);
     require((array.type == VT_BSTR || array.type == VT_VARIANT) && array.dimensions >= 2 &&
@@ -113,6 +113,11 @@ void setSpecifiedGroupsFromVariant(RDGroupOptions& options, const VARIANT& group
         RDValueRange group(textInArray(array, column * rows), textInArray(array, column * rows + 1));
         if (!group.formula.empty()) list.ranges.push_back(std::move(group));
     }
+    return list;
+}
+
+void setSpecifiedGroupsFromVariant(RDGroupOptions& options, const VARIANT& groups) {
+    const RDValueRangeList list = specifiedGroupsFromVariant(options, groups);
     options.setSpecifiedGroups(&list);
 }
 

@@ -1,4 +1,4 @@
-// How groups are formed, as hosts say it: for the groups of a report and those of cross-tabs.
+// How groups are formed, as hosts say it: for the groups of a report and those of cross-tabs and charts.
 #pragma once
 
 #include <optional>
@@ -10,6 +10,7 @@ namespace varnock {
 
 class RDFieldDefinition;
 class RDGroupOptions;
+class RDValueRangeList;
 
 // Whether values of the type can be grouped in more ways than by their value.
 bool hasGroupConditions(ValueType type) noexcept;
@@ -24,8 +25,9 @@ ValueType groupedType(const RDGroupOptions& options) noexcept;
 // The condition stays where the new field has it too.
 void setGroupField(RDGroupOptions& options, RDFieldDefinition& field);
 
-// An array of two rows, names and formulas. Both refuse for groups that are not in a specified order.
+// An array of two rows, names and formulas. All refuse for groups that are not in a specified order.
 Variant specifiedGroupsToVariant(const RDGroupOptions& options);
+RDValueRangeList specifiedGroupsFromVariant(const RDGroupOptions& options, const VARIANT& groups);
 void setSpecifiedGroupsFromVariant(RDGroupOptions& options, const VARIANT& groups);
 
 }  // namespace varnock

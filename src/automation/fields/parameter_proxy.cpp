@@ -102,6 +102,7 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
     static void GroupNumber(Parameter& parameter, std::int16_t number) {
         changeableReportOf(parameter);
         parameter.setGroupNumber(narrowed<WORD>(number));
+        markChanged(documentOf(parameter));
     }
 
     // --- Default values

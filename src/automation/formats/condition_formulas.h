@@ -28,7 +28,7 @@ struct FormattedThing {
     ReportObject* object = nullptr;
 };
 // The option's formula gets the text, or a new one does, which the caller gives to the option. A text that
-// doesn't compile is kept and decides nothing.
+// doesn't compile is kept, and fails the next run.
 RDFormulaFieldDefinition& writeCondition(RDReportDocument& document, RDFormulaFieldDefinition* present,
                                          ConditionId option, TextView text, FormattedThing formatted);
 void writeCondition(RDReportDocument& document, RDFormatOptionsBase& record, ConditionId option,

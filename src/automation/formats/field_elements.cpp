@@ -15,7 +15,7 @@ namespace {
 
 struct FieldElementMembers;
 
-// Its changes are made to the text itself, in whatever state the section is.
+// But for its font, its changes are made to the text itself, in whatever state the section is.
 class CMFieldElement final
     : public Automates<CZDualWrapperObject, IFieldElementFace<CMFieldElement, FieldElementMembers>>,
       public FieldFormatOwner,
@@ -79,8 +79,7 @@ private:
     void showFont(LogicalFont& font) override {
         const bool isWhole = std::exchange(takesWholeFont_, false);
         if (!isWhole) requireEditable(owningSection());
-        element().setFont(&font);
-        text().contentChanged();
+        text().setElementFont(element(), &font);
         if (isWhole) return announceText();
         if (text().isInFormatEvent()) return;
         CZTargetChangeData record(text());

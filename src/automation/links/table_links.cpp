@@ -1,5 +1,6 @@
 #include "automation/links/table_links.h"
 
+#include "automation/database/database_changes.h"
 #include "automation/database/database_objects.h"
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/changes.h"
@@ -14,7 +15,7 @@ namespace varnock {
 
 namespace {
 
-using OfDatabase = OfModel<DBDatabaseDefinition>;
+using OfLinkedTables = OfModel<DBDatabaseDefinition>;
 
 // --- One link
 
@@ -39,9 +40,10 @@ LinkDescription::End describeLinkEnd(const DBDatabaseDefinition& database, const
 }
 
 // It stands for the link that has its place when it is first asked.
-class TableLinkPlace : public OfDatabase {
+class TableLinkPlace : public OfLinkedTables {
 public:
-    TableLinkPlace(DBDatabaseDefinition& database, std::size_t place) : OfDatabase(database), place_(place) {}
+    TableLinkPlace(DBDatabaseDefinition& database, std::size_t place)
+        : OfLinkedTables(database), place_(place) {}
 
     const LinkDescription& link() {
         constexpr ErrorNumber noSuchLink{16764};
@@ -132,6 +134,13 @@ std::vector<std::size_t> resolveLinkFields(RDReportDefinition& report, const QET
     return places;
 }
 
+// The records that were read came from the old links.
+void noteNewLinks(DBDatabaseDefinition& database) {
+    dropPages(database.document());
+    dropSavedData(database.document());
+    markChanged(database.document());
+}
+
 struct TableLinksMembers : CollectionMembers {
     static DBDatabaseDefinition& Parent(DBDatabaseDefinition& database) { return database; }
     static std::size_t Count(DBDatabaseDefinition& database) { return database.collectLinkGroups().size(); }
@@ -176,7 +185,7 @@ struct TableLinksMembers : CollectionMembers {
             database.setLinks(std::move(before));
             refuse(error == linkFailed ? error : setError(linkFailed, error));
         }
-        markChanged(database.document());
+        noteNewLinks(database);
         return Item(database, static_cast<LONG>(Count(database)));
     }
 
@@ -186,10 +195,10 @@ struct TableLinksMembers : CollectionMembers {
         const QELinkList& list = lists[placeOf(index, lists.size())];
         database.removeLinksBetween(QETableRef(list.getFromTable(), &database),
                                     QETableRef(list.getToTable(), &database));
-        markChanged(database.document());
+        noteNewLinks(database);
     }
 };
-using CMTableLinks = Collection<OfDatabase, ITableLinksFace, TableLinksMembers>;
+using CMTableLinks = Collection<OfLinkedTables, ITableLinksFace, TableLinksMembers>;
 
 }  // namespace
 

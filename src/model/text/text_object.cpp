@@ -386,14 +386,25 @@ void RDTextObject::releaseResources() {
     if (RDReportDefinition* report = getReportDefinition()) report->unregisterLoadedObject(*this);
 }
 
+void RDTextObject::setElementFont(RDFieldElement& element, LogicalFont* font) {
+    if (isInFormatEvent()) fontsBeforeFormat_.emplace_back(element.weakSelf(), element.font());
+    element.setFont(font);
+    contentChanged();
+}
+
 void RDTextObject::releaseTemporaryState() {
     temporary_ = {};
+    for (; !fontsBeforeFormat_.empty(); fontsBeforeFormat_.pop_back()) {
+        const auto& [weak, font] = fontsBeforeFormat_.back();
+        if (const auto element = weak.lock()) (*element)->setFont(font.get());
+        contentChanged();
+    }
     RDReportObject::releaseTemporaryState();
 }
 
 bool RDTextObject::hasTemporaryState() const noexcept {
     return temporary_.text || temporary_.font || temporary_.colour || temporary_.alignment ||
-           temporary_.suppressIfDuplicated || temporary_.maxNumberOfLines ||
+           temporary_.suppressIfDuplicated || temporary_.maxNumberOfLines || !fontsBeforeFormat_.empty() ||
            RDReportObject::hasTemporaryState();
 }
 

@@ -107,7 +107,7 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Price = 19.9 OR Price > 84.5"));
 }
 
-TEST_F(HostFields, ARefusedTableLinkLeavesTheOldOne) {
+TEST_F(HostFields, ATableLinkIsReplacedUnlessTheNewOneIsRefused) {
     report = newReport({"Customers", "Orders"});
     linkTables(report);
     const auto links = report.call(&IReport::get_Database).call(&IDatabase::get_Links);
@@ -122,6 +122,13 @@ TEST_F(HostFields, ARefusedTableLinkLeavesTheOldOne) {
     EXPECT_THAT(printedRows(report),
                 testing::UnorderedElementsAreArray(
                     sqlRows("SELECT Region, Product FROM Customers c JOIN Orders ON CustomerId = c.Id")));
+
+    // The records that were read don't outlast their link.
+    links.call(&ITableLinks::Add, table(1), table(2), columnOf(report, "Id"), columnOf(report, "Quantity", 2),
+               qvJTEqual, qvLTLookupParallel);
+    EXPECT_THAT(printedRows(report),
+                testing::UnorderedElementsAreArray(
+                    sqlRows("SELECT Region, Product FROM Customers c JOIN Orders ON Quantity = c.Id")));
 }
 
 TEST_F(HostFields, ASubreportLinkNarrowsTheWholeSelectionAndGivesItBack) {

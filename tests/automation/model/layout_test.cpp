@@ -158,6 +158,38 @@ TEST_F(HostLayout, APictureIsScaledAndCropped) {
     EXPECT_EQ(failureOf([&] { object.call(&IQVOleObject::get_FormattedPicture); }).result, E_ACCESSDENIED);
 }
 
+TEST_F(HostLayout, APictureFieldHasTheSizeOfItsFirstPicture) {
+    askSqlite(database,
+              "ALTER TABLE Customers ADD Logo BLOB; UPDATE Customers SET Logo = x'0102' WHERE Id = 2");
+    report = newReport({"Customers"});
+    const auto details = sectionOf(report, "D");
+    const auto add = [&] { return details.call(&ISection::AddBlobFieldObject, "{Customers.Logo}", 0, 0); };
+    EXPECT_EQ(add().call(&IBlobFieldObject::get_Width), 1440);
+
+    askSqlite(database, "UPDATE Customers SET Logo = readfile('" + picture + "') WHERE Id = 4");
+    const auto logo = add();
+    EXPECT_EQ(logo.call(&IBlobFieldObject::get_Width), 30);
+    EXPECT_EQ(logo.call(&IBlobFieldObject::get_Height), 15);
+    EXPECT_EQ(objectOf<IBlobFieldObject>(reopened(report), "D", 2).call(&IBlobFieldObject::get_XScaling), 1);
+}
+
+TEST_F(HostLayout, AFieldInATextKeepsTheFontOfAFormatEventForThatRecordOnly) {
+    const auto header = sectionOf(report, "GH1");
+    const auto text = header.call(&ISection::AddTextObject, "All about ", 0, 0);
+    const auto elements = text.call(&ITextObject::put_Width, 6000).call(&ITextObject::get_FieldElements);
+    elements.call(&IFieldElements::Add, 11, "{Orders.Id}");
+    const auto element = elements.call(&IFieldElements::get_Item, 1);
+    {
+        const EventListener listener(header.get(), ISectionEvent::iid, [&](DISPID, auto) {
+            element.call(&IFieldElement::get_Font).call(&IFontDisp::put_Bold, true);
+        });
+        exportTo(report, pdf);
+        EXPECT_THAT(askReader("pdffonts " + pdf).text, HasSubstr("Bold"));
+    }
+    exportTo(reopened(report), pdf);
+    EXPECT_THAT(askReader("pdffonts " + pdf).text, Not(HasSubstr("Bold")));
+}
+
 TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
     const auto details = sectionOf(report, "D");
     const auto id = objectOf<IFieldObject>(report, "D", 1);

@@ -1,6 +1,7 @@
 // Every member of the parts of a report, called by its description with whatever a host might hand in.
 #include <list>
 #include <map>
+#include <random>
 #include <set>
 
 #include "support/full_report.h"
@@ -66,6 +67,20 @@ Answer callSlot(IUnknown* face, const MemberDescription& member, std::vector<Var
     if (member.result.type != VT_EMPTY) passed.push_back(placeIn(answer.value, member.result.type));
     setErrorInfo(nullptr);
     answer.result = member.call(face, passed.data());
+    return answer;
+}
+
+// As a script does it.
+Answer callByName(IDispatch& object, const MemberDescription& member, std::vector<Variant> arguments) {
+    const CString name(member.name);
+    const char16_t* const names[] = {name.c_str()};
+    DISPID id = 0, valueOfPut = DISPID_PROPERTYPUT;
+    Answer answer{object.GetIDsOfNames({}, names, 1, 0, &id), {}};
+    if (failed(answer.result)) return answer;
+    const bool isPut = member.kind & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF) && !arguments.empty();
+    std::vector<VARIANT> passed(arguments.rbegin(), arguments.rend());
+    DISPPARAMS given{passed.data(), &valueOfPut, static_cast<ULONG>(passed.size()), isPut};
+    answer.result = object.Invoke(id, {}, 0, member.kind, &given, &answer.value, nullptr, nullptr);
     return answer;
 }
 
@@ -279,6 +294,47 @@ TEST_F(Sweep, WhateverIsHandedInLeavesAReportThatCanBeSavedAndOpened) {
         }
         SCOPED_TRACE(toUtf8(route.interface->name));
         renew();
+    }
+}
+
+TEST_F(Sweep, ScriptsReachEveryMemberByItsName) {
+    for (const Route& route : routes) {
+        // Scripts have the interface of the object's kind.
+        if (route.interface == &IFieldDefinition::description ||
+            route.interface == &IReportObject::description)
+            continue;
+        const auto face = route.follow(report);
+        const auto object = queryInterface<IDispatch>(face.get());
+        for (const MemberDescription& member : route.interface->members) {
+            SCOPED_TRACE(route.nameOf(member));
+            // What a getter doesn't take is for the object that it gives.
+            if (!isObjectType(member.result.type)) {
+                const std::vector<Variant> tooMany(member.parameters.size() + 1, Variant(1));
+                EXPECT_EQ(callByName(*object, member, tooMany).result, DISP_E_BADPARAMCOUNT);
+            }
+            if (!isPlainGetter(member)) continue;
+            const Answer early = callSlot(face.get(), member, {}), late = callByName(*object, member, {});
+            EXPECT_EQ(failed(late.result), failed(early.result));
+            if (failed(early.result)) continue;
+            EXPECT_EQ(late.shown(), early.shown());
+        }
+    }
+}
+
+// The sanitizers tell of a report that closes twice, or never.
+TEST_F(Sweep, WhateverIsReleasedLastKeepsTheReportOpen) {
+    for (unsigned seed = 0; seed < 8; ++seed) {
+        std::vector<std::pair<const Route*, CountedPtr<IUnknown>>> held;
+        {
+            const auto own = opened(file);
+            for (const Route& route : routes) held.emplace_back(&route, route.follow(own));
+        }
+        std::ranges::shuffle(held, std::mt19937(seed));
+        for (; !held.empty(); held.pop_back()) {
+            const auto& [route, face] = held.back();
+            const MemberDescription& parent = *route->interface->find(u"Parent");
+            EXPECT_EQ(callSlot(face.get(), parent, {}).result, S_OK) << route->nameOf(parent);
+        }
     }
 }
 
