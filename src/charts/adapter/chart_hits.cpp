@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG wordForChart = 25223;
+constexpr LONG wordForChart = 17072;
 
 bool standsForData(chart::Element element) {
     if (element.object <= chart::object::background || element.object == chart::object::dataLabel ||

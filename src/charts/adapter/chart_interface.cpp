@@ -6,6 +6,7 @@
 #include "charts/engine/engine_loader.h"
 #include "charts/model/chart_style.h"
 #include "foundation/drawing/draw_context.h"
+#include "model/document/report_document.h"
 
 namespace varnock {
 
@@ -54,6 +55,15 @@ DSChartInterface::~DSChartInterface() {
 
 void DSChartInterface::startEngine() {
     if (!environment_ && loadChartEngine()) environment_ = chart::AllocDrawEnvPtr(0, 0);
+}
+
+DSChartInterface& getChartInterface(RDReportDocument& document) {
+    if (!document.chartInterface) {
+        auto made = std::make_unique<DSChartInterface>();
+        made->startEngine();
+        document.chartInterface = std::move(made);
+    }
+    return static_cast<DSChartInterface&>(*document.chartInterface);
 }
 
 // --- Graphs and charts

@@ -13,8 +13,11 @@
 
 namespace varnock {
 
+class CZDoc;
 class CZDrawContext;
 class DeviceContext;
+class RDReportDocument;
+class TslvStream;
 
 // What `prepareChart` does beyond updating the graph.
 namespace chart_preparation {
@@ -79,7 +82,12 @@ class DSChartInterface final : public CZObjectWithDependencies {
     bool applyTemplate(ChartType type, ChartColourMode colours);
     // Both answer notSupported when the engine refuses, or isn't there.
     ErrorNumber loadGraphFromMemory(std::string_view bytes);
-    ErrorNumber saveGraphToMemory(std::string& bytes) const;
+    ErrorNumber saveGraphToMemory(std::string& bytes, bool withData = true) const;
+    // The numbered stream of the document, which goes with the style's record in `records`; without those it
+    // has the form of the oldest files. False for a graph that can't be read, which leaves the current one.
+    bool readStoredGraph(CZDoc& document, DWORD number, const TslvStream* records);
+    bool writeStoredGraph(CZDoc& document, DWORD number, const TslvStream& records) const;
+    static void destroyStoredGraph(CZDoc& document, DWORD number);
 
     // --- Settings (style_attributes.cpp).
     void applyStyle(const RDChartStyle& style);
@@ -141,5 +149,8 @@ private:
     CountedPtr<ChartGraphHolder> graph_;
     chart::Environment* environment_ = nullptr;
 };
+
+// The document's own. The first call loads the chart engine.
+DSChartInterface& getChartInterface(RDReportDocument& document);
 
 }  // namespace varnock

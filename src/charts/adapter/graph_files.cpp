@@ -139,10 +139,10 @@ ErrorNumber DSChartInterface::loadGraphFromMemory(std::string_view bytes) {
     return isLoaded ? errors::none : errors::notSupported;
 }
 
-ErrorNumber DSChartInterface::saveGraphToMemory(std::string& bytes) const {
+ErrorNumber DSChartInterface::saveGraphToMemory(std::string& bytes, bool withData) const {
     OpenRamFile file;
-    if (!file.isOpen() ||
-        chart::Save_TIFFGraphPath(file.path(), graph_->handle(), chart::graphFileNumber, 1, 0) != chart::done)
+    if (!file.isOpen() || chart::Save_TIFFGraphPath(file.path(), graph_->handle(), chart::graphFileNumber,
+                                                    withData, 0) != chart::done)
         return errors::notSupported;
     bytes = file.bytes();
     return errors::none;

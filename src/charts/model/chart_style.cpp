@@ -6,6 +6,7 @@
 #include "fields/definitions/summary_field.h"
 #include "fields/highlighting/highlighting_rules.h"
 #include "model/analysis/detail_value_grid.h"
+#include "model/report/report_definition.h"
 
 namespace varnock {
 namespace {
@@ -34,6 +35,14 @@ VARNOCK_CLASS_RECORD(RDChartStyle, CZObject)
 
 RDChartStyle::RDChartStyle() = default;
 RDChartStyle::~RDChartStyle() = default;
+
+RDChartStyle::RDChartStyle(RDReportDefinition& report) : report_(&report) {
+    if (document()) createGraphHolder(getChartInterface(*document()));
+}
+
+RDReportDocument* RDChartStyle::document() const noexcept {
+    return report_ ? report_->document() : nullptr;
+}
 
 const CString* RDChartStyle::findLabelText(const CString& label) const {
     const auto found = labelTexts.find(label);
@@ -78,6 +87,25 @@ void RDChartStyle::applyTemplate() {
 
 void RDChartStyle::applySeriesLayout(const RDValueGridDefinitionBase& values) {
     if (DSChartInterface* adapter = adapterOnOwnGraph()) adapter->setDataOrientation(values.isSingleSeries());
+}
+
+void RDChartStyle::rebuildGraph(const RDValueGridDefinitionBase& values) {
+    DSChartInterface* adapter = adapterOnOwnGraph();
+    if (!adapter) return;
+    // What a lost graph was, nobody knows any more.
+    if (type.family == ChartFamily::keptByGraph) type = {ChartFamily::bar, 0};
+    adapter->applyTemplate(type, graphColor);
+    if (!highlightingItems_.empty() && seriesColours.empty()) adapter->readSeriesColors(*this);
+    adapter->setDataOrientation(values.isSingleSeries());
+    adapter->applyStyle(*this);
+    adapter->setMarkerSize(markerSizeEngine());
+    adapter->setMarkerShape(markerShape);
+}
+
+void RDChartStyle::prepareGraph(IChartDataProvider& chart) {
+    const DWORD flags = std::exchange(prepareFlags_, 0);
+    if (DSChartInterface* adapter = adapterOnOwnGraph())
+        adapter->prepareChart(chart, chart.getObjectSize(), flags);
 }
 
 // --- Colours by rules

@@ -15,8 +15,13 @@ namespace varnock {
 
 class ChartHighlightingItem;
 class DSChartInterface;
+class IChartDataProvider;
+class RDFieldDefinition;
+class RDReportDefinition;
+class RDReportDocument;
 class RDStandardValueGridDefinition;
 class RDValueGridDefinitionBase;
+class RecordFields;
 
 // Changing a setting changes nothing else: the graph follows with `applyToGraph`.
 class RDChartStyle final : public CZObject,
@@ -27,7 +32,10 @@ class RDChartStyle final : public CZObject,
 
     using HighlightingItems = std::span<const std::unique_ptr<ChartHighlightingItem>>;
 
+    // Without a graph.
     RDChartStyle();
+    // With one from the adapter of the report's document.
+    explicit RDChartStyle(RDReportDefinition& report);
     ~RDChartStyle() override;
 
     ChartType type;
@@ -37,12 +45,16 @@ class RDChartStyle final : public CZObject,
     std::vector<COLORREF> seriesColours;
     // The graph keeps it, and nobody reads anything into it.
     short engineOption = 0;
+    // Kept with the style.
+    WORD optionWord = 0;
 
     ChartTitleText& title(ChartTitle which) noexcept { return titles_[static_cast<std::size_t>(which)]; }
     const ChartTitleText& title(ChartTitle which) const noexcept {
         return titles_[static_cast<std::size_t>(which)];
     }
     const CString* findLabelText(const CString& label) const;
+    // Makes the titles that are by default anew (default_titles.cpp); none while the values lack a field.
+    void refreshDefaultTitles(const RDValueGridDefinitionBase& values);
     // Neither the type, nor label texts and series colours. The graph follows.
     void copySettingsFrom(const RDChartStyle& source);
 
@@ -53,6 +65,12 @@ class RDChartStyle final : public CZObject,
     // The graph starts anew, as one of this type and colour mode.
     void applyTemplate();
     void applySeriesLayout(const RDValueGridDefinitionBase& values);
+    // The template, then the layout and all settings, the markers too.
+    void rebuildGraph(const RDValueGridDefinitionBase& values);
+    // None without a graph.
+    DSChartInterface* adapterOnOwnGraph();
+    // For whoever gave the style a record or a graph from elsewhere: lays the graph out for the chart, once.
+    void prepareGraph(IChartDataProvider& chart);
 
     // --- Colours by rules.
     HighlightingItems highlightingItems() const noexcept { return highlightingItems_; }
@@ -63,13 +81,39 @@ class RDChartStyle final : public CZObject,
     // Drops all rules when one of them is about something that the chart doesn't show.
     void checkHighlightingItems(const RDValueGridDefinitionBase& values);
 
-private:
-    DSChartInterface* adapterOnOwnGraph();
+    // --- In the file (style_record.cpp): a record, and the graph in a stream of its own. notSupported for a
+    // style without a report.
+    ErrorNumber save(TslvStream& stream) const override;
+    // `finishLoading` follows, as soon as the chart's values are known.
+    ErrorNumber load(TslvStream& stream);
+    // In place of `load`, for readers of older files, which set the type first. The settings become those of
+    // the graph in the numbered stream, if that can be read.
+    void loadArchivedGraph(DWORD number);
+    // A graph that couldn't be read is made again from the settings.
+    void finishLoading(const RDValueGridDefinitionBase* values);
+    // Takes the graph's stream out of the file.
+    void releaseStoredGraph();
 
+private:
+    class Record;
+
+    RDReportDocument* document() const noexcept;
+    void takeStoredGraph(DWORD number, const TslvStream& records);
+    DWORD storeGraph(const TslvStream& records);
+
+    RDReportDefinition* report_ = nullptr;
+    // That of the graph's stream in the document's file; 0 without one.
+    DWORD sequenceNumber_ = 0;
+    DWORD prepareFlags_ = 0;
+    bool lacksGraph_ = false;
     std::array<ChartTitleText, 6> titles_;
     std::vector<std::unique_ptr<ChartHighlightingItem>> highlightingItems_;
     ObservedPtr<DSChartInterface> adapter_;
     CountedPtr<ChartGraphHolder> graph_;
 };
+
+// The field of the group that a chart stands in, where a subtitle by default names that group.
+const RDFieldDefinition* fieldNamedInSubtitle(const RDValueGridDefinitionBase& values);
+CString subtitleForGroup(const CString& name);
 
 }  // namespace varnock

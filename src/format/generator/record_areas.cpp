@@ -4,8 +4,11 @@
 
 #include "format/generator/page_builder.h"
 #include "format/generator/page_errors.h"
+#include "model/analysis/analysis_object.h"
 #include "model/areas/section.h"
 #include "model/report/report_definition.h"
+#include "records/instances/grid_manager.h"
+#include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
 
 namespace varnock {
@@ -14,6 +17,19 @@ namespace {
 
 bool isDetailsSection(const RDSection& section) {
     return section.code().kind == AreaPairKind::details;
+}
+
+// The charts and maps of a group's footer see running totals and variables as they stand after its header.
+ErrorNumber prepareLevelInstances(const RDArea& header, RecordCursor& cursor) {
+    const RDAreaPair* pair = header.areaPair();
+    for (RDAnalysisObject* object : pair->reportDefinition()->analysisObjects()) {
+        const RDSection* section = object->getSection();
+        if (!section || section->getAreaPair() != pair || section->code().isHeader || !cursor.dataSource())
+            continue;
+        DSGridManager& grids = cursor.dataSource()->getDataSourceManager().getGridManager();
+        if (ErrorNumber error = grids.renewGrid(cursor, *object)) return error;
+    }
+    return errors::none;
 }
 
 }  // namespace
@@ -50,6 +66,8 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
         }
         AreaRun run{area, std::exchange(resume, nullptr)};
         if (ErrorNumber error = layoutArea(run, area.sections.size())) return error;
+        if (ErrorNumber error = hasEnded() ? errors::none : prepareLevelInstances(*area.area, cursor_))
+            return error;
     }
     return errors::none;
 }

@@ -59,7 +59,7 @@ ErrorNumber createFormattedObject(RDReportObject& object, RecordCursor& cursor,
         return PFFormattedBlobFieldObject::create(static_cast<RDBlobFieldObject&>(object), cursor, formatted);
     } else {
         const auto found = announcedFactories().find(object.kind().record);
-        // NOT_BUILT: charts, maps and OLAP grids announce themselves with their engines.
+        // NOT_BUILT: maps and OLAP grids announce themselves with their engines.
         return found == announcedFactories().end() ? setError(errors::notSupported)
                                                    : found->second(object, cursor, formatted);
     }

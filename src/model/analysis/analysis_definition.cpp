@@ -22,15 +22,20 @@ std::atomic<WORD> nextAnalysisId{0};
 
 RDAnalysisObjectDefinition::RDAnalysisObjectDefinition(RDReportDefinition& report,
                                                        std::unique_ptr<RDValueGridDefinitionBase> values)
-    : report_(report), id_(takeId()) {
-    setValueGridDefinition(std::move(values));
+    : report_(&report), id_(takeId()) {
+    RDAnalysisObjectDefinition::setValueGridDefinition(std::move(values));
+}
+
+void RDAnalysisObjectDefinition::attachToReport(RDReportDefinition& report) {
+    report_ = &report;
+    id_ = takeId();
 }
 
 RDAnalysisObjectDefinition::~RDAnalysisObjectDefinition() = default;
 
 // The numbers of a chart's groups are twice its id in 16 bits, so the top bit tells no two apart.
 bool RDAnalysisObjectDefinition::isIdTaken(WORD id) const {
-    return std::ranges::any_of(report_.analysisObjects(), [&](const RDAnalysisObject* object) {
+    return std::ranges::any_of(report_->analysisObjects(), [&](const RDAnalysisObject* object) {
         const RDAnalysisObjectDefinition* other = object->definition();
         return other && other != this && ((other->id_ ^ id) & 0x7FFF) == 0;
     });
@@ -38,7 +43,7 @@ bool RDAnalysisObjectDefinition::isIdTaken(WORD id) const {
 
 WORD RDAnalysisObjectDefinition::takeId() const {
     WORD id = nextAnalysisId++;
-    for (std::size_t tries = report_.analysisObjects().size(); tries > 0 && isIdTaken(id); --tries)
+    for (std::size_t tries = report_->analysisObjects().size(); tries > 0 && isIdTaken(id); --tries)
         id = nextAnalysisId++;
     return id;
 }
@@ -87,7 +92,7 @@ ErrorNumber RDAnalysisObjectDefinition::load(TslvStream& stream) {
     for (WORD next = nextAnalysisId; next <= id_ && !nextAnalysisId.compare_exchange_weak(next, id_ + 1);) {
     }
     std::unique_ptr<RDValueGridDefinitionBase> values;
-    if (ErrorNumber failure = RDValueGridDefinitionBase::createFromStream(stream, report_, values))
+    if (ErrorNumber failure = RDValueGridDefinitionBase::createFromStream(stream, *report_, values))
         return failure;
     setValueGridDefinition(std::move(values));
     return loadMark(stream, endOfAnalysisDefinition);

@@ -18,11 +18,11 @@ class RDAnalysisObjectDefinition : public CZObject, public Counted<RDAnalysisObj
                                         std::unique_ptr<RDValueGridDefinitionBase> values = nullptr);
     ~RDAnalysisObjectDefinition() override;
 
-    RDReportDefinition& report() const noexcept { return report_; }
+    RDReportDefinition& report() const noexcept { return *report_; }
     // Unlike that of any other chart or map in the report.
     WORD id() const noexcept { return id_; }
     RDValueGridDefinitionBase* getValueGridDefinition() const noexcept { return values_.get(); }
-    void setValueGridDefinition(std::unique_ptr<RDValueGridDefinitionBase> values);
+    virtual void setValueGridDefinition(std::unique_ptr<RDValueGridDefinitionBase> values);
 
     virtual bool isChartDefinition() const { return false; }
     virtual bool isMapDefinition() const { return false; }
@@ -39,12 +39,17 @@ class RDAnalysisObjectDefinition : public CZObject, public Counted<RDAnalysisObj
     virtual ErrorNumber load(TslvStream& stream);
     virtual ErrorNumber resolveAfterLoad();
 
+protected:
+    // For the reader of archives, which names the report before anything else.
+    RDAnalysisObjectDefinition() = default;
+    void attachToReport(RDReportDefinition& report);
+
 private:
     bool isIdTaken(WORD id) const;
     WORD takeId() const;
 
-    RDReportDefinition& report_;
-    WORD id_;
+    RDReportDefinition* report_ = nullptr;
+    WORD id_ = 0;
     std::unique_ptr<RDValueGridDefinitionBase> values_;
 };
 

@@ -1,6 +1,8 @@
 #include "model/analysis/analysis_object.h"
 
+#include "model/analysis/cross_tab_value_grid.h"
 #include "model/analysis/detail_value_grid.h"
+#include "model/grids/cross_tab_object.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -31,6 +33,12 @@ RDValueGridDefinitionBase* RDAnalysisObject::getValueGridDefinition() const noex
 
 bool RDAnalysisObject::hasValueGridKind(ValueGridKind kind) const {
     return getValueGridDefinition() && getValueGridDefinition()->getKind() == kind;
+}
+
+bool RDAnalysisObject::needsValuesOfPrinting() const {
+    if (const auto* cells = objectCast<RDCrossTabValueGridDefinition>(getValueGridDefinition()))
+        return cells->gridObject() && !cells->gridObject()->testDefinitionFields();
+    return isRecordLevel() && !isComputableWhileReading();
 }
 
 bool RDAnalysisObject::isReadyInSection() const {

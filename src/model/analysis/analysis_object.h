@@ -26,8 +26,11 @@ class RDAnalysisObject : public RDGraphicObject {
 
     bool isAnalysisObject() const override { return true; }
     bool isCompoundObject() const override { return true; }
+    bool isDataDependent() const override { return true; }
     // Otherwise it is a map.
     virtual bool isChart() const = 0;
+    // It places its groups by their values, which saved grids don't have.
+    virtual bool usesXYData() const { return false; }
 
     // --- What it shows.
     RDAnalysisObjectDefinition* definition() const noexcept { return definition_.get(); }
@@ -37,6 +40,8 @@ class RDAnalysisObject : public RDGraphicObject {
     bool isRecordLevel() const { return hasValueGridKind(ValueGridKind::detail); }
     bool isOlapBased() const { return hasValueGridKind(ValueGridKind::olap); }
     bool isComputableWhileReading() const { return definition_ && definition_->isComputableWhileReading(); }
+    // Its values depend on running totals or variables as they stand when its group begins.
+    bool needsValuesOfPrinting() const;
     // In a header always; in a footer when its values are known by then.
     bool isReadyInSection() const;
     // Groups of the values shown; empty unless the object shows details.

@@ -25,6 +25,8 @@ class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     void removeGroupOptions(WORD index) override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    // For readers of older files: so many of the report's groups, once the report is there.
+    void setPendingGroupCount(DWORD count) noexcept { pendingGroupCount_ = count; }
     ErrorNumber resolveAfterLoad() override;
 
 private:

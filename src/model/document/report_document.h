@@ -167,6 +167,8 @@ class RDReportDocument : public CZDoc {
     // In the file that was read; that of this program for new reports.
     ReportVersion version;
     RDImportSource importSource;
+    // What its charts share; they make it when they first need it (`getChartInterface`).
+    std::unique_ptr<CZObject> chartInterface;
 
 protected:
     virtual std::unique_ptr<ReportDatabase> createDatabase() = 0;

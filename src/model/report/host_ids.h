@@ -28,5 +28,6 @@ inline constexpr CLSID blobFieldObjectClass = numbered(0x68EE);
 inline constexpr CLSID lineObjectClass = numbered(0x68EF);
 inline constexpr CLSID boxObjectClass = numbered(0x68F0);
 inline constexpr CLSID crossTabObjectClass = numbered(0x6A80);
+inline constexpr CLSID graphObjectClass = numbered(0x6A81);
 
 }  // namespace varnock::host_id

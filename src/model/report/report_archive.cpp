@@ -118,10 +118,13 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     }
     if (fields.error()) return fields.error();
 
-    if (ErrorNumber error = walkObjects([](RDReportObject& object) {
-            return object.isAnalysisObject() ? object.afterLoad() : errors::none;
-        })) {
-        return error;
+    // A chart may move to another section.
+    std::vector<RDReportObject*> chartsAndMaps;
+    forEachObject([&](RDReportObject& object) {
+        if (object.isAnalysisObject()) chartsAndMaps.push_back(&object);
+    });
+    for (RDReportObject* object : chartsAndMaps) {
+        if (ErrorNumber error = object->afterLoad()) return error;
     }
     databaseNeedsVerify = true;
     if (ErrorNumber error = initOlapGroups()) return error;

@@ -326,7 +326,13 @@ ErrorNumber RDReportDefinition::finishLoad() {
     if (ErrorNumber error = fieldManager_->finishLoadingFields()) return error;
     // Objects make the formulas of their highlighting rules anew.
     fieldManager_->purgeUnusedFields();
-    return walkObjects([](RDReportObject& object) { return object.afterLoad(); });
+    // A chart may move to another section.
+    std::vector<RDReportObject*> objects;
+    forEachObject([&](RDReportObject& object) { objects.push_back(&object); });
+    for (RDReportObject* object : objects) {
+        if (ErrorNumber error = object->afterLoad()) return error;
+    }
+    return errors::none;
 }
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// The grids of cross-tabs, for the group in which a cursor stands.
+// The grids of cross-tabs, charts and maps, for the group in which a cursor stands.
 #include <algorithm>
 
 #include "fields/definitions/field_collector.h"
@@ -11,6 +11,7 @@
 #include "records/cursor/running_totals.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
+#include "totals/chart_values/value_grid_builder.h"
 #include "totals/cross_tabs/value_grid.h"
 #include "totals/grid_stores/cross_tab_grid_manager.h"
 
@@ -141,6 +142,13 @@ ErrorNumber RecordCursor::getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr
     if (ErrorNumber error = totaller->buildCrossTabGrid(record, crossTab, records, grid)) return error;
     if (key && source_) kept.addGrid(crossTab, *key, grid);
     return errors::none;
+}
+
+ErrorNumber RecordCursor::fillValueGrid(DSGridValueBase& grid) {
+    DSTotaller* totaller = source_ && !isAtEnd() ? source_->recordHolder().getTotaller() : nullptr;
+    if (!totaller) return errors::none;
+    RecordsAsPrinted records(*this);
+    return buildValueGrid(*totaller, source_->mapRecordNumber(getCurrentRecordNumber()), records, grid);
 }
 
 }  // namespace varnock

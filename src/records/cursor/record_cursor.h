@@ -15,6 +15,7 @@ namespace varnock {
 class DSDataSourceBase;
 class DSDataSourceParameters;
 class DSFieldDataValue;
+class DSGridValueBase;
 class DSGroupSummaries;
 class DSValueGrid;
 class RDCrossTabObject;
@@ -123,6 +124,8 @@ public:
     // That of the group on the cross-tab's level that holds the current record. There is none without
     // records.
     ErrorNumber getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr<DSValueGrid>& grid);
+    // The values of a chart or map for the same group, into an empty grid. The group must be complete.
+    ErrorNumber fillValueGrid(DSGridValueBase& grid);
     // Gives a subreport's parameters the values that its links take from the current record.
     ErrorNumber bindSubreportLinks(const RDPromptingVarLinkObject& links, DSDataSourceParameters& parameters);
 

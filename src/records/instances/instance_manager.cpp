@@ -139,7 +139,11 @@ void DSObjectInstanceManager::endInstances(Condition&& condition) {
     }
 }
 
-void DSObjectInstanceManager::update(CZObject* sender, DWORD hint1, WordParam) {
+void DSObjectInstanceManager::update(CZObject* sender, DWORD hint1, WordParam hint2) {
+    const auto* analysis = objectCast<RDAnalysisObject>(sender);
+    if (analysis && hint1 == hint::instancesRemoved) removeInstancesOf(*analysis);
+    if (analysis && (hint1 == hint::instancesInvalid || hint1 == hint::instancePicturesInvalid))
+        releaseCachesOf(*analysis, hint2 != 0);
     if (hint1 != hint::deleted) return;
     watched_.erase(sender);
     endInstances([&](const DSObjectInstance& instance) { return instance.key().object == sender; });

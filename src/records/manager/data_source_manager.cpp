@@ -7,6 +7,7 @@
 #include "model/report/report_change.h"
 #include "model/report/report_definition.h"
 #include "records/document/data_document.h"
+#include "records/instances/grid_manager.h"
 #include "records/instances/instance_manager.h"
 #include "records/manager/data_set.h"
 #include "records/source/data_source.h"

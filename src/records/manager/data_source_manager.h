@@ -23,6 +23,7 @@ class DSCrossTabGridManager;
 class DSDataSet;
 class DSDataSourceBase;
 class DSDataSourceParameters;
+class DSGridManager;
 class DSObjectInstanceManager;
 class DSReportContext;
 class DSReportParameters;
@@ -96,6 +97,7 @@ public:
     DSObjectInstanceManager& getObjectInstanceManager();
     // It knows a source by the handle of the one that holds its records.
     DSCrossTabGridManager& getCrossTabGridManager();
+    DSGridManager& getGridManager();
 
     // --- Upkeep (data_source_manager.cpp).
     // "Changed" says that all data is prepared and has stayed valid since: a save needn't go through it
@@ -253,6 +255,7 @@ private:
     std::unordered_map<DWORD, WORD> storedIndexes_;
     std::unique_ptr<DSObjectInstanceManager> objectInstanceManager_;
     std::unique_ptr<DSCrossTabGridManager> crossTabGridManager_;
+    std::unique_ptr<DSGridManager> gridManager_;
 };
 
 }  // namespace varnock

@@ -7,6 +7,7 @@
 #include "model/report/report_definition.h"
 #include "records/cursor/record_cursor.h"
 #include "records/document/data_document.h"
+#include "records/instances/grid_manager.h"
 #include "records/instances/instance_manager.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
@@ -26,7 +27,17 @@ DSCrossTabGridManager& DataSourceManager::getCrossTabGridManager() {
     return *crossTabGridManager_;
 }
 
+DSGridManager& DataSourceManager::getGridManager() {
+    if (!gridManager_) gridManager_ = std::make_unique<DSGridManager>(document_);
+    return *gridManager_;
+}
+
 ErrorNumber DataSourceManager::prepareObjectData(RecordCursor& cursor, RDReportObject& object) {
+    if (auto* analysis = objectCast<RDAnalysisObject>(&object)) {
+        // Values of printing come with the pages.
+        BoundInstance bound;
+        return analysis->needsValuesOfPrinting() ? errors::none : bindInstance(cursor, *analysis, bound);
+    }
     getObjectInstanceManager().getInstance(cursor, object);
     RDCrossTabObject* crossTab = asCrossTab(&object);
     CountedPtr<DSValueGrid> grid;
@@ -38,23 +49,29 @@ ErrorNumber DataSourceManager::prepareObjectData(RecordCursor& cursor, RDReportO
 
 void DataSourceManager::dropObjectData(const DSDataSourceBase& source, bool staleOnly) {
     if (objectInstanceManager_) objectInstanceManager_->dropDataSource(source, staleOnly);
+    if (gridManager_) gridManager_->dropDataSource(source, staleOnly);
 }
 
 void DataSourceManager::moveObjectData(const DSDataSourceBase& from, DSDataSourceBase& to) {
     if (objectInstanceManager_) objectInstanceManager_->moveDataSource(from, to);
+    // What a drill-down has computed for itself holds for no other source.
+    if (gridManager_) gridManager_->dropDataSource(from, false);
 }
 
 void DataSourceManager::restampObjectData(const DSDataSourceBase& source) {
     if (objectInstanceManager_) objectInstanceManager_->restampDataSource(source);
+    if (gridManager_) gridManager_->restampDataSource(source);
 }
 
 void DataSourceManager::dropGridsOf(const DSDataSourceBase& source) {
     if (objectInstanceManager_) objectInstanceManager_->releaseCachesOfDataSource(source);
+    if (gridManager_) gridManager_->removeGridsOfDataSource(source);
     if (crossTabGridManager_) crossTabGridManager_->removeGridsOfDataSource(source.handle());
 }
 
 void DataSourceManager::discardAllObjectData() {
     if (objectInstanceManager_) objectInstanceManager_->clear();
+    if (gridManager_) gridManager_->clear();
     if (crossTabGridManager_) crossTabGridManager_->discardAll();
 }
 
@@ -62,6 +79,9 @@ void DataSourceManager::discardAllObjectData() {
 
 ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
     if (ErrorNumber error = getObjectInstanceManager().store(stream)) return error;
+    if (ErrorNumber error =
+            report().analysisObjects().empty() ? errors::none : getGridManager().store(stream))
+        return error;
     const auto needsPrinting = [](RDGridObject* object) {
         const RDCrossTabObject* crossTab = asCrossTab(object);
         return crossTab && !crossTab->testDefinitionFields();
@@ -78,20 +98,22 @@ ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
 
 ErrorNumber DataSourceManager::loadObjectData(TslvStream& stream) {
     if (ErrorNumber error = getObjectInstanceManager().load(stream)) return error;
+    // The records are sound without any of the grids, which are computed from them again.
+    if (!report().analysisObjects().empty() && getGridManager().load(stream)) clearCurrentError();
     if (report().crossTabs().empty()) return errors::none;
     const ErrorNumber unreadable = getCrossTabGridManager().load(stream, [this](WORD index) {
         const DSDataSourceBase* source = getDataSourceAt(index);
         return source ? std::optional(source->handle()) : std::nullopt;
     });
-    // The records are sound without the grids, which are computed from them again.
     if (unreadable) clearCurrentError();
     return errors::none;
 }
 
 // --- For the analysis
 
-// NOT_BUILT: the store for the grids of charts and maps.
-void DataSourceManager::discardDetailGrids() {}
+void DataSourceManager::discardDetailGrids() {
+    if (gridManager_) gridManager_->removeDetailGrids();
+}
 
 void DataSourceManager::discardCrossTabData(RDGridObject& crossTab) {
     if (objectInstanceManager_) objectInstanceManager_->removeInstancesOf(crossTab);
@@ -100,6 +122,7 @@ void DataSourceManager::discardCrossTabData(RDGridObject& crossTab) {
 }
 
 void DataSourceManager::discardAnalysisData(RDAnalysisObject& object, bool removeInstances) {
+    if (gridManager_) gridManager_->removeGridsOf(object);
     if (!objectInstanceManager_) return;
     removeInstances ? objectInstanceManager_->removeInstancesOf(object)
                     : objectInstanceManager_->releaseCachesOf(object, false);

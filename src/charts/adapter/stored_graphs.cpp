@@ -1,0 +1,92 @@
+// The graphs of a report's charts, in streams beside its contents.
+#include "charts/adapter/chart_interface.h"
+#include "foundation/buffers/imploder.h"
+#include "foundation/buffers/section_file.h"
+#include "foundation/document/document.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/files/memory_files.h"
+#include "foundation/files/stream_file.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr TextView graphStreamPrefix = u"CHART";
+constexpr std::size_t largestStoredGraph = 0x1000000;
+
+// A graph that is missing or refused is no failure, and leaves nothing for a host to find.
+class ErrorsForgotten {
+public:
+    ~ErrorsForgotten() { setCurrentError(before_).ignore(); }
+
+private:
+    CZErrorInfoPtr before_ = getCurrentError();
+};
+
+// That of the records, with the number in its vector: no two sections under one key may share theirs.
+std::optional<SectionCipher> cipherOfGraph(const CZDoc& document, WORD headerVersion,
+                                           const TslvStream& records, DWORD number) {
+    if (headerVersion == 0 || !document.sectionKey()) return std::nullopt;
+    SectionCipher cipher{*document.sectionKey(), records.getHeaderBytes()};
+    for (std::size_t i = 0; i < sizeof number; ++i)
+        cipher.initialVector[i] ^= static_cast<BYTE>(number >> 8 * i);
+    return cipher;
+}
+
+// Empty for a file that is damaged or too large.
+std::string graphBytesOf(CZFileBase& file) {
+    std::string bytes;
+    while (bytes.size() <= largestStoredGraph) {
+        char piece[4096];
+        std::uint32_t done = 0;
+        const ErrorNumber error = file.read(piece, sizeof piece, done);
+        if (error && error != errors::endOfFile) break;
+        if (done == 0) return bytes;
+        bytes.append(piece, done);
+    }
+    return {};
+}
+
+}  // namespace
+
+bool DSChartInterface::readStoredGraph(CZDoc& document, DWORD number, const TslvStream* records) {
+    const ErrorsForgotten quiet;
+    const auto stream = document.openBinaryData(number, stgm::read | stgm::shareExclusive, graphStreamPrefix);
+    if (!stream) return false;
+    std::string bytes;
+    if (records) {
+        const auto cipher = cipherOfGraph(document, document.fileFormat().headerVersion, *records, number);
+        CZZFileBufferCompressor section(*stream, 0, cipher ? &*cipher : nullptr);
+        bytes = graphBytesOf(section);
+    } else if (CZMemoryFile exploded;
+               CZImploder(stream.get(), &exploded).explode() && !exploded.seekToBegin()) {
+        bytes = graphBytesOf(exploded);
+    }
+    return !bytes.empty() && !loadGraphFromMemory(bytes);
+}
+
+bool DSChartInterface::writeStoredGraph(CZDoc& document, DWORD number, const TslvStream& records) const {
+    const ErrorsForgotten quiet;
+    // The graph still has the values of the last group that was drawn, which a report that is saved without
+    // its data must not give away.
+    std::string bytes;
+    if (saveGraphToMemory(bytes, false)) return false;
+    const auto stream =
+        document.openBinaryData(number, stgm::create | stgm::write | stgm::shareExclusive, graphStreamPrefix);
+    if (!stream) return false;
+    CZMemoryFile plain;
+    plain.attach({bytes.begin(), bytes.end()}, 0);
+    const auto cipher = cipherOfGraph(document, document.writtenHeaderVersion(), records, number);
+    std::uint32_t length = 0;
+    const ErrorNumber error =
+        CZZFileBufferCompressor::compress(plain, *stream, cipher ? &*cipher : nullptr, length);
+    if (!stream->close() && !error) return true;
+    destroyStoredGraph(document, number);
+    return false;
+}
+
+void DSChartInterface::destroyStoredGraph(CZDoc& document, DWORD number) {
+    document.destroyBinaryData(number, graphStreamPrefix);
+}
+
+}  // namespace varnock

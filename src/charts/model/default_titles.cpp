@@ -1,0 +1,165 @@
+// The titles that the system makes from a chart's fields.
+#include "charts/model/chart_style.h"
+#include "foundation/text/message_texts.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "model/analysis/detail_value_grid.h"
+#include "model/grids/cross_tab_object.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+namespace titleText {
+constexpr LONG grandTotals = 16779;
+constexpr LONG subtotals = 16780;
+constexpr LONG records = 16785;
+constexpr LONG twoGroups = 17235;
+constexpr LONG valuesByGroups = 17236;
+constexpr LONG olap = 17543;
+constexpr LONG bubbleSize = 17544;
+constexpr LONG forGroup = 17545;
+constexpr LONG stock = 17546;
+constexpr LONG bubble = 17547;
+constexpr LONG scatter = 17548;
+}  // namespace titleText
+
+// A title that is none keeps its text.
+struct DefaultTitles {
+    std::optional<CString> title = CString();
+    std::optional<CString> groups = CString();
+    std::optional<CString> series = CString();
+    CString data;
+    CString footnote;
+};
+
+CString titleOfBoth(LONG message, const CString& first, const CString& second) {
+    CString text;
+    loadFormattedMessage(text, message, first, second);
+    return text;
+}
+
+CString titleOfField(const RDFieldDefinition* field, bool isBare) {
+    return field ? field->getHeadingName(isBare) : CString();
+}
+
+CString titleOfGroupField(const RDFieldDefinition* field) {
+    return field ? field->getBraceName() : CString();
+}
+
+// One value by one or two groups. In three dimensions the second group has an axis of its own.
+DefaultTitles titlesOfGroups(ChartType type, const CString& value, const RDFieldDefinition* first,
+                             const RDFieldDefinition* second) {
+    const CString outer = titleOfGroupField(first);
+    const CString both = second ? titleOfBoth(titleText::twoGroups, outer, titleOfGroupField(second)) : outer;
+    return {.title = titleOfBoth(titleText::valuesByGroups, value, both),
+            .groups = type.is3D() ? outer : both,
+            .series = type.is3D() ? titleOfGroupField(second) : CString(),
+            .data = value,
+            .footnote = {}};
+}
+
+DefaultTitles titlesOfCrossTab(ChartType type, const RDCrossTabValueGridDefinition& values) {
+    const CString value = titleOfField(values.getSummaryField(), false);
+    const RDCrossTabObject* crossTab = values.gridObject();
+    if (!crossTab || crossTab->getRowCount() + crossTab->getColumnCount() == 0) {
+        return {.title = std::nullopt,
+                .groups = std::nullopt,
+                .series = type.is3D() ? std::nullopt : std::optional(CString()),
+                .data = value,
+                .footnote = {}};
+    }
+    const auto fieldOf = [&](GridAxis axis, WORD index) -> const RDFieldDefinition* {
+        const RDCrossTabGroup* group = crossTab->getCrossTabGroup(axis, index);
+        return group ? group->groupOptions().conditionField() : nullptr;
+    };
+    using enum ValueGridLayout;
+    const ValueGridLayout layout = values.getLayout();
+    if (layout < rows || layout > columnsByRows) return titlesOfGroups(type, value, nullptr, nullptr);
+    const GridAxis axis = layout == rows || layout == rowsByColumns ? GridAxis::rows : GridAxis::columns;
+    const RDFieldDefinition* second =
+        layout == rows || layout == columns ? fieldOf(axis, 1) : fieldOf(otherAxis(axis), 0);
+    return titlesOfGroups(type, value, fieldOf(axis, 0), values.getSecondConditionFlag() ? second : nullptr);
+}
+
+DefaultTitles titlesOfDetails(ChartType type, const RDDetailValueGridDefinition& values) {
+    DefaultTitles titles;
+    if (values.summariesAsCategories) {
+        titles.title = messageText(values.groupLevel() == 0 ? titleText::grandTotals : titleText::subtotals);
+        return titles;
+    }
+    const auto summary = [&](WORD index) {
+        return titleOfField(values.getSummaryField(index), !values.summarizesValues(index));
+    };
+    const bool hasOneValue = values.getSummaryFieldCount() == 1;
+    if (hasOneValue && values.isForEachRecord()) {
+        titles.data = titleOfField(values.getSummaryField(0), true);
+        titles.groups = messageText(titleText::records);
+        titles.title = titleOfBoth(titleText::valuesByGroups, titles.data, *titles.groups);
+    } else if (hasOneValue) {
+        titles = titlesOfGroups(type, summary(0), values.getConditionField(0), values.getConditionField(1));
+        if (!values.summarizesValues(0)) titles.title = summary(0);
+    }
+
+    // Several values make one point of these.
+    using enum ChartFamily;
+    if (type.family != scatter && type.family != bubble && type.family != stock) return titles;
+    titles.title = messageText(type.family == scatter  ? titleText::scatter
+                               : type.family == bubble ? titleText::bubble
+                                                       : titleText::stock);
+    titles.data.clear();
+    if (type.family == stock) return titles;
+    if (hasOneValue || !values.isForEachRecord()) titles.groups = summary(0);
+    if (values.isForEachRecord()) return titles;
+    titles.data = summary(1);
+    if (type.family == bubble && values.getSummaryFieldCount() >= 3)
+        titles.footnote = messageText(titleText::bubbleSize) + summary(2);
+    return titles;
+}
+
+DefaultTitles defaultTitlesOf(ChartType type, const RDValueGridDefinitionBase& values) {
+    if (const auto* details = objectCast<const RDDetailValueGridDefinition>(&values))
+        return titlesOfDetails(type, *details);
+    if (const auto* cells = objectCast<const RDCrossTabValueGridDefinition>(&values))
+        return titlesOfCrossTab(type, *cells);
+    if (const auto* groups = objectCast<const RDStandardValueGridDefinition>(&values)) {
+        return titlesOfGroups(type, titleOfField(groups->getSummaryField(0), false),
+                              groups->getConditionField(0), groups->getConditionField(1));
+    }
+    DefaultTitles titles;
+    titles.title = messageText(titleText::olap);
+    return titles;
+}
+
+}  // namespace
+
+const RDFieldDefinition* fieldNamedInSubtitle(const RDValueGridDefinitionBase& values) {
+    const RDGroupAreaPair* group =
+        values.groupLevel() > 0 ? values.report().getGroupAreaPair(values.groupLevel() - 1) : nullptr;
+    if (!group || group->groupOptions().sortDirection() == QVSortDirection::specifiedOrder) return nullptr;
+    const RDFieldDefinition* field = group->groupOptions().conditionField();
+    return field && field->valueType() == ValueType::string ? field : nullptr;
+}
+
+CString subtitleForGroup(const CString& name) {
+    return messageText(titleText::forGroup) + name;
+}
+
+void RDChartStyle::refreshDefaultTitles(const RDValueGridDefinitionBase& values) {
+    if (!values.isComplete()) return;
+    const auto refresh = [this](ChartTitle which, const std::optional<CString>& text) {
+        if (text && title(which).isByDefault) title(which).text = *text;
+    };
+    const DefaultTitles titles = defaultTitlesOf(type, values);
+    const RDFieldDefinition* groupField = fieldNamedInSubtitle(values);
+    const bool hasAnyAxes = type.hasAxes() || type.is3D();
+    refresh(ChartTitle::title, titles.title);
+    refresh(ChartTitle::subtitle,
+            groupField ? subtitleForGroup(CString(u" ") + titleOfGroupField(groupField)) : CString());
+    refresh(ChartTitle::footnote, titles.footnote);
+    refresh(ChartTitle::groups, titles.groups);
+    refresh(ChartTitle::data, hasAnyAxes ? titles.data : CString());
+    refresh(ChartTitle::series, titles.series);
+}
+
+}  // namespace varnock

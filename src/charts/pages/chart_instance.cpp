@@ -1,0 +1,165 @@
+#include "charts/pages/chart_instance.h"
+
+#include <algorithm>
+
+#include "charts/model/chart_object.h"
+#include "foundation/records/record_fields.h"
+#include "model/document/report_document.h"
+#include "totals/chart_values/chart_value_grid.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(DSChartInstance, DSObjectInstance)
+
+namespace {
+
+constexpr RecordKind chartInstanceRecord{.tag = 76, .version = 0x0701, .width = LengthWidth::four};
+constexpr RecordKind chartInstanceEnd{.tag = 77, .version = 0x0701, .width = LengthWidth::none};
+
+}  // namespace
+
+RDChartObject& DSChartInstance::chart() const {
+    return static_cast<RDChartObject&>(*key().object);
+}
+
+// --- Its style
+
+RDChartStyle* DSChartInstance::getStyle() {
+    return ownStyle_ ? ownStyle_.get() : chart().getStyle();
+}
+
+void DSChartInstance::setChartStyle(RDChartStyle& style) {
+    const RDValueGridDefinitionBase* values = chart().getValueGridDefinition();
+    if (values && values->groupLevel() == 0) return chart().chartDefinition()->setStyle(style);
+    ownStyle_ = &style;
+}
+
+void DSChartInstance::applyStyle(const CZObject& style) {
+    const auto* source = objectCast<const RDChartStyle>(&style);
+    if (ownStyle_ && source) ownStyle_->copySettingsFrom(*source);
+}
+
+CString DSChartInstance::getSubtitle() {
+    const RDValueGridDefinitionBase* values = chart().getValueGridDefinition();
+    if (!values) return {};
+    const ChartTitleText& subtitle = getStyle()->title(ChartTitle::subtitle);
+    const std::size_t level = values->groupLevel();
+    if (!subtitle.isByDefault || level == 0) return subtitle.text;
+    const std::vector<CString>& names = key().strings;
+    const bool namesGroup =
+        fieldNamedInSubtitle(*values) && level <= names.size() && !names[level - 1].empty();
+    return namesGroup ? subtitleForGroup(names[level - 1]) : CString();
+}
+
+SIZE DSChartInstance::getObjectSize() {
+    return chart().getSize();
+}
+
+bool DSChartInstance::isSplitStyle() {
+    const RDChartStyle* style = getStyle();
+    return style && style->sliceDetachment != SliceDetachment::none && style->type.isSinglePie();
+}
+
+// --- Its values
+
+DSGridValueBase* DSChartInstance::getValueGrid() {
+    return static_cast<DSGridValueBase*>(valueGrid());
+}
+
+SIZE DSChartInstance::getDataSize() {
+    const DSGridValueBase* grid = getValueGrid();
+    if (!grid) return {};
+    SIZE size{grid->getColumnCount(), grid->getRowCount()};
+    const ChartType type = getStyle()->type;
+    // The slices are the series of the first group.
+    if (type.isSinglePie() && !chart().getValueGridDefinition()->isSingleSeries())
+        size.cx = std::min<LONG>(size.cx, 1);
+    if (!type.is3D()) return size;
+    constexpr LONG mostSolids = 5000;
+    const auto cutTo = [&](LONG most) { return SIZE{std::min(size.cx, most), std::min(size.cy, most)}; };
+    size = cutTo(700);
+    return size.cx * size.cy > mostSolids ? cutTo(100) : size;
+}
+
+ChartDataRange DSChartInstance::getRange() {
+    if (range_ && getStyle() && getStyle()->type.isBarOrLine()) return *range_;
+    const SIZE size = getDataSize();
+    return {0, 0, size.cy - 1, size.cx - 1};
+}
+
+bool DSChartInstance::setRange(const ChartDataRange& wanted) {
+    const DSGridValueBase* grid = getValueGrid();
+    if (!grid) return false;
+    ChartDataRange range = wanted;
+    range.firstRow = std::max(range.firstRow, 0);
+    if (range.firstColumn < 0) range.lastColumn -= std::exchange(range.firstColumn, 0);
+    range.lastRow = std::min(range.lastRow, grid->getRowCount() - 1);
+    if (const LONG excess = range.lastColumn - (grid->getColumnCount() - 1); excess > 0) {
+        range.firstColumn = std::max(range.firstColumn - excess, 0);
+        range.lastColumn -= excess;
+    }
+    range_ = range;
+    return true;
+}
+
+bool DSChartInstance::checkCell(ChartCell& cell) {
+    const DSGridValueBase* grid = getValueGrid();
+    if (!grid || !chart().hasValueGridKind(ValueGridKind::group)) return false;
+    // Its rows are summaries then.
+    if (chart().getValueGridDefinition()->getConditionCount() == 1) cell.row = -1;
+    return cell.column >= 0 && cell.column < grid->getColumnCount() && cell.row < grid->getRowCount();
+}
+
+// --- Records
+
+void DSChartInstance::ownFields(RecordFields& record, bool& hasOwnStyle) {
+    // What older files have about single elements: eight words, and two lists of an address and a number.
+    for (int word = 0; word < 8; ++word) record.spare16();
+    for (int list = 0; list < 2; ++list) {
+        WORD count = 0;
+        for (record.int16(count); count > 0 && !record.error(); --count) {
+            for (int word = 0; word < 3; ++word) record.spare16();
+            record.spare32();
+        }
+    }
+    bool hasRange = range_.has_value();
+    record.int16(hasOwnStyle);
+    record.whileBytesRemain();
+    record.spare16();
+    record.int16(hasRange);
+    if (!hasRange) return;
+    ChartDataRange range = range_.value_or(ChartDataRange());
+    for (LONG* limit : {&range.firstRow, &range.firstColumn, &range.lastRow, &range.lastColumn})
+        record.int16(*limit);
+    range_ = range;
+}
+
+void DSChartInstance::fields(RecordFields& record) {
+    bool hasOwnStyle = hasOwnState();
+    record.record(chartInstanceRecord, [&](RecordFields& inner) { ownFields(inner, hasOwnStyle); });
+    if (hasOwnStyle && record.loading()) {
+        const auto* document = dynamic_cast<RDReportDocument*>(record.stream().document());
+        if (!document || !document->reportDefinition()) return record.fail(errors::notSupported);
+        ownStyle_ = new RDChartStyle(*document->reportDefinition());
+    }
+    if (hasOwnStyle) record.object(ownStyle_);
+    keyRecord(record);
+    record.check(asChart(key().object) != nullptr);
+    record.record(chartInstanceEnd, [](RecordFields&) {});
+}
+
+ErrorNumber DSChartInstance::save(TslvStream& stream) const {
+    return saveFields(stream,
+                      [this](RecordFields& record) { const_cast<DSChartInstance*>(this)->fields(record); });
+}
+
+ErrorNumber DSChartInstance::load(TslvStream& stream) {
+    if (ErrorNumber error = loadFields(stream, [this](RecordFields& record) { fields(record); }))
+        return error;
+    if (!ownStyle_) return errors::none;
+    ownStyle_->finishLoading(chart().getValueGridDefinition());
+    ownStyle_->prepareGraph(*this);
+    return errors::none;
+}
+
+}  // namespace varnock
