@@ -26,6 +26,7 @@ public:
     using Changes = std::vector<DataChange>;
 
     std::size_t getLevelRangeCount() const override { return 1; }
+    bool isQueryShown() const override { return false; }
     ErrorNumber recompileForStringComparison() override { return report().compileAllFormulas(); }
     void discardDetailGrids() override {}
     void discardCrossTabData(RDGridObject&) override {}

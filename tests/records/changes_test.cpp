@@ -94,6 +94,28 @@ TEST_P(Changes, FormulasThatCountSeeTheRecordsAsTheyCame) {
         ofKeptOrders(sales, "SELECT " + money("Id * 2") + ", Note FROM Orders ORDER BY Region, City, Id;")));
 }
 
+TEST_P(Changes, SpecifiedGroupsReadAgainOnlyForRecordsThatTheyHaveDropped) {
+    const auto specify = [&](std::initializer_list<const char16_t*> regions) {
+        RDValueRangeList groups;
+        groups.othersMode = OthersMode::discard;
+        for (const CString region : regions)
+            groups.ranges.emplace_back(region, u"{Orders.Region} = '" + region + u"'");
+        RDGroupAreaPair& pair = *sales.report().getGroupAreaPair(0);
+        RDGroupOptions options = pair.groupOptions();
+        options.setSortDirection(QVSortDirection::specifiedOrder);
+        options.setSpecifiedGroups(&groups);
+        pair.setGroupOptions(options);
+        sales.report().setModified();
+    };
+    specify({u"East"});
+    sales.runToEnd();
+    specify({u"East", u"North", u"West"});
+    sales.runToEnd();
+    emptyOrders(sales);
+    specify({u"West", u"North"});
+    EXPECT_TRUE(showsKept("Region IN ('North', 'West')", "Region DESC, City, Id"));
+}
+
 TEST_P(Changes, IndexesOfBurstingFieldsSelectAsFormulasDo) {
     sales.report().addBurstingField(std::make_unique<RDBurstingField>(&sales.field(u"Orders.Region")));
     sales.runToEnd();

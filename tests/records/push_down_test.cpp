@@ -1,4 +1,5 @@
 // What the database takes over changes how fast a report runs, and nothing that it shows.
+#include "records/source/data_source.h"
 #include "records/walked_records.h"
 #include "support/random_selections.h"
 
@@ -67,9 +68,7 @@ TEST(PushDown, TheDatabaseSortsOnlyWhereALimitTakesTheFirstRecords) {
         DSDataSourceBase& source = sales.runToEnd();
         EXPECT_EQ(walk(source, {&sales.field(u"Orders.Id")}),
                   sales.query("SELECT " + money("Id") + " FROM " + each.expected));
-        CString statement;
-        ASSERT_EQ(source.getSqlQueryText(statement), errors::none);
-        EXPECT_EQ(narrow(statement).find("ORDER BY") != std::string::npos, each.isPushed) << each.expected;
+        EXPECT_EQ(source.recordHolder().isRecordsPreSorted(), each.isPushed) << each.expected;
     }
 }
 

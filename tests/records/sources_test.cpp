@@ -146,6 +146,35 @@ TEST(DrillDown, ReadsItsOwnRecordsWhereTheServerHasGrouped) {
     }
 }
 
+TEST(DrillDown, IntoTheOthersOfTopGroupsFindsTheNullsAmongThem) {
+    SalesReport sales(1500, 0);
+    while (!sales.details().objects().empty())
+        sales.report().deleteObject(*sales.details().objects().back(), false);
+    sales.show(u"Orders.Id");
+    sales.report().addGroup(sales.field(u"Orders.City"));
+    sales.report().setGroupSortField(
+        0, std::make_unique<RDSortField>(&sales.show(sales.total(1), sales.footer(1)),
+                                         QVSortDirection::descending));
+    RDGroupAreaPair& cities = *sales.report().getGroupAreaPair(0);
+    RDGroupOptions options = cities.groupOptions();
+    options.setTopOrBottomN(2, false, 0);
+    cities.setGroupOptions(options);
+    sales.report().toggleAreaHideForDrillDown(*sales.details().area());
+    sales.report().setGroupingOnServer(true, true);
+
+    const auto others = drillInto(sales.parameters(), {2});
+    EXPECT_TRUE(preparedSource(*others).isDrillDownRoot());
+    const std::string where =
+        " FROM Orders WHERE ifnull(City, '') NOT IN (SELECT City FROM Orders GROUP BY 1 "
+        "ORDER BY sum(Amount) DESC LIMIT 2);";
+    EXPECT_EQ(std::to_string(
+                  std::ranges::count(walk(preparedSource(*others), {&sales.field(u"Orders.Id")}), '\n')) +
+                  "\n",
+              sales.query("SELECT count(*)" + where));
+    EXPECT_EQ(walk(preparedSource(*others), {&sales.total(1)}, lastOfGroups(1)),
+              sales.query("SELECT " + money("sum(Amount)") + where));
+}
+
 TEST(Alerts, CountTheirRecordsAndGroupsAndSelectThem) {
     SalesReport sales(1500);
     sales.sortBy(u"Orders.Id");

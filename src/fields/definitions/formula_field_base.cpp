@@ -1,14 +1,15 @@
 #include "fields/definitions/formula_field_base.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 #include "fields/definitions/field_collector.h"
 #include "fields/manager/field_manager_base.h"
 #include "formula/code/byte_code.h"
 #include "formula/compiler/compiler_front.h"
+#include "formula/custom_functions/function_signature.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/experts/custom_function_call.h"
-#include "formula/custom_functions/function_signature.h"
 #include "formula/function_libraries/function_usage.h"
 #include "formula/variables/variable.h"
 
@@ -151,9 +152,13 @@ ErrorNumber RDFormulaFieldDefinitionBase::runCompiler() {
     }
 }
 
+// The facts tell only of assignments. A formula that reads a variable depends on its moment as well.
 bool RDFormulaFieldDefinitionBase::isConstantFormula() const {
+    const auto isLocal = [](const FLFormulaVariable* variable) {
+        return variable->scope() == FLScope::local;
+    };
     return !facts_.usesNonLocalVariables && !facts_.usesSharedVariables && !facts_.usesPreviousOrNext &&
-           userLibraryFunctions_.empty();
+           userLibraryFunctions_.empty() && std::ranges::all_of(variables(), isLocal);
 }
 
 // --- What the compiler found out

@@ -8,16 +8,18 @@
 namespace varnock {
 
 class DSPromptingVarValue;
-class FieldRangeSet;
 class RDAnalysisObject;
 class RDFormulaFieldDefinition;
 class RDGridObject;
+struct SelectionNode;
 
 // The manager of the report's data sources.
 class AnalysisHost {
 public:
     // More than one where the server groups records.
     virtual std::size_t getLevelRangeCount() const = 0;
+    // The host has asked for the text of the query.
+    virtual bool isQueryShown() const = 0;
     // Texts compare in another way now: the formulas that compare texts must be compiled again.
     virtual ErrorNumber recompileForStringComparison() = 0;
 
@@ -40,7 +42,7 @@ public:
     // With its cursor installed, so that the values of parameters are folded into the code.
     virtual ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) = 0;
     // What confines a drill-down to its group; nothing for other sources.
-    virtual ErrorNumber collectDrillDownRanges(std::vector<FieldRangeSet>& ranges) = 0;
+    virtual ErrorNumber collectDrillDownRanges(std::vector<SelectionNode>& ranges) = 0;
     // The conditions of the alerts that it selects by.
     virtual std::vector<RDFormulaFieldDefinition*> getParameterSelections() const = 0;
 

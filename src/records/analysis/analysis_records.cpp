@@ -197,6 +197,7 @@ ErrorNumber takeStoredLayout(AnalysisState& state) {
     seen.recordSelection.take(state.context->getRecordSelectionFormula(), seen.textOrder.ignoresCase());
     seen.groupSelection.take(state.context->getGroupSelectionFormula(), seen.textOrder.ignoresCase());
     takeRunningTotals(state);
+    takeAlerts(state);
     return errors::none;
 }
 

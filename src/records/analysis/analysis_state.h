@@ -48,6 +48,8 @@ struct SeenReport {
     AnalysisSelectionItem recordSelection;
     AnalysisSelectionItem groupSelection;
     CString viewTimeSelectionText;
+    // The condition and the message of each enabled alert.
+    std::vector<AnalysisSelectionItem> alertFormulas;
     TextOrder textOrder;
     NullConversion nulls;
 
@@ -107,8 +109,9 @@ ErrorNumber checkForChanges(AnalysisState& state);
 // In the order of the context's lists.
 void takeRunningTotals(AnalysisState& state);
 void takeGroupSortFields(AnalysisState& state);
-// Whether they differ from those that were seen.
+// These two answer whether they differ from those that were seen.
 bool takeTableNames(AnalysisState& state);
+bool takeAlerts(AnalysisState& state);
 
 // --- formula_analysis.cpp
 // Only these kinds of formulas have values in records.

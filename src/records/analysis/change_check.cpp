@@ -8,6 +8,7 @@
 #include "model/analysis/analysis_object.h"
 #include "model/grids/grid_object.h"
 #include "model/groups/sort_field.h"
+#include "model/report/report_alert.h"
 #include "model/report/report_definition.h"
 #include "records/analysis/analysis_state.h"
 
@@ -171,6 +172,9 @@ private:
         const CString text = viewTime ? viewTime->text() : CString();
         if (std::exchange(seen_.viewTimeSelectionText, text) != text)
             changes_.set(DataChange::viewTimeSelection);
+        // Groups that aren't selected trigger no alerts.
+        if (takeAlerts(state_) || (changes_.has(DataChange::groupSelection) && !seen_.alertFormulas.empty()))
+            changes_.set(DataChange::alerts);
     }
 
     void checkGrouping() {
@@ -201,8 +205,7 @@ private:
         const bool needsDroppedRecords =
             std::ranges::any_of(seen_.groupItems, [&](const AnalysisGroupItem& item) {
                 const RDGroupAreaPair* group = item.options().ownerGroup();
-                return item.discardsOthers() &&
-                       (!group || !group->groupOptions().isSpecifiedOrderDiscardingOthers());
+                return item.wantsDiscardedRecords(group ? &group->groupOptions() : nullptr, changed_);
             });
         const bool dropsOtherRecords = std::ranges::any_of(groups, [&](const RDGroupAreaPair* group) {
             const auto item = std::ranges::find(seen_.groupItems, group,
@@ -343,6 +346,21 @@ void takeGroupSortFields(AnalysisState& state) {
         state.seen.groupSortFields.push_back(
             {FieldReference(sort->getField(), FieldClaim::observe), sort->getSortDirection()});
     }
+}
+
+bool takeAlerts(AnalysisState& state) {
+    std::vector<RDFormulaFieldDefinition*> formulas;
+    for (const auto& alert : state.report().alerts()) {
+        if (alert->isEnabled())
+            formulas.insert(formulas.end(), {alert->conditionFormula(), alert->messageFormula()});
+    }
+    std::vector<AnalysisSelectionItem>& items = state.seen.alertFormulas;
+    bool isChanged = items.size() != formulas.size();
+    items.resize(formulas.size());
+    for (std::size_t index = 0; index < items.size(); ++index) {
+        if (items[index].compare(formulas[index], state.seen.textOrder.ignoresCase())) isChanged = true;
+    }
+    return isChanged;
 }
 
 bool takeTableNames(AnalysisState& state) {

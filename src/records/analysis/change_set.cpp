@@ -29,7 +29,8 @@ constexpr const char16_t* dataChangeTexts[] = {u"Database fields changed",
                                                u"Row Restriction Formula",
                                                u"View Time Record Selection",
                                                u"Group Name Formula",
-                                               u"First Pass Analysis Object"};
+                                               u"First Pass Analysis Object",
+                                               u"Alerts"};
 static_assert(std::size(dataChangeTexts) == ReportChangeSet::count);
 
 }  // namespace
@@ -44,7 +45,7 @@ bool ReportChangeSet::hasChanges() const {
 bool ReportChangeSet::needsTotalsRebuild() const {
     using enum DataChange;
     return has(summaryFields, grouping, crossTabGrouping, groupSorting, topN, groupNameFormula,
-               analysisObject);
+               analysisObject, alerts);
 }
 
 void ReportChangeSet::log(DiagnosticsEvent& event) const {

@@ -31,12 +31,14 @@ enum class DataChange {
     rowRestriction,
     viewTimeSelection,
     groupNameFormula,
-    analysisObject
+    analysisObject,
+    // They are counted along with the totals.
+    alerts
 };
 
 class ReportChangeSet {
 public:
-    static constexpr std::size_t count = static_cast<std::size_t>(DataChange::analysisObject) + 1;
+    static constexpr std::size_t count = static_cast<std::size_t>(DataChange::alerts) + 1;
 
     // Any of them.
     template <class... More>

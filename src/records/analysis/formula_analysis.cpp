@@ -4,6 +4,7 @@
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/summary_field.h"
 #include "formula/variables/variable.h"
+#include "model/document/report_document.h"
 #include "model/groups/sort_field.h"
 #include "model/report/bursting_field.h"
 #include "model/report/report_alert.h"
@@ -36,8 +37,7 @@ bool canBeDeferred(const RDFormulaFieldDefinition& formula) {
     const FormulaKind kind = formula.formulaKind();
     const bool isKindToDefer = kind == FormulaKind::ordinary || kind == FormulaKind::groupName ||
                                kind == FormulaKind::runningTotalCondition;
-    return isKindToDefer && formula.isEvaluatedWhileReading() && formula.isConstantFormula() &&
-           !hasVariables(formula);
+    return isKindToDefer && formula.isEvaluatedWhileReading() && formula.isConstantFormula();
 }
 
 // All that selecting, grouping, sorting and totalling read.
@@ -116,6 +116,13 @@ private:
         return textOrderChanged_ && field.dependsOnStringComparison();
     }
 
+    // A file doesn't say which date its values were made with. They stay, unless the host has given one.
+    bool mayHaveOtherPresent(const AnalysisFormulaFieldItem& item) const {
+        const RDReportDocument* document = state_.context->getDocument();
+        return !item.hasCode() && item.formula()->facts().usesCurrentDateTime && document &&
+               document->rootReport().isPrintDateSet();
+    }
+
     void checkCustomFunctions() {
         FormulaItems items;
         for (RDFieldDefinition* field : state_.fieldsOf(FieldKind::customFunction)) {
@@ -145,7 +152,7 @@ private:
         for (RDFormulaFieldDefinition* formula : formulas_) {
             const EvaluationTime time = timeOf(*formula);
             AnalysisFormulaFieldItem* item = findItem(seen_.formulasAt(time), *formula);
-            if (item && !item->isChanged() && !comparesOtherwise(*formula)) {
+            if (item && !item->isChanged() && !comparesOtherwise(*formula) && !mayHaveOtherPresent(*item)) {
                 item->refresh();
                 continue;
             }

@@ -29,6 +29,13 @@ const RDFormulaFieldDefinition* asRecordFormula(const RDFieldDefinition& field) 
     return formula && formula->useCount() > 0 && !formula->isEvaluatedBeforeReading() ? formula : nullptr;
 }
 
+bool hasSharedVariable(const RDFieldDefinition* field) {
+    const auto* formula = objectCast<RDFormulaFieldDefinition>(field);
+    return formula && std::ranges::any_of(formula->variables(), [](const FLFormulaVariable* variable) {
+               return variable->scope() == FLScope::shared;
+           });
+}
+
 // Each rule names the level whose records it needs; the deepest of these is the one that is read.
 class GroupByAnalysis {
 public:
@@ -238,8 +245,7 @@ private:
     void checkSharedVariables() {
         if (!report_.document() || !report_.document()->isSubreport()) return;
         for (WORD level = details_; level > level_; --level) {
-            if (std::ranges::any_of(levelFields_[level], &RDFieldDefinition::usesSharedVariables))
-                require(details_);
+            if (std::ranges::any_of(levelFields_[level], hasSharedVariable)) require(details_);
         }
     }
 

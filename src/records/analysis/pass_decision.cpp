@@ -62,8 +62,13 @@ WORD computeLookAheadLevel(const AnalysisState& state) {
 
     constexpr LONG noneEnded = FirstPassAnalysisObject::noLookAhead;
     FieldCollector early(FieldCollector::Choice::all, true);
-    if (RDFormulaFieldDefinition* selection = context.getGroupSelectionFormula())
-        selection->collectFields(early);
+    for (RDFormulaFieldDefinition* test :
+         {context.getGroupSelectionFormula(), context.getViewTimeSelectionFormula(),
+          context.getRecordSearchFormula()}) {
+        if (test) test->collectFields(early);
+    }
+    // Wherever they are shown, their conditions are asked for each record.
+    for (RDFieldDefinition* total : state.fieldsOf(FieldKind::runningTotal)) total->collectFields(early);
     WORD level = FirstPassAnalysisObject::noLookAhead;
     for (const RDAreaPair* pair : context.areaPairs()) {
         if (const auto* group = objectCast<RDGroupAreaPair>(pair))

@@ -43,16 +43,31 @@ bool limitsRecords(const RDReportDefinition& report) {
            (limits && (limits->getReadLimit() != 0 || limits->getRecordLimit() != 0));
 }
 
-// Empty when the records are sorted here. That is several times faster than a database's sort in the report's
-// order, so the database is asked only where it groups, or where its order decides which records are read.
+// Such formulas may carry values from one record to the next.
+bool formulasSeeArrivalOrder(const AnalysisState& state) {
+    const auto seesOrder = [](const RDFormulaFieldDefinitionBase* formula) {
+        return formula && !formula->isConstantFormula();
+    };
+    return seesOrder(state.context->getRecordSelectionFormula()) ||
+           std::ranges::any_of(state.seen.formulasAt(EvaluationTime::whileReading), seesOrder,
+                               &AnalysisFormulaFieldItem::formula);
+}
+
+// Sorting here is several times faster than a database's sort in the report's order, so the database is asked
+// only where it groups, or where somebody could tell who has sorted.
+bool mattersWhoSorts(const AnalysisState& state) {
+    return !state.context->includesDetails() || limitsRecords(state.report()) ||
+           formulasSeeArrivalOrder(state) || state.host.isQueryShown();
+}
+
+// Empty when the records are sorted here.
 std::optional<std::vector<ServerSortKey>> findServerSortKeys(const AnalysisState& state) {
     const std::vector<DSKeyEntry>& keys = state.sortKeys.entries();
     // Groups in record order need none, as long as nothing is sorted within or around them.
     if (std::ranges::none_of(keys, [](const DSKeyEntry& key) { return static_cast<bool>(key.field); }))
         return std::vector<ServerSortKey>();
     const RDReportDefinition& report = state.report();
-    if (!report.databaseSettings.useIndexForSpeed) return std::nullopt;
-    if (state.context->includesDetails() && !limitsRecords(report)) return std::nullopt;
+    if (!report.databaseSettings.useIndexForSpeed || !mattersWhoSorts(state)) return std::nullopt;
 
     std::vector<ServerSortKey> found;
     for (const DSKeyEntry& key : keys) {
@@ -123,10 +138,10 @@ public:
 
     // Nothing else would confine a drill-down that reads for itself, so these are never dropped.
     ErrorNumber addDrillDownRanges() {
-        std::vector<FieldRangeSet> ranges;
+        std::vector<SelectionNode> ranges;
         if (ErrorNumber error = source_ ? source_->collectDrillDownRanges(ranges) : errors::none)
             return error;
-        for (FieldRangeSet& range : ranges) tree_.andCondition(std::move(range));
+        for (SelectionNode& range : ranges) tree_.andCondition(std::move(range));
         return errors::none;
     }
 

@@ -70,6 +70,21 @@ bool AnalysisGroupItem::hasOtherDefinition(const RDGroupOptions& now, const Chan
         sources, [&](const RDFieldDefinition* field) { return dependsOnChanges(field, changed); });
 }
 
+bool AnalysisGroupItem::wantsDiscardedRecords(const RDGroupOptions* now, const ChangedFields& changed) const {
+    if (!discardsOthers()) return false;
+    if (!now || !now->isSpecifiedOrderDiscardingOthers() ||
+        now->conditionField() != options_.conditionField())
+        return true;
+    const RDFormulaFieldDefinition* order = now->orderFormula();
+    for (std::size_t index = 0; order && index < order->getUsedFieldCount(); ++index) {
+        if (dependsOnChanges(order->getUsedField(index), changed)) return true;
+    }
+    const auto isNew = [&kept = options_.specifiedGroups()->ranges](const RDValueRange& range) {
+        return std::ranges::find(kept, range.formula, &RDValueRange::formula) == kept.end();
+    };
+    return std::ranges::any_of(now->specifiedGroups()->ranges, isNew);
+}
+
 bool AnalysisGroupItem::hasOtherLimit(const RDGroupOptions& now) const {
     const auto limitOf = [](const RDGroupOptions& of) {
         return std::tuple(of.topN(), of.discardOtherGroups(), of.topNExtra(), of.topNOthersName(),

@@ -20,10 +20,12 @@ public:
 
     // Records fall into other groups, or these come in another order.
     bool hasOtherDefinition(const RDGroupOptions& now, const ChangedFields& changed) const;
+    // The group, none if it has gone, may now have records that its specified order has dropped.
+    bool wantsDiscardedRecords(const RDGroupOptions* now, const ChangedFields& changed) const;
     // Other groups stay by their totals.
     bool hasOtherLimit(const RDGroupOptions& now) const;
     bool hasOtherNames(const RDGroupOptions& now, const ChangedFields& changed) const;
-    // Any of the three.
+    // Another definition, limit or names.
     bool isChanged(const RDGroupOptions& now, const ChangedFields& changed) const;
 
     void fields(RecordFields& record, RDReportDefinition& report);

@@ -105,7 +105,10 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     RDReportDocument& root = document_.rootReport();
     if (root.getPrintDate() < 0) root.setPrintDate(getTodayDayNumber(), false);
     if (root.getPrintTime() < 0) root.setPrintTime(getNowSeconds(), root.isPrintDateSet());
-    // Formulas lose their code only when the report changes. Each instance of a subreport comes by here.
+    // Formulas need new code only when the report or that moment changes. Each instance of a subreport comes
+    // by here.
+    const std::pair printMoment(root.getPrintDate(), root.getPrintTime());
+    if (std::exchange(compiledForMoment_, printMoment) != printMoment) resetDataSetStates();
     if (!levelRangesStale_) return errors::none;
 
     if (ErrorNumber error = compileReportFormulas(false)) return error;

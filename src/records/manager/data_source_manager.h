@@ -132,11 +132,13 @@ public:
     // Those who hold it forget it. One whose pass is under way, further up the stack, only loses its data.
     void removeDataSource(DSDataSourceBase& source);
     void parametersOfSourceChanged() noexcept { rootsAreStale_ = true; }
+    // Hosts edit that text and run it themselves, so from now on the query has the report's order too.
+    void noteQueryShown() noexcept { isQueryShown_ = true; }
     // For a source that reads one group itself: the totals around that group, and what confines a query to it
     // (drill_down_ranges.cpp).
     ErrorNumber takeSummariesFromParent(const DSDataSourceBase& source,
                                         std::vector<ExternalSummaries>& totals);
-    ErrorNumber collectDrillDownRanges(const DSDataSourceBase& source, std::vector<FieldRangeSet>& ranges);
+    ErrorNumber collectDrillDownRanges(const DSDataSourceBase& source, std::vector<SelectionNode>& ranges);
     // Instances and grids (object_data.cpp).
     void dropObjectData(const DSDataSourceBase& source, bool staleOnly);
     void moveObjectData(const DSDataSourceBase& from, DSDataSourceBase& to);
@@ -180,6 +182,7 @@ private:
     };
 
     std::size_t getLevelRangeCount() const override { return levelRanges_.size(); }
+    bool isQueryShown() const override { return isQueryShown_; }
     ErrorNumber recompileForStringComparison() override;
     void discardDetailGrids() override;
     void discardCrossTabData(RDGridObject& crossTab) override;
@@ -245,7 +248,10 @@ private:
     LevelRanges levelRanges_;
     LevelRanges formattingLevelRanges_;
     bool levelRangesStale_ = true;
+    // The print date and time that formulas take for the present.
+    std::pair<LONG, LONG> compiledForMoment_;
     bool serverGroupingRefused_ = false;
+    bool isQueryShown_ = false;
     // The database was compared with the report since the data was last discarded.
     bool isVerified_ = false;
     bool changed_ = false;

@@ -6,7 +6,7 @@
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
 #include "rows/parameters/drill_down_parameters.h"
-#include "rows/selection/field_range_set.h"
+#include "rows/selection/condition_tree.h"
 
 namespace varnock {
 
@@ -62,10 +62,16 @@ std::optional<FieldRangeSet> makeGroupValueRange(const DSDrillDownParameters::Co
                          {BoundValue(field->valueType(), group.value())});
 }
 
+// To a database, a null is neither inside nor outside a range.
+SelectionNode orNull(SelectionNode outside) {
+    SelectionNode isNull = SelectionNode::of({*outside.condition.field(), ConditionKind::isNull});
+    return {SelectionNode::Kind::anyOf, {std::move(outside), std::move(isNull)}, {}};
+}
+
 }  // namespace
 
 ErrorNumber DataSourceManager::collectDrillDownRanges(const DSDataSourceBase& source,
-                                                      std::vector<FieldRangeSet>& ranges) {
+                                                      std::vector<SelectionNode>& ranges) {
     DSDataSourceBase* parent = nullptr;
     if (ErrorNumber error = findCompleteParent(source, parent)) return error;
     const std::span<const LONG> path = source.parameters().groupPath().numbers();
@@ -78,10 +84,11 @@ ErrorNumber DataSourceManager::collectDrillDownRanges(const DSDataSourceBase& so
             return error || group ? error : setError(errors::notSupported);
         };
         const auto confine = [&](const DSDrillDownParameters& group, bool inside) {
-            if (auto range =
-                    makeGroupValueRange(group.firstCondition, pair->groupOptions().condition(), inside)) {
-                ranges.push_back(std::move(*range));
-            }
+            auto range = makeGroupValueRange(group.firstCondition, pair->groupOptions().condition(), inside);
+            if (!range) return;
+            SelectionNode condition = SelectionNode::of(std::move(*range));
+            ranges.push_back(inside || !group.firstCondition.value() ? std::move(condition)
+                                                                     : orNull(std::move(condition)));
         };
 
         std::unique_ptr<DSDrillDownParameters> group;

@@ -203,7 +203,7 @@ ErrorNumber DSDataSource::compileWithValues(RDFormulaFieldDefinition& formula) {
     return error;
 }
 
-ErrorNumber DSDataSource::collectDrillDownRanges(std::vector<FieldRangeSet>& ranges) {
+ErrorNumber DSDataSource::collectDrillDownRanges(std::vector<SelectionNode>& ranges) {
     return isDrillDownRoot() ? getDataSourceManager().collectDrillDownRanges(*this, ranges) : errors::none;
 }
 
@@ -223,6 +223,7 @@ ErrorNumber DSDataSource::simplifyRecordSelection(SelectionConditionTree& condit
 ErrorNumber DSDataSource::describeQuery(std::vector<CString>& statements) {
     statements.clear();
     if (!database() || !analysis_) return errors::none;
+    getDataSourceManager().noteQueryShown();
     QEQueryBuilder query(*database());
     PreparedQuery prepared;
     if (ErrorNumber error = analysis_->prepareTablesForReading(*this, query, prepared)) return error;

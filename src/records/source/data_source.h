@@ -179,7 +179,7 @@ private:
     bool isTotallingCancelled() override;
     std::vector<const DSPromptingVarValue*> getParameterValues() const override;
     ErrorNumber compileWithValues(RDFormulaFieldDefinition& formula) override;
-    ErrorNumber collectDrillDownRanges(std::vector<FieldRangeSet>& ranges) override;
+    ErrorNumber collectDrillDownRanges(std::vector<SelectionNode>& ranges) override;
     std::vector<RDFormulaFieldDefinition*> getParameterSelections() const override;
     DBDatabaseDefinition* database() const;
     ErrorNumber describeQuery(std::vector<CString>& statements);
@@ -239,6 +239,7 @@ private:
     void keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout,
                        DiagnosticsEvent& event);
     void moveSavedRecordsToPrevious();
+    bool willRecordsComeSorted() const;
     bool recordsFitLayout() const;
     void takeLayout();
     void decideTwoPasses();

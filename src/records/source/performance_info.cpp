@@ -67,7 +67,8 @@ PerformanceInfoCategory describeProcessing(DSDataSource& source) {
     answer(sortsOnServer, source.isRecordsPreSorted());
     add(selectsOnServer, messageText(!selects ? no : exact ? yes : partly));
     answer(twoPasses, source.isTwoPassesNeeded());
-    answer(needsPageCount, source.reportContext().hasActiveAlerts());
+    answer(needsPageCount, source.reportContext().hasActiveAlerts() ||
+                               source.reportContext().report().usesTotalPageCountOrAlerts());
     if (const DSTotaller* totaller = source.getTotaller()) {
         const CString remark = source.document().isSubreport() ? messageText(perInstance) : CString();
         DWORD groups = 0;

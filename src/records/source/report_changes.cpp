@@ -31,6 +31,11 @@ ErrorNumber DSDataSource::handleReportChanges(FirstPassAnalysisObject& analysis)
     control_.askUseDataReadSoFar = true;
     cancel(false, false);
 
+    // Who sorts depends on settings that are no change of the report.
+    if (changesHandled_ && !valid_.savedRecords && !reader_ && !pendingChanges_.hasChanges() &&
+        recordsPreSorted_ != willRecordsComeSorted()) {
+        changesHandled_ = false;
+    }
     if (changesHandled_ && !pendingChanges_.hasChanges() && !selectionPending_ && !formulasDirty_ &&
         layout_ == analysis.layout()) {
         event.logString(u"Nothing has changed", {});
@@ -72,10 +77,10 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     }
     if (valid_.savedRecords) keepWhatHolds(changes, *formerLayout, event);
     if (valid_.savedRecords && needsArrivalOrder()) moveSavedRecordsToPrevious();
-    if (!valid_.savedRecords) {
-        recordsPreSorted_ = !root_ && !hasEarlierRecords() && !context_->report().alwaysSortLocally &&
-                            analysis_->decideSortPushDown();
-    }
+    // Grouped records lack the fields by which the database has selected them.
+    if (valid_.savedRecords && !valid_.filter && !root_ && !analysis_->selectionUsesOnlyReadFields())
+        forgetData();
+    if (!valid_.savedRecords) recordsPreSorted_ = willRecordsComeSorted();
 
     fillSpecialValues();
     if (!valid_.formulas || changes.has(constantFormulas) || formerLayout != layout_) {
@@ -92,6 +97,11 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
     selectionPending_ = formulasDirty_ = false;
     changesHandled_ = true;
     return errors::none;
+}
+
+bool DSDataSource::willRecordsComeSorted() const {
+    return !root_ && !hasEarlierRecords() && !context_->report().alwaysSortLocally &&
+           analysis_->decideSortPushDown();
 }
 
 bool DSDataSource::recordsFitLayout() const {

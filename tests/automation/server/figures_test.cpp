@@ -1,0 +1,205 @@
+// What a host's report prints through changes, subreports and failures, held against SQL.
+#include "support/full_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class Figures : public ModelTest {
+protected:
+    // As whole numbers.
+    static void showPlainly(Ref<IReport> in, const char* section, std::initializer_list<const char*> fields) {
+        int left = -2600;
+        for (const char* field : fields) {
+            sectionOf(in, section)
+                .call(&ISection::AddFieldObject, field, left += 2600, 0)
+                .call(&IFieldObject::put_Width, 2200)
+                .call(&IFieldObject::put_ThousandsSeparators, false)
+                .call(&IFieldObject::put_DecimalPlaces, 0)
+                .call(&IFieldObject::put_RoundingType, qvRoundToUnit);
+        }
+    }
+    void groupBy(const char* column, int number = 0) const {
+        report.call(&IReport::AddGroup, number, columnOf(report, column), qvGCAnyValue, qvAscendingOrder);
+    }
+    void sortBy(const char* column) const {
+        report.call(&IReport::get_RecordSortFields)
+            .call(&ISortFields::Add, columnOf(report, column), qvAscendingOrder);
+    }
+    // The customers, each with a subreport of its orders in the given section.
+    Ref<IReport> customersWithOrders(const char* section) {
+        report = newReport({"Customers"});
+        groupBy("Id");
+        const auto object = addSubreport(report, section, "Orders");
+        object.call(&ISubreportObject::get_Links)
+            .call(&ISubreportLinks::Add, "{Customers.Id}", "{Orders.CustomerId}");
+        return object.call(&ISubreportObject::OpenSubreport);
+    }
+
+    Ref<IReport> report = newReport({"Orders"});
+};
+
+TEST_F(Figures, AVariableIsReadWhereItsFormulaStands) {
+    groupBy("CustomerId");
+    addFormula(report, "Add", "WhilePrintingRecords; NumberVar sum := sum + {Orders.Quantity}; ''");
+    addFormula(report, "Show", "WhilePrintingRecords; NumberVar sum");
+    addFormula(report, "Reset", "WhilePrintingRecords; NumberVar sum := 0; ''");
+    show(report, "D", {"{@Add}"});
+    showPlainly(report, "GF1", {"{@Show}", "{@Reset}"});
+    for (int run = 0; run < 2; ++run)
+        EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"));
+}
+
+TEST_F(Figures, FormulasThatCountWhileReadingSeeTheReportsOrder) {
+    sortBy("Quantity");
+    sortBy("Id");
+    addFormula(report, "Rank", "WhileReadingRecords; NumberVar n := n + 1");
+    showPlainly(report, "D", {"{@Rank}", "{Orders.Id}"});
+    EXPECT_EQ(printedRows(report),
+              sqlRows("SELECT row_number() OVER (ORDER BY Quantity, Id), Id FROM Orders ORDER BY 1"));
+}
+
+TEST_F(Figures, TheQueryThatAHostReadsHasTheReportsOrder) {
+    groupBy("CustomerId");
+    showPlainly(report, "GF1", {"Sum({Orders.Quantity}, {Orders.CustomerId})"});
+    for (int time = 0; time < 2; ++time)
+        EXPECT_THAT(report.call(&IReport::get_SQLQueryString), HasSubstr("ORDER BY"));
+    report.call(&IReport::put_UseIndexForSpeed, false);
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"));
+}
+
+TEST_F(Figures, ARunningTotalInAFooterAsksForWholeTotals) {
+    askSqlite(database,
+              "INSERT INTO Orders SELECT Id + 1000, CustomerId, Ordered, Product, 90, Price FROM Orders");
+    report.call(&IReport::get_RunningTotalFields)
+        .call(&IRunningTotalFieldDefinitions::Add, "Large")
+        .call(&IRunningTotalFieldDefinition::SetSummarizedField, "{Orders.Quantity}")
+        .call(&IRunningTotalFieldDefinition::put_EvaluateConditionFormula,
+              "{Orders.Quantity} > Average({Orders.Quantity})");
+    showPlainly(report, "RF", {"{#Large}"});
+    EXPECT_EQ(
+        printedRows(report),
+        sqlRows("SELECT sum(Quantity) FROM Orders WHERE Quantity > (SELECT avg(Quantity) FROM Orders)"));
+}
+
+TEST_F(Figures, FormulasFollowThePrintDate) {
+    addFormula(report, "Year", "Year(CurrentDate)");
+    addFormula(report, "Age", "Year(CurrentDate) - Year({Orders.Ordered})");
+    showPlainly(report, "RF", {"{@Year}", "Sum({@Age})"});
+    for (const auto& [day, year] : {std::pair(47500.0, "2030"), {48000.0, "2031"}, {49000.0, "2034"}}) {
+        if (day == 49000) report = reopened(report);
+        report.call(&IReport::put_PrintDate, day);
+        EXPECT_EQ(printedRows(report), sqlRows(std::string("SELECT y, sum(y - strftime('%Y', Ordered)) FROM "
+                                                           "Orders, (SELECT ") +
+                                               year + " y)"));
+    }
+}
+
+TEST_F(Figures, AnAlertThatComesOrChangesAfterARunCountsItsRecords) {
+    showPlainly(report, "D", {"{Orders.Quantity}"});
+    printedRows(report);
+    const auto alert = report.call(&IReport::get_ReportAlerts)
+                           .call(&IReportAlerts::Add, "Large", "", true, "{Orders.Quantity} > 55");
+    for (const std::string limit : {"55", "20"}) {
+        alert.call(&IReportAlert::put_ConditionFormula, "{Orders.Quantity} > " + limit);
+        printedRows(report);
+        const LONG count =
+            alert.call(&IReportAlert::get_AlertInstances).call(&IReportAlertInstances::get_Count);
+        EXPECT_THAT(sqlRows("SELECT count(*) FROM Orders WHERE Quantity > " + limit),
+                    ElementsAre(std::to_string(count)));
+    }
+}
+
+TEST_F(Figures, TotalsFromTheServerFollowAFormulaOfTheSelection) {
+    groupBy("CustomerId");
+    const auto least = addFormula(report, "Least", "10");
+    report.call(&IReport::put_RecordSelectionFormula, "{Orders.Quantity} > {@Least}");
+    const auto factor = addFormula(report, "Factor", "1");
+    showPlainly(report, "GF1", {"Sum({Orders.Quantity}, {Orders.CustomerId})", "{@Factor}"});
+    areaOf(report, "D").call(&IArea::put_HideForDrillDown, true);
+    report.call(&IReport::put_PerformGroupingOnServer, true);
+    EXPECT_THAT(report.call(&IReport::get_SQLQueryString), HasSubstr("GROUP BY"));
+    const auto sums = [&](const std::string& limit, const std::string& second) {
+        return sqlRows("SELECT sum(Quantity), " + second + " FROM Orders WHERE Quantity > " + limit +
+                       " GROUP BY CustomerId");
+    };
+    EXPECT_EQ(printedRows(report), sums("10", "1"));
+    factor.call(&IFormulaFieldDefinition::put_Text, "2");
+    EXPECT_EQ(printedRows(report), sums("10", "2"));
+    least.call(&IFormulaFieldDefinition::put_Text, "5");
+    EXPECT_EQ(printedRows(report), sums("5", "2"));
+}
+
+TEST_F(Figures, SubreportsHandTheirTotalsBackAlsoFromSavedData) {
+    const auto orders = customersWithOrders("GH1");
+    addFormula(orders, "Count", "WhilePrintingRecords; NumberVar n := n + 1; ''");
+    addFormula(
+        orders, "Hand",
+        "WhilePrintingRecords; NumberVar n; Shared NumberVar own := Sum({Orders.Quantity}) + 1000 * n; "
+        "Shared NumberVar all := all + n; ''");
+    show(orders, "D", {"{@Count}"});
+    show(orders, "RF", {"{@Hand}"});
+    addFormula(report, "Own", "Shared NumberVar own");
+    addFormula(report, "All", "Shared NumberVar all");
+    showPlainly(report, "GF1", {"{Customers.Id}", "{@Own}", "{@All}"});
+    const auto expected = sqlRows(
+        "SELECT CustomerId, sum(Quantity) + 1000 * count(*), sum(count(*)) OVER (ORDER BY CustomerId) FROM "
+        "Orders GROUP BY 1");
+    EXPECT_EQ(printedRows(report), expected);
+    EXPECT_EQ(printedRows(report), expected);
+    const auto saved = reopened(report);
+    askSqlite(database, "DROP TABLE Orders; DROP TABLE Customers");
+    EXPECT_EQ(printedRows(saved), expected);
+}
+
+TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
+    const auto orders = customersWithOrders("D");
+    showPlainly(orders, "RF", {"Sum({Orders.Quantity})"});
+    const auto last = addParameter(report, "Last", qvNumberField);
+    report.call(&IReport::put_RecordSelectionFormula, "{Customers.Id} <= {?Last}");
+    const auto sums = [&](const std::string& what, int limit) {
+        return sqlRows("SELECT " + what + " FROM Orders WHERE CustomerId <= " + std::to_string(limit) +
+                       " GROUP BY CustomerId");
+    };
+    for (const int limit : {3, 7, 2}) {
+        last.call(&IParameterFieldDefinition::SetCurrentValue, limit);
+        EXPECT_EQ(printedRows(report), sums("sum(Quantity)", limit));
+    }
+    sectionOf(orders, "RF").call(&ISection::DeleteObject, 1);
+    showPlainly(orders, "RF", {"Maximum({Orders.Id})"});
+    EXPECT_EQ(printedRows(report), sums("max(Id)", 2));
+    askSqlite(database, "UPDATE Orders SET Id = Id + 500");
+    report.call(&IReport::DiscardSavedData);
+    last.call(&IParameterFieldDefinition::SetCurrentValue, 2);
+    EXPECT_EQ(printedRows(report), sums("max(Id)", 2));
+}
+
+TEST_F(Figures, AreRightAfterADatabaseErrorAtAnyRecord) {
+    for (const char* failing : {"10001", "10070", "10140"}) {
+        for (const bool inSubreport : {false, true}) {
+            SCOPED_TRACE(failing + std::to_string(inSubreport));
+            report = newReport({"Orders"});
+            if (inSubreport) {
+                showPlainly(customersWithOrders("D"), "RF", {"Sum({Orders.Quantity})"});
+            } else {
+                showPlainly(report, "D", {"{Orders.Quantity}"});
+            }
+            // The least of all integers has no absolute value.
+            askSqlite(database,
+                      std::string("ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * "
+                                  "FROM Kept WHERE abs(-9223372036854775807 - (Id = ") +
+                          failing + "))");
+            EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("overflow"));
+            askSqlite(database, "DROP VIEW Orders; ALTER TABLE Kept RENAME TO Orders");
+            EXPECT_EQ(printedRows(report),
+                      sqlRows(inSubreport ? "SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"
+                                          : "SELECT Quantity FROM Orders"));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace varnock
