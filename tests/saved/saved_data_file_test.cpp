@@ -1,3 +1,4 @@
+#include "foundation/buffers/imploder.h"
 #include "platform/settings/registry.h"
 #include "sample_rows.h"
 #include "saved/batches/record_batch.h"
@@ -158,7 +159,17 @@ TEST_F(SavedDataFile, AlteredDataGivesAnErrorOrRecordsThatCanBeRead) {
 
 // Before batches were compressed one by one, each stream was a single piece, memos had places in one row of
 // bytes, and the records held their order themselves.
-TEST_F(SavedDataFile, StreamsOfTheOlderFormAreReadAndSavedInThePresentOne) {
+struct OlderForm {
+    WORD format;
+    bool isImploded;
+};
+class OlderStreams : public SavedDataFile, public testing::WithParamInterface<OlderForm> {};
+INSTANTIATE_TEST_SUITE_P(, OlderStreams,
+                         testing::Values(OlderForm{0x0700, true}, OlderForm{0x0701, false},
+                                         OlderForm{0x1001, false}));
+
+TEST_P(OlderStreams, AreReadAndSavedInThePresentForm) {
+    const auto [olderFormat, isImploded] = GetParam();
     const auto document = SavingReport::create();
     std::vector<SavedRow> rows(3);
     std::vector<BYTE> bytes[savedStreamCount];
@@ -193,7 +204,6 @@ TEST_F(SavedDataFile, StreamsOfTheOlderFormAreReadAndSavedInThePresentOne) {
     beginBatch(indexStream, StoreKind::recordIndex, 4);
     appendNumbers(bytes[indexStream], {2 << 16, 0 << 16, 1 << 16});
 
-    constexpr WORD olderFormat = 0x0701;
     SavedRecordsDirectory directory(olderFormat);
     directory.databaseSize = document->layout->databaseLength();
     directory.formulaSize = document->layout->formulaLength();
@@ -203,6 +213,15 @@ TEST_F(SavedDataFile, StreamsOfTheOlderFormAreReadAndSavedInThePresentOne) {
     SavedRecordStreams streams(*document->context);
     CZBatchStreamCodec codec(nullptr, 0);
     for (const SavedStream stream : {databaseStream, memoStream, formulaStream, indexStream}) {
+        if (isImploded) {
+            const DWORD number = directory.locators[stream].storageNumber = document->takeBinaryDataNumber();
+            CZMemoryFile plain;
+            plain.attach(bytes[stream], 0);
+            const auto file = document->openBinaryData(number, stgm::create | ownReadWrite,
+                                                       streams.stored[stream].locator().name);
+            ASSERT_TRUE(CZImploder(&plain, file.get()).implode());
+            continue;
+        }
         StoredStreamWriter writer(streams.stored[stream], codec);
         ASSERT_EQ(writer.compressWhole(static_cast<DWORD>(bytes[stream].size()),
                                        CZBatchStreamCodec::sourceOf(bytes[stream])),
@@ -212,7 +231,18 @@ TEST_F(SavedDataFile, StreamsOfTheOlderFormAreReadAndSavedInThePresentOne) {
     ASSERT_EQ(document->context->getSubStorageCache().closeAll(), errors::none);
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     ASSERT_EQ(saveRecord(stream, {.tag = 44}, [](RecordFields& keys) { keys.spare16(); }), errors::none);
-    ASSERT_EQ(directory.save(stream), errors::none);
+    // The directory of imploded streams ends before their offsets.
+    const auto shortDirectory = [&](RecordFields& fields) {
+        const auto putWords = [&](std::initializer_list<DWORD> values) {
+            for (DWORD value : values) fields.int16(value);
+        };
+        putWords({directory.databaseSize, 1, directory.formulaSize, 0, 3, 0, 0, 1, 1, 0, 0});
+        for (const SavedStream each : {databaseStream, memoStream, formulaStream, indexStream})
+            putWords({0, directory.locators[each].storageNumber, 0x0600});
+        putWords({1});
+    };
+    ASSERT_EQ(isImploded ? saveRecord(stream, {.tag = 45}, shortDirectory) : directory.save(stream),
+              errors::none);
     ASSERT_EQ(saveMark(stream, 46), errors::none);
     ASSERT_EQ(stream.rewind(), errors::none);
 

@@ -1,7 +1,9 @@
 #include "document/report_document/running_document.h"
 
+#include "document/legacy_reader/legacy_report_file.h"
 #include "export/request/export_request.h"
 #include "foundation/errors/error_chain.h"
+#include "model/document/load_place.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
 
@@ -76,20 +78,45 @@ bool RunningDocument::hasIncompleteDataSource() const {
 
 ErrorNumber RunningDocument::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
     if (ErrorNumber error = PagedDocument::openDocument(path, mode, useTemporaryCopy)) {
-        if (error != reportOfChunkedFormat) return error;
+        const bool isPlainFile =
+            mode != AccessMode::edit && !path.empty() && StgIsStorageFile(path) == S_FALSE;
+        if (error != reportOfChunkedFormat && !isPlainFile) return error;
         error = loadLegacyReport(path, mode == AccessMode::withoutSavedData);
-        if (error) {
-            reportError(error);
-            return error;
-        }
+        reportError(error);
+        if (error) return error;
     }
     if (!path.empty() && !isSubreport()) reimportSubreports();
     return errors::none;
 }
 
-ErrorNumber RunningDocument::loadLegacyReport(TextView, bool) {
-    // NOT_BUILT: the reader of the chunked format. It will also get files that aren't compound files.
-    return setError(errors::notSupported);
+// The old file stays as it is until a save replaces it: the document works in a temporary storage. A storage
+// that was given stays the document's, and the report is read from a copy of it.
+ErrorNumber RunningDocument::loadLegacyReport(TextView path, bool discardSavedData) {
+    const TimingScope timing(timingStatistics(), TimingCategory::load);
+    const LoadPlace place;
+    clearCurrentError();
+    const ErrorNumber error = guarded([&] {
+        CountedPtr<IStorage> temporary;
+        const DWORD mode = stgm::create | stgm::transacted | stgm::readWrite | stgm::shareExclusive;
+        COleException::throwIfFailed(StgCreateDocfile({}, mode, temporary.out()));
+        if (path.empty()) {
+            COleException::throwIfFailed(rootStorage()->CopyTo(temporary.get()));
+            return loadLegacyReportStorage(*this, *temporary, discardSavedData);
+        }
+        setRootStorage(std::move(temporary));
+        SetPathName(path, false);
+        return loadLegacyReportFile(*this, path, discardSavedData);
+    });
+    if (!error) {
+        SetTitle(title());
+        return errors::none;
+    }
+    deleteContents();
+    if (!path.empty()) {
+        setRootStorage(nullptr);
+        SetPathName({}, false);
+    }
+    return error;
 }
 
 void RunningDocument::closeDocument() {

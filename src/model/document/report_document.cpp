@@ -1,7 +1,5 @@
 #include "model/document/report_document.h"
 
-#include <semaphore>
-
 #include "formula/environment/report_formula_interface.h"
 #include "foundation/document/document_messages.h"
 #include "foundation/errors/error_chain.h"
@@ -10,6 +8,7 @@
 #include "foundation/text/message_box.h"
 #include "foundation/text/text_compare.h"
 #include "model/data/temp_streams.h"
+#include "model/document/load_place.h"
 #include "model/report/report_definition.h"
 #include "model/report/report_parameters.h"
 #include "model/settings/database_options.h"
@@ -17,14 +16,6 @@
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(RDReportDocument, CZDoc)
-
-namespace {
-
-// Reports that are being opened at the same time take much memory.
-constexpr int mostLoads = 15;
-std::counting_semaphore<mostLoads> loadPlaces(mostLoads);
-
-}  // namespace
 
 namespace {
 
@@ -230,9 +221,8 @@ ErrorNumber RDReportDocument::openDocument(TextView path, AccessMode mode, bool 
     event.logString(u"Document name", path);
     event.logBool(u"Access mode will discard saved data", mode == AccessMode::withoutSavedData);
     const TimingScope timing(timing_, TimingCategory::load, {.reset = true});
-    loadPlaces.acquire();
+    const LoadPlace place;
     const ErrorNumber error = guarded([&] { return CZDoc::openDocument(path, mode, useTemporaryCopy); });
-    loadPlaces.release();
     if (error) reportError(error);
     SetTitle(title());
     return error;

@@ -150,7 +150,11 @@ bool RDGridObject::getShowCellMargins() const {
 
 void RDGridObject::setShowCellMargins(bool show) {
     const LONG margin = show ? RDGridCell::usualMargin : 0;
-    for (const auto& cell : definition_.cells()) cell->margins_ = {margin, margin};
+    setCellMargins({margin, margin});
+}
+
+void RDGridObject::setCellMargins(SIZE margins) {
+    for (const auto& cell : definition_.cells()) cell->margins_ = margins;
     computeLayout();
 }
 

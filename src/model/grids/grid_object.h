@@ -87,6 +87,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     void resetSummaryCellFormats(WORD index, bool asPercentage);
     bool getShowCellMargins() const;
     void setShowCellMargins(bool show);
+    void setCellMargins(SIZE margins);
 
     // --- Measures.
     // Of the columns or rows that hold headers: without labels of summaries, and with them.

@@ -94,6 +94,7 @@ class RDBoxObject : public RDDrawingObject {
     const ReportObjectKind& kind() const override;
     // Each page that the box runs through then has all four of its sides.
     bool isClosedAtPageBreak() const noexcept { return flag_; }
+    void setClosedAtPageBreak(bool closed) noexcept { flag_ = closed; }
     QVLineStyle getLineStyle() const override { return getBorderFormat().leftLineStyle; }
     void setLineStyle(QVLineStyle style) override { borderToChange().setAllLineStyles(style); }
 

@@ -18,7 +18,10 @@ public:
     DWORD expectedCount() const noexcept override { return records_.recordCount; }
 
     ErrorNumber readNext(DSRecordValueBuffer& record, bool& got) override {
-        if (ErrorNumber error = records_.readRecord(data_, nullptr, got, false); error || !got) return error;
+        // Where the file keeps the order that they were shown in, records with equal keys stay in it.
+        const bool isOrdered = records_.readerFlag;
+        if (ErrorNumber error = records_.readRecord(data_, nullptr, got, isOrdered); error || !got)
+            return error;
         // They have no sequence numbers.
         data_.resize(widening_.narrowLayout().databaseLength());
         widening_.convertRecord(data_, {}, record);

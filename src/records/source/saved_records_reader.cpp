@@ -1,6 +1,7 @@
 // Reads the saved records of an earlier run once more, as if they came from the database.
 #include <algorithm>
 
+#include "platform/text/code_page.h"
 #include "records/analysis/record_widening.h"
 #include "records/source/row_reader.h"
 #include "saved/saved_records/saved_records.h"
@@ -44,6 +45,7 @@ public:
     }
 
     ErrorNumber readMemos(DSRecordValueBuffer& record) override {
+        if (widening_) return readNarrowMemos(record);
         if (ErrorNumber error = records_->loadMemoValues(stored_)) return error;
         for (const FieldPlace* place : record.layout().memoPlaces()) {
             if (place->slot >= stored_.memoValues().size()) continue;
@@ -55,6 +57,28 @@ public:
     }
 
 private:
+    // Their texts are read as the bytes that they are.
+    ErrorNumber readNarrowMemos(DSRecordValueBuffer& record) {
+        for (const FieldPlace* place : record.layout().memoPlaces()) {
+            DSMemoBlobValue value(place->type, place->offset);
+            const FieldPlace* stored = place->field ? records_->layout().find(*place->field.get()) : nullptr;
+            if (stored && stored->isMemoOrBlob()) {
+                FieldPlace asBytes = *stored;
+                asBytes.type = ValueType::blob;
+                if (ErrorNumber error = records_->loadLongValue(stored_, asBytes)) return error;
+                const DSMemoBlobValue& read = stored_.memoValues()[stored->slot];
+                if (isMemoType(place->type)) {
+                    const std::string text(read.bytes().begin(), std::ranges::find(read.bytes(), 0));
+                    if (!text.empty()) value.setMemoData(toWideString(text));
+                } else if (read.getBlobData()) {
+                    value.setBlobData(read.getBlobData());
+                }
+            }
+            record.storeMemo(*place, std::move(value));
+        }
+        return errors::none;
+    }
+
     CountedPtr<SRSavedRecords> records_;
     const ReportRecordLayout* widening_;
     DSRecordValueBuffer stored_;

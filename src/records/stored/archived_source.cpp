@@ -120,7 +120,6 @@ ErrorNumber StoredDataSource::readArchivedReading(CArchive& archive, DSDataSourc
     }
     sections(fields, {11});
     fields.int16(sizes.constantFormulas);
-    sections(fields, {7});
     fields.skip16();
     fields.int16(sizes.constantFormulaLength);
     fields.int32(state.constants.number);

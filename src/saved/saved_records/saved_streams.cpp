@@ -41,7 +41,10 @@ ErrorNumber SavedRecordsDirectory::save(TslvStream& stream) const {
 }
 
 ErrorNumber SavedRecordsDirectory::load(TslvStream& stream) {
-    return loadRecord(stream, wideDirectoryRecord, *this);
+    if (ErrorNumber error = loadRecord(stream, wideDirectoryRecord, *this)) return error;
+    // Earlier programs copied older streams into a newer file as they were.
+    if (form == Form::batches && recordCount > 0 && databaseBatches.empty()) form = Form::whole;
+    return errors::none;
 }
 
 void SavedRecordsDirectory::fields(RecordFields& record) {

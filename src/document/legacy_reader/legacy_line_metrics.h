@@ -1,0 +1,27 @@
+// The room that the texts of one line need above and below their common baseline, in twips.
+#pragma once
+
+#include <algorithm>
+
+#include "foundation/drawing/logical_font.h"
+
+namespace varnock::legacy {
+
+struct LineMetrics {
+    LONG ascent = 0;
+    LONG descent = 0;  // with the room to the next line
+    // Of the widest borders.
+    LONG topBorder = 0;
+    LONG bottomBorder = 0;
+    LONG shadow = 0;
+    // Of a text that isn't kept; a line without anything else is as high as it.
+    LONG droppedAscent = 0;
+    LONG droppedDescent = 0;
+
+    void add(const LogicalFont& font) {
+        ascent = std::max(ascent, font.ascent());
+        descent = std::max(descent, font.descent() + font.externalLeading());
+    }
+};
+
+}  // namespace varnock::legacy

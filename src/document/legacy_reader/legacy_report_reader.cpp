@@ -1,0 +1,228 @@
+#include "document/legacy_reader/legacy_report_reader.h"
+
+#include "database/definition/database_definition.h"
+#include "document/legacy_reader/legacy_printer.h"
+#include "fields/definitions/formula_field.h"
+#include "foundation/files/file_replace.h"
+#include "foundation/records/imploded_chunks.h"
+#include "model/data/paged_entry_file.h"
+#include "records/document/data_document.h"
+
+namespace varnock::legacy {
+
+namespace {
+
+constexpr ErrorNumber unknownFormatVersion{29832};
+constexpr WORD mostReportGroups = 255;
+
+bool isHeaderSize(std::size_t size) {
+    static constexpr std::size_t earlier[] = {16, 18, 22, 26, 55, 59, 63};
+    return size >= 65 || std::ranges::count(earlier, size) > 0;
+}
+
+RECT readMargins(RecordSource& records) {
+    const std::optional<Record> record = records.readIfNext(RecordTag::margins);
+    constexpr LONG notSet = RDReportDefinition::marginNotSet;
+    if (!record) return {notSet, notSet, notSet, notSet};
+    return {record->signedWord(0), record->signedWord(2), record->signedWord(4), record->signedWord(6)};
+}
+
+// One stream of the saved data, in a temporary file that goes with this object unless somebody takes it.
+class ExpandedStream {
+public:
+    ExpandedStream(RecordSource& records, RecordTag tag) {
+        records.skipTo(tag);
+        if (file_->createTempFile({}, CFile::modeReadWrite | CFile::shareExclusive) ||
+            !decompressImplodedData(records.file(), static_cast<WORD>(tag), *file_)) {
+            remove();
+            fail(errors::resourcesExhausted);
+        }
+    }
+    ~ExpandedStream() { remove(); }
+
+    std::unique_ptr<CZFile> take() noexcept { return std::move(file_); }
+
+private:
+    void remove() {
+        if (!file_ || !file_->isOpen()) return;
+        const CString name = file_->name();
+        file_->close().ignore();
+        safeRemoveFile(name).ignore();
+    }
+
+    std::unique_ptr<CZFile> file_ = std::make_unique<CZFile>();
+};
+
+}  // namespace
+
+LegacyReportReader::LegacyReportReader(DataDocument& document, CZChunkFile& file, IStorage* storage)
+    : document_(document), records_(file), storage_(storage) {}
+
+LegacyReportReader::~LegacyReportReader() = default;
+
+RDReportDefinition& LegacyReportReader::report() const {
+    return *document_.reportDefinition();
+}
+
+std::unique_ptr<SavedRecordFile> LegacyReportReader::load(bool skipsSavedData) {
+    readHeader(skipsSavedData);
+    const CString title = records_.readOptionalText(RecordTag::title);
+    const CString comments = records_.readOptionalText(RecordTag::comments);
+    if (CZSummaryInfo* summary = document_.summaryInfo()) {
+        summary->setTitle(title);
+        summary->setComments(comments);
+    }
+    const CString recordSelection = readSelectionText();
+    const CString groupSelection = readSelectionText();
+    const Record database = records_.read(RecordTag::database);
+    std::unique_ptr<Printer> printer = readPrinter(records_);
+    const RECT margins = readMargins(records_);
+
+    createReport(database, std::move(printer));
+    report().getSpecialFormula(SpecialFormula::recordSelection)->setFormulaText(recordSelection, {});
+    report().getSpecialFormula(SpecialFormula::groupSelection)->setFormulaText(groupSelection, {});
+    readFormulas();
+    readSortFields();
+    for (WORD left = header_.sections; left > 0; --left) readSection();
+    for (RDGroupAreaPair* group : report().groups()) {
+        readGroupOptions(*group);
+        readGroupSections(*group);
+    }
+    for (WORD left = header_.lines; left > 0; --left) readLineObject();
+    for (WORD left = header_.boxes; left > 0; --left) readBoxObject();
+    fitObjectsToSections();
+
+    savedData_ ? readSavedData() : skipSavedData();
+    document_.setSaveDataWithReport(savedData_ != nullptr);
+    convertCrossTabSection();
+    fixOlderSectionOptions();
+    fixPageAreaSuppression();
+    report().setMargins(margins);
+    if (!records_.isAtEnd()) {
+        readReportOptions();
+        std::vector<ReferenceChain> trailing;
+        readReferenceList(header_.trailingReferences, trailing);
+        resolveAndDrop(trailing);
+        orderGroupSortFields();
+    }
+
+    finishCharts();
+    // Hosts find them by their names, which are made when somebody first asks.
+    for (RDSection* section : report().sections()) {
+        section->getName();
+        for (const auto& object : section->objects()) object->getName();
+    }
+    // A report with a formula that doesn't compile is opened all the same, so that the formula can be mended.
+    const bool isWhole = !report().endChangingReportStructure(false);
+    return isWhole && savedDataFitsReport() ? std::move(savedData_) : nullptr;
+}
+
+void LegacyReportReader::readHeader(bool skipsSavedData) {
+    const Record record = records_.read(RecordTag::header);
+    require(isHeaderSize(record.size()));
+    header_ = {.format = {record.word(5), record.word(7), record.byte(9)},
+               .sections = record.word(10),
+               .groups = record.word(12),
+               .recordSortFields = record.word(14),
+               .groupSortFields = record.wordOr(16, 0),
+               .lines = record.wordOr(18, 0),
+               .boxes = record.wordOr(20, 0),
+               .trailingReferences = DWORD{record.wordOr(55, 0)} + record.wordOr(57, 0),
+               .hasMemos = record.wordOr(32, 0) != 0,
+               .orderSize = record.dwordOr(59, 0)};
+    const ReportVersion format{header_.format.major, header_.format.minor};
+    if (format < ReportVersion{0, 8} || format > ReportVersion{10, 2}) fail(unknownFormatVersion);
+    require(header_.groups <= mostReportGroups);
+
+    if (skipsSavedData || !record.wordOr(26, 1) || !record.wordOr(28, 0) || !record.wordOr(30, 0)) return;
+    savedData_ = std::make_unique<SavedRecordFile>(record.word(47), record.word(49));
+    savedData_->recordCount = record.dword(51);
+    savedData_->savedValueA = static_cast<LONG>(record.dword(39));
+    savedData_->savedValueB = static_cast<LONG>(record.dword(43));
+    savedData_->readerFlag = record.byte(38) == 0;
+}
+
+CString LegacyReportReader::readSelectionText() {
+    const Record record = records_.readAny();
+    require(record.tag == RecordTag::selectionFormulaText || record.tag == RecordTag::formulaText);
+    return record.size() > 0 ? record.text() : CString();
+}
+
+void LegacyReportReader::createReport(const Record& database, std::unique_ptr<Printer> printer) {
+    document_.setReportDefinition(std::make_unique<RDReportDefinition>(&document_));
+    document_.version = header_.format;
+    RDReportDefinition& made = report();
+    // A subreport has the page areas too, until the import turns them into others.
+    check(made.initialize(std::make_unique<DBDatabaseDefinition>(document_), std::move(printer), true, true));
+
+    CountedBuffer description;
+    require(database.size() > 0);
+    if (!allocCountedBuffer(description, static_cast<DWORD>(database.size()))) fail(errors::memoryFull);
+    std::ranges::copy(database.bytes, description.data());
+    ChunkFilePtr chunks;
+    check(makeMemoryChunkReader(std::move(description), chunks));
+    check(made.database()->loadFromChunkFile(*chunks, made.databaseSettings));
+    // These two follow from the settings that came with the database.
+    made.setCaseInsensitiveCompare(made.databaseSettings.caseSensitiveSQLData ? StringComparison::exact
+                                                                              : StringComparison::ignoreCase);
+    made.setGroupingOnServer(made.groupingOnServer(), false);
+    made.databaseNeedsVerify = true;
+
+    for (WORD number = 0; number < header_.groups; ++number)
+        made.addAreaPair(std::make_unique<RDGroupAreaPair>(number, made), false);
+}
+
+void LegacyReportReader::readReportOptions() {
+    const std::optional<Record> record = records_.readIfNext(RecordTag::reportOptions);
+    if (!record) return;
+    constexpr LONG lowestLabel = 15;
+    DetailColumnLayout layout;
+    layout.detailWidth = record->signedWord(0);
+    layout.detailHeight = record->signedWord(2) < lowestLabel ? 0 : record->signedWord(2);
+    layout.horizontalGap = record->signedWord(4);
+    layout.verticalGap = record->signedWord(6);
+    layout.direction = upTo(ColumnDirection::downThenAcross, record->word(8));
+    if (const std::optional<Record> texts = records_.readIfNext(RecordTag::reportOptionsTexts)) {
+        std::size_t offset = 0;
+        for (CString* text : {&layout.text1, &layout.text2}) {
+            if (offset < texts->size()) *text = texts->nextText(offset);
+        }
+    }
+    const bool isLabel = layout.detailHeight != 0 || !layout.text1.empty() || !layout.text2.empty();
+    report().reportKind = isLabel ? ReportKind::label : ReportKind::multiColumn;
+    report().detailColumnLayout = std::move(layout);
+}
+
+// --- Saved data
+
+void LegacyReportReader::readSavedData() {
+    ExpandedStream records(records_, RecordTag::savedRecords);
+    std::optional<ExpandedStream> memos;
+    if (header_.hasMemos) memos.emplace(records_, RecordTag::savedMemos);
+    if (header_.orderSize > 0) {
+        const std::unique_ptr<CZFile> order = ExpandedStream(records_, RecordTag::savedOrder).take();
+        const CString name = order->name();
+        order->close().ignore();
+        buildRecordOrder(*savedData_, name, header_.orderSize);
+    }
+    savedData_->setFiles(records.take(), memos ? memos->take() : nullptr);
+}
+
+void LegacyReportReader::skipSavedData() {
+    for (const RecordTag tag : {RecordTag::savedRecords, RecordTag::savedMemos, RecordTag::savedOrder}) {
+        while (records_.readIfNext(tag)) {
+        }
+    }
+}
+
+// Formulas are computed anew, so only the columns must be those that were saved.
+bool LegacyReportReader::savedDataFitsReport() {
+    if (!savedData_ || savedData_->computeHeaderLayout(fields(), formulaWidths_)) return false;
+    const auto inUse =
+        std::ranges::count_if(fields().getFields(FieldKind::database),
+                              [](const RDFieldDefinition* field) { return field->useCount() > 0; });
+    return static_cast<std::size_t>(inUse) ==
+           savedData_->countWhileReadingRecords() + savedData_->countBeforeReadingRecords();
+}
+
+}  // namespace varnock::legacy

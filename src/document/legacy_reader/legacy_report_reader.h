@@ -1,0 +1,182 @@
+// Builds a report from the records of a file of version 4 or earlier. Such a file has no free positions: its
+// sections are lines of text, which become objects on guidelines. The headings name the files of the
+// operations under them; all of them throw what goes wrong.
+#pragma once
+
+#include <unordered_map>
+
+#include "document/legacy_reader/legacy_chunks.h"
+#include "model/data/saved_record_file.h"
+#include "model/grids/grid_axis.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+class DataDocument;
+class RDChartObject;
+class RDCrossTabObject;
+class RDGraphicObject;
+class RDGridGroup;
+struct DrawingShape;
+}  // namespace varnock
+
+namespace varnock::legacy {
+
+class ItemFormat;
+struct LineMetrics;
+struct SectionRecord;
+
+class LegacyReportReader {
+public:
+    // `storage` holds the objects of other programs; a plain file has none.
+    LegacyReportReader(DataDocument& document, CZChunkFile& file, IStorage* storage);
+    ~LegacyReportReader();
+
+    // Answers the records of the last run, if the file has them and they fit the report.
+    std::unique_ptr<SavedRecordFile> load(bool skipSavedData);
+
+private:
+    struct Header {
+        ReportVersion format;
+        WORD sections = 0;
+        WORD groups = 0;
+        WORD recordSortFields = 0;
+        WORD groupSortFields = 0;
+        WORD lines = 0;
+        WORD boxes = 0;
+        DWORD trailingReferences = 0;
+        bool hasMemos = false;
+        DWORD orderSize = 0;
+    };
+
+    RDReportDefinition& report() const;
+    RDFieldManager& fields() const { return *report().getFieldManager(); }
+
+    // --- The file as a whole (legacy_report_reader.cpp).
+    void readHeader(bool skipSavedData);
+    CString readSelectionText();
+    void createReport(const Record& database, std::unique_ptr<Printer> printer);
+    void readSavedData();
+    void skipSavedData();
+    void readReportOptions();
+    bool savedDataFitsReport();
+
+    // --- Formulas, references to fields, sorting and groups (legacy_fields.cpp).
+    // The records of a reference: summaries come first, each followed by what it sums up.
+    struct StoredReference {
+        Record body;
+        WORD savedOffset = 0;
+        WORD savedIndex = 0;
+    };
+    using ReferenceChain = std::vector<StoredReference>;
+    // A field, a text, or neither.
+    struct Referent {
+        FieldReference field{FieldClaim::hold};
+        std::optional<CString> text;
+    };
+    ReferenceChain readReferenceChain(std::optional<StoredReference> first = {});
+    Referent resolve(std::span<const StoredReference> chain);
+    Referent readFieldReference() { return resolve(readReferenceChain()); }
+    // Those that can't be read are left out.
+    void readReferenceList(DWORD count, std::vector<ReferenceChain>& chains);
+    // For the sake of the saved data, which learns where its fields stand.
+    void resolveAndDrop(const std::vector<ReferenceChain>& chains);
+    RDFieldDefinition* resolveDatabaseField(const StoredReference& reference);
+    RDFieldDefinition* resolveSummary(std::span<const StoredReference> chain);
+    RDFieldDefinition* resolveGroupName(const Record& body);
+    RDFieldDefinition* resolveParameter(const Record& body);
+    void readFormulas();
+    void readFormula(std::vector<ReferenceChain>& usedFields);
+    std::unique_ptr<RDSortField> readSortField();
+    void readSortFields();
+    void orderGroupSortFields();
+    void readGroupOptions(RDGroupAreaPair& group);
+    // 0 for one that values of the field don't have.
+    static LONG groupConditionFor(const RDFieldDefinition& field, WORD stored);
+
+    // --- Sections (legacy_sections.cpp).
+    // The section that summaries and drawings mean by the number of an area; none for an unknown one.
+    RDSection* mapSectionIndex(WORD number) const;
+    bool hasReportHeaderRecord() const noexcept { return header_.format.major >= 4 && header_.sections >= 5; }
+    RDSection& addSibling(const RDSection& section, std::size_t index);
+    void readSection();
+    void readGroupSections(RDGroupAreaPair& group);
+    void readArea(const SectionRecord& record, RDSection& first);
+    void readSectionBody(const SectionRecord& record, RDSection& section, bool maySplit);
+    // True when the lines went into more than one section.
+    bool readLines(WORD count, RDSection& first, bool maySplit);
+    void readSectionLineByLine(const SectionRecord& record, RDSection& first);
+    void fitObjectsToSections();
+    void fixOlderSectionOptions();
+    void fixPageAreaSuppression();
+
+    // --- One line of a section (legacy_lines.cpp).
+    struct Line {
+        LONG height = 0;
+        bool canGrow = false;
+    };
+    Line readLine(RDSection& section, LONG top);
+    void readLineText(WORD runs, RDSection& section, LONG top, LineMetrics& metrics);
+    // None when it shows neither a field nor a text.
+    RDReportObject* readItem(RDSection& section, LONG top, LineMetrics& metrics, bool isCell);
+    LogicalFont& readFont();
+    COLORREF readColour();
+    bool canGrow(const RDFieldObject& object, const ItemFormat& format) const;
+
+    // --- Lines and boxes (legacy_drawings.cpp).
+    struct Endpoint {
+        RDSection* section = nullptr;
+        POINT point{};
+        bool isAtBottom = false;
+    };
+    Endpoint resolveEndpoint(const Record& record, std::size_t offset) const;
+    DrawingShape readShape(const Record& record, std::size_t endpoints, RDSection*& section);
+    void readLineObject();
+    void readBoxObject();
+
+    // --- Pictures and objects of other programs (legacy_graphics.cpp), and charts (legacy_charts.cpp).
+    void readGraphics(WORD count, RDSection& section);
+    void readGraphic(RDSection& section);
+    GlobalBlockPtr readPieces(const Record& announcement, RecordTag tag);
+    std::unique_ptr<RDGraphicObject> readPicture(const Record& body, RDSection& section);
+    std::unique_ptr<RDGraphicObject> readOleObject(const Record& body, RDSection& section);
+    std::unique_ptr<RDGraphicObject> readBlobFieldObject(const Record& body, RDSection& section);
+    std::unique_ptr<RDGraphicObject> readChart(const Record& body, RDSection& section);
+    void bindChartsTo(RDCrossTabObject& crossTab);
+    void finishCharts();
+
+    // --- The cross-tab (legacy_cross_tab.cpp).
+    // By level, from the grand total on; none for a group that the file gives no field.
+    using CrossTabEntries = PerAxis<std::vector<RDGridGroup*>>;
+    void readCrossTab();
+    void readCrossTabFields(PerAxis<WORD> counts);
+    void readOlderCrossTabGrid(PerAxis<WORD> counts);
+    CrossTabEntries readCrossTabGroups(PerAxis<WORD> counts);
+    void takeCrossTabItems(const CrossTabEntries& entries);
+    void convertCrossTabSection();
+
+    DataDocument& document_;
+    RecordSource records_;
+    IStorage* storage_;
+    Header header_;
+
+    std::unique_ptr<SavedRecordFile> savedData_;
+    // Of the formulas that have one value for all records.
+    SavedRecordFile::FieldWidths formulaWidths_;
+
+    // For the first section of each record: the tops of its lines, and the bottom of the last one.
+    std::unordered_map<const RDSection*, std::vector<LONG>> lineTables_;
+    bool hasFirstReportFooter_ = false;
+    WORD secondReportFooter_ = 0;
+
+    // In no area: it holds the cross-tab, and the items of its cells, until the report has all its sections.
+    std::unique_ptr<RDSection> crossTabSection_;
+    RDCrossTabObject* crossTab_ = nullptr;
+    struct Chart {
+        RDChartObject* object;
+        WORD layout;
+        bool hasSeries;
+    };
+    std::vector<Chart> charts_;
+};
+
+}  // namespace varnock::legacy
