@@ -117,11 +117,10 @@ bool rateOfAnnuity(FLFunctionCall& call) {
     return answerRoot(call, solver, call.quantityOr(5, 0.1));
 }
 
-using namespace functionIds;
-
 constexpr FunctionEntry annuityTable[] = {
-    {FV, futureValue},           {IPmt, partOfPayment<false>}, {NPer, numberOfPeriods}, {Pmt, payment},
-    {PPmt, partOfPayment<true>}, {PV, presentValue},           {Rate, rateOfAnnuity}};
+#define FUNCTION_FAMILY ANNUITY_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
+};
 
 }  // namespace
 

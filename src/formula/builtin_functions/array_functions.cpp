@@ -138,24 +138,9 @@ bool includesBound(FLFunctionCall& call) {
     return call.result(FLValue::boolean(!(ordered.flags & missing) && (ordered.flags & included)));
 }
 
-using namespace functionIds;
-
 constexpr FunctionEntry arrayTable[] = {
-    {HasLowerBound, hasBound<rangeFlag::noLower>},
-    {HasUpperBound, hasBound<rangeFlag::noUpper>},
-    {IncludesLowerBound, includesBound<true>},
-    {IncludesUpperBound, includesBound<false>},
-    {Sum, compute<Statistic::sum>},
-    {Average, compute<Statistic::average>},
-    {StdDev, compute<Statistic::standardDeviation>},
-    {PopulationStdDev, compute<Statistic::standardDeviation, true>},
-    {Variance, compute<Statistic::variance>},
-    {PopulationVariance, compute<Statistic::variance, true>},
-    {Maximum, extreme<true>},
-    {Minimum, extreme<false>},
-    {Count, countElements},
-    {DistinctCount, countDistinct},
-    {UBound, upperBound},
+#define FUNCTION_FAMILY ARRAY_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
 };
 
 }  // namespace

@@ -238,24 +238,9 @@ bool oddLastPeriod(FLFunctionCall& call) {
     return call.quantityResult(repaid / (1 + untilMaturity * given / frequency) - accrued);
 }
 
-using namespace functionIds;
-
 constexpr FunctionEntry bondTable[] = {
-    {CoupDayBS, couponDays<CouponDays::sinceLast>},
-    {CoupDaysNC, couponDays<CouponDays::untilNext>},
-    {CoupDays, couponDays<CouponDays::inPeriod>},
-    {CoupNCD, couponDate<CouponQuestion::next>},
-    {CoupPCD, couponDate<CouponQuestion::previous>},
-    {CoupNum, couponDate<CouponQuestion::count>},
-    {ACCRINT, accruedInterest},
-    {Duration, duration<false>},
-    {MDuration, duration<true>},
-    {Price, regularBond<false>},
-    {Yield, regularBond<true>},
-    {OddFPrice, oddFirstPeriod<false>},
-    {OddFYield, oddFirstPeriod<true>},
-    {OddLPrice, oddLastPeriod<false>},
-    {OddLYield, oddLastPeriod<true>},
+#define FUNCTION_FAMILY BOND_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
 };
 
 }  // namespace

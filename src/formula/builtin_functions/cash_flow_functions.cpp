@@ -135,12 +135,10 @@ bool cumulative(FLFunctionCall& call) {
     return call.quantityResult(principal ? (until - before) - (last - first + 1) * payment : before - until);
 }
 
-using namespace functionIds;
-
-constexpr FunctionEntry cashFlowTable[] = {{IRR, internalRate},          {MIRR, modifiedInternalRate},
-                                           {NPV, netPresentValue},       {CUMIPMT, cumulative<false>},
-                                           {CUMPRINC, cumulative<true>}, {FVSchedule, futureValueOfSchedule},
-                                           {XIRR, internalRateByDate},   {XNPV, presentValueByDate}};
+constexpr FunctionEntry cashFlowTable[] = {
+#define FUNCTION_FAMILY CASH_FLOW_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
+};
 
 }  // namespace
 

@@ -119,17 +119,10 @@ bool gridRowColumnValue(FLFunctionCall& call) {
     return answerHeldValue(call, environment.getObjectValueSource(cell, call.text(0)), type);
 }
 
-using namespace functionIds;
-
-constexpr FunctionEntry contextTable[] = {{InRepeatedGroupHeader, inRepeatedGroupHeader},
-                                          {OnFirstRecord, onFirstRecord},
-                                          {OnLastRecord, onLastRecord},
-                                          {DrillDownGroupLevel, drillDownGroupLevel},
-                                          {NextNBusinessDays, nextBusinessDays},
-                                          {IsBusinessDay, isBusinessDay},
-                                          {DefaultAttribute, defaultAttribute},
-                                          {CurrentFieldValue, currentFieldValue},
-                                          {GridRowColumnValue, gridRowColumnValue}};
+constexpr FunctionEntry contextTable[] = {
+#define FUNCTION_FAMILY CONTEXT_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
+};
 
 }  // namespace
 

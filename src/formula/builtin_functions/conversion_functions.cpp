@@ -279,16 +279,9 @@ bool leadingNumber(FLFunctionCall& call) {
     return call.amountResult(isNegative ? -digits.engineNumber() : digits.engineNumber());
 }
 
-using namespace functionIds;
-
 constexpr FunctionEntry conversionTable[] = {
-    {IsNumeric, isNumericText},
-    {ToNumber, toNumber<FLValueKind::number>},
-    {CCur, toNumber<FLValueKind::currency>},
-    {ToText, toText},
-    {CBool, toBoolean},
-    {ToWords, toWords},
-    {Val, leadingNumber},
+#define FUNCTION_FAMILY CONVERSION_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
 };
 
 }  // namespace

@@ -362,34 +362,9 @@ bool dateRange(FLFunctionCall& call) {
         FLValue::range(FLValue::date(range.first), FLValue::date(range.last), rangeFlag::closed));
 }
 
-using namespace functionIds;
-
 constexpr FunctionEntry dateTable[] = {
-    {CDate, toDate},
-    {CTime, toTime},
-    {CDateTime, toDateTime},
-    {IsDate, isMoment<false>},
-    {IsTime, isMoment<true>},
-    {IsDateTime, isMoment<false>},
-    {MonthName, monthName},
-    {WeekdayName, weekdayName},
-    {DateAdd, dateAdd},
-    {DateDiff, dateDiff},
-    {DatePart, datePart},
-    {DateSerial, dateSerial},
-    {TimeSerial, timeSerial},
-    {Timer, timer},
-    {Hour, partOfTime<3600, 24>},
-    {Minute, partOfTime<60, 60>},
-    {Second, partOfTime<1, 60>},
-    {CurrentTime, currentTime},
-    {CurrentDate, currentDate},
-    {CurrentDateTime, currentDateTime},
-    {Year, partOfDate<&Parts::year>},
-    {Month, partOfDate<&Parts::month>},
-    {Day, partOfDate<&Parts::dayOfMonth>},
-    {DayOfWeek, dayOfWeek},
-    {WeekToDateFromSun, dateRange, LastYearYTD},
+#define FUNCTION_FAMILY DATE_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
 };
 
 }  // namespace

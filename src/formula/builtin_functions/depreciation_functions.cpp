@@ -221,11 +221,10 @@ bool degressive(FLFunctionCall& call) {
     return call.quantityResult(std::max(0.0, std::min(rounded(amount, 0), rest)));
 }
 
-using namespace functionIds;
-
 constexpr FunctionEntry depreciationTable[] = {
-    {DDB, doubleDeclining},  {SLN, straightLine},      {DB, fixedDeclining},   {AmorLINC, linear},
-    {AmorDEGRC, degressive}, {VDB, variableDeclining}, {SYD, sumOfYearsDigits}};
+#define FUNCTION_FAMILY DEPRECIATION_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
+};
 
 }  // namespace
 

@@ -156,26 +156,10 @@ bool fractionalPrice(FLFunctionCall& call) {
         std::copysign(whole + (toDecimal ? rest * scale / fraction : rest * fraction / scale), price));
 }
 
-using namespace functionIds;
-
-constexpr FunctionEntry discountTable[] = {{Effect, convertRate<true>},
-                                           {Nominal, convertRate<false>},
-                                           {IntRate, gainRate},
-                                           {DollarFR, fractionalPrice<false>},
-                                           {DollarDE, fractionalPrice<true>},
-                                           {ISPMT, straightInterest},
-                                           {DISC, discountRate},
-                                           {TBillEq, billEquivalent},
-                                           {TBillPrice, billPrice},
-                                           {TBillYield, billYield},
-                                           {ACCRINTM, accruedAtMaturity},
-                                           {DAYS360, days360},
-                                           {Received, received},
-                                           {PriceDisc, priceOfDiscounted},
-                                           {PriceMat, atMaturity<false>},
-                                           {YieldDisc, gainRate},
-                                           {YieldMat, atMaturity<true>},
-                                           {YearFrac, yearFraction}};
+constexpr FunctionEntry discountTable[] = {
+#define FUNCTION_FAMILY DISCOUNT_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
+};
 
 }  // namespace
 

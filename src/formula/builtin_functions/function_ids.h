@@ -7,9 +7,10 @@ namespace varnock::functionIds {
 
 // Functions that share something follow each other, so that much is said of them from the first to the last.
 enum Id : LONG {
-#define FUNCTION(id, name) name = id,
-#include "formula/builtin_functions/function_names.inc"
-#undef FUNCTION
+#define FUNCTION(number, name, ...) name = number,
+#define ALIAS(name, other) other = name,
+#define CONSTANT(number, name, ...) name = number,
+#include "formula/builtin_functions/functions.inc"
     // Named by the words of each syntax (lexer/keywords.cpp).
     Previous = 4,
     Next = 5,
@@ -20,12 +21,6 @@ enum Id : LONG {
 
 constexpr bool isFrom(LONG id, Id first, Id last) noexcept {
     return id >= first && id <= last;
-}
-
-// Their answers change with the clock.
-constexpr bool dependsOnCurrentTime(LONG id) noexcept {
-    return id == Timer || isFrom(id, CurrentTime, CurrentDateTime) ||
-           isFrom(id, WeekToDateFromSun, LastYearYTD);
 }
 
 }  // namespace varnock::functionIds

@@ -2,41 +2,18 @@
 
 #include <algorithm>
 
+#include "formula/builtin_functions/function_table.h"
+
 namespace varnock {
 
 namespace {
 
 constexpr WordEntry table[] = {
-#define FUNCTION(id, name) {u"" #name, id},
-#include "formula/builtin_functions/function_names.inc"
-#undef FUNCTION
+#define FUNCTION(number, name, ...) {u"" #name, number},
+#define ALIAS(name, other) {u"" #other, functionIds::name},
+#define CONSTANT(number, name, ...) {u"" #name, number},
+#include "formula/builtin_functions/functions.inc"
 };
-
-// Constants whose short name would say too little, or is a word of the language.
-constexpr TextView withoutShortName[] = {u"qvPi",
-                                         u"qvUseSystem",
-                                         u"qvSunday",
-                                         u"qvMonday",
-                                         u"qvTuesday",
-                                         u"qvWednesday",
-                                         u"qvThursday",
-                                         u"qvFriday",
-                                         u"qvSaturday",
-                                         u"qvFirstJan1",
-                                         u"qvRTFText",
-                                         u"qvFirstFourDays",
-                                         u"qvFirstFullWeek",
-                                         u"qvHTMLText",
-                                         u"qvRegular",
-                                         u"qvBold",
-                                         u"qvItalic",
-                                         u"qvBoldItalic",
-                                         u"qvUninterpretedText",
-                                         u"qvDayOfWeekNotEnclosed",
-                                         u"qvDayOfWeekInParentheses",
-                                         u"qvDayOfWeekInFWParentheses",
-                                         u"qvDayOfWeekInSquareBrackets",
-                                         u"qvDayOfWeekInFWSquareBrackets"};
 
 }  // namespace
 
@@ -54,10 +31,7 @@ const WordTable& shortConstantNames() {
     static const WordTable names = [] {
         std::vector<WordEntry> entries;
         for (const WordEntry& entry : table) {
-            if (!entry.word.starts_with(u"qv") ||
-                std::ranges::find(withoutShortName, entry.word) != std::end(withoutShortName))
-                continue;
-            entries.push_back({entry.word.substr(2), entry.id});
+            if (functionInfo(entry.id).hasShortName) entries.push_back({entry.word.substr(2), entry.id});
         }
         return WordTable(entries);
     }();

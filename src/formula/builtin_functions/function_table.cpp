@@ -1,24 +1,38 @@
 #include "formula/builtin_functions/function_table.h"
 
-#include <algorithm>
+#include <numbers>
 
 namespace varnock {
 
-FLFunctionBody functionBody(LONG id) noexcept {
-    static const auto bodies = [] {
-        std::vector<FLFunctionBody> table;
+namespace {
+
+struct FunctionTable : FunctionInfo {
+    using Rows = std::array<FunctionInfo, functionIds::customFunctionCall + 1>;
+
+    static Rows read() {
+        Rows rows;
+#define FUNCTION(number, name, on, shape, textSize, ...) \
+    rows[number] = {Dependence::on, shape, textSize, {}, {}};
+#define ALIAS(name, other)
+#define CONSTANT(number, name, value, isShort) \
+    rows[number] = {Dependence::arguments, ownRule, noText, {}, value, isShort};
+#include "formula/builtin_functions/functions.inc"
         for (const auto family :
              {mathFunctions(), annuityFunctions(), dateFunctions(), stringFunctions(), conversionFunctions(),
               arrayFunctions(), contextFunctions(), discountFunctions(), bondFunctions(),
               depreciationFunctions(), cashFlowFunctions()}) {
-            for (const FunctionEntry& entry : family) {
-                table.resize(std::max<std::size_t>(table.size(), entry.last + 1u));
-                std::fill(&table[entry.id], &table[entry.last] + 1, entry.body);
-            }
+            for (const FunctionEntry& entry : family) rows[entry.id].body = entry.body;
         }
-        return table;
-    }();
-    return id >= 0 && id < std::ssize(bodies) ? bodies[static_cast<std::size_t>(id)] : nullptr;
+        return rows;
+    }
+};
+
+}  // namespace
+
+const FunctionInfo& functionInfo(LONG id) noexcept {
+    static const FunctionTable::Rows rows = FunctionTable::read();
+    static constexpr FunctionInfo unknown;
+    return id >= 0 && id < std::ssize(rows) ? rows[static_cast<std::size_t>(id)] : unknown;
 }
 
 }  // namespace varnock

@@ -132,28 +132,9 @@ bool colour(FLFunctionCall& call) {
     return call.quantityResult(parts[0] + 256.0 * parts[1] + 65536.0 * parts[2]);
 }
 
-using namespace functionIds;
-
 constexpr FunctionEntry mathTable[] = {
-    {Remainder, remainder},
-    {Abs, absolute},
-    {Int, integerPart},
-    {Sgn, sign},
-    {Sin, elementary<std::sin>},
-    {Cos, elementary<std::cos>},
-    {Tan, elementary<std::tan>},
-    {Atn, elementary<std::atan>},
-    {Sqr, squareRoot},
-    {Exp, elementary<std::exp>},
-    {Log, logarithm},
-    {Rnd, randomNumber},
-    {Roman, roman},
-    {Choose, choose},
-    {IIf, immediateIf},
-    {Switch, switchValue},
-    {Round, toPlaces<roundEngineNumber>},
-    {Truncate, toPlaces<truncateEngineNumber>},
-    {Color, colour},
+#define FUNCTION_FAMILY MATH_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
 };
 
 }  // namespace

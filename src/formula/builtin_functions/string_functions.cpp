@@ -259,33 +259,9 @@ bool codeOfWideCharacter(FLFunctionCall& call) {
     return call.quantityResult(call.text(0).empty() ? 0 : call.text(0)[0]);
 }
 
-using namespace functionIds;
-
 constexpr FunctionEntry stringTable[] = {
-    {Length, length},
-    {TrimLeft, changed<&CString::trimLeft>},
-    {TrimRight, changed<&CString::trimRight>},
-    {UpperCase, changed<&CString::makeUpper>},
-    {LowerCase, changed<&CString::makeLower>},
-    {ProperCase, properCase},
-    {ReplicateString, replicate},
-    {Mid, middle},
-    {InStr, inString},
-    {Space, spaces},
-    {StrCmp, compareTexts},
-    {Trim, changed<&CString::trim>},
-    {Left, part<true>},
-    {Right, part<false>},
-    {Filter, filter},
-    {Replace, replaceText},
-    {Join, join},
-    {Split, split},
-    {InStrRev, inStringFromEnd},
-    {StrReverse, reversed},
-    {Chr, characterOfCode},
-    {ChrW, wideCharacterOfCode},
-    {Asc, codeOfCharacter},
-    {AscW, codeOfWideCharacter},
+#define FUNCTION_FAMILY STRING_FUNCTIONS
+#include "formula/builtin_functions/family_bodies.inc"
 };
 
 }  // namespace

@@ -104,7 +104,7 @@ protected:
     bool applyFunctionRule(Node& call, LONG id);
     bool checkCount(const FLParseNode& call, const std::vector<Node*>& arguments, std::size_t least,
                     std::size_t most);
-    bool checkArguments(Node& call, const char* shape, char result);
+    bool checkArguments(Node& call, std::string_view shape);
     bool checkChoice(Node& call, LONG id);
     bool checkBoundTest(Node& call, LONG id);
     bool checkArrayFunction(Node& call, LONG id);

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "formula/builtin_functions/function_names.h"
+#include "formula/builtin_functions/function_table.h"
 #include "formula/compiler/compiler.h"
-#include "formula/compiler/function_shapes.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/parser/name_rules.h"
 
@@ -97,18 +97,16 @@ bool FLFormulaCompiler::checkCount(const FLParseNode& call, const std::vector<No
     return arguments.size() >= least || fail(notEnoughArguments, &call);
 }
 
-bool FLFormulaCompiler::checkArguments(Node& call, const char* shape, char result) {
-    const char* optional = std::strchr(shape, '|');
-    const std::size_t length = std::strlen(shape);
-    const std::size_t least = optional ? static_cast<std::size_t>(optional - shape) : length;
-    const std::size_t most = optional ? length - 1 : length;
+bool FLFormulaCompiler::checkArguments(Node& call, std::string_view shape) {
+    const std::size_t least = shape.find_first_of("|>");
+    const std::size_t most = shape.find('>') - (shape[least] == '|');
     const std::vector<Node*> arguments = argumentsOf(*call);
     if (!checkCount(*call, arguments, least, most)) return false;
     for (std::size_t i = 0; i < arguments.size(); ++i) {
         const char letter = shape[i < least ? i : i + 1];
         if (!checked(checkArgument(letter, *arguments[i]), arguments[i]->get())) return false;
     }
-    call->type = resultOf(result, arguments.empty() ? FLType::none : (*arguments.front())->type);
+    call->type = resultOf(shape.back(), arguments.empty() ? FLType::none : (*arguments.front())->type);
     return true;
 }
 
@@ -135,7 +133,7 @@ bool FLFormulaCompiler::checkFunctionCall(Node& call) {
 }
 
 bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
-    double constant = 0;
+    const FunctionInfo& info = functionInfo(id);
     if (isFrom(id, BeforeReadingRecords, WhilePrintingRecords))
         return checkCount(*call, argumentsOf(*call), 0, 0) && declareTime(call);
     if (isFrom(id, EvaluateAfter, NextIsNull)) return checkFieldFunction(call, id);
@@ -147,12 +145,11 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
     if (id == Remainder) {
         const std::vector<Node*> arguments = argumentsOf(*call);
         const bool ofCurrency = !arguments.empty() && (*arguments.front())->type == FLType::currency;
-        return checkArguments(call, ofCurrency ? "CC" : "NN", 'T');
+        return checkArguments(call, ofCurrency ? "CC>T" : "NN>T");
     }
-    if (constantOfFunction(id, constant)) {
-        return checkCount(*call, argumentsOf(*call), 0, 0) && replaceByConstant(call, constant);
+    if (info.constant) {
+        return checkCount(*call, argumentsOf(*call), 0, 0) && replaceByConstant(call, *info.constant * 100.0);
     }
-    if (id == Color) return checkArguments(call, "NNN", 'n');
     if (isFrom(id, Choose, Switch)) return checkChoice(call, id);
     if (id == MakeArray) {
         // The literal in another form.
@@ -179,11 +176,11 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
         call->type = FLType::boolean;
         return requireType(*arguments[0], FLType::date);
     }
-    if (const FunctionShape* shape = functionShape(id)) {
+    if (!info.shape.empty()) {
         if (id == Rnd) facts_.usesRecordData = true;
-        if (dependsOnCurrentTime(id)) facts_.usesCurrentDateTime = true;
+        if (info.dependence == FunctionInfo::Dependence::clock) facts_.usesCurrentDateTime = true;
         if (id == ToWords) facts_.usesToWords = true;
-        return checkArguments(call, shape->arguments, shape->result);
+        return checkArguments(call, info.shape);
     }
     if (isFrom(id, DefaultAttribute, GridRowColumnValue)) return checkFormattingFunction(call, id);
     if (id == GroupName) return checkGroupName(call);
@@ -361,7 +358,7 @@ bool FLFormulaCompiler::checkToText(Node& call) {
 bool FLFormulaCompiler::checkInStr(Node& call) {
     const std::vector<Node*> arguments = argumentsOf(*call);
     const bool hasStart = !arguments.empty() && (*arguments[0])->type == FLType::number;
-    return checkArguments(call, hasStart ? "NSS|N" : "SS|N", 'n');
+    return checkArguments(call, hasStart ? "NSS|N>n" : "SS|N>n");
 }
 
 bool FLFormulaCompiler::checkFormattingFunction(Node& call, LONG id) {

@@ -4,16 +4,17 @@
 #include <cmath>
 
 #include "formula/builtin_functions/function_names.h"
+#include "formula/builtin_functions/function_table.h"
 #include "formula/builtin_functions/value_pictures.h"
 #include "formula/compiler/compiler_errors.h"
+#include "formula/custom_functions/function_signature.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
 #include "formula/folding/tree_folder.h"
-#include "formula/custom_functions/function_signature.h"
-#include "formula/lexer/word_table.h"
 #include "formula/function_libraries/library_call.h"
 #include "formula/function_libraries/library_types.h"
 #include "formula/function_libraries/manager_module.h"
+#include "formula/lexer/word_table.h"
 
 namespace varnock {
 
@@ -286,6 +287,10 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
     const std::vector<FLParseNode*> arguments = listElements(call.right.get());
     const LONG id = call.left->functionId;
     if (id == customFunctionCall) return sizeOfCustomCall(call, arguments);
+    const LONG textSize = functionInfo(id).textSize;
+    if (textSize > 0) return static_cast<DWORD>(textSize);
+    if (textSize == FunctionInfo::anySize) return longest;
+    if (textSize == FunctionInfo::asFirst) return sizeOf(at(arguments, 0));
     const auto largestFrom = [&](std::size_t first, std::size_t step) {
         DWORD size = emptyText;
         for (std::size_t i = first; i < arguments.size(); i += step)
@@ -295,40 +300,16 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
     double number = 0;
     double length = 0;
     switch (id) {
-        case Roman:
-            return 32;
         case Choose:
         case IIf:
             return largestFrom(1, 1);
         case Switch:
             return largestFrom(1, 2);
-        case Maximum:
-        case Minimum:
-        case Join:
-        case DefaultAttribute:
-        case GridRowColumnValue:
-            return longest;
-        case MonthName:
-        case WeekdayName:
-            return 50;
         case CurrentFieldValue:
             return formula_.formattedField() ? formula_.formattedField()->valueLength() : longest;
-        case Chr:
-        case ChrW:
-            return 4;
         case Left:
         case Right:
             return literalNumber(at(arguments, 1), number) ? bounded((number + 1) * 2) : longest;
-        case TrimLeft:
-        case TrimRight:
-        case UpperCase:
-        case LowerCase:
-        case ProperCase:
-        case Trim:
-        case Filter:
-        case Split:
-        case StrReverse:
-            return sizeOf(at(arguments, 0));
         case Replace: {
             const double text = sizeOf(arguments[0]) - emptyText;
             const double with = sizeOf(arguments[2]) - emptyText;
@@ -341,8 +322,6 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
         }
         case ToText:
             return sizeOfText(*arguments[0], {arguments.begin() + 1, arguments.end()});
-        case ToWords:
-            return 1400;
         case ReplicateString:
             return literalNumber(at(arguments, 1), number)
                        ? bounded((double(sizeOf(arguments[0])) - emptyText) * number + emptyText)

@@ -35,7 +35,7 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
     bool succeeded = false;
     if (id == libraryFunctionCall) {
         succeeded = callUserFunction(call, static_cast<WORD>(one.leftReference));
-    } else if (const FLFunctionBody body = functionBody(id)) {
+    } else if (const FLFunctionBody body = functionInfo(id).body) {
         succeeded = body(call);
     } else {
         return raiseError(evaluationErrors::badCode, {});

@@ -1,6 +1,7 @@
 #include "formula/folding/tree_folder.h"
 
 #include "formula/builtin_functions/function_names.h"
+#include "formula/builtin_functions/function_table.h"
 #include "formula/code/encoder.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
@@ -68,13 +69,10 @@ bool FLTreeFolder::isFoldableField(const RDFieldDefinition& field) const {
 }
 
 bool FLTreeFolder::isFoldableFunction(const FLParseNode& name) const {
-    using namespace functionIds;
-    const LONG id = name.functionId;
-    // Those that compute from their arguments alone. Named constants and MakeArray are no calls any more.
-    const bool isPlain = isFrom(id, Remainder, Log) || isFrom(id, Roman, DistinctCount) ||
-                         isFrom(id, CDate, TimeSerial) || isFrom(id, Hour, Second) ||
-                         isFrom(id, Year, AscW) || id == Color;
-    return isPlain || (foldCurrentTime_ && (dependsOnCurrentTime(id) || id == customFunctionCall));
+    using enum FunctionInfo::Dependence;
+    const auto dependence = functionInfo(name.functionId).dependence;
+    return dependence == arguments ||
+           (foldCurrentTime_ && (dependence == clock || name.functionId == functionIds::customFunctionCall));
 }
 
 // Each tree is asked about once in a pass, however often those above it are.

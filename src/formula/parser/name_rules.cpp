@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "formula/builtin_functions/function_names.h"
+#include "formula/builtin_functions/function_table.h"
+#include "formula/function_libraries/manager_module.h"
 #include "formula/lexer/keywords.h"
 #include "formula/lexer/lexer.h"
-#include "formula/function_libraries/manager_module.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -29,10 +30,8 @@ bool isReservedFormulaWord(const CString& name) {
 }
 
 bool isFunctionAllowedInCustomFunction(LONG id) {
-    using namespace functionIds;
-    if (id == Rnd) return false;
-    return isFrom(id, Remainder, DistinctCount) || isFrom(id, CDate, qvBoldItalic) ||
-           id == customFunctionCall;
+    return functionInfo(id).dependence != FunctionInfo::Dependence::run ||
+           id == functionIds::customFunctionCall;
 }
 
 }  // namespace varnock
