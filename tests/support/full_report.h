@@ -97,6 +97,11 @@ protected:
         crossTab.call(&ICrossTabObject::get_RowGroups).call(&ICrossTabGroups::Add, "{Orders.Ordered}");
         crossTab.call(&ICrossTabObject::get_SummaryFields)
             .call(&IObjectSummaryFieldDefinitions::Add, "{Orders.Price}");
+        const auto chart = sectionOf(made, "RH").call(&ISection::AddGraphObject, qvDetailGraph, 0, 0);
+        chart.call(&IGraphObject::get_ConditionFields).call(&IFieldDefinitions::Add, "{Orders.Product}");
+        chart.call(&IGraphObject::get_SummaryFields).call(&IObjectSummaryFieldDefinitions::Add, "{@Amount}");
+        sectionOf(made, "RH").call(&ISection::AddGraphObject, qvGroupGraph, 6000, 0);
+        sectionOf(made, "RF").call(&ISection::AddGraphObject, qvCrossTabGraph, 6000, 0, crossTab);
         return made;
     }
 

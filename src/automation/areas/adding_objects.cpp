@@ -5,9 +5,13 @@
 #include "automation/frame/parents.h"
 #include "automation/objects/report_objects.h"
 #include "automation/objects/subreport_object.h"
+#include "charts/model/chart_object.h"
 #include "document/report_document/running_document.h"
 #include "foundation/document/summary_info.h"
 #include "foundation/files/path_text.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "model/analysis/detail_value_grid.h"
+#include "model/analysis/group_value_grid.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/objects/drawing_object.h"
 #include "model/objects/ole_object.h"
@@ -40,6 +44,16 @@ AddedObject placeDrawing(RDSection& section, DrawingShape shape) {
                                     {shape.end.x - shape.start.x, std::abs(shape.end.y - shape.start.y)});
     if (last) fitSection(*last.get());
     return added;
+}
+
+std::unique_ptr<RDValueGridDefinitionBase> newChartValues(RDReportDefinition& report,
+                                                          host::QVGraphDataType type, const Argument& given) {
+    if (type == host::qvGroupGraph) return std::make_unique<RDGroupValueGridDefinition>(report);
+    if (type == host::qvDetailGraph) return std::make_unique<RDDetailValueGridDefinition>(report);
+    require(type == host::qvCrossTabGraph);
+    auto& crossTab = existing(
+        modelObjectOf<RDCrossTabObject>(given.as<IUnknown*>(E_INVALIDARG), report.document()), E_INVALIDARG);
+    return std::make_unique<RDCrossTabValueGridDefinition>(report, &crossTab, 0, ValueGridLayout::none);
 }
 
 // Subreports have none of their own.
@@ -167,6 +181,17 @@ AddedObject AddingMembers::AddCrossTabObject(RDSection& section, LONG left, LONG
     existing(crossTab.get(), E_OUTOFMEMORY).computeLayout();
     const SIZE size{crossTab->getWidth(), crossTab->getHeight()};
     return placeObject(std::move(crossTab), {left, top}, size);
+}
+
+AddedObject AddingMembers::AddGraphObject(RDSection& section, host::QVGraphDataType type, LONG left, LONG top,
+                                          Argument crossTab) {
+    constexpr SIZE usualSize{5760, 2880};
+    requireDesign(section);
+    const AreaPairKind kind = section.code().kind;
+    require(kind == AreaPairKind::report || kind == AreaPairKind::group);
+    const POINT place{soundLength(left), soundLength(top)};
+    return placeObject(RDChartObject::create(section, newChartValues(reportOf(section), type, crossTab)),
+                       place, usualSize);
 }
 
 AddedObject AddingMembers::AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top) {

@@ -4,6 +4,7 @@
 
 #include "automation/fields/field_enumerations_interfaces.h"
 #include "automation/frame/member_rows.h"
+#include "automation/objects/object_enumerations_interfaces.h"
 
 namespace varnock {
 
@@ -38,8 +39,9 @@ struct AddingMembers {
     static AddedObject AddCrossTabObject(RDSection& section, LONG left, LONG top);
     static AddedObject AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top);
     static AddedObject ImportSubreport(RDSection& section, TextView path, LONG left, LONG top);
-    // NOT_BUILT: charts.
-    static constexpr NotBuilt AddGraphObject{};
+    // Bars side by side, as yet of no fields.
+    static AddedObject AddGraphObject(RDSection& section, host::QVGraphDataType type, LONG left, LONG top,
+                                      Argument crossTab);
 
     // A field of the details takes its heading with it.
     static void DeleteObject(RDSection& section, Argument object);

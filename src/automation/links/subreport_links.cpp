@@ -1,5 +1,6 @@
 #include "automation/links/subreport_links.h"
 
+#include "automation/database/database_changes.h"
 #include "automation/frame/automation_objects.h"
 #include "automation/links/subreport_links_faces.h"
 #include "automation/objects/report_object_proxy.h"
@@ -75,6 +76,7 @@ struct SubreportLinksMembers : CollectionMembers {
         const FieldReference mainField(requireField(report, givenMainField).get());
         const FieldReference field(requireField(subreport, givenField).get());
         require(mainField && field);
+        require(!isBlobOrGraphicType(mainField->valueType()) && !isBlobOrGraphicType(field->valueType()));
         auto* parameter = objectCast<RDPromptingVarFieldDefinition>(field.get());
         for (const auto& link : linksOf(existing(parent.subject()))) {
             require(
@@ -101,6 +103,8 @@ struct SubreportLinksMembers : CollectionMembers {
         RDReportDocument& document = documentOf(object);
         const RDPromptingVarLinkItem& link = SubreportLinkPlace{object, position}.link();
         dropPages(document);
+        // Its records were read for the link's values.
+        dropSavedData(subreport);
         // Hosts hear of fields that lose their last use, and so only at the end.
         FieldReference parameter(link.parameterField());
         const FieldReference compared(link.subreportField());

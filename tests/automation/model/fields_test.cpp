@@ -159,8 +159,11 @@ TEST_F(HostFields, ASubreportLinkNarrowsTheWholeSelectionAndGivesItBack) {
                   sqlRows(std::string("SELECT Id FROM Orders WHERE CustomerId <= 3 AND (") + sql +
                           ") ORDER BY CustomerId, Id"));
         EXPECT_EQ(links->Delete(65537), DISP_E_BADINDEX);
+        exportTo(report, pdf);
         links.call(&ISubreportLinks::Delete, 1);
         EXPECT_EQ(inner.call(&IReport::get_RecordSelectionFormula), left);
+        EXPECT_EQ(printedRows(report).size(),
+                  3 * sqlRows(std::string("SELECT Id FROM Orders WHERE ") + sql).size());
         EXPECT_EQ(inner.call(&IReport::get_ParameterFields).call(&IParameterFieldDefinitions::get_Count), 0);
     }
 }

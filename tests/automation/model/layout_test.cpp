@@ -24,6 +24,7 @@ TEST(HostIds, AreThoseOfTheDescriptions) {
                                            {lineObjectClass, CLSID_LineObject},
                                            {boxObjectClass, CLSID_BoxObject},
                                            {crossTabObjectClass, CLSID_CrossTabObject},
+                                           {graphObjectClass, CLSID_GraphObject},
                                            {subreportObjectClass, CLSID_SubreportObject}};
     for (const auto& pair : pairs) EXPECT_TRUE(pair.first == pair.second) << &pair - pairs;
 }

@@ -22,7 +22,7 @@ const auto sweptInterfaces = descriptionsOf<
     IFormulaFieldDefinition, IGroupNameFieldDefinitions, IGroupNameFieldDefinition, ISummaryFieldDefinitions,
     ISummaryFieldDefinition, IRunningTotalFieldDefinitions, IRunningTotalFieldDefinition,
     ISQLExpressionFieldDefinitions, ISQLExpressionFieldDefinition, ISpecialVarFieldDefinition,
-    IParameterFieldDefinition, ITableLinks, ITableLink>();
+    IParameterFieldDefinition, ITableLinks, ITableLink, IGraphObject, IFieldDefinitions>();
 // They only lead to the others.
 const auto passages = descriptionsOf<IDatabase, IParameterFieldDefinitions>();
 
@@ -364,14 +364,19 @@ TEST_F(Sweep, WhatIsPutIsReadBackAlsoFromTheFile) {
         }
     }
     std::erase_if(unchanged, [&](const std::string& name) { return changed.contains(name); });
+    // A chart's series have no scale.
+    std::erase_if(unchanged, [](const std::string& name) {
+        return name.find("SeriesAxis") != name.npos && !name.ends_with("Gridline");
+    });
     // The locale has one calendar, and only texts have masks.
     EXPECT_THAT(unchanged,
                 testing::ElementsAre("IFieldElement.DateCalendarType", "IFieldObject.DateCalendarType",
                                      "IParameterFieldDefinition.EditMask"));
     // Opening ends a hierarchy without its fields, lets every cross-tab break, and lets the parameter be
-    // null.
+    // null. The file of a chart of bars has no place for what only pies and solids have.
     EXPECT_THAT(lost, testing::ElementsAre(
                           "IArea.EnableHierarchicalGroupSorting", "ICrossTabObject.KeepTogether",
+                          "IGraphObject.SliceDetachment", "IGraphObject.ViewingAngle",
                           "IParameterFieldDefinition.EnableNullValue",
                           "IParameterFieldDefinition.NeedsCurrentValue", "IReportObject.KeepTogether"));
 }
@@ -399,7 +404,7 @@ TEST_F(Sweep, ObjectsOfARemovedSubreportAnswerThatTheyAreGone) {
         }
     }
     EXPECT_GT(faces.size(), 40u);
-    EXPECT_THAT(answering, testing::ElementsAre("IGroupNameFieldDefinition.Kind",
+    EXPECT_THAT(answering, testing::ElementsAre("IFieldDefinitions.Count", "IGroupNameFieldDefinition.Kind",
                                                 "IObjectSummaryFieldDefinitions.Count"));
 }
 

@@ -1,0 +1,53 @@
+#include "automation/charts/chart_changes.h"
+
+#include "model/changes/change_records.h"
+
+namespace varnock {
+
+RDChartStyle& styleOf(const RDChartObject& chart) {
+    return existing(chart.chartDefinition()).style();
+}
+
+RDValueGridDefinitionBase& valuesOf(const RDChartObject& chart) {
+    return existing(chart.getValueGridDefinition());
+}
+
+RDChartStyle& styleToChange(const RDChartObject& chart) {
+    requireDesign(sectionOf(chart));
+    return styleOf(chart);
+}
+
+void announceChart(RDChartObject& chart) {
+    CZTargetChangeData2 record(chart);
+    announce(documentOf(chart), ReportChange::objectChanged, &record);
+}
+
+void showNewStyle(RDChartObject& chart) {
+    styleOf(chart).applyToGraph();
+    // A job that runs keeps the pictures that it has made.
+    if (!documentOf(chart).isProcessing()) {
+        dropPages(documentOf(chart));
+        chart.invalidateInstancesOnly(true);
+    }
+    announceChart(chart);
+}
+
+bool changeChartValues(RDChartObject& chart, const std::function<void()>& change) {
+    RDReportDocument& document = documentOf(chart);
+    const ObservedPtr<RDChartObject> living(&chart);
+    {
+        // Hosts hear of fields that lose their last use, in the middle of the change.
+        const CountedPtr<RDAnalysisObjectDefinition> held(chart.definition());
+        dropPages(document);
+        chart.invalidateInstances(true);
+        change();
+    }
+    markChanged(document);
+    if (!living) return false;
+    chart.refreshDefaultTitles();
+    styleOf(chart).applySeriesLayout(valuesOf(chart));
+    styleOf(chart).applyToGraph();
+    return true;
+}
+
+}  // namespace varnock

@@ -1,0 +1,154 @@
+// The fields by which a chart groups its values: its own, those of the report's groups, or a cross-tab's.
+#include "automation/charts/chart_changes.h"
+#include "automation/charts/chart_collections.h"
+#include "automation/charts/charts_faces.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "model/grids/cross_tab_object.h"
+#include "platform/locale/compare_strings.h"
+
+namespace varnock {
+
+namespace {
+
+using ConditionFields = std::vector<RDFieldDefinition*>;
+
+constexpr std::size_t mostConditionFields = 2;
+
+// The first `count` that the layout takes, as far as the cross-tab has them.
+ConditionFields conditionsInCrossTab(const RDCrossTabObject* crossTab, ValueGridLayout layout,
+                                     std::size_t count) {
+    using enum ValueGridLayout;
+    ConditionFields fields;
+    if (!crossTab || layout == none) return fields;
+    const GridAxis first = layout == rows || layout == rowsByColumns ? GridAxis::rows : GridAxis::columns;
+    const GridAxis second = layout == rows || layout == columnsByRows ? GridAxis::rows : GridAxis::columns;
+    for (const RDCrossTabGroup* group : {crossTab->getCrossTabGroup(first, 0),
+                                         crossTab->getCrossTabGroup(second, first == second ? 1 : 0)}) {
+        if (!group || fields.size() == count) break;
+        fields.push_back(group->groupOptions().conditionField());
+    }
+    return fields;
+}
+
+ConditionFields conditionFieldsOf(const RDChartObject& chart) {
+    constexpr Outcome invalidDataType = Outcome::message(30480);
+    if (const auto* grid = objectCast<RDCrossTabValueGridDefinition>(&valuesOf(chart)))
+        return conditionsInCrossTab(grid->gridObject(), grid->getLayout(),
+                                    grid->getSecondConditionFlag() ? 2 : 1);
+    const auto& values =
+        existing(objectCast<RDStandardValueGridDefinition>(&valuesOf(chart)), invalidDataType);
+    ConditionFields fields;
+    for (WORD i = 0; i < values.getConditionCount(); ++i) fields.push_back(values.getConditionField(i));
+    return fields;
+}
+
+// The layout that has just these; there is none but for the outermost groups of the cross-tab.
+ValueGridLayout layoutWithConditions(const RDCrossTabObject* crossTab, const ConditionFields& wanted) {
+    using enum ValueGridLayout;
+    constexpr Outcome invalidCrossTabField = Outcome::message(30450);
+    for (const ValueGridLayout layout : {none, rows, columns, rowsByColumns, columnsByRows}) {
+        if (conditionsInCrossTab(crossTab, layout, wanted.size()) == wanted) return layout;
+    }
+    refuse(invalidCrossTabField);
+}
+
+void chooseCrossTabConditions(RDChartObject& chart, RDCrossTabValueGridDefinition& values,
+                              const ConditionFields& wanted) {
+    const ValueGridLayout layout = layoutWithConditions(values.gridObject(), wanted);
+    const auto change = [&] {
+        values.storedLayout = layout;
+        values.subdivide = wanted.size() > 1;
+    };
+    if (changeChartValues(chart, change)) announceChart(chart);
+}
+
+// Of several groups on the field, such as years and months, it is the next one below those that are taken.
+const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field, const RDValueGridDefinitionBase& values) {
+    const std::size_t taken = values.groupLevel() + values.getConditionCount();
+    const std::vector<RDGroupAreaPair*> groups = values.report().groups();
+    const RDGroupAreaPair* found = nullptr;
+    for (std::size_t i = 0; i < groups.size() && !(found && i > taken); ++i) {
+        if (groups[i]->groupField() == &field) found = groups[i];
+    }
+    return existing(found, refusal::invalidFieldName).groupOptions();
+}
+
+RDGroupOptions ownGroupOn(RDFieldDefinition& field) {
+    require(field.getKind() != FieldKind::groupName && field.getKind() != FieldKind::parameter &&
+                !isMemoType(field.valueType()) && !isBlobOrGraphicType(field.valueType()),
+            refusal::invalidFieldName);
+    return {&field, 0, QVSortDirection::ascending};
+}
+
+// By its position, its object, or as formulas write it.
+std::size_t placeOfCondition(const RDChartObject& chart, const ConditionFields& fields,
+                             const Argument& given) {
+    if (const std::optional<LONG> position = given.find<LONG>()) return placeOf(*position, fields.size());
+    const std::optional<TextView> text = given.find<TextView>();
+    const CString name = text ? CString(*text)
+                              : existing(modelObjectOf<RDFieldDefinition>(given.as<IUnknown*>(E_INVALIDARG),
+                                                                          chart.getDocument()),
+                                         E_INVALIDARG)
+                                    .getFormulaForm();
+    const auto found = std::ranges::find_if(fields, [&](const RDFieldDefinition* field) {
+        return field && compareStringLocale(0, field->getFormulaForm(), name) == stringsAreEqual;
+    });
+    require(found != fields.end());
+    return static_cast<std::size_t>(found - fields.begin());
+}
+
+using OfConditionsChart = OfModel<RDChartObject>;
+
+struct ChartConditionsMembers : CollectionMembers {
+    static RDChartObject& Parent(RDChartObject& chart) { return chart; }
+    // None once the chart is gone.
+    static std::size_t Count(OfConditionsChart* parent) {
+        return parent->subject() ? conditionFieldsOf(*parent->subject()).size() : 0;
+    }
+    static RDFieldDefinition* Item(RDChartObject& chart, LONG position) {
+        const ConditionFields fields = conditionFieldsOf(chart);
+        return fields[placeOf(position, fields.size())];
+    }
+
+    static void Add(OfConditionsChart& parent, Argument given) {
+        RDReportDefinition& report = changeableReportOf(*parent.subject());
+        require(Count(&parent) < mostConditionFields);
+        // In use, since a formula knows its type only then.
+        const FieldReference field(requireField(report, given).get());
+        require(field.get() != nullptr);
+        RDChartObject& chart = existing(parent.subject());
+        if (auto* grid = objectCast<RDCrossTabValueGridDefinition>(&valuesOf(chart))) {
+            ConditionFields wanted = conditionFieldsOf(chart);
+            wanted.push_back(field.get());
+            return chooseCrossTabConditions(chart, *grid, wanted);
+        }
+        auto& values = static_cast<RDStandardValueGridDefinition&>(valuesOf(chart));
+        const auto add = [&](const RDGroupOptions& options) {
+            if (changeChartValues(chart, [&] { values.addGroupOptions(options); })) announceChart(chart);
+        };
+        chart.isRecordLevel() ? add(ownGroupOn(*field.get())) : add(reportGroupOn(*field.get(), values));
+    }
+
+    static void Delete(RDChartObject& chart, Argument given) {
+        changeableReportOf(chart);
+        ConditionFields fields = conditionFieldsOf(chart);
+        const std::size_t place = placeOfCondition(chart, fields, given);
+        if (auto* grid = objectCast<RDCrossTabValueGridDefinition>(&valuesOf(chart))) {
+            fields.erase(fields.begin() + static_cast<std::ptrdiff_t>(place));
+            return chooseCrossTabConditions(chart, *grid, fields);
+        }
+        auto& values = static_cast<RDStandardValueGridDefinition&>(valuesOf(chart));
+        if (changeChartValues(chart, [&] { values.removeGroupOptions(static_cast<WORD>(place)); }))
+            announceChart(chart);
+    }
+};
+using CMFieldDefinitions = Collection<OfConditionsChart, IFieldDefinitionsFace, ChartConditionsMembers>;
+
+}  // namespace
+
+CountedPtr<CZCollection> createChartConditions(RDChartObject& chart) {
+    conditionFieldsOf(chart);
+    return makeObject<CMFieldDefinitions>(chart);
+}
+
+}  // namespace varnock

@@ -1,0 +1,30 @@
+#include "automation/charts/chart_fonts.h"
+
+#include "foundation/drawing/font_manager.h"
+#include "foundation/drawing/twips_mapping.h"
+#include "platform/drawing/device_context.h"
+
+namespace varnock {
+
+// In a style, a height below zero is the size in dots of the screen.
+LogicalFont* ChartFontObjects::Link::shownFont() {
+    LOGFONTW record = styleOf(proxy_.chart()).font(which_);
+    if (record.lfHeight < 0)
+        record.lfHeight = mulDiv(record.lfHeight, -twipsPerInch, DeviceInfo().dotsPerInch.cy);
+    return existing(reportOf(proxy_.chart()).getFontCache()).getFontForLogFont(record);
+}
+
+void ChartFontObjects::Link::showFont(LogicalFont& font) {
+    LOGFONTW& record = styleOf(proxy_.chart()).font(which_);
+    font.toLogFont(record, false);
+    // Not the height of its cells, by which it would grow with every change.
+    record.lfHeight = -std::max(mulDiv(font.size(), DeviceInfo().dotsPerInch.cy, twipsPerInch), 1);
+    record.lfWidth = 0;
+    showNewStyle(proxy_.chart());
+}
+
+void ChartFontObjects::onModelObjectEnding() noexcept {
+    for (auto& [which, link] : links_) link.disconnectFont();
+}
+
+}  // namespace varnock

@@ -1,0 +1,84 @@
+// The values that a chart draws, as hosts see them.
+#include "automation/charts/chart_changes.h"
+#include "automation/charts/chart_collections.h"
+#include "automation/grids/cross_tabs_faces.h"
+#include "fields/definitions/summary_field.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "model/analysis/detail_value_grid.h"
+#include "model/grids/cross_tab_object.h"
+
+namespace varnock {
+
+namespace {
+
+// None for the chart of a grid, which draws one of the grid's summaries.
+RDStandardValueGridDefinition* ownValuesOf(const RDChartObject& chart) {
+    return objectCast<RDStandardValueGridDefinition>(&valuesOf(chart));
+}
+
+// A summary tells how its own field is to be summed up. Otherwise numbers are added, and the rest counted.
+SummarySettings summaryForDetails(RDFieldDefinition& field) {
+    if (const auto* summary = objectCast<RDSummaryFieldDefinition>(&field)) {
+        return {.field = summary->getSummarizedField(),
+                .operation = summary->operation(),
+                .secondField = summary->getSecondaryField(),
+                .operationParameter = summary->operationParameter()};
+    }
+    return {.field = &field,
+            .operation = isNumericType(field.valueType()) ? QVSummaryType::sum : QVSummaryType::count};
+}
+
+using OfSummariesChart = OfModel<RDChartObject>;
+
+struct ChartSummariesMembers : CollectionMembers {
+    static RDChartObject& Parent(RDChartObject& chart) { return chart; }
+    // None once the chart is gone.
+    static WORD Count(OfSummariesChart* parent) {
+        if (!parent->subject()) return 0;
+        const RDStandardValueGridDefinition* const values = ownValuesOf(*parent->subject());
+        return values ? values->getSummaryFieldCount() : 1;
+    }
+    static RDFieldDefinition* Item(OfSummariesChart& parent, LONG position) {
+        const auto place = static_cast<WORD>(placeOf(position, Count(&parent)));
+        if (const auto* values = ownValuesOf(*parent.subject())) return values->getSummaryField(place);
+        const auto& grid =
+            existing(objectCast<RDCrossTabValueGridDefinition>(&valuesOf(*parent.subject())), E_NOTIMPL);
+        return &existing(existing(grid.gridObject(), DISP_E_BADINDEX).getSummaryField(place),
+                         DISP_E_BADINDEX);
+    }
+
+    static void Add(OfSummariesChart& parent, Argument given) {
+        constexpr Outcome invalidGraphType = Outcome::message(30458);
+        // In use, since a formula knows its type only then.
+        const FieldReference field(requireField(changeableReportOf(*parent.subject()), given).get());
+        require(field && Count(&parent) < INT16_MAX);
+        RDChartObject& chart = existing(parent.subject());
+        RDStandardValueGridDefinition& values = existing(ownValuesOf(chart), invalidGraphType);
+        auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
+        const auto* const summary = objectCast<RDSummaryFieldDefinition>(field.get());
+        require(details || (summary && summary->areaPair()), refusal::invalidFieldName);
+        const auto add = [&] {
+            details ? check(details->addSummary(summaryForDetails(*field.get())))
+                    : values.addSummaryField(field.get());
+        };
+        if (changeChartValues(chart, add)) announceChart(chart);
+    }
+
+    static void Delete(OfSummariesChart& parent, LONG position) {
+        changeableReportOf(*parent.subject());
+        const auto place = static_cast<WORD>(placeOf(position, Count(&parent)));
+        existing(ownValuesOf(*parent.subject()), E_NOTIMPL);
+        announceChart(*parent.subject());
+        RDChartObject& chart = existing(parent.subject());
+        changeChartValues(chart, [&] { ownValuesOf(chart)->removeSummaryField(place); });
+    }
+};
+
+}  // namespace
+
+CountedPtr<CZCollection> createChartSummaries(RDChartObject& chart) {
+    return makeObject<
+        Collection<OfSummariesChart, IObjectSummaryFieldDefinitionsFace, ChartSummariesMembers>>(chart);
+}
+
+}  // namespace varnock
