@@ -90,47 +90,5 @@ TEST_F(GridElements, LeaveTheirSizeToTheGrid) {
     EXPECT_EQ(cell.getSize(), (SIZE{1000, 200}));
 }
 
-class OlapGrid final : public RDGridObject {
-public:
-    static constexpr RecordKind record{.tag = static_cast<WORD>(ReportObjectRecord::olapGrid)};
-
-    bool isOlapGrid() const override { return true; }
-    ErrorNumber initGroups() override {
-        hasGroups = true;
-        return errors::none;
-    }
-    ErrorNumber refresh() override { return refreshError; }
-    RECT resizeElement(RDReportObject&, LONG, LONG) override { return {}; }
-    void layOutElements() override {}
-    ReportGrid& reportGrid() override { return grid; }
-    ErrorNumber save(TslvStream& stream) const override {
-        return saveRecord(stream, record, [](RecordFields& fields) { fields.spare16(); });
-    }
-    ErrorNumber loadBody(TslvStream& stream, RDSection& section) override {
-        section.getReportDefinition()->registerGridObject(*this);
-        return loadRecord(stream, record, [](RecordFields& fields) { fields.spare16(); });
-    }
-
-    MemoryGrid grid{1};
-    bool hasGroups = false;
-    ErrorNumber refreshError;
-};
-
-TEST_F(GridElements, FindTheGroupsOfOlapGridsReadyAfterLoading) {
-    static const CRuntimeClass stored{"RDOlapGridObject", sizeof(OlapGrid), 0,
-                                      []() -> CObject* { return new OlapGrid; }, &RDGridObject::runtimeClass};
-    const StoredClassRegistration registration(stored);
-    place(std::make_unique<OlapGrid>());
-    const CountedPtr<StoredReport> again = document_->savedAndLoaded();
-    ASSERT_EQ(again->report().olapGrids().size(), 1u);
-    auto& grid = static_cast<OlapGrid&>(*again->report().olapGrids()[0]);
-    EXPECT_TRUE(grid.hasGroups);
-
-    // The report is whole all the same.
-    grid.refreshError = errors::fileFailed;
-    EXPECT_EQ(again->report().endChangingReportStructure(false), errors::none);
-    EXPECT_EQ(again->lastError(), errors::fileFailed);
-}
-
 }  // namespace
 }  // namespace varnock

@@ -74,6 +74,16 @@ ErrorNumber RDOlapDimensionFieldDefinition::loadArchive(CArchive& archive) {
 
 // --- Their levels
 
+RDOlapGenerationFieldDefinition::RDOlapGenerationFieldDefinition(RDFieldManagerBase* owner,
+                                                                 RDOlapDimensionFieldDefinition& dimension,
+                                                                 std::int16_t level)
+    : OlapMemberField(owner), dimension_(&dimension), level_(level) {
+    constexpr DWORD usualLength = 256 * sizeof(char16_t);
+    setName(getDisplayName());
+    storeValueType(ValueType::string);
+    storeValueLength(usualLength);
+}
+
 CString RDOlapGenerationFieldDefinition::getDisplayName() const {
     if (!dimension_) return {};
     CString number;

@@ -59,8 +59,7 @@ class RDOlapGenerationFieldDefinition : public OlapMemberField {
 
     explicit RDOlapGenerationFieldDefinition(RDFieldManagerBase* owner = nullptr) : OlapMemberField(owner) {}
     RDOlapGenerationFieldDefinition(RDFieldManagerBase* owner, RDOlapDimensionFieldDefinition& dimension,
-                                    std::int16_t level)
-        : OlapMemberField(owner), dimension_(&dimension), level_(level) {}
+                                    std::int16_t level);
 
     FieldKind getKind() const override { return FieldKind::olapGeneration; }
     // None when it was deleted.

@@ -297,6 +297,18 @@ ErrorNumber RDFieldManager::getOrCreateOlapDimensionField(RDOlapCubeInfo& cube, 
     });
 }
 
+ErrorNumber RDFieldManager::getOrCreateOlapGenerationField(RDOlapDimensionFieldDefinition& dimension,
+                                                           std::int16_t level,
+                                                           RDOlapGenerationFieldDefinition*& field) {
+    return makeField(olapFieldFailed, field, [&] {
+        for (RDFieldDefinition* known : getFields(FieldKind::olapGeneration)) {
+            field = static_cast<RDOlapGenerationFieldDefinition*>(known);
+            if (field->dimension() == &dimension && field->level() == level) return;
+        }
+        field = &add(std::make_unique<RDOlapGenerationFieldDefinition>(this, dimension, level));
+    });
+}
+
 ErrorNumber RDFieldManager::getOlapGridSummaryField(RDOlapGridSummaryFieldDefinition*& field) {
     return makeField(olapFieldFailed, field, [&] {
         const FieldList& summaries = getFields(FieldKind::olapGridSummary);

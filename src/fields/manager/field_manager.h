@@ -15,6 +15,7 @@ namespace varnock {
 class FLFormulaVariable;
 class RDOlapCubeInfo;
 class RDOlapDimensionFieldDefinition;
+class RDOlapGenerationFieldDefinition;
 class RDOlapGridSummaryFieldDefinition;
 class RDSQLExpressionFieldDefinition;
 // Everything that a parameter or running total is made of, in the headers of their classes.
@@ -62,6 +63,8 @@ class RDFieldManager : public RDFieldManagerInterface {
                                               RDOlapDimensionFieldDefinition*& field);
     RDOlapDimensionFieldDefinition* findOlapDimensionField(const RDOlapCubeInfo& cube,
                                                            const CString& dimensionName) const;
+    ErrorNumber getOrCreateOlapGenerationField(RDOlapDimensionFieldDefinition& dimension, std::int16_t level,
+                                               RDOlapGenerationFieldDefinition*& field);
     ErrorNumber getOlapGridSummaryField(RDOlapGridSummaryFieldDefinition*& field);
     // Takes over a field that was made elsewhere.
     template <class T>

@@ -182,6 +182,30 @@ bool sameOlapConnectionText(const CString& a, const CString& b) {
     });
 }
 
+CString* OlapConnectionSettings::find(TextView name) {
+    const auto found = std::ranges::find_if(
+        values, [name](const auto& value) { return compareStringsNoCase(value.first, name) == 0; });
+    return found == values.end() ? nullptr : &found->second;
+}
+
+OlapConnectionSettings splitOlapConnectionText(const CString& text, const CString& cube) {
+    const CString plain = readable(text);
+    const ConnectionText parts(plain);
+    OlapConnectionSettings settings{{}, parts.cube ? CString(*parts.cube) : cube};
+    for (const Setting& setting : parts.settings) {
+        if (setting.name != setting.text)
+            settings.values.emplace_back(trimmed(setting.name), setting.plainValue());
+    }
+    return settings;
+}
+
+CString joinOlapConnectionText(const OlapConnectionSettings& settings) {
+    CString text;
+    for (const auto& [name, value] : settings.values)
+        text += (text.empty() ? u"" : u";") + name + u'=' + CZQuotedText().quote(value);
+    return encryptConnectionText(text + u'#' + settings.cube);
+}
+
 CString withoutOlapPassword(const CString& text, TextView cube) {
     const std::optional<CString> rest = withoutPasswords(readable(text), cube);
     if (!rest) return text;

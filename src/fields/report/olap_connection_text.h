@@ -5,6 +5,9 @@
 // key or table, is held as it was written, and taken as it stands.
 #pragma once
 
+#include <utility>
+#include <vector>
+
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -14,6 +17,18 @@ CString upgradeOlapConnectionText(const CString& text, const CString& cube, WORD
 
 // Passwords don't count, nor the order of the settings and the letter case of their values.
 bool sameOlapConnectionText(const CString& a, const CString& b);
+
+// What a text says, without its quotes.
+struct OlapConnectionSettings {
+    std::vector<std::pair<CString, CString>> values;
+    CString cube;
+
+    // By its name, whatever the case; none when it isn't there.
+    CString* find(TextView name);
+};
+// `cube` serves where the text names none.
+OlapConnectionSettings splitOlapConnectionText(const CString& text, const CString& cube);
+CString joinOlapConnectionText(const OlapConnectionSettings& settings);
 
 // The same text, when it has no password.
 CString withoutOlapPassword(const CString& text, TextView cube);

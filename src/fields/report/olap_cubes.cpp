@@ -40,6 +40,19 @@ bool RDOlapCubeInfo::matches(const OlapCubeSource& source) const {
            sameOlapConnectionText(source_.connectionText, source.connectionText);
 }
 
+bool RDOlapCubeInfo::isOleDbForOlap() const {
+    const auto has = [](const CString& text, TextView part) { return text.findNoCase(part) >= 0; };
+    if (has(source_.serverType, u"OLE DB") || has(source_.serverType, u"OLEDB for OLAP")) return true;
+    if (!has(source_.serverType, u"Harbrook Info Cube")) return false;
+    const CString text = decryptConnectionText(source_.connectionText);
+    return (has(text, u"hb_oledb") && has(text, u"provider=\"MSOLAP\"")) || has(text, u"oxwa:odbo:");
+}
+
+bool RDOlapCubeInfo::isEssbaseServer() const {
+    constexpr LONG tooLong = 20;
+    return source_.serverType.find(u"Hyperion Essbase") >= 0 && source_.serverType.length() < tooLong;
+}
+
 void RDOlapCubeInfo::fields(RecordFields& record) {
     record.string(source_.serverType);
     record.string(source_.driverTextA);

@@ -1,6 +1,7 @@
 // The cubes that the OLAP grids of a report show, as the report remembers them.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "foundation/objects/object_root.h"
@@ -8,6 +9,7 @@
 
 namespace varnock {
 
+class OlapConnection;
 class RecordFields;
 
 // What tells one cube from another.
@@ -40,6 +42,17 @@ class RDOlapCubeInfo : public CZObject {
     bool matches(const OlapCubeSource& source) const;
     bool isSameCube(const RDOlapCubeInfo& other) const { return &other == this || matches(other.source_); }
 
+    // These two kinds of servers write the names of members in their own ways.
+    bool isOleDbForOlap() const;
+    bool isEssbaseServer() const;
+
+    // None until it is opened (model/olap/cube_access.h), and once the report's data has been discarded.
+    const std::shared_ptr<const OlapConnection>& connection() const noexcept { return connection_; }
+    void setConnection(std::shared_ptr<const OlapConnection> connection) noexcept {
+        connection_ = std::move(connection);
+    }
+    void setConnectionText(const CString& text) { source_.connectionText = text; }
+
     void fields(RecordFields& record);  // record 106
     // After loading, with the version of the program that wrote the file.
     void upgradeConnectionText(WORD fileVersion);
@@ -49,6 +62,7 @@ private:
     OlapCubeSource source_;
     // How the connection described the cube, for the next one.
     CString description_;
+    std::shared_ptr<const OlapConnection> connection_;
     DWORD useCount_ = 0;
 };
 using OlapCubePtr = CountedPtr<RDOlapCubeInfo>;

@@ -4,6 +4,7 @@
 #include "model/analysis/cross_tab_value_grid.h"
 #include "model/analysis/detail_value_grid.h"
 #include "model/analysis/group_value_grid.h"
+#include "model/olap/olap_value_grid.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -14,7 +15,6 @@ VARNOCK_CLASS_RECORD(RDStandardValueGridDefinition, RDValueGridDefinitionBase)
 namespace {
 
 std::unique_ptr<RDValueGridDefinitionBase> makeValueGridDefinition(WORD tag, RDReportDefinition& report) {
-    constexpr WORD olapTag = 292;
     switch (tag) {
         case RDGroupValueGridDefinition::firstTag:
             return std::make_unique<RDGroupValueGridDefinition>(report);
@@ -22,11 +22,10 @@ std::unique_ptr<RDValueGridDefinitionBase> makeValueGridDefinition(WORD tag, RDR
             return std::make_unique<RDCrossTabValueGridDefinition>(report);
         case RDDetailValueGridDefinition::firstTag:
             return std::make_unique<RDDetailValueGridDefinition>(report);
+        case RDOlapValueGridDefinition::firstTag:
+            return std::make_unique<RDOlapValueGridDefinition>(report);
         default:
-            const CRuntimeClass* olap =
-                tag == olapTag ? CRuntimeClass::find("RDOlapValueGridDefinition") : nullptr;
-            return std::unique_ptr<RDValueGridDefinitionBase>(
-                olap ? static_cast<RDValueGridDefinitionBase*>(olap->create()) : nullptr);
+            return nullptr;
     }
 }
 
@@ -39,7 +38,6 @@ ErrorNumber RDValueGridDefinitionBase::createFromStream(
     if (ErrorNumber error = stream.peekNextTag(tag)) return error;
     std::unique_ptr<RDValueGridDefinitionBase> made = makeValueGridDefinition(tag, report);
     if (!made) return setError(errors::notSupported);
-    made->report_ = &report;
     if (ErrorNumber error = loadFields(stream, [&](RecordFields& record) { made->fields(record); }))
         return error;
     definition = std::move(made);

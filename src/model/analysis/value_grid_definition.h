@@ -23,8 +23,7 @@ enum class ValueGridLayout : LONG { rows = 0, columns = 1, rowsByColumns = 2, co
 class RDValueGridDefinitionBase : public ReportValueGrid {
     VARNOCK_RUNTIME_CLASS(RDValueGridDefinitionBase)
 
-    // The kind for OLAP grids lives with those, and is made by its name, "RDOlapValueGridDefinition"; it is
-    // told its report when it is read. notSupported for any other record.
+    // notSupported for a record of any other thing.
     static ErrorNumber createFromStream(TslvStream& stream, RDReportDefinition& report,
                                         std::unique_ptr<RDValueGridDefinitionBase>& definition);
     ~RDValueGridDefinitionBase() override;

@@ -84,8 +84,6 @@ private:
     GridLength getIndentedRowHeaderWidth() const;
     void fields(RecordFields& record, StoredCounts& counts);
     ErrorNumber loadParts(TslvStream& stream, const StoredCounts& counts);
-    ErrorNumber assemble(PerAxis<RDGridObjectDefinition::Groups> groups,
-                         std::vector<RDGridObjectDefinition::StoredCell> cells);
 };
 
 // None for other objects.

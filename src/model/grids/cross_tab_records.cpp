@@ -1,7 +1,4 @@
 // How cross-tabs stand in report files.
-#include <unordered_map>
-
-#include "foundation/archives/archive_fields.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/report/report_definition.h"
 
@@ -89,61 +86,11 @@ ErrorNumber RDCrossTabObject::loadParts(TslvStream& stream, const StoredCounts& 
         });
         record.mark(endOfCrossTab);
     });
-    return error ? error : assemble(std::move(groups), std::move(cells));
-}
-
-ErrorNumber RDCrossTabObject::assemble(PerAxis<RDGridObjectDefinition::Groups> groups,
-                                       std::vector<RDGridObjectDefinition::StoredCell> cells) {
-    constexpr std::size_t mostEntries = 256;
-    for (const GridAxis axis : gridAxes) {
-        const auto isSound = [&](const auto& group) {
-            return objectCast<RDCrossTabGroup>(group.get()) && group->axis() == axis && group->grid_ == this;
-        };
-        if (groups[axis].empty() || groups[axis].size() > mostEntries ||
-            !std::ranges::all_of(groups[axis], isSound)) {
-            return setError(errors::invalidRecord);
-        }
-    }
-    return definition_.assemble(std::move(groups), std::move(cells));
+    return error ? error : assemble(std::move(groups), std::move(cells), RDCrossTabGroup::runtimeClass);
 }
 
 ErrorNumber RDCrossTabObject::loadArchive(CArchive& archive) {
-    constexpr WORD sideArchiveWithId = 1290;
-    ArchiveFields fields(archive, RDReportObject::loadArchive(archive));
-    PerAxis<RDGridObjectDefinition::Groups> groups;
-    std::vector<std::unique_ptr<RDGridCell>> cells;
-    fields.version();
-    // The report gives it a new number when all has been read.
-    fields.side(sideArchiveWithId, [](ArchiveFields& more) {
-        BYTE id = 0;
-        more.int8(id);
-    });
-    fields.int16(style_.gridLinesTakeSpace);
-    fields.int16(style_.showGrid);
-    fields.int32(style_.keptValue);
-    fields.pair(headerExtents_.cy, headerExtents_.cx);
-    fields.pair(placedOrigin_.x, placedOrigin_.y);
-    fields.objects(cells);
-    for (const GridAxis axis : gridAxes) fields.objects(groups[axis]);
-    if (fields.error()) return fields.error();
-
-    // Here the groups say which cells are theirs.
-    constexpr WORD nowhere = 0xFFFF;
-    std::unordered_map<const RDGridCell*, PerAxis<WORD>> places;
-    for (const auto& cell : cells) places[cell.get()] = {nowhere, nowhere};
-    if (places.contains(nullptr)) return setError(errors::invalidRecord);
-    for (const GridAxis axis : gridAxes) {
-        for (std::size_t i = 0; i < groups[axis].size(); ++i) {
-            if (!groups[axis][i]) return setError(errors::invalidRecord);
-            for (const RDGridCell* cell : groups[axis][i]->cells_) places[cell][axis] = static_cast<WORD>(i);
-        }
-    }
-    std::vector<RDGridObjectDefinition::StoredCell> stored;
-    for (std::unique_ptr<RDGridCell>& cell : cells) {
-        const PerAxis<WORD> place = places[cell.get()];
-        stored.push_back({std::move(cell), place});
-    }
-    return assemble(std::move(groups), std::move(stored));
+    return loadGridArchive(archive, RDCrossTabGroup::runtimeClass);
 }
 
 }  // namespace varnock

@@ -25,6 +25,7 @@ struct PerAxis {
     T& operator[](GridAxis axis) noexcept { return axis == GridAxis::rows ? rows : columns; }
     const T& operator[](GridAxis axis) const noexcept { return axis == GridAxis::rows ? rows : columns; }
     void swapAxes() noexcept { std::swap(rows, columns); }
+    friend bool operator==(const PerAxis&, const PerAxis&) = default;
 };
 
 // The height of a row or the width of a column.

@@ -39,15 +39,17 @@ POINT RDGridCell::getObjectOffset(const RDReportObject& object) const {
 }
 
 ErrorNumber RDGridCell::addSummaryObject(RDGridObject& grid, RDFieldDefinition& field) {
-    LogicalFont* font = grid.getDefaultFont(object_font::summaryField);
+    const GridElementLook look = grid.style().getCellFormatFor(row().index(), column().index());
+    LogicalFont* font = look.font ? look.font.get() : grid.getDefaultFont(object_font::summaryField);
     if (!font) return setError(errors::memoryFull);
     const NewObjectDefaults& defaults = getNewObjectDefaults();
     const ValueType type = field.valueType();
     FieldObjectFormats formats{defaults.getObjectFormat(type), defaults.getBorderFormat(type),
                                getDefaultFieldFormats().getFormat(type)};
     if (!formats.object || !formats.border) formats = {};
-    auto object =
-        std::make_unique<RDFieldObjectInCrossTab>(grid.getSection(), &field, font, 0, grid, formats);
+    auto object = std::make_unique<RDFieldObjectInCrossTab>(grid.getSection(), &field, font, look.colour,
+                                                            grid, formats);
+    if (look.alignment) object->formatToChange().horAlignment = *look.alignment;
     SIZE size;
     if (object->getNaturalSize(size)) object->setSizeInCell(size);
     objects_.addEntry(std::move(object));
@@ -79,22 +81,23 @@ void RDGridCell::setThickness(GridAxis axis, WORD index, LONG thickness) {
     }
 }
 
-void RDGridCell::fields(RecordFields& record, RDGridObject& grid, PerAxis<WORD>& place) {
-    constexpr RecordKind crossTabCellRecord{.tag = 215, .width = LengthWidth::one};
-    constexpr RecordKind gridCellRecord{.tag = 214, .width = LengthWidth::one};
-    constexpr WORD endOfCrossTabCell = 216;
-
-    record.record(crossTabCellRecord, [&](RecordFields& outer) {
-        outer.record(gridCellRecord, [&](RecordFields& inner) {
-            inner.int32(margins_.cx);
-            inner.int32(margins_.cy);
-            inner.packedPair(position_.x, position_.y);
-            inner.packedPair(size_.cx, size_.cy);
-            inner.int16(place.rows);
-            inner.int16(place.columns);
-        });
+void RDGridCell::placeRecord(RecordFields& record, PerAxis<WORD>& place) {
+    record.record({.tag = 214, .width = LengthWidth::one}, [&](RecordFields& inner) {
+        inner.int32(margins_.cx);
+        inner.int32(margins_.cy);
+        inner.packedPair(position_.x, position_.y);
+        inner.packedPair(size_.cx, size_.cy);
+        inner.int16(place.rows);
+        inner.int16(place.columns);
     });
     margins_ = boundedSize(margins_);
+}
+
+void RDGridCell::fields(RecordFields& record, RDGridObject& grid, PerAxis<WORD>& place) {
+    constexpr RecordKind crossTabCellRecord{.tag = 215, .width = LengthWidth::one};
+    constexpr WORD endOfCrossTabCell = 216;
+
+    record.record(crossTabCellRecord, [&](RecordFields& inner) { placeRecord(inner, place); });
     const auto readEntry = [&](TslvStream& stream, RDFieldGrid::Entry& entry) {
         std::unique_ptr<RDFieldObjectInCrossTab> object;
         const ErrorNumber error = RDFieldObjectInCrossTab::create(stream, grid, object);
@@ -106,8 +109,7 @@ void RDGridCell::fields(RecordFields& record, RDGridObject& grid, PerAxis<WORD>&
     record.mark(endOfCrossTabCell);
 }
 
-ErrorNumber RDGridCell::loadArchive(CArchive& archive) {
-    ArchiveFields fields(archive);
+RDGridObject* RDGridCell::archiveFields(ArchiveFields& fields) {
     RDGridObject* grid = nullptr;
     fields.version();
     fields.pair(margins_.cx, margins_.cy);
@@ -116,6 +118,12 @@ ErrorNumber RDGridCell::loadArchive(CArchive& archive) {
     fields.pair(position_.x, position_.y);
     fields.pair(size_.cx, size_.cy);
     fields.reference(grid);
+    return grid;
+}
+
+ErrorNumber RDGridCell::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive);
+    const RDGridObject* grid = archiveFields(fields);
     fields.part(objects_);
     for (std::size_t i = 0; i < objects_.entryCount(); ++i) {
         const RDReportObject* entry = objects_.getAtIndex(i);

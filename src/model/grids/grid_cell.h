@@ -6,6 +6,7 @@
 
 namespace varnock {
 
+class ArchiveFields;
 class RDFieldObject;
 class RDGridGroup;
 class RDGridObject;
@@ -41,12 +42,19 @@ class RDGridCell : public CZObject {
 
     ErrorNumber loadArchive(CArchive& archive) override;
 
+protected:
+    // What the cells of all grids begin with; answers the cell's grid.
+    RDGridObject* archiveFields(ArchiveFields& fields);
+
+    RDFieldGrid objects_;
+
 private:
     friend class GridLayout;
     friend class RDCrossTabObject;
     friend class RDGridGroup;
     friend class RDGridObject;
     friend class RDGridObjectDefinition;
+    friend class RDOlapGridObject;
 
     ErrorNumber addSummaryObject(RDGridObject& grid, RDFieldDefinition& field);
     void recomputeSize();
@@ -55,10 +63,11 @@ private:
     // Of the object at that index, and of those beside it.
     void setThickness(GridAxis axis, WORD index, LONG thickness);
     // `place`: among the groups that take cells.
+    void placeRecord(RecordFields& record, PerAxis<WORD>& place);
+    // All records of a cell in a cross-tab.
     void fields(RecordFields& record, RDGridObject& grid, PerAxis<WORD>& place);
 
     PerAxis<RDGridGroup*> groups_;
-    RDFieldGrid objects_;
     POINT position_{};
     SIZE size_{};
     SIZE margins_{usualMargin, usualMargin};

@@ -85,6 +85,8 @@ ErrorNumber RDGridObjectDefinition::insertGroup(WORD index, std::unique_ptr<RDGr
     // Group names have one byte for the number of a group.
     if (index > groups.size() || groups.size() > 0xFF) return setError(errors::notSupported);
     groups.insert(groups.begin() + index, std::move(group));
+    // The look of a cell depends on the numbers of its groups.
+    linkCells();
     ErrorNumber error = added.takesCells() ? createCells(added) : errors::none;
     linkCells();
     // From the last on, so that each takes a number that has just become free.

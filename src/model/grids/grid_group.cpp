@@ -89,13 +89,19 @@ RDReportObject* RDGridGroup::getObjectAt(WORD kind) const {
 }
 
 ErrorNumber RDGridGroup::createHeaderObjects() {
+    const auto [look, totalLook] = grid_->style().getLevelFormat(axis_, index_);
     if (RDFieldDefinition* field = getHeaderField()) {
-        LogicalFont* font = grid_->getDefaultFont(object_font::field);
+        LogicalFont* font = look.font ? look.font.get() : grid_->getDefaultFont(object_font::field);
         if (!font) return setError(errors::memoryFull);
-        header_ = std::make_unique<RDFieldObjectInCrossTab>(grid_->getSection(), field, font, 0, *grid_);
+        header_ =
+            std::make_unique<RDFieldObjectInCrossTab>(grid_->getSection(), field, font, look.colour, *grid_);
+        if (look.alignment) header_->formatToChange().horAlignment = *look.alignment;
         if (ErrorNumber error = keepFromGrowing(*header_)) return error;
     }
     if (ErrorNumber error = makeGridText(*grid_, messageText(totalMessage), totalHeader_)) return error;
+    if (totalLook.font) totalHeader_->setFont(totalLook.font.get());
+    if (totalLook.alignment) totalHeader_->setHorAlignment(*totalLook.alignment);
+    totalHeader_->setTextColour(totalLook.colour);
     resetHeaderSizes();
     extents_ = totalHeader_->getSize();
     return errors::none;
@@ -239,7 +245,7 @@ void RDGridGroup::objectFields(RecordFields& record, bool hasHeader, bool hasTot
     record.elements(labels_, labelCount, moveText);
 }
 
-void RDGridGroup::archiveFields(ArchiveFields& fields, CZObject& condition) {
+void RDGridGroup::archiveFields(ArchiveFields& fields, CZObject& condition, bool hasExtents) {
     constexpr WORD sideArchiveWithIndex = 1290;
     CZTypedPtrArray<RDGridCell> cells;
     fields.version();
@@ -252,13 +258,17 @@ void RDGridGroup::archiveFields(ArchiveFields& fields, CZObject& condition) {
     fields.object(header_);
     fields.part(condition);
     fields.object(totalHeader_);
+    if (hasExtents) {
+        fields.pair(extents_.cx, extents_.cy);
+        fields.int16(takesCells_);
+    }
     fields.reference(grid_);
     fields.side(sideArchiveWithIndex, [this](ArchiveFields& more) { more.int8(index_); });
     for (const WORD kind : {totalHeaderKind, headerKind}) {
         const RDReportObject* object = getObjectAt(kind);
         if (object && object->getOwningGrid() != grid_) fields.fail(errors::invalidRecord);
     }
-    if (totalHeader_) extents_ = totalHeader_->getSize();
+    if (totalHeader_ && !hasExtents) extents_ = totalHeader_->getSize();
 }
 
 }  // namespace varnock

@@ -88,16 +88,18 @@ protected:
     // `has`: the header and the total header.
     void groupFields(RecordFields& record, bool& hasHeader, bool& hasTotalHeader);
     void objectFields(RecordFields& record, bool hasHeader, bool hasTotalHeader, WORD labelCount);
-    // `condition` reads what stands between the two headers.
-    void archiveFields(ArchiveFields& fields, CZObject& condition);
+    // `condition` reads what stands between the two headers. Cross-tabs have no extents there.
+    void archiveFields(ArchiveFields& fields, CZObject& condition, bool hasExtents = false);
 
     CString fieldName_;
+    bool takesCells_ = true;
 
 private:
     friend class GridLayout;
     friend class RDCrossTabObject;
     friend class RDGridObject;
     friend class RDGridObjectDefinition;
+    friend class RDOlapGridObject;
 
     void setIndex(WORD index);
     ErrorNumber createHeaderObjects();
@@ -109,7 +111,6 @@ private:
     GridAxis axis_;
     RDGridObject* grid_;
     WORD index_ = 0;
-    bool takesCells_ = true;
     COLORREF backColor_ = noBackColor;
     std::vector<RDGridCell*> cells_;
     std::unique_ptr<RDFieldObject> header_;

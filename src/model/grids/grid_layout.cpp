@@ -65,7 +65,7 @@ void GridLayout::layOut() {
         depthOf(axis, size) =
             keptLength(headers + depthOf(axis, groups(axis).back()->lineSize_) + line(lines.afterCells));
     }
-    grid_.setSize(size);
+    grid_.takeBodySize(size);
     if (!hasHeaders) return;
     for (const GridAxis axis : gridAxes) placeGroups(axis);
     grid_.placedOrigin_ = grid_.getPosition();
@@ -208,8 +208,9 @@ GridLength GridLayout::measureLabels(GridAxis axis) const {
 void GridLayout::placeGroups(GridAxis axis) {
     const AxisLines& lines = axisLines[axis];
     const POINT corner = grid_.getPosition();
-    const SIZE cells{keptLength(GridLength{corner.x} + grid_.headerExtents_.cx),
-                     keptLength(GridLength{corner.y} + grid_.headerExtents_.cy)};
+    const POINT body = grid_.getBodyOffset();
+    const SIZE cells{keptLength(GridLength{corner.x} + body.x + grid_.headerExtents_.cx),
+                     keptLength(GridLength{corner.y} + body.y + grid_.headerExtents_.cy)};
     const auto& all = groups(axis);
     const bool totalsFirst = style_.totalsFirst[axis];
     GridLength edge = thicknessOf(axis, cells);

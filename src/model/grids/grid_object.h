@@ -98,6 +98,8 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     // as they are printed, without those whose labels are suppressed.
     SIZE getHeaderExtents() const noexcept { return headerExtents_; }
     virtual SIZE getPrintedHeaderExtents() const { return {0, headerExtents_.cy}; }
+    // From the object's corner to that of the headers; an OLAP grid has its labels there.
+    virtual POINT getBodyOffset() const { return {}; }
     // From the cells to the first row header of the last dimension.
     LONG getInnerRowHeaderExtent() const;
     // By the numbers in grid_line.
@@ -124,7 +126,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     LONG getRequiredCellHeight(const RDReportObject& element) const;
 
     // --- Elements.
-    void forEachElement(const std::function<void(RDReportObject&)>& visit) const;
+    virtual void forEachElement(const std::function<void(RDReportObject&)>& visit) const;
     bool containsObject(const RDReportObject& object) const override;
     // The sub-indexes are row entry, column entry, object in the cell, and object of the group.
     bool locateObject(const RDReportObject& object, ObjectPosition& position) const override;
@@ -204,6 +206,14 @@ protected:
     void leaveReport() noexcept;
     // The record that all grids have inside their own.
     void gridFields(RecordFields& record, StoredCounts& counts);
+    // The same in the oldest files, with groups and cells.
+    ErrorNumber loadGridArchive(CArchive& archive, const CRuntimeClass& groupClass);
+    // Of parts that were read: invalidRecord unless they make a whole grid with groups of that class.
+    ErrorNumber assemble(PerAxis<RDGridObjectDefinition::Groups> groups,
+                         std::vector<RDGridObjectDefinition::StoredCell> cells,
+                         const CRuntimeClass& groupClass);
+    // The layout has measured headers and cells.
+    virtual void takeBodySize(const SIZE& size) { setSize(size); }
 
     RDGridObjectDefinition definition_{*this};
     RDGridStyle style_;

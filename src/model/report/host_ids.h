@@ -29,5 +29,6 @@ inline constexpr CLSID lineObjectClass = numbered(0x68EF);
 inline constexpr CLSID boxObjectClass = numbered(0x68F0);
 inline constexpr CLSID crossTabObjectClass = numbered(0x6A80);
 inline constexpr CLSID graphObjectClass = numbered(0x6A81);
+inline constexpr CLSID olapGridObjectClass = numbered(0x68F1);
 
 }  // namespace varnock::host_id

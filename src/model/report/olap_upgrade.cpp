@@ -3,6 +3,7 @@
 #include "foundation/text/message_box.h"
 #include "foundation/text/text_compare.h"
 #include "model/grids/grid_object.h"
+#include "model/olap/olap_errors.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -11,8 +12,6 @@ namespace {
 
 constexpr WORD presentNames = 8;
 constexpr LONG askToReadCubes = 16730;
-constexpr ErrorNumber dimensionsMissing{29464};
-constexpr ErrorNumber sliceRemoved{29478};
 
 bool isPresentName(const CString& name) {
     return name.findNoCase(u", level ") >= 0 && (!endsWith(name, u")") || name.find(u" (long)") >= 0);
@@ -41,6 +40,7 @@ ErrorNumber RDReportDefinition::upgradeOldOlapReport() {
 }
 
 ErrorNumber RDReportDefinition::rereadOlapCubes() {
+    using olapErrors::dimensionsMissing, olapErrors::sliceRemoved;
     bool anyMissing = false;
     bool anyRemoved = false;
     for (RDGridObject* grid : olapGrids_) {

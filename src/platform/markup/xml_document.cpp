@@ -39,7 +39,31 @@ XmlElement elementFrom(const xmlNode& node) {
     return element;
 }
 
+void appendEscapedXml(CString& xml, TextView text) {
+    for (const char16_t character : text) {
+        if (TextView(u"<>&\"\t\n\r").find(character) != TextView::npos) {
+            xml += u"&#" + fromUtf8(std::to_string(character)) + u';';
+        } else {
+            xml += character < u' ' || character >= 0xFFFE ? u'\uFFFD' : character;
+        }
+    }
+}
+
 }  // namespace
+
+CString writeXml(const XmlElement& element) {
+    CString xml = u"<" + element.name;
+    for (const auto& [name, value] : element.attributes) {
+        xml += u" " + name + u"=\"";
+        appendEscapedXml(xml, value);
+        xml += u'"';
+    }
+    if (element.text.empty() && element.children.empty()) return xml + u"/>";
+    xml += u'>';
+    appendEscapedXml(xml, element.text);
+    for (const XmlElement& child : element.children) xml += writeXml(child);
+    return xml + u"</" + element.name + u'>';
+}
 
 std::optional<XmlElement> parseXml(TextView text, CString& reason) {
     constexpr int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;

@@ -28,5 +28,7 @@ struct XmlElement {
 // The document's element; none, with the reason, for a text that is no document. Nothing outside the text is
 // ever read, and document types, which could define entities, are refused.
 std::optional<XmlElement> parseXml(TextView text, CString& reason);
+// Of an element whose names are sound. Characters that XML doesn't allow become U+FFFD.
+CString writeXml(const XmlElement& element);
 
 }  // namespace varnock

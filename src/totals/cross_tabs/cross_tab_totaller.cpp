@@ -1,23 +1,11 @@
 #include "totals/cross_tabs/cross_tab_totaller.h"
 
-#include "foundation/text/message_texts.h"
 #include "model/grids/cross_tab_object.h"
+#include "model/grids/grid_limits.h"
 #include "rows/buffers/record_value_buffer.h"
 #include "totals/tree/group_ranking.h"
 
 namespace varnock {
-
-namespace {
-
-ErrorNumber tooManyGridLines() {
-    constexpr ErrorNumber tooManyLines{31570};
-    constexpr LONG limitMessage = 31689;
-    CString detail;
-    loadFormattedMessage(detail, limitMessage, DSValueGrid::mostLines);
-    return setError(tooManyLines, errors::none, detail);
-}
-
-}  // namespace
 
 DSCrossTabTotaller::DSCrossTabTotaller(const DSCrossTabTotallerInfo& info) : info_(info) {
     for (const GridAxis axis : gridAxes) {

@@ -1,0 +1,46 @@
+// A cube in memory: sums for each combination of the deepest members that has any. docs/cubes.md describes
+// the tables that it is read from.
+#pragma once
+
+#include "model/olap/cube_client.h"
+
+namespace varnock {
+
+class FactCube final : public OlapConnection {
+public:
+    struct Facts {
+        std::size_t count = 0;
+        // For each fact, its member in each dimension but the last.
+        std::vector<OlapMemberIndex> members;
+        // For each fact, its value of each measure; NaN for none.
+        std::vector<double> values;
+    };
+
+    // The members of the last dimension are the measures.
+    FactCube(std::vector<OlapDimension> dimensions, Facts facts);
+
+    const std::vector<OlapDimension>& dimensions() const override { return dimensions_; }
+    ErrorNumber readCells(const OlapQuery& query, OlapCellSet& cells) const override;
+
+private:
+    class RollUp;
+
+    // Of dimensions that facts have members in.
+    std::size_t width() const noexcept { return dimensions_.size() - 1; }
+    std::size_t indexOf(const OlapDimension& dimension) const noexcept {
+        return static_cast<std::size_t>(&dimension - dimensions_.data());
+    }
+    OlapMemberIndex memberOf(std::size_t fact, std::size_t dimension) const noexcept {
+        return facts_.members[fact * width() + dimension];
+    }
+    // Those below the member of the slice that has the fewest.
+    std::span<const DWORD> findCandidates(const OlapQuery& query) const;
+
+    std::vector<OlapDimension> dimensions_;
+    Facts facts_;
+    // For each dimension but the last, the facts in the order of their members: a report that has a grid for
+    // each member goes through each fact once.
+    std::vector<std::vector<DWORD>> factsByMember_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,75 @@
+#include "cubes/facts/member_tree.h"
+
+#include <cstdio>
+
+#include "foundation/text/text_compare.h"
+#include "model/olap/member_names.h"
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace {
+
+// Nulls come first, then numbers, then all else by its text.
+bool isKeyBefore(const QEValue& a, const CString& textOfA, const QEValue& b, const CString& textOfB) {
+    const auto rankOf = [](const QEValue& key) {
+        using enum QEValue::Kind;
+        const bool isWhole = key.kind == integer || key.kind == boolean;
+        return key.isNull() ? std::pair(0, 0.0L)
+               : isWhole    ? std::pair(1, static_cast<long double>(key.integer))
+               : key.kind == real
+                   ? std::pair(1, key.real == key.real ? static_cast<long double>(key.real) : 0.0L)
+                   : std::pair(2, 0.0L);
+    };
+    if (rankOf(a) != rankOf(b)) return rankOf(a) < rankOf(b);
+    const int order = compareStrings(textOfA, textOfB);
+    return order != 0 ? order < 0 : textOfA < textOfB;
+}
+
+}  // namespace
+
+CString textOfCubeValue(const QEValue& value) {
+    using enum QEValue::Kind;
+    if (value.kind == text) return TextView(value.text);
+    if (value.kind == integer || value.kind == boolean) return fromUtf8(std::to_string(value.integer));
+    if (value.kind == real) return olapKeyOfNumber(value.real);
+    if (!value.isMoment()) return {};
+    const QEMoment& at = value.moment;
+    const CString day = value.kind == time ? CString() : olapKeyOfDate(at.year, at.month, at.day);
+    if (value.kind == date) return day;
+    char clock[32];
+    std::snprintf(clock, sizeof clock, "%02d:%02d:%02d", at.seconds / 3600, at.seconds / 60 % 60,
+                  at.seconds % 60);
+    return day + (day.empty() ? u"" : u" ") + fromUtf8(clock);
+}
+
+MemberTree::MemberTree() : nodes_{{{}, u"All", u"All"}} {}
+
+MemberTree::Node MemberTree::findOrAddChild(Node parent, const QEValue& key, const QEValue& caption) {
+    const CString name = textOfCubeValue(key);
+    const auto [child, isNew] = nodes_[parent].children.try_emplace(name, static_cast<Node>(nodes_.size()));
+    const Node node = child->second;
+    if (isNew) nodes_.push_back({key, name, caption.isNull() ? name : textOfCubeValue(caption)});
+    return node;
+}
+
+std::vector<OlapMemberIndex> MemberTree::addMembersTo(OlapDimension& dimension) const {
+    std::vector<OlapMemberIndex> members(nodes_.size());
+    // With their parents; the next one is the last.
+    std::vector<std::pair<Node, OlapMemberIndex>> waiting{{0, OlapMember::noParent}};
+    while (!waiting.empty()) {
+        const auto [node, parent] = waiting.back();
+        waiting.pop_back();
+        members[node] = dimension.addMember(parent, nodes_[node].name, nodes_[node].caption);
+        const auto others = std::ssize(waiting);
+        for (const auto& [name, child] : nodes_[node].children) waiting.emplace_back(child, members[node]);
+        std::sort(waiting.begin() + others, waiting.end(), [this](const auto& later, const auto& earlier) {
+            const Entry& a = nodes_[earlier.first];
+            const Entry& b = nodes_[later.first];
+            return isKeyBefore(a.key, a.name, b.key, b.name);
+        });
+    }
+    return members;
+}
+
+}  // namespace varnock

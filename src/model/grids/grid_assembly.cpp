@@ -1,0 +1,66 @@
+// Grids that are put together from the groups and cells of a file.
+#include <unordered_map>
+
+#include "foundation/archives/archive_fields.h"
+#include "model/grids/grid_object.h"
+
+namespace varnock {
+
+ErrorNumber RDGridObject::assemble(PerAxis<RDGridObjectDefinition::Groups> groups,
+                                   std::vector<RDGridObjectDefinition::StoredCell> cells,
+                                   const CRuntimeClass& groupClass) {
+    constexpr std::size_t mostEntries = 256;
+    for (const GridAxis axis : gridAxes) {
+        const auto isSound = [&](const auto& group) {
+            return group->isKindOf(groupClass) && group->axis() == axis && group->grid_ == this;
+        };
+        if (groups[axis].empty() || groups[axis].size() > mostEntries ||
+            !std::ranges::all_of(groups[axis], isSound)) {
+            return setError(errors::invalidRecord);
+        }
+    }
+    return definition_.assemble(std::move(groups), std::move(cells));
+}
+
+ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass& groupClass) {
+    constexpr WORD sideArchiveWithId = 1290;
+    ArchiveFields fields(archive, RDReportObject::loadArchive(archive));
+    PerAxis<RDGridObjectDefinition::Groups> groups;
+    std::vector<std::unique_ptr<RDGridCell>> cells;
+    fields.version();
+    // The report gives it a new number when all has been read.
+    fields.side(sideArchiveWithId, [](ArchiveFields& more) {
+        BYTE id = 0;
+        more.int8(id);
+    });
+    fields.int16(style_.gridLinesTakeSpace);
+    fields.int16(style_.showGrid);
+    fields.int32(style_.keptValue);
+    fields.pair(headerExtents_.cy, headerExtents_.cx);
+    fields.pair(placedOrigin_.x, placedOrigin_.y);
+    fields.objects(cells);
+    for (const GridAxis axis : gridAxes) fields.objects(groups[axis]);
+    if (fields.error()) return fields.error();
+
+    // Here the groups say which cells are theirs.
+    constexpr WORD nowhere = 0xFFFF;
+    std::unordered_map<const RDGridCell*, PerAxis<WORD>> places;
+    for (const auto& cell : cells) places[cell.get()] = {nowhere, nowhere};
+    if (places.contains(nullptr)) return setError(errors::invalidRecord);
+    for (const GridAxis axis : gridAxes) {
+        WORD place = 0;
+        for (const auto& group : groups[axis]) {
+            if (!group) return setError(errors::invalidRecord);
+            for (const RDGridCell* cell : group->cells_) places[cell][axis] = place;
+            place += group->takesCells();
+        }
+    }
+    std::vector<RDGridObjectDefinition::StoredCell> stored;
+    for (std::unique_ptr<RDGridCell>& cell : cells) {
+        const PerAxis<WORD> place = places[cell.get()];
+        stored.push_back({std::move(cell), place});
+    }
+    return assemble(std::move(groups), std::move(stored), groupClass);
+}
+
+}  // namespace varnock

@@ -1,0 +1,43 @@
+// The ways in which members and levels of a cube are named: as paths in stored selections, by the unique
+// names of the cube, and by the fields of tables that hold one level each.
+#pragma once
+
+#include <optional>
+
+#include "foundation/errors/error_number.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class RDFieldDefinition;
+class RDFieldManager;
+
+// In a path each member stands behind two backslashes. The name of the dimension is still missing.
+CString olapPathToUniqueName(CString path, bool isOleDbForOlap);
+// Without what stands between each "$" and the next "]".
+CString olapNormalizeMemberName(CString name);
+// Levels count from 0 in paths and in the names of tables.
+bool olapPathHasLevel(TextView path, LONG level);
+
+// The keys of members, the same in every locale: "2024", "2024-03-01".
+CString olapKeyOfNumber(double value);
+CString olapKeyOfDate(int year, int month, int day);
+
+// "Time, Level 1", and "Time, Level 1 (long)" for the table with the captions.
+struct OlapLevelName {
+    CString dimension;
+    // Negative for the dimension as a whole.
+    LONG level = -1;
+    bool isLong = false;
+};
+CString olapBuildLevelName(const OlapLevelName& name);
+// The text may go on with the name of a column. None when it names no level.
+std::optional<OlapLevelName> olapParseLevelName(const CString& text);
+
+// The level whose table the field is of; none for other fields and for those of other dimensions.
+std::optional<LONG> olapLevelOfField(const RDFieldDefinition* field, const CString& dimension);
+// Of a field that has a level: the same column of the table with the captions.
+ErrorNumber olapFindLongLevelField(RDFieldManager& manager, const RDFieldDefinition& field,
+                                   RDFieldDefinition*& twin);
+
+}  // namespace varnock

@@ -1,0 +1,16 @@
+// What goes wrong between a report and its cubes.
+#pragma once
+
+#include "foundation/errors/error_chain.h"
+
+namespace varnock::olapErrors {
+
+inline constexpr ErrorNumber dimensionsMissing{29464};
+inline constexpr ErrorNumber sliceRemoved{29478};
+inline constexpr ErrorNumber cubeNotOpened{31776};
+inline constexpr ErrorNumber viewUnreadable{31777};
+// The detail is its name.
+inline constexpr ErrorNumber notInCube{31779};
+inline constexpr ErrorNumber logonRefused{31794};
+
+}  // namespace varnock::olapErrors

@@ -1,0 +1,45 @@
+// A row or column of an OLAP grid's design: one level of one dimension.
+#pragma once
+
+#include "model/grids/grid_group.h"
+#include "model/grids/index_pair.h"
+#include "model/olap/dimension_selection.h"
+
+namespace varnock {
+
+class RDOlapGenerationFieldDefinition;
+
+// Groups of the same dimension follow each other. Only those of the innermost dimension take cells.
+class RDOlapGridGroup : public RDGridGroup {
+    VARNOCK_RUNTIME_CLASS(RDOlapGridGroup)
+
+    // For reading.
+    explicit RDOlapGridGroup(GridAxis axis, RDGridObject* grid = nullptr) : RDGridGroup(axis, grid) {}
+    RDOlapGridGroup(GridAxis axis, RDGridObject& grid, RDOlapGenerationFieldDefinition& field,
+                    bool takesCells);
+    ~RDOlapGridGroup() override;
+
+    RDFieldDefinition* getConditionField() const override { return field_.get(); }
+    RDFieldDefinition* getHeaderField() const override { return field_.get(); }
+    // Empty, and 0, once the field has been deleted.
+    CString dimensionName() const;
+    LONG level() const;
+    // The next group is a level of the same dimension.
+    bool hasTotal() const override;
+
+    void fields(RecordFields& record);
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+    // The groups of a dimension share these; the grid saves them. The selection is there until the grid's
+    // view has taken it over.
+    OlapSelectionPtr selection;
+    std::shared_ptr<RDIndexPair> levelRange;
+
+private:
+    void attach() override;
+    const RDOlapGenerationFieldDefinition* generation() const;
+
+    FieldReference field_;
+};
+
+}  // namespace varnock
