@@ -13,6 +13,9 @@ pkg_check_modules(PLATFORM_DEPENDENCIES REQUIRED IMPORTED_TARGET ${VARNOCK_PLATF
 pkg_check_modules(SQLITE REQUIRED IMPORTED_TARGET sqlite3)
 pkg_check_modules(ODBC REQUIRED IMPORTED_TARGET odbc odbcinst)
 
+# Only the map control reads JSON.
+find_package(nlohmann_json 3.11 REQUIRED)
+
 # These ship no pkg-config file on every release.
 find_library(TIDY_LIBRARY tidy REQUIRED)
 find_library(CUPS_LIBRARY cups REQUIRED)

@@ -4,6 +4,7 @@
 set(installed runtime platform ${VARNOCK_MODULES})
 set_target_properties(${installed} PROPERTIES INSTALL_RPATH "$ORIGIN")
 install(TARGETS ${installed} LIBRARY DESTINATION lib/varnock)
+install(DIRECTORY modules/map_control/maps DESTINATION lib/varnock)
 add_custom_target(library DEPENDS ${installed})
 
 configure_file(cmake/varnock.pc.in varnock.pc @ONLY)

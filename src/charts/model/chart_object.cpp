@@ -198,19 +198,4 @@ ErrorNumber RDChartObject::afterLoad() {
     return errors::none;
 }
 
-ErrorNumber RDChartObject::writeGeometry(TslvStream& stream) const {
-    // By ValueGridKind.
-    static constexpr BYTE dataKinds[] = {4, 1, 2, 8};
-    const RDValueGridDefinitionBase* values = getValueGridDefinition();
-    const RecordKind kind{.tag = chartObjectKind.pageRecordTag, .version = formatPageVersion};
-    return saveRecord(stream, kind, [&](RecordFields& record) {
-        BYTE dataKind = values ? dataKinds[static_cast<std::size_t>(values->getKind())] : 0;
-        CString name = const_cast<RDChartObject*>(this)->getName();
-        record.fail(RDReportObject::writeGeometry(stream));
-        record.int8(dataKind);
-        record.spareString();
-        record.string(name);
-    });
-}
-
 }  // namespace varnock

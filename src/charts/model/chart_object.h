@@ -49,7 +49,6 @@ class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
     ErrorNumber loadArchive(CArchive& archive) override;
     ErrorNumber afterLoad() override;
-    ErrorNumber writeGeometry(TslvStream& stream) const override;
 
 private:
     void fields(RecordFields& record);

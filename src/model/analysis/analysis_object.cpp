@@ -110,4 +110,19 @@ ErrorNumber RDAnalysisObject::afterLoad() {
     return definition_ ? definition_->resolveAfterLoad() : errors::none;
 }
 
+ErrorNumber RDAnalysisObject::writeGeometry(TslvStream& stream) const {
+    // By ValueGridKind.
+    static constexpr BYTE dataKinds[] = {4, 1, 2, 8};
+    const RDValueGridDefinitionBase* values = getValueGridDefinition();
+    const RecordKind pageRecord{.tag = kind().pageRecordTag, .version = formatPageVersion};
+    return saveRecord(stream, pageRecord, [&](RecordFields& record) {
+        BYTE dataKind = values ? dataKinds[static_cast<std::size_t>(values->getKind())] : 0;
+        CString name = const_cast<RDAnalysisObject*>(this)->getName();
+        record.fail(RDReportObject::writeGeometry(stream));
+        record.int8(dataKind);
+        record.spareString();
+        record.string(name);
+    });
+}
+
 }  // namespace varnock

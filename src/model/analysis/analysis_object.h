@@ -64,6 +64,7 @@ class RDAnalysisObject : public RDGraphicObject {
     }
 
     ErrorNumber afterLoad() override;
+    ErrorNumber writeGeometry(TslvStream& stream) const override;
 
 protected:
     // The record that charts and maps have inside their own.

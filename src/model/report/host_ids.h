@@ -23,6 +23,7 @@ inline constexpr CLSID sectionClass = numbered(0x68D4);
 inline constexpr CLSID fieldObjectClass = numbered(0x68D6);
 inline constexpr CLSID textObjectClass = numbered(0x68D7);
 inline constexpr CLSID subreportObjectClass = numbered(0x68D8);
+inline constexpr CLSID mapObjectClass = numbered(0x68EC);
 inline constexpr CLSID oleObjectClass = numbered(0x68ED);
 inline constexpr CLSID blobFieldObjectClass = numbered(0x68EE);
 inline constexpr CLSID lineObjectClass = numbered(0x68EF);

@@ -1,0 +1,60 @@
+// Draws shapes and texts on a device context, in real numbers from the corner of a rectangle.
+#pragma once
+
+#include "map_state.h"
+#include "platform/drawing/device_context.h"
+
+namespace varnock::map {
+
+inline constexpr COLORREF ink = rgb(40, 44, 52);
+inline constexpr COLORREF quietInk = rgb(104, 110, 120);
+
+struct TextFont {
+    DeviceFontPtr font;
+    double height = 0;
+};
+
+// Leaves the context as it found it.
+class Canvas {
+public:
+    // `point`: the length of a typographic point.
+    Canvas(DeviceContext& context, const RECT& place, double point);
+    ~Canvas() { context_.restore(saved_); }
+    Canvas(const Canvas&) = delete;
+    Canvas& operator=(const Canvas&) = delete;
+
+    Point size() const { return size_; }
+    // What the context's clip lets through.
+    const Box& visible() const { return visible_; }
+    double points(double count) const { return count * point_; }
+    Pen pen(COLORREF colour, double widthInPoints) const;
+    static constexpr Pen noPen{PenStyle::none};
+
+    void area(const std::vector<Ring>& rings, const Brush& brush, const Pen& pen);
+    void box(const Box& box, const Brush& brush, const Pen& pen);
+    void circle(Point centre, double diameter, const Brush& brush, const Pen& pen);
+    void line(Point from, Point to, const Pen& pen);
+
+    // `scale` times the font's own size.
+    TextFont font(IFontDisp& font, double scale = 1);
+    double widthOf(TextView text, const TextFont& font);
+    // One line, which ends in an ellipsis where it is too wide.
+    CString fitted(TextView text, const TextFont& font, double width);
+    // At most so many lines, broken at blanks.
+    std::vector<CString> wrapped(TextView text, const TextFont& font, double width, std::size_t mostLines);
+    void text(Point topLeft, TextView text, const TextFont& font, COLORREF colour);
+
+private:
+    POINT place(Point point) const;
+
+    DeviceContext& context_;
+    int saved_;
+    POINT corner_;
+    Point size_;
+    Box visible_;
+    double point_;
+};
+
+double pointSizeOf(IFontDisp& font);
+
+}  // namespace varnock::map

@@ -1,0 +1,15 @@
+// The two pictures of a control.
+#pragma once
+
+#include "map_state.h"
+#include "platform/drawing/device_context.h"
+
+namespace varnock::map {
+
+void printMap(Map& map, DeviceContext& context, const RECT& place);
+
+// Never empty. Only its proportions bind the host.
+Point measureLegend(const Theme& theme);
+void paintLegend(const Theme& theme, DeviceContext& context, const RECT& place);
+
+}  // namespace varnock::map

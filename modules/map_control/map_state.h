@@ -1,0 +1,164 @@
+// All that a control knows. The automation objects are views of these, and share in their lives.
+#pragma once
+
+#include <optional>
+
+#include "charts/maps/map_control_protocol.h"
+#include "layer_files.h"
+#include "platform/drawing/pens.h"
+
+namespace varnock::map {
+
+struct Look {
+    explicit Look(double points = 10, bool bold = false);
+
+    CountedPtr<IFontDisp> textFont;
+    COLORREF fillColour = rgb(200, 200, 200);
+    // Symbols are circles; the size of their font says how large.
+    CountedPtr<IFontDisp> symbolFont;
+    COLORREF symbolColour = rgb(46, 106, 168);
+    COLORREF symbolEdgeColour = white;
+};
+using LookPtr = std::shared_ptr<Look>;
+
+// Something is drawn only while the visible width lies between the two.
+struct ZoomLimits {
+    bool apply = false;
+    double least = 0;
+    double most = 0;
+
+    bool admit(double zoom) const { return !apply || (zoom >= least && zoom <= most); }
+};
+
+struct Labels {
+    LookPtr look = std::make_shared<Look>(16);
+    ZoomLimits zoomLimits;
+    bool mayOverlap = false;
+    bool mayRepeat = true;
+    std::int16_t most = 0;
+};
+
+struct Layer {
+    CString name;
+    CString fileName;
+    std::shared_ptr<const LayerContent> content;
+    // The same content, for a layer that lives in memory; none for that of a file.
+    std::shared_ptr<LayerContent> created;
+    // The property that names the features.
+    std::string key;
+
+    bool isVisible = true;
+    bool isSelectable = true;
+    bool isLabelled = true;
+    bool hasOwnLook = true;
+    ZoomLimits zoomLimits;
+    LookPtr look = std::make_shared<Look>();
+    Labels labels;
+
+    static std::shared_ptr<Layer> ofFile(const LayerFile& file);
+    static std::shared_ptr<Layer> inMemory(const CString& name);
+    CString keyOf(std::size_t feature) const;
+};
+using LayerPtr = std::shared_ptr<Layer>;
+
+struct Field {
+    // For a theme: the number of the dataset's field.
+    LONG source = 0;
+    CString name;
+    bool averages = false;
+};
+
+struct Legend {
+    bool isVisible = true;
+    bool isCompact = false;
+    bool listsEmptyRanges = false;
+    // None: the theme's own.
+    std::optional<CString> title;
+    std::optional<CString> subtitle;
+    LookPtr titleLook = std::make_shared<Look>(12, true);
+    LookPtr subtitleLook = std::make_shared<Look>(11);
+    LookPtr compactTitleLook = std::make_shared<Look>(11, true);
+    LookPtr entryLook = std::make_shared<Look>(11);
+};
+
+// The values that have come to a feature.
+struct Row {
+    std::size_t feature = 0;
+    // As the host wrote it.
+    CString name;
+    std::vector<double> values;
+};
+
+struct Table {
+    LayerPtr layer;
+    // The first has the names, and each further one a value of each row.
+    std::vector<Field> fields;
+    std::map<std::size_t, Row> rows;
+};
+
+struct Theme {
+    static constexpr std::int16_t mostRanges = 32;
+
+    ThemeType type = rangeTheme;
+    std::shared_ptr<const Table> table;
+    // Indexes into the values of a row; at least one.
+    std::vector<std::size_t> shown;
+
+    Distribution distribution = equalCounts;
+    std::int16_t rangeCount = 5;
+    bool keepsEmptyRanges = false;
+    // The ranges between take the colours between.
+    LookPtr firstRangeLook = std::make_shared<Look>();
+    LookPtr lastRangeLook = std::make_shared<Look>();
+    bool hasLargeDots = false;
+    bool piesShowTotals = true;
+    double chartSize = usualChartSize;
+    double chartWidth = usualChartSize;
+    LookPtr symbolLook = std::make_shared<Look>();
+    Legend legend;
+
+    // Of the last print, in its units, so that the legend can keep to the same scale.
+    double printedWidth = 0;
+    double largestSymbol = 0;
+
+    double firstValue(const Row& row) const { return row.values[shown.front()]; }
+    const CString& nameOf(std::size_t index) const { return table->fields[shown[index] + 1].name; }
+};
+
+struct Dataset {
+    std::shared_ptr<const Table> table;
+    std::vector<std::shared_ptr<Theme>> themes;
+};
+
+struct Map {
+    // The first lies on top.
+    std::vector<LayerPtr> layers;
+    std::vector<std::shared_ptr<Dataset>> datasets;
+    CountedPtr<IMapControlEvents> events;
+    bool isPlaceholder = false;
+    CString title;
+    LookPtr titleLook = std::make_shared<Look>(24, true);
+    COLORREF backColour = white;
+
+    // From degrees to metres.
+    Mapping projection;
+    Point centre;
+    double zoom = 1;
+    Point controlSize{600, 600};
+
+    // `position` counts from 1; one that doesn't exist is the end.
+    void insertLayer(LayerPtr layer, LONG position);
+    void removeLayers();
+    // Equirectangular, true to scale in the middle of the layer.
+    void projectAbout(const Layer& layer);
+    void showWhole(const Box& metres);
+    // The charts of themes keep their size on the ground.
+    void zoomTo(double width, Point middle);
+    // From metres to a rectangle of that size.
+    Mapping viewOn(Point size) const;
+    // The part of a rectangle's height that the view leaves to the title.
+    double titleShare() const { return title.empty() ? 0 : 0.08; }
+};
+using MapPtr = std::shared_ptr<Map>;
+
+}  // namespace varnock::map

@@ -1,0 +1,91 @@
+#include "shapes.h"
+
+#include <cmath>
+
+namespace varnock::map {
+namespace {
+
+// Calls `visit` with the x of each place where an edge crosses the level.
+void forEachCrossing(const std::vector<Ring>& rings, double level, auto visit) {
+    for (const Ring& ring : rings) {
+        for (std::size_t i = 0, before = ring.size() - 1; i < ring.size(); before = i++) {
+            const Point a = ring[before], b = ring[i];
+            if ((a.y > level) != (b.y > level)) visit(a.x + (level - a.y) / (b.y - a.y) * (b.x - a.x));
+        }
+    }
+}
+
+struct RingMeasure {
+    double area = 0;
+    Point centre;
+};
+
+RingMeasure measureRing(const Ring& ring) {
+    const Point origin = ring.front();
+    double twice = 0;
+    Point sum;
+    for (std::size_t i = 1; i + 1 < ring.size(); ++i) {
+        const Point a{ring[i].x - origin.x, ring[i].y - origin.y};
+        const Point b{ring[i + 1].x - origin.x, ring[i + 1].y - origin.y};
+        const double cross = a.x * b.y - b.x * a.y;
+        twice += cross;
+        sum = {sum.x + (a.x + b.x) * cross, sum.y + (a.y + b.y) * cross};
+    }
+    if (twice == 0) return {0, origin};
+    return {std::abs(twice) / 2, {origin.x + sum.x / (3 * twice), origin.y + sum.y / (3 * twice)}};
+}
+
+}  // namespace
+
+Box Mapping::operator()(const Box& box) const {
+    Box mapped;
+    if (box.isEmpty()) return mapped;
+    mapped.include((*this)(box.low));
+    mapped.include((*this)(box.high));
+    return mapped;
+}
+
+Mapping Mapping::inverse() const {
+    return {{1 / scale.x, 1 / scale.y}, {-shift.x / scale.x, -shift.y / scale.y}};
+}
+
+Mapping Mapping::then(const Mapping& next) const {
+    return {{scale.x * next.scale.x, scale.y * next.scale.y}, next(shift)};
+}
+
+Shape Shape::ofPlace(Point place) {
+    return {{}, {place, place}, place};
+}
+
+Shape Shape::ofRings(std::vector<Ring> rings) {
+    Shape shape{std::move(rings), {}, {}};
+    RingMeasure largest{-1, {}};
+    for (const Ring& ring : shape.rings) {
+        for (const Point point : ring) shape.bounds.include(point);
+        if (const RingMeasure measure = measureRing(ring); measure.area > largest.area) largest = measure;
+    }
+
+    // The centre of gravity of a crescent lies outside it: take the nearest stretch of land on its level.
+    shape.anchor = largest.centre;
+    std::vector<double> crossings;
+    forEachCrossing(shape.rings, largest.centre.y, [&](double x) { crossings.push_back(x); });
+    std::ranges::sort(crossings);
+    double best = std::numeric_limits<double>::lowest();
+    for (std::size_t i = 0; i + 1 < crossings.size(); i += 2) {
+        const double middle = (crossings[i] + crossings[i + 1]) / 2, width = crossings[i + 1] - crossings[i];
+        const double merit = width - std::abs(middle - largest.centre.x);
+        if (merit <= best) continue;
+        best = merit;
+        shape.anchor.x = middle;
+        shape.room = width;
+    }
+    return shape;
+}
+
+bool isInside(Point point, const std::vector<Ring>& rings) {
+    bool inside = false;
+    forEachCrossing(rings, point.y, [&](double x) { inside ^= x > point.x; });
+    return inside;
+}
+
+}  // namespace varnock::map

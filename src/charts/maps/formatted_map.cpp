@@ -1,0 +1,117 @@
+#include "charts/maps/formatted_map.h"
+
+#include "charts/maps/map_dispatcher.h"
+#include "charts/maps/map_host.h"
+#include "charts/maps/map_instance.h"
+#include "charts/maps/map_object.h"
+#include "format/objects/object_factory.h"
+#include "totals/chart_values/chart_value_grid.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr WORD formattedMapTag = 79;
+
+ErrorNumber makeFormattedMap(RDReportObject& object, RecordCursor&,
+                             std::unique_ptr<PFFormattedReportObject>& formatted) {
+    formatted = std::make_unique<PFFormattedMapObject>(static_cast<RDMapObject&>(object));
+    return errors::none;
+}
+
+const FormattedObjectRegistration formattedMaps(ReportObjectRecord::map, makeFormattedMap);
+
+}  // namespace
+
+PFFormattedMapObject::PFFormattedMapObject(RDMapObject& object) noexcept
+    : PFFormattedAnalysisObject(object, formattedMapTag) {}
+
+RDMapObject& PFFormattedMapObject::mapObject() const noexcept {
+    return static_cast<RDMapObject&>(reportObject());
+}
+
+void PFFormattedMapObject::runJob(RecordCursor* cursor, const Job& job) const {
+    auto* instance = static_cast<DSMapInstance*>(objectInstance());
+    DSMapJobDispatcher* worker = instance ? mapObject().getMapWorker() : nullptr;
+    if (!worker) return;
+    const ErrorNumber error = worker->run([&](DSMapControl& control) {
+        control.setDataContext(cursor);
+        const ErrorNumber result = guarded([&] { return job(control, *instance); });
+        control.setDataContext(nullptr);
+        return result;
+    });
+    if (error) canDraw_ = false;
+}
+
+// The pictures may have made room for others since the page was formatted.
+ErrorNumber PFFormattedMapObject::provideImage(DSMapControl& control, DSMapInstance& instance) const {
+    const RECT rect = getPictureRect();
+    const SIZE size{rect.width(), rect.height()};
+    if (instance.hasImage() && instance.cachedSize != size) instance.releaseCache();
+    if (instance.hasImage()) return errors::none;
+    if (ErrorNumber error = control.setMapInstance(&instance, false)) return error;
+    control.createImage(size);
+    return errors::none;
+}
+
+ErrorNumber PFFormattedMapObject::format(const FormatArguments& arguments) {
+    if (ErrorNumber error = PFFormattedAnalysisObject::format(arguments)) return error;
+    runJob(&arguments.cursor, [this](DSMapControl& control, DSMapInstance& instance) {
+        return provideImage(control, instance);
+    });
+    return errors::none;
+}
+
+void PFFormattedMapObject::drawAnalysis(CZDrawContext& context, const RECT& rect) const {
+    runJob(getRecordCursor(), [&](DSMapControl& control, DSMapInstance& instance) {
+        const ErrorNumber error = provideImage(control, instance);
+        if (!error) control.draw(context, rect, &instance);
+        return error;
+    });
+}
+
+void PFFormattedMapObject::recordFormatUse(FormatRegistry& registry) const {
+    if (mapObject().getMapWorker()) {
+        PFFormattedAnalysisObject::recordFormatUse(registry);
+    } else {
+        PFFormattedPictureObject::recordFormatUse(registry);
+    }
+}
+
+// --- For viewers
+
+std::optional<CString> PFFormattedMapObject::searchAt(POINT point, Search search) const {
+    std::optional<CString> found;
+    const RECT rect = getPictureRect();
+    runJob(getRecordCursor(), [&](DSMapControl& control, DSMapInstance& instance) {
+        const RECT box = instance.getMapBox(rect);
+        if (point.x < box.left || point.x >= box.right || point.y < box.top || point.y >= box.bottom)
+            return errors::none;
+        const ErrorNumber error = control.setMapInstance(&instance, false);
+        if (!error) found = (control.*search)(point, rect);
+        return error;
+    });
+    return found;
+}
+
+CString PFFormattedMapObject::getToolTipText(POINT point) const {
+    return searchAt(point, &DSMapControl::hitTest).value_or(CString());
+}
+
+// Of several groups that share a region, the first.
+ErrorNumber PFFormattedMapObject::hitTestDrillDown(POINT point, std::unique_ptr<DSDrillDownParameters>& group,
+                                                   CString& name) const {
+    const std::optional<CString> region = searchAt(point, &DSMapControl::findFeature);
+    if (!region || region->empty()) return errors::none;
+    const auto& instance = static_cast<const DSMapInstance&>(*objectInstance());
+    const DSGridValueBase& grid = *instance.getValueGrid();
+    for (WORD index = 0; index < grid.getRowCount(); ++index) {
+        const CString label = grid.getLabel(GridAxis::columns, index);
+        if (instance.regionNameOf(label) != *region) continue;
+        name = label;
+        return findChildGroup(index, nullptr, group);
+    }
+    return errors::none;
+}
+
+}  // namespace varnock

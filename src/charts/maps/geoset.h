@@ -1,0 +1,101 @@
+// The layers that a map shows, and the part of them that is in view, as they are kept between runs.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "foundation/errors/error_number.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class RecordFields;
+
+// Whole metres, north up.
+struct MapBounds {
+    LONG left = 0;
+    LONG bottom = 0;
+    LONG right = 0;
+    LONG top = 0;
+
+    friend bool operator==(const MapBounds&, const MapBounds&) = default;
+};
+
+struct DSMapLayer {
+    struct Labels {
+        bool mayOverlap = false;
+        bool mayRepeat = false;
+        std::int16_t most = 0;
+        bool isLimitedByZoom = false;
+        double leastZoom = 0;
+        double mostZoom = 0;
+
+        friend bool operator==(const Labels&, const Labels&) = default;
+    };
+
+    CString name;
+    CString filePath;
+    bool isSelectable = false;
+    bool hasOwnLook = false;
+    bool isVisible = false;
+    bool isLabelled = false;
+    bool isLimitedByZoom = false;
+    double leastZoom = 0;
+    double mostZoom = 0;
+    MapBounds bounds;
+    LONG shapeKind = 0;
+    LONG sourceKind = 0;
+    Labels labels;
+    // It has no file, and is made anew with each map. Files don't keep this.
+    bool isTemporary = false;
+
+    void fields(RecordFields& record);
+    friend bool operator==(const DSMapLayer&, const DSMapLayer&) = default;
+};
+
+struct MapCoordSys {
+    std::int16_t type = 0;
+    std::int16_t datumCode = 0;
+    std::array<double, 8> datumParameters{};
+    std::int16_t units = 0;
+    std::array<double, 9> parameters{};
+    MapBounds bounds;
+    std::int16_t affineUnits = 0;
+    std::array<double, 6> affineCoefficients{};
+
+    void fields(RecordFields& record);
+    friend bool operator==(const MapCoordSys&, const MapCoordSys&) = default;
+};
+
+class DSGeoset {
+public:
+    // The first lies on top.
+    const std::vector<DSMapLayer>& layers() const noexcept { return layers_; }
+    // At the end, and in place of one that has its name.
+    void addLayer(DSMapLayer layer);
+    // False when none has the name.
+    bool removeLayer(CString name);
+    void removeAllLayers() { layers_.clear(); }
+    // -1 when none has the name.
+    LONG findLayer(const CString& name) const;
+    // That of the regions with values; none when the index names no layer.
+    const DSMapLayer* dataLayer() const;
+
+    WORD dataLayerIndex = 0;
+    // The visible width.
+    double zoom = 0;
+    POINT centre;
+    MapCoordSys coordSys;
+    // Kept with the rest.
+    CString firstText;
+    CString secondText;
+
+    // All its records.
+    void fields(RecordFields& record);
+    friend bool operator==(const DSGeoset&, const DSGeoset&) = default;
+
+private:
+    std::vector<DSMapLayer> layers_;
+};
+
+}  // namespace varnock

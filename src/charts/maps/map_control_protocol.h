@@ -1,0 +1,36 @@
+// What the map control and its host agree on, beside the interfaces of map_control.interfaces.
+#pragma once
+
+#include "charts/maps/map_control_interfaces.h"
+
+namespace varnock::map {
+
+// The module's one entry point. It makes the control, a collection of fields, a rectangle, a point, a
+// coordinate system, a datum or an affine transform, each named by its interface.
+using CreateObject = HRESULT(const IID& id, void** out);
+inline constexpr const char* createObjectName = "createMapObject";
+
+// The setting under the product's key that names a further folder of layer files.
+inline constexpr TextView folderSetting = u"MapFolder";
+// The layer set that stands for a map which can't be shown.
+inline constexpr TextView placeholderLayerSet = u"Sample.gst";
+
+enum ThemeType : std::int16_t { rangeTheme = 0, barTheme = 1, pieTheme = 2, symbolTheme = 3, dotTheme = 4 };
+enum Distribution : std::int16_t {
+    quantiles = 0,
+    equalCounts = 1,
+    equalRanges = 2,
+    naturalBreaks = 3,
+    standardDeviation = 4
+};
+enum ShapeKind : std::int16_t { regionShapes = 0, lineShapes = 1, pointShapes = 2 };
+enum SourceKind : std::int16_t { fileLayer = 0, memoryLayer = 1 };
+// What becomes of the values of rows with one name.
+enum Aggregation : std::int16_t { sumValues = 0, averageValues = 1, keepValues = 5 };
+enum Conversion : std::int16_t { mapToControl = 0, controlToMap = 1 };
+
+// The dataset whose cells the control asks its host for.
+inline constexpr LONG unboundDataset = 3;
+inline constexpr double usualChartSize = 0.25;
+
+}  // namespace varnock::map

@@ -1,0 +1,100 @@
+#include "charts/maps/map_dispatcher.h"
+
+#include "charts/maps/map_host.h"
+#include "foundation/modules/server_thread.h"
+#include "foundation/threads/conditional_lock.h"
+#include "foundation/threads/thread_context.h"
+
+namespace varnock {
+
+DSMapJobDispatcher::DSMapJobDispatcher() = default;
+
+// Nobody waits for a job: callers hold the dispatcher.
+DSMapJobDispatcher::~DSMapJobDispatcher() {
+    if (!worker_.joinable()) return;
+    {
+        const std::lock_guard hold(queueLock_);
+        isStopping_ = true;
+    }
+    queueChanged_.notify_one();
+    worker_.join();
+}
+
+ErrorNumber DSMapJobDispatcher::initializeMapInterface() {
+    if (!findMapControlModule()) return errors::memoryFull;
+    try {
+        if (locksAreOn()) worker_ = std::thread(&DSMapJobDispatcher::workerMain, this);
+    } catch (const std::system_error&) {
+        return errors::memoryFull;
+    }
+    // Its caller holds a lock, so it serves no messages meanwhile.
+    return perform([this] { return (control_ = std::make_unique<DSMapControl>())->initializeControl(); },
+                   false);
+}
+
+ErrorNumber DSMapJobDispatcher::run(const Job& job) {
+    return perform([&] { return job(*control_); }, true);
+}
+
+ErrorNumber DSMapJobDispatcher::perform(std::function<ErrorNumber()> work, bool servesMessages) {
+    return guarded([&] {
+        if (!worker_.joinable()) {
+            const std::lock_guard hold(controlLock_);
+            return work();
+        }
+        const auto request = std::make_shared<Request>();
+        request->work = std::move(work);
+        {
+            const std::lock_guard hold(queueLock_);
+            queue_.push_back(request);
+        }
+        queueChanged_.notify_one();
+        try {
+            if (servesMessages) waitWithMessagePump(request->done);
+        } catch (...) {
+            // The work still needs what stands on this stack.
+            request->done.wait();
+            throw;
+        }
+        request->done.wait();
+        return request->result ? setError(request->result) : errors::none;
+    });
+}
+
+std::shared_ptr<DSMapJobDispatcher::Request> DSMapJobDispatcher::popRequest() {
+    std::unique_lock hold(queueLock_);
+    queueChanged_.wait(hold, [this] { return isStopping_ || !queue_.empty(); });
+    if (queue_.empty()) return nullptr;
+    std::shared_ptr<Request> oldest = std::move(queue_.front());
+    queue_.pop_front();
+    return oldest;
+}
+
+void DSMapJobDispatcher::workerMain() {
+    initPerThread();
+    while (const std::shared_ptr<Request> request = popRequest()) {
+        request->result = guarded(request->work);
+        request->done.set();
+    }
+    control_.reset();
+    uninitPerThread();
+}
+
+std::shared_ptr<DSMapJobDispatcher> getMapJobDispatcher() {
+    struct Shared {
+        std::mutex lock;
+        std::weak_ptr<DSMapJobDispatcher> dispatcher;
+    };
+    // Never destroyed: threads of a host may draw while the process ends.
+    static Shared& shared = *new Shared;
+
+    const std::lock_guard hold(shared.lock);
+    std::shared_ptr<DSMapJobDispatcher> dispatcher = shared.dispatcher.lock();
+    if (dispatcher) return dispatcher;
+    dispatcher = std::make_shared<DSMapJobDispatcher>();
+    if (dispatcher->initializeMapInterface()) return nullptr;
+    shared.dispatcher = dispatcher;
+    return dispatcher;
+}
+
+}  // namespace varnock

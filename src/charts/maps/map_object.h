@@ -1,0 +1,65 @@
+// A map in a section of a report, and what it shows.
+#pragma once
+
+#include "charts/maps/map_style.h"
+#include "fields/definitions/field_reference.h"
+#include "model/analysis/analysis_object.h"
+
+namespace varnock {
+
+class DSMapJobDispatcher;
+
+class RDMapDefinition final : public RDAnalysisObjectDefinition {
+    VARNOCK_RUNTIME_CLASS(RDMapDefinition)
+
+    static constexpr WORD firstTag = 281;
+
+    using RDAnalysisObjectDefinition::RDAnalysisObjectDefinition;
+
+    bool isMapDefinition() const override { return true; }
+    // Kept with the definition; no drawing needs it. None once the field has been deleted.
+    RDFieldDefinition* getMapField() const noexcept { return mapField_.get(); }
+    void setMapField(RDFieldDefinition* field) { mapField_.set(field); }
+    RDMapStyle& style() const noexcept { return *style_; }
+    void setMapStyle(RDMapStyle& style) { style_ = &style; }
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+
+private:
+    FieldReference mapField_;
+    CountedPtr<RDMapStyle> style_ = new RDMapStyle;
+};
+
+class RDMapObject final : public RDAnalysisObject {
+    VARNOCK_RUNTIME_CLASS(RDMapObject)
+
+    static constexpr WORD endTag = 183;
+
+    // For reading.
+    RDMapObject() = default;
+    RDMapObject(RDSection& section, CountedPtr<RDMapDefinition> definition);
+
+    const ReportObjectKind& kind() const override;
+    bool isChart() const override { return false; }
+    CString getToolTipText() const override;
+    // Kept with the object, which has no size of its own all the same.
+    void setNaturalSize(const SIZE& size) override { naturalSize_ = size; }
+    // None where a file had none.
+    RDMapDefinition* mapDefinition() const noexcept { return static_cast<RDMapDefinition*>(definition()); }
+
+    // The one of the process, which lasts until the last report that has asked for it is closed. None without
+    // a map control.
+    DSMapJobDispatcher* getMapWorker();
+
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
+
+private:
+    void fields(RecordFields& record);
+
+    SIZE naturalSize_{1440, 1440};
+    std::shared_ptr<DSMapJobDispatcher> worker_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,113 @@
+// Calls into the objects of the map control, with values that own themselves and failures that are thrown.
+#pragma once
+
+#include <tuple>
+
+#include "charts/maps/map_control_protocol.h"
+#include "foundation/errors/error_chain.h"
+
+namespace varnock {
+
+// The control refused a call, or the object that was to be called is missing.
+struct MapCallFailure {};
+
+// Around each operation of the host: one that the control refuses ends as if it had done nothing more.
+template <class Operation>
+ErrorNumber guardedMapCall(Operation&& operation) {
+    return guarded([&]() -> ErrorNumber {
+        try {
+            if constexpr (std::is_void_v<decltype(operation())>) {
+                operation();
+            } else {
+                return operation();
+            }
+        } catch (const MapCallFailure&) {
+            // The map keeps what it had, and the report goes on.
+        }
+        return errors::none;
+    });
+}
+
+// One of the control's objects, or none:
+//     map.get(&IMapControl::get_Layers).call(&IMapLayers::RemoveAll);
+template <class Interface>
+class MapPart {
+public:
+    MapPart() = default;
+    // Takes over the reference.
+    explicit MapPart(Interface* object) : object_(CountedPtr<Interface>::adopt(object)) {}
+
+    explicit operator bool() const noexcept { return static_cast<bool>(object_); }
+    Interface* pointer() const noexcept { return object_.get(); }
+    Variant variant() const { return Variant(static_cast<IDispatch*>(object_.get())); }
+
+    template <class... Parameters, class... Arguments>
+    void call(HRESULT (Interface::*member)(Parameters...), const Arguments&... arguments) const {
+        if (!object_ || failed((object_.get()->*member)(Passed<Parameters>(arguments).value...)))
+            throw MapCallFailure{};
+    }
+
+    // For members whose last parameter is their result.
+    template <class... Parameters, class... Arguments>
+    auto get(HRESULT (Interface::*member)(Parameters...), const Arguments&... arguments) const {
+        using Result =
+            std::remove_pointer_t<std::tuple_element_t<sizeof...(Arguments), std::tuple<Parameters...>>>;
+        Result result{};
+        call(member, arguments..., &result);
+        if constexpr (std::is_same_v<Result, BSTR>) {
+            Bstr text;
+            *text.out() = result;
+            return text.string();
+        } else if constexpr (std::is_same_v<Result, VARIANT>) {
+            return Variant::adopt(result);
+        } else if constexpr (std::is_pointer_v<Result>) {
+            return MapPart<std::remove_pointer_t<Result>>(result);
+        } else {
+            return result;
+        }
+    }
+
+private:
+    // An argument in the form of its parameter, for the length of the call.
+    template <class Parameter>
+    struct Passed {
+        template <class Argument>
+        explicit Passed(const Argument& argument) {
+            if constexpr (std::is_same_v<Parameter, BSTR>) {
+                value = (owned = Variant(argument)).text;
+            } else if constexpr (std::is_same_v<Parameter, VARIANT>) {
+                value = owned = Variant(argument);
+            } else if constexpr (std::is_same_v<Argument, bool>) {
+                value = variantBool(argument);
+            } else if constexpr (requires { argument.pointer(); }) {
+                value = argument.pointer();
+            } else {
+                value = static_cast<Parameter>(argument);
+            }
+        }
+
+        Variant owned;
+        Parameter value{};
+    };
+
+    CountedPtr<Interface> object_;
+};
+
+// The module's way to make objects; none when there is no such module. It stays loaded, and with it the
+// layer files that it has read.
+map::CreateObject* findMapControlModule();
+
+template <class Interface>
+MapPart<Interface> createMapPart() {
+    void* made = nullptr;
+    map::CreateObject* create = findMapControlModule();
+    if (!create || failed(create(Interface::iid, &made))) throw MapCallFailure{};
+    return MapPart<Interface>(static_cast<Interface*>(made));
+}
+
+// Toward zero, and within what the type can hold.
+LONG truncatedMapNumber(double value);
+
+void setFontSize(const MapPart<IMapLook>& look, double points);
+
+}  // namespace varnock

@@ -1,0 +1,112 @@
+#include "charts/maps/map_values.h"
+
+#include <unordered_map>
+
+#include "charts/maps/map_instance.h"
+#include "charts/maps/map_object.h"
+#include "fields/definitions/summary_field.h"
+#include "foundation/errors/error_chain.h"
+#include "foundation/text/message_texts.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "totals/chart_values/chart_value_grid.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG combinedLayerPrefix = 17397;
+
+const RDFieldDefinition* mappedSummaryOf(const RDValueGridDefinitionBase* definition) {
+    if (const auto* ofCrossTab = objectCast<const RDCrossTabValueGridDefinition>(definition))
+        return ofCrossTab->getSummaryField();
+    const auto* standard = objectCast<const RDStandardValueGridDefinition>(definition);
+    return standard ? standard->getSummaryField(0) : nullptr;
+}
+
+}  // namespace
+
+// The grid's fillers put the groups into its columns, and it keeps them in the rows of its table.
+ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
+    const DSGridValueBase& grid = *instance.getValueGrid();
+    const RDFieldDefinition* field = mappedSummaryOf(instance.mapObject().getValueGridDefinition());
+    const auto* summary = objectCast<const RDSummaryFieldDefinition>(field);
+    values = {};
+    values.averages = summary && summary->operation() == QVSummaryType::average;
+    for (WORD column = 0; column < grid.getColumnCount() && column < mostColumns; ++column)
+        values.columns.push_back(grid.getLabel(GridAxis::rows, column));
+    if (values.columns.empty()) {
+        if (!field) return setError(errors::notSupported);
+        values.columns.push_back(field->getName());
+    }
+    for (WORD region = 0; region < grid.getRowCount(); ++region) {
+        Row& row = values.rows.emplace_back(Row{grid.getLabel(GridAxis::columns, region), {}});
+        for (DWORD column = 0; column < values.columns.size(); ++column) {
+            const double* value = std::get_if<double>(grid.getCellValue(region, column, 0));
+            row.values.push_back(value ? *value : 0);
+        }
+    }
+    return errors::none;
+}
+
+MapValues makeGroupGrid(const MapValues& groups, const RegionLists& members) {
+    MapValues regions{groups.columns, {}, groups.averages};
+    std::unordered_map<CString, std::size_t> rowsByName;
+    for (std::size_t group = 0; group < members.size(); ++group) {
+        for (const CString& member : members[group]) {
+            const auto [place, isNew] = rowsByName.try_emplace(member, regions.rows.size());
+            if (isNew) regions.rows.push_back({member, std::vector<double>(groups.columns.size())});
+            std::vector<double>& sums = regions.rows[place->second].values;
+            for (std::size_t column = 0; column < sums.size(); ++column)
+                sums[column] += groups.rows[group].values[column];
+        }
+    }
+    return regions;
+}
+
+std::vector<CString> parseNamedGroupMembers(TextView condition) {
+    std::vector<CString> members;
+    for (std::size_t at = condition.find(u'}');
+         (at = condition.find_first_of(u"\"'", at)) != condition.npos;) {
+        const char16_t quote = condition[at++];
+        CString& member = members.emplace_back();
+        // Inside a text, its quote is written twice.
+        while (at < condition.size()) {
+            const char16_t character = condition[at++];
+            if (character == quote && (at == condition.size() || condition[at] != quote)) break;
+            if (character == quote) ++at;
+            member += character;
+        }
+    }
+    return members;
+}
+
+RegionLists namedGroupMembers(const RDAnalysisObject& map, const MapValues& groups) {
+    const auto& definition = static_cast<const RDStandardValueGridDefinition&>(*map.getValueGridDefinition());
+    std::unordered_map<CString, TextView> conditions;
+    for (const RDValueRange& group : definition.getGroupOptions(0).specifiedGroups()->ranges)
+        conditions.try_emplace(group.name, group.formula);
+    RegionLists members;
+    for (const MapValues::Row& row : groups.rows) {
+        const auto found = conditions.find(row.name);
+        members.push_back(found == conditions.end() ? std::vector{row.name}
+                                                    : parseNamedGroupMembers(found->second));
+    }
+    return members;
+}
+
+// NOT_BUILT: maps of OLAP grids know only the level that they show.
+WORD deeperOlapLevelCount(const RDAnalysisObject&) {
+    return 0;
+}
+
+ErrorNumber olapGroupMembers(const RDAnalysisObject&, RecordCursor*, const MapValues&, WORD, RegionLists&) {
+    return setError(errors::notSupported);
+}
+
+CString combinedLayerName(const RDAnalysisObject& map) {
+    const auto* standard = objectCast<const RDStandardValueGridDefinition>(map.getValueGridDefinition());
+    const RDFieldDefinition* field = standard ? standard->getConditionField(0) : nullptr;
+    return messageText(combinedLayerPrefix) + (field ? field->getName() : CString());
+}
+
+}  // namespace varnock
