@@ -57,7 +57,14 @@ ErrorNumber RDCrossTabObject::addEntry(GridAxis axis, RDFieldDefinition* field) 
     const SizingElements sizing(*this);
     auto group = std::make_unique<RDCrossTabGroup>(axis, this, field);
     if (ErrorNumber error = definition_.insertGroup(getEntryCount(axis), std::move(group))) return error;
+    dressNewEntry(*definition_.groups(axis).back());
     return rebuildSummaryLabels();
+}
+
+ErrorNumber RDCrossTabObject::removeEntry(GridAxis axis, WORD index) {
+    if (ErrorNumber error = RDGridObject::removeEntry(axis, index)) return error;
+    if (index == getEntryCount(axis)) dressLine(*definition_.groups(axis).back());
+    return errors::none;
 }
 
 ErrorNumber RDCrossTabObject::addGroup(GridAxis axis, RDFieldDefinition& field) {
@@ -100,6 +107,7 @@ ErrorNumber RDCrossTabObject::addSummary(SummarySettings settings) {
         return error;
     const SizingElements sizing(*this);
     if (ErrorNumber error = definition_.addSummaryToCells(*summary)) return error;
+    dressNewSummary(getSummaryFieldCount() - 1);
     return rebuildSummaryLabels();
 }
 

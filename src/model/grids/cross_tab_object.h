@@ -31,6 +31,7 @@ class RDCrossTabObject : public RDGridObject {
     ErrorNumber addGroup(GridAxis axis, RDFieldDefinition& field);
     ErrorNumber addRow(RDFieldDefinition& field) { return addGroup(GridAxis::rows, field); }
     ErrorNumber addColumn(RDFieldDefinition& field) { return addGroup(GridAxis::columns, field); }
+    ErrorNumber removeEntry(GridAxis axis, WORD index) override;
     // From 0, without the grand total; none past the end.
     RDCrossTabGroup* getCrossTabGroup(GridAxis axis, WORD index) const {
         return static_cast<RDCrossTabGroup*>(getGroup(axis, index));
@@ -79,6 +80,11 @@ private:
     explicit RDCrossTabObject(RDSection& section) : RDGridObject(&section) {}
 
     ErrorNumber addEntry(GridAxis axis, RDFieldDefinition* field);
+    // The look of what is new, or has become a total or ceased to be one (cross_tab_look.cpp).
+    void dressNewEntry(RDGridGroup& entry);
+    void dressNewSummary(WORD index);
+    static void dressLine(RDGridGroup& line);
+    static void makeRoomForSums(RDGridGroup& column, WORD index);
     // After any change of groups or summaries.
     ErrorNumber rebuildSummaryLabels();
     GridLength getIndentedRowHeaderWidth() const;

@@ -65,7 +65,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     WORD getRowCount() const { return getGroupCount(GridAxis::rows); }
     WORD getColumnCount() const { return getGroupCount(GridAxis::columns); }
     // notSupported for a grand total, and past the end.
-    ErrorNumber removeEntry(GridAxis axis, WORD index);
+    virtual ErrorNumber removeEntry(GridAxis axis, WORD index);
     // The entries of an OLAP grid form several dimensions on each axis.
     virtual WORD getDimensionCount(GridAxis) const { return 1; }
     virtual WORD getFirstEntryOfDimension(GridAxis, WORD) const { return 0; }

@@ -149,6 +149,9 @@ void AnalysisSummaryFieldItem::fields(RecordFields& record, const RDReportDefini
     record.record(fieldItemRecord(itemTag::summary), [&](RecordFields& inner) {
         placeFields(inner, report);
         inner.check(isOfKind(*this, FieldKind::summary));
+        if (const auto* summary =
+                inner.loading() ? objectCast<RDSummaryFieldDefinition>(field.get()) : nullptr)
+            computes.crossTabPercentageKind = summary->crossTabPercentageKind();
         inner.int16(groupIndex);
         bool hasCrossTab = false;
         BYTE crossTabId = 0;

@@ -99,6 +99,7 @@ void SummaryOperationItem::take(const RDFieldDefinition& field) {
     hierarchicalType = summary.hierarchicalSummaryType();
     isPercentage = summary.isPercentage();
     percentageOfLevel = summary.percentageOfLevel();
+    crossTabPercentageKind = summary.crossTabPercentageKind();
 }
 
 bool SummaryOperationItem::isChanged(const RDFieldDefinition& field, const ChangedFields& changed) const {
@@ -107,7 +108,9 @@ bool SummaryOperationItem::isChanged(const RDFieldDefinition& field, const Chang
            summary.getSecondaryField() != secondaryField.get() || summary.operation() != operation ||
            summary.operationParameter() != operationParameter ||
            summary.hierarchicalSummaryType() != hierarchicalType || summary.isPercentage() != isPercentage ||
-           (isPercentage && summary.percentageOfLevel() != percentageOfLevel) ||
+           summary.crossTabPercentageKind() != crossTabPercentageKind ||
+           ((isPercentage || crossTabPercentageKind != 0) &&
+            summary.percentageOfLevel() != percentageOfLevel) ||
            dependsOnChanges(&summary, changed);
 }
 

@@ -111,6 +111,8 @@ struct SummaryOperationItem {
     DWORD hierarchicalType = 0;
     bool isPercentage = false;
     WORD percentageOfLevel = 0;
+    // Files don't hold it: there it is that of the summary itself.
+    DWORD crossTabPercentageKind = 0;
 
     // Of a summary or running total.
     void take(const RDFieldDefinition& summary);

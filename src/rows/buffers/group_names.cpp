@@ -28,8 +28,8 @@ ErrorNumber formatGroupValue(const void* value, const RDGroupOptions& options, c
         text = textOfValue(value);
         return errors::none;
     }
-    const bool isDefault = !format;
-    if (isDefault) format = getDefaultFieldFormats().getFormat(type);
+    const bool isDefault = !format || format->common().useSystemDefaults;
+    if (!format) format = getDefaultFieldFormats().getFormat(type);
     if (!format) return errors::none;
     if (type != ValueType::date && type != ValueType::time && type != ValueType::dateTime) {
         return formatWithFormat(type, value, *format, text);

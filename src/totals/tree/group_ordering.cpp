@@ -53,18 +53,24 @@ void GroupTree::selectTopGroups(WORD level, DSSubtotaller& parent) {
 
 void GroupTree::mergeGroups(WORD level, std::span<DSSubtotaller* const> groups) {
     DSSubtotaller& target = *groups.front();
-    target.isMerged = true;
     // The cross-tabs of a merged group are computed from its records when somebody asks for them.
     target.more().crossTabs.clear();
     std::vector<DSSubtotaller*> inner;
+    std::vector<TotallerGroup::Range> ranges;
     for (DSSubtotaller* group : groups) {
-        if (level == innermostLevel())
-            target.extras->ranges.push_back({group->firstRecordNumber, group->numRecords});
+        // One inside the others of an outer level may have been made of several already.
+        if (group->isMerged) {
+            ranges.insert(ranges.end(), group->extras->ranges.begin(), group->extras->ranges.end());
+        } else if (level == innermostLevel()) {
+            ranges.push_back({group->firstRecordNumber, group->numRecords});
+        }
         inner.insert(inner.end(), group->children.begin(), group->children.end());
         if (group == &target) continue;
         target.summaryValues.mergeSet(group->summaryValues);
         target.numRecords += group->numRecords;
     }
+    target.isMerged = true;
+    target.extras->ranges = std::move(ranges);
     if (level == innermostLevel()) return;
 
     // Equal groups below them become one, unless they are runs of records.

@@ -1,0 +1,102 @@
+// How the elements of a cross-tab look when they are made. Hosts can't reach them afterwards, so they must be
+// fit to print as they are.
+#include "model/grids/cross_tab_object.h"
+#include "model/grids/grid_layout.h"
+#include "model/objects/field_object.h"
+#include "model/report/report_definition.h"
+#include "model/settings/new_object_defaults.h"
+#include "model/text/text_object.h"
+
+namespace varnock {
+
+namespace {
+
+// The only line of an axis without groups sums up no other lines.
+bool holdsTotals(const RDGridGroup& line) {
+    return line.getNextGroup() != nullptr;
+}
+
+// Totals are as heavy as summaries are anywhere in the report. None when there is no such font.
+LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool ofTotal) {
+    const LogicalFont* summaries = grid.getDefaultFont(object_font::summaryField);
+    if (!font || !summaries) return nullptr;
+    FontStyle style = font->style();
+    style.weight = ofTotal ? summaries->weight() : normalWeight;
+    return grid.getReportDefinition()->getFontCache()->getFont(font->getFaceName(), font->getFamily(),
+                                                               font->getPitch(), style);
+}
+
+// About the width of the texts of a field; 0 for other values.
+LONG widthOfTexts(const RDFieldDefinition& field, const LogicalFont& font) {
+    // Few values fill a long column.
+    constexpr DWORD mostCharacters = 30;
+    if (field.valueType() != ValueType::string) return 0;
+    const DWORD characters = field.valueLength() / sizeof(char16_t);
+    return static_cast<LONG>(std::min(characters, mostCharacters)) * font.averageWidth();
+}
+
+void weighSummary(const RDGridCell& cell, WORD index) {
+    RDFontColour& look = *cell.getObjectAt(index)->getFontColour();
+    const bool isTotal = holdsTotals(cell.row()) || holdsTotals(cell.column());
+    if (LogicalFont* font = weighedFont(cell.row().grid(), look.font.get(), isTotal)) look.font = font;
+}
+
+// A number that has lost its first digits would be read as another one.
+void forbidClipping(RDFieldObject& summary) {
+    RDFieldFormat& format = summary.fieldFormatToChange();
+    format.number().allowFieldClipping = format.currency().allowFieldClipping = false;
+}
+
+}  // namespace
+
+void RDCrossTabObject::dressLine(RDGridGroup& line) {
+    for (const RDGridCell* cell : line.cells()) {
+        for (WORD i = 0; i < cell->getObjectCount(); ++i) weighSummary(*cell, i);
+    }
+    // The label of a column stands over its numbers, or in the middle of the columns inside it.
+    if (RDFieldObject* header = line.isRow() ? nullptr : line.headerObject())
+        header->formatToChange().horAlignment = holdsTotals(line) ? QVAlignment::centred : QVAlignment::right;
+}
+
+// A single value has room for five digits and a sign. Sums get three digits more, and grand totals five.
+void RDCrossTabObject::makeRoomForSums(RDGridGroup& column, WORD index) {
+    const RDFieldObject& summary = *column.cells().front()->getObjectAt(index);
+    const RDFieldDefinition* field = summary.getFieldDefinition();
+    const ValueType type = field ? field->valueType() : ValueType::none;
+    SIZE natural;
+    if ((type != ValueType::number && type != ValueType::currency) || !summary.getNaturalSize(natural))
+        return;
+    const LONG width = std::max(summary.getWidth(), natural.cx * (column.index() == 0 ? 17 : 14) / 10);
+    for (RDGridCell* cell : column.cells()) cell->setThickness(GridAxis::columns, index, width);
+}
+
+void RDCrossTabObject::dressNewSummary(WORD index) {
+    for (const auto& cell : definition_.cells()) {
+        weighSummary(*cell, index);
+        forbidClipping(*cell->getObjectAt(index));
+    }
+    for (const auto& column : definition_.groups(GridAxis::columns)) {
+        if (!column->cells().empty()) makeRoomForSums(*column, index);
+    }
+}
+
+void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
+    dressLine(entry);
+    if (entry.index() > 0) dressLine(*getEntry(entry.axis(), entry.index() - 1u));
+    for (WORD i = 0; i < getSummaryFieldCount() && !entry.cells().empty(); ++i) {
+        for (const RDGridCell* cell : entry.cells()) forbidClipping(*cell->getObjectAt(i));
+        if (!entry.isRow()) makeRoomForSums(entry, i);
+    }
+
+    RDTextObject& caption = *entry.totalHeaderObject();
+    if (LogicalFont* font = weighedFont(*this, caption.getFont(), true)) caption.setFont(font);
+    if (!entry.isRow()) caption.setHorAlignment(QVAlignment::right);
+
+    // Long texts get a wider label beside the rows, and a second line above the columns.
+    RDFieldObject* header = entry.headerObject();
+    const LONG width = header ? widthOfTexts(*entry.getConditionField(), *header->getFontColour()->font) : 0;
+    if (header && width > header->getWidth())
+        setDepth(entry.axis(), *header, entry.isRow() ? width : 2 * header->getHeight());
+}
+
+}  // namespace varnock
