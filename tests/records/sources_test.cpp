@@ -136,14 +136,32 @@ TEST(DrillDown, ReadsItsOwnRecordsWhereTheServerHasGrouped) {
     EXPECT_TRUE(sameRows(walk(sales.run(), {&sales.total(2), &sales.total(1)}, lastOfGroups(2)), totals));
     EXPECT_EQ(sales.run().getSavedRecordCount(), 32u);
 
-    for (const auto& [number, where] : {std::pair(2, "City = 'City B'"), {0, "City IS NULL"}}) {
-        const auto city = drillInto(sales.parameters(), {1, number});
-        EXPECT_TRUE(preparedSource(*city).isDrillDownRoot());
-        EXPECT_TRUE(
-            sameRows(walk(preparedSource(*city), {&sales.field(u"Orders.Id"), &sales.total(0)}),
-                     sales.query("SELECT " + money("Id") + ", " + money("(SELECT sum(Amount) FROM Orders)") +
-                                 " FROM Orders WHERE Region = 'North' AND " + where + " ORDER BY Id;")));
-    }
+    const auto shown = [&](DSReportParametersRef& city) {
+        EXPECT_TRUE(preparedSource(city).isDrillDownRoot());
+        return walk(preparedSource(city), {&sales.field(u"Orders.Id"), &sales.total(0)});
+    };
+    const auto expected = [&](const std::string& where) {
+        return sales.query("SELECT " + money("Id") + ", " + money("(SELECT sum(Amount) FROM Orders)") +
+                           " FROM Orders WHERE " + where + " ORDER BY Id;");
+    };
+    EXPECT_TRUE(sameRows(shown(*drillInto(sales.parameters(), {1, 0})),
+                         expected("Region = 'North' AND City IS NULL")));
+    DSReportParametersRef& city = sales.document->internSharedObject(drillInto(sales.parameters(), {1, 2}));
+    EXPECT_TRUE(sameRows(shown(city), expected("Region = 'North' AND City = 'City B'")));
+
+    // The path leads to another group now.
+    RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
+    RDGroupOptions options = regions.groupOptions();
+    options.setSortDirection(QVSortDirection::descending);
+    regions.setGroupOptions(options);
+    sales.report().setModified();
+    const std::string south = expected("Region = 'South' AND City = 'City B'");
+    EXPECT_TRUE(sameRows(shown(city), south));
+
+    sales.saveWithData();
+    sales.takeDatabaseAway();
+    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    EXPECT_TRUE(sameRows(shown(*drillInto(sales.parameters(), {1, 2})), south));
 }
 
 TEST(DrillDown, IntoTheOthersOfTopGroupsFindsTheNullsAmongThem) {
@@ -357,6 +375,29 @@ TEST(Subreports, ShareVariablesWithTheSourceThatLinksThem) {
                  return true;
              }),
         "1.00\n11.00\n111.00\n");
+}
+
+TEST(Subreports, KeepNothingOfACancelledReading) {
+    SalesReport sales(600, 0);
+    RDSubreportObject& object = sales.addSubreport(sales.footer(0));
+    const ReportEditor subreport(static_cast<DataDocument&>(*object.getSubreportDocument()));
+    subreport.addTable(sales.folder.text("sales.db"), u"Orders");
+    subreport.show(subreport.total(0), subreport.footer(0));
+    RecordCursor cursor(sales.run());
+    ASSERT_EQ(cursor.seek({}), errors::none);
+    DSDataSourceBase* source = nullptr;
+    ASSERT_EQ(findSubreportDataSource(object, sales.parameters().parameters(), cursor, true, source),
+              errors::none);
+    const auto check = [&] { return source->getDataSourceManager().checkForDataSourceChanges(source); };
+    ASSERT_EQ(check(), errors::none);
+    ASSERT_EQ(RecordCursor(*source).seek({}), errors::none);
+
+    cursor.dataSource()->cancel();
+    source->poll();
+    EXPECT_EQ(source->startBackgroundProcessing(), errors::none);
+    ASSERT_EQ(check(), errors::none);
+    EXPECT_EQ(walk(*source, {&subreport.total(0)}, lastOfGroups(0)),
+              sales.query("SELECT " + money("sum(Amount)") + " FROM Orders;"));
 }
 
 TEST(PerformanceInfo, TellsWhatTheServerDoesAndWhatChanged) {

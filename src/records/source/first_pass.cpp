@@ -344,9 +344,10 @@ bool DSDataSource::pollHost(bool force) {
     return control_.cancelled && resolveCancel();
 }
 
-// A cancel while the records are read may mean that the report is made of those that came.
+// A cancel while the records are read may mean that the report is made of those that came. A subreport never
+// is: nothing would tell that one of its instances lacks some.
 bool DSDataSource::resolveCancel() {
-    if (valid_.savedRecords || !reader_) return true;
+    if (valid_.savedRecords || !reader_ || document().isSubreport()) return true;
     const bool usesData =
         !twoPassesNeeded_ || (std::exchange(control_.askUseDataReadSoFar, false) && askUseDataReadSoFar());
     if (!usesData) return true;

@@ -58,7 +58,10 @@ ErrorNumber DSDataSource::applyChanges(DiagnosticsEvent& event) {
         loadSavedData().ignore();
     }
     abandonSeparatePass();
-    if (changes.has(databaseFields, constantDatabaseFields, linking) ||
+    // Its path may lead to another group now.
+    const bool groupMayHaveMoved =
+        isDrillDownRoot() && changes.has(recordSelection, grouping, groupSorting, topN);
+    if (groupMayHaveMoved || changes.has(databaseFields, constantDatabaseFields, linking) ||
         (changes.has(grouping) && changes.has(groupingRequiresRefresh)) || !recordsFitLayout()) {
         event.logString(u"Invalidating saved records (something in fields/linking changed)", {});
         forgetData();
