@@ -1,7 +1,5 @@
 #include "automation/fields/field_values.h"
 
-#include <cstring>
-
 #include "automation/frame/results.h"
 #include "database/engine/value_conversions.h"
 #include "fields/definitions/field_definition.h"
@@ -15,13 +13,6 @@ namespace {
 // Hosts count the types from 1, and without the gap before those of pictures.
 constexpr LONG plainTypeOffset = host::qvInt8sField - static_cast<LONG>(ValueType::int8s);
 constexpr LONG pictureTypeOffset = host::qvBitmapField - static_cast<LONG>(ValueType::bitmap);
-
-template <class T>
-T storedAt(const void* value, std::size_t index = 0) {
-    T result;
-    std::memcpy(&result, static_cast<const BYTE*>(value) + index * sizeof result, sizeof result);
-    return result;
-}
 
 }  // namespace
 
@@ -38,37 +29,7 @@ ValueType automationToFieldValueType(LONG type) noexcept {
 }
 
 Variant valueToVariant(ValueType type, const void* value) {
-    if (!value) return {};
-    switch (type) {
-        case ValueType::int8s:
-        case ValueType::int8u: {
-            Variant byte;
-            byte.vt = VT_UI1;
-            byte.ui1 = storedAt<BYTE>(value);
-            return byte;
-        }
-        case ValueType::int16s:
-        case ValueType::int16u:
-            return Variant(storedAt<std::int16_t>(value));
-        case ValueType::int32s:
-        case ValueType::int32u:
-            return Variant(storedAt<LONG>(value));
-        case ValueType::number:
-        case ValueType::currency:
-            return Variant(fromEngineNumber(storedAt<double>(value)));
-        case ValueType::boolean:
-            return Variant(storedAt<WORD>(value) != 0);
-        case ValueType::date:
-            return dayNumberToVariant(storedAt<LONG>(value));
-        case ValueType::time:
-            return secondsToVariant(storedAt<LONG>(value));
-        case ValueType::dateTime:
-            return dateTimeToVariant(storedAt<LONG>(value), storedAt<LONG>(value, 1));
-        case ValueType::string:
-            return Variant(static_cast<const char16_t*>(value));
-        default:
-            return {};
-    }
+    return storedValueToVariant(type, value, dateTimeToVariant);
 }
 
 Variant valueOfField(const RDFieldDefinition& field, RecordPlace place) {

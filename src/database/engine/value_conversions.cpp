@@ -292,4 +292,38 @@ CString formatOleDateTime(DATE date) {
     return fromUtf8(text);
 }
 
+Variant storedValueToVariant(ValueType type, const void* value, MomentToVariant moment) {
+    if (!value) return {};
+    switch (type) {
+        case ValueType::int8s:
+        case ValueType::int8u: {
+            Variant byte;
+            byte.vt = VT_UI1;
+            byte.ui1 = storedAt<BYTE>(value);
+            return byte;
+        }
+        case ValueType::int16s:
+        case ValueType::int16u:
+            return Variant(storedAt<std::int16_t>(value));
+        case ValueType::int32s:
+        case ValueType::int32u:
+            return Variant(storedAt<LONG>(value));
+        case ValueType::number:
+        case ValueType::currency:
+            return Variant(fromEngineNumber(storedAt<double>(value)));
+        case ValueType::boolean:
+            return Variant(storedAt<WORD>(value) != 0);
+        case ValueType::date:
+            return moment(storedAt<LONG>(value), noTime);
+        case ValueType::time:
+            return moment(noDay, storedAt<LONG>(value));
+        case ValueType::dateTime:
+            return moment(storedAt<LONG>(value), storedAt<LONG>(value, 1));
+        case ValueType::string:
+            return Variant(static_cast<const char16_t*>(value));
+        default:
+            return {};
+    }
+}
+
 }  // namespace varnock

@@ -1,5 +1,6 @@
 // The records of a report, and the query that brings them.
 #include "database/definition/database_definition.h"
+#include "database/engine/value_conversions.h"
 #include "export/export_errors.h"
 #include "export/request/export_request.h"
 #include "export/request/running_report.h"
@@ -17,54 +18,12 @@ namespace varnock {
 
 namespace {
 
-template <class Stored>
-Stored storedAt(const void* value, std::size_t index = 0) {
-    Stored stored;
-    std::memcpy(&stored, static_cast<const BYTE*>(value) + index * sizeof stored, sizeof stored);
-    return stored;
-}
-
 Variant dateVariantOf(LONG day, LONG seconds) {
     constexpr LONG dayOfVariantZero = 2415018;
     if (day == noDay && seconds == noTime) return {};
     const LONG days = day == noDay ? 0 : day - dayOfVariantZero;
     // Before that day the time counts away from zero.
     return Variant::fromDate(days + (days < 0 ? -1 : 1) * secondsToDayFraction(std::max(seconds, 0)));
-}
-
-// Small and unsigned whole numbers keep their bits. Empty for no value.
-Variant valueToVariant(ValueType type, const void* value) {
-    if (!value) return {};
-    switch (type) {
-        case ValueType::int8s:
-        case ValueType::int8u: {
-            Variant byte;
-            byte.vt = VT_UI1;
-            byte.ui1 = storedAt<BYTE>(value);
-            return byte;
-        }
-        case ValueType::int16s:
-        case ValueType::int16u:
-            return Variant(storedAt<std::int16_t>(value));
-        case ValueType::int32s:
-        case ValueType::int32u:
-            return Variant(storedAt<LONG>(value));
-        case ValueType::number:
-        case ValueType::currency:
-            return Variant(storedAt<double>(value) / 100);
-        case ValueType::boolean:
-            return Variant(storedAt<std::int16_t>(value) != 0);
-        case ValueType::date:
-            return dateVariantOf(storedAt<LONG>(value), noTime);
-        case ValueType::time:
-            return dateVariantOf(noDay, storedAt<LONG>(value));
-        case ValueType::dateTime:
-            return dateVariantOf(storedAt<LONG>(value), storedAt<LONG>(value, 1));
-        case ValueType::string:
-            return Variant(static_cast<const char16_t*>(value));
-        default:
-            return {};
-    }
 }
 
 std::vector<const RDFieldDefinition*> columnsOfRows(const RDFieldManager& manager,
@@ -181,7 +140,7 @@ HRESULT ExportRequest::getNextRows(LONG startRowN, LONG& rowCount, VARIANT& rows
                 if (ErrorNumber failure = cursor.getValue(RecordPlace::current, *columns[i], value))
                     return failure;
                 cells.elements()[i * wanted + rowCount] =
-                    valueToVariant(columns[i]->valueType(), value).detach();
+                    storedValueToVariant(columns[i]->valueType(), value, dateVariantOf).detach();
             }
             ++rowCount;
         }

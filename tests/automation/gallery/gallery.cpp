@@ -209,6 +209,13 @@ Ref<IReport> Gallery::topFive() const {
         .call(&IArea::put_TopOrBottomNSortField, sum)
         .call(&IArea::put_NumberOfTopOrBottomNGroups, 5)
         .call(&IArea::put_DiscardOtherGroups, false);
+
+    const auto pie = sectionOf(report, "RF").call(&ISection::AddGraphObject, qvGroupGraph, 0, 400);
+    pie.call(&IGraphObject::get_ConditionFields).call(&IFieldDefinitions::Add, "{Customers.Name}");
+    pie.call(&IGraphObject::get_SummaryFields).call(&IObjectSummaryFieldDefinitions::Add, sum);
+    pie.call(&IGraphObject::put_GraphType, qvRegularPieGraph)
+        .call(&IGraphObject::put_Title, "Shares of all sales");
+    pie.call(&IGraphObject::put_Width, lineWidth).call(&IGraphObject::put_Height, 5600);
     return report;
 }
 
