@@ -1,6 +1,7 @@
 #include "kit/markup.h"
 
 #include "kit/output.h"
+#include "platform/base/mul_div.h"
 #include "platform/drawing/png_encoding.h"
 
 namespace varnock::kit {
@@ -41,6 +42,19 @@ std::string base64(std::span<const BYTE> bytes) {
 std::vector<BYTE> pngOf(std::span<const BYTE> packedBitmap) {
     const BitmapPtr bitmap = Bitmap::fromPacked(packedBitmap);
     return bitmap ? encodePng(*bitmap) : std::vector<BYTE>();
+}
+
+std::vector<BYTE> pngOf(const Metafile& drawing) {
+    // Twice that of screens, so that small texts stay sharp.
+    constexpr LONG dotsPerInch = 192;
+    constexpr LONG framePerInch = 2540;
+    const RECT box{0, 0, mulDiv(drawing.frame().width(), dotsPerInch, framePerInch),
+                   mulDiv(drawing.frame().height(), dotsPerInch, framePerInch)};
+    const BitmapPtr bitmap = Bitmap::create(box.right, box.bottom);
+    if (!bitmap) return {};
+    const DeviceContextPtr context = createBitmapContext(bitmap);
+    context->patBlt(box, rasterOperation::whiteness);
+    return drawing.play(*context, box) ? encodePng(*bitmap) : std::vector<BYTE>();
 }
 
 }  // namespace varnock::kit

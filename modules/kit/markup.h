@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/drawing/metafile.h"
 #include "platform/text/string.h"
 
 namespace varnock::kit {
@@ -14,5 +15,6 @@ std::string escaped(TextView text);
 std::string base64(std::span<const BYTE> bytes);
 // A PNG file of a packed bitmap; empty when it is none.
 std::vector<BYTE> pngOf(std::span<const BYTE> packedBitmap);
+std::vector<BYTE> pngOf(const Metafile& drawing);
 
 }  // namespace varnock::kit

@@ -33,6 +33,7 @@ enum PageTag : WORD {
     gridWrappedTag = 59,
     gridFixedTextTag = 61,
     frameTag = 62,
+    chartTag = 63,
     blobTag = 64,
     subreportObjectTag = 66,
     ruleTag = 67,
@@ -41,6 +42,8 @@ enum PageTag : WORD {
     imagesTag = 70,
     bitmapTag = 72,
     groupTag = 76,
+    mapDescriptionTag = 78,
+    mapTag = 79,
     gridRowTag = 54,
     gridColumnTag = 55,
     gridHeadingTag = 56,
@@ -129,7 +132,8 @@ private:
             const LONG image = record.p15();
             report().bitmaps[image] = record.rest();
         } else if ((record.tag >= fieldDescriptionTag && record.tag <= fixedTextDescriptionTag) ||
-                   (record.tag >= firstOtherDescriptionTag && record.tag <= lastOtherDescriptionTag)) {
+                   (record.tag >= firstOtherDescriptionTag && record.tag <= lastOtherDescriptionTag) ||
+                   record.tag == mapDescriptionTag) {
             report().descriptions.push_back({record.tag,
                                              record.placeAndSize(),
                                              {record.p31(), record.p31(), record.p31(), record.p31()},
@@ -324,9 +328,10 @@ private:
             lines_ = &unplacedLines_;
             return;
         }
-        constexpr WORD objectTags[] = {fieldTag,     gridFieldTag,       wrappedTag,   gridWrappedTag,
-                                       fixedTextTag, gridFixedTextTag,   frameTag,     blobTag,
-                                       pictureTag,   subreportObjectTag, captionEndTag};
+        constexpr WORD objectTags[] = {fieldTag,     gridFieldTag,     wrappedTag, gridWrappedTag,
+                                       fixedTextTag, gridFixedTextTag, frameTag,   blobTag,
+                                       pictureTag,   chartTag,         mapTag,     subreportObjectTag,
+                                       captionEndTag};
         if (!std::ranges::count(objectTags, record.tag)) return;
         constexpr LONG hasGeometry = 4, isVisible = 8;
         const LONG flags = record.u8();
@@ -351,7 +356,7 @@ private:
         const WORD tag = record.tag;
         if (tag == fieldTag || tag == gridFieldTag) {
             object.lines.push_back(readValue(record, format));
-        } else if (tag == blobTag || tag == pictureTag) {
+        } else if (tag == blobTag || tag == pictureTag || tag == chartTag || tag == mapTag) {
             object.image = record.p15();
         } else if (tag == subreportObjectTag) {
             record.p15();

@@ -139,7 +139,8 @@ private:
             writeSubreport(walker, object);
         } else if (object.kind == exportGridObject) {
             writeGrid(services, *static_cast<const ExportGridRecord*>(object.kindRecord));
-        } else if (object.kind == exportBlobObject || object.kind == exportOleObject) {
+        } else if (object.kind == exportBlobObject || object.kind == exportOleObject ||
+                   object.kind == exportChartObject || object.kind == exportMapObject) {
             writePicture(services.table(), object);
         }
         close();
@@ -180,10 +181,12 @@ private:
         }
     }
 
-    // Bitmaps become PNG files; what else a blob holds stays as it is.
+    // Bitmaps and charts become PNG files; what else a blob holds stays as it is.
     void writePicture(const ExportCallbacks& table, const ExportObjectRecord& object) {
         const Handle handle = askService(
             table, object.kind == exportBlobObject ? table.getBlobPicture : table.getObjectPicture, &object);
+        if (const MetafilePtr drawing = HandleTable::instance().take<Metafile>(handle))
+            return leaf("Base64", base64(pngOf(*drawing)));
         const GlobalBlockPtr block = HandleTable::instance().take<GlobalBlock>(handle);
         if (!block) return;
         const std::vector<BYTE> png = pngOf(block->bytes());

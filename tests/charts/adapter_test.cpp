@@ -180,6 +180,90 @@ TEST(ChartAdapter, HitsAndToolTipsNameTheCellAlsoInAPartOfTheGridAndZoomed) {
     EXPECT_EQ(sales.adapter.getLabelText({chart::object::groupLabel, chart::none, 0}), CString(u"South"));
 }
 
+TEST(ChartAdapter, ElementsAreSelectedMovedSizedAndRemoved) {
+    SalesChart sales(plainBars);
+    sales.style.title(ChartTitle::title).text = u"Sales";
+    DSChartInterface& adapter = sales.adapter;
+    const BitmapPtr paper = sales.picture();
+    const DeviceContextPtr screen = createBitmapContext(paper);
+    const BitmapPtr clean = sales.picture();
+    const auto isClean = [&] {
+        const auto colour = [](DWORD dot) { return dot & 0xFFFFFF; };
+        const std::size_t dots = SalesChart::dots.right * SalesChart::dots.bottom;
+        return std::ranges::equal(std::span(paper->row(0), dots), std::span(clean->row(0), dots), {}, colour,
+                                  colour);
+    };
+    const auto selectOnly = [&](chart::Element element) {
+        adapter.clearSelection();
+        return adapter.selectElement(element);
+    };
+    const auto drag = [&](POINT from, std::initializer_list<POINT> steps) {
+        EXPECT_TRUE(adapter.beginDrag(from));
+        for (const POINT step : steps) adapter.dragTo(*screen, {from.x + step.x, from.y + step.y});
+        const bool hasMoved = adapter.endDragFeedback(*screen);
+        adapter.finishDrag();
+        sales.picture();
+        return hasMoved;
+    };
+
+    EXPECT_FALSE(selectOnly({chart::object::slice, 0, 0}));
+    EXPECT_TRUE(selectOnly({chart::object::riser, 0, 0}));
+    EXPECT_FALSE(adapter.beginDrag(sales.middleOf({chart::object::riser, 0, 0})));
+    EXPECT_FALSE(adapter.copyWithoutSelection());
+
+    // The second step would leave the chart on the left.
+    for (const chart::Element text :
+         {chart::Element{chart::object::title}, {chart::object::groupLabel, chart::none, 2}}) {
+        ASSERT_TRUE(selectOnly(text));
+        const POINT start = sales.middleOf(text);
+        const LONG down = text.object == chart::object::title ? 1 : -1;
+        EXPECT_EQ(adapter.cursorAt(start), ChartCursor::move);
+        EXPECT_EQ(adapter.cursorAt({1, 150}), ChartCursor::none);
+        EXPECT_FALSE(drag(start, {{3, -3}}));
+        EXPECT_TRUE(drag(start, {{-50, 20 * down}, {-900, 60 * down}}));
+        EXPECT_NEAR(sales.middleOf(text).x, start.x - 50, 2);
+        EXPECT_NEAR(sales.middleOf(text).y, start.y + 60 * down, 2);
+    }
+    adapter.drawSelection(*screen);
+    EXPECT_FALSE(isClean());
+    adapter.drawSelection(*screen);
+    EXPECT_TRUE(isClean());
+
+    ASSERT_TRUE(selectOnly({chart::object::frame}));
+    const POINT middle = sales.middleOf({chart::object::frame});
+    POINT edge = middle;
+    while (edge.x < SalesChart::dots.right && adapter.cursorAt(edge) != ChartCursor::sizeAcross) ++edge.x;
+    EXPECT_TRUE(drag(edge, {{-100, 30}}));
+    EXPECT_NEAR(sales.middleOf({chart::object::frame}).x, middle.x - 50, 2);
+
+    ASSERT_TRUE(selectOnly({chart::object::title}));
+    adapter.setGraph(*adapter.copyWithoutSelection());
+    adapter.dryRun(*screen, SalesChart::dots, true);
+    EXPECT_FALSE(selectOnly({chart::object::title}));
+}
+
+TEST(ChartAdapter, ARectangleChoosesThePartOfTheDataThatItTouches) {
+    SalesChart sales(plainBars);
+    sales.picture();
+    const POINT from = sales.middleOf({chart::object::riser, 3, 1});
+    const POINT to = sales.middleOf({chart::object::riser, 3, 2});
+    EXPECT_EQ(sales.adapter.rangeOfRectangle({from.x, from.y, to.x, from.y + 1}),
+              (ChartDataRange{0, 1, 3, 2}));
+    EXPECT_EQ(sales.adapter.rangeOfRectangle(SalesChart::dots), std::nullopt);
+    EXPECT_EQ(sales.adapter.rangeOfRectangle({0, 0, 2, 2}), std::nullopt);
+}
+
+TEST(ChartAdapter, AnalysisLinesComeBackForTheirSeries) {
+    SalesChart sales(plainBars);
+    const chart::Element second{chart::object::riser, 1};
+    const ChartAnalysisLine fourth{.kind = 4, .a = 7, .d2 = 0, .d3 = 9};
+    const ChartAnalysisLine twelfth{.kind = 12, .c = 40, .d0 = 1, .d1 = 2, .d2 = 0};
+    sales.adapter.setAnalysisLines(second, {{.kind = 1}});
+    sales.adapter.setAnalysisLines(second, {{.kind = 9}, twelfth, fourth});
+    EXPECT_EQ(sales.adapter.getAnalysisLines(second), (std::vector{fourth, twelfth}));
+    EXPECT_TRUE(sales.adapter.getAnalysisLines({chart::object::riser, 0}).empty());
+}
+
 TEST(ChartAdapter, TheRightSliceIsDetachedWhetherSlicesAreColumnsOrRows) {
     struct Case {
         WORD rows;

@@ -138,6 +138,13 @@ public:
         return subreport;
     }
 
+    // Goes on with the file that `data()` has saved.
+    ErrorNumber reopen() {
+        job_.reset();
+        const ErrorNumber error = data_->reopen();
+        edited_ = data_->document.get();
+        return error;
+    }
     // Whatever is known of pages is forgotten.
     ExportPageJobContext& startAnew() {
         job_.reset();

@@ -79,7 +79,7 @@ TEST_F(ChartValues, ComeFromTheGroupsBelowTheChart) {
     auto& values = addChart<RDGroupValueGridDefinition>(0);
     values.addGroupOptions(regions);
     values.addSummaryField(&sum);
-    EXPECT_EQ(describeGrid(*build()), "N S W | : 35 5 10");
+    EXPECT_EQ(describeGrid(*build()), "N S W | Sum of Amount: 35 5 10");
 }
 
 TEST_F(ChartValues, ComeFromGroupsOfTheChartsOwn) {
@@ -87,11 +87,11 @@ TEST_F(ChartValues, ComeFromGroupsOfTheChartsOwn) {
     values.addGroupOptions(groupsOf(u"Orders.Region"));
     ASSERT_EQ(values.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
               errors::none);
-    EXPECT_EQ(describeGrid(*build()), "N S W | : 35 5 10");
+    EXPECT_EQ(describeGrid(*build()), "N S W | Sum of Amount: 35 5 10");
 
     values.groupSortFields[0].push_back(
         std::make_unique<RDSortField>(values.getSummaryField(0), QVSortDirection::descending));
-    EXPECT_EQ(describeGrid(*build()), "N W S | : 35 10 5");
+    EXPECT_EQ(describeGrid(*build()), "N W S | Sum of Amount: 35 10 5");
 
     values.addGroupOptions(groupsOf(u"Orders.City"));
     EXPECT_EQ(describeGrid(*build()), "N W S | Oslo: 20 6 . | Rome: 15 4 5");
@@ -104,7 +104,7 @@ TEST_F(ChartValues, HaveAPointForEachRecordOfTheChartsGroup) {
     values.setConditionFormula(&field(u"Orders.City"));
     ASSERT_EQ(values.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
               errors::none);
-    EXPECT_EQ(describeGrid(*build(5)), "Rome Oslo | : 4 6");
+    EXPECT_EQ(describeGrid(*build(5)), "Rome Oslo | Amount: 4 6");
 }
 
 TEST_F(ChartValues, ComeFromACrossTab) {

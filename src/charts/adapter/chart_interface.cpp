@@ -50,11 +50,14 @@ DSChartInterface::DSChartInterface() : graph_(new ChartGraphHolder) {}
 
 DSChartInterface::~DSChartInterface() {
     notifyDependants(hint::deleted);
+    if (selection_) chart::Select_FreeList(selection_);
     if (environment_) chart::FreeDrawEnvPtr(environment_);
 }
 
 void DSChartInterface::startEngine() {
-    if (!environment_ && loadChartEngine()) environment_ = chart::AllocDrawEnvPtr(0, 0);
+    if (environment_ || !loadChartEngine()) return;
+    selection_ = chart::Select_AllocList();
+    environment_ = chart::AllocDrawEnvPtr(0, 0);
 }
 
 DSChartInterface& getChartInterface(RDReportDocument& document) {

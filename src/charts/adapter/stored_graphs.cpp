@@ -62,7 +62,10 @@ bool DSChartInterface::readStoredGraph(CZDoc& document, DWORD number, const Tslv
                CZImploder(stream.get(), &exploded).explode() && !exploded.seekToBegin()) {
         bytes = graphBytesOf(exploded);
     }
-    return !bytes.empty() && !loadGraphFromMemory(bytes);
+    if (bytes.empty() || loadGraphFromMemory(bytes)) return false;
+    graph_->set(chart::attribute::keptOption1, 0);
+    graph_->set(chart::attribute::keptOption259, 0);
+    return true;
 }
 
 bool DSChartInterface::writeStoredGraph(CZDoc& document, DWORD number, const TslvStream& records) const {

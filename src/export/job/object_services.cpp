@@ -1,5 +1,7 @@
 // Pictures, and the cells of grids.
+#include "charts/pages/analysis_pictures.h"
 #include "export/job/export_services.h"
+#include "model/analysis/analysis_object.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/objects/ole_object.h"
 #include "platform/drawing/packed_bitmap.h"
@@ -40,7 +42,13 @@ ExportStatus ExportServices::getObjectPicture(const void* record, ExportHandle* 
         if (!bitmap) return exportDone;
         block = GlobalBlock::copyOf(bitmap->bytes());
     } else if (object->isAnalysisObject()) {
-        throwErrorCode(errors::notSupported);  // NOT_BUILT: pictures of charts and maps
+        CountedPtr<HandleObject> drawn;
+        if (ErrorNumber error =
+                renderAnalysisPicture(static_cast<RDAnalysisObject&>(*object), *cursor_, drawn))
+            return giveUp(error);
+        if (!drawn) return exportDone;
+        *picture = HandleTable::instance().open(std::move(drawn));
+        return *picture ? exportDone : exportOutOfMemory;
     }
     *picture = HandleTable::instance().open(std::move(block));
     return *picture ? exportDone : exportOutOfMemory;

@@ -7,6 +7,7 @@
 #include "format/records/format_registry.h"
 #include "foundation/drawing/global_memory.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/printing/printer.h"
 #include "model/objects/blob_field_object.h"
 #include "model/objects/ole_object.h"
 #include "records/cursor/record_cursor.h"
@@ -77,6 +78,22 @@ void PFFormattedPictureObject::drawContent(CZDrawContext& context, POINT origin)
     if (whole != frame) clip.emplace(context, frame);
     const StretchModeGuard smooth(*context.device(), {});
     shown_.picture.draw(*context.device(), context.toDeviceRect(whole));
+}
+
+void PFFormattedPictureObject::drawFromCorner(CZDrawContext& context) const {
+    drawContent(context, {-getBounds().left, -getBounds().top});
+}
+
+MetafilePtr PFFormattedPictureObject::recordPicture(Printer* printer) const {
+    CZDrawContext* const measuring = printer && printer->hasDC() ? &printer->getDrawContext() : nullptr;
+    const SIZE frame = twipsToHiMetric(SIZE{getBounds().width(), getBounds().height()});
+    MetafileRecorder recorder({0, 0, frame.cx, frame.cy}, measuring ? measuring->device() : nullptr);
+    {
+        CZDrawContext context{DeviceContextPtr(&recorder.context())};
+        context.setParent(measuring);
+        drawFromCorner(context);
+    }
+    return recorder.close();
 }
 
 // --- Page data

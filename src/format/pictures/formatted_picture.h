@@ -8,6 +8,7 @@
 
 namespace varnock {
 
+class Printer;
 class RDBlobFieldObject;
 class RDGraphicObject;
 class RDOleObject;
@@ -33,6 +34,9 @@ public:
     virtual const void* imageKey() const { return nullptr; }
     bool wantsMetafile(const FormatRegistry& registry) const;
     bool wantsBitmap(const FormatRegistry& registry) const;
+    // Its content alone, with the object's corner at the origin. Text is measured on the printer, if any.
+    void drawFromCorner(CZDrawContext& context) const;
+    MetafilePtr recordPicture(Printer* printer) const;
 
 protected:
     // After `format`. An object that can grow shows the picture at its own scale, any other one fills its

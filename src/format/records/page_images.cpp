@@ -5,7 +5,6 @@
 #include "format/records/format_registry.h"
 #include "foundation/drawing/global_memory.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/printing/printer.h"
 #include "model/report/report_definition.h"
 #include "model/settings/export_settings.h"
 #include "platform/drawing/metafile.h"
@@ -21,22 +20,6 @@ constexpr WORD imagesTag = 70;
 constexpr WORD imagesEndTag = 71;
 constexpr WORD bitmapImageTag = 72;
 constexpr WORD metafileImageTag = 106;
-
-void drawFromCorner(const PFFormattedPictureObject& object, CZDrawContext& context) {
-    object.drawContent(context, {-object.getBounds().left, -object.getBounds().top});
-}
-
-MetafilePtr recordPicture(const PFFormattedPictureObject& object, Printer* printer) {
-    CZDrawContext* const measuring = printer && printer->hasDC() ? &printer->getDrawContext() : nullptr;
-    const SIZE frame = twipsToHiMetric(SIZE{object.getBounds().width(), object.getBounds().height()});
-    MetafileRecorder recorder({0, 0, frame.cx, frame.cy}, measuring ? measuring->device() : nullptr);
-    {
-        CZDrawContext context{DeviceContextPtr(&recorder.context())};
-        context.setParent(measuring);
-        drawFromCorner(object, context);
-    }
-    return recorder.close();
-}
 
 // Readers know the header of 40 bytes alone, and expect it to tell the size of the rows.
 GlobalBlockPtr withImageSize(const GlobalBlockPtr& packed) {
@@ -60,7 +43,7 @@ ErrorNumber makePackedPicture(const PFFormattedPictureObject& object, const RDRe
                                    settings.bitmapMagnifNumerator, settings.bitmapMagnifDenominator,
                                    main.getPrinter());
         if (!offscreen) return setError(errors::memoryFull);
-        drawFromCorner(object, offscreen.context());
+        object.drawFromCorner(offscreen.context());
         const BitmapPtr bitmap = offscreen.finish();
         packed = main.keepImageColourDepth ? withImageSize(bitmap->toPacked()) : reduceTo8Bit(*bitmap);
         if (!packed) return setError(errors::memoryFull);
@@ -101,7 +84,7 @@ ErrorNumber FormatRegistry::writeImage(RDReportDefinition& main, const PFFormatt
     if (!object.hasImage()) return errors::none;
     const bool isCut = object.isSplitAtTop() || object.isSplitAtBottom();
     if (!isCut && object.wantsMetafile(*this)) {
-        const MetafilePtr metafile = recordPicture(object, main.getPrinter());
+        const MetafilePtr metafile = object.recordPicture(main.getPrinter());
         if (!metafile) return setError(errors::memoryFull);
         wroteMetafile_ = true;
         PageRecord record(*this, metafileImageTag, LengthWidth::four);

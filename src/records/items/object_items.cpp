@@ -1,6 +1,8 @@
 #include "records/items/object_items.h"
 
 #include "fields/definitions/summary_field.h"
+#include "fields/highlighting/highlighting_rules.h"
+#include "fields/manager/field_manager.h"
 #include "model/analysis/analysis_object.h"
 #include "model/analysis/cross_tab_value_grid.h"
 #include "model/analysis/detail_value_grid.h"
@@ -189,6 +191,8 @@ AnalysisObjectItem::AnalysisObjectItem(RDAnalysisObject& object)
     if (const RDValueGridDefinitionBase* values = object.getValueGridDefinition()) {
         kind_ = values->getKind();
         values_ = AnalysisGridNode(*values);
+        for (const auto& rule : object.definition()->getHighlightingItems())
+            highlighting_.push_back(std::make_shared<ChartHighlightingItem>(*rule));
     }
 }
 
@@ -196,13 +200,32 @@ RDAnalysisObject* AnalysisObjectItem::object() const noexcept {
     return static_cast<RDAnalysisObject*>(object_.get());
 }
 
-// NOT_BUILT: what a chart's own definition adds, such as its highlighting, is neither compared nor saved.
+bool AnalysisObjectItem::hasSameHighlighting(const RDAnalysisObject& object,
+                                             const ChangedFields& changed) const {
+    return std::ranges::equal(
+        highlighting_, object.definition()->getHighlightingItems(), [&](const auto& before, const auto& now) {
+            return before->isEqual(*now) && !dependsOnChanges(now->getTestedField(), changed);
+        });
+}
+
+void AnalysisObjectItem::highlightingFields(RecordFields& record, const RDReportDefinition& report) {
+    const auto* values =
+        object_ ? objectCast<RDStandardValueGridDefinition>(object()->getValueGridDefinition()) : nullptr;
+    record.list32(highlighting_, [&](std::shared_ptr<ChartHighlightingItem>& rule) {
+        if (!rule) rule = std::make_shared<ChartHighlightingItem>();
+        record.custom([&](TslvStream& stream) { return rule->loadRule(stream, *report.getFieldManager()); },
+                      [&](TslvStream& stream) { return rule->saveRule(stream); });
+        if (record.loading() && values && !rule->getTestedField()) rule->setField(values->getSummaryField(0));
+    });
+}
+
 AnalysisObjectItem::Difference AnalysisObjectItem::compare(RDAnalysisObject& object,
                                                            const ChangedFields& changed,
                                                            bool textOrderChanged) const {
     const RDValueGridDefinitionBase* values = object.getValueGridDefinition();
     if (!values || areaPairOfChart(object) != areaPair_.get() || levelOfChart(object) != level_ ||
-        values->getKind() != kind_ || values_.hasOtherFirstCondition(*values)) {
+        values->getKind() != kind_ || values_.hasOtherFirstCondition(*values) ||
+        !hasSameHighlighting(object, changed)) {
         return Difference::instances;
     }
     return values_.isChanged(*values, changed) || (textOrderChanged && values_.groupsByText())
@@ -226,14 +249,14 @@ void AnalysisObjectItem::fields(RecordFields& record, RDReportDefinition& report
         inner.int16(pairIndex);
         WORD nodeCode = gridNodeCodes[static_cast<std::size_t>(kind_)];
         inner.packed15(nodeCode);
-        inner.spare32();
-        if (!inner.loading()) return;
+        if (!inner.loading()) return highlightingFields(inner, report);
 
         section = sectionIndex < report.sections().size() ? report.sections()[sectionIndex] : nullptr;
         const bool isThere = section && objectIndex < section->objects().size();
         object_ = isThere ? objectCast<RDAnalysisObject>(section->objects()[objectIndex].get()) : nullptr;
         areaPair_ = areaPairAt(report, pairIndex);
         computedWhileReading_ = object_ ? isTotalledWithRecords(object()) : kind_ == ValueGridKind::detail;
+        highlightingFields(inner, report);
     });
     values_.fields(record, report, kind_);
     analysisMark(record, objectTags::objectEnd);

@@ -8,6 +8,7 @@
 
 namespace varnock {
 
+class ChartHighlightingItem;
 class RDAnalysisObject;
 
 // Which values a chart or map showed. Each kind of definition fills its own members.
@@ -64,11 +65,16 @@ public:
     void fields(RecordFields& record, RDReportDefinition& report);
 
 private:
+    bool hasSameHighlighting(const RDAnalysisObject& object, const ChangedFields& changed) const;
+    void highlightingFields(RecordFields& record, const RDReportDefinition& report);
+
     ObservedPtr<CZObjectWithDependencies> object_;
     ObservedPtr<CZObjectWithDependencies> areaPair_;
     WORD level_ = 0;
     ValueGridKind kind_ = ValueGridKind::group;
     AnalysisGridNode values_;
+    // Copies of a chart's rules, whose colours its grids hold.
+    std::vector<std::shared_ptr<ChartHighlightingItem>> highlighting_;
     bool computedWhileReading_ = false;
 };
 

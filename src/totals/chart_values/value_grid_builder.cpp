@@ -32,6 +32,28 @@ void highlightColumn(DSGridValueBase& grid, WORD column, ValueOf&& valueOf) {
     }
 }
 
+// A chart draws rows, so its summaries are those unless a second condition makes them. A map has its
+// summaries behind one another in each cell.
+bool summariesAreRows(const RDStandardValueGridDefinition& definition, const DSGridValueBase& grid) {
+    return !grid.isTransposed() && definition.getConditionCount() < 2;
+}
+
+void labelSummaryRows(const RDStandardValueGridDefinition& definition, DSGridValueBase& grid) {
+    if (!summariesAreRows(definition, grid)) return;
+    const auto* details = objectCast<const RDDetailValueGridDefinition>(&definition);
+    for (WORD i = 0; i < definition.getSummaryFieldCount(); ++i) {
+        const bool isBare = details && (details->isForEachRecord() || !details->summarizesValues(i));
+        if (const RDFieldDefinition* summary = definition.getSummaryField(i))
+            grid.setLabel(GridAxis::rows, i, summary->getHeadingName(isBare));
+    }
+}
+
+void storeSummaryValue(const RDStandardValueGridDefinition& definition, DSGridValueBase& grid, WORD row,
+                       WORD column, WORD summary, const void* value, ValueType type) {
+    if (summariesAreRows(definition, grid)) row = std::exchange(summary, 0);
+    grid.setValueFromTyped(row, column, summary, value, type);
+}
+
 // --- From groups: those of the report, or those that a chart has made of the records.
 
 class GroupValues {
@@ -96,7 +118,7 @@ private:
         for (WORD i = 0; i < definition_.getSummaryFieldCount(); ++i) {
             const RDFieldDefinition* summary = definition_.getSummaryField(i);
             if (!summary) return setError(errors::notSupported);
-            grid_.setValueFromTyped(row, column, i, findTotal(*summary), summary->valueType());
+            storeSummaryValue(definition_, grid_, row, column, i, findTotal(*summary), summary->valueType());
         }
         return errors::none;
     }
@@ -148,7 +170,7 @@ ErrorNumber addRecordPoint(const RDDetailValueGridDefinition& definition, DSReco
         if (!definition.getSummaryField(i)) return setError(errors::notSupported);
         const RDFieldDefinition& field = fieldOfPoints(*definition.getSummaryField(i));
         if (ErrorNumber error = record.getValue(field, value)) return error;
-        grid.setValueFromTyped(0, *column, i, value, field.recordValueType());
+        storeSummaryValue(definition, grid, 0, *column, i, value, field.recordValueType());
     }
     highlightColumn(grid, *column, [&](const RDFieldDefinition& tested, const void*& found, ValueType& type) {
         type = fieldOfPoints(tested).recordValueType();
@@ -216,10 +238,12 @@ ErrorNumber buildGridOfKind(DSTotaller& totaller, DWORD recordIndex, PrintedReco
     std::optional<TotallerGroup> whole;
     const ErrorNumber error = totaller.getGroupAt(definition->groupLevel(), recordIndex, whole);
     if (error || !whole) return error;
+    const auto& standard = static_cast<const RDStandardValueGridDefinition&>(*definition);
+    labelSummaryRows(standard, grid);
     if (const auto* details = objectCast<const RDDetailValueGridDefinition>(definition)) {
         return buildDetailGrid(*details, totaller, *whole, records, grid);
     }
-    return GroupValues(static_cast<const RDStandardValueGridDefinition&>(*definition), grid).fill(*whole);
+    return GroupValues(standard, grid).fill(*whole);
 }
 
 }  // namespace

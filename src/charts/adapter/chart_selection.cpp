@@ -1,0 +1,234 @@
+// Selecting the elements of a chart, and moving them with a pointer.
+#include <algorithm>
+
+#include "charts/adapter/chart_interface.h"
+#include "platform/drawing/device_context.h"
+
+namespace varnock {
+
+namespace {
+
+using OwnSelection = std::unique_ptr<chart::Selection, decltype(&chart::Select_FreeList)>;
+
+struct HandleRole {
+    RECT edges;
+    ChartCursor cursor;
+};
+
+// By chart::SelectionHandle.
+constexpr HandleRole handleRoles[] = {
+    {{1, 1, 0, 0}, ChartCursor::sizeFalling}, {{0, 1, 1, 0}, ChartCursor::sizeRising},
+    {{1, 0, 0, 1}, ChartCursor::sizeRising},  {{0, 0, 1, 1}, ChartCursor::sizeFalling},
+    {{0, 1, 0, 0}, ChartCursor::sizeUpright}, {{0, 0, 1, 0}, ChartCursor::sizeAcross},
+    {{1, 0, 0, 0}, ChartCursor::sizeAcross},  {{0, 0, 0, 1}, ChartCursor::sizeUpright}};
+
+// None where the point is on no handle.
+const HandleRole* handleAt(chart::Environment* environment, chart::Selection* selection, POINT point,
+                           chart::Node& node) {
+    short handle = -1;
+    const bool isHit = chart::Select_HandleHitTest(environment, selection, &point, &node, &handle);
+    return isHit && handle >= 0 && handle < std::ssize(handleRoles) ? &handleRoles[handle] : nullptr;
+}
+
+// These move, but keep their size. Several are labels that only other engines draw.
+bool isMovableLabel(short object) {
+    static constexpr short labels[] = {260, 272, 278, 290, 296, 302, 338, 339,
+                                       340, 347, 418, 513, 518, 532, 553, 559};
+    return std::ranges::count(labels, object) || (object >= 364 && object <= 395) ||
+           (object >= 402 && object <= 407);
+}
+
+bool marksGroup(chart::Element element) {
+    static constexpr short marks[] = {chart::object::riser,
+                                      chart::object::marker,
+                                      chart::object::groupLabel,
+                                      chart::object::slice,
+                                      278,
+                                      286};
+    return element.group >= 0 && std::ranges::count(marks, element.object);
+}
+
+void invertOutlines(DeviceContext& device, const std::vector<RECT>& outlines) {
+    for (const RECT& outline : outlines) device.drawFocusRect(outline);
+}
+
+bool addToSelection(chart::Graph* graph, chart::Selection* selection, chart::Element element) {
+    chart::Node node;
+    return chart::GetDetNode(graph, element.object, element.series, element.group, chart::none, &node) &&
+           chart::Select_AddItem(graph, selection, &node);
+}
+
+}  // namespace
+
+std::vector<chart::Node> DSChartInterface::selectedNodes() const {
+    std::vector<chart::Node> nodes;
+    chart::Node node;
+    for (LONG found = chart::Select_GetFirstItem(selection_, &node); found;
+         found = chart::Select_GetNextItem(selection_, &node))
+        nodes.push_back(node);
+    return nodes;
+}
+
+bool DSChartInterface::canMove(chart::Element element) const {
+    return isMovableLabel(element.object) || chart::GetObjectMobility(graph_->handle(), element.object);
+}
+
+RECT DSChartInterface::toDevice(RECT place) const {
+    chart::vdRect(environment_, &place);
+    return place;
+}
+
+// --- The selection
+
+bool DSChartInterface::selectElement(chart::Element& element) {
+    if (!isEngineReady() || element.object == chart::none) return false;
+    if (!addToSelection(graph_->handle(), selection_, element)) {
+        element = {};
+        return false;
+    }
+    chart::Select_RebuildList(graph_->handle(), selection_);
+    chart::Select_CalcHandlesList(environment_, selection_);
+    return true;
+}
+
+void DSChartInterface::clearSelection() {
+    chart::Select_ClearList(selection_);
+}
+
+void DSChartInterface::drawSelection(DeviceContext& device) {
+    const std::vector<chart::Node> nodes = selectedNodes();
+    if (nodes.empty() || nodes.front().element.object == chart::object::background) return;
+    const ScopedHandle handle(&device);
+    chart::Select_RebuildList(graph_->handle(), selection_);
+    chart::DESetPortInfo(environment_, handle.get(), chart::screenOrPrinterPort);
+    chart::DrawBegin(environment_);
+    chart::Select_DrawXorList(environment_, selection_);
+    chart::DrawEnd(environment_);
+}
+
+ChartCursor DSChartInterface::cursorAt(POINT point) const {
+    const std::vector<chart::Node> nodes = selectedNodes();
+    if (nodes.empty()) return ChartCursor::none;
+    chart::Node held;
+    const HandleRole* handle = handleAt(environment_, selection_, point, held);
+    if (handle && chart::GetObjectMobility(graph_->handle(), held.element.object)) return handle->cursor;
+    RECT bounds;
+    chart::Select_GetListBounds(selection_, &bounds);
+    bounds = toDevice(bounds);
+    const bool isInside =
+        point.x >= bounds.left && point.x < bounds.right && point.y >= bounds.top && point.y < bounds.bottom;
+    return isInside && canMove(nodes.front().element) ? ChartCursor::move : ChartCursor::none;
+}
+
+std::optional<ChartDataRange> DSChartInterface::rangeOfRectangle(const RECT& rect) {
+    RECT place = rect;
+    chart::dvRect(environment_, &place);
+    if (chart::SelectDetNodesInRect(graph_->handle(), 1, selection_, &place, 0, 1) < 0) return std::nullopt;
+    // As they are drawn: rows are series, and columns groups.
+    const ChartGraphHolder::Counts counts = graph_->drawnCounts();
+    const ChartDataRange all{0, 0, counts.series - 1, counts.groups - 1};
+    ChartDataRange range{chart::maximumCount, chart::maximumCount, -1, -1};
+    for (const chart::Node& node : selectedNodes()) {
+        if (!marksGroup(node.element)) continue;
+        range.firstColumn = std::min<LONG>(range.firstColumn, node.element.group);
+        range.lastColumn = std::max<LONG>(range.lastColumn, node.element.group);
+        if (node.element.series < 0) continue;
+        range.firstRow = std::min<LONG>(range.firstRow, node.element.series);
+        range.lastRow = std::max<LONG>(range.lastRow, node.element.series);
+    }
+    // Labels of groups alone stand for all series.
+    if (range.lastRow < 0) range = {0, range.firstColumn, all.lastRow, range.lastColumn};
+    if (range.lastColumn < 0 || range == all) return std::nullopt;
+    clearSelection();
+    if (!graph_->get(chart::attribute::swapsSeriesAndGroups)) return range;
+    return ChartDataRange{range.firstColumn, range.firstRow, range.lastColumn, range.lastRow};
+}
+
+CountedPtr<ChartGraphHolder> DSChartInterface::copyWithoutSelection() {
+    if (!graph_->handle() || chart::Select_GetListInfo(selection_, chart::selectedCount) !=
+                                 chart::Select_GetListInfo(selection_, chart::removableCount))
+        return nullptr;
+    CountedPtr<ChartGraphHolder> copy = cloneGraph(*graph_);
+    chart::DryRunTheGraph(environment_, copy->handle(), 1, 1, 1);
+    const OwnSelection removed(chart::Select_AllocList(), &chart::Select_FreeList);
+    for (const chart::Node& node : selectedNodes())
+        addToSelection(copy->handle(), removed.get(), node.element);
+    chart::Remove(copy->handle(), removed.get(), 0);
+    return copy;
+}
+
+// --- Dragging
+
+bool DSChartInterface::beginDrag(POINT point) {
+    drag_ = {};
+    drag_.last = point;
+    chart::Node held;
+    if (const HandleRole* handle = handleAt(environment_, selection_, point, held)) {
+        if (!chart::GetObjectMobility(graph_->handle(), held.element.object)) return false;
+        drag_.element = held.element;
+        drag_.edges = handle->edges;
+        drag_.outlines = {toDevice(held.bounds)};
+    } else {
+        drag_.edges = {1, 1, 1, 1};
+        for (const chart::Node& node : selectedNodes()) {
+            if (canMove(node.element)) drag_.outlines.push_back(toDevice(node.bounds));
+        }
+    }
+    if (drag_.outlines.empty()) return false;
+    drag_.firstAtStart = drag_.outlines.front();
+    return drag_.isActive = true;
+}
+
+void DSChartInterface::dragTo(DeviceContext& device, POINT point) {
+    constexpr LONG tremble = 4;
+    POINT step{point.x - drag_.last.x, point.y - drag_.last.y};
+    if (!drag_.isActive || step == POINT()) return;
+    if (!drag_.hasMoved && std::abs(step.x) <= tremble && std::abs(step.y) <= tremble) return;
+    // There are none to take away before the first step.
+    if (std::exchange(drag_.hasMoved, true)) invertOutlines(device, drag_.outlines);
+
+    const auto moved = [&](const RECT& outline) {
+        const RECT& edges = drag_.edges;
+        return RECT{outline.left + edges.left * step.x, outline.top + edges.top * step.y,
+                    outline.right + edges.right * step.x, outline.bottom + edges.bottom * step.y};
+    };
+    RECT room;
+    chart::DEGetDestRect(environment_, &room);
+    for (const RECT& outline : drag_.outlines) {
+        const RECT to = moved(outline);
+        if (to.left < room.left || to.right > room.right || to.left >= to.right) step.x = 0;
+        if (to.top < room.top || to.bottom > room.bottom || to.top >= to.bottom) step.y = 0;
+    }
+    std::ranges::transform(drag_.outlines, drag_.outlines.begin(), moved);
+    drag_.last = point;
+    invertOutlines(device, drag_.outlines);
+}
+
+bool DSChartInterface::endDragFeedback(DeviceContext& device) {
+    if (!std::exchange(drag_.isActive, false) || !drag_.hasMoved) return false;
+    invertOutlines(device, drag_.outlines);
+    return drag_.outlines.front() != drag_.firstAtStart;
+}
+
+void DSChartInterface::moveTo(const chart::Node& node, RECT outline) {
+    chart::dvRect(environment_, &outline);
+    chart::MoveSelectedItem(environment_, graph_->handle(), &node, &outline);
+}
+
+void DSChartInterface::finishDrag() {
+    const Drag drag = std::exchange(drag_, {});
+    if (!isEngineReady() || !drag.hasMoved) return;
+    // The graph may have been filled again since the elements were selected.
+    chart::DryRunTheGraph(environment_, graph_->handle(), 1, 1, 1);
+    const std::vector<chart::Node> before = selectedNodes();
+    clearSelection();
+    for (chart::Node node : before) selectElement(node.element);
+
+    auto outline = drag.outlines.begin();
+    for (const chart::Node& node : selectedNodes()) {
+        const bool isDragged = drag.element ? node.element == *drag.element : canMove(node.element);
+        if (isDragged && outline != drag.outlines.end()) moveTo(node, *outline++);
+    }
+}
+
+}  // namespace varnock

@@ -1,0 +1,387 @@
+// Charts on the pages of a report over SQLite, and in its file.
+
+#include "charted_sales.h"
+#include "charts/adapter/chart_interface.h"
+#include "charts/pages/chart_instance.h"
+#include "fields/highlighting/highlighting_rules.h"
+#include "format/designs.h"
+#include "foundation/files/stream_file.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "records/instances/instance_manager.h"
+#include "support/ink.h"
+#include "support/memory_stream.h"
+#include "support/outside_readers.h"
+
+namespace varnock::charts {
+namespace {
+
+using testing::HasSubstr;
+
+class ChartPages : public testing::Test {
+protected:
+    using Chart = const PFFormattedChartObject;
+
+    static void collectCharts(const PFFormattedPage& page, auto& visit) {
+        for (const auto& section : page.sections()) {
+            for (const auto& object : section->objects()) {
+                if (auto* chart = dynamic_cast<Chart*>(object.get())) visit(*chart);
+                const auto* subreport = dynamic_cast<const PFFormattedInPlaceSubReportObject*>(object.get());
+                if (subreport && subreport->subreportPage())
+                    collectCharts(*subreport->subreportPage(), visit);
+            }
+        }
+    }
+    void forEachChart(auto visit) {
+        sales.forEachPage([&](const PFFormattedPage& page) { collectCharts(page, visit); });
+    }
+    // At 96 dots to the inch.
+    static BitmapPtr pictureOf(Chart& chart) {
+        const BitmapPtr paper = whitePaper(chart.getBounds().width() / 15, chart.getBounds().height() / 15);
+        CZDrawContext context(createBitmapContext(paper));
+        chart.drawFromCorner(context);
+        return paper;
+    }
+    BitmapPtr firstPicture() {
+        BitmapPtr picture;
+        forEachChart([&](Chart& chart) { picture = picture ? picture : pictureOf(chart); });
+        return picture;
+    }
+    static double areaOf(const Bitmap& picture, COLORREF colour) {
+        LONG dots = 0;
+        for (LONG y = 0; y < picture.height(); ++y) {
+            for (LONG x = 0; x < picture.width(); ++x) dots += picture.pixel(x, y) == colour;
+        }
+        return dots;
+    }
+    // For each chart what its tool tips say of its points, a line for each.
+    std::string shownValues() {
+        std::string all;
+        forEachChart([&](Chart& chart) {
+            std::set<std::string> tips;
+            const RECT& bounds = chart.getBounds();
+            for (LONG y = bounds.top; y < bounds.bottom; y += 90) {
+                for (LONG x = bounds.left; x < bounds.right; x += 150)
+                    tips.insert(narrow(chart.getToolTipText({x, y})));
+            }
+            for (const std::string& tip : tips) all += tip == "Chart" || tip.empty() ? "" : tip + '\n';
+        });
+        return all;
+    }
+    // The same as SQLite sees it, for one chart.
+    std::string expected(const std::string& group, const std::string& series, const std::string& value,
+                         const std::string& rest) const {
+        return sales.query("SELECT ifnull(" + group + ", '') || ': ' || " + series +
+                           " || ' : ' || printf('%g', " + value + ") FROM Orders " + rest + " ORDER BY 1");
+    }
+    std::string sumsOfRegions() const {
+        return expected("Region", "'Sum of Amount'", "sum(Amount)", "GROUP BY Region");
+    }
+    RDChartObject& firstChart() const { return *asChart(sales.report().analysisObjects().at(0)); }
+    std::vector<CString> graphStreams() const {
+        std::vector<ElementInfo> elements;
+        EXPECT_EQ(sales.data().document->rootStorage()->EnumElements(&elements), S_OK);
+        std::vector<CString> names;
+        for (const ElementInfo& element : elements) {
+            if (element.name.view().starts_with(u"CHART")) names.push_back(element.name);
+        }
+        return names;
+    }
+    void highlight(RDChartObject& chart, RDFieldDefinition& field, const CString& text, COLORREF colour) {
+        std::unique_ptr<ChartHighlightingItem> rule[] = {std::make_unique<ChartHighlightingItem>()};
+        rule[0]->setField(&field);
+        rule[0]->comparison = HighlightingOperator::equal;
+        rule[0]->setFirstValue(createHighlightingValue(ValueType::string, text.c_str()));
+        rule[0]->colour = colour;
+        chart.getStyle()->setHighlightingItems(rule);
+        sales.data().document->markDataSourcesChanged();
+    }
+
+    PagedSales<> sales{200, 2};
+};
+
+TEST_F(ChartPages, BarsAndSlicesAreAsLargeAsTheDatabasesSumsAndLeadToTheirGroups) {
+    std::istringstream shares(sales.query(
+        "SELECT sum(Amount) / (SELECT sum(Amount) FROM Orders) FROM Orders GROUP BY Region ORDER BY Region"));
+    const std::vector<double> share{std::istream_iterator<double>(shares), {}};
+    const char16_t* regions[] = {u"East", u"North", u"South", u"West"};
+    for (const auto& [type, isVertical] : {std::pair{bars, true}, {bars, false}, {pie, true}}) {
+        SCOPED_TRACE(type.subtype + isVertical);
+        sales.clear(sales.header(0));
+        RDChartStyle& style =
+            *addGroupChart(sales, sales.header(0), type, 1, {600, 300, 9600, 6300}).getStyle();
+        style.isVertical = isVertical;
+        style.showsLegend = false;
+        style.applyToGraph();
+        style.adapterOnOwnGraph()->readSeriesColors(style);
+        sales.startAnew();
+        const BitmapPtr picture = firstPicture();
+        double whole = 0;
+        for (std::size_t i = 0; i < 4; ++i) whole += areaOf(*picture, style.seriesColours[i]);
+
+        const PagePtr page = sales.page(1);
+        for (std::size_t i = 0; i < 4; ++i) {
+            const double area = areaOf(*picture, style.seriesColours[i]);
+            EXPECT_NEAR(area / whole, share.at(i), 0.004);
+            // The middle of what has the group's colour.
+            double x = 0, y = 0;
+            for (LONG row = 0; row < picture->height(); ++row) {
+                for (LONG column = 0; column < picture->width(); ++column) {
+                    if (picture->pixel(column, row) == style.seriesColours[i]) x += column, y += row;
+                }
+            }
+            PageRequestContext target;
+            ASSERT_EQ(page->drillDownAt({600 + LONG(15 * x / area), 300 + LONG(15 * y / area)}, target),
+                      errors::none);
+            EXPECT_EQ(target.groupName, regions[i]);
+            EXPECT_EQ(target.groupPath, std::vector{static_cast<LONG>(i)});
+        }
+        PageRequestContext target;
+        EXPECT_EQ(page->drillDownAt({610, 310}, target), errors::userCancelled);
+    }
+}
+
+TEST_F(ChartPages, EachKindOfValuesShowsWhatTheDatabaseSays) {
+    RDSection& top = sales.header(0);
+    const auto shows = [&](const std::string& values) {
+        sales.startAnew();
+        EXPECT_EQ(shownValues(), values);
+        sales.clear(top);
+    };
+    sales.query(
+        "UPDATE Orders SET City = 'City H' WHERE City IS NULL; UPDATE Orders SET Amount = 60 + Id % 50");
+    const std::string byRegionAndCity = expected("Region", "City", "sum(Amount)", "GROUP BY Region, City");
+    addGroupChart(sales, top, bars, 2, {0, 0, 10000, 4500});
+    shows(byRegionAndCity);
+
+    addChart(sales, top,
+             detailValues(sales, u"Orders.City", u"Orders.Amount",
+                          {QVSummaryType::maximum, QVSummaryType::minimum}));
+    shows(sales.query(
+        "SELECT City || ': Max of Amount : ' || printf('%g', max(Amount)) FROM Orders GROUP BY City "
+        "UNION SELECT City || ': Min of Amount : ' || printf('%g', min(Amount)) FROM Orders GROUP BY City"));
+
+    RDCrossTabObject& crossTab =
+        designs::addCrossTab(sales, sales.footer(0), {u"Orders.Region"}, {u"Orders.City"});
+    addChart(sales, top,
+             std::make_unique<RDCrossTabValueGridDefinition>(sales.report(), &crossTab, 0,
+                                                             ValueGridLayout::rowsByColumns, true),
+             bars, {0, 0, 10000, 4500});
+    EXPECT_EQ(firstChart().getStyle()->title(ChartTitle::title).text, u"Sum of Amount / Region & City");
+    shows(byRegionAndCity);
+
+    sales.select(u"{Orders.Id} <= 4");
+    auto records = detailValues(sales, {});
+    records->setConditionFormula(&sales.field(u"Orders.Region"));
+    addChart(sales, top, std::move(records));
+    shows(expected("Region", "'Amount'", "Amount", "WHERE Id <= 4"));
+}
+
+TEST_F(ChartPages, ThoseOfGroupsAndSubreportsShowTheirOwnRecordsAlsoFromSavedData) {
+    sales.query(
+        "UPDATE Orders SET City = 'City H' WHERE City IS NULL; UPDATE Orders SET Amount = 60 + Id % 50");
+    addGroupChart(sales, sales.header(1));
+    addChart(sales, sales.footer(1), detailValues(sales, u"Orders.City"), pie);
+    const PageDesigner subreport = sales.addSubreportOfOrders(sales.footer(0), usualPlace);
+    addChart(subreport, subreport.header(0), detailValues(subreport, u"Orders.Region"));
+    std::string all;
+    for (const std::string region : {"East", "North", "South", "West"}) {
+        const std::string cities = expected("City", "'Sum of Amount'", "sum(Amount)",
+                                            "WHERE Region = '" + region + "' GROUP BY City");
+        all += cities + cities;
+    }
+    all += sumsOfRegions();
+    EXPECT_EQ(shownValues(), all);
+
+    sales.data().saveWithData();
+    sales.data().takeDatabaseAway();
+    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    EXPECT_EQ(sales.data().document->dataSourceManager().getGridManager().gridCount(), 8u);
+    EXPECT_EQ(shownValues(), all);
+
+    const std::string pdf = sales.writePdf();
+    for (const char* words : {"Sum of Amount / City", "For North", "City H", "South"})
+        EXPECT_THAT(textOfPdf(pdf), HasSubstr(words));
+    EXPECT_EQ(askReader("pdfimages -list " + pdf + " | tail -n +3").text, "");
+}
+
+TEST_F(ChartPages, OneInAFooterSeesVariablesAsTheyStoodWhenItsGroupBegan) {
+    sales.query("DELETE FROM Orders WHERE Id > 8");
+    sales.addField(sales.addFormula(u"Count", u"WhilePrintingRecords; NumberVar n := n + 1"), sales.details(),
+                   {0, 0, 1000, 240});
+    sales.addFormula(u"Next", u"WhilePrintingRecords; NumberVar n; n + Sgn({Orders.Id})");
+    addChart(sales, sales.footer(1),
+             detailValues(sales, u"Orders.Region", u"@Next", {QVSummaryType::maximum}));
+    EXPECT_EQ(
+        shownValues(),
+        "East: Max of @Next : 1\nNorth: Max of @Next : 3\nSouth: Max of @Next : 5\nWest: Max of @Next : 7\n");
+}
+
+TEST_F(ChartPages, FollowChangesOfTheReportAndOfTheirRules) {
+    addGroupChart(sales, sales.header(0));
+    EXPECT_EQ(shownValues(), sumsOfRegions());
+    sales.select(u"{Orders.Id} > 100");
+    sales.startAnew();
+    EXPECT_EQ(shownValues(),
+              expected("Region", "'Sum of Amount'", "sum(Amount)", "WHERE Id > 100 GROUP BY Region"));
+
+    // The last of thirty groups, far beyond the colours that repeat.
+    sales.clear(sales.header(0));
+    RDFieldDefinition& lot = sales.addFormula(u"Lot", u"ToText({Orders.Id} Mod 30, '00')");
+    RDChartObject& chart = addChart(sales, sales.header(0), detailValues(sales, u"@Lot"));
+    constexpr COLORREF red = rgb(255, 0, 0);
+    for (const CString& name : {CString(u"29"), CString(u"none")}) {
+        highlight(chart, lot, name, red);
+        sales.startAnew();
+        EXPECT_EQ(areaOf(*firstPicture(), red) > 200, name == u"29");
+    }
+}
+
+TEST_F(ChartPages, StayEmptyWithoutValuesAndLeaveTheRestOfThePageWhole) {
+    sales.addText(u"Beside", sales.header(0), {7300, 0, 9000, 240});
+    const auto isEmpty = [&] {
+        sales.startAnew();
+        EXPECT_EQ(inkBox(*firstPicture()), RECT());
+        EXPECT_THAT(textOfPdf(sales.writePdf()), HasSubstr("Beside"));
+        sales.report().deleteObject(firstChart(), false);
+    };
+    addChart(sales, sales.details(), detailValues(sales, u"Orders.City"), bars, {0, 0, 900, 300});
+    isEmpty();
+    addChart(sales, sales.header(0), std::make_unique<RDCrossTabValueGridDefinition>(sales.report()));
+    isEmpty();
+    // As without the engine.
+    RDChartObject& chart = addGroupChart(sales, sales.header(0));
+    DSChartInterface withoutEngine;
+    chart.getStyle()->createGraphHolder(withoutEngine);
+    isEmpty();
+    addGroupChart(sales, sales.header(0));
+    sales.select(u"{Orders.Id} < 0");
+    isEmpty();
+}
+
+TEST_F(ChartPages, AreNeverSplitAndBecomeLowerOnlyWhereNoPageHasRoom) {
+    sales.setContentSize({9000, 4000});
+    sales.header(0).setHeight(3000);
+    sales.footer(0).ownOptions().keepTogether = false;
+    addGroupChart(sales, sales.footer(0)).formatToChange().keepTogether = false;
+    std::vector<std::pair<DWORD, LONG>> places;
+    forEachChart([&](Chart& chart) {
+        places.emplace_back(chart.getPageContent()->page()->pageNumber(), chart.getBounds().height());
+    });
+    EXPECT_EQ(places, (std::vector<std::pair<DWORD, LONG>>{{2, 4000}}));
+}
+
+TEST_F(ChartPages, AStyleSurvivesSavesWithOneGraphAndWithoutIt) {
+    RDChartStyle wanted;
+    wanted.type = {ChartFamily::bar, 4};
+    wanted.isVertical = false;
+    wanted.setBarSize(1);
+    wanted.setMarkerSize(4);
+    wanted.markerShape = ChartMarkerShape::diamond;
+    wanted.groupGridlines = ChartGridlines::minor;
+    wanted.dataAxis = {
+        ChartGridlines::both, false, -5000, 25000, ChartNumberFormat::currencyThousands, true, 1, 6};
+    wanted.data2Axis = {ChartGridlines::major, false, 1, 2, ChartNumberFormat::millions, false, 1, 3};
+    wanted.seriesAxis = {ChartGridlines::minor, false, 3, 4, ChartNumberFormat::oneDecimal, true, 1, 2};
+    wanted.legendPosition = ChartLegendPosition::bottom;
+    wanted.legendLayout = PieLegendLayout::both;
+    wanted.graphColor = ChartColourMode::blackAndWhite;
+    wanted.dataPoint = ChartDataPoint::value;
+    wanted.dataValueNumberFormat = ChartNumberFormat::twoDecimals;
+    wanted.font(ChartFont::title).setFaceName(u"Courier New");
+    wanted.font(ChartFont::groupTitle).lfItalic = 1;
+
+    RDChartStyle& made = *addGroupChart(sales, sales.header(0), wanted.type).getStyle();
+    made.copySettingsFrom(wanted);
+    made.rebuildGraph(*firstChart().getValueGridDefinition());
+    made.adapterOnOwnGraph()->readFonts(made);
+    wanted.copySettingsFrom(made);
+    made.title(ChartTitle::title).text = u"Percentage of all";
+    made.title(ChartTitle::footnote) = {u"Percentage of some", false};
+    made.labelTexts[u"East"] = u"Orient";
+    highlight(firstChart(), sales.field(u"Orders.Region"), u"West", rgb(255, 0, 0));
+    const auto hashOfPicture = [&] {
+        const BitmapPtr picture = firstPicture();
+        return std::hash<std::string_view>()(
+            {reinterpret_cast<const char*>(picture->row(0)), 4u * picture->width() * picture->height()});
+    };
+    const std::size_t before = hashOfPicture();
+
+    for (const bool isDamaged : {false, false, true}) {
+        sales.data().saveWithData();
+        ASSERT_EQ(graphStreams().size(), 1u);
+        if (isDamaged) {
+            CZOleStreamFile stream;
+            IStorage& file = *sales.data().document->rootStorage();
+            ASSERT_EQ(stream.openStream(file, graphStreams()[0], stgm::write | stgm::shareExclusive),
+                      errors::none);
+            ASSERT_EQ(stream.write("rubbish", 7), errors::none);
+            ASSERT_EQ(stream.close(), errors::none);
+            ASSERT_EQ(file.Commit(0), S_OK);
+        }
+        ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+        const RDChartStyle& style = *firstChart().getStyle();
+        EXPECT_EQ(style.type, wanted.type);
+        EXPECT_TRUE(static_cast<const ChartCommonSettings&>(style) ==
+                    static_cast<ChartCommonSettings&>(wanted));
+        EXPECT_TRUE(static_cast<const ChartTypeSettings&>(style) == static_cast<ChartTypeSettings&>(wanted));
+        EXPECT_EQ(style.title(ChartTitle::title).text, u"Percentage of all");
+        EXPECT_FALSE(style.title(ChartTitle::footnote).isByDefault);
+        EXPECT_EQ(hashOfPicture(), before);
+    }
+    EXPECT_THAT(textOfPdf(sales.writePdf()), testing::AllOf(HasSubstr("$25K"), HasSubstr("Orient")));
+}
+
+TEST_F(ChartPages, AGroupKeepsItsOwnStyleAndItsPartOfTheValuesThroughTheFile) {
+    RDChartObject& chart = addGroupChart(sales, sales.header(1));
+    RecordCursor cursor(sales.data().runToEnd());
+    ASSERT_EQ(cursor.seek({}), errors::none);
+    BoundInstance bound;
+    ASSERT_EQ(bindInstance(cursor, chart, bound), errors::none);
+    auto& east = static_cast<DSChartInstance&>(*bound.instance.get());
+    const CountedPtr<RDChartStyle> own(new RDChartStyle(sales.report()));
+    own->type = {ChartFamily::line, 13};
+    own->rebuildGraph(*chart.getValueGridDefinition());
+    east.setChartStyle(*own);
+    east.setRange({0, -2, 5, 1});
+    EXPECT_EQ(east.getRange(), (ChartDataRange{0, 0, 0, 3}));
+    east.setRange({0, 6, 0, 9});
+    sales.data().saveWithData();
+
+    TslvStream stream = memoryStream();
+    stream.setDocument(sales.data().document.get());
+    ASSERT_EQ(east.save(stream), errors::none);
+    ASSERT_EQ(stream.rewind(), errors::none);
+    DSChartInstance loaded;
+    ASSERT_EQ(loaded.load(stream), errors::none) << errorChain();
+    EXPECT_EQ(loaded.getSubtitle(), u"For East");
+    EXPECT_EQ(loaded.getRange(), (ChartDataRange{0, 4, 0, 7}));
+    EXPECT_EQ(loaded.getStyle()->adapterOnOwnGraph()->getChartType(), own->type);
+    EXPECT_EQ(chart.getStyle()->type, bars);
+}
+
+TEST_F(ChartPages, TitlesByDefaultNameTheFields) {
+    using enum QVSummaryType;
+    const auto titlesOf = [&](RDChartObject& chart) {
+        std::string titles;
+        for (int which = 0; which < 6; ++which)
+            titles += narrow(chart.getStyle()->title(static_cast<ChartTitle>(which)).text) + '|';
+        return titles;
+    };
+    RDSection& top = sales.header(0);
+    auto totals = detailValues(sales, u"Orders.City", u"Orders.Amount", {minimum, maximum});
+    totals->summariesAsCategories = true;
+    const std::pair<RDChartObject&, const char*> cases[] = {
+        {addGroupChart(sales, top, bars, 2), "Sum of Amount / Region & City|||Region & City|Sum of Amount||"},
+        {addGroupChart(sales, top, {ChartFamily::riser3D, 50}, 2),
+         "Sum of Amount / Region & City|||Region|Sum of Amount|City|"},
+        {addGroupChart(sales, sales.header(1), pie), "Sum of Amount / City|For  Region||City|||"},
+        {addChart(sales, top, detailValues(sales, {})), "Amount / records|||records|Amount||"},
+        {addChart(sales, top, std::move(totals), pie), "Showing GrandTotals||||||"},
+        {addChart(sales, top, detailValues(sales, u"Orders.City", u"Orders.Amount", {minimum, maximum, sum}),
+                  {ChartFamily::bubble, 90}),
+         "Bubble Chart||Bubble size based on Sum of Amount|Min of Amount|Max of Amount||"}};
+    for (const auto& [chart, titles] : cases) EXPECT_EQ(titlesOf(chart), titles);
+}
+
+}  // namespace
+}  // namespace varnock::charts
