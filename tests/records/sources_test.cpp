@@ -377,6 +377,44 @@ TEST(Subreports, ShareVariablesWithTheSourceThatLinksThem) {
         "1.00\n11.00\n111.00\n");
 }
 
+TEST(Subreports, HandLinkedAndGivenValuesToTheirCommands) {
+    SalesReport sales(600, 1);
+    RDSubreportObject& object = sales.addSubreport(sales.footer(1));
+    const ReportEditor subreport(static_cast<DataDocument&>(*object.getSubreportDocument()));
+    subreport.addTable(sales.folder.text("sales.db"), u"Orders");
+    DBDatabaseDefinition& database = *DBDatabaseDefinition::of(subreport.report());
+    QESourceDescription command;
+    command.kind = QETableKind::command;
+    command.alias = u"Found";
+    command.commandText = u"SELECT Amount FROM Orders WHERE Region = {?Region} AND City = {?City}";
+    ASSERT_EQ(database.addDescribedTable(database.getTable(0)->getConnection(), command), errors::none);
+    const RDFieldDefinition& sum = subreport.show(subreport.total(0, u"Found.Amount"), subreport.footer(0));
+    sales.report().setSubreportLink(*subreport.fields().findParameterFieldByName(u"Region"),
+                                    &sales.field(u"Orders.Region"), nullptr, object, -1);
+
+    for (const std::string city : {"City A", "City C"}) {
+        DSReportParameters& run = sales.parameters().parameters();
+        run.findParameterSet(object.getSubreportDocument())
+            ->values()
+            .front()
+            ->setSingleValue(fromUtf8(city).c_str());
+        std::string rows;
+        walk(sales.run(), {}, [&](RecordCursor& cursor) {
+            DSDataSourceBase* source = nullptr;
+            if (!cursor.endsGroups()) return false;
+            EXPECT_EQ(findSubreportDataSource(object, run, cursor, true, source), errors::none)
+                << errorChain();
+            EXPECT_EQ(source->getDataSourceManager().checkForDataSourceChanges(source), errors::none)
+                << errorChain();
+            rows += walk(*source, {&sum}, lastOfGroups(0));
+            return false;
+        });
+        EXPECT_TRUE(
+            sameRows(rows, sales.query("SELECT " + money("sum(Amount)") + " FROM Orders WHERE City = '" +
+                                       city + "' GROUP BY Region ORDER BY Region;")));
+    }
+}
+
 TEST(Subreports, KeepNothingOfACancelledReading) {
     SalesReport sales(600, 0);
     RDSubreportObject& object = sales.addSubreport(sales.footer(0));
