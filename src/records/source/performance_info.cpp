@@ -2,6 +2,7 @@
 
 #include "foundation/text/message_texts.h"
 #include "foundation/text/number_text.h"
+#include "model/report/report_definition.h"
 #include "records/document/data_document.h"
 #include "records/source/data_source.h"
 #include "rows/selection/condition_tree.h"
