@@ -21,7 +21,7 @@ struct Column {
     int left, width;
     QVAlignment alignment = qvLeftAlign;
 };
-constexpr Column wide{100, 5000}, order{400, 900}, date{1400, 1300}, product{2800, 2900};
+constexpr Column whole{0, pageWidth}, wide{100, 5000}, order{400, 900}, date{1400, 1300}, product{2800, 2900};
 constexpr Column quantity{5700, 900, qvRightAlign}, price{6600, 1100, qvRightAlign};
 constexpr Column amount{7700, 1400, qvRightAlign}, share{9100, 880, qvRightAlign};
 
@@ -38,6 +38,14 @@ struct Band {
           top(lineTop),
           look(lineLook) {
         section.call(&ISection::put_Height, height);
+    }
+
+    // Another line of the same band.
+    Band at(int lineTop, Look lineLook) const {
+        Band other = *this;
+        other.top = lineTop;
+        other.look = lineLook;
+        return other;
     }
 
     template <class Object>
@@ -57,12 +65,11 @@ struct Band {
         return place(section.call(&ISection::AddFieldObject, shown, column.left, top), column);
     }
     // The band decides which group it is the sum of.
-    auto sum(const char* summed, Column column) const {
-        return place(section.call(&ISection::AddSummaryFieldObject, summed, qvSTSum, column.left, top),
-                     column);
+    auto sum(const char* summed, Column column, QVSummaryType kind = qvSTSum) const {
+        return place(section.call(&ISection::AddSummaryFieldObject, summed, kind, column.left, top), column);
     }
-    void line(int y, int colour) const {
-        section.call(&ISection::AddLineObject, 0, y, pageWidth, y)
+    void line(int y, int colour, Column column = whole) const {
+        section.call(&ISection::AddLineObject, column.left, y, column.left + column.width, y)
             .call(&ILineObject::put_LineColor, colour)
             .call(&ILineObject::put_LineThickness, 10);
     }
@@ -106,6 +113,8 @@ void chooseData(Ref<IReport> report, const std::string& source) {
     const auto formulas = report.call(&IReport::get_FormulaFields);
     formulas.call(&IFormulaFieldDefinitions::Add, "Amount", "{Orders.Quantity} * {Orders.Price}");
     formulas.call(&IFormulaFieldDefinitions::Add, "Title", "'Sales by region, ' + ToText({?Year}, '0')");
+    formulas.call(&IFormulaFieldDefinitions::Add, "Quarter",
+                  "'Q' + ToText(DatePart('q', {Orders.Ordered}), '0')");
     report.call(&IReport::AddGroup, 0, column(1, "Region"), qvGCAnyValue, qvAscendingOrder);
     report.call(&IReport::AddGroup, 1, column(1, "Name"), qvGCAnyValue, qvAscendingOrder);
     report.call(&IReport::get_RecordSortFields).call(&ISortFields::Add, column(2, "Id"), qvAscendingOrder);
@@ -122,12 +131,78 @@ void addTotals(const Band& footer, const char* label, int shareOf) {
     decimals(footer.place(percentage, share), 1);
 }
 
+// Without the titles that it would make of the names of its fields.
+Ref<IGraphObject> addChart(const Band& band, QVGraphDataType data, Column column, int height) {
+    const auto chart = band.section.call(&ISection::AddGraphObject, data, column.left, band.top);
+    for (const auto font :
+         {&IGraphObject::get_LegendFont, &IGraphObject::get_GroupLabelFont, &IGraphObject::get_DataLabelFont})
+        chart.call(font).call(&IFontDisp::put_Size, 8.25);
+    return chart.call(&IGraphObject::put_Width, column.width)
+        .call(&IGraphObject::put_Height, height)
+        .call(&IGraphObject::put_IsTitleByDefault, false)
+        .call(&IGraphObject::put_IsGroupsTitleByDefault, false)
+        .call(&IGraphObject::put_IsDataTitleByDefault, false);
+}
+
+// The first page: the year in three figures, two charts and a cross-tab.
+void addOverview(Ref<IReport> report) {
+    const Band page(report, "RH", 13100, 0, {24, true, navy});
+    page.section.call(&ISection::put_NewPageAfter, true);
+    page.field("{@Title}", whole);
+    page.at(640, {10, false, grey})
+        .text("The year at a glance. Each order is listed on the following pages.", whole);
+
+    const auto tile = [&](int left, const char* label, const char* field, QVSummaryType summary) {
+        page.section.call(&ISection::AddBoxObject, left, 1250, left + 3200, 2450)
+            .call(&IBoxObject::put_FillColor, mist)
+            .call(&IBoxObject::put_LineStyle, qvLSNoLine);
+        const Column inside{left + 200, 2800};
+        page.at(1400, {9, false, grey}).text(label, inside);
+        decimals(page.at(1720, {20, true, navy}).sum(field, inside, summary), 0)
+            .call(&IFieldObject::put_NegativeType, qvNotNegative);
+    };
+    tile(0, "Sales in US dollars", "{@Amount}", qvSTSum);
+    tile(3440, "Orders", "{Orders.Id}", qvSTCount);
+    tile(6880, "Average order", "{@Amount}", qvSTAverage);
+
+    const auto heading = [&](int top, const char* words, Column column) {
+        page.at(top, {12, true, navy}).text(words, column);
+        page.line(top + 360, navy, column);
+        return page.at(top + 480, {});
+    };
+    constexpr Column left{0, 5000}, right{5300, 4780};
+    const auto quarters = addChart(heading(2950, "Sales by quarter", left), qvDetailGraph, left, 4400);
+    quarters.call(&IGraphObject::get_ConditionFields)
+        .call(&IFieldDefinitions::Add, "{@Quarter}")
+        .call(&IFieldDefinitions::Add, "{Customers.Region}");
+    quarters.call(&IGraphObject::get_SummaryFields).call(&IObjectSummaryFieldDefinitions::Add, "{@Amount}");
+    quarters.call(&IGraphObject::put_GraphType, qvStackedBarGraph)
+        .call(&IGraphObject::put_BarSize, qvAverageBarSize)
+        .call(&IGraphObject::put_DataAxisGridline, qvMajorGridlines)
+        .call(&IGraphObject::put_LegendPosition, qvPlaceBottom);
+
+    const auto regions = addChart(heading(2950, "Shares of the regions", right), qvGroupGraph, right, 4400);
+    regions.call(&IGraphObject::get_ConditionFields).call(&IFieldDefinitions::Add, "{Customers.Region}");
+    regions.call(&IGraphObject::get_SummaryFields)
+        .call(&IObjectSummaryFieldDefinitions::Add, "Sum({@Amount}, {Customers.Region})");
+    regions.call(&IGraphObject::put_GraphType, qvRegularDoughnutGraph)
+        .call(&IGraphObject::put_LegendPosition, qvPlaceBottom);
+
+    const int top = heading(8350, "Products by quarter", whole).top;
+    const auto products = page.section.call(&ISection::AddCrossTabObject, 100, top);
+    products.call(&ICrossTabObject::get_RowGroups).call(&ICrossTabGroups::Add, "{Orders.Product}");
+    products.call(&ICrossTabObject::get_ColumnGroups).call(&ICrossTabGroups::Add, "{@Quarter}");
+    products.call(&ICrossTabObject::get_SummaryFields)
+        .call(&IObjectSummaryFieldDefinitions::Add, "{@Amount}");
+    products.call(&ICrossTabObject::put_EnableShowGrid, false)
+        .call(&ICrossTabObject::put_EnableSuppressRowGrandTotals, true)
+        .call(&ICrossTabObject::put_ColumnGrandTotalColor, mist);
+}
+
 void layOut(Ref<IReport> report) {
     report.call(&IReport::put_ReportTitle, "Sales by region").call(&IReport::put_PaperSize, qvPaperLetter);
     report.call(&IReport::put_LeftMargin, 1080).call(&IReport::put_RightMargin, 1080);
     report.call(&IReport::put_TopMargin, 900).call(&IReport::put_BottomMargin, 720);
-
-    Band(report, "RH", 720, 0, {22, true, navy}).field("{@Title}", {100, 9000});
 
     const Band headings(report, "PH", 340, 50, {9, true, 0xFFFFFF});
     headings.section.call(&ISection::put_BackColor, navy);
@@ -186,6 +261,7 @@ int main(int argc, char** argv) try {
         const auto report = application.call(&IApplication::NewReport);
         chooseData(report, database);
         layOut(report);
+        addOverview(report);
         exportPdf(report, folder + "/sales.pdf");
         report.call(&IReport::Save, folder + "/sales.rpt");
     }

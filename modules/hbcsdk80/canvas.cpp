@@ -88,11 +88,18 @@ CString Canvas::fitted(TextView text, const Font& font, double width) {
     if (widthOf(line, font) <= width + 1) return TextView(line);
 
     std::vector<LONG> ends(line.size());
-    const double room = width - widthOf(u"…", font);
+    // Names such as "Customer 117" differ only in their ends.
+    constexpr std::size_t longestNumber = 6;
+    const std::size_t digits = line.size() - 1 - line.find_last_not_of(u"0123456789");
+    CString ending = u"…";
+    if (digits <= longestNumber && digits < line.size())
+        ending += TextView(line).substr(line.size() - digits);
+    if (widthOf(ending, font) > width * 0.7) ending = u"…";
+    const double room = width - widthOf(ending, font);
     ruler_->characterPositions(line, ends);
     auto kept = std::size_t(std::ranges::find_if(ends, [&](LONG end) { return end > room; }) - ends.begin());
     if (kept && (line[kept - 1] & 0xFC00) == 0xD800) --kept;
-    return kept ? CString(trimmed(TextView(line).substr(0, kept))) + u'…' : CString();
+    return kept ? CString(trimmed(TextView(line).substr(0, kept))) + ending : CString();
 }
 
 std::vector<CString> Canvas::wrapped(TextView text, const Font& font, double width, int mostLines,

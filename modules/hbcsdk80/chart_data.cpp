@@ -82,9 +82,10 @@ std::optional<double> ChartData::cell(int series, int group) const {
 
 Paint ChartData::paint(int index) const {
     const Element element = markOf(object::riserColour, index, index);
+    Paint paint = palette_[index % paletteSize];
     if (index >= paletteSize && graph_.hasOwn(attribute::fillColour.number, element))
-        return paintOfElement(graph_, element);
-    return palette_[index % paletteSize];
+        paint.colour = graph_.get(attribute::fillColour, element).packed();
+    return paint;
 }
 
 }  // namespace varnock::chart

@@ -214,6 +214,10 @@ private:
         const Paint paint = data_.paint(series);
         const Element line = markOf(object::dataLine, series);
         const Axis& values = frame_->values();
+        // Where the points crowd, a thinner line stays a line.
+        const double room = frame_->groupsLength() / data_.groupCount();
+        Pen pen = paint.linePen();
+        pen.width = std::min<decltype(pen.width)>(pen.width, std::clamp(room * 0.6, 10.0, 100.0));
         // Beyond a given range the line leaves the frame where it really would.
         Points points;
         for (std::size_t i = 1; i < run.size(); ++i) {
@@ -226,12 +230,11 @@ private:
             };
             if (points.empty()) points.push_back(cut(a, 0));
             points.push_back(cut(b, 1));
-            if (!frame_->shows(b)) canvas_.line(line, std::exchange(points, {}), paint.linePen());
+            if (!frame_->shows(b)) canvas_.line(line, std::exchange(points, {}), pen);
         }
-        canvas_.line(line, std::move(points), paint.linePen());
+        canvas_.line(line, std::move(points), pen);
 
         MarkerStyle marker = markerStyleOf(graph_, data_, series);
-        const double room = frame_->groupsLength() / data_.groupCount();
         marker.size = std::min(marker.size, std::max(room * 0.8, 30.0));
         for (const auto& [group, column] : run) {
             if (!frame_->shows(column.to)) continue;

@@ -1,5 +1,7 @@
 #include "legend.h"
 
+#include <numeric>
+
 #include <cmath>
 
 #include "families.h"
@@ -81,8 +83,9 @@ void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
     // Only those are measured that could have room.
     const auto entries = legendEntries(graph, data, std::min(count, mostRows * columnsFor(font.height * 2)));
     double nameWidth = 0, figureWidths[2] = {};
+    std::vector<double> ownNameWidths;
     for (const LegendEntry& entry : entries) {
-        nameWidth = std::max(nameWidth, canvas.widthOf(entry.name, font));
+        nameWidth = std::max(nameWidth, ownNameWidths.emplace_back(canvas.widthOf(entry.name, font)));
         for (int i : {0, 1}) {
             if (!entry.figures[i].empty())
                 figureWidths[i] =
@@ -98,12 +101,17 @@ void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
     if (shortened >= font.height * 5) nameWidth = std::min(nameWidth, shortened);
 
     const double entryWidth = besideName + nameWidth;
-    const int mostColumns = columnsFor(entryWidth - 1);
+    // In a single line nothing stands below anything, and each name takes only the room that it needs.
+    const double lineWidth =
+        std::reduce(ownNameWidths.begin(), ownNameWidths.end(), count * (besideName + between) - between);
+    const bool isOneLine = side == legendBelow && std::ssize(entries) == count && lineWidth <= mostWidth;
+    const int mostColumns = isOneLine ? count : columnsFor(entryWidth - 1);
     const int shown = std::min(int(entries.size()), mostRows * mostColumns);
     const int rows =
         side == legendBelow ? (shown + mostColumns - 1) / mostColumns : std::min(shown, mostRows);
     const int columns = (shown + rows - 1) / rows;
-    const double width = columns * (entryWidth + between) - between, height = rows * rowHeight;
+    const double width = isOneLine ? lineWidth : columns * (entryWidth + between) - between,
+                 height = rows * rowHeight;
 
     Point corner = moved.value_or(area).centre() - Point{width, height} * 0.5;
     if (moved) {
@@ -121,22 +129,27 @@ void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
     canvas.hitArea({object::legendBox},
                    Box{corner.x, corner.y, corner.x + width, corner.y + height}.inset(-gap, -gap).corners());
 
+    double usedOfLine = 0;
     for (int n = 0; n < shown; ++n) {
         const LegendEntry& entry = entries[std::size_t(n)];
         const int row = side == legendBelow ? n / columns : n % rows,
                   column = side == legendBelow ? n % columns : n / rows;
-        const Point at = corner + Point{column * (entryWidth + between), (row + 0.5) * rowHeight};
+        const double nameRoom = isOneLine ? ownNameWidths[std::size_t(n)] : nameWidth,
+                     end = besideName + nameRoom;
+        const Point at =
+            corner + Point{isOneLine ? usedOfLine : column * (end + between), (row + 0.5) * rowHeight};
+        usedOfLine += end + between;
         if (n == shown - 1 && shown < count) {
             canvas.text({object::legendBox}, u"…", font, {at});
             break;
         }
         drawSwatch(canvas, data, entry.element,
                    {at.x, at.y - swatchHeight / 2, at.x + swatchWidth, at.y + swatchHeight / 2});
-        canvas.text(entry.element, canvas.fitted(entry.name, font, nameWidth), font,
+        canvas.text(entry.element, canvas.fitted(entry.name, font, nameRoom), font,
                     {at + Point{swatchWidth + gap, 0}});
         canvas.text(entry.element, entry.figures[0], font,
-                    {at + Point{entryWidth - figureWidths[1], 0}, Align::right});
-        canvas.text(entry.element, entry.figures[1], font, {at + Point{entryWidth, 0}, Align::right});
+                    {at + Point{end - figureWidths[1], 0}, Align::right});
+        canvas.text(entry.element, entry.figures[1], font, {at + Point{end, 0}, Align::right});
     }
 }
 

@@ -49,10 +49,10 @@ protected:
             totals("All regions", "") + " FROM Sales;");
     }
 
-    // Those with figures.
+    // Those with figures, behind the overview.
     static std::vector<std::string> figuresOf(const std::string& file) {
         EXPECT_EQ(faultsOfPdf(file), "");
-        std::vector<std::string> rows = rowsOfText(textOfPdf(file));
+        std::vector<std::string> rows = rowsOfText(textOfPdf(file, "-layout -f 2"));
         std::erase_if(rows, [](const std::string& row) {
             return !std::isdigit(static_cast<BYTE>(row[0])) && row.find(" total|") == row.npos &&
                    !row.starts_with("All");
@@ -77,7 +77,9 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
                 testing::UnorderedElementsAreArray(expectedRows("2025")));
     EXPECT_THAT(rowsOfText(text), Contains("株式会社さくら食品"));
     const auto pages = std::ranges::count(text, '\f');
-    EXPECT_THAT(text, HasSubstr("Page 1 of " + std::to_string(pages)));
+    EXPECT_THAT(text, HasSubstr("Page 2 of " + std::to_string(pages)));
+    EXPECT_THAT(textOfPdf(folder.path("sales.pdf"), "-l 1"),
+                testing::AllOf(HasSubstr("Asia Pacific"), HasSubstr("Q4"), HasSubstr("Total")));
     EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text) << "the saved data gives the same pages";
 
     const std::string python = "env -i " PYTHON_HOST " " PROJECT_SOURCES "/examples/export_report.py " +
