@@ -1,8 +1,13 @@
 // Cross-tabs as they are designed.
 
 #include "fields/definitions/summary_field.h"
+#include "foundation/archives/archive_fields.h"
 #include "model/grids/cross_tab_object.h"
+#include "model/objects/field_object.h"
+#include "model/text/text_object.h"
+#include "support/archived_object.h"
 #include "support/fonts.h"
+#include "support/old_objects.h"
 #include "support/stored_report.h"
 
 namespace varnock {
@@ -47,6 +52,149 @@ TEST_F(CrossTabDesign, IsTheSameWhenSavedAndLoaded) {
     EXPECT_EQ(loaded.getSummaryFieldCount(), 2);
     EXPECT_EQ(loaded.getRowGrandTotalColor(), 0x123456u);
     EXPECT_EQ(placesOfElements(loaded), placesOfElements(*crossTab));
+}
+
+TEST_F(CrossTabDesign, KeepsItsElementsApartAndInsideInEveryStyle) {
+    const std::function<void()> changes[] = {
+        [] {},
+        [&] {
+            crossTab->style().totalsFirst = {true, true};
+        },
+        [&] { EXPECT_EQ(crossTab->setShowSummaryLabels(true), errors::none); },
+        [&] { EXPECT_EQ(crossTab->setSummaryOrientation(FieldArrangement::sideBySide), errors::none); },
+        [&] {
+            for (WORD line = 0; line < grid_line::count; ++line) crossTab->style().lines.setWidth(line, 40);
+        },
+        [&] { crossTab->setShowCellMargins(false); },
+        [&] { EXPECT_EQ(crossTab->pivot(), errors::none); },
+        [&] { crossTab->style().indentRowLabels = true; },
+        [&] { crossTab->style().totalsFirst = {}; },
+        [&] {
+            crossTab->setRect({700, 300, 800, 400});
+        },
+        [&] { EXPECT_EQ(crossTab->pivot(), errors::none); },
+    };
+    for (const auto& change : changes) {
+        change();
+        crossTab->computeLayout();
+        const RECT whole = crossTab->getRect();
+        auto places = placesOfElements(*crossTab);
+        // The innermost groups have no totals, and no room for their captions.
+        std::erase_if(places, [](const auto& rect) { return rect[0] == rect[2] || rect[1] == rect[3]; });
+        for (auto one = places.begin(); one != places.end(); ++one) {
+            const auto [left, top, right, bottom] = *one;
+            SCOPED_TRACE(testing::Message()
+                         << "change " << &change - changes << ", element " << one - places.begin());
+            EXPECT_TRUE(left >= whole.left && top >= whole.top && right <= whole.right &&
+                        bottom <= whole.bottom);
+            EXPECT_TRUE(std::none_of(places.begin(), one, [&](const auto& other) {
+                return other[0] < (*one)[2] && (*one)[0] < other[2] && other[1] < (*one)[3] &&
+                       (*one)[1] < other[3];
+            }));
+        }
+    }
+}
+
+TEST_F(CrossTabDesign, GrowsByWhatOneOfItsElementsIsGiven) {
+    ASSERT_EQ(crossTab->setShowSummaryLabels(true), errors::none);
+    const RDGridGroup& regions = *crossTab->getGroup(GridAxis::rows, 0);
+    const RDGridGroup& dates = *crossTab->getGroup(GridAxis::columns, 0);
+    RDReportObject* const elements[] = {crossTab->getCell(2, 1)->getObjectAt(1),
+                                        regions.headerObject(),
+                                        regions.totalHeaderObject(),
+                                        regions.summaryLabels().back().get(),
+                                        crossTab->getEntry(GridAxis::rows, 0)->totalHeaderObject(),
+                                        dates.headerObject(),
+                                        crossTab->getEntry(GridAxis::columns, 0)->totalHeaderObject()};
+    const auto grown = [](SIZE size) { return SIZE{size.cx + 240, size.cy + 120}; };
+    for (RDReportObject* const& element : elements) {
+        const SIZE own = element->getSize();
+        const SIZE whole = crossTab->getSize();
+        element->setSize({60, 500});
+        EXPECT_TRUE(element->getSize() == own) << "too small: " << &element - elements;
+        element->setSize(grown(own));
+        EXPECT_TRUE(element->getSize() == grown(own)) << &element - elements;
+        EXPECT_TRUE(crossTab->getSize() == grown(whole)) << &element - elements;
+    }
+}
+
+TEST_F(CrossTabDesign, ShowsOnlyTotalsInBold) {
+    const auto weights = [&] {
+        std::string text;
+        for (const auto& cell : crossTab->definition().cells())
+            text += cell->getObjectAt(1)->getFontColour()->font->weight() > normalWeight ? 'B' : '.';
+        return text;
+    };
+    EXPECT_EQ(weights(), "BBBBB.");
+    ASSERT_EQ(crossTab->removeEntry(GridAxis::rows, 2), errors::none);
+    EXPECT_EQ(weights(), "BBB.");
+    ASSERT_EQ(crossTab->addColumn(document->field(u"Orders.City")), errors::none);
+    EXPECT_EQ(weights(), "BBBBB.");
+}
+
+TEST(OldestCrossTabs, GetTheirMatrixFromTheCellsThatTheirGroupsName) {
+    const CObject* grid = nullptr;
+    const auto cell = [&](LONG margin) {
+        return Written("RDCrossTabCell", [&grid, margin](CArchive& out) {
+            out.writeValue(firstArchiveVersion);
+            writeNumbers(out, {margin, margin});
+            writeWords(out, {0});
+            writeNumbers(out, {0, 0, 0, 0});
+            out.WriteObject(grid);
+            out.writeValue(firstArchiveVersion);
+            writeNumbers(out, {0, 0});
+            writeWords(out, {0, 0});
+        });
+    };
+    const auto list = [](CArchive& out, const std::vector<const CObject*>& objects) {
+        out.writeValue(static_cast<DWORD>(objects.size()));
+        for (const CObject* object : objects) out.WriteObject(object);
+    };
+    const auto group = [&](const char* kind, LONG colour, std::vector<const CObject*> cells) {
+        return Written(kind, [&, colour, cells](CArchive& out) {
+            out.writeValue(firstArchiveVersion);
+            writeNumbers(out, {colour, 0, 0, 0, 0});
+            list(out, cells);
+            out.WriteObject(nullptr);
+            // Options without a field, whose texts are empty.
+            out.writeValue(firstArchiveVersion);
+            writeWords(out, {0, 0, 1, 0, 0, 0});
+            out.writeValue(BYTE{0});
+            writeWords(out, {0, 0});
+            out.writeValue(BYTE{0});
+            writeWords(out, {0, 0});
+            out.WriteObject(nullptr);
+            out.WriteObject(grid);
+        });
+    };
+    const Written first = cell(11), second = cell(22);
+    const Written total = group("RDCrossTabRow", -1, {&second});
+    const Written row = group("RDCrossTabRow", 0x02123456, {&first});
+    const auto read = [&](const Written& column) {
+        const Written whole("RDCrossTabObject", [&](CArchive& out) {
+            writeReportObjectPart(out);
+            writeWords(out, {firstArchiveVersion, 1, 0});
+            writeNumbers(out, {0, 0, 0, 0, 0});
+            list(out, {&first, &second});
+            list(out, {&total, &row});
+            list(out, {&column});
+        });
+        grid = &whole;
+        OldArchive archive([&](CArchive& out) { out.WriteObject(&whole); });
+        ArchiveFields fields(archive.in());
+        std::unique_ptr<RDCrossTabObject> made;
+        fields.object(made);
+        return fields.error() ? nullptr : std::move(made);
+    };
+
+    const auto crossTab = read(group("RDCrossTabColumn", -1, {&second, &first}));
+    ASSERT_TRUE(crossTab);
+    EXPECT_EQ(crossTab->getCell(0, 0)->margins().cx, 22);
+    EXPECT_EQ(crossTab->getCell(1, 0)->margins().cx, 11);
+    EXPECT_EQ(crossTab->getGroup(GridAxis::rows, 0)->backColor(), 0x123456u);
+    EXPECT_EQ(crossTab->getGroupOptions(GridAxis::rows, 0).sortDirection(), QVSortDirection::descending);
+    EXPECT_TRUE(crossTab->style().gridLinesTakeSpace && !crossTab->style().showGrid);
+    EXPECT_FALSE(read(group("RDCrossTabColumn", -1, {&second}))) << "a cell without a column";
 }
 
 TEST_F(CrossTabDesign, ExchangesRowsAndColumns) {

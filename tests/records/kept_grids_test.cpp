@@ -29,10 +29,11 @@ protected:
                                       u"WhilePrintingRecords; " + text, QVFormulaSyntax::varnock);
     }
     // One for each region.
-    Grids grids() {
+    Grids grids(const std::function<void(RecordCursor&)>& prepare = {}) {
         Grids all;
         walk(sales.runToEnd(), {}, [&](RecordCursor& cursor) {
             if (!lastOfGroups(1)(cursor)) return false;
+            if (prepare) prepare(cursor);
             EXPECT_EQ(cursor.getCrossTabGrid(crossTab(), all.emplace_back()), errors::none) << errorChain();
             return false;
         });
@@ -71,14 +72,28 @@ TEST_F(KeptGrids, AreComputedOnceUntilTheirFormulasOrRecordsChange) {
     EXPECT_EQ(grandTotals(grids()), sums("Id * 3", "Id > 50"));
 }
 
-TEST_F(KeptGrids, AreNotKeptWhenTheyDependOnHowFarPrintingHasCome) {
-    for (const char16_t* text :
-         {u"Global NumberVar scale1; {Orders.Id} * scale1", u"Shared NumberVar start1; {Orders.Id} + start1",
-          u"{Orders.Id} * PageNumber"}) {
-        setFormula(text);
-        const Grids first = grids();
-        EXPECT_FALSE(grids().at(0) == first.at(0)) << narrow(text);
+TEST_F(KeptGrids, AreKeptForAsLongAsTheirVariablesStandTheSame) {
+    for (const char16_t* scope : {u"Global", u"Shared"}) {
+        setFormula(CString(scope) + u" NumberVar scale" + scope + u"; {Orders.Id} * scale" + scope);
+        const auto& formula = static_cast<RDFormulaFieldDefinition&>(sales.field(u"@Late"));
+        const auto scaledBy = [&](double factor) {
+            return grids([&](RecordCursor& cursor) {
+                cursor.getVariableSet()->getOwnValue(*formula.variables().at(0)).value =
+                    FLValue::number(factor * 100);
+            });
+        };
+        const Grids first = scaledBy(2);
+        EXPECT_EQ(grandTotals(first), sums("Id * 2"));
+        EXPECT_TRUE(scaledBy(2) == first);
+        EXPECT_EQ(grandTotals(scaledBy(3)), sums("Id * 3"));
+        EXPECT_FALSE(scaledBy(2).at(0) == first.at(0)) << "only the last one is kept";
     }
+}
+
+TEST_F(KeptGrids, AreNotKeptWhenTheyDependOnThePages) {
+    setFormula(u"{Orders.Id} * PageNumber");
+    const Grids first = grids();
+    EXPECT_FALSE(grids().at(0) == first.at(0));
 }
 
 TEST_F(KeptGrids, AreSavedWithTheData) {

@@ -124,6 +124,46 @@ TEST_F(ChartValues, ComeFromACrossTab) {
     EXPECT_FALSE(values.gridObject());
 }
 
+TEST_F(ChartValues, AreTheSameFromADefinitionThatWasSavedAndLoaded) {
+    const auto expectSameWhenLoaded = [&](const std::string& expected) {
+        EXPECT_EQ(describeGrid(*build()), expected);
+        TslvStream written = memoryStream();
+        ASSERT_EQ(chart->definition()->save(written), errors::none);
+        TslvStream read = readAgain(written);
+        const CountedPtr<RDAnalysisObjectDefinition> loaded(new RDAnalysisObjectDefinition(report()));
+        ASSERT_EQ(loaded->load(read), errors::none);
+        ASSERT_EQ(loaded->resolveAfterLoad(), errors::none);
+        chart->setDefinition(loaded);
+        EXPECT_EQ(describeGrid(*build()), expected);
+    };
+    const SummarySettings sum{.field = &field(u"Orders.Amount"), .operation = QVSummaryType::sum};
+
+    auto& details = addChart<RDDetailValueGridDefinition>(0);
+    RDGroupOptions top = groupsOf(u"Orders.Region");
+    top.setTopOrBottomN(2, true, false);
+    details.addGroupOptions(top);
+    details.addGroupOptions(groupsOf(u"Orders.City"));
+    ASSERT_EQ(details.addSummary(sum), errors::none);
+    details.groupSortFields[0].push_back(
+        std::make_unique<RDSortField>(details.getSummaryField(0), QVSortDirection::descending));
+    expectSameWhenLoaded("N W | Oslo: 20 6 | Rome: 15 4");
+
+    RDCrossTabObject& crossTab =
+        report().insertObject(RDCrossTabObject::create(footerOf(0)), footerOf(0), {});
+    ASSERT_EQ(crossTab.addRow(field(u"Orders.Region")), errors::none);
+    ASSERT_EQ(crossTab.addColumn(field(u"Orders.City")), errors::none);
+    ASSERT_EQ(crossTab.addSummary({.field = sum.field, .operation = QVSummaryType::count}), errors::none);
+    ASSERT_EQ(crossTab.addSummary(sum), errors::none);
+    addChart<RDCrossTabValueGridDefinition>(0, &crossTab, WORD{1}, ValueGridLayout::columns, true);
+    expectSameWhenLoaded("Oslo Rome | N: 20 15 | S: 0 5 | W: 6 4");
+
+    const RDGroupOptions& regions = addGroup(u"Orders.Region");
+    auto& groups = addChart<RDGroupValueGridDefinition>(0);
+    groups.addGroupOptions(regions);
+    groups.addSummaryField(&addSummary(1, {}));
+    expectSameWhenLoaded("N S W | : 35 5 10");
+}
+
 TEST_F(ChartValues, AreTheSameWhenStoredAndLoaded) {
     auto& values = addChart<RDDetailValueGridDefinition>(0);
     values.addGroupOptions(groupsOf(u"Orders.Region"));

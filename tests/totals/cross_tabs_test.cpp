@@ -1,5 +1,6 @@
 // The values of cross-tabs.
 
+#include "foundation/buffers/imploder.h"
 #include "model/grids/cross_tab_object.h"
 #include "support/memory_stream.h"
 #include "support/temp_folder.h"
@@ -168,6 +169,28 @@ TEST_F(CrossTabValues, HaveNoMoreColumnsThanCanBeCounted) {
     DSTotaller totaller(*info, *this, true);
     for (std::size_t i = 0; i + 1 < view.size(); ++i) ASSERT_EQ(totaller.addRecord(*view[i]), errors::none);
     EXPECT_EQ(totaller.addRecord(*view.back()), ErrorNumber(31570));
+}
+
+TEST_F(CrossTabValues, ComeBackFromTheImplodedTotalsOfTheOldestFiles) {
+    RDCrossTabObject& crossTab = addCrossTab(0, {}, {u"Orders.City"});
+    addOrders();
+    CZMemoryFile stored, plain, imploded;
+    DSTotaller::StoredPlace place;
+    SpillFile region(nullptr);
+    std::span<const BYTE> bytes;
+    ASSERT_EQ(total()->store(stored, place), errors::none);
+    ASSERT_EQ(region.expandFrom(stored, place.offset, place.length), errors::none);
+    ASSERT_EQ(region.view(0, region.size(), bytes), errors::none);
+    plain.attach({bytes.begin(), bytes.end()}, 0);
+    ASSERT_EQ(imploded.write("before", 6), errors::none);
+    ASSERT_TRUE(CZImploder(&plain, &imploded).implode());
+
+    std::unique_ptr<DSTotaller> totaller;
+    CountedPtr<DSValueGrid> grid;
+    ASSERT_EQ(DSTotaller::load(imploded, {.offset = 6}, {.isImploded = true}, *info, *this, totaller),
+              errors::none);
+    ASSERT_EQ(totaller->getCrossTabGrid(0, crossTab, grid), errors::none);
+    EXPECT_EQ(describeGrid(*grid), "Oslo Rome * | *: 26 24 50");
 }
 
 TEST_F(CrossTabValues, AndTheirTotallerAreSoundOrRefusedWhenDamaged) {

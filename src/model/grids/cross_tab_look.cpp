@@ -58,7 +58,7 @@ void RDCrossTabObject::dressLine(RDGridGroup& line) {
         header->formatToChange().horAlignment = holdsTotals(line) ? QVAlignment::centred : QVAlignment::right;
 }
 
-// A single value has room for five digits and a sign. Sums get three digits more, and grand totals five.
+// A single value has room for five digits and a sign. Sums get two digits more, and grand totals four.
 void RDCrossTabObject::makeRoomForSums(RDGridGroup& column, WORD index) {
     const RDFieldObject& summary = *column.cells().front()->getObjectAt(index);
     const RDFieldDefinition* field = summary.getFieldDefinition();

@@ -1,12 +1,10 @@
 // The grids of cross-tabs, charts and maps, for the group in which a cursor stands.
 #include <algorithm>
 
-#include "fields/definitions/field_collector.h"
 #include "fields/definitions/formula_field.h"
-#include "fields/definitions/special_variable_field.h"
-#include "formula/variables/variable.h"
 #include "foundation/errors/error_chain.h"
 #include "model/grids/cross_tab_object.h"
+#include "records/cursor/printing_moment.h"
 #include "records/cursor/record_cursor.h"
 #include "records/cursor/running_totals.h"
 #include "records/manager/data_source_manager.h"
@@ -83,32 +81,11 @@ private:
     RecordCursor cursor_;
 };
 
-// Variables, pages and the clock may stand otherwise at the next request, and nothing would tell.
-bool dependsOnMomentOfPrinting(const RDFieldDefinition* field) {
-    if (field->getKind() == FieldKind::specialVariable) {
-        using enum QVSpecialVarType;
-        const QVSpecialVarType type = field->getSpecialVarType();
-        return type != recordNumber && type != groupNumber && type != dataDate && type != dataTime;
-    }
-    if (!field->isFormulaBased() || !field->isEvaluatedWhilePrinting()) return false;
-    const auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*field);
-    const auto outlivesFormula = [](const FLFormulaVariable* each) {
-        return each->scope() != FLScope::local;
-    };
-    return formula.facts().usesNonLocalVariables || std::ranges::any_of(formula.variables(), outlivesFormula);
-}
-
-bool followsFromDataAlone(const RDCrossTabObject& crossTab) {
-    FieldCollector used;
-    crossTab.collectFields(used);
-    return std::ranges::none_of(used.fields(), dependsOnMomentOfPrinting);
-}
-
 // None for a grid that isn't to be kept.
 ErrorNumber makeKeptGridKey(DSDataSourceBase& source, DWORD record, const RDCrossTabObject& crossTab,
                             std::optional<CrossTabGridKey>& key) {
     DSDataSource& holder = source.recordHolder();
-    if (!holder.isDataComplete() || !followsFromDataAlone(crossTab)) return errors::none;
+    if (!holder.isDataComplete()) return errors::none;
     std::optional<TotallerGroup> group;
     if (ErrorNumber error = holder.getGroupAt(crossTab.getAreaGroupLevel(), record, group); error || !group)
         return error;
@@ -133,13 +110,22 @@ ErrorNumber RecordCursor::getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr
     if (!totaller) return errors::none;
     if (crossTab.testDefinitionFields()) return totaller->getCrossTabGrid(record, crossTab, grid);
 
-    std::optional<CrossTabGridKey> key;
-    if (ErrorNumber error = makeKeptGridKey(*source_, record, crossTab, key)) return error;
+    std::optional<std::vector<LONG>> moment;
+    std::optional<CrossTabGridKey> group;
+    ErrorNumber error = describePrintingMoment(crossTab, *this, moment);
+    if (!error && moment) error = makeKeptGridKey(*source_, record, crossTab, group);
+    if (error) return error;
+    std::optional<CrossTabGridKey> key = group;
     DSCrossTabGridManager& kept = holder.getDataSourceManager().getCrossTabGridManager();
-    if (key) grid = kept.findGrid(crossTab, *key);
-    if (grid) return errors::none;
+    if (key) {
+        key->groupNumbers.insert(key->groupNumbers.end(), moment->begin(), moment->end());
+        grid = kept.findGrid(crossTab, *key);
+        if (grid) return errors::none;
+        // A group keeps only the grid of its last moment.
+        if (!moment->empty()) kept.removeGridsBelow(crossTab, *group);
+    }
     RecordsAsPrinted records(*this);
-    if (ErrorNumber error = totaller->buildCrossTabGrid(record, crossTab, records, grid)) return error;
+    if (ErrorNumber failure = totaller->buildCrossTabGrid(record, crossTab, records, grid)) return failure;
     if (key && source_) kept.addGrid(crossTab, *key, grid);
     return errors::none;
 }

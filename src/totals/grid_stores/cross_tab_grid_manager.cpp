@@ -104,6 +104,16 @@ void DSCrossTabGridManager::removeGrids(RDCrossTabObject& crossTab) {
     if (grids_.erase(&crossTab) != 0) crossTab.removeDependant(this);
 }
 
+void DSCrossTabGridManager::removeGridsBelow(RDCrossTabObject& crossTab, const CrossTabGridKey& key) {
+    const auto isBelow = [&](const CrossTabGridKey& other) {
+        return other.dataSource == key.dataSource &&
+               std::ranges::mismatch(key.groupNumbers, other.groupNumbers).in1 == key.groupNumbers.end();
+    };
+    Entries& entries = entriesOf(crossTab);
+    auto entry = entries.lower_bound(key);
+    while (entry != entries.end() && isBelow(entry->first)) entry = entries.erase(entry);
+}
+
 void DSCrossTabGridManager::removeGridsOfDataSource(DWORD dataSource) {
     for (auto& [crossTab, entries] : grids_) {
         auto entry = entries.lower_bound({dataSource, {}});

@@ -31,6 +31,8 @@ public:
     // What a totaller has built for the cross-tab.
     void addGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key, const CountedPtr<DSValueGrid>& grid);
     void removeGrids(RDCrossTabObject& crossTab);
+    // Those whose numbers begin with the key's.
+    void removeGridsBelow(RDCrossTabObject& crossTab, const CrossTabGridKey& key);
     void removeGridsOfDataSource(DWORD dataSource);
     // Also those in the file.
     void discardAll();

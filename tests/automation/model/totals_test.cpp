@@ -1,0 +1,208 @@
+// The figures of summaries, running totals and groups, as a host asks for them.
+#include "support/ledger_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+
+class HostTotals : public LedgerTest {
+protected:
+    // A line for each city, region and the whole. `figure` sees the records of one as the table G.
+    static std::string atEveryLevel(const std::string& figure) {
+        return "WITH S(r, c) AS (SELECT Region, City FROM L UNION SELECT Region, NULL FROM L UNION SELECT "
+               "NULL, "
+               "NULL) SELECT coalesce(c, r), (WITH G AS (SELECT * FROM L WHERE Amount NOT NULL AND Region = "
+               "coalesce(r, Region) AND City = coalesce(c, City)) " +
+               figure + ") FROM S ORDER BY r NULLS LAST, c NULLS LAST";
+    }
+    Ref<IRunningTotalFieldDefinition> addRunningTotal(const std::string& name, QVSummaryType type) {
+        const auto total = report.call(&IReport::get_RunningTotalFields)
+                               .call(&IRunningTotalFieldDefinitions::Add, name)
+                               .call(&IRunningTotalFieldDefinition::SetSummarizedField, "{L.Amount}")
+                               .call(&IRunningTotalFieldDefinition::put_SummaryType, type);
+        put("D", "{#" + name + "}");
+        return total;
+    }
+    void limit(int level, QVTopBottomNGroupSortOrder order, int count, bool discardOthers) {
+        areaOf(report, ("GH" + std::to_string(level)).c_str())
+            .call(&IArea::put_TopOrBottomNGroupSortOrder, order)
+            .call(&IArea::put_NumberOfTopOrBottomNGroups, count)
+            .call(&IArea::put_DiscardOtherGroups, discardOthers);
+    }
+};
+
+TEST_F(HostTotals, EveryOperationAtEveryLevel) {
+    const std::string squares = "(sum(Amount * Amount) - sum(Amount) * avg(Amount))";
+    const std::string products = "(avg(Amount * Weight) - avg(Amount) * avg(Weight))";
+    const std::string sample = "coalesce(" + squares + " / (count(*) - 1), 0)";
+    const auto percentile = [](const std::string& p) {
+        const std::string place = "max(1, min(n, " + p + " * (n + 1) / 100.0))";
+        return "SELECT avg(Amount) FROM (SELECT Amount, row_number() OVER (ORDER BY Amount) i, count(*) OVER "
+               "() n "
+               "FROM G) WHERE i IN (floor(" +
+               place + "), ceil(" + place + "))";
+    };
+    const auto of = [](const std::string& aggregate) { return "SELECT " + aggregate + " FROM G"; };
+    const struct {
+        QVSummaryType type;
+        std::string figure;
+        int parameter = 0;
+    } cases[] = {
+        {qvSTSum, of("sum(Amount)")},
+        {qvSTAverage, of("avg(Amount)")},
+        {qvSTSampleVariance, of(sample)},
+        {qvSTSampleStandardDeviation, of("sqrt(" + sample + ")")},
+        {qvSTMaximum, of("max(Amount)")},
+        {qvSTMinimum, of("min(Amount)")},
+        {qvSTCount, of("count(*)")},
+        {qvSTPopVariance, of(squares + " / count(*)")},
+        {qvSTPopStandardDeviation, of("sqrt(" + squares + " / count(*))")},
+        {qvSTDistinctCount, of("count(DISTINCT Amount)")},
+        {qvSTDCorrelation, of(products + " / sqrt(" + squares +
+                              " / count(*) * (avg(Weight * Weight) - avg(Weight) * avg(Weight)))")},
+        {qvSTDCovariance, of(products)},
+        {qvSTDWeightedAvg, of("1.0 * sum(Amount * Weight) / sum(Weight)")},
+        {qvSTDMedian, percentile("50")},
+        {qvSTDPercentile, percentile("80"), 80},
+        {qvSTDNthLargest, "SELECT Amount FROM G ORDER BY 1 DESC LIMIT 1 OFFSET 3", 4},
+        {qvSTDNthSmallest, "SELECT Amount FROM G ORDER BY 1 LIMIT 1 OFFSET 1", 2},
+        {qvSTDMode, "SELECT Amount FROM G GROUP BY 1 ORDER BY count(*) DESC, 1 LIMIT 1"},
+        {qvSTDNthMostFrequent, "SELECT Amount FROM G GROUP BY 1 ORDER BY count(*) DESC, 1 LIMIT 1 OFFSET 2",
+         3},
+    };
+    for (const auto& [type, figure, parameter] : cases) {
+        report = newReport({"L"});
+        groupBy({"Region", "City"});
+        for (const int level : {0, 1, 2}) {
+            if (parameter != 0) {
+                summarize(level, "{L.Amount}", type, parameter);
+            } else if (type >= qvSTDCorrelation && type <= qvSTDWeightedAvg) {
+                summarize(level, "{L.Amount}", type, "{L.Weight}");
+            } else {
+                summarize(level, "{L.Amount}", type);
+            }
+        }
+        expectFigures(atEveryLevel(figure));
+        report.call(&IReport::DiscardSavedData).call(&IReport::put_PerformGroupingOnServer, true);
+        expectFigures(atEveryLevel(figure));
+    }
+}
+
+TEST_F(HostTotals, TextsAreSummarizedToo) {
+    groupBy({"Region"});
+    for (const QVSummaryType type : {qvSTMinimum, qvSTMaximum, qvSTDistinctCount, qvSTDMode})
+        summarize(1, "{L.City}", type);
+    expectFigures(
+        "SELECT Region, min(City), max(City), count(DISTINCT City), (SELECT City FROM L WHERE Region = "
+        "O.Region "
+        "GROUP BY 1 ORDER BY count(*) DESC, 1 LIMIT 1) FROM L O GROUP BY 1");
+}
+
+TEST_F(HostTotals, PercentagesOfOuterGroups) {
+    groupBy({"Region", "City"});
+    areaOf(report, "GF1").call(&IArea::put_Suppress, true);
+    put("GF2", "PercentOfSum({L.Amount}, {L.City})");
+    put("GF2", "PercentOfSum({L.Amount}, {L.City}, {L.Region})");
+    summarize(2, "{L.Amount}", qvSTCount).call(&ISummaryFieldDefinition::put_SummaryType, qvSTDPercentage);
+    expectFigures(
+        "SELECT City, 100.0 * s / sum(s) OVER (), 100.0 * s / sum(s) OVER (PARTITION BY Region), round(100.0 "
+        "* n / "
+        "sum(n) OVER ()) FROM (SELECT Region, City, sum(Amount) s, count(Amount) n FROM L GROUP BY 1, 2) "
+        "ORDER "
+        "BY Region, City");
+}
+
+TEST_F(HostTotals, TopGroupsOnTwoLevelsWithOthersAndWithout) {
+    groupBy({"Region", "City"});
+    for (const int level : {0, 1, 2}) summarize(level, "{L.Amount}", qvSTSum);
+    for (const int level : {1, 2}) summarize(level, "{L.Amount}", qvSTDistinctCount);
+    const auto figures = [](const std::string& kept) {
+        return "WITH R AS (SELECT Region, min(3, rank() OVER (ORDER BY sum(Amount) DESC)) r FROM L GROUP BY "
+               "1), "
+               "A AS (SELECT r, iif(r = 3, 'Others', Region) rn, City, Amount FROM L JOIN R USING (Region)), "
+               "C AS (SELECT r, City, min(3, rank() OVER (PARTITION BY r ORDER BY sum(Amount))) c FROM A "
+               "GROUP BY "
+               "1, 2), B AS (SELECT * FROM A JOIN C USING (r, City)) "
+               "SELECT n, s, d FROM (SELECT r, c, iif(c = 3, 'Others', City) n, sum(Amount) s, "
+               "count(DISTINCT "
+               "Amount) d FROM B GROUP BY r, c UNION ALL SELECT r, 4, rn, sum(Amount), count(DISTINCT "
+               "Amount) FROM "
+               "B GROUP BY r UNION ALL SELECT 4, 4, NULL, sum(Amount), NULL FROM B) WHERE " +
+               kept + " ORDER BY r, c";
+    };
+    limit(1, qvTopNGroups, 2, false);
+    limit(2, qvBottomNGroups, 2, false);
+    expectFigures(figures("1"));
+    limit(2, qvBottomNGroups, 2, true);
+    expectFigures(figures("c <> 3"));
+    limit(1, qvTopNGroups, 2, true);
+    expectFigures(figures("c <> 3 AND r <> 3"));
+}
+
+TEST_F(HostTotals, SpecifiedGroupsComeInTheirOrder) {
+    groupBy({"Region"});
+    summarize(1, "{L.Amount}", qvSTSum);
+    areaOf(report, "GH1").call(&IArea::put_SortDirection, qvSpecifiedOrder);
+    Variant groups =
+        specifiedGroups({{u"Warm", u"{L.Region} in ['South', 'West']"}, {u"Cold", u"{L.Region} = 'North'"}});
+    throwIfFailed(areaOf(report, "GH1")->put_SpecifiedGroups(&groups));
+    expectFigures(
+        "SELECT n, sum(Amount) FROM (SELECT *, iif(Region IN ('South', 'West'), 'Warm', iif(Region = "
+        "'North', "
+        "'Cold', 'Others')) n FROM L) GROUP BY 1 ORDER BY instr('WarmColdOthers', n)");
+}
+
+TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
+    askSqlite(
+        database,
+        "ALTER TABLE L ADD Boss INTEGER; UPDATE L SET Boss = nullif(Id / 3, 0); DELETE FROM L WHERE Id > 40");
+    report = newReport({"L"});
+    groupBy({"Id"});
+    summarize(1, "{L.Weight}", qvSTSum);
+    areaOf(report, "GH1")
+        .call(&IArea::put_EnableHierarchicalGroupSorting, true)
+        .call(&IArea::SetInstanceIDField, "{L.Id}")
+        .call(&IArea::SetParentIDField, "{L.Boss}");
+    sectionOf(report, "GF1").call(&ISection::put_Suppress, true);
+    put("GH1", "{L.Id}");
+    put("GH1", "Sum({L.Weight}, {L.Id})");
+    const std::string tree =
+        "WITH RECURSIVE T(Id, Weight, p) AS (SELECT Id, Weight, printf('%03d', Id) FROM L WHERE Boss IS NULL "
+        "OR "
+        "Boss NOT IN (SELECT Id FROM L) UNION ALL SELECT L.Id, L.Weight, p || printf('%03d', L.Id) FROM L "
+        "JOIN T "
+        "ON Boss = T.Id) SELECT Id, ";
+    expectFigures(tree + "Weight FROM T ORDER BY p");
+    objectOf<IFieldObject>(report, "GH1", 2)
+        .call(&IFieldObject::get_Field)
+        .as<ISummaryFieldDefinition>()
+        .call(&ISummaryFieldDefinition::put_HierarchicalSummaryType, qvSummaryAcrossHierarchy);
+    expectFigures(tree + "(SELECT sum(Weight) FROM T B WHERE B.p LIKE T.p || '%') FROM T ORDER BY p");
+}
+
+TEST_F(HostTotals, RunningTotalsFollowTheirConditionsOverThePages) {
+    using Total = IRunningTotalFieldDefinition;
+    report.call(&IReport::AddGroup, 0, columnOf(report, "Region"), qvGCAnyValue, qvAscendingOrder);
+    for (const char* name : {"City", "Id"})
+        report.call(&IReport::get_RecordSortFields)
+            .call(&ISortFields::Add, columnOf(report, name), qvAscendingOrder);
+    put("D", "{L.Id}");
+    addRunningTotal("All", qvSTSum);
+    addRunningTotal("InRegion", qvSTAverage).call(&Total::put_ResetGroupNumber, 1);
+    addRunningTotal("InCity", qvSTMaximum).call(&Total::SetResetConditionField, "{L.City}");
+    addRunningTotal("Tea", qvSTCount).call(&Total::put_EvaluateConditionFormula, "{L.Kind} = 'tea'");
+    addRunningTotal("Firsts", qvSTSum).call(&Total::SetEvaluateConditionField, "{L.City}");
+    addRunningTotal("Different", qvSTDistinctCount).call(&Total::put_ResetConditionFormula, "{L.Weight} = 9");
+    expectFigures(
+        "WITH N AS (SELECT *, row_number() OVER w i, City IS NOT lag(City) OVER w first FROM L WINDOW w AS "
+        "(ORDER "
+        "BY Region, City, Id)), M AS (SELECT *, sum(first) OVER (ORDER BY i) run FROM N) SELECT Id, "
+        "sum(Amount) OVER (ORDER BY i), avg(Amount) OVER (PARTITION BY Region "
+        "ORDER BY i), max(Amount) OVER (PARTITION BY run ORDER BY i), nullif(count(iif(Kind = 'tea', "
+        "Amount, NULL)) OVER (ORDER BY i), 0), sum(iif(first, Amount, NULL)) OVER (ORDER BY i), (SELECT "
+        "count(DISTINCT Amount) FROM N B WHERE B.i <= M.i) FROM M ORDER BY i");
+}
+
+}  // namespace
+}  // namespace varnock
