@@ -97,11 +97,18 @@ protected:
         crossTab.call(&ICrossTabObject::get_RowGroups).call(&ICrossTabGroups::Add, "{Orders.Ordered}");
         crossTab.call(&ICrossTabObject::get_SummaryFields)
             .call(&IObjectSummaryFieldDefinitions::Add, "{Orders.Price}");
-        const auto chart = sectionOf(made, "RH").call(&ISection::AddGraphObject, qvDetailGraph, 0, 0);
-        chart.call(&IGraphObject::get_ConditionFields).call(&IFieldDefinitions::Add, "{Orders.Product}");
-        chart.call(&IGraphObject::get_SummaryFields).call(&IObjectSummaryFieldDefinitions::Add, "{@Amount}");
-        sectionOf(made, "RH").call(&ISection::AddGraphObject, qvGroupGraph, 6000, 0);
-        sectionOf(made, "RF").call(&ISection::AddGraphObject, qvCrossTabGraph, 6000, 0, crossTab);
+        const auto addChart = [&](const char* section, QVGraphDataType type, int left,
+                                  const char* condition) {
+            const auto chart =
+                sectionOf(made, section).call(&ISection::AddGraphObject, type, left, 0, crossTab);
+            chart.call(&IGraphObject::get_ConditionFields).call(&IFieldDefinitions::Add, condition);
+            return chart.call(&IGraphObject::get_SummaryFields);
+        };
+        addChart("RH", qvDetailGraph, 0, "{Orders.Product}")
+            .call(&IObjectSummaryFieldDefinitions::Add, "{@Amount}");
+        addChart("RH", qvGroupGraph, 5800, "{Orders.Ordered}")
+            .call(&IObjectSummaryFieldDefinitions::Add, "Sum({Orders.Price}, {Orders.Ordered}, 'annually')");
+        addChart("RF", qvCrossTabGraph, 5800, "{Orders.Ordered}");
         return made;
     }
 

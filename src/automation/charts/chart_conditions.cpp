@@ -62,15 +62,12 @@ void chooseCrossTabConditions(RDChartObject& chart, RDCrossTabValueGridDefinitio
     if (changeChartValues(chart, change)) announceChart(chart);
 }
 
-// Of several groups on the field, such as years and months, it is the next one below those that are taken.
+// A chart is drawn from the groups right below its own, in their order; its file has only their number.
 const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field, const RDValueGridDefinitionBase& values) {
-    const std::size_t taken = values.groupLevel() + values.getConditionCount();
-    const std::vector<RDGroupAreaPair*> groups = values.report().groups();
-    const RDGroupAreaPair* found = nullptr;
-    for (std::size_t i = 0; i < groups.size() && !(found && i > taken); ++i) {
-        if (groups[i]->groupField() == &field) found = groups[i];
-    }
-    return existing(found, refusal::invalidFieldName).groupOptions();
+    const RDGroupAreaPair* const next =
+        values.report().getGroupAreaPair(values.groupLevel() + values.getConditionCount());
+    require(next && next->groupField() == &field, refusal::invalidFieldName);
+    return next->groupOptions();
 }
 
 RDGroupOptions ownGroupOn(RDFieldDefinition& field) {

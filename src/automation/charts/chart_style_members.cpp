@@ -59,6 +59,7 @@ void Members::GraphType(RDChartObject& chart, host::QVGraphType given) {
     const ChartType type{static_cast<ChartFamily>(subtype / typesInFamily), subtype};
     require(typeFitsValues(type, valuesOf(chart)), unsuitableType);
     style.type = type;
+    chart.refreshDefaultTitles();
     showNewTemplate(chart);
 }
 

@@ -44,12 +44,4 @@ struct Stored {
     Value Owner::*member;
 };
 
-// Answers "Not supported.".
-struct NotBuilt {
-    frame::NoResult operator()(auto self, auto&&...) const {
-        requireLiving(self);
-        refuse(refusal::notSupported);
-    }
-};
-
 }  // namespace varnock

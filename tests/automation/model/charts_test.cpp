@@ -67,7 +67,7 @@ TEST_F(HostCharts, RefuseWithTheReason) {
         {[&] { details.call(&IGraphObject::get_SpecifiedGroups, 1); }, resultOfError(31441)},
         {[&] { conditionsOf(details).call(&IFieldDefinitions::Delete, "{customers.region}"); }, E_INVALIDARG},
         {[&] { groups.call(&IGraphObject::get_EnableForEachRecord); }, E_INVALIDARG},
-        {[&] { conditionsOf(groups).call(&IFieldDefinitions::Add, "{Customers.Name}"); },
+        {[&] { conditionsOf(groups).call(&IFieldDefinitions::Add, "{Customers.Region}"); },
          resultOfError(30411)},
         {[&] { summariesOf(groups).call(&IObjectSummaryFieldDefinitions::Add, "{Customers.Id}"); },
          resultOfError(30411)},
@@ -141,53 +141,86 @@ TEST_F(HostCharts, AChartOfGroupsShowsTheReportsTotals) {
 TEST_F(HostCharts, EverySettingIsSeenOnThePageAlsoFromTheFile) {
     using Chart = IGraphObject;
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
-    const std::function<void()> changes[] = {
-        [&] { summariesOf(chart).call(&IObjectSummaryFieldDefinitions::Add, "{Customers.Name}"); },
-        [&] { chart.call(&Chart::put_SubTitle, "Below"); },
-        [&] { chart.call(&Chart::put_FootNote, "Foot"); },
-        [&] { chart.call(&Chart::put_XAxisTitle, "Across"); },
-        [&] { chart.call(&Chart::put_YAxisTitle, "Up"); },
-        [&] { chart.call(&Chart::get_GroupLabelFont).call(&IFontDisp::put_Size, 12); },
-        [&] { chart.call(&Chart::put_ConditionFieldSortOrder, 1, qvDescendingOrder); },
-        [&] { chart.call(&Chart::put_LegendPosition, qvPlaceBottom); },
-        [&] { chart.call(&Chart::put_EnableShowLegend, false); },
-        [&] { chart.call(&Chart::put_DataAxisGridline, qvMajorGridlines); },
-        [&] { chart.call(&Chart::put_AutoRangeDataAxis, false).call(&Chart::put_MaxDataAxisValue, 300); },
-        [&] { chart.call(&Chart::put_MinDataAxisValue, -100); },
-        [&] { chart.call(&Chart::put_DataAxisNumberFormat, qvTwoDecimal); },
-        [&] {
-            chart.call(&Chart::put_DataAxisDivisionMethod, qvManualDivision)
-                .call(&Chart::put_DataAxisDivisionNumber, 5);
+    const std::vector<std::function<void()>> changesByType[] = {
+        {
+            [&] { summariesOf(chart).call(&IObjectSummaryFieldDefinitions::Add, "{Customers.Name}"); },
+            [&] { chart.call(&Chart::put_SubTitle, "Below"); },
+            [&] { chart.call(&Chart::put_FootNote, "Foot"); },
+            [&] { chart.call(&Chart::put_XAxisTitle, "Across"); },
+            [&] { chart.call(&Chart::put_YAxisTitle, "Up"); },
+            [&] { chart.call(&Chart::get_GroupLabelFont).call(&IFontDisp::put_Size, 12); },
+            [&] { chart.call(&Chart::put_ConditionFieldSortOrder, 1, qvDescendingOrder); },
+            [&] { chart.call(&Chart::put_LegendPosition, qvPlaceBottom); },
+            [&] { chart.call(&Chart::put_EnableShowLegend, false); },
+            [&] { chart.call(&Chart::put_DataAxisGridline, qvMajorGridlines); },
+            [&] { chart.call(&Chart::put_AutoRangeDataAxis, false).call(&Chart::put_MaxDataAxisValue, 300); },
+            [&] { chart.call(&Chart::put_MinDataAxisValue, -100); },
+            [&] { chart.call(&Chart::put_DataAxisNumberFormat, qvTwoDecimal); },
+            [&] {
+                chart.call(&Chart::put_DataAxisDivisionMethod, qvManualDivision)
+                    .call(&Chart::put_DataAxisDivisionNumber, 5);
+            },
+            [&] { chart.call(&Chart::put_BarSize, qvSmallBarSize); },
+            [&] { chart.call(&Chart::put_DataPoint, qvShowValue); },
+            [&] { chart.call(&Chart::put_DataValueNumberFormat, qvOneDecimal); },
+            [&] { chart.call(&Chart::put_GraphDirection, qvHorizontalGraph); },
+            [&] { chart.call(&Chart::put_EnableSummarizeValues, false); },
         },
-        [&] { chart.call(&Chart::put_BarSize, qvSmallBarSize); },
-        [&] { chart.call(&Chart::put_DataPoint, qvShowValue); },
-        [&] { chart.call(&Chart::put_DataValueNumberFormat, qvOneDecimal); },
-        [&] { chart.call(&Chart::put_GraphDirection, qvHorizontalGraph); },
-        [&] { chart.call(&Chart::put_EnableSummarizeValues, false); },
-        [&] { chart.call(&Chart::put_GraphType, qvLineGraphWithMarkers); },
-        [&] { chart.call(&Chart::put_MarkerSize, qvLargeMarkers); },
-        [&] { chart.call(&Chart::put_MarkerShape, qvTriangleShape); },
-        [&] { chart.call(&Chart::put_GraphColor, qvBlackAndWhiteGraph); },
-        [&] { chart.call(&Chart::put_GraphType, qvThreeDRegularGraph); },
-        [&] { chart.call(&Chart::put_GroupAxisGridline, qvMajorGridlines); },
-        [&] { chart.call(&Chart::put_ViewingAngle, qvTopView); },
-        [&] { chart.call(&Chart::put_ZAxisTitle, "Behind"); },
-        [&] { summariesOf(chart).call(&IObjectSummaryFieldDefinitions::Delete, 2); },
-        [&] {
-            chart.call(&Chart::put_GraphType, qvRegularPieGraph).call(&Chart::put_EnableShowLegend, true);
+        {
+            [&] { chart.call(&Chart::put_GraphType, qvLineGraphWithMarkers); },
+            [&] { chart.call(&Chart::put_MarkerSize, qvLargeMarkers); },
+            [&] { chart.call(&Chart::put_MarkerShape, qvTriangleShape); },
+            [&] { chart.call(&Chart::put_GraphColor, qvBlackAndWhiteGraph); },
         },
-        [&] { chart.call(&Chart::put_PieSize, qvMinimumPieSize); },
-        [&] { chart.call(&Chart::put_SliceDetachment, qvLargestSlice); },
-        [&] { chart.call(&Chart::put_LegendLayout, qvAmountLayout); },
-        [&] { chart.call(&Chart::put_EnableForEachRecord, true); },
-    };
+        {
+            [&] { chart.call(&Chart::put_GraphType, qvThreeDRegularGraph); },
+            [&] { chart.call(&Chart::put_GroupAxisGridline, qvMajorGridlines); },
+            [&] { chart.call(&Chart::put_ViewingAngle, qvTopView); },
+            [&] { chart.call(&Chart::put_ZAxisTitle, "Behind"); },
+            [&] { summariesOf(chart).call(&IObjectSummaryFieldDefinitions::Delete, 2); },
+        },
+        {
+            [&] {
+                chart.call(&Chart::put_GraphType, qvRegularPieGraph).call(&Chart::put_EnableShowLegend, true);
+            },
+            [&] { chart.call(&Chart::put_PieSize, qvMinimumPieSize); },
+            [&] { chart.call(&Chart::put_SliceDetachment, qvLargestSlice); },
+            [&] { chart.call(&Chart::put_LegendLayout, qvAmountLayout); },
+            [&] { chart.call(&Chart::put_EnableForEachRecord, true); },
+        }};
     std::string shown = printedPicture(report);
-    for (const auto& change : changes) {
-        SCOPED_TRACE(&change - changes);
-        change();
-        const std::string before = std::exchange(shown, printedPicture(report));
-        EXPECT_NE(shown, before);
+    for (const auto& changes : changesByType) {
+        SCOPED_TRACE(&changes - changesByType);
+        for (const auto& change : changes) {
+            change();
+            const std::string before = std::exchange(shown, printedPicture(report));
+            EXPECT_NE(shown, before) << &change - changes.data();
+        }
         EXPECT_EQ(printedPicture(reopened(report)), shown);
+    }
+}
+
+TEST_F(HostCharts, AReportIsPrintedAndSavedAfterWhatItsChartsShowIsGone) {
+    report = fullReport();
+    const auto crossTab = objectOf<ICrossTabObject>(report, "RF", 1);
+    const std::function<void()> removals[] = {
+        [&] { crossTab.call(&ICrossTabObject::get_RowGroups).call(&ICrossTabGroups::Delete, 1); },
+        [&] {
+            crossTab.call(&ICrossTabObject::get_SummaryFields)
+                .call(&IObjectSummaryFieldDefinitions::Delete, 1);
+        },
+        [&] { sectionOf(report, "RF").call(&ISection::DeleteObject, crossTab); },
+        [&] { report.call(&IReport::DeleteGroup, 1); },
+        [&] {
+            summariesOf(objectOf<IGraphObject>(report, "RH", 1))
+                .call(&IObjectSummaryFieldDefinitions::Delete, 1);
+        },
+        [&] { sectionOf(report, "RH").call(&ISection::DeleteObject, 1); },
+    };
+    exportTo(report, pdf);
+    for (const auto& remove : removals) {
+        remove();
+        EXPECT_EQ(failureOf([&] { exportTo(report, pdf), reopened(report); }).text, "") << &remove - removals;
     }
 }
 

@@ -121,7 +121,10 @@ std::vector<Route> findRoutes(Ref<IReport> report) {
     std::set<std::pair<const InterfaceDescription*, std::string>> kinds;
     const auto visit = [&](Route route, Route::Step step) {
         const bool isItem = !step.arguments.empty();
-        const Answer answer = callSlot(route.follow(report).get(), *step.getter, step.arguments);
+        const auto parent = route.follow(report);
+        const Answer answer = callSlot(parent.get(), *step.getter, step.arguments);
+        // What a chart's collections take depends on where its values come from.
+        const MemberDescription* const source = route.interface->find(u"DataType");
         route.steps.push_back(std::move(step));
         for (const auto* list : {&sweptInterfaces, &passages}) {
             for (const InterfaceDescription* interface : *list) {
@@ -129,8 +132,10 @@ std::vector<Route> findRoutes(Ref<IReport> report) {
                 if (!face) continue;
                 route.interface = interface;
                 const MemberDescription* const kind = interface->find(u"Kind");
-                const bool isNew =
-                    kinds.emplace(interface, kind ? callSlot(face.get(), *kind, {}).shown() : "").second;
+                std::string variety = kind ? callSlot(face.get(), *kind, {}).shown() : "";
+                if (source && interface->find(u"Count"))
+                    variety = callSlot(parent.get(), *source, {}).shown();
+                const bool isNew = kinds.emplace(interface, variety).second;
                 if (isNew && list == &sweptInterfaces) routes.push_back(route);
                 // Each section has objects of its own.
                 const bool mayHoldMore = isItem || interface == &IReportObjects::description;
