@@ -103,8 +103,27 @@ TEST_F(LegacyReport, ShowsItsSavedDataAndIsSavedInThePresentForm) {
             EXPECT_EQ(wordsOf(*open("new.rpt")), groupedWords);
         }
     }
-    ASSERT_TRUE(open("old.rpt")->saveDocument(folder_.text("old.rpt"), 0));
-    EXPECT_EQ(open("old.rpt")->version.major, 10);
+}
+
+TEST_F(LegacyReport, IsReplacedOnlyWhenItsUserAgreesAndNobodyElseHasIt) {
+    const CString path = folder_.write("old.rpt", groupedSales().bytes());
+    const auto save = [&](MessageBoxButton answer) {
+        const Document document = open("old.rpt");
+        document->setModified(true, false);
+        const MessageBoxHook former =
+            setMessageBoxHook([=](Window*, TextView, TextView, DWORD) { return answer; });
+        document->onFileSave();
+        setMessageBoxHook(former);
+        return StgIsStorageFile(path) == S_OK;
+    };
+    EXPECT_FALSE(save(MessageBoxButton::no));
+    {
+        CZFile other;
+        ASSERT_EQ(other.open(path, CFile::modeRead | CFile::shareDenyWrite), errors::none);
+        EXPECT_FALSE(save(MessageBoxButton::yes));
+    }
+    EXPECT_TRUE(save(MessageBoxButton::yes));
+    EXPECT_EQ(wordsOf(*open("old.rpt")), groupedWords);
 }
 
 TEST_F(LegacyReport, LinesBecomeSectionsWithGraphicsAndDrawings) {

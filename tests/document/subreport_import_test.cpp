@@ -51,6 +51,15 @@ TEST_F(SubreportImport, TheSubreportAndItsDataGoIntoTheMainReportsFile) {
     EXPECT_EQ(wordsOf(*open("main.rpt")), "North apples South pears plums");
 }
 
+TEST_F(SubreportImport, ItsOutputIsNamedAsThatOfTheMainReport) {
+    RDReportDefinition& subreport = *subreportOf(*main_).reportDefinition();
+    subreport.assignDefaultNames();
+    EXPECT_EQ(subreport.tag().name(), u"FormattedReport");
+    main_->reportDefinition()->descriptiveNaming = true;
+    subreport.assignDefaultNames();
+    EXPECT_EQ(subreport.tag().name(), u"Report");
+}
+
 TEST_F(SubreportImport, ANewImportKeepsNameLinksAndOptions) {
     ASSERT_EQ(wordsOf(*main_), "North apples South pears plums");
     main_->setSaveDataWithReport(true);

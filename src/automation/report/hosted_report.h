@@ -46,6 +46,8 @@ public:
     CZConnectionPoint& exportEvents() noexcept { return exportEvents_; }
 
     void notifyChange(CObject* sender, DWORD hint, CZChangeData* record) override;
+    void sectionAdded(RDSection&) override { namedMembers_.noteOtherNames(); }
+    void sectionRemoved(RDSection&) override { namedMembers_.noteOtherNames(); }
     bool fireNoData() override;
     void fireBeforeFormatPage(DWORD pageNumber, RecordCursor&) override;
     void fireAfterFormatPage(DWORD pageNumber, RecordCursor&) override;
@@ -56,6 +58,7 @@ protected:
     explicit HostedReport(CCmdTarget* application);
     HostedReport(HostedReport& parent, DWORD number);
     ~HostedReport() override;
+    void subreportReplaced(RDSubreportObject&) override { namedMembers_.noteOtherNames(); }
 
 private:
     void tellChangeSinks(DWORD hint, CZChangeData* record) const;

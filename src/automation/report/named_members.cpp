@@ -173,8 +173,12 @@ CountedPtr<IClassInfo> NamedMembers::describe() {
 
 void NamedMembers::noteChange(ReportChange change) noexcept {
     using enum ReportChange;
-    constexpr ReportChange ofNames[] = {objectPlaced, objectDeleted, renamed, areas, sectionDeleted};
-    if (!isDescribed_ || std::ranges::find(ofNames, change) == std::end(ofNames)) return;
+    constexpr ReportChange ofNames[] = {objectPlaced, objectDeleted, renamed};
+    if (std::ranges::find(ofNames, change) != std::end(ofNames)) noteOtherNames();
+}
+
+void NamedMembers::noteOtherNames() noexcept {
+    if (!isDescribed_) return;
     LONG& cookie = document_.dynamicType.cookie;
     cookie = static_cast<LONG>(static_cast<DWORD>(cookie) + 1);
 }

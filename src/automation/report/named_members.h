@@ -23,6 +23,7 @@ public:
     // The class of reports with this report's own properties. It follows the report, which it keeps open.
     CountedPtr<IClassInfo> describe();
     void noteChange(ReportChange change) noexcept;
+    void noteOtherNames() noexcept;
 
 private:
     class Description;

@@ -78,8 +78,9 @@ bool RunningDocument::hasIncompleteDataSource() const {
 
 ErrorNumber RunningDocument::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
     if (ErrorNumber error = PagedDocument::openDocument(path, mode, useTemporaryCopy)) {
+        // Only a plain file that may be written is read as a storage first.
         const bool isPlainFile =
-            mode != AccessMode::edit && !path.empty() && StgIsStorageFile(path) == S_FALSE;
+            error == errors::oleFailed && !path.empty() && StgIsStorageFile(path) == S_FALSE;
         if (error != reportOfChunkedFormat && !isPlainFile) return error;
         error = loadLegacyReport(path, mode == AccessMode::withoutSavedData);
         reportError(error);

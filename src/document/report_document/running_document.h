@@ -67,7 +67,7 @@ class RunningDocument : public PagedDocument {
 
 protected:
     void reportEnding() override;
-    // Before and after a subreport object gets another document: what hosts hold of the old one is stale.
+    // A subreport object has got another document: what hosts hold of the old one is stale.
     virtual void subreportReplaced(RDSubreportObject&) {}
     // False when the save is called off.
     bool checkSavedDataBeforeSave();

@@ -101,7 +101,6 @@ ErrorNumber RunningDocument::reimportSubreport(RDSubreportObject& object, bool f
     }
 
     // Nothing can fail any more.
-    subreportReplaced(object);
     discardViewFormatInfos();
     forgetRunsOf(*old);
     object.setSubreportNumber(imported.keep()->subdocumentNumber());

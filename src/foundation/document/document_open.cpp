@@ -34,7 +34,9 @@ CountedPtr<IStorage> CZDoc::openRootStorage(TextView path, bool useTemporaryCopy
     CountedPtr<IStorage> storage;
     if (StgIsStorageFile(path) == S_FALSE) {
         if (accessMode_ != AccessMode::edit) throw COleException(STG_E_ACCESSDENIED);
-        COleException::throwIfFailed(StgCreateDocfile(path, stgm::convert | forEditing, storage.out()));
+        const HRESULT result = StgCreateDocfile(path, stgm::convert | forEditing, storage.out());
+        if (failed(result)) accessMode_ = AccessMode::readOnly;
+        COleException::throwIfFailed(result);
         return storage;
     }
     if (accessMode_ == AccessMode::edit) {

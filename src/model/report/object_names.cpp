@@ -57,6 +57,15 @@ bool RDReportDefinition::registerObjectName(const CString& name) {
 }
 
 void RDReportDefinition::assignDefaultNames() {
+    // One output has one way of naming.
+    if (const RDReportDefinition* main = getMainReport();
+        main && main->descriptiveNaming != descriptiveNaming) {
+        clearNames();
+        descriptiveNaming = main->descriptiveNaming;
+        xmlSecondSetting = main->xmlSecondSetting;
+        xmlThirdSetting = main->xmlThirdSetting;
+        xmlText = main->xmlText;
+    }
     if (tag_.name().empty()) {
         CString name;
         if (!descriptiveNaming || !loadMessageText(reportWord, name)) name = u"FormattedReport";

@@ -252,6 +252,13 @@ TEST_F(ReportForHosts, HasItsObjectsAsProperties) {
     text.call(&ITextObject::put_Name, "Heading");
     classes->GetDynamicClassInfo(nullptr, &after);
     EXPECT_GT(after, before);
+    report.call(&IReport::get_Areas)
+        .call(&IAreas::get_Item, "D")
+        .call(&IArea::get_Sections)
+        .call(&ISections::Add);
+    before = after;
+    classes->GetDynamicClassInfo(nullptr, &after);
+    EXPECT_GT(after, before) << "sections are properties too";
 
     const char16_t* name = u"HEADING";
     DISPID id = 0;
