@@ -161,7 +161,7 @@ TEST_F(ChartValues, AreTheSameFromADefinitionThatWasSavedAndLoaded) {
     auto& groups = addChart<RDGroupValueGridDefinition>(0);
     groups.addGroupOptions(regions);
     groups.addSummaryField(&addSummary(1, {}));
-    expectSameWhenLoaded("N S W | : 35 5 10");
+    expectSameWhenLoaded("N S W | Sum of Amount: 35 5 10");
 }
 
 TEST_F(ChartValues, AreTheSameWhenStoredAndLoaded) {
