@@ -370,10 +370,13 @@ const std::vector<Gallery::Sample>& Gallery::samples() {
              "ORDER BY Account, Id",
          5},
         {"months_by_product", &Gallery::monthsByProduct,
-         "SELECT 'Total|' || group_concat(printf('%.2f', Sum), '|') FROM (SELECT sum(Quantity) AS Sum FROM "
-         "Orders "
-         "WHERE Ordered < '2024-08' GROUP BY substr(Ordered, 1, 7))",
-         2},
+         "WITH Cells AS (SELECT Name, Month, (SELECT total(Quantity) FROM Orders WHERE Product = Name AND "
+         "substr(Ordered, 1, 7) = Month) AS Sum FROM (SELECT DISTINCT Product AS Name FROM Orders), "
+         "(SELECT DISTINCT substr(Ordered, 1, 7) AS Month FROM Orders WHERE Ordered < '2025') ORDER BY "
+         "Month) "
+         "SELECT Name, group_concat(printf('%.2f', Sum), '|') FROM Cells GROUP BY (substr(Month, 6) - 1) / "
+         "4, Name",
+         4},
         {"master_and_detail", &Gallery::masterAndDetail,
          "SELECT Line FROM (SELECT Id, 0 AS Place, Name AS Line FROM Customers UNION SELECT CustomerId, Id, "
          "printf('%d|%s|%d', Id, Product, Quantity) FROM Orders WHERE Quantity > 30) ORDER BY Id, Place",
