@@ -107,7 +107,7 @@ std::vector<LegendEntry> symbolEntries(const Theme& theme) {
 std::vector<LegendEntry> entriesOf(const Theme& theme) {
     if (theme.type == rangeTheme) return rangeEntries(theme);
     if (theme.type == symbolTheme) return symbolEntries(theme);
-    if (theme.type == dotTheme) return {{LegendEntry::dot, u"= " + numberText(valueOfDot(theme))}};
+    if (theme.type == dotTheme) return {{LegendEntry::dot, u"1 dot = " + numberText(valueOfDot(theme))}};
     std::vector<LegendEntry> entries;
     for (std::size_t i = 0; i < theme.shown.size(); ++i)
         entries.push_back({LegendEntry::swatch, theme.nameOf(i), seriesColour(i)});
@@ -116,12 +116,14 @@ std::vector<LegendEntry> entriesOf(const Theme& theme) {
 
 class LegendPainter {
 public:
-    LegendPainter(const Theme& theme, Canvas& canvas)
+    // `slack`: how much wider than the legend allows a line of its titles may be.
+    LegendPainter(const Theme& theme, Canvas& canvas, double slack)
         : theme_(theme),
           canvas_(canvas),
           entries_(entriesOf(theme)),
           font_(fontOf(*theme.legend.entryLook)),
-          gap_(font_.height * 0.5) {}
+          gap_(font_.height * 0.5),
+          slack_(slack) {}
 
     // Draws as it goes, and answers the size.
     Point paint(double mapWidth) {
@@ -169,7 +171,7 @@ private:
 
     void paintLines(const CString& text, const Look& look, COLORREF colour) {
         const TextFont font = fontOf(look);
-        for (const CString& line : canvas_.wrapped(text, font, width_ - 2 * gap_, 3)) {
+        for (const CString& line : canvas_.wrapped(text, font, (width_ - 2 * gap_) * (1 + slack_), 3)) {
             canvas_.text({gap_, y_}, line, font, colour);
             y_ += font.height;
         }
@@ -204,6 +206,7 @@ private:
     std::vector<LegendEntry> entries_;
     TextFont font_;
     double gap_;
+    double slack_;
     double width_ = 0;
     double markWidth_ = 0;
     double textWidth_ = 0;
@@ -218,7 +221,7 @@ Point measureLegend(const Theme& theme) {
     const DeviceContextPtr ruler(
         new DeviceContext({{printUnitsPerInch, printUnitsPerInch}, {}, {}, {}}, nullptr));
     Canvas canvas(*ruler, {0, 0, 1, 1}, printUnitsPerPoint);
-    return LegendPainter(theme, canvas).paint(theme.printedWidth);
+    return LegendPainter(theme, canvas, 0).paint(theme.printedWidth);
 }
 
 void paintLegend(const Theme& theme, DeviceContext& context, const RECT& place) {
@@ -226,7 +229,8 @@ void paintLegend(const Theme& theme, DeviceContext& context, const RECT& place) 
     const Point size = measureLegend(theme);
     const double scale = std::min(place.width() / size.x, place.height() / size.y);
     Canvas canvas(context, place, printUnitsPerPoint * scale);
-    LegendPainter(theme, canvas).paint(theme.printedWidth * scale);
+    // Fonts have whole sizes: at another scale, no title may take more lines than it was measured with.
+    LegendPainter(theme, canvas, 0.02).paint(theme.printedWidth * scale);
 }
 
 }  // namespace varnock::map

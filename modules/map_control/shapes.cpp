@@ -59,21 +59,30 @@ Shape Shape::ofPlace(Point place) {
 
 Shape Shape::ofRings(std::vector<Ring> rings) {
     Shape shape{std::move(rings), {}, {}};
-    RingMeasure largest{-1, {}};
+    RingMeasure largest{-1, {}}, all;
     for (const Ring& ring : shape.rings) {
         for (const Point point : ring) shape.bounds.include(point);
-        if (const RingMeasure measure = measureRing(ring); measure.area > largest.area) largest = measure;
+        const RingMeasure part = measureRing(ring);
+        if (part.area > largest.area) largest = part;
+        all.area += part.area;
+        const double share = all.area > 0 ? part.area / all.area : 1;
+        all.centre = {std::lerp(all.centre.x, part.centre.x, share),
+                      std::lerp(all.centre.y, part.centre.y, share)};
     }
+    const Point centre = isInside(all.centre, shape.rings) ? all.centre : largest.centre;
 
-    // The centre of gravity of a crescent lies outside it: take the nearest stretch of land on its level.
-    shape.anchor = largest.centre;
+    // The centre of gravity of a crescent lies outside it: take the best stretch of land on its level.
     std::vector<double> crossings;
-    forEachCrossing(shape.rings, largest.centre.y, [&](double x) { crossings.push_back(x); });
+    forEachCrossing(shape.rings, centre.y, [&](double x) { crossings.push_back(x); });
     std::ranges::sort(crossings);
+    const double touching = shape.bounds.width() / 1000;
     double best = std::numeric_limits<double>::lowest();
-    for (std::size_t i = 0; i + 1 < crossings.size(); i += 2) {
-        const double middle = (crossings[i] + crossings[i + 1]) / 2, width = crossings[i + 1] - crossings[i];
-        const double merit = width - std::abs(middle - largest.centre.x);
+    shape.anchor = centre;
+    for (std::size_t end = 1; end < crossings.size(); end += 2) {
+        const double left = crossings[end - 1];
+        while (end + 2 < crossings.size() && crossings[end + 1] - crossings[end] < touching) end += 2;
+        const double middle = (left + crossings[end]) / 2, width = crossings[end] - left;
+        const double merit = width - std::abs(middle - centre.x);
         if (merit <= best) continue;
         best = merit;
         shape.anchor.x = middle;

@@ -53,7 +53,7 @@ using Ring = std::vector<Point>;
 struct Shape {
     std::vector<Ring> rings;
     Box bounds;
-    // Where labels and symbols go: inside the largest part.
+    // Where labels and symbols go: on land, and near its middle.
     Point anchor;
     // The free width around the anchor.
     double room = 0;

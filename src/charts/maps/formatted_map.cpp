@@ -34,6 +34,7 @@ void PFFormattedMapObject::runJob(RecordCursor* cursor, const Job& job) const {
     auto* instance = static_cast<DSMapInstance*>(objectInstance());
     DSMapJobDispatcher* worker = instance ? mapObject().getMapWorker() : nullptr;
     if (!worker) return;
+    if (!cursor && mapObject().isOlapBased()) cursor = getRecordCursor();
     const ErrorNumber error = worker->run([&](DSMapControl& control) {
         control.setDataContext(cursor);
         const ErrorNumber result = guarded([&] { return job(control, *instance); });
@@ -63,7 +64,7 @@ ErrorNumber PFFormattedMapObject::format(const FormatArguments& arguments) {
 }
 
 void PFFormattedMapObject::drawAnalysis(CZDrawContext& context, const RECT& rect) const {
-    runJob(getRecordCursor(), [&](DSMapControl& control, DSMapInstance& instance) {
+    runJob(nullptr, [&](DSMapControl& control, DSMapInstance& instance) {
         const ErrorNumber error = provideImage(control, instance);
         if (!error) control.draw(context, rect, &instance);
         return error;
@@ -83,7 +84,7 @@ void PFFormattedMapObject::recordFormatUse(FormatRegistry& registry) const {
 std::optional<CString> PFFormattedMapObject::searchAt(POINT point, Search search) const {
     std::optional<CString> found;
     const RECT rect = getPictureRect();
-    runJob(getRecordCursor(), [&](DSMapControl& control, DSMapInstance& instance) {
+    runJob(nullptr, [&](DSMapControl& control, DSMapInstance& instance) {
         const RECT box = instance.getMapBox(rect);
         if (point.x < box.left || point.x >= box.right || point.y < box.top || point.y >= box.bottom)
             return errors::none;

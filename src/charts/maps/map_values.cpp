@@ -16,11 +16,13 @@ namespace {
 
 constexpr LONG combinedLayerPrefix = 17397;
 
-const RDFieldDefinition* mappedSummaryOf(const RDValueGridDefinitionBase* definition) {
+// None past the last.
+const RDFieldDefinition* mappedSummaryOf(const RDAnalysisObject& map, WORD index) {
+    const RDValueGridDefinitionBase* definition = map.getValueGridDefinition();
     if (const auto* ofCrossTab = objectCast<const RDCrossTabValueGridDefinition>(definition))
-        return ofCrossTab->getSummaryField();
+        return index == 0 ? ofCrossTab->getSummaryField() : nullptr;
     const auto* standard = objectCast<const RDStandardValueGridDefinition>(definition);
-    return standard ? standard->getSummaryField(0) : nullptr;
+    return standard ? standard->getSummaryField(index) : nullptr;
 }
 
 }  // namespace
@@ -28,20 +30,26 @@ const RDFieldDefinition* mappedSummaryOf(const RDValueGridDefinitionBase* defini
 // The grid's fillers put the groups into its columns, and it keeps them in the rows of its table.
 ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
     const DSGridValueBase& grid = *instance.getValueGrid();
-    const RDFieldDefinition* field = mappedSummaryOf(instance.mapObject().getValueGridDefinition());
-    const auto* summary = objectCast<const RDSummaryFieldDefinition>(field);
+    const RDMapObject& map = instance.mapObject();
+    const auto* summary = objectCast<const RDSummaryFieldDefinition>(mappedSummaryOf(map, 0));
     values = {};
     values.averages = summary && summary->operation() == QVSummaryType::average;
     for (WORD column = 0; column < grid.getColumnCount() && column < mostColumns; ++column)
         values.columns.push_back(grid.getLabel(GridAxis::rows, column));
-    if (values.columns.empty()) {
-        if (!field) return setError(errors::notSupported);
-        values.columns.push_back(field->getName());
-    }
+
+    // Without a second group, the summaries are what pies and bars compare.
+    const bool showsSummaries = values.columns.empty();
+    const MapThemeKind theme = instance.getMapStyle().themeKind;
+    const std::size_t most = theme == MapThemeKind::pies || theme == MapThemeKind::bars ? mostColumns : 1;
+    for (WORD index = 0; showsSummaries && index < most && mappedSummaryOf(map, index); ++index)
+        values.columns.push_back(mappedSummaryOf(map, index)->getHeadingName(false));
+    if (values.columns.empty()) return setError(errors::notSupported);
+
     for (WORD region = 0; region < grid.getRowCount(); ++region) {
         Row& row = values.rows.emplace_back(Row{grid.getLabel(GridAxis::columns, region), {}});
-        for (DWORD column = 0; column < values.columns.size(); ++column) {
-            const double* value = std::get_if<double>(grid.getCellValue(region, column, 0));
+        for (WORD column = 0; column < values.columns.size(); ++column) {
+            const double* value = std::get_if<double>(showsSummaries ? grid.getCellValue(region, 0, column)
+                                                                     : grid.getCellValue(region, column, 0));
             row.values.push_back(value ? *value : 0);
         }
     }

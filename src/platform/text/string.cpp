@@ -42,7 +42,8 @@ bool CString::isShared() const noexcept {
 }
 
 void CString::retain() const noexcept {
-    if (head().count >= 0) __atomic_fetch_add(&head().count, 1, __ATOMIC_RELAXED);
+    if (__atomic_load_n(&head().count, __ATOMIC_RELAXED) >= 0)
+        __atomic_fetch_add(&head().count, 1, __ATOMIC_RELAXED);
 }
 
 void CString::drop() noexcept {

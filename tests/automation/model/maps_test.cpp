@@ -1,0 +1,60 @@
+// A map that a report's file has, as hosts meet it.
+#include "charts/mapped_sales.h"
+#include "host_commands.h"
+#include "support/full_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+using testing::HasSubstr;
+
+class HostMaps : public ModelTest {
+protected:
+    // Of two regions of the layer that comes with the library.
+    HostMaps() {
+        sales.query("UPDATE Orders SET Region = iif(Id % 2, 'Glenmarch', 'Aldermoor')");
+        maps::addGroupMap(sales, sales.header(0)).mapDefinition()->style().mapTitle = u"The island";
+        sales.addField(sales.field(u"Orders.Id"), sales.details(), {0, 0, 1000, 240});
+        EXPECT_TRUE(sales.data().document->doSaveCopy(folder.text("map.rpt"), true, 0));
+    }
+
+    PagedSales<> sales{10, 1};
+    std::string file = folder.path("map.rpt");
+};
+
+TEST_F(HostMaps, ArePlacedFormattedDrilledAndExported) {
+    const auto report = opened(file);
+    const auto map = objectOf<IMapObject>(report, "RH", 1);
+    EXPECT_EQ(map.call(&IMapObject::get_Kind), qvMapObject);
+    EXPECT_EQ(map.call(&IMapObject::get_Name), "Map1");
+    map.call(&IMapObject::put_Width, 10000).call(&IMapObject::put_ConditionFormula, 60, "False");
+    EXPECT_EQ(failureOf([&] { map.call(&IMapObject::get_ConditionFormula, 66); }).result, E_INVALIDARG);
+    EXPECT_EQ(objectOf<IMapObject>(reopened(report), "RH", 1).call(&IMapObject::get_Width), 10000);
+
+    const auto whole =
+        report.call(&IReport::get_PageEngine).call(&IPageEngine::CreatePageGenerator, arrayOf());
+    EXPECT_EQ(whole.call(&IPageGenerator::DrillOnMap, 1, 3900, 3100).call(&IPageGenerator::get_GroupName),
+              "Glenmarch");
+
+    report.call(&IReport::get_ExportOptions).call(&IExportOptions::put_HTMLFileName, folder.path("map.html"));
+    exportTo(report, folder.path("map.html"), qvEFTHTML40);
+    EXPECT_THAT(folder.read("map.html"), HasSubstr("image/png"));
+}
+
+TEST_F(HostMaps, FindTheSampleLayerOfAnInstalledLibrary) {
+    const std::string prefix = folder.path("installed");
+    ASSERT_TRUE(askReader("cmake --install " PROJECT_BUILD " --prefix " + prefix).succeeded);
+    const std::string print = "env -i " PYTHON_HOST " " PROJECT_SOURCES "/examples/export_report.py " +
+                              prefix + "/lib/varnock/libqelvrun.so " + file + " " + pdf;
+    EXPECT_TRUE(askReader(print).succeeded);
+    EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("The island"), HasSubstr("Hollowmere")));
+
+    // Without the control, the rest of the page is whole.
+    std::filesystem::remove(prefix + "/lib/varnock/map_control.so");
+    EXPECT_TRUE(askReader(print).succeeded);
+    EXPECT_THAT(rowsOfText(textOfPdf(pdf)), testing::AllOf(testing::SizeIs(10), testing::Contains("9.00")));
+}
+
+}  // namespace
+}  // namespace varnock
