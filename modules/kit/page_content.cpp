@@ -48,6 +48,7 @@ enum PageTag : WORD {
     gridColumnTag = 55,
     gridHeadingTag = 56,
     captionEndTag = 80,
+    gridLabelsDescriptionTag = 84,
     gridLineStyleTag = 87,
     gridLineTag = 88,
     pieceTag = 95,

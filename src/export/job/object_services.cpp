@@ -5,6 +5,7 @@
 #include "model/grids/cross_tab_object.h"
 #include "model/objects/ole_object.h"
 #include "platform/drawing/packed_bitmap.h"
+#include "records/instances/olap_instance.h"
 #include "records/source/data_source_base.h"
 #include "totals/cross_tabs/value_grid.h"
 
@@ -55,10 +56,9 @@ ExportStatus ExportServices::getObjectPicture(const void* record, ExportHandle* 
 }
 
 CountedPtr<const DSValueGrid> ExportServices::findValueGrid(RDGridObject& grid) {
-    RDCrossTabObject* crossTab = asCrossTab(&grid);
-    if (!crossTab) throwErrorCode(errors::notSupported);  // NOT_BUILT: OLAP grids
     CountedPtr<DSValueGrid> values;
-    orThrow(cursor_->getCrossTabGrid(*crossTab, values));
+    orThrow(grid.isOlapGrid() ? getOlapGrid(*cursor_, *asOlapGrid(&grid), values)
+                              : cursor_->getCrossTabGrid(*asCrossTab(&grid), values));
     return values;
 }
 
@@ -69,7 +69,7 @@ ExportStatus ExportServices::makeGridCells(const ExportGridRecord* record, bool 
     gridCells_.reset();
     auto& grid = static_cast<RDGridObject&>(*object);
     if (CountedPtr<const DSValueGrid> values = findValueGrid(grid)) {
-        gridCells_.emplace(job_.session().records(), grid, std::move(values),
+        gridCells_.emplace(job_.session().records(), grid, *cursor_, std::move(values),
                            [this](RDTextObject& text) { return textOf(text).getText(true); });
         *cells = &gridCells_->build(withLabels);
     }

@@ -3,6 +3,7 @@
 #include "fields/values/value_formatter.h"
 #include "model/grids/grid_object.h"
 #include "model/objects/field_object.h"
+#include "model/olap/olap_grid_object.h"
 #include "model/text/text_object.h"
 #include "totals/cross_tabs/value_grid.h"
 
@@ -37,9 +38,9 @@ void placeCellAlong(GridAxis axis, ExportGridCellRecord& cell, LONG start, LONG 
 
 }  // namespace
 
-GridCells::GridCells(ExportRecordBuilder& objects, RDGridObject& grid, CountedPtr<const DSValueGrid> values,
+GridCells::GridCells(ExportRecordBuilder& objects, RDGridObject& grid, RecordCursor& cursor, CountedPtr<const DSValueGrid> values,
                      std::function<CString(RDTextObject&)> textOf)
-    : objects_(objects), grid_(grid), values_(std::move(values)), textOf_(std::move(textOf)) {}
+    : objects_(objects), grid_(grid), cursor_(cursor), values_(std::move(values)), textOf_(std::move(textOf)) {}
 
 GridCells::~GridCells() = default;
 
@@ -63,6 +64,7 @@ const ExportGridCellTable& GridCells::build(bool withSummaryLabels) {
     table.suppressRowGrandTotals = grid_.style().suppressRowGrandTotals;
     table.suppressColumnGrandTotals = grid_.style().suppressColumnGrandTotals;
     table.isComplete = true;
+    if (RDOlapGridObject* ofCube = asOlapGrid(&grid_)) addOlapParts(*ofCube, table);
     return table;
 }
 
@@ -76,8 +78,11 @@ void GridCells::layOutLines(GridAxis axis) {
     GridLength next = 0;
     for (WORD index = 0; index < values_->getCount(axis); ++index) {
         const DSGridHeaderNode& node = values_->getHeader(axis, index);
-        const RDGridCell& design = axis == GridAxis::rows ? designOf(node.level, 0) : designOf(0, node.level);
-        if (index == 0) next = axis == GridAxis::rows ? design.position().y : design.position().x;
+        if (node.isNonLeaf) continue;
+        const RDGridGroup* group = node.getGroup(grid_);
+        if (!group || group->cells().empty()) throwErrorCode(errors::notSupported);
+        const RDGridCell& design = *group->cells().front();
+        if (lines_[axis].empty()) next = axis == GridAxis::rows ? design.position().y : design.position().x;
         const LONG thickness = thicknessOf(axis, design.size());
         lines_[axis].push_back({&node, keptLength(next), thickness, hiddenReasonOf(axis, node)});
         next += thickness;
@@ -85,6 +90,8 @@ void GridCells::layOutLines(GridAxis axis) {
 }
 
 WORD GridCells::hiddenReasonOf(GridAxis axis, const DSGridHeaderNode& node) const {
+    // A cube leaves out the empty lines itself.
+    if (grid_.isOlapGrid()) return exportNotHidden;
     const RDGridStyle& style = grid_.style();
     if (node.level == 0 && style.suppressesGrandTotalLine(axis)) return exportHiddenGrandTotal;
     const bool isSubtotal = node.level > 0 && node.level < grid_.getGroupCount(axis);
@@ -134,13 +141,24 @@ ExportText GridCells::labelOf(const DSGridHeaderNode& node, RDReportObject& head
     return arena_.copy(formatter.getFormattedText());
 }
 
-// The line of a group's own total carries the group's header, which spans the lines of its members as well.
-// The next header inwards tells that it is a total.
+// The line of a group's own total carries the group's header; for a member without a line of its own, the first
+// or the last one below it does.
+const DSGridHeaderNode* GridCells::findValueHeader(GridAxis axis, std::size_t index, WORD depth) const {
+    const std::vector<Line>& lines = lines_[axis];
+    const WORD level = depth + grid_.hasGrandTotalEntries();
+    const DSGridHeaderNode* const header = lines[index].node->findNodeWithLevel(level);
+    if (!header || !header->isNonLeaf) return header == lines[index].node ? header : nullptr;
+    const std::size_t neighbour = grid_.style().totalsFirst[axis] ? index - 1 : index + 1;
+    return neighbour < lines.size() && lines[neighbour].node->findNodeWithLevel(level) == header ? nullptr : header;
+}
+
+// A header spans the lines of all its members. In a cross-tab, the next one inwards tells that a line is a total.
 ExportGridCellRecord& GridCells::makeHeaderCell(GridAxis axis, std::size_t index, WORD depth) {
     const std::vector<Line>& lines = lines_[axis];
-    const DSGridHeaderNode& node = *lines[index].node;
+    const DSGridHeaderNode* const header = findValueHeader(axis, index, depth);
+    const DSGridHeaderNode& node = header ? *header : *lines[index].node;
     const RDGridGroup& entry = *grid_.getEntry(axis, node.level);
-    const bool showsValue = node.level == depth + 1;
+    const bool showsValue = header != nullptr;
     RDReportObject* object = showsValue            ? static_cast<RDReportObject*>(entry.headerObject())
                              : node.level == depth ? entry.totalHeaderObject()
                                                    : nullptr;
@@ -237,8 +255,8 @@ const ExportGridRowRecord& GridCells::makeDataRow(std::size_t index) {
         if (cell.object && !cell.object->format->shown) hideCell(cell, exportHiddenByFormat);
         cells[depth * width] = &cell;
     }
-    const RDGridCell& first = designOf(row.level, 0);
     for (WORD summary = 0; hasLabels_.rows && summary < summaryCount_; ++summary) {
+        const RDGridCell& first = designOf(row.level, 0);
         ExportGridCellRecord* cell = makeLabelCell(GridAxis::rows, row.level, summary);
         const RDReportObject* beside = first.getObjectAt(summary);
         if (!cell || !beside) continue;
@@ -259,6 +277,7 @@ const ExportGridRowRecord& GridCells::makeDataRow(std::size_t index) {
             cell.content = values.getValueSlot(*object->getFieldDefinition());
             cell.level = column.node->level;
             hideCell(cell, column.hiddenReason);
+            if (grid_.isOlapGrid() && isSuppressed(*object, values, cell.content)) hideCell(cell, exportHiddenByFormat);
             cells[slot + summary] = &cell;
         }
         slot += width;

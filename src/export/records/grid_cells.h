@@ -1,4 +1,4 @@
-// The cells of a cross-tab for one group of the report, as rows of records.
+// The cells of a cross-tab or OLAP grid for one group of the report, as rows of records.
 #pragma once
 
 #include <functional>
@@ -10,13 +10,16 @@ namespace varnock {
 
 class DSValueGrid;
 class RDGridCell;
+class RDOlapGridObject;
+class RecordCursor;
+struct DSGridCell;
 struct DSGridHeaderNode;
 
 // Its records last as long as it does. Rows and columns are both lines, each along its axis.
 class GridCells {
 public:
     // The function gives what a label shows.
-    GridCells(ExportRecordBuilder& objects, RDGridObject& grid, CountedPtr<const DSValueGrid> values,
+    GridCells(ExportRecordBuilder& objects, RDGridObject& grid, RecordCursor& cursor, CountedPtr<const DSValueGrid> values,
               std::function<CString(RDTextObject&)> textOf);
     ~GridCells();
 
@@ -44,9 +47,17 @@ private:
     ExportGridCellRecord& makeHeaderCell(GridAxis axis, std::size_t index, WORD depth);
     ExportGridCellRecord* makeLabelCell(GridAxis axis, WORD level, WORD summary);
     ExportText labelOf(const DSGridHeaderNode& node, RDReportObject& header);
+    // The node whose header the line carries in that place, if any.
+    const DSGridHeaderNode* findValueHeader(GridAxis axis, std::size_t index, WORD depth) const;
+
+    // --- olap_grid_cells.cpp
+    void addOlapParts(RDOlapGridObject& grid, ExportGridCellTable& table);
+    const ExportObjectRecord& describeLabel(RDTextObject& label, const CString& text);
+    bool isSuppressed(RDReportObject& object, const DSGridCell& cell, const void* value);
 
     ExportRecordBuilder& objects_;
     RDGridObject& grid_;
+    RecordCursor& cursor_;
     const CountedPtr<const DSValueGrid> values_;
     const std::function<CString(RDTextObject&)> textOf_;
     RecordArena arena_;

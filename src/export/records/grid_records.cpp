@@ -1,36 +1,47 @@
 // The structure of a grid.
 #include "export/records/record_builder.h"
 #include "model/grids/cross_tab_object.h"
+#include "model/olap/olap_grid_object.h"
+#include "model/olap/section_heading.h"
 
 namespace varnock {
 
 const ExportGridRecord& ExportRecordBuilder::describeGrid(RDGridObject& grid) {
     const RDCrossTabObject* crossTab = asCrossTab(&grid);
-    if (!crossTab) throwErrorCode(errors::notSupported);  // NOT_BUILT: OLAP grids, with their headings
     auto& record = arena_.make<ExportGridRecord>({.object = &grid});
-    const auto describeGroup = [this](const auto& entry) {
-        const RDGroupOptions& options = static_cast<const RDCrossTabGroup&>(*entry).groupOptions();
-        auto& group = arena_.make<ExportGridGroupRecord>();
-        group.colour = entry->backColor();
-        if (!entry->getConditionField()) return &group;
-        group.field = describeField(entry->getConditionField());
-        group.condition = static_cast<WORD>(options.condition());
-        group.descending = options.sortDirection() == QVSortDirection::descending;
-        group.suppressSubtotal = entry->isSubtotalSuppressed();
-        group.suppressLabel = entry->isLabelSuppressed();
-        return &group;
+    const auto describeGroups = [&](GridAxis axis) {
+        std::vector<const ExportGridGroupRecord*> groups;
+        // Where a cross-tab has its grand total.
+        if (!crossTab) groups.push_back(&arena_.make<ExportGridGroupRecord>());
+        for (const auto& entry : grid.definition().groups(axis)) {
+            auto& group = arena_.make<ExportGridGroupRecord>();
+            groups.push_back(&group);
+            group.colour = entry->backColor();
+            if (!entry->getConditionField()) continue;
+            group.field = describeField(entry->getConditionField());
+            if (!crossTab) continue;
+            const RDGroupOptions& options = static_cast<const RDCrossTabGroup&>(*entry).groupOptions();
+            group.condition = static_cast<WORD>(options.condition());
+            group.descending = options.sortDirection() == QVSortDirection::descending;
+            group.suppressSubtotal = entry->isSubtotalSuppressed();
+            group.suppressLabel = entry->isLabelSuppressed();
+        }
+        return groups;
     };
-    arena_.makeList(record.rowGroupCount, record.rowGroups, grid.definition().groups(GridAxis::rows),
-                    describeGroup);
-    arena_.makeList(record.columnGroupCount, record.columnGroups, grid.definition().groups(GridAxis::columns),
-                    describeGroup);
+    arena_.makeList(record.rowGroupCount, record.rowGroups, describeGroups(GridAxis::rows), std::identity());
+    arena_.makeList(record.columnGroupCount, record.columnGroups, describeGroups(GridAxis::columns), std::identity());
+    if (const RDOlapGridObject* ofCube = asOlapGrid(&grid)) {
+        record.isOlapGrid = true;
+        record.hasHeading = ofCube->getSectionHeading().isShown();
+        if (record.hasHeading) record.heading = &describeObject(ofCube->getSectionHeading());
+    }
 
     std::vector<const ExportDescriptorRecord*> summaries;
     for (WORD i = 0; i < grid.getSummaryFieldCount(); ++i)
         summaries.push_back(describeField(grid.getSummaryField(i)));
     arena_.makeList(record.summaryCount, record.summaries, summaries, std::identity());
-    if (!summaries.empty()) {
-        record.firstSummary = summaries.front();
+    if (!summaries.empty()) record.firstSummary = summaries.front();
+    if (crossTab && !summaries.empty()) {
         const bool isStacked = crossTab->getSummaryOrientation() == FieldArrangement::belowOneAnother;
         record.summaryArrangement = isStacked ? exportSummariesStacked : exportSummariesSideBySide;
     }
@@ -53,6 +64,13 @@ const ExportGridRecord& ExportRecordBuilder::describeGrid(RDGridObject& grid) {
                         line.shown = own.shown;
                         return &line;
                     });
+    return record;
+}
+
+const ExportGridHeadingRecord& ExportRecordBuilder::describeGridHeading(RDOlapGridSectionHeadingObject& heading) {
+    auto& record = arena_.make<ExportGridHeadingRecord>({.object = &heading});
+    record.shown = heading.place == OlapHeadingPlace::above;
+    record.elementSpacing = static_cast<DWORD>(heading.margins.cy);
     return record;
 }
 

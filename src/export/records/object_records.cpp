@@ -7,6 +7,7 @@
 #include "model/grids/grid_object.h"
 #include "model/objects/drawing_object.h"
 #include "model/objects/subreport_object.h"
+#include "model/olap/section_heading.h"
 #include "model/report/report_definition.h"
 #include "model/text/text_object.h"
 
@@ -148,6 +149,8 @@ const void* ExportRecordBuilder::describeObjectKind(RDReportObject& object, WORD
     if (object.isSubreportObject())
         return as(exportSubreportObject, describeSubreport(static_cast<RDSubreportObject&>(object)));
     if (object.isGridObject()) return as(exportGridObject, describeGrid(static_cast<RDGridObject&>(object)));
+    if (auto* labels = objectCast<RDOlapGridSectionHeadingObject>(&object))
+        return as(exportGridHeadingObject, describeGridHeading(*labels));
     const auto& empty = arena_.make<ExportEmptyRecord>({.object = &object});
     if (object.isBlobFieldObject()) return as(exportBlobObject, empty);
     if (object.isOleObject()) return as(exportOleObject, empty);

@@ -13,6 +13,7 @@ namespace varnock {
 class RDFieldDefinition;
 class RDFontColourInstance;
 class RDGridObject;
+class RDOlapGridSectionHeadingObject;
 class RDReportDefinition;
 class RDSortField;
 class RDSubreportObject;
@@ -91,6 +92,7 @@ public:
 
     // --- grid_records.cpp
     const ExportGridRecord& describeGrid(RDGridObject& grid);
+    const ExportGridHeadingRecord& describeGridHeading(RDOlapGridSectionHeadingObject& heading);
 
 private:
     // --- report_records.cpp

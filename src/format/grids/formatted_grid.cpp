@@ -17,7 +17,6 @@ namespace {
 
 using pageErrors::gridNotFormatted;
 
-constexpr SIZE sizeOfEmptyGrid{1500, 400};
 // Between the left edge of a further sheet and its piece.
 constexpr LONG gapBeforePiece = 60;
 // Far beyond any real grid, and safe to add lengths to.
@@ -55,11 +54,17 @@ ErrorNumber PFFormattedGridObject::format(const FormatArguments& arguments) {
         return errors::none;
     }
     if (ErrorNumber error = findContent(arguments); error || !content_) return error;
-    if (content_->values->getRowCount() == 0 || content_->values->getColumnCount() == 0) {
+    return placeContent(arguments);
+}
+
+ErrorNumber PFFormattedGridObject::placeContent(const FormatArguments& arguments) {
+    if (isEmpty()) {
         setSize({sizeOfEmptyGrid.cx, std::max<LONG>(sizeOfEmptyGrid.cy - consumedHeight(), 0)});
         return errors::none;
     }
-    if (ErrorNumber error = placeRows(arguments); error || needsNewPage_) return error;
+    GridProgress next = progressOf(arguments);
+    if (!placeRows(arguments, next.row)) return waitForNextPage(arguments);
+    if (next.row != GridProgress::afterRows) continueAt(next);
     return placeColumns(arguments);
 }
 
@@ -83,25 +88,46 @@ ErrorNumber PFFormattedGridObject::findContent(const FormatArguments& arguments)
     return errors::none;
 }
 
-ErrorNumber PFFormattedGridObject::placeRows(const FormatArguments& arguments) {
+GridProgress PFFormattedGridObject::progressOf(const FormatArguments& arguments) {
     const auto* state = dynamic_cast<const PFFormattedGridObjectState*>(arguments.state);
+    return state ? state->progress() : GridProgress{};
+}
+
+bool PFFormattedGridObject::isEmpty() const noexcept {
+    return content_->values->getRowCount() == 0 || content_->values->getColumnCount() == 0;
+}
+
+LONG PFFormattedGridObject::roomOnPage(const FormatArguments& arguments) const {
+    return arguments.bottomLimit - getBounds().top - getBottomBorderInset();
+}
+
+bool PFFormattedGridObject::placeRows(const FormatArguments& arguments, DWORD& row) {
     const std::vector<WORD>& rows = content_->shown.rows;
-    const LONG room = arguments.bottomLimit - getBounds().top - getBottomBorderInset();
+    const LONG room = roomOnPage(arguments) - bodyOffset_.y;
 
     piece_.emplace(gridObject(), true);
-    auto row = std::ranges::lower_bound(rows, state ? state->startRow() : WORD{0});
-    while (row != rows.end() && piece_->addBand(content_->values->getRowHeader(*row), room)) ++row;
+    auto next = std::ranges::lower_bound(rows, row, {}, [](WORD index) { return DWORD{index}; });
+    while (next != rows.end() && piece_->addBand(content_->values->getRowHeader(*next), room)) ++next;
 
-    if (piece_->size().cy > room || (row != rows.end() && piece_->bands.rows.empty())) {
-        if (arguments.atColumnTop && getBorderRect().top <= 0) return setError(gridNotFormatted);
-        needsNewPage_ = true;
+    if (piece_->size().cy > room || (next != rows.end() && piece_->bands.rows.empty())) {
         piece_.reset();
-        setSize({});
-    } else if (row != rows.end()) {
-        const LONG consumed = std::min(consumedHeight() + piece_->size().cy, longestLength);
-        continueWith(std::make_unique<PFFormattedGridObjectState>(reportObject(), consumed, *row, content_));
+        return false;
     }
+    row = next == rows.end() ? GridProgress::afterRows : *next;
+    return true;
+}
+
+ErrorNumber PFFormattedGridObject::waitForNextPage(const FormatArguments& arguments) {
+    if (arguments.atColumnTop && getBorderRect().top <= 0) return setError(gridNotFormatted);
+    needsNewPage_ = true;
+    setSize({});
     return errors::none;
+}
+
+void PFFormattedGridObject::continueAt(GridProgress progress, LONG height) {
+    if (piece_) height = std::max(height, bodyOffset_.y + piece_->size().cy);
+    const LONG consumed = std::min(consumedHeight() + height, longestLength);
+    continueWith(std::make_unique<PFFormattedGridObjectState>(reportObject(), consumed, progress, content_));
 }
 
 ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments) {
@@ -113,7 +139,7 @@ ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments
     auto column = columns.begin();
     for (PFFormattedGridObject* current = this;;) {
         GridPiece& piece = *current->piece_;
-        const GridLength left = current->getBounds().left;
+        const GridLength left = current->getBodyCorner().x;
         const auto addColumn = [&](GridLength right) {
             return column != columns.end() &&
                    piece.addBand(content_->values->getColumnHeader(*column), right - left);
@@ -123,7 +149,7 @@ ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments
         const GridLength sheetEnd = (std::max<GridLength>(left + piece.size().cx - 1, 0) / sheet + 1) * sheet;
         while (addColumn(style.keepColumnsTogether ? std::min(sheetEnd, widestGrid) : widestGrid)) ++column;
 
-        current->setSize(piece.size());
+        current->setSize({current->bodyOffset_.x + piece.size().cx, bodyOffset_.y + piece.size().cy});
         if (ErrorNumber error = current->fillPiece(arguments)) return error;
         if (column == columns.end()) break;
         if (sheetEnd >= widestGrid || !style.keepColumnsTogether || piece.bands.columns.empty())
@@ -133,6 +159,7 @@ ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments
         current->becomePieceOf(*this);
         current->setPosition({static_cast<LONG>(sheetEnd + gapBeforePiece), getBounds().top});
         current->content_ = content_;
+        current->bodyOffset_.y = bodyOffset_.y;
         current->piece_.emplace(gridObject(), style.repeatRowLabels).bands.rows = piece_->bands.rows;
     }
     std::ranges::reverse(laterPieces_);
@@ -188,7 +215,8 @@ ErrorNumber PFFormattedGridObject::formatCell(std::size_t row, std::size_t colum
         const void* const value = field ? cell.getValueSlot(*field) : nullptr;
         if (!value) continue;
         const POINT offset = design->getObjectOffset(summary);
-        const POINT corner{columnBand.along.begin + offset.x, rowBand.along.begin + offset.y};
+        const POINT corner{bodyOffset_.x + columnBand.along.begin + offset.x,
+                           bodyOffset_.y + rowBand.along.begin + offset.y};
         const RECT bounds{corner.x, corner.y, corner.x + summary.getWidth(), corner.y + summary.getHeight()};
         arguments.cellBounds = &bounds;
         std::unique_ptr<PFFormattedReportObject> formatted;
@@ -207,7 +235,8 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
     const GridValueMap groupValues(isRow ? cell.header : nullptr, isRow ? nullptr : cell.header,
                                    gridObject());
     const RDGridObject::ShownCell shown(gridObject(), groupValues);
-    arguments.cellBounds = &cell.objectBounds;
+    const RECT bounds = movedToCorner(cell.objectBounds, bodyOffset_);
+    arguments.cellBounds = &bounds;
     if (cell.design->isTextObject()) {
         formatted = std::make_unique<PFFormattedTextObject>(static_cast<RDTextObject&>(*cell.design),
                                                             arguments.cursor);
@@ -238,6 +267,14 @@ const PFFormattedReportObject* PFFormattedGridObject::findObjectAt(POINT point) 
         if (!found && object.containsPoint(inside)) found = &object;
     });
     return found;
+}
+
+const PFGridHeadingCell* PFFormattedGridObject::findHeadingCellAt(POINT point) const {
+    const POINT inside{point.x - getBounds().left, point.y - getBounds().top};
+    for (std::size_t index = 0; index < headingObjects_.size(); ++index) {
+        if (headingObjects_[index] && headingObjects_[index]->containsPoint(inside)) return &piece_->headings[index];
+    }
+    return nullptr;
 }
 
 std::vector<const PFFormattedReportObject*> PFFormattedGridObject::collectObjectsOf(

@@ -25,16 +25,18 @@ public:
     // None when it has no values to show.
     const GridPiece* piece() const noexcept { return piece_ ? &*piece_ : nullptr; }
     // The fields and texts in it count their positions from its corner; the point is one of the section.
-    const PFFormattedReportObject* findObjectAt(POINT point) const;
+    virtual const PFFormattedReportObject* findObjectAt(POINT point) const;
+    // The one whose field or text holds the point.
+    const PFGridHeadingCell* findHeadingCellAt(POINT point) const;
     // All that were made from one of the grid's elements.
-    std::vector<const PFFormattedReportObject*> collectObjectsOf(const RDReportObject& element) const;
+    virtual std::vector<const PFFormattedReportObject*> collectObjectsOf(const RDReportObject& element) const;
 
     // --- grid_drawing.cpp
-    void drawContent(CZDrawContext& context, POINT origin) const final;
+    void drawContent(CZDrawContext& context, POINT origin) const override;
 
     // --- grid_records.cpp
-    void recordFormatUse(FormatRegistry& registry) const final;
-    ErrorNumber writePageRecord(FormatRegistry& registry) const final;
+    void recordFormatUse(FormatRegistry& registry) const override;
+    ErrorNumber writePageRecord(FormatRegistry& registry) const override;
 
 protected:
     explicit PFFormattedGridObject(RDGridObject& grid) noexcept;
@@ -46,6 +48,23 @@ protected:
     // Another of the same kind, not yet formatted.
     virtual std::unique_ptr<PFFormattedGridObject> createPiece() const = 0;
 
+    // --- What stands on this page, once there are values.
+    static constexpr SIZE sizeOfEmptyGrid{1500, 400};
+    virtual ErrorNumber placeContent(const FormatArguments& arguments);
+    static GridProgress progressOf(const FormatArguments& arguments);
+    bool isEmpty() const noexcept;
+    LONG roomOnPage(const FormatArguments& arguments) const;
+    // As many as have room, from `row` on, which becomes that of the next page. False when none has.
+    bool placeRows(const FormatArguments& arguments, DWORD& row);
+    // Nothing stays on this page; an error where no other page has more room.
+    ErrorNumber waitForNextPage(const FormatArguments& arguments);
+    // Between the rows and the columns. It takes at least that height on this page.
+    void continueAt(GridProgress progress, LONG height = 0);
+    ErrorNumber placeColumns(const FormatArguments& arguments);
+
+    // From its corner to that of the piece.
+    POINT bodyOffset_{};
+
 private:
     struct CellObject {
         std::unique_ptr<PFFormattedReportObject> object;
@@ -53,8 +72,7 @@ private:
     };
 
     ErrorNumber findContent(const FormatArguments& arguments);
-    ErrorNumber placeRows(const FormatArguments& arguments);
-    ErrorNumber placeColumns(const FormatArguments& arguments);
+    POINT getBodyCorner() const noexcept { return {getBounds().left + bodyOffset_.x, getBounds().top + bodyOffset_.y}; }
     ErrorNumber fillPiece(const FormatArguments& arguments);
     ErrorNumber formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,
                               std::unique_ptr<PFFormattedReportObject>& formatted) const;

@@ -15,26 +15,37 @@ struct GridContent {
     PerAxis<std::vector<WORD>> shown;
 };
 
+// What a page begins with.
+struct GridProgress {
+    static constexpr DWORD afterRows = 0x10000;
+
+    // In the value grid.
+    DWORD row = 0;
+    // Of the labels of an OLAP grid.
+    std::size_t labelLine = 0;
+
+    friend auto operator<=>(const GridProgress&, const GridProgress&) = default;
+};
+
 // Where a grid goes on at the top of a page.
 class PFFormattedGridObjectState final : public PFFormattedReportObjectState {
 public:
-    PFFormattedGridObjectState(const RDReportObject& object, LONG offset, WORD startRow,
+    PFFormattedGridObjectState(const RDReportObject& object, LONG offset, GridProgress progress,
                                std::shared_ptr<const GridContent> content)
-        : PFFormattedReportObjectState(object, offset), startRow_(startRow), content_(std::move(content)) {}
+        : PFFormattedReportObjectState(object, offset), progress_(progress), content_(std::move(content)) {}
 
-    // In the value grid.
-    WORD startRow() const noexcept { return startRow_; }
+    GridProgress progress() const noexcept { return progress_; }
     // None once it has been let go.
     const std::shared_ptr<const GridContent>& content() const noexcept { return content_; }
 
     bool isBeyond(const PFFormattedReportObjectState& earlier) const override {
         const auto* grid = dynamic_cast<const PFFormattedGridObjectState*>(&earlier);
-        return !grid || startRow_ > grid->startRow_;
+        return !grid || progress_ > grid->progress_;
     }
     void releaseCaches() override { content_.reset(); }
 
 private:
-    WORD startRow_;
+    GridProgress progress_;
     std::shared_ptr<const GridContent> content_;
 };
 

@@ -11,10 +11,6 @@ namespace {
 constexpr LONG overhangOfCells = 360;
 constexpr COLORREF paperWhite = 0xFFFFFF;
 
-RECT movedToCorner(const RECT& rect, POINT corner) {
-    return {rect.left + corner.x, rect.top + corner.y, rect.right + corner.x, rect.bottom + corner.y};
-}
-
 void fillGridArea(CZDrawContext& context, const RECT& rect, POINT corner, COLORREF colour) {
     if (colour != RDGridGroup::noBackColor) context.fillRect(movedToCorner(rect, corner), Brush::solid(colour));
 }
@@ -50,20 +46,21 @@ void drawGridStroke(CZDrawContext& context, const RECT& strip, const GridLine& l
 void PFFormattedGridObject::drawContent(CZDrawContext& context, POINT origin) const {
     RECT visible;
     if (!piece_ || !context.getClipBox(visible)) return;
-    const POINT corner{origin.x + getBounds().left, origin.y + getBounds().top};
-    const auto isInSight = [&](const RECT& inPiece) {
-        const RECT rect = movedToCorner(inPiece, corner);
+    const POINT own{origin.x + getBounds().left, origin.y + getBounds().top};
+    const POINT corner{own.x + bodyOffset_.x, own.y + bodyOffset_.y};
+    const auto isInSight = [&](const RECT& inside, POINT from) {
+        const RECT rect = movedToCorner(inside, from);
         return rect.left - overhangOfCells < visible.right && rect.right + overhangOfCells > visible.left &&
                rect.top - overhangOfCells < visible.bottom && rect.bottom + overhangOfCells > visible.top;
     };
-    if (!isInSight({0, 0, getBounds().width(), getBounds().height()})) return;
+    if (!isInSight(getBounds(), origin)) return;
 
     drawBackgrounds(context, corner);
     forEachObject([&](const PFFormattedReportObject& object) {
-        if (isInSight(object.getBounds())) object.drawAt(context, corner);
+        if (isInSight(object.getBounds(), own)) object.drawAt(context, own);
     });
     for (const PFGridLine& stroke : piece_->collectLines()) {
-        if (!isInSight(stroke.strip)) continue;
+        if (!isInSight(stroke.strip, corner)) continue;
         drawGridStroke(context, movedToCorner(stroke.strip, corner), gridObject().style().lines[stroke.line],
                        stroke.line >= grid_line::firstOfGrandTotals);
     }

@@ -2,6 +2,7 @@
 #include "format/grids/grid_piece.h"
 #include "model/grids/grid_object.h"
 #include "model/objects/field_object.h"
+#include "model/olap/olap_grid_object.h"
 #include "model/text/text_object.h"
 #include "totals/cross_tabs/value_grid.h"
 
@@ -25,7 +26,7 @@ public:
         if (bands_.empty()) return;
         addSummaryLabels();
         if (axis_ == GridAxis::rows && grid_.style().indentRowLabels) {
-            addIndentedLabels();
+            for (WORD dimension = 0; dimension < grid_.getDimensionCount(axis_); ++dimension) addIndentedLabels(dimension);
         } else {
             addLevels();
         }
@@ -103,50 +104,87 @@ private:
         }
     }
 
+    // Calls the function for each run of bands that have the same header, with its first and last band.
+    template <class HeaderOf, class Visit>
+    void forEachRun(HeaderOf headerOf, Visit visit) {
+        for (std::size_t first = 0, last = 0; first < bands_.size(); first = ++last) {
+            const DSGridHeaderNode* const header = headerOf(*bands_[first].header);
+            while (last + 1 < bands_.size() && headerOf(*bands_[last + 1].header) == header) ++last;
+            if (header) visit(*header, first, last);
+        }
+    }
+    // Of each band, the innermost header of one dimension. In a cross-tab that is the band's own.
+    template <class Visit>
+    void forEachRunOfDimension(WORD dimension, Visit visit) {
+        const WORD first = grid_.getFirstEntryOfDimension(axis_, dimension);
+        const WORD end = first + grid_.getEntryCountOfDimension(axis_, dimension);
+        const auto innermostOf = [&](const DSGridHeaderNode& own) {
+            const DSGridHeaderNode* header = &own;
+            while (header && header->level >= end) header = header->parent;
+            return header && header->level >= first ? header : nullptr;
+        };
+        forEachRun(innermostOf, visit);
+    }
+
     // One label covers all the bands of its group.
     void addGroupLabels(const RDGridGroup& group, GridSpan across, WORD line) {
-        const auto headerAt = [&](std::size_t band) {
-            return bands_[band].header->findNodeWithLevel(group.index());
-        };
-        for (std::size_t first = 0, last = 0; first < bands_.size(); first = ++last) {
-            const DSGridHeaderNode* const header = headerAt(first);
-            while (last + 1 < bands_.size() && headerAt(last + 1) == header) ++last;
-            if (header)
-                fill(addCell(Role::label, *header, first, last, across, {line, line}), group.headerObject());
-        }
+        forEachRun([&](const DSGridHeaderNode& own) { return own.findNodeWithLevel(group.index()); },
+                   [&](const DSGridHeaderNode& header, std::size_t first, std::size_t last) {
+                       fill(addCell(Role::label, header, first, last, across, {line, line}), group.headerObject());
+                   });
     }
 
-    // The caption of a total reaches over the places of all groups inside it.
+    // The caption of a total reaches over the places of all groups inside it, as far as its dimension goes.
     void addTotalLabels(const RDGridGroup& group, LONG edge, WORD line) {
-        for (std::size_t index = 0; index < bands_.size(); ++index) {
-            if (bands_[index].group != &group) continue;
-            fill(addCell(Role::label, *bands_[index].header, index, index, {edge, depth_.end}, {line, lastLine_}),
-                 group.totalHeaderObject());
+        const WORD dimension = grid_.getDimensionOfEntry(axis_, group.index());
+        GridSpan across{edge, depth_.end};
+        GridLineNumbers lines{line, lastLine_};
+        for (const RDGridGroup* inner = &group; (inner = inner->getNextGroup());) {
+            if (grid_.getDimensionOfEntry(axis_, inner->index()) == dimension) continue;
+            across.end = keptLength(GridLength{across.end} - inner->getHeaderExtent() - betweenLevels_);
+            --lines.last;
         }
+        forEachRunOfDimension(dimension, [&](const DSGridHeaderNode& header, std::size_t first, std::size_t last) {
+            if (header.level != group.index()) return;
+            if (grid_.isOlapGrid()) {
+                addCell(Role::bare, header, first, last, across, lines);
+            } else {
+                fill(addCell(Role::label, header, first, last, across, lines), group.totalHeaderObject());
+            }
+        });
     }
 
-    // Every row has its own label, one step further in for each level above it that has rows.
-    void addIndentedLabels() {
-        std::vector<WORD> steps(grid_.getEntryCount(axis_));
-        for (WORD level = 1; level < steps.size(); ++level) {
-            const RDGridGroup& outer = *grid_.getEntry(axis_, level - 1);
+    // The levels of a dimension share one place. Each label is one step further in for each level above it that
+    // has rows.
+    void addIndentedLabels(WORD dimension) {
+        const WORD firstLevel = grid_.getFirstEntryOfDimension(axis_, dimension);
+        std::vector<WORD> steps(grid_.getEntryCountOfDimension(axis_, dimension));
+        for (WORD index = 1; index < steps.size(); ++index) {
+            const RDGridGroup& outer = *grid_.getEntry(axis_, firstLevel + index - 1u);
             const bool hasRows = outer.headerObject() ? !outer.isSubtotalSuppressed()
                                                       : !grid_.style().suppressesGrandTotalLine(axis_);
-            steps[level] = steps[level - 1] + hasRows;
+            steps[index] = steps[index - 1] + hasRows;
         }
-        for (std::size_t index = 0; index < bands_.size(); ++index) {
-            const PFGridBand& band = bands_[index];
-            addCell(Role::filler, *band.header, index, index, depth_, {0, lastLine_});
+        GridSpan place = depth_;
+        GridLineNumbers lines{0, lastLine_};
+        if (const auto* ofCube = objectCast<RDOlapGridObject>(&grid_)) {
+            place.end = keptLength(GridLength{place.begin} + ofCube->getIndentedDimensionWidth(dimension));
+            depth_.begin = place.end + betweenLevels_;
+            lines = {firstLevel, static_cast<WORD>(firstLevel + steps.size() - 1)};
+        }
+        forEachRunOfDimension(dimension, [&](const DSGridHeaderNode& header, std::size_t first, std::size_t last) {
+            addCell(Role::filler, header, first, last, place, lines);
 
-            RDReportObject* design = band.group->headerObject();
-            if (!design) design = band.group->totalHeaderObject();
-            const WORD step = steps[band.header->level];
+            const RDGridGroup& group = *header.getGroup(grid_);
+            RDReportObject* design = group.headerObject();
+            if (!design) design = group.totalHeaderObject();
+            const WORD step = steps[header.level - firstLevel];
             const LONG begin =
-                std::min(keptLength(depth_.begin + GridLength{step} * grid_.style().rowLabelIndent), depth_.end);
-            const LONG end = std::min(begin + band.group->getOuterSize(design).cx, depth_.end);
-            const WORD line = std::min(step, lastLine_);
-            fill(addCell(Role::indentedLabel, *band.header, index, index, {begin, end}, {line, line}), design);
-        }
+                std::min(keptLength(place.begin + GridLength{step} * grid_.style().rowLabelIndent), place.end);
+            const LONG end = std::min(begin + group.getOuterSize(design).cx, place.end);
+            const WORD line = std::min<WORD>(lines.first + step, lines.last);
+            fill(addCell(Role::indentedLabel, header, first, last, {begin, end}, {line, line}), design);
+        });
     }
 
     GridPiece& piece_;

@@ -41,6 +41,9 @@ constexpr RECT gridRect(GridAxis axis, GridSpan along, GridSpan across) noexcept
     return axis == GridAxis::rows ? RECT{across.begin, along.begin, across.end, along.end}
                                   : RECT{along.begin, across.begin, along.end, across.end};
 }
+constexpr RECT movedToCorner(const RECT& rect, POINT corner) noexcept {
+    return {rect.left + corner.x, rect.top + corner.y, rect.right + corner.x, rect.bottom + corner.y};
+}
 
 // One row or column of cells.
 struct PFGridBand {
@@ -59,6 +62,8 @@ struct PFGridHeadingCell {
     enum class Role : BYTE {
         // The name of a group, or the caption of a total.
         label,
+        // In an OLAP grid, beside the label of a member, where those below it have theirs. They form one box.
+        bare,
         // The name of a summary. The first of a band and the later ones form one box.
         firstSummaryLabel,
         laterSummaryLabel,

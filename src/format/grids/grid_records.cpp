@@ -66,7 +66,7 @@ ErrorNumber PFFormattedGridObject::writeBandRecords(FormatRegistry& registry) co
         for (std::size_t index = 0; index < piece_->bands[axis].size(); ++index) {
             const PFGridBand& band = piece_->bands[axis][index];
             PageRecord record(registry, bandRecordTags[axis], LengthWidth::one);
-            writeGridRect(record, gridRect(axis, band.along, piece_->cells(otherAxis(axis))), getPosition());
+            writeGridRect(record, gridRect(axis, band.along, piece_->cells(otherAxis(axis))), getBodyCorner());
             record.int32(band.group->backColor()).packed15(piece_->lineOfBand(axis, index));
             if (ErrorNumber error = record.int8(band.group->getConditionField() == nullptr).end()) return error;
         }
@@ -78,13 +78,16 @@ ErrorNumber PFFormattedGridObject::writeHeadingRecords(FormatRegistry& registry,
     using Role = PFGridHeadingCell::Role;
     const PFGridHeadingCell& cell = piece_->headings[index];
     // The filler before it stands for a label that isn't indented.
-    const bool hasOwnRecord = cell.role != Role::indentedLabel || cell.lines.columns.first > 0;
+    const WORD line = cell.lines.columns.first;
+    const bool hasOwnRecord =
+        cell.role != Role::indentedLabel ||
+        line > gridObject().getFirstEntryOfDimension(cell.axis, gridObject().getDimensionOfEntry(cell.axis, line));
     if (hasOwnRecord) {
         PageRecord record(registry, headingRecordTag, LengthWidth::two);
-        writeGridRect(record, cell.rect(), getPosition()).int32(cell.backColor);
+        writeGridRect(record, cell.rect(), getBodyCorner()).int32(cell.backColor);
         record.packed15(cell.lines.rows.first).packed15(cell.lines.columns.first);
         record.packed15(cell.lines.rows.last).packed15(cell.lines.columns.last);
-        record.int8((cell.axis == GridAxis::rows ? 0x01 : 0x02) |
+        record.int8((cell.axis == GridAxis::rows ? 0x01 : 0x02) | (cell.role == Role::bare ? 0x04 : 0) |
                     (cell.role == Role::laterSummaryLabel ? 0 : 0x08));
         if (ErrorNumber error = record.end()) return error;
     }
@@ -96,7 +99,7 @@ ErrorNumber PFFormattedGridObject::writeHeadingRecords(FormatRegistry& registry,
 }
 
 ErrorNumber PFFormattedGridObject::writeLineRecords(FormatRegistry& registry) const {
-    const POINT corner = getPosition();
+    const POINT corner = getBodyCorner();
     for (const auto& [line, strip] : piece_->collectLines()) {
         PageRecord record(registry, gridLineRecordTag, LengthWidth::one);
         record.point({strip.left + corner.x, strip.top + corner.y});

@@ -36,7 +36,7 @@ public:
                 addBefore(lines_.betweenHeadings, cell.along.begin,
                           {cell.across.begin - before, cell.across.end + behind});
             }
-            if (cell.across.begin > outside)
+            if (cell.across.begin > outside && cell.role != Role::bare)
                 add(lines_.betweenLevels, cell.along, {cell.across.begin - before, cell.across.begin});
         }
     }

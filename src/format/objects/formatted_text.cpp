@@ -47,11 +47,11 @@ bool PFFormattedTextObject::isSameForAllRecords() const {
 
 ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) {
     const RDTextObject& object = textObject();
-    hasOwnLayout_ = !isSameForAllRecords();
+    hasOwnLayout_ = replacement_ || !isSameForAllRecords();
     if (arguments.state) return text_.resume(*this, arguments, object.getMaxNumberOfLines());
     if (hasOwnLayout_) {
         StyledText text;
-        if (ErrorNumber error = buildRecordText(object, arguments.cursor, arguments.environment, text))
+        if (ErrorNumber error = buildRecordText(object, arguments.cursor, arguments.environment, text, replacement_))
             return error;
         return text_.begin(*this, arguments, std::move(text), object.getMaxNumberOfLines());
     }

@@ -1,6 +1,8 @@
 // A text object on a page, with the values of its fields in it.
 #pragma once
 
+#include <optional>
+
 #include "format/objects/flowing_text.h"
 #include "format/objects/grid_cell_place.h"
 
@@ -12,6 +14,8 @@ class PFFormattedTextObject final : public PFFormattedReportObject {
 public:
     // For the cursor's current record.
     PFFormattedTextObject(RDTextObject& object, const RecordCursor& cursor);
+    // Before it is formatted: it says that in place of its content, and looks as that begins.
+    void replaceText(const CString& text) { replacement_ = text; }
 
     ErrorNumber format(const FormatArguments& arguments) override;
     bool splitAt(const FormatArguments& arguments) override { return text_.splitAt(*this, arguments); }
@@ -40,6 +44,7 @@ private:
     ErrorNumber writeRecords(FormatRegistry& registry, const GridCellPlace* cell) const;
 
     FlowingText text_;
+    std::optional<CString> replacement_;
     bool isShown_;
     // Its lines aren't those of the design.
     bool hasOwnLayout_ = false;

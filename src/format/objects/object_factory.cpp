@@ -3,6 +3,7 @@
 #include <map>
 
 #include "format/grids/formatted_cross_tab.h"
+#include "format/grids/formatted_olap_grid.h"
 #include "format/objects/field_value.h"
 #include "format/objects/formatted_field.h"
 #include "format/objects/formatted_text.h"
@@ -14,6 +15,7 @@
 #include "model/objects/field_object.h"
 #include "model/objects/ole_object.h"
 #include "model/objects/subreport_object.h"
+#include "model/olap/olap_grid_object.h"
 #include "model/text/text_object.h"
 #include "records/cursor/record_cursor.h"
 
@@ -53,13 +55,15 @@ ErrorNumber createFormattedObject(RDReportObject& object, RecordCursor& cursor,
         formatted = PFFormattedSubReportObject::create(static_cast<RDSubreportObject&>(object));
     } else if (RDCrossTabObject* crossTab = asCrossTab(&object)) {
         formatted = std::make_unique<PFFormattedCrossTabObject>(*crossTab);
+    } else if (RDOlapGridObject* olapGrid = asOlapGrid(&object)) {
+        formatted = std::make_unique<PFFormattedOlapGridObject>(*olapGrid);
     } else if (object.isOleObject()) {
         formatted = std::make_unique<PFFormattedOleObject>(static_cast<RDOleObject&>(object));
     } else if (object.isBlobFieldObject()) {
         return PFFormattedBlobFieldObject::create(static_cast<RDBlobFieldObject&>(object), cursor, formatted);
     } else {
         const auto found = announcedFactories().find(object.kind().record);
-        // NOT_BUILT: maps and OLAP grids announce themselves with their engines.
+        // NOT_BUILT: maps announce themselves with their engine.
         return found == announcedFactories().end() ? setError(errors::notSupported)
                                                    : found->second(object, cursor, formatted);
     }

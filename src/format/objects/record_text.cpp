@@ -25,7 +25,7 @@ public:
           environment_(environment),
           text_(text) {}
 
-    ErrorNumber build() {
+    ErrorNumber build(const std::optional<CString>& replacement) {
         const auto& paragraphs = object_.content().paragraphs();
         for (const auto& paragraph : paragraphs) {
             if (paragraph->elements().empty()) continue;
@@ -33,8 +33,8 @@ public:
             ParagraphFormat format = paragraph->format;
             if (set_.alignment) format.setAlignment(*set_.alignment);
             text_.beginParagraph(format, style);
-            if (set_.text) {
-                text_.append(*set_.text, style);
+            if (replacement || set_.text) {
+                text_.append(replacement ? *replacement : *set_.text, style);
                 break;
             }
             const std::size_t count = text_.paragraphs().size();
@@ -123,8 +123,8 @@ private:
 }  // namespace
 
 ErrorNumber buildRecordText(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
-                            StyledText& text) {
-    return RecordTextBuilder(object, cursor, environment, text).build();
+                            StyledText& text, const std::optional<CString>& replacement) {
+    return RecordTextBuilder(object, cursor, environment, text).build(replacement);
 }
 
 }  // namespace varnock

@@ -4,7 +4,7 @@
 
 #include "fields/definitions/field_collector.h"
 #include "fields/manager/saved_data_fields.h"
-#include "model/grids/grid_object.h"
+#include "model/olap/olap_grid_object.h"
 #include "model/report/report_definition.h"
 #include "records/analysis/analysis_state.h"
 #include "rows/buffers/record_value_cache.h"
@@ -101,8 +101,9 @@ const ReportChangeSet& FirstPassAnalysisObject::getChangeSet() const noexcept {
 }
 
 bool FirstPassAnalysisObject::checkOlapColumnDimensions() {
-    const bool hasDimension = std::ranges::any_of(
-        context().olapGrids(), [](const RDGridObject* grid) { return grid->getColumnCount() > 0; });
+    const bool hasDimension = std::ranges::any_of(context().olapGrids(), [](RDGridObject* grid) {
+        return asOlapGrid(grid) && asOlapGrid(grid)->hasPendingSelections();
+    });
     return std::exchange(state_->hasOlapColumnDimension, hasDimension) && !hasDimension;
 }
 

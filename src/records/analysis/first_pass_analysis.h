@@ -77,7 +77,7 @@ public:
     bool isAnalysed() const noexcept;
     // Of the last check.
     const ReportChangeSet& getChangeSet() const noexcept;
-    // Whether the last OLAP grid has lost its column dimension since this was last asked.
+    // Whether, since this was last asked, the last OLAP grid of an older file has had its view set up.
     bool checkOlapColumnDimensions();
     // False for grouped records that a changed selection can't be applied to.
     bool selectionUsesOnlyReadFields() const;

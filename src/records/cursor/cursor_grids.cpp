@@ -3,10 +3,12 @@
 
 #include "fields/definitions/formula_field.h"
 #include "foundation/errors/error_chain.h"
+#include "model/analysis/analysis_object.h"
 #include "model/grids/cross_tab_object.h"
 #include "records/cursor/printing_moment.h"
 #include "records/cursor/record_cursor.h"
 #include "records/cursor/running_totals.h"
+#include "records/instances/olap_instance.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
 #include "totals/chart_values/value_grid_builder.h"
@@ -131,6 +133,12 @@ ErrorNumber RecordCursor::getCrossTabGrid(RDCrossTabObject& crossTab, CountedPtr
 }
 
 ErrorNumber RecordCursor::fillValueGrid(DSGridValueBase& grid) {
+    if (const RDOlapGridObject* ofCube = grid.getOwner() ? findOlapGridOf(*grid.getOwner()) : nullptr) {
+        OlapSliceMembers members;
+        if (ErrorNumber error = readSliceMembers(*this, *ofCube, members)) return error;
+        return fillChartValueGrid(
+            static_cast<RDOlapValueGridDefinition&>(*grid.getOwner()->getValueGridDefinition()), members, grid);
+    }
     DSTotaller* totaller = source_ && !isAtEnd() ? source_->recordHolder().getTotaller() : nullptr;
     if (!totaller) return errors::none;
     RecordsAsPrinted records(*this);

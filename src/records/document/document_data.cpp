@@ -8,6 +8,7 @@
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
 #include "records/stored/record_streams.h"
+#include "totals/olap/olap_grid_manager.h"
 
 namespace varnock {
 
@@ -121,6 +122,8 @@ ErrorNumber DataDocument::loadReportParameters(WORD format) {
 ErrorNumber DataDocument::loadArchivedData(CArchive& archive, WORD schema, bool& usable) {
     ErrorNumber error = manager_->loadV60(archive, schema, usable);
     if (!error && usable) error = loadParametersFromArchive();
+    if (!error && usable && !reportDefinition()->olapGrids().empty())
+        error = manager_->getOlapGridManager().loadArchive(archive);
     if (error) manager_->deleteAllDataSources();
     return error;
 }

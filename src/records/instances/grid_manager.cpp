@@ -4,6 +4,7 @@
 #include "foundation/records/record_fields.h"
 #include "model/analysis/analysis_object.h"
 #include "model/analysis/detail_value_grid.h"
+#include "model/olap/olap_value_grid.h"
 #include "records/cursor/record_cursor.h"
 #include "records/document/data_document.h"
 #include "records/instances/instance_manager.h"
@@ -34,8 +35,15 @@ DSDataSourceBase& sourceOfGrids(DSDataSourceBase& source, const RDAnalysisObject
 
 // None where there is no group. Reads on until the group is complete.
 ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, std::optional<DSGridKey>& key) {
-    if (!cursor.dataSource() || cursor.isAtEnd()) return errors::none;
+    if (!cursor.dataSource()) return errors::none;
     const WORD level = object.getValueGridDefinition()->groupLevel();
+    // A cube has values without any records, but a record may choose among them.
+    if (const auto* ofCube = objectCast<RDOlapValueGridDefinition>(object.getValueGridDefinition())) {
+        const bool byRecord = ofCube->gridObject() && ofCube->gridObject()->isDataDependent() && !cursor.isAtEnd();
+        key = {byRecord ? cursor.dataSource()->mapRecordNumber(cursor.getCurrentRecordNumber()) : 0, level,
+               cursor.dataSource()->recordHolder().handle()};
+    }
+    if (key || cursor.isAtEnd()) return errors::none;
     const DWORD record = cursor.dataSource()->mapRecordNumber(cursor.getCurrentRecordNumber());
     ErrorNumber error = cursor.dataSource()->recordHolder().completeGroup(level, record, nullptr);
     // Reading lets messages through, which may end the source.

@@ -11,6 +11,7 @@
 #include "model/report/report_definition.h"
 #include "records/cursor/record_cursor.h"
 #include "records/document/data_document.h"
+#include "records/instances/olap_instance.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
 #include "rows/buffers/group_names.h"
@@ -77,9 +78,8 @@ ErrorNumber DSObjectInstanceKey::build(RecordCursor& cursor, RDReportObject& for
         }
         if (!group) return setError(errors::notSupported);
         groupNumbers.push_back(static_cast<LONG>(group->firstRecord()));
-    } else if (forObject.isGridObject()) {
-        // NOT_BUILT: the members of a cube that an OLAP grid's conditions name.
-        return setError(errors::notSupported);
+    } else if (const RDOlapGridObject* grid = findOlapGridOf(forObject)) {
+        return readSliceMembers(cursor, *grid, strings);
     } else if (forObject.isAnalysisObject()) {
         const DSReportContext& context = dataSource->reportContext();
         for (WORD index = 0; index < groupLevelOf(forObject); ++index) {

@@ -25,6 +25,8 @@ constexpr WORD detailEnd = 87;
 constexpr ItemListTags summaries{88, 89};
 constexpr WORD crossTab = 90;
 constexpr WORD crossTabEnd = 91;
+constexpr WORD olap = 92;
+constexpr WORD olapEnd = 93;
 constexpr WORD sortIndexes = 319;
 constexpr WORD sortEnd = 320;
 }  // namespace objectTags
@@ -63,6 +65,10 @@ AnalysisGridNode::AnalysisGridNode(const RDValueGridDefinitionBase& values) {
         summaryItems_.emplace_back(objectCast<RDSummaryFieldDefinition>(crossTab->getSummaryField()));
         if (crossTab->gridObject()) crossTabItem_ = AnalysisCrossTabItem(*crossTab->gridObject());
     }
+    if (const auto* ofCube = objectCast<RDOlapValueGridDefinition>(&values)) {
+        olapGrid_ = ofCube->gridObject();
+        olapSettings_ = ofCube->settings;
+    }
     const auto* standard = objectCast<RDStandardValueGridDefinition>(&values);
     if (!standard) return;
     for (WORD index = 0; index < standard->getConditionCount(); ++index)
@@ -98,8 +104,8 @@ bool AnalysisGridNode::hasOtherFirstCondition(const RDValueGridDefinitionBase& v
 
 bool AnalysisGridNode::isChanged(const RDValueGridDefinitionBase& values,
                                  const ChangedFields& changed) const {
-    // NOT_BUILT: the values of OLAP grids aren't remembered, and always count as changed.
-    if (values.getKind() == ValueGridKind::olap) return true;
+    if (const auto* ofCube = objectCast<RDOlapValueGridDefinition>(&values))
+        return ofCube->gridObject() != olapGrid_.get() || !ofCube->settings.showsTheSame(olapSettings_);
     const AnalysisGridNode now(values);
     const auto settingsOf = [](const AnalysisGridNode& of) {
         return std::tuple(of.forEachRecord_, of.summariesAsCategories_, of.valuesAsTheyAre_, of.sortKeys_,
@@ -124,10 +130,10 @@ bool AnalysisGridNode::isChanged(const RDValueGridDefinitionBase& values,
 }
 
 void AnalysisGridNode::fields(RecordFields& record, RDReportDefinition& report, ValueGridKind kind) {
-    if (kind == ValueGridKind::olap) return record.fail(errors::notSupported);
     analysisMark(record, objectTags::node);
     analysisMark(record, objectTags::nodeEnd);
     if (kind == ValueGridKind::crossTab) return crossTabFields(record, report);
+    if (kind == ValueGridKind::olap) return olapFields(record, report);
     itemListFields(record, objectTags::groups, groupItems_,
                    [&](AnalysisGroupItem& item) { item.fields(record, report); });
     if (kind == ValueGridKind::detail) return detailFields(record, report);
@@ -179,6 +185,24 @@ void AnalysisGridNode::crossTabFields(RecordFields& record, RDReportDefinition& 
     summaryItems_.front().fields(record, report);
     crossTabItem_.fields(record, report);
     analysisMark(record, objectTags::crossTabEnd);
+}
+
+void AnalysisGridNode::olapFields(RecordFields& record, const RDReportDefinition& report) {
+    const std::vector<RDGridObject*>& grids = report.olapGrids();
+    auto index = static_cast<WORD>(std::ranges::find(grids, olapGrid_.get()) - grids.begin());
+    record.record({.tag = objectTags::olap, .version = analysisRecordVersion, .width = LengthWidth::four},
+                  [&](RecordFields& inner) {
+                      inner.packed15(olapSettings_.layout);
+                      inner.packed15(olapSettings_.levelMode);
+                      inner.int16(olapSettings_.subdivide);
+                      inner.int16(index);
+                      olapSettings_.axisFields(inner);
+                      inner.list16(olapSettings_.conditions, [&](RDOlapGridQualifyDimCondition& condition) {
+                          condition.fields(inner, *report.getFieldManager());
+                      });
+                  });
+    olapGrid_ = index < grids.size() ? grids[index] : nullptr;
+    analysisMark(record, objectTags::olapEnd);
 }
 
 // --- The object

@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "model/analysis/value_grid_definition.h"
+#include "model/olap/olap_value_grid.h"
 #include "records/items/group_items.h"
 
 namespace varnock {
@@ -31,6 +31,7 @@ private:
     void detailFields(RecordFields& record, RDReportDefinition& report);
     static void sortKeyFields(RecordFields& record, SortKeys& keys, const RDReportDefinition& report);
     void crossTabFields(RecordFields& record, RDReportDefinition& report);
+    void olapFields(RecordFields& record, const RDReportDefinition& report);
 
     AnalysisGroupItems groupItems_;
     std::vector<AnalysisSummaryFieldItem> summaryItems_;
@@ -46,6 +47,10 @@ private:
     ValueGridLayout layout_ = ValueGridLayout::none;
     WORD summaryIndex_ = 0;
     AnalysisCrossTabItem crossTabItem_;
+
+    // Of values from an OLAP grid.
+    ObservedPtr<RDGridObject> olapGrid_;
+    OlapChartSettings olapSettings_;
 };
 
 class AnalysisObjectItem {

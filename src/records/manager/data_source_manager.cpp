@@ -12,6 +12,7 @@
 #include "records/manager/data_set.h"
 #include "records/source/data_source.h"
 #include "totals/grid_stores/cross_tab_grid_manager.h"
+#include "totals/olap/olap_grid_manager.h"
 
 namespace varnock {
 

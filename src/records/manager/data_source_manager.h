@@ -25,6 +25,7 @@ class DSDataSourceBase;
 class DSDataSourceParameters;
 class DSGridManager;
 class DSObjectInstanceManager;
+class DSOlapGridManager;
 class DSReportContext;
 class DSReportParameters;
 class DSSummaryInfoList;
@@ -97,6 +98,7 @@ public:
     DSObjectInstanceManager& getObjectInstanceManager();
     // It knows a source by the handle of the one that holds its records.
     DSCrossTabGridManager& getCrossTabGridManager();
+    DSOlapGridManager& getOlapGridManager();
     DSGridManager& getGridManager();
 
     // --- Upkeep (data_source_manager.cpp).
@@ -261,6 +263,7 @@ private:
     std::unordered_map<DWORD, WORD> storedIndexes_;
     std::unique_ptr<DSObjectInstanceManager> objectInstanceManager_;
     std::unique_ptr<DSCrossTabGridManager> crossTabGridManager_;
+    std::unique_ptr<DSOlapGridManager> olapGridManager_;
     std::unique_ptr<DSGridManager> gridManager_;
 };
 

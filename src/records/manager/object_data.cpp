@@ -9,10 +9,12 @@
 #include "records/document/data_document.h"
 #include "records/instances/grid_manager.h"
 #include "records/instances/instance_manager.h"
+#include "records/instances/olap_instance.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
 #include "totals/cross_tabs/value_grid.h"
 #include "totals/grid_stores/cross_tab_grid_manager.h"
+#include "totals/olap/olap_grid_manager.h"
 
 namespace varnock {
 
@@ -25,6 +27,11 @@ DSObjectInstanceManager& DataSourceManager::getObjectInstanceManager() {
 DSCrossTabGridManager& DataSourceManager::getCrossTabGridManager() {
     if (!crossTabGridManager_) crossTabGridManager_ = std::make_unique<DSCrossTabGridManager>(document_);
     return *crossTabGridManager_;
+}
+
+DSOlapGridManager& DataSourceManager::getOlapGridManager() {
+    if (!olapGridManager_) olapGridManager_ = std::make_unique<DSOlapGridManager>(document_);
+    return *olapGridManager_;
 }
 
 DSGridManager& DataSourceManager::getGridManager() {
@@ -41,6 +48,7 @@ ErrorNumber DataSourceManager::prepareObjectData(RecordCursor& cursor, RDReportO
     getObjectInstanceManager().getInstance(cursor, object);
     RDCrossTabObject* crossTab = asCrossTab(&object);
     CountedPtr<DSValueGrid> grid;
+    if (RDOlapGridObject* ofCube = asOlapGrid(&object)) return getOlapGrid(cursor, *ofCube, grid);
     return crossTab && !crossTab->testDefinitionFields() ? cursor.getCrossTabGrid(*crossTab, grid)
                                                          : errors::none;
 }
@@ -73,11 +81,19 @@ void DataSourceManager::discardAllObjectData() {
     if (objectInstanceManager_) objectInstanceManager_->clear();
     if (gridManager_) gridManager_->clear();
     if (crossTabGridManager_) crossTabGridManager_->discardAll();
+    // A chart may have opened a cube before any grid was asked for.
+    if (olapGridManager_ || (document_.reportDefinition() && !report().olapGrids().empty()))
+        getOlapGridManager().discardAll();
 }
 
 // --- In the file
 
 ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
+    if (!report().olapGrids().empty()) {
+        if (ErrorNumber error = getOlapGridManager().store(stream)) return error;
+    } else if (olapGridManager_) {
+        olapGridManager_->discardAll();
+    }
     if (ErrorNumber error = getObjectInstanceManager().store(stream)) return error;
     if (ErrorNumber error =
             report().analysisObjects().empty() ? errors::none : getGridManager().store(stream))
@@ -97,6 +113,8 @@ ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
 }
 
 ErrorNumber DataSourceManager::loadObjectData(TslvStream& stream) {
+    // Grids that can't be read are asked of their cubes again.
+    if (!report().olapGrids().empty() && getOlapGridManager().load(stream)) clearCurrentError();
     if (ErrorNumber error = getObjectInstanceManager().load(stream)) return error;
     // The records are sound without any of the grids, which are computed from them again.
     if (!report().analysisObjects().empty() && getGridManager().load(stream)) clearCurrentError();

@@ -9,8 +9,8 @@ namespace varnock {
 class RDCrossTabValueGridDefinition;
 
 // Fills an empty grid for the group that holds the record, on the level of the grid's owner; nothing without
-// records. `records` serve where values of printing are needed. notSupported is the cause for values of OLAP
-// grids.
+// records. `records` serve where values of printing are needed. Values of OLAP grids don't come from here
+// (totals/olap/olap_slices.h).
 ErrorNumber buildValueGrid(DSTotaller& totaller, DWORD recordIndex, PrintedRecords& records,
                            DSGridValueBase& grid);
 

@@ -1,11 +1,13 @@
 #include "totals/cross_tabs/grid_value_map.h"
 
 #include "foundation/text/text_compare.h"
+#include "rows/values/data_values.h"
 
 namespace varnock {
 
 GridValueMap::GridValueMap(const DSGridHeaderNode* row, const DSGridHeaderNode* column,
-                           const RDGridObject& grid) {
+                           const RDGridObject& grid)
+    : isOfCube_(grid.isOlapGrid()) {
     for (const DSGridHeaderNode* node : {row, column}) {
         for (; node; node = node->parent) {
             const RDGridGroup* group = node->getGroup(grid);
@@ -32,7 +34,9 @@ DSFieldDataValue* GridValueMap::findValue(TextView name) const {
                    ? value.get()
                    : nullptr;
     }
-    return nullptr;
+    if (isOfCube_ && !undefined_)
+        undefined_ = DSCachedDataValue::create(nullptr, ValueType::string, u"!$$-undefined-$$!");
+    return undefined_.get();
 }
 
 }  // namespace varnock

@@ -22,6 +22,9 @@ private:
     };
 
     std::vector<Entry> entries_;
+    // In an OLAP grid, what formulas get for a level that the cell doesn't stand in.
+    mutable CountedPtr<DSFieldDataValue> undefined_;
+    bool isOfCube_;
 };
 
 }  // namespace varnock

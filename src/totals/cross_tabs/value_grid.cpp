@@ -28,6 +28,7 @@ WORD DSGridHeaderNode::countVisibleLabelsBefore(const RDGridObject& grid) const 
 ErrorNumber DSGridHeaderNode::makeShownValue(const RDGridObject& grid, const RDFieldFormat* format,
                                              CountedPtr<DSFieldDataValue>& value) const {
     value.reset();
+    if (grid.isOlapGrid()) value = groupValue;
     const auto* group = objectCast<RDCrossTabGroup>(getGroup(grid));
     if (!group || !group->getConditionField()) return errors::none;
     // A value from before the group was changed says nothing.
@@ -76,7 +77,7 @@ WORD DSValueGrid::countLeaves(GridAxis axis) const noexcept {
 }
 
 const DSGridHeaderNode& DSValueGrid::getHeader(GridAxis axis, WORD index, bool asShown) const {
-    const bool inTreeOrder = asShown && gridObject_ && gridObject_->style().totalsFirst[axis];
+    const bool inTreeOrder = asShown && !treeOrder_[axis].empty() && gridObject_ && gridObject_->style().totalsFirst[axis];
     return headers_[axis][inTreeOrder ? treeOrder_[axis][index] : index];
 }
 

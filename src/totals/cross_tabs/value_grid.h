@@ -20,13 +20,13 @@ class RDGridObject;
 // The header of one row or column.
 struct DSGridHeaderNode {
     GridAxis axis = GridAxis::rows;
-    // 0 the grand total of a cross-tab, then its groups from the outermost on.
+    // 0 the grand total of a cross-tab, then its groups from the outermost on. The entry of an OLAP grid.
     WORD level = 0;
     // In stored order.
     WORD position = 0;
     // All that lies beyond the top or bottom groups; it has no values.
     bool isOthersGroup = false;
-    // Only OLAP grids set it.
+    // In an OLAP grid, a member that has no row or column of its own.
     bool isNonLeaf = false;
     // Of the condition field; in a specified order the number of the group, and in `secondValue` that of the
     // condition field for records outside the specified groups. None for null.
@@ -63,7 +63,7 @@ struct DSGridCell {
 };
 
 // In stored order the rows of a group come before the row of its total, and the grand total is the last; in
-// tree order each total comes first. Columns likewise.
+// tree order each total comes first. Columns likewise. An OLAP grid has only its stored order.
 class DSValueGrid : public Counted<DSValueGrid> {
 public:
     static constexpr DWORD mostLines = 0xFFFF;

@@ -1,25 +1,14 @@
 #include "totals/grid_stores/cross_tab_grid_manager.h"
 
 #include "fields/definitions/summary_field.h"
-#include "foundation/files/stream_file.h"
 #include "foundation/text/number_text.h"
 #include "model/grids/cross_tab_object.h"
 #include "model/report/report_definition.h"
-#include "totals/spill/totaller_errors.h"
 #include "totals/tree/totaller_info.h"
 
 namespace varnock {
 
 namespace {
-
-constexpr ErrorNumber savedGridsFailed{29748};
-constexpr RecordKind gridManagerRecord{.tag = 107, .width = LengthWidth::one};
-constexpr TextView gridStreamName = u"CrossTabGridStream";
-constexpr WORD gridStreamVersion = 0x0900;
-constexpr WORD implodedGridStream = 0x0600;
-constexpr WORD firstWithGridIds = 0x0801;
-constexpr WORD gridStoreMark = 0x0600;
-constexpr WORD gridStoreHeaderSize = 28;
 
 // The index of the data source, which is left out for the first, and the group numbers, each with a
 // semicolon.
@@ -64,6 +53,9 @@ bool fitsCrossTab(const DSCrossTabGrid& grid, const DSCrossTabTotallerInfo& info
 
 }  // namespace
 
+DSCrossTabGridManager::DSCrossTabGridManager(RDReportDocument& document)
+    : document_(document), stream_(document, u"CrossTabGridStream") {}
+
 // --- Grids
 
 DSCrossTabGridManager::Entries& DSCrossTabGridManager::entriesOf(RDCrossTabObject& crossTab) {
@@ -77,9 +69,9 @@ CountedPtr<DSCrossTabGrid> DSCrossTabGridManager::gridOf(RDCrossTabObject& cross
     const DSCrossTabTotallerInfo info(crossTab, TextOrder(*document_.reportDefinition()));
     CountedPtr<DSCrossTabGrid> grid = entry.grid;
     if (!grid) {
-        SpillReader reader(*loaded_, entry.offset);
+        SpillReader reader = stream_.readerAt(entry.offset);
         // It is computed anew then.
-        readGrid(reader, loadedForm_, info, grid).ignore();
+        readGrid(reader, stream_.loadedForm(), info, grid).ignore();
     }
     return grid && fitsCrossTab(*grid, info) ? grid : nullptr;
 }
@@ -128,59 +120,18 @@ void DSCrossTabGridManager::update(CZObject* sender, DWORD hint1, WordParam) {
 
 void DSCrossTabGridManager::discardAll() {
     while (!grids_.empty()) removeGrids(*grids_.begin()->first);
-    loaded_.reset();
-    discardStream();
+    stream_.discard();
 }
 
-void DSCrossTabGridManager::discardStream() {
-    adoption_.cancel();
-    if (streamNumber_ != 0) document_.destroyBinaryData(std::exchange(streamNumber_, 0), gridStreamName);
-}
-
-// --- Saving
+// --- In the file
 
 ErrorNumber DSCrossTabGridManager::save(TslvStream& stream, const IndexOfSource& indexOf) {
-    DWORD number = 0;
-    DWORD length = 0;
-    const bool hasGrids =
-        std::ranges::any_of(grids_, [](const auto& grids) { return !grids.second.empty(); });
-    if (ErrorNumber error = hasGrids ? writeGridStream(indexOf, number, length) : errors::none) {
-        return setError(savedGridsFailed, error);
-    }
-    // All that was read of the old stream is at hand.
-    if (streamNumber_ != 0 && document_.homeStorage() == document_.rootStorage()) {
-        document_.destroyBinaryData(streamNumber_, gridStreamName);
-    }
-    adoption_.expect(document_, [this, number] { streamNumber_ = number; });
-    return saveRecord(stream, gridManagerRecord, [&](RecordFields& record) {
-        record.spare16(hasGrids ? gridStreamVersion : 0);
-        if (!hasGrids) return;
-        record.int32(number);
-        record.int32(length);
-    });
+    if (std::ranges::all_of(grids_, [](const auto& grids) { return grids.second.empty(); }))
+        return stream_.save(stream, {});
+    return stream_.save(stream, [&](const GridStream::AddGrid& add) { return writeGrids(add, indexOf); });
 }
 
-ErrorNumber DSCrossTabGridManager::writeGridStream(const IndexOfSource& indexOf, DWORD& number,
-                                                   DWORD& length) {
-    SpillFile store(&document_);
-    if (ErrorNumber error = writeStore(store, indexOf))
-        return setError(totallerErrors::gridStoreNotWritten, error);
-    number = document_.takeBinaryDataNumber();
-    auto file =
-        document_.openBinaryData(number, stgm::create | stgm::write | stgm::shareExclusive, gridStreamName);
-    if (!file) return setError(errors::fileFailed);
-    ErrorNumber error = store.compressTo(*file, length, nullptr);
-    if (!error) error = file->close();
-    file.reset();
-    if (error) document_.destroyBinaryData(number, gridStreamName);
-    return error;
-}
-
-// A header, the records of the grids, and their index.
-ErrorNumber DSCrossTabGridManager::writeStore(SpillFile& store, const IndexOfSource& indexOf) const {
-    SpillFile records(&document_);
-    SpillWriter index;
-    DWORD count = 0;
+ErrorNumber DSCrossTabGridManager::writeGrids(const GridStream::AddGrid& add, const IndexOfSource& indexOf) const {
     for (RDGridObject* object : document_.reportDefinition()->crossTabs()) {
         const auto found = grids_.find(asCrossTab(object));
         if (found == grids_.end()) continue;
@@ -188,101 +139,28 @@ ErrorNumber DSCrossTabGridManager::writeStore(SpillFile& store, const IndexOfSou
             const std::optional<WORD> source = indexOf(key.dataSource);
             const CountedPtr<DSCrossTabGrid> grid = source ? gridOf(*found->first, entry) : nullptr;
             if (!grid) continue;
-            const CString text = gridKeyText(*source, key);
-            const std::size_t textSize = text.view().size() * sizeof(char16_t);
-            if (textSize > 0xFFFF) return setError(errors::notSupported);
-            index.value<WORD>(object->gridId());
-            index.value<DWORD>(records.size());
-            index.value<WORD>(static_cast<WORD>(textSize));
-            index.bytes(text.c_str(), textSize);
-            ++count;
             SpillWriter record;
             if (ErrorNumber error = writeGrid(*grid, record)) return error;
-            if (ErrorNumber error = records.append(record.written())) return error;
+            if (ErrorNumber error = add(object->gridId(), gridKeyText(*source, key), record)) return error;
         }
     }
-    SpillWriter header;
-    header.value<WORD>(gridStoreMark);
-    header.value<WORD>(gridStoreHeaderSize);
-    header.value<DWORD>(count);
-    header.value<WORD>(gridStoreMark);
-    header.value<DWORD>(gridStoreHeaderSize + records.size());
-    header.value<DWORD>(static_cast<DWORD>(index.size()));
-    header.value<DWORD>(gridStoreHeaderSize);
-    header.value<DWORD>(records.size());
-    header.value<WORD>(GridRecordForm::currentVersion);
-    if (ErrorNumber error = store.append(header.written())) return error;
-    if (ErrorNumber error = store.append(records, 0, records.size())) return error;
-    return store.append(index.written());
+    return errors::none;
 }
-
-// --- Loading
 
 ErrorNumber DSCrossTabGridManager::load(TslvStream& stream, const SourceAtIndex& sourceAt) {
-    bool present = false;
-    WORD formatVersion = 0;
-    ErrorNumber error = loadFields(stream, [&](RecordFields& outer) {
-        outer.optionalRecord(gridManagerRecord, present, [&](RecordFields& record) {
-            record.int16(formatVersion);
-            if (formatVersion != 0) record.int32(streamNumber_);
-        });
-    });
-    if (error == errors::wrongVersion) return errors::none;
-    if (!error && formatVersion > gridStreamVersion) discardStream();
-    if (!error && streamNumber_ != 0) error = loadGridStream(formatVersion, sourceAt);
-    if (error) discardAll();
-    return totallerErrors::because(savedGridsFailed, error);
-}
-
-ErrorNumber DSCrossTabGridManager::loadGridStream(WORD formatVersion, const SourceAtIndex& sourceAt) {
-    const auto file =
-        document_.openBinaryData(streamNumber_, stgm::read | stgm::shareExclusive, gridStreamName);
-    if (!file) return setError(errors::fileNotFound);
-    loaded_ = std::make_unique<SpillFile>(&document_);
-    ErrorNumber error = formatVersion == implodedGridStream
-                            ? loaded_->explodeFrom(*file, 0)
-                            : loaded_->expandFrom(*file, 0, file->getLength());
-    if (!error) error = readIndex(formatVersion >= firstWithGridIds, sourceAt);
-    return totallerErrors::because(totallerErrors::gridStoreUnreadable, error);
-}
-
-ErrorNumber DSCrossTabGridManager::readIndex(bool hasUnicodeTexts, const SourceAtIndex& sourceAt) {
-    SpillReader reader(*loaded_);
-    const WORD firstMark = reader.value<WORD>();
-    const WORD headerSize = reader.value<WORD>();
-    const DWORD count = reader.value<DWORD>();
-    if (firstMark != gridStoreMark || reader.value<WORD>() != gridStoreMark)
-        return setError(totallerErrors::unknownVersion);
-    const DWORD indexOffset = reader.value<DWORD>();
-    reader.value<DWORD>();
-    const DWORD dataOffset = reader.value<DWORD>();
-    const DWORD dataLength = reader.value<DWORD>();
-    loadedForm_ = {headerSize >= gridStoreHeaderSize ? reader.value<WORD>() : gridStoreMark,
-                   {hasUnicodeTexts}};
-    // Before they had ids, only OLAP grids were kept like this.
-    if (count != 0 && loadedForm_.version < firstWithGridIds) return setError(errors::notSupported);
-    reader.check(std::uint64_t{dataOffset} + dataLength <= loaded_->size());
-
-    if (count != 0) reader.skipTo(indexOffset);
-    for (DWORD i = 0; i < count && !reader.error(); ++i) {
-        const WORD gridId = reader.value<WORD>();
-        const DWORD offset = reader.value<DWORD>();
-        const std::vector<LONG> numbers =
-            numbersOfGridKey(storedText(reader.bytes(reader.value<WORD>()), hasUnicodeTexts));
-        if (!reader.check(offset < dataLength)) break;
+    const ErrorNumber error = stream_.load(stream, [&](WORD gridId, const CString& key, DWORD offset) {
         RDCrossTabObject* crossTab =
-            gridId <= 0xFF
-                ? asCrossTab(document_.reportDefinition()->findCrossTabById(static_cast<BYTE>(gridId)))
-                : nullptr;
+            gridId <= 0xFF ? asCrossTab(document_.reportDefinition()->findCrossTabById(static_cast<BYTE>(gridId)))
+                           : nullptr;
         if (!crossTab) return setError(errors::notSupported);
+        const std::vector<LONG> numbers = numbersOfGridKey(key);
         const bool namesSource = !numbers.empty() && numbers.front() <= 0xFFFF;
-        if (const std::optional<DWORD> source =
-                namesSource ? sourceAt(static_cast<WORD>(numbers.front())) : std::nullopt) {
-            entriesOf(*crossTab)[{*source, {numbers.begin() + 1, numbers.end()}}] = {nullptr,
-                                                                                     dataOffset + offset};
-        }
-    }
-    return reader.error();
+        if (const std::optional<DWORD> source = namesSource ? sourceAt(static_cast<WORD>(numbers.front())) : std::nullopt)
+            entriesOf(*crossTab)[{*source, {numbers.begin() + 1, numbers.end()}}] = {nullptr, offset};
+        return errors::none;
+    });
+    if (error) discardAll();
+    return error;
 }
 
 }  // namespace varnock

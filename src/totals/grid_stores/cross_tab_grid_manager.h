@@ -4,8 +4,7 @@
 #include <functional>
 #include <map>
 
-#include "saved/batches/stored_stream.h"
-#include "totals/grid_stores/grid_record.h"
+#include "totals/grid_stores/grid_stream.h"
 
 namespace varnock {
 
@@ -24,7 +23,7 @@ struct CrossTabGridKey {
 // are read when they are first asked for.
 class DSCrossTabGridManager final : public CZObject {
 public:
-    explicit DSCrossTabGridManager(RDReportDocument& document) : document_(document) {}
+    explicit DSCrossTabGridManager(RDReportDocument& document);
 
     // None when there is none, and for one that doesn't fit the cross-tab any more.
     CountedPtr<DSValueGrid> findGrid(RDCrossTabObject& crossTab, const CrossTabGridKey& key);
@@ -36,7 +35,6 @@ public:
     void removeGridsOfDataSource(DWORD dataSource);
     // Also those in the file.
     void discardAll();
-    void discardStream();
 
     // --- With the saved data: a record in the document's stream, and a stream of their own. Files know data
     // sources by their indexes; the grids of one without an index, or without a number, are left out.
@@ -49,7 +47,7 @@ public:
 private:
     struct Entry {
         CountedPtr<DSCrossTabGrid> grid;
-        // In `loaded_`, while there is no grid.
+        // In the loaded stream, while there is no grid.
         DWORD offset = 0;
     };
     using Entries = std::map<CrossTabGridKey, Entry>;
@@ -59,18 +57,12 @@ private:
     Entries& entriesOf(RDCrossTabObject& crossTab);
     // None for a record that can't be read.
     CountedPtr<DSCrossTabGrid> gridOf(RDCrossTabObject& crossTab, const Entry& entry) const;
-    ErrorNumber writeStore(SpillFile& store, const IndexOfSource& indexOf) const;
-    ErrorNumber writeGridStream(const IndexOfSource& indexOf, DWORD& number, DWORD& length);
-    ErrorNumber loadGridStream(WORD formatVersion, const SourceAtIndex& sourceAt);
-    ErrorNumber readIndex(bool hasUnicodeTexts, const SourceAtIndex& sourceAt);
+    ErrorNumber writeGrids(const GridStream::AddGrid& add, const IndexOfSource& indexOf) const;
 
     RDReportDocument& document_;
     // The manager is a dependant of each.
     std::map<RDCrossTabObject*, Entries> grids_;
-    std::unique_ptr<SpillFile> loaded_;
-    GridRecordForm loadedForm_;
-    DWORD streamNumber_ = 0;
-    SaveAdoption adoption_;
+    GridStream stream_;
 };
 
 }  // namespace varnock

@@ -12,7 +12,6 @@ namespace varnock {
 namespace {
 
 constexpr WORD othersHeaderFlag = 1;
-constexpr WORD nonLeafHeaderFlag = 2;
 constexpr WORD firstWithSpareWords = 0x0700;
 constexpr WORD firstWithNames = 0x0800;
 constexpr GridAxis axesInGridRecord[] = {GridAxis::columns, GridAxis::rows};
@@ -35,15 +34,6 @@ ErrorNumber writeHeaderValue(DSFieldDataValue* value, SpillWriter& writer) {
     if (!hasField) return errors::none;
     writer.value<WORD>(static_cast<WORD>(field.kind));
     writer.value<WORD>(field.index);
-    return errors::none;
-}
-
-ErrorNumber writeGridHeader(const DSGridHeaderNode& header, SpillWriter& writer) {
-    writer.value<WORD>(header.level);
-    if (ErrorNumber error = writeHeaderValue(header.groupValue.get(), writer)) return error;
-    if (ErrorNumber error = writeHeaderValue(header.secondValue.get(), writer)) return error;
-    writer.value<WORD>((header.isOthersGroup ? othersHeaderFlag : 0) |
-                       (header.isNonLeaf ? nonLeafHeaderFlag : 0));
     return errors::none;
 }
 
@@ -100,7 +90,7 @@ public:
                 DSGridHeaderNode& header = headers_[axis][i];
                 const DSGroupSubtotalInfo* group = groupOf(axis, header.level);
                 header.nameValue =
-                    readValue(group ? group->options.groupNameField() : nullptr, ValueType::string);
+                    readHeaderValue(reader_, form_, group ? group->options.groupNameField() : nullptr, ValueType::string);
             }
         }
         if (reader_.error()) return reader_.error();
@@ -122,27 +112,13 @@ private:
         return level > 0 && level <= info_.groups[axis].size() ? &info_.groups[axis][level - 1u] : nullptr;
     }
 
-    CountedPtr<DSFieldDataValue> readValue(const RDFieldDefinition* field, ValueType type) {
-        const std::span<const BYTE> bytes = reader_.bytes(reader_.value<WORD>());
-        if (bytes.empty()) return nullptr;
-        CountedPtr<DSFieldDataValue> value;
-        if (isStringOrMemoValueType(type)) {
-            value = DSCachedDataValue::create(field, type,
-                                              storedText(bytes, form_.values.hasUnicodeTexts).c_str());
-        } else if (reader_.check(bytes.size() == storedLength(type))) {
-            value = DSCachedDataValue::create(field, type, bytes.data());
-        }
-        if (reader_.value<WORD>() == 0) reader_.bytes(2 * sizeof(WORD));
-        return value;
-    }
-
     void readHeader(GridAxis axis) {
         DSGridHeaderNode& header = headers_[axis].emplace_back();
         header.level = reader_.value<WORD>();
         reader_.check(header.level <= info_.groups[axis].size());
         const DSGroupSubtotalInfo* group = groupOf(axis, header.level);
         const auto readOf = [this](const RDFieldDefinition* field) {
-            return readValue(field, field ? field->recordValueType() : ValueType::none);
+            return readHeaderValue(reader_, form_, field, field ? field->recordValueType() : ValueType::none);
         };
         header.groupValue = readOf(group ? group->groupField() : nullptr);
         header.secondValue = readOf(group ? group->options.conditionField() : nullptr);
@@ -170,6 +146,29 @@ private:
 };
 
 }  // namespace
+
+ErrorNumber writeGridHeader(const DSGridHeaderNode& header, SpillWriter& writer) {
+    writer.value<WORD>(header.level);
+    if (ErrorNumber error = writeHeaderValue(header.groupValue.get(), writer)) return error;
+    if (ErrorNumber error = writeHeaderValue(header.secondValue.get(), writer)) return error;
+    writer.value<WORD>((header.isOthersGroup ? othersHeaderFlag : 0) |
+                       (header.isNonLeaf ? nonLeafHeaderFlag : 0));
+    return errors::none;
+}
+
+    CountedPtr<DSFieldDataValue> readHeaderValue(SpillReader& reader, const GridRecordForm& form, const RDFieldDefinition* field, ValueType type) {
+        const std::span<const BYTE> bytes = reader.bytes(reader.value<WORD>());
+        if (bytes.empty()) return nullptr;
+        CountedPtr<DSFieldDataValue> value;
+        if (isStringOrMemoValueType(type)) {
+            value = DSCachedDataValue::create(field, type,
+                                              storedText(bytes, form.values.hasUnicodeTexts).c_str());
+        } else if (reader.check(bytes.size() == storedLength(type))) {
+            value = DSCachedDataValue::create(field, type, bytes.data());
+        }
+        if (reader.value<WORD>() == 0) reader.bytes(2 * sizeof(WORD));
+        return value;
+    }
 
 ErrorNumber writeGrid(const DSCrossTabGrid& grid, SpillWriter& writer) {
     return totallerErrors::because(totallerErrors::gridNotWritten, writeGridParts(grid, writer));

@@ -10,10 +10,18 @@ class DSCrossTabTotallerInfo;
 
 struct GridRecordForm {
     static constexpr WORD currentVersion = 0x0901;
+    static constexpr WORD firstWithGridIds = 0x0801;
 
     WORD version = currentVersion;
     ValueRecordForm values{};
 };
+
+// --- What the records of OLAP grids have, too.
+inline constexpr WORD nonLeafHeaderFlag = 2;
+// Its level, two values and its flags.
+ErrorNumber writeGridHeader(const DSGridHeaderNode& header, SpillWriter& writer);
+CountedPtr<DSFieldDataValue> readHeaderValue(SpillReader& reader, const GridRecordForm& form,
+                                             const RDFieldDefinition* field, ValueType type);
 
 // In the current form, for a grid whose cross-tab is there. A group value beyond 64 KB is an error.
 ErrorNumber writeGrid(const DSCrossTabGrid& grid, SpillWriter& writer);

@@ -1,0 +1,131 @@
+#include "records/instances/olap_instance.h"
+
+#include "fields/values/stored_parts.h"
+#include "foundation/dates/day_numbers.h"
+#include "model/analysis/analysis_object.h"
+#include "model/olap/member_names.h"
+#include "records/cursor/record_cursor.h"
+#include "records/manager/data_source_manager.h"
+#include "records/source/data_source_base.h"
+#include "rows/values/field_values.h"
+#include "rows/values/text_order.h"
+#include "totals/olap/olap_grid_manager.h"
+
+namespace varnock {
+
+VARNOCK_STORED_CLASS_RECORD(DSOlapGridInstance, DSGridInstance)
+
+namespace {
+
+// As the keys of members are written. Empty for null, and for what names no member.
+ErrorNumber readMemberName(RecordCursor& cursor, const RDFieldDefinition& field, CString& name) {
+    name.clear();
+    const void* value = nullptr;
+    // Parameters have their values without a record, too.
+    if (cursor.hasNoRecords() && field.getKind() == FieldKind::database) return errors::none;
+    if (ErrorNumber error = cursor.getValue(RecordPlace::current, field, value); error || !value) return error;
+    const ValueType type = plainType(field.recordValueType());
+    if (isStringOrMemoValueType(type)) {
+        name = withoutTrailingBlanks(textOfValue(value));
+    } else if (isIntegerType(type)) {
+        name = olapKeyOfNumber(static_cast<double>(readStoredInteger(type, value).value));
+    } else if (type == ValueType::number || type == ValueType::currency) {
+        name = olapKeyOfNumber(readStored<double>(value) / 100);
+    } else if (type == ValueType::date) {
+        LONG year = 0, month = 0, day = 0;
+        splitDayNumber(readStored<LONG>(value), year, month, day);
+        name = olapKeyOfDate(year, month, day);
+    }
+    return errors::none;
+}
+
+ErrorNumber readFirstMemberName(RecordCursor& cursor, const std::vector<RDFieldDefinition*>& fields, CString& name) {
+    name.clear();
+    for (const RDFieldDefinition* field : fields) {
+        if (ErrorNumber error = readMemberName(cursor, *field, name); error || !name.empty()) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber readConditionMember(RecordCursor& cursor, const RDOlapGridQualifyDimCondition& condition, CString& name) {
+    if (condition.isFieldForm()) return readFirstMemberName(cursor, condition.getFields(), name);
+    name = condition.memberName;
+    if (condition.isFixed()) return errors::none;
+    const RDFieldDefinition* parameter = condition.findParameter();
+    return parameter ? readMemberName(cursor, *parameter, name) : setError(errors::notSupported);
+}
+
+ErrorNumber readParameterCaption(RecordCursor& cursor, RDOlapGridObject& grid,
+                                 const RDOlapGridQualifyDimCondition& condition, CString& text) {
+    if (ErrorNumber error = readConditionMember(cursor, condition, text)) return error;
+    if (text == condition.memberName && !condition.memberCaption.empty()) {
+        text = condition.memberCaption;
+        return errors::none;
+    }
+    const CString dimension = condition.dimensionName();
+    // Saved data is shown all the same.
+    if (grid.prepareView()) clearCurrentError();
+    text = grid.findMemberText(dimension, text).value_or(text);
+    return errors::none;
+}
+
+}  // namespace
+
+void DSOlapGridInstance::fields(RecordFields& record) {
+    constexpr WORD version = 0x0701;
+    record.record({.tag = 120, .version = version, .width = LengthWidth::four},
+                  [this](RecordFields& inner) { inner.string(viewText_); });
+    keyRecord(record);
+    record.record({.tag = 121, .version = version, .width = LengthWidth::none}, [](RecordFields&) {});
+}
+
+ErrorNumber DSOlapGridInstance::save(TslvStream& stream) const {
+    return saveFields(stream, [this](RecordFields& record) { const_cast<DSOlapGridInstance&>(*this).fields(record); });
+}
+
+ErrorNumber DSOlapGridInstance::load(TslvStream& stream) {
+    return loadFields(stream, [this](RecordFields& record) { fields(record); });
+}
+
+RDOlapGridObject* findOlapGridOf(RDReportObject& object) {
+    const auto* analysis = objectCast<RDAnalysisObject>(&object);
+    const auto* values = analysis ? objectCast<RDOlapValueGridDefinition>(analysis->getValueGridDefinition()) : nullptr;
+    return values ? values->gridObject() : asOlapGrid(&object);
+}
+
+ErrorNumber readSliceMembers(RecordCursor& cursor, const RDOlapGridObject& grid, OlapSliceMembers& members) {
+    members.clear();
+    for (const RDOlapGridQualifyDimCondition& condition : grid.qualifyDimConditions()) {
+        if (ErrorNumber error = readConditionMember(cursor, condition, members.emplace_back())) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber getOlapGrid(RecordCursor& cursor, RDOlapGridObject& object, CountedPtr<DSValueGrid>& grid) {
+    grid.reset();
+    OlapSliceMembers members;
+    if (ErrorNumber error = readSliceMembers(cursor, object, members); error || !cursor.dataSource()) return error;
+    return cursor.dataSource()->getDataSourceManager().getOlapGridManager().getGrid(object, members, grid);
+}
+
+ErrorNumber getOlapLabelText(RecordCursor& cursor, RDOlapGridObject& grid,
+                             const RDOlapGridSectionHeadingObject::Element& label, CString& text) {
+    const auto* condition = findQualifyDimCondition(grid.qualifyDimConditions(), label.dimensionName);
+    if (!condition) return setError(errors::notSupported);
+    ErrorNumber error;
+    if (condition->isFieldForm()) {
+        std::vector<RDFieldDefinition*> fields;
+        for (const FieldReference& field : label.fields) {
+            if (field) fields.push_back(field.get());
+        }
+        error = readFirstMemberName(cursor, fields, text);
+    } else if (condition->isFixed()) {
+        text = label.text->getText(true);
+    } else {
+        error = readParameterCaption(cursor, grid, *condition, text);
+    }
+    if (grid.getSectionHeading().showDimensionNames) text = label.dimensionName + u" = " + text;
+    return error;
+}
+
+}  // namespace varnock

@@ -1,0 +1,35 @@
+// OLAP grids, and the charts on them, for the record that a cursor stands on.
+#pragma once
+
+#include "model/olap/section_heading.h"
+#include "records/instances/object_instance.h"
+#include "totals/olap/olap_slices.h"
+
+namespace varnock {
+
+class DSValueGrid;
+
+// Each slice is computed from the grid's own view, so an instance has only what another program has left there.
+class DSOlapGridInstance final : public DSGridInstance {
+    VARNOCK_RUNTIME_CLASS(DSOlapGridInstance)
+
+    bool hasOwnState() const override { return !viewText_.empty(); }
+    ErrorNumber save(TslvStream& stream) const override;
+    ErrorNumber load(TslvStream& stream) override;
+
+private:
+    void fields(RecordFields& record);
+
+    CString viewText_;
+};
+
+// The object itself, or the grid that a chart or map shows; none for other objects.
+RDOlapGridObject* findOlapGridOf(RDReportObject& object);
+
+ErrorNumber readSliceMembers(RecordCursor& cursor, const RDOlapGridObject& grid, OlapSliceMembers& members);
+ErrorNumber getOlapGrid(RecordCursor& cursor, RDOlapGridObject& object, CountedPtr<DSValueGrid>& grid);
+// What one of the grid's labels says.
+ErrorNumber getOlapLabelText(RecordCursor& cursor, RDOlapGridObject& grid,
+                             const RDOlapGridSectionHeadingObject::Element& label, CString& text);
+
+}  // namespace varnock

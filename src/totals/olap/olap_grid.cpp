@@ -1,0 +1,131 @@
+#include "totals/olap/olap_grid.h"
+
+#include "model/grids/grid_limits.h"
+#include "model/olap/olap_grid_object.h"
+#include "rows/values/data_values.h"
+
+namespace varnock {
+
+// Turns the positions of one axis into headers.
+class DSOLAPGrid::AxisBuilder {
+public:
+    AxisBuilder(DSOLAPGrid& grid, const RDOlapGridObject& object, GridAxis axis, const OlapPositions& positions)
+        : grid_(grid), axis_(axis), positions_(positions), showsCaptions_(object.getShowCaptions()) {
+        for (WORD index = 0; index < positions.dimensions.size(); ++index) {
+            const WORD first = object.getFirstEntryOfDimension(axis, index);
+            dimensions_.push_back({*positions.dimensions[index], first, object.getEntryCountOfDimension(axis, index),
+                                   object.getOlapGroup(axis, first)->level()});
+        }
+    }
+
+    // Answers the leaf of each position.
+    ErrorNumber build(std::vector<WORD>& leaves) {
+        for (DWORD position = 0; position < positions_.count; ++position) {
+            const std::span<const OlapMemberIndex> members = positions_.at(position);
+            for (std::size_t index = findChangedDimension(position); index < members.size(); ++index) {
+                addMember(dimensions_[index], members[index], index + 1 < members.size());
+                if (index + 1 < members.size()) dimensions_[index + 1].lastOfLevel.clear();
+            }
+            if (grid_.headers_[axis_].size() > mostGridLines) return tooManyGridLines();
+            leaves.push_back(grid_.getCount(axis_) - 1);
+        }
+        return errors::none;
+    }
+
+private:
+    struct Dimension {
+        const OlapDimension& ofCube;
+        WORD firstEntry;
+        WORD entryCount;
+        LONG firstLevel;
+        // Those that got a header last, since the dimension before it changed.
+        std::vector<std::optional<OlapMemberIndex>> lastOfLevel{};
+    };
+
+    const CString& textOf(const Dimension& dimension, OlapMemberIndex index) const {
+        const OlapMember& member = dimension.ofCube.member(index);
+        return showsCaptions_ ? member.caption : member.uniqueName;
+    }
+
+    // The outermost one that reads otherwise than in the position before; the innermost at least.
+    std::size_t findChangedDimension(DWORD position) const {
+        std::size_t index = 0;
+        for (; position > 0 && index + 1 < dimensions_.size(); ++index) {
+            const OlapMemberIndex before = positions_.at(position - 1)[index];
+            const OlapMemberIndex now = positions_.at(position)[index];
+            const CString& text = textOf(dimensions_[index], now);
+            if (now != before && (text.empty() || text != textOf(dimensions_[index], before))) break;
+        }
+        return index;
+    }
+
+    // Behind those of its ancestors that aren't shown themselves.
+    void addMember(Dimension& dimension, OlapMemberIndex member, bool isNonLeaf) {
+        const LONG ownLevel = dimension.ofCube.member(member).level;
+        dimension.lastOfLevel.resize(static_cast<std::size_t>(ownLevel) + 1);
+        // Levels beyond those of the design stand with its first or its last one.
+        const LONG lastLevel = dimension.firstLevel + dimension.entryCount - 1;
+        for (LONG level = std::clamp(dimension.firstLevel, 1, ownLevel); level <= ownLevel; ++level) {
+            const OlapMemberIndex shown = *dimension.ofCube.findAncestor(member, level);
+            const bool isKnown = std::exchange(dimension.lastOfLevel[static_cast<std::size_t>(level)], shown) == shown;
+            if (level < ownLevel && (isKnown || level >= lastLevel)) continue;
+            const LONG step = std::clamp(level, dimension.firstLevel, lastLevel) - dimension.firstLevel;
+            grid_.addHeader(axis_, static_cast<WORD>(dimension.firstEntry + step), isNonLeaf || level < ownLevel,
+                            textOf(dimension, shown), {dimension.ofCube.member(shown).uniqueName});
+        }
+    }
+
+    DSOLAPGrid& grid_;
+    GridAxis axis_;
+    const OlapPositions& positions_;
+    bool showsCaptions_;
+    std::vector<Dimension> dimensions_;
+};
+
+DSOLAPGrid::DSOLAPGrid(RDOlapGridObject& object) : DSValueGrid(object) {}
+
+ErrorNumber DSOLAPGrid::build(RDOlapGridObject& object, const OlapCellSet& cells, CountedPtr<DSOLAPGrid>& grid) {
+    CountedPtr<DSOLAPGrid> made(new DSOLAPGrid(object));
+    PerAxis<std::vector<WORD>> leaves;
+    for (const GridAxis axis : gridAxes) {
+        const std::size_t dimensions = cells.axes[axis].dimensions.size();
+        if (dimensions == 0 || dimensions != object.getDimensionCount(axis)) return setError(errors::notSupported);
+        if (ErrorNumber error = AxisBuilder(*made, object, axis, cells.axes[axis]).build(leaves[axis])) return error;
+    }
+    for (const auto& [position, value] : cells.cells)
+        made->rows_[leaves.rows[position.rows]].push_back({leaves.columns[position.columns], value * 100});
+    made->linkHeaders(true);
+    grid = std::move(made);
+    return errors::none;
+}
+
+void DSOLAPGrid::addHeader(GridAxis axis, WORD level, bool isNonLeaf, const CString& shown, MemberTexts texts) {
+    DSGridHeaderNode& header = headers_[axis].emplace_back();
+    header.axis = axis;
+    header.level = level;
+    header.position = static_cast<WORD>(headers_[axis].size() - 1);
+    header.isNonLeaf = isNonLeaf;
+    header.groupValue =
+        DSCachedDataValue::create(gridObject()->getEntry(axis, level)->getHeaderField(), ValueType::string, shown.c_str());
+    texts_[axis].push_back(std::move(texts));
+    if (axis == GridAxis::rows) rows_.emplace_back();
+}
+
+void DSOLAPGrid::linkHeaders(bool parentsFirst) {
+    for (const GridAxis axis : gridAxes) {
+        std::vector<DSGridHeaderNode>& headers = headers_[axis];
+        const DSGridHeaderNode* above = nullptr;
+        for (std::size_t step = 0; step < headers.size(); ++step) {
+            DSGridHeaderNode& header = headers[parentsFirst ? step : headers.size() - 1 - step];
+            while (above && above->level >= header.level) above = above->parent;
+            header.parent = std::exchange(above, &header);
+        }
+    }
+}
+
+const double* DSOLAPGrid::findValue(WORD row, WORD column) const {
+    const auto found = std::ranges::lower_bound(rows_[row], column, {}, &Cell::column);
+    return found != rows_[row].end() && found->column == column ? &found->value : nullptr;
+}
+
+}  // namespace varnock

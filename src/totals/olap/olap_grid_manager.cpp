@@ -1,0 +1,136 @@
+#include "totals/olap/olap_grid_manager.h"
+
+#include "foundation/archives/archive_fields.h"
+#include "model/olap/member_names.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr TextView olapStreamName = u"OlapGridStream";
+// Earlier ones are computed anew.
+constexpr WORD oldestShownGrids = 0x0900;
+
+// Each member with a semicolon; that alone for none.
+CString olapKeyText(const RDOlapGridObject& object, const OlapSliceMembers& members) {
+    const bool arePaths = object.hasPendingSelections() && object.getCubeInfo();
+    CString text;
+    for (CString member : members) {
+        if (arePaths && !member.empty()) member = olapPathToUniqueName(member, object.getCubeInfo()->isOleDbForOlap());
+        member.replace(u";", u"\x1F");
+        text += member + u';';
+    }
+    return text.empty() ? u";" : text;
+}
+
+OlapSliceMembers membersOfKeyText(const CString& text) {
+    OlapSliceMembers members;
+    for (LONG start = 0, end; (end = text.find(u';', start)) >= 0; start = end + 1)
+        members.push_back(text.mid(start, end - start));
+    return members;
+}
+
+}  // namespace
+
+DSOlapGridManager::DSOlapGridManager(RDReportDocument& document)
+    : document_(document), stream_(document, olapStreamName) {}
+
+DSOlapGridManager::Entries& DSOlapGridManager::entriesOf(RDOlapGridObject& object) {
+    const auto [entries, isNew] = grids_.try_emplace(&object);
+    if (isNew) object.addDependant(this);
+    return entries->second;
+}
+
+CountedPtr<DSOLAPGrid> DSOlapGridManager::gridOf(RDOlapGridObject& object, const Entry& entry) const {
+    CountedPtr<DSOLAPGrid> grid = entry.grid;
+    if (grid) return grid;
+    SpillReader reader = stream_.readerAt(entry.offset);
+    // It is computed anew then.
+    if (DSOLAPGrid::read(reader, stream_.loadedForm(), object, grid)) clearCurrentError();
+    return grid;
+}
+
+ErrorNumber DSOlapGridManager::getGrid(RDOlapGridObject& object, const OlapSliceMembers& members,
+                                       CountedPtr<DSValueGrid>& grid) {
+    grid.reset();
+    Entries& entries = entriesOf(object);
+    if (const auto kept = entries.find(olapKeyText(object, members)); kept != entries.end())
+        grid = kept->second.grid = gridOf(object, kept->second);
+    if (grid) return errors::none;
+
+    OlapCellSet cells;
+    CountedPtr<DSOLAPGrid> made;
+    if (ErrorNumber error = readOlapGridCells(object, members, cells)) return error;
+    if (ErrorNumber error = DSOLAPGrid::build(object, cells, made)) return error;
+    // Preparing the view may have discarded the others, and given fixed members their full names.
+    OlapSliceMembers named = members;
+    for (std::size_t index = 0; index < object.qualifyDimConditions().size(); ++index) {
+        if (object.qualifyDimConditions()[index].isFixed()) named[index] = object.qualifyDimConditions()[index].memberName;
+    }
+    grid = entriesOf(object)[olapKeyText(object, named)].grid = made;
+    return errors::none;
+}
+
+void DSOlapGridManager::removeGrids(RDOlapGridObject& object) {
+    if (grids_.erase(&object) != 0) object.removeDependant(this);
+}
+
+void DSOlapGridManager::update(CZObject* sender, DWORD hint1, WordParam) {
+    if (hint1 == hint::deleted || hint1 == hint::gridValuesDiscarded || hint1 == hint::olapConditionsChanged)
+        removeGrids(*static_cast<RDOlapGridObject*>(sender));
+}
+
+void DSOlapGridManager::discardAll() {
+    while (!grids_.empty()) removeGrids(*grids_.begin()->first);
+    stream_.discard();
+    if (const RDReportDefinition* report = document_.reportDefinition()) {
+        for (const OlapCubePtr& cube : report->getOlapCubes()->cubes()) cube->setConnection(nullptr);
+    }
+}
+
+// --- In the file
+
+ErrorNumber DSOlapGridManager::store(TslvStream& stream) {
+    if (std::ranges::all_of(grids_, [](const auto& grids) { return grids.second.empty(); })) return stream_.save(stream, {});
+    return stream_.save(stream, [this](const GridStream::AddGrid& add) { return writeGrids(add); });
+}
+
+ErrorNumber DSOlapGridManager::writeGrids(const GridStream::AddGrid& add) const {
+    for (RDGridObject* object : document_.reportDefinition()->olapGrids()) {
+        const auto found = grids_.find(asOlapGrid(object));
+        if (found == grids_.end()) continue;
+        for (const auto& [key, entry] : found->second) {
+            const CountedPtr<DSOLAPGrid> grid = gridOf(*found->first, entry);
+            if (!grid) continue;
+            SpillWriter record;
+            if (ErrorNumber error = grid->write(record)) return error;
+            if (ErrorNumber error = add(object->gridId(), key, record)) return error;
+        }
+    }
+    return errors::none;
+}
+
+ErrorNumber DSOlapGridManager::load(TslvStream& stream) {
+    const ErrorNumber error = stream_.load(stream, [this](WORD gridId, const CString& key, DWORD offset) {
+        RDOlapGridObject* object =
+            gridId <= 0xFF ? asOlapGrid(document_.reportDefinition()->findOlapGridById(static_cast<BYTE>(gridId))) : nullptr;
+        if (!object || stream_.loadedForm().version < oldestShownGrids) return setError(errors::notSupported);
+        entriesOf(*object)[olapKeyText(*object, membersOfKeyText(key))] = {nullptr, offset};
+        return errors::none;
+    });
+    if (error) discardAll();
+    return error;
+}
+
+ErrorNumber DSOlapGridManager::loadArchive(CArchive& archive) {
+    ArchiveFields fields(archive);
+    WORD formatVersion = 0;
+    DWORD number = 0;
+    fields.int16(formatVersion);
+    if (formatVersion != 0) fields.int32(number);
+    if (number != 0) document_.destroyBinaryData(number, olapStreamName);
+    return fields.error();
+}
+
+}  // namespace varnock

@@ -1,0 +1,52 @@
+// The computed OLAP grids of a report. They are saved with its data, and then need their cubes no more.
+#pragma once
+
+#include <map>
+
+#include "totals/grid_stores/grid_stream.h"
+#include "totals/olap/olap_grid.h"
+#include "totals/olap/olap_slices.h"
+
+namespace varnock {
+
+// The grids of an object go when it does, and when it discards them. Those of a file are read when they are
+// first asked for.
+class DSOlapGridManager final : public CZObject {
+public:
+    explicit DSOlapGridManager(RDReportDocument& document);
+
+    // Computed unless it is there.
+    ErrorNumber getGrid(RDOlapGridObject& object, const OlapSliceMembers& members, CountedPtr<DSValueGrid>& grid);
+    // Also those in the file; and the cubes are read anew.
+    void discardAll();
+
+    // --- With the saved data: a record in the document's stream, and a stream of their own.
+    ErrorNumber store(TslvStream& stream);
+    // After an error there are no grids.
+    ErrorNumber load(TslvStream& stream);
+    // The grids of the oldest files aren't shown any more.
+    ErrorNumber loadArchive(CArchive& archive) override;
+
+private:
+    struct Entry {
+        CountedPtr<DSOLAPGrid> grid;
+        // In the loaded stream, while there is no grid.
+        DWORD offset = 0;
+    };
+    // By the texts of their keys.
+    using Entries = std::map<CString, Entry>;
+
+    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    Entries& entriesOf(RDOlapGridObject& object);
+    void removeGrids(RDOlapGridObject& object);
+    // None for a record that can't be read.
+    CountedPtr<DSOLAPGrid> gridOf(RDOlapGridObject& object, const Entry& entry) const;
+    ErrorNumber writeGrids(const GridStream::AddGrid& add) const;
+
+    RDReportDocument& document_;
+    // The manager is a dependant of each.
+    std::map<RDOlapGridObject*, Entries> grids_;
+    GridStream stream_;
+};
+
+}  // namespace varnock

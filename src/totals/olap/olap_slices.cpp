@@ -1,0 +1,127 @@
+#include "totals/olap/olap_slices.h"
+
+#include "model/olap/olap_errors.h"
+#include "totals/chart_values/chart_value_grid.h"
+
+namespace varnock {
+
+namespace {
+
+const OlapConnection& openCubeOf(const RDOlapGridObject& grid) {
+    return *grid.getCubeInfo()->connection();
+}
+
+// The grid's own view stays as it is.
+ErrorNumber makeViewOfSlice(RDOlapGridObject& grid, const OlapSliceMembers& members, OlapView& view) {
+    if (ErrorNumber error = grid.prepareView()) return error;
+    if (members.size() < grid.qualifyDimConditions().size()) return setError(errors::notSupported);
+    view = *grid.getView();
+    for (std::size_t index = 0; index < grid.qualifyDimConditions().size(); ++index) {
+        const RDOlapGridQualifyDimCondition& condition = grid.qualifyDimConditions()[index];
+        if (condition.isFixed()) continue;
+        const OlapDimension* dimension = openCubeOf(grid).findDimension(condition.dimensionName());
+        if (!dimension) return setError(olapErrors::notInCube, errors::none, condition.dimensionName());
+        OlapView::DimensionState& held = view.dimension(dimension->name());
+        held.currentMember = members[index];
+        held.isOutsideCube = !dimension->findMember(members[index]);
+        if (!condition.isFieldForm()) grid.rememberParameterMember(index, members[index]);
+    }
+    return errors::none;
+}
+
+class OlapChartFiller {
+public:
+    OlapChartFiller(const OlapCellSet& cells, bool showsCaptions, DSGridValueBase& values)
+        : cells_(cells), showsCaptions_(showsCaptions), values_(values) {}
+
+    void fillByTwoDimensions() {
+        for (const GridAxis axis : gridAxes) {
+            const OlapPositions& positions = cells_.axes[axis];
+            if (positions.count == 0 || positions.dimensions.empty()) addLine(axis, {});
+            for (DWORD position = 0; position < positions.count && !positions.dimensions.empty(); ++position)
+                addLine(axis, textOf(*positions.dimensions.front(), positions.at(position).front()));
+        }
+        // A map has a value for every pair.
+        for (DWORD row = 0; values_.isTransposed() && row < cells_.axes.rows.count; ++row) {
+            for (DWORD column = 0; column < cells_.axes.columns.count; ++column) setValue(row, column, 0);
+        }
+        for (const auto& [position, value] : cells_.cells) setValue(position.rows, position.columns, value);
+    }
+
+    // Each member becomes a series, with a value in the group of its ancestor.
+    ErrorNumber fillByAncestors(LONG level) {
+        const OlapPositions& positions = cells_.axes.columns;
+        const OlapDimension& dimension = *positions.dimensions.front();
+        if (positions.count == 0) addLine(GridAxis::columns, {});
+        std::vector<std::optional<WORD>> columns;
+        for (DWORD position = 0; position < positions.count; ++position) {
+            const OlapMemberIndex member = positions.at(position).front();
+            const std::optional<OlapMemberIndex> ancestor = dimension.findAncestor(member, std::max<LONG>(level, 1));
+            if (!ancestor) return setError(errors::notSupported);
+            const CString& group = textOf(dimension, *ancestor);
+            const std::optional<WORD> known = values_.findLabel(GridAxis::columns, group);
+            columns.push_back(known ? known : addLine(GridAxis::columns, group));
+            addLine(GridAxis::rows, textOf(dimension, member));
+        }
+        for (const auto& [position, value] : cells_.cells) {
+            if (const std::optional<WORD> column = columns[position.columns]) setValue(position.columns, *column, value);
+        }
+        return errors::none;
+    }
+
+private:
+    const CString& textOf(const OlapDimension& dimension, OlapMemberIndex member) const {
+        return showsCaptions_ ? dimension.member(member).caption : dimension.member(member).uniqueName;
+    }
+    std::optional<WORD> addLine(GridAxis axis, const CString& label) {
+        const std::optional<WORD> index = values_.nextIndex(axis);
+        if (index) values_.setLabel(axis, *index, label);
+        return index;
+    }
+    void setValue(DWORD row, DWORD column, double value) {
+        values_.addValue(static_cast<WORD>(row), static_cast<WORD>(column), 0, value);
+    }
+
+    const OlapCellSet& cells_;
+    bool showsCaptions_;
+    DSGridValueBase& values_;
+};
+
+}  // namespace
+
+ErrorNumber readOlapGridCells(RDOlapGridObject& grid, const OlapSliceMembers& members, OlapCellSet& cells) {
+    OlapView view;
+    if (ErrorNumber error = makeViewOfSlice(grid, members, view)) return error;
+    return view.readCells(openCubeOf(grid), cells);
+}
+
+ErrorNumber fillChartValueGrid(const RDOlapValueGridDefinition& definition, const OlapSliceMembers& members,
+                               DSGridValueBase& values) {
+    RDOlapGridObject* const grid = definition.gridObject();
+    if (!grid) return setError(errors::notSupported);
+    OlapView view;
+    OlapCellSet cells;
+    if (ErrorNumber error = makeViewOfSlice(*grid, members, view)) return error;
+    if (ErrorNumber error = definition.arrangeView(view)) return error;
+    if (ErrorNumber error = view.readCells(openCubeOf(*grid), cells)) return error;
+    OlapChartFiller filler(cells, grid->getShowCaptions(), values);
+    if (definition.showsOneDimensionTwice()) return filler.fillByAncestors(definition.settings.axes[0].level);
+    filler.fillByTwoDimensions();
+    return errors::none;
+}
+
+ErrorNumber listMemberCaptions(RDOlapGridObject& grid, const CString& dimension, LONG ancestorLevel,
+                               const CString& ancestorCaption, LONG memberLevel, std::vector<CString>& captions) {
+    if (ErrorNumber error = grid.prepareView()) return error;
+    const OlapDimension* const ofCube = openCubeOf(grid).findDimension(dimension);
+    if (!ofCube) return setError(olapErrors::notInCube, errors::none, dimension);
+    for (OlapMemberIndex index = 0; index < ofCube->members().size(); ++index) {
+        if (ofCube->member(index).level != memberLevel) continue;
+        const std::optional<OlapMemberIndex> ancestor = ofCube->findAncestor(index, ancestorLevel);
+        if (!ancestor) return setError(errors::notSupported);
+        if (ofCube->member(*ancestor).caption == ancestorCaption) captions.push_back(ofCube->member(index).caption);
+    }
+    return errors::none;
+}
+
+}  // namespace varnock
