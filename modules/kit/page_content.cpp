@@ -134,7 +134,7 @@ private:
             report().bitmaps[image] = record.rest();
         } else if ((record.tag >= fieldDescriptionTag && record.tag <= fixedTextDescriptionTag) ||
                    (record.tag >= firstOtherDescriptionTag && record.tag <= lastOtherDescriptionTag) ||
-                   record.tag == mapDescriptionTag) {
+                   record.tag == mapDescriptionTag || record.tag == gridLabelsDescriptionTag) {
             report().descriptions.push_back({record.tag,
                                              record.placeAndSize(),
                                              {record.p31(), record.p31(), record.p31(), record.p31()},

@@ -152,6 +152,12 @@ public:
         DSDataSourceBase& source = data_->run();
         return *(job_ = std::make_unique<ExportPageJobContext>(source, &data_->parameters().parameters()));
     }
+    // Goes on with that file of the folder.
+    void reopen(const std::string& name) {
+        job_.reset();
+        EXPECT_EQ(data_->reopen(name), errors::none) << errorChain();
+        edited_ = data_->document.get();
+    }
     ExportPageJobContext& job() { return job_ ? *job_ : startAnew(); }
 
     PagePtr page(DWORD number) {

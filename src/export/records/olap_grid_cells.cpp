@@ -43,7 +43,6 @@ const ExportObjectRecord& GridCells::describeLabel(RDTextObject& label, const CS
 }
 
 bool GridCells::isSuppressed(RDReportObject& object, const DSGridCell& cell, const void* value) {
-    if (!object.hasActiveConditionFormulas()) return !object.getObjectFormat().visible;
     const GridValueMap groupValues(cell.row, cell.column, grid_);
     const RDGridObject::ShownCell shown(grid_, groupValues);
     DataValueView current(ValueType::number, value);

@@ -38,6 +38,7 @@ void RDOlapGridQualifyDimCondition::addField(RDFieldDefinition& field) {
 
 void RDOlapGridQualifyDimCondition::setParameterName(const CString& name) {
     if (std::exchange(parameterName_, name) != name) memberCaption.clear();
+    if (RDFieldDefinition* parameter = findParameter(); parameter || name.empty()) usedParameter_.set(parameter);
 }
 
 RDFieldDefinition* RDOlapGridQualifyDimCondition::findParameter() const {
@@ -101,6 +102,7 @@ void RDOlapGridQualifyDimCondition::fields(RecordFields& record, const RDFieldMa
         inner.string(parameterName_);
         inner.string(memberCaption);
     });
+    if (record.loading()) usedParameter_.set(findParameter());
     if (hasSelection) olapSelectionFields(record, selection);
 }
 

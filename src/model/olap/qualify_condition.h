@@ -56,6 +56,8 @@ private:
     FieldReference dimension_;
     std::vector<FieldReference> fields_;
     CString parameterName_;
+    // Runs ask only for parameters that are in use.
+    FieldReference usedParameter_;
     LONG kind_ = 0;  // kept for other readers of the report
 };
 

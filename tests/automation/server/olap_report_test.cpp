@@ -1,0 +1,58 @@
+// The report of examples/olap_report.cpp, run by a host.
+#include <regex>
+
+#include "host_commands.h"
+#include "support/host_report.h"
+
+namespace varnock {
+namespace {
+
+class OlapReport : public HostTest {
+protected:
+    OlapReport() {
+        askSqlite(database, ".read " PROJECT_SOURCES "/examples/sales_cube.sql");
+        const ReaderAnswer made = askReader(PROJECT_BUILD "/bin/olap_report " + database + " " + folder.path("cube.rpt"));
+        EXPECT_TRUE(made.succeeded) << made.text;
+    }
+    Ref<IReport> open(const std::string& name) const {
+        return application.call(&IApplication::OpenReport, folder.path(name)).call(&IReport::put_DisplayProgressDialog, false);
+    }
+};
+
+TEST_F(OlapReport, ShowsTheSumsOfTheDatabaseAlsoWithoutIt) {
+    const auto report = open("cube.rpt");
+    const std::vector<std::string> rows = printedRows(report);
+    std::vector<std::string> shown;
+    const std::regex ofInterest(R"([0-9,]+\.[0-9]{2}|Customer = [A-Za-z ]+[a-z])");
+    for (auto row = std::ranges::find(rows, "Measures = Amount"); row != rows.end(); ++row) {
+        for (std::sregex_iterator found(row->begin(), row->end(), ofInterest), end; found != end; ++found)
+            std::erase(shown.emplace_back(found->str()), ',');
+    }
+    EXPECT_EQ(shown, sqlRows(R"(CREATE TEMP TABLE two AS SELECT 0 AS deep UNION SELECT 1;
+        SELECT printf('%.2f', sum(Amount)) FROM Sales, two c, two p, two t
+            GROUP BY Region, iif(c.deep, CustomerId, NULL), iif(p.deep, Product, NULL), iif(t.deep, Year, NULL);
+        SELECT iif(l.deep, printf('%.2f', sum(Quantity)), 'Customer = ' || Region) FROM Sales, two l, two p
+            GROUP BY Region, l.deep, iif(l.deep AND p.deep, Product, NULL), iif(l.deep, Year, NULL)
+            ORDER BY Region, l.deep, iif(l.deep AND p.deep, Product, NULL), iif(l.deep, Year, NULL);)"));
+    EXPECT_GT(std::ranges::count(rows, "Measures = Amount"), 2);
+
+    report.call(&IReport::Save, folder.path("saved.rpt"));
+    std::filesystem::remove(database);
+    EXPECT_EQ(printedRows(open("saved.rpt")), rows);
+}
+
+TEST_F(OlapReport, LetsHostsFormatItsGrids) {
+    const auto report = open("cube.rpt");
+    const auto grid = sectionOf(report, "GH1")
+                          .call(&ISection::get_ReportObjects)
+                          .call(&IReportObjects::get_Item, 1)
+                          .as<IOlapGridObject>();
+    EXPECT_EQ(grid.call(&IOlapGridObject::get_Kind), host::qvOlapGridObject);
+    EXPECT_EQ(failureOf([&] { grid.call(&IOlapGridObject::get_ConditionFormula, 66); }).result, E_INVALIDARG);
+    grid.call(&IOlapGridObject::put_ConditionFormula, "suppress", "{Customers.Region} <> 'Europe'");
+    const std::vector<std::string> rows = printedRows(report);
+    EXPECT_EQ(std::ranges::count_if(rows, [](const std::string& row) { return row.starts_with("Customer = "); }), 1);
+}
+
+}  // namespace
+}  // namespace varnock

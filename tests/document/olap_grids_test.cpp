@@ -1,0 +1,367 @@
+// OLAP grids in running reports, held against the database's own sums.
+#include <gmock/gmock.h>
+
+#include "charts/model/chart_object.h"
+#include "document/report_document/running_document.h"
+#include "export/records/grid_cells.h"
+#include "fields/definitions/olap_fields.h"
+#include "format/grids/formatted_olap_grid.h"
+#include "foundation/text/connection_text.h"
+#include "model/olap/olap_errors.h"
+#include "records/instances/grid_manager.h"
+#include "records/instances/olap_instance.h"
+#include "support/paged_report.h"
+#include "totals/chart_values/chart_value_grid.h"
+#include "totals/cross_tabs/value_grid.h"
+
+namespace varnock {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::ThrowsMessage;
+
+class OlapGrids : public testing::Test {
+protected:
+    OlapGrids() {
+        sales.query(
+            "UPDATE Orders SET City = 'City H' WHERE City IS NULL;"
+            "CREATE VIEW Cube AS SELECT Region, City, 'H' || ((strftime('%m', Day) + 5) / 6) AS Half, "
+            "strftime('%m', Day) AS Month, CASE Id % 3 WHEN 0 THEN 'shop' ELSE 'web' END AS Way, Amount FROM Orders;"
+            "CREATE TABLE cube_levels (cube TEXT, dimension TEXT, position INTEGER, key_column TEXT, caption_column TEXT);"
+            "INSERT INTO cube_levels VALUES ('Cube', 'Place', 1, 'Region', NULL), ('Cube', 'Place', 2, 'City', NULL), "
+            "('Cube', 'Time', 1, 'Half', NULL), ('Cube', 'Time', 2, 'Month', NULL), ('Cube', 'Way', 1, 'Way', NULL);"
+            "CREATE TABLE cube_measures (cube TEXT, name TEXT, value_column TEXT);"
+            "INSERT INTO cube_measures VALUES ('Cube', 'Amount', 'Amount');");
+        sales.setContentSize({9000, 6000});
+    }
+
+    RDOlapGridObject& addGrid(RDSection& in, const RDOlapGridObject::Dimensions& dimensions) {
+        OlapCubeSource cube;
+        cube.connectionText = encryptConnectionText(u"Driver=sqlite;PWD=sesame;Database=" +
+                                                    sales.data().folder.text("sales.db") + u"#Cube");
+        std::unique_ptr<RDOlapGridObject> made;
+        RDGridStyle style;
+        style.repeatRowLabels = true;
+        EXPECT_EQ(RDOlapGridObject::create(in, cube, dimensions, style, made), errors::none);
+        for (const auto& row : made->definition().groups(GridAxis::rows)) row->headerObject()->setWidth(800);
+        in.ownOptions().keepTogether = false;
+        grid = &sales.add(std::move(made), in, {100, 100, 200, 200});
+        in.setHeight(grid->getRect().bottom);
+        return *grid;
+    }
+    RDOlapGridQualifyDimCondition conditionOf(const CString& dimension, const CString& member = {}) {
+        RDOlapDimensionFieldDefinition* field = nullptr;
+        EXPECT_EQ(sales.fields().getOrCreateOlapDimensionField(*grid->getCubeInfo(), dimension, field), errors::none);
+        return RDOlapGridQualifyDimCondition(*field, member);
+    }
+    void hold(const RDOlapGridQualifyDimCondition& condition, OlapHeadingPlace place = OlapHeadingPlace::above) {
+        EXPECT_EQ(grid->addQualifyDimCondition(condition), errors::none);
+        EXPECT_EQ(grid->getSectionHeading().addLabel(condition, condition.memberName), errors::none);
+        grid->getSectionHeading().place = place;
+        grid->getSectionHeading().setWrapWidth(0);
+        grid->computeLayout();
+        grid->getSection()->setHeight(grid->getRect().bottom);
+    }
+    void sliceByRegion() {
+        sales.report().addGroup(sales.field(u"Orders.Region"));
+        sales.clearAll();
+        addGrid(sales.header(1), {{{u"Way", 2, 2}}, {{u"Time", 2, 2}}});
+        sales.header(1).ownOptions().keepTogether = true;
+        RDOlapGridQualifyDimCondition ofGroup = conditionOf(u"Place");
+        ofGroup.addField(sales.field(u"Orders.Region"));
+        hold(ofGroup);
+    }
+    std::string sumsByRegion() const {
+        return sales.query("SELECT Region || '|' || Way || '|' || Half || '|' || printf('%.2f', sum(Amount)) AS line "
+                           "FROM Cube GROUP BY Region, Way, Half ORDER BY line");
+    }
+
+    template <class Visit>
+    void forEachPiece(Visit visit) {
+        sales.forEachPage([&](const PFFormattedPage& page) {
+            for (const auto& section : page.sections()) {
+                for (const auto& object : section->objects()) {
+                    const auto* piece = dynamic_cast<const PFFormattedOlapGridObject*>(object.get());
+                    if (!piece) continue;
+                    EXPECT_LE(piece->getBounds().bottom, page.contentSize().cy);
+                    visit(*piece);
+                }
+            }
+        });
+    }
+    static std::string labelsOf(const PFFormattedOlapGridObject& piece) {
+        std::string labels;
+        for (std::size_t i = 0; piece.sectionHeading() && i < piece.sectionHeading()->labels().size(); ++i)
+            labels += textOfObject(*piece.sectionHeading()->labels()[i].text) + '|';
+        return labels;
+    }
+    // "labels|row headings|column headings|value" for each value, as a reader finds them beside and above it.
+    std::string shownCells() {
+        std::vector<std::string> cells;
+        forEachPiece([&](const PFFormattedOlapGridObject& object) {
+            const auto& design = static_cast<const RDGridObject&>(object.reportObject());
+            const auto headings = [&](GridAxis axis, const RECT& value) {
+                std::string names;
+                for (const auto& group : design.definition().groups(axis)) {
+                    for (const PFFormattedReportObject* name : object.collectObjectsOf(*group->headerObject())) {
+                        const RECT& at = name->getBounds();
+                        if (axis == GridAxis::rows ? at.top <= value.top && at.bottom >= value.bottom
+                                                   : at.left <= value.left && at.right >= value.right)
+                            names += textOfObject(*name) + '|';
+                    }
+                }
+                return names;
+            };
+            for (const auto& cell : design.definition().cells()) {
+                for (const PFFormattedReportObject* value : object.collectObjectsOf(*cell->getObjectAt(0))) {
+                    cells.push_back(labelsOf(object) + headings(GridAxis::rows, value->getBounds()) +
+                                    headings(GridAxis::columns, value->getBounds()) + textOfObject(*value) + '\n');
+                    std::erase_if(cells.back(), [](char c) { return c == ',' || c == ' '; });
+                }
+            }
+        });
+        std::ranges::sort(cells);
+        std::string all;
+        for (const std::string& cell : cells) all += cell;
+        return all;
+    }
+    void reopen(const std::string& name) {
+        sales.reopen(name);
+        grid = asOlapGrid(sales.report().olapGrids().at(0));
+    }
+
+    PagedSales<RunningDocument> sales{400};
+    RDOlapGridObject* grid = nullptr;
+};
+
+TEST_F(OlapGrids, ShowEveryCellOnceUnderItsHeadings) {
+    addGrid(sales.header(0), {{{u"Place", 2, 3}, {u"Way", 1, 2}}, {{u"Time", 2, 3}}});
+    const auto expected = [&](const char* columnsFirst) {
+        return sales.query(
+            std::string("WITH two(deep) AS (VALUES (0), (1)), named AS (SELECT Amount, "
+                        "Region || iif(p.deep, '|' || replace(City, ' ', ''), '') || '|All' || iif(w.deep, '|' || Way, '') AS r, "
+                        "Half || iif(t.deep, '|' || Month, '') AS c FROM Cube, two p, two w, two t WHERE Amount IS NOT NULL) "
+                        "SELECT ") +
+            columnsFirst + " || '|' || printf('%.2f', sum(Amount)) AS line FROM named GROUP BY r, c ORDER BY line");
+    };
+    EXPECT_EQ(shownCells(), expected("r || '|' || c"));
+    EXPECT_GT(sales.texts().size(), 2u);
+    EXPECT_GT(sales.page(1)->getTotalWidth(), 9000);
+
+    ASSERT_EQ(grid->pivot(), errors::none);
+    for (const auto& row : grid->definition().groups(GridAxis::rows)) row->headerObject()->setWidth(800);
+    sales.startAnew();
+    EXPECT_EQ(shownCells(), expected("c || '|' || r"));
+}
+
+TEST_F(OlapGrids, ShowEachGroupItsOwnSliceAlsoFromSavedDataAlone) {
+    sliceByRegion();
+    const std::string expected = sumsByRegion();
+    sales.startAnew();
+    sales.data().saveWithData("first.rpt");
+    EXPECT_EQ(shownCells(), expected);
+
+    sales.data().takeDatabaseAway();
+    reopen("first.rpt");
+    sales.data().saveWithData("second.rpt");
+    reopen("second.rpt");
+    EXPECT_EQ(shownCells(), expected);
+    EXPECT_FALSE(sales.pageData(1).empty());
+    EXPECT_EQ(decryptConnectionText(grid->getCubeInfo()->source().connectionText).find(u"sesame"), -1);
+}
+
+TEST_F(OlapGrids, ReadTheirCubeAnewWithTheRecords) {
+    sliceByRegion();
+    const std::string before = shownCells();
+    sales.query("UPDATE Orders SET Amount = Amount + 1");
+    sales.startAnew();
+    EXPECT_EQ(shownCells(), before);
+    sales.data().document->dataSourceManager().discardAllSavedData(true);
+    sales.startAnew();
+    EXPECT_EQ(shownCells(), sumsByRegion());
+}
+
+TEST_F(OlapGrids, TakeTheirSliceFromAParameterAndNeedNoRecords) {
+    addGrid(sales.header(0), {{{u"Way", 1, 1}}, {{u"Time", 1, 1}}});
+    sales.addParameter(u"Where", ValueType::string);
+    RDOlapGridQualifyDimCondition ofParameter = conditionOf(u"Place");
+    ofParameter.setParameterName(u"Where");
+    hold(ofParameter);
+    sales.select(u"false");
+    const std::pair<const char16_t*, std::string> cases[] = {
+        {u"Place@All@East", sales.query("SELECT 'East|All|All|' || printf('%.2f', sum(Amount)) FROM Cube WHERE Region = 'East'")},
+        {u"Nowhere", ""}};
+    for (const auto& [member, expected] : cases) {
+        sales.data().parameters().parameters().ownSet()->values().at(0)->setSingleValue(member);
+        sales.startAnew();
+        EXPECT_EQ(shownCells(), expected);
+    }
+}
+
+TEST_F(OlapGrids, CarryTheirLabelsOverPages) {
+    sales.query("INSERT INTO cube_levels VALUES ('Cube', 'A', 1, 'Way', NULL), ('Cube', 'B', 1, 'Way', NULL)");
+    addGrid(sales.header(0), {{{u"Time", 2, 3}}, {{u"Way", 1, 1}}});
+    for (const CString name : {u"A", u"B", u"Place"}) hold(conditionOf(name, name + u"@All"));
+    const struct {
+        OlapHeadingPlace place;
+        LONG labelHeight;
+        std::vector<std::string> pages;
+    } cases[] = {
+        {OlapHeadingPlace::above, 240, {"A@All|B@All|Place@All|rows", "A@All|B@All|Place@All|rows"}},
+        {OlapHeadingPlace::above, 2600, {"A@All|B@All|", "Place@All|rows", "A@All|B@All|", "Place@All|rows", "A@All|B@All|", "Place@All|rows"}},
+        {OlapHeadingPlace::left, 240, {"A@All|B@All|Place@All|rows", "rows"}},
+        {OlapHeadingPlace::left, 4000, {"A@All|rows", "B@All|rows", "Place@All|"}}};
+    for (const auto& one : cases) {
+        grid->getSectionHeading().place = one.place;
+        for (const auto& label : grid->getSectionHeading().elements()) label.text->setHeight(one.labelHeight);
+        grid->computeLayout();
+        sales.header(0).setHeight(grid->getRect().bottom);
+        sales.startAnew();
+        std::vector<std::string> pages;
+        std::size_t rows = 0;
+        forEachPiece([&](const PFFormattedOlapGridObject& piece) {
+            pages.push_back(labelsOf(piece) + (piece.piece() ? "rows" : ""));
+            rows += piece.piece() ? piece.piece()->bands.rows.size() : 0;
+        });
+        EXPECT_EQ(pages, one.pages);
+        EXPECT_EQ(rows, 14u);
+    }
+}
+
+TEST_F(OlapGrids, TakeOverTheSelectionsOfOlderFiles) {
+    addGrid(sales.header(0), {{{u"Time", 2, 3}}, {{u"Way", 1, 2}}});
+    hold(conditionOf(u"Place", u"\\\\All\\\\West"), OlapHeadingPlace::hidden);
+    grid->setView({});
+    for (const GridAxis axis : gridAxes) {
+        const OlapSelectionPtr selection(new RDOlapDimensionSelection);
+        selection->membersGiven = axis == GridAxis::rows;
+        selection->members = {{u"\\\\All\\\\H2\\\\08"}, {u"\\\\All\\\\H3"}};
+        for (WORD entry = 0; entry < 2; ++entry) grid->getOlapGroup(axis, entry)->selection = selection;
+    }
+    ASSERT_EQ(sales.data().document->saveToFile(sales.data().folder.text("older.rpt"), false), errors::none);
+    reopen("older.rpt");
+    ASSERT_TRUE(grid->hasPendingSelections());
+    EXPECT_EQ(shownCells(),
+              sales.query("WITH two(deep) AS (VALUES (0), (1)) SELECT 'H2|08|All|' || iif(deep, Way || '|', '') || "
+                          "printf('%.2f', sum(Amount)) AS line FROM Cube, two WHERE Region = 'West' AND Month = '08' "
+                          "GROUP BY iif(deep, Way, '') ORDER BY line"));
+    EXPECT_FALSE(grid->hasPendingSelections());
+}
+
+TEST_F(OlapGrids, FailAgainAndAgainOnWhatTheirCubeLacks) {
+    addGrid(sales.header(0), {{{u"Way", 2, 2}}, {{u"Time", 2, 2}}});
+    hold(conditionOf(u"Place", u"Place@All@East"));
+    const std::pair<const char*, const char*> losses[] = {{"DELETE FROM Orders WHERE Region = 'East'", "31779"},
+                                                          {"DELETE FROM cube_levels WHERE dimension = 'Way'", "29464"},
+                                                          {"DROP TABLE cube_measures", "31776"}};
+    for (const auto& [loss, error] : losses) {
+        sales.query(loss);
+        grid->getCubeInfo()->setConnection(nullptr);
+        for (int attempt = 0; attempt < 2; ++attempt) {
+            sales.startAnew();
+            EXPECT_THAT([&] { sales.texts(); }, ThrowsMessage<std::runtime_error>(HasSubstr(error)));
+        }
+    }
+}
+
+TEST_F(OlapGrids, FollowACubeThatHasLostASliceDimension) {
+    addGrid(sales.header(0), {{{u"Way", 2, 2}}, {{u"Time", 2, 2}}});
+    hold(conditionOf(u"Colour", u"red"));
+    EXPECT_EQ(grid->readCubeDefinition(), olapErrors::sliceRemoved);
+    EXPECT_FALSE(grid->getSectionHeading().isShown());
+    std::vector<CString> members;
+    for (const auto& condition : grid->qualifyDimConditions()) members.push_back(condition.memberName);
+    EXPECT_THAT(members, ElementsAre(u"Place@All", u"Measures@Amount"));
+    EXPECT_EQ(grid->readCubeDefinition(), errors::none);
+}
+
+TEST_F(OlapGrids, GiveChartsTheirValuesAndKeepTheirOwnView) {
+    addGrid(sales.header(0), {{{u"Place", 2, 3}, {u"Way", 1, 2}}, {{u"Time", 2, 3}}});
+    const OlapView before = *grid->getView();
+    const struct {
+        OlapChartSettings::Axis groups, series;
+        const char* sql;
+    } cases[] = {
+        {{u"Place", 2}, {u"Time", 2}, "Region, Half, sum(Amount) FROM Cube WHERE Way = 'web' GROUP BY 1, 2"},
+        {{u"Time", 2}, {u"Time", 3}, "Half, Month, sum(Amount) FROM Cube WHERE Way = 'web' GROUP BY 1, 2"},
+        {{u"Time", 3}, {}, "Month, 'web', sum(Amount) FROM Cube WHERE Way = 'web' GROUP BY 1"}};
+    const auto valuesOf = [&](RDAnalysisObject& chart) {
+        RecordCursor cursor(sales.data().run());
+        ValueGridPtr values;
+        EXPECT_EQ(cursor.seek({}), errors::none);
+        EXPECT_EQ(sales.data().document->dataSourceManager().getGridManager().getGridInstance(cursor, chart, values),
+                  errors::none) << errorChain();
+        std::string text;
+        for (WORD column = 0; values && column < values->getColumnCount(); ++column) {
+            for (WORD row = 0; row < values->getRowCount(); ++row) {
+                if (!values->getValuePtr(row, column, 0)) continue;
+                text += toUtf8(values->getLabel(GridAxis::columns, column) + u'|' + values->getLabel(GridAxis::rows, row)) +
+                        '|' + std::to_string(*values->getValuePtr(row, column, 0)) + '\n';
+            }
+        }
+        return text;
+    };
+    std::vector<std::string> expected;
+    for (const auto& [groups, series, sql] : cases) {
+        const OlapChartSettings settings{.subdivide = series.level != 0, .axes = {groups, series},
+                                         .conditions = {conditionOf(u"Way", u"web")}};
+        auto values = std::make_unique<RDOlapValueGridDefinition>(sales.report(), grid, settings);
+        auto& chart = sales.add(RDChartObject::create(sales.footer(0), std::move(values)), sales.footer(0), {0, 0, 4000, 3000});
+        expected.push_back(sales.query(std::string("WITH sums(a, b, c) AS (SELECT ") + sql + ") SELECT a, b, printf('%f', c) FROM sums"));
+        EXPECT_EQ(valuesOf(chart), expected.back());
+    }
+    EXPECT_EQ(*grid->getView(), before);
+
+    sales.startAnew();
+    sales.texts();
+    sales.data().saveWithData();
+    sales.data().takeDatabaseAway();
+    reopen("sales.rpt");
+    for (std::size_t index = 0; index < expected.size(); ++index)
+        EXPECT_EQ(valuesOf(*sales.report().analysisObjects().at(index)), expected[index]);
+}
+
+TEST_F(OlapGrids, AreHandedToExportModulesCellByCell) {
+    addGrid(sales.header(0), {{{u"Way", 2, 2}, {u"Place", 1, 1}}, {{u"Time", 1, 2}}});
+    hold(conditionOf(u"Measures", u"Amount"));
+    grid->getSectionHeading().showDimensionNames = true;
+    RDFieldObject& ofHalf = *grid->getCell(1, 1)->getObjectAt(0);
+    ASSERT_EQ(ofHalf.setCondition(ConditionId::objectVisibility, u"GridRowColumnValue('Time, Level 1') = 'H2'",
+                                  QVFormulaSyntax::varnock),
+              errors::none);
+    RecordCursor cursor(sales.data().run());
+    CountedPtr<DSValueGrid> values;
+    ASSERT_EQ(cursor.seek({}), errors::none);
+    ASSERT_EQ(getOlapGrid(cursor, *grid, values), errors::none) << errorChain();
+
+    ExportRecordBuilder records({});
+    const ExportGridRecord& structure = records.describeGrid(*grid);
+    EXPECT_EQ(structure.rowGroupCount, 3);
+    EXPECT_EQ(structure.heading->kind, exportGridHeadingObject);
+    GridCells cells(records, *grid, cursor, values, [](RDTextObject& text) { return text.getText(); });
+    const ExportGridCellTable& table = cells.build(false);
+    std::string text;
+    for (const ExportGridRowRecord* row : std::span(table.rows, table.rowCount)) {
+        for (const ExportGridCellRecord* cell : std::span(row->cells, row->cellCount)) {
+            const bool isValue = row != table.rows[0] && row != table.rows[1] && cell != row->cells[0] && cell != row->cells[1];
+            if (cell && cell->hiddenReason == exportHiddenByFormat) {
+                text += '-';
+            } else if (cell && cell->content) {
+                text += isValue ? std::to_string(*static_cast<const double*>(cell->content) / 100)
+                                : toUtf8(static_cast<const char16_t*>(cell->content));
+            }
+            text += cell == row->cells[row->cellCount - 1] && cell ? '\n' : '|';
+        }
+    }
+    EXPECT_EQ(text, "||All||\n|||H1|H2\n" +
+                        sales.query("SELECT Way, 'All', printf('%f', sum(Amount)), printf('%f', sum(iif(Half = 'H1', "
+                                    "Amount, 0))), '-' FROM Cube GROUP BY Way"));
+    EXPECT_THAT(std::span(table.columnDimensionSpans, 1), ElementsAre(2));
+    const auto* label = static_cast<const ExportTextRecord*>(table.headingElements[0]->parts[0]->kindRecord);
+    EXPECT_EQ(TextView(static_cast<const ExportTextRunRecord*>(label->paragraphs[0]->elements[0]->element)->text),
+              u"Measures = Amount");
+}
+
+}  // namespace
+}  // namespace varnock
