@@ -63,7 +63,6 @@ ErrorNumber createFormattedObject(RDReportObject& object, RecordCursor& cursor,
         return PFFormattedBlobFieldObject::create(static_cast<RDBlobFieldObject&>(object), cursor, formatted);
     } else {
         const auto found = announcedFactories().find(object.kind().record);
-        // NOT_BUILT: maps announce themselves with their engine.
         return found == announcedFactories().end() ? setError(errors::notSupported)
                                                    : found->second(object, cursor, formatted);
     }
