@@ -7,10 +7,12 @@
 #include "charts/pages/analysis_pictures.h"
 #include "format/designs.h"
 #include "foundation/records/record_fields.h"
+#include "foundation/text/connection_text.h"
 #include "foundation/threads/thread_context.h"
 #include "mapped_sales.h"
 #include "model/analysis/cross_tab_value_grid.h"
 #include "model/analysis/detail_value_grid.h"
+#include "model/olap/olap_value_grid.h"
 #include "records/instances/instance_manager.h"
 #include "support/memory_stream.h"
 #include "support/outside_readers.h"
@@ -247,6 +249,38 @@ TEST_F(Maps, OwnGroupsAndCrossTabsGiveValuesToo) {
         std::make_unique<RDCrossTabValueGridDefinition>(sales.report(), &crossTab, 0, ValueGridLayout::rows));
     forgetPictures();
     EXPECT_EQ(tipAt(inSouth), "South : 20");
+}
+
+TEST_F(Maps, MembersOfACubeThatNoLayerKnowsCombineThoseBelowThem) {
+    sales.query(
+        "CREATE VIEW Cube AS SELECT iif(Region IN ('North', 'East'), 'Upper', 'Lower') AS Half, * FROM "
+        "Orders;"
+        "CREATE TABLE cube_levels (cube, dimension, position, key_column, caption_column);"
+        "INSERT INTO cube_levels VALUES ('Cube', 'Place', 1, 'Half', NULL), ('Cube', 'Place', 2, 'Region', "
+        "NULL);"
+        "CREATE TABLE cube_measures (cube, name, value_column); INSERT INTO cube_measures VALUES ('Cube', "
+        "'Amount', 'Amount')");
+    OlapCubeSource cube;
+    cube.connectionText =
+        encryptConnectionText(u"Driver=sqlite;Database=" + sales.data().folder.text("sales.db") + u"#Cube");
+    std::unique_ptr<RDOlapGridObject> made;
+    ASSERT_EQ(RDOlapGridObject::create(sales.footer(0), cube, {{{u"Place", 2, 3}}, {{u"Measures", 1, 1}}}, {},
+                                       made),
+              errors::none)
+        << errorChain();
+    RDOlapGridObject& grid = sales.add(std::move(made), sales.footer(0), {100, 100, 200, 200});
+    for (const auto& [level, tip] : {std::pair(3, "East : 40"), std::pair(2, "Upper : 50")}) {
+        page.reset();
+        sales.clear(sales.header(0));
+        OlapChartSettings settings;
+        settings.axes[0] = {u"Place", level};
+        addMap(sales, sales.header(0),
+               std::make_unique<RDOlapValueGridDefinition>(sales.report(), &grid, settings));
+        for (int build = 0; build < 2; ++build) {
+            forgetPictures();
+            EXPECT_EQ(tipAt(inEast), tip);
+        }
+    }
 }
 
 TEST_F(Maps, EachGroupHasItsOwnAlthoughTheyShareTheControl) {

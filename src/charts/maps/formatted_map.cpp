@@ -30,18 +30,11 @@ RDMapObject& PFFormattedMapObject::mapObject() const noexcept {
     return static_cast<RDMapObject&>(reportObject());
 }
 
-void PFFormattedMapObject::runJob(RecordCursor* cursor, const Job& job) const {
+void PFFormattedMapObject::runJob(const Job& job) const {
     auto* instance = static_cast<DSMapInstance*>(objectInstance());
     DSMapJobDispatcher* worker = instance ? mapObject().getMapWorker() : nullptr;
-    if (!worker) return;
-    if (!cursor && mapObject().isOlapBased()) cursor = getRecordCursor();
-    const ErrorNumber error = worker->run([&](DSMapControl& control) {
-        control.setDataContext(cursor);
-        const ErrorNumber result = guarded([&] { return job(control, *instance); });
-        control.setDataContext(nullptr);
-        return result;
-    });
-    if (error) canDraw_ = false;
+    if (worker && worker->run([&](DSMapControl& control) { return job(control, *instance); }))
+        canDraw_ = false;
 }
 
 // The pictures may have made room for others since the page was formatted.
@@ -57,14 +50,13 @@ ErrorNumber PFFormattedMapObject::provideImage(DSMapControl& control, DSMapInsta
 
 ErrorNumber PFFormattedMapObject::format(const FormatArguments& arguments) {
     if (ErrorNumber error = PFFormattedAnalysisObject::format(arguments)) return error;
-    runJob(&arguments.cursor, [this](DSMapControl& control, DSMapInstance& instance) {
-        return provideImage(control, instance);
-    });
+    runJob(
+        [this](DSMapControl& control, DSMapInstance& instance) { return provideImage(control, instance); });
     return errors::none;
 }
 
 void PFFormattedMapObject::drawAnalysis(CZDrawContext& context, const RECT& rect) const {
-    runJob(nullptr, [&](DSMapControl& control, DSMapInstance& instance) {
+    runJob([&](DSMapControl& control, DSMapInstance& instance) {
         const ErrorNumber error = provideImage(control, instance);
         if (!error) control.draw(context, rect, &instance);
         return error;
@@ -84,7 +76,7 @@ void PFFormattedMapObject::recordFormatUse(FormatRegistry& registry) const {
 std::optional<CString> PFFormattedMapObject::searchAt(POINT point, Search search) const {
     std::optional<CString> found;
     const RECT rect = getPictureRect();
-    runJob(nullptr, [&](DSMapControl& control, DSMapInstance& instance) {
+    runJob([&](DSMapControl& control, DSMapInstance& instance) {
         const RECT box = instance.getMapBox(rect);
         if (point.x < box.left || point.x >= box.right || point.y < box.top || point.y >= box.bottom)
             return errors::none;

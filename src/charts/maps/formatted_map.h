@@ -29,7 +29,7 @@ private:
 
     RDMapObject& mapObject() const noexcept;
     // Nothing without an instance or a control. The map isn't drawn any more once a job has failed.
-    void runJob(RecordCursor* cursor, const Job& job) const;
+    void runJob(const Job& job) const;
     ErrorNumber provideImage(DSMapControl& control, DSMapInstance& instance) const;
     std::optional<CString> searchAt(POINT point, Search search) const;
 

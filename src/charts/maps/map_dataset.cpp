@@ -89,7 +89,7 @@ ErrorNumber DSMapControl::bindValues(const MapValues& values, RegionLists& membe
     }
     // No layer knows a continent, perhaps, but one has its countries.
     for (WORD level = 1; level <= deeperLevels && !dataset_; ++level) {
-        if (ErrorNumber error = olapGroupMembers(object, dataContext_, values, level, members)) return error;
+        if (ErrorNumber error = olapGroupMembers(object, values, level, members)) return error;
         buildDataset(makeGroupGrid(values, members), map.name);
     }
     return errors::none;

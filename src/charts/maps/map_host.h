@@ -27,8 +27,6 @@ public:
     ErrorNumber setMapInstance(DSMapInstance* instance, bool keepView);
     // None once it has ended, or has dropped its pictures.
     DSMapInstance* getMapInstance() const { return current_.lock().get(); }
-    // Where the members of OLAP groups are looked up; its giver takes it back before it ends.
-    void setDataContext(RecordCursor* cursor) { dataContext_ = cursor; }
     // After a change of the instance's geoset.
     ErrorNumber reloadLayers();
     ErrorNumber applyCoordSys();
@@ -106,7 +104,6 @@ private:
     SIZE controlSize_;
     MapPart<IMapCoordSys> defaultCoordSys_;
     MetafilePtr placeholder_;
-    RecordCursor* dataContext_ = nullptr;
 
     std::weak_ptr<DSMapInstance> current_;
     bool hasDataLayerOnly_ = false;

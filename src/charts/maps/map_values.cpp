@@ -9,6 +9,7 @@
 #include "foundation/text/message_texts.h"
 #include "model/analysis/cross_tab_value_grid.h"
 #include "totals/chart_values/chart_value_grid.h"
+#include "totals/olap/olap_slices.h"
 
 namespace varnock {
 
@@ -16,11 +17,17 @@ namespace {
 
 constexpr LONG combinedLayerPrefix = 17397;
 
+const RDOlapValueGridDefinition* olapValuesOf(const RDAnalysisObject& map) {
+    return objectCast<const RDOlapValueGridDefinition>(map.getValueGridDefinition());
+}
+
 // None past the last.
 const RDFieldDefinition* mappedSummaryOf(const RDAnalysisObject& map, WORD index) {
     const RDValueGridDefinitionBase* definition = map.getValueGridDefinition();
     if (const auto* ofCrossTab = objectCast<const RDCrossTabValueGridDefinition>(definition))
         return index == 0 ? ofCrossTab->getSummaryField() : nullptr;
+    if (const RDOlapValueGridDefinition* ofCube = olapValuesOf(map))
+        return index == 0 && ofCube->gridObject() ? ofCube->gridObject()->getSummaryField(0) : nullptr;
     const auto* standard = objectCast<const RDStandardValueGridDefinition>(definition);
     return standard ? standard->getSummaryField(index) : nullptr;
 }
@@ -102,19 +109,37 @@ RegionLists namedGroupMembers(const RDAnalysisObject& map, const MapValues& grou
     return members;
 }
 
-// NOT_BUILT: maps of OLAP grids know only the level that they show.
-WORD deeperOlapLevelCount(const RDAnalysisObject&) {
-    return 0;
+WORD deeperOlapLevelCount(const RDAnalysisObject& map) {
+    const RDOlapValueGridDefinition* definition = olapValuesOf(map);
+    if (!definition || definition->settings.levelMode == OlapChartSettings::allLevels) return 0;
+    const LONG shown = definition->settings.axes[0].level;
+    const std::optional<OlapAxisDimension> dimension = definition->findAxisDimension(0);
+    constexpr LONG mostLevels = 64;
+    return dimension && shown > 0 && shown < dimension->lastLevel
+               ? static_cast<WORD>(std::min(dimension->lastLevel - shown, mostLevels))
+               : 0;
 }
 
-ErrorNumber olapGroupMembers(const RDAnalysisObject&, RecordCursor*, const MapValues&, WORD, RegionLists&) {
-    return setError(errors::notSupported);
+ErrorNumber olapGroupMembers(const RDAnalysisObject& map, const MapValues& groups, WORD levelsDown,
+                             RegionLists& members) {
+    const RDOlapValueGridDefinition& definition = *olapValuesOf(map);
+    const auto& [dimension, level] = definition.settings.axes[0];
+    members.assign(groups.rows.size(), {});
+    for (std::size_t row = 0; row < members.size(); ++row) {
+        if (ErrorNumber error = listMemberCaptions(*definition.gridObject(), dimension, level,
+                                                   groups.rows[row].name, level + levelsDown, members[row]))
+            return error;
+    }
+    return errors::none;
 }
 
 CString combinedLayerName(const RDAnalysisObject& map) {
+    const CString prefix = messageText(combinedLayerPrefix);
+    if (const RDOlapValueGridDefinition* ofCube = olapValuesOf(map))
+        return prefix + ofCube->settings.axes[0].dimension;
     const auto* standard = objectCast<const RDStandardValueGridDefinition>(map.getValueGridDefinition());
     const RDFieldDefinition* field = standard ? standard->getConditionField(0) : nullptr;
-    return messageText(combinedLayerPrefix) + (field ? field->getName() : CString());
+    return field ? prefix + field->getName() : prefix;
 }
 
 }  // namespace varnock

@@ -10,7 +10,6 @@ namespace varnock {
 
 class DSMapInstance;
 class RDAnalysisObject;
-class RecordCursor;
 
 struct MapValues {
     // No theme shows more.
@@ -43,11 +42,11 @@ std::vector<CString> parseNamedGroupMembers(TextView condition);
 // For a map whose groups are named lists of values. A group without a list stands for itself.
 RegionLists namedGroupMembers(const RDAnalysisObject& map, const MapValues& groups);
 
-// For a map of an OLAP grid: how many levels of its dimension lie below the one that it shows, and the
+// For a map of an OLAP grid: how many levels of its dimension the grid has below the map's, and the
 // members so many levels down.
 WORD deeperOlapLevelCount(const RDAnalysisObject& map);
-ErrorNumber olapGroupMembers(const RDAnalysisObject& map, RecordCursor* cursor, const MapValues& groups,
-                             WORD levelsDown, RegionLists& members);
+ErrorNumber olapGroupMembers(const RDAnalysisObject& map, const MapValues& groups, WORD levelsDown,
+                             RegionLists& members);
 
 // Of the layer in which the regions of each group are one.
 CString combinedLayerName(const RDAnalysisObject& map);
