@@ -42,13 +42,18 @@ inline std::string ordersDatabase(int rows) {
 
 struct Cost {
     double seconds;
+    double processorSeconds;  // of all threads
     double mebibytes;
 };
+
+inline double secondsOf(const timeval& time) {
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+}
 
 // In a process of its own, so that its memory is told alone; the best of some runs.
 template <class Work>
 Cost measure(Work&& work, int runs = 3) {
-    Cost best{1e300, 0};
+    Cost best{1e300, 1e300, 0};
     for (int run = 0; run < runs; ++run) {
         std::fflush(stdout);
         const auto start = std::chrono::steady_clock::now();
@@ -66,7 +71,9 @@ Cost measure(Work&& work, int runs = 3) {
         rusage usage{};
         if (::wait4(child, &status, 0, &usage) < 0 || status != 0) throw std::runtime_error("a run failed");
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-        best = {std::min(best.seconds, time.count()), std::max(best.mebibytes, usage.ru_maxrss / 1024.0)};
+        const double busy = secondsOf(usage.ru_utime) + secondsOf(usage.ru_stime);
+        best = {std::min(best.seconds, time.count()), std::min(best.processorSeconds, busy),
+                std::max(best.mebibytes, usage.ru_maxrss / 1024.0)};
     }
     return best;
 }
@@ -129,6 +136,22 @@ inline Ref<IReport> ordersReport(Ref<IApplication> application, const std::strin
     for (const char* name : {"RH", "GH1", "GH2"}) section(name).call(&ISection::put_Suppress, true);
     section("D").call(&ISection::put_Suppress, !withDetails);
     return report;
+}
+
+inline int pagesOf(const std::string& pdf) {
+    return std::stoi(outputOf("qpdf --show-npages '" + pdf + "'"));
+}
+
+// Throws unless the last page has the database's own grand total.
+inline void checkGrandTotal(const std::string& pdf, const std::string& database) {
+    const std::string total = outputOf(
+        "sqlite3 '" + database +
+        "' \"SELECT printf('%,d.%02d', sum(c) / 100, sum(c) % 100) FROM (SELECT CAST(round(Amount * 100) "
+        "AS INTEGER) AS c FROM Orders)\" | tr -d '\\n'");
+    const std::string last = std::to_string(pagesOf(pdf));
+    const std::string text = outputOf("pdftotext -layout -f " + last + " -l " + last + " '" + pdf + "' -");
+    if (text.find(total) == std::string::npos)
+        throw std::runtime_error(pdf + " lacks the grand total " + total);
 }
 
 inline void exportTo(Ref<IReport> report, const std::string& file,

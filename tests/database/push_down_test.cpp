@@ -214,6 +214,31 @@ TEST_P(PushDown, SelectsWhatTheFormulaDoes) {
     expectSameSelection(u"{t.at} >= '2024/02/29 10:00:00.50'");
 }
 
+// As a linked subreport asks: SQLite's link soon stops going through the table, and must find the same rows.
+TEST_P(PushDown, FindsTheSameRowsWhenAskedAgainAndAgain) {
+    const char16_t* const selections[] = {
+        u"{t.s} = 'abc '",
+        u"{t.s} = '\u00e4b'",
+        u"{t.s} = ''",
+        u"{t.s} = 'none'",
+        u"{t.s} = 'ABC' and {t.n} = -1",
+        u"{t.s} = 'zoo' and {t.id} > 30",
+        u"{t.s} = 'zoo' or {t.n} = 7",
+        u"{t.x} = 100",
+        u"{t.x} = 0",
+        u"{t.d} = Date(2024, 2, 29)",
+        u"{t.at} = DateTime(2024, 2, 29, 10, 0, 0)",
+    };
+    for (const bool matchCase : {false, true}) {
+        setRules(matchCase);
+        for (const char16_t* selection : selections) {
+            for (int round = 0; round < 5; ++round) expectSameSelection(selection);
+        }
+    }
+    run("INSERT INTO t (id, s) VALUES (60, 'abc ');");
+    expectSameSelection(selections[0]);
+}
+
 TEST_P(PushDown, SortsAsTheReportDoes) {
     for (const auto& [matchCase, dateTimes] : {std::pair(false, 2), {true, 1}, {false, 0}}) {
         setRules(matchCase, dateTimes);
@@ -271,6 +296,76 @@ TEST_P(PushDown, GroupsAndSumsUpAsTheReportDoes) {
         return query.addSortField(document->field(u"t.b"), QuerySortOrder::ascending);
     };
     EXPECT_EQ(document->rows({u"t.b"}, distinctValues), "\n0\n1\n");
+}
+
+class RepeatedLookups : public DatabaseTest {
+protected:
+    // The rows of the selection; `ticks` is the processor's time for asking so many times.
+    std::string ask(const CString& table, const CString& selection, int times) {
+        RDFormulaFieldDefinition& formula =
+            document->addFormula(fromUtf8("f" + std::to_string(++formulas_)), selection);
+        const FieldReference used(&formula);
+        EXPECT_EQ(formula.compile(), errors::none);
+        SelectionConditionTree tree;
+        analyzeSelectionFormula(formula, {}, tree);
+        std::string rows;
+        const std::clock_t start = std::clock();
+        while (times-- > 0)
+            rows = document->rows({table + u".n"},
+                                  [&](QEQueryBuilder& query) { return query.setSelection(tree); });
+        ticks = std::clock() - start;
+        return rows;
+    }
+
+    std::clock_t ticks = 0;
+
+private:
+    int formulas_ = 0;
+};
+
+TEST_F(RepeatedLookups, DoNotGoThroughTheTableEachTime) {
+    run("CREATE TABLE t (n integer, s text); INSERT INTO t SELECT value, 'K' || value FROM "
+        "generate_series(1, 50000);");
+    add(u"t");
+    EXPECT_EQ(ask(u"t", u"{t.s} = 'k7'", 5), "7\n");
+    const std::clock_t learning = ticks;
+    EXPECT_EQ(ask(u"t", u"{t.s} = 'k8'", 20), "8\n");
+    EXPECT_LT(ticks, learning);
+}
+
+TEST_F(RepeatedLookups, FindRowsThatHaveNoRowid) {
+    run("CREATE TABLE hidden (n integer, s text, _ROWID_ text);"
+        "INSERT INTO hidden SELECT value, 'K' || value, NULL FROM generate_series(1, 99);"
+        "CREATE TABLE keyed (n integer PRIMARY KEY, s text) WITHOUT ROWID; INSERT INTO keyed SELECT n, s "
+        "FROM hidden;"
+        "CREATE VIEW seen AS SELECT n, s FROM hidden;");
+    for (const CString table : {u"hidden", u"keyed", u"seen"}) {
+        add(table);
+        EXPECT_EQ(ask(table, u"{" + table + u".s} = 'k7'", 5), "7\n") << narrow(table);
+    }
+}
+
+// As docs/databases.md advises.
+TEST_F(PostgresTest, AnIndexOnTheLeftSideServesAConditionOnTexts) {
+    run("CREATE TABLE t AS SELECT n, 'K' || n AS s FROM generate_series(1, 5000) n;");
+    add(u"t");
+    RDFormulaFieldDefinition& formula = document->addFormula(u"f", u"{t.s} = 'k7'");
+    const FieldReference used(&formula);
+    ASSERT_EQ(formula.compile(), errors::none);
+    SelectionConditionTree tree;
+    analyzeSelectionFormula(formula, {}, tree);
+    std::vector<CString> statements;
+    const auto selected = [&](QEQueryBuilder& query) {
+        EXPECT_EQ(query.setSelection(tree), errors::none);
+        return query.getSqlStatements(statements);
+    };
+    ASSERT_EQ(document->rows({u"t.n"}, selected), "7\n");
+
+    const std::string sql = narrow(statements.at(0));
+    const std::size_t left = sql.find("normalize(");
+    run("CREATE INDEX by_text ON t ((" + sql.substr(left, sql.find(" = ") - left) + ")); ANALYZE t;");
+    const std::string plan = run("EXPLAIN " + sql);
+    EXPECT_NE(plan.find("Index Scan using by_text"), std::string::npos) << plan;
 }
 
 // A server without the collation of the user's locale stands for all of which nothing is known.

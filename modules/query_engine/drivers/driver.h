@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "query_engine/sql/dialect.h"
+#include "query_engine/sql/lookups.h"
 
 namespace varnock::engine {
 
@@ -24,6 +25,9 @@ struct Request {
     std::vector<QEField> columns;
     bool byName = false;
     const QETextRules* textRules = nullptr;
+    // What the statement's conditions imply, and where in its text they end. No value is bound behind them.
+    std::vector<Lookup> lookups{};
+    std::size_t conditionsEnd = 0;
 };
 
 // One running statement. It keeps its link alive.

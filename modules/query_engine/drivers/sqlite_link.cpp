@@ -5,6 +5,7 @@
 #include "database/engine/sql_tokens.h"
 #include "platform/files/native_path.h"
 #include "platform/text/code_page.h"
+#include "query_engine/drivers/learned_indexes.h"
 #include "query_engine/drivers/sqlite_functions.h"
 #include "query_engine/failure.h"
 #include "query_engine/sql/sqlite_dialect.h"
@@ -104,12 +105,15 @@ public:
 
 private:
     class Rows;
+    class LookedUpRows;
 
     void configure();
+    void addTextRules(const QETextRules& rules);
     void check(int result) const;
     SqliteStatement prepare(const Sql& statement);
     void bind(sqlite3_stmt* statement, std::span<const QEValue> values) const;
     bool step(sqlite3_stmt* statement) const;
+    std::unique_ptr<Rows> openRows(const Sql& statement, const std::stop_token& stop);
     void run(const Sql& statement) { step(prepare(statement).get()); }
     std::vector<CatalogueEntry> catalogue(const Sql& condition);
 
@@ -119,6 +123,7 @@ private:
     std::mutex lock_;
     SqliteDatabase database_;
     IdleStatements<SqliteStatement> idle_;
+    LearnedIndexes learned_;
     bool isUtf8_ = true;
     bool hasTextRules_[2] = {};
     // Of the statement that is being stepped.
@@ -151,11 +156,42 @@ public:
         return true;
     }
 
+    // Those that it has gone through without an index, since it was last asked.
+    int takeRowsScanned() {
+        const std::lock_guard hold(link_->lock_);
+        return sqlite3_stmt_status(statement_.get(), SQLITE_STMTSTATUS_FULLSCAN_STEP, true);
+    }
+
 private:
     std::shared_ptr<SqliteLink> link_;
     std::u16string text_;
     SqliteStatement statement_;
     std::stop_token stop_;
+};
+
+// The rows of a request with lookups, which tell the link what it should learn.
+class SqliteLink::LookedUpRows final : public Cursor {
+public:
+    LookedUpRows(SqliteLink& link, const Request& request, const std::stop_token& stop)
+        : learned_(link.learned_), names_(LearnedIndexes::namesFor(request)) {
+        LearnedIndexes::Narrowed narrowed =
+            learned_.narrow(request, [&](const Sql& statement) { return link.openRows(statement, stop); });
+        snapshot_ = std::move(narrowed.snapshot);
+        rows_ = link.openRows(narrowed.statement, stop);
+    }
+    ~LookedUpRows() override {
+        constexpr int fewRows = 32;
+        if (rows_->takeRowsScanned() > fewRows) learned_.noteScan(names_);
+    }
+
+    bool fetch(std::span<QEValue> row) override { return rows_->fetch(row); }
+
+private:
+    // The rows keep its link alive.
+    LearnedIndexes& learned_;
+    std::vector<std::u16string> names_;
+    std::unique_ptr<Cursor> snapshot_;
+    std::unique_ptr<Rows> rows_;
 };
 
 SqliteLink::SqliteLink(std::string path) : path_(std::move(path)), identity_(fileIdentity(path_)) {
@@ -299,14 +335,22 @@ std::vector<QEField> SqliteLink::describe(const Sql& statement, const QETable* k
     return fields;
 }
 
-std::unique_ptr<Cursor> SqliteLink::open(const Request& request, std::stop_token stop) {
+void SqliteLink::addTextRules(const QETextRules& rules) {
     const std::lock_guard hold(lock_);
-    if (const QETextRules* rules = request.textRules; rules && !hasTextRules_[rules->matchCase]) {
-        check(registerTextRules(database_.get(), *rules, isUtf8_));
-        hasTextRules_[rules->matchCase] = true;
-    }
-    return std::make_unique<Rows>(std::static_pointer_cast<SqliteLink>(shared_from_this()), request.statement,
-                                  std::move(stop));
+    if (hasTextRules_[rules.matchCase]) return;
+    check(registerTextRules(database_.get(), rules, isUtf8_));
+    hasTextRules_[rules.matchCase] = true;
+}
+
+std::unique_ptr<SqliteLink::Rows> SqliteLink::openRows(const Sql& statement, const std::stop_token& stop) {
+    const std::lock_guard hold(lock_);
+    return std::make_unique<Rows>(std::static_pointer_cast<SqliteLink>(shared_from_this()), statement, stop);
+}
+
+std::unique_ptr<Cursor> SqliteLink::open(const Request& request, std::stop_token stop) {
+    if (request.textRules) addTextRules(*request.textRules);
+    if (request.lookups.empty()) return openRows(request.statement, stop);
+    return std::make_unique<LookedUpRows>(*this, request, stop);
 }
 
 void SqliteLink::addTable(const CString& name, const std::vector<QEField>& columns, Cursor& rows) {

@@ -51,6 +51,12 @@ Request requestForCopy(const QEQuery& query, const QETablePtr& table, const SqlW
     return request;
 }
 
+void setSelect(Request& request, const QEQuery& query, SelectStatement statement) {
+    request.conditionsEnd = statement.conditionsEnd;
+    if (statement.conditionsEnd != 0 && query.textRules) request.lookups = lookupsOf(query);
+    request.statement = std::move(statement);
+}
+
 // Whether the rows of the query's one table are all that it asks for. Sorts and selection are only wishes.
 bool takesRowsAsTheyAre(const QEQuery& query) {
     const auto isPlain = [](const QEOperand& field) {
@@ -79,8 +85,11 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
             std::ranges::any_of(tables, [&](const QETablePtr& table) { return writer.standsAlone(*table); });
         if (!request_.byName || (tables.size() == 1 && takesRowsAsTheyAre(query))) {
             link_ = links.front();
-            request_.statement =
-                request_.byName ? writer.source(*tables.front(), query.arguments) : writer.select(query);
+            if (request_.byName) {
+                request_.statement = writer.source(*tables.front(), query.arguments);
+            } else {
+                setSelect(request_, query, writer.select(query));
+            }
             return;
         }
     }

@@ -179,7 +179,8 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
     return text;
 }
 
-Sql SqlWriter::select(const QEQuery& query, bool fromCopies, std::span<const CString> columnNames) const {
+SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
+                                  std::span<const CString> columnNames) const {
     const TermWriter termOf = [&](const QEOperand& operand) {
         return Term{
             operand.expression ? u"(" + checkedText(operand.expression->text) + u")" : column(operand.column),
@@ -233,9 +234,12 @@ Sql SqlWriter::select(const QEQuery& query, bool fromCopies, std::span<const CSt
     if (const Sql own = host.where ? checkedText(*host.where) : Sql(); !own.empty())
         where = where.empty() ? own : u"(" + own + u") AND " + where;
 
-    Sql statement = (query.distinct ? u"SELECT DISTINCT " : u"SELECT ") + columns;
+    SelectStatement statement{(query.distinct ? u"SELECT DISTINCT " : u"SELECT ") + columns};
     if (!tables.empty()) statement += u" FROM " + tables;
-    if (!where.empty()) statement += u" WHERE " + where;
+    if (!where.empty()) {
+        statement += u" WHERE " + where;
+        statement.conditionsEnd = statement.text.size();
+    }
     if (!groups.empty()) statement += u" GROUP BY " + groups;
     if (!order.empty()) statement += u" ORDER BY " + order;
     return statement;

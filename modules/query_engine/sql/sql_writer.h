@@ -17,13 +17,18 @@ std::vector<QETablePtr> tablesOf(const QEQuery& query);
 // place.
 CString storedTableName(std::size_t place = 0);
 
+struct SelectStatement : Sql {
+    // The place in the text behind the WHERE clause; 0 where it has none.
+    std::size_t conditionsEnd = 0;
+};
+
 class SqlWriter {
 public:
     SqlWriter(const Dialect& dialect, ValueForm form);
 
     // With `fromCopies`, each table stands in a temporary store.
-    Sql select(const QEQuery& query, bool fromCopies = false,
-               std::span<const CString> columnNames = {}) const;
+    SelectStatement select(const QEQuery& query, bool fromCopies = false,
+                           std::span<const CString> columnNames = {}) const;
     // A statement that has the columns of the table, and as few rows as may be.
     Sql describe(const QETable& table, const QEArguments& arguments) const;
     Sql describe(const QEExpression& expression) const;

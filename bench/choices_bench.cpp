@@ -1,0 +1,55 @@
+// What the choices of a report's author do to the two reports of road_bench. Argument: another number of
+// rows.
+#include <functional>
+
+#include "road_report.h"
+
+using namespace varnock;
+using namespace varnock::road;
+
+int main(int count, char** arguments) try {
+    const std::string database = ordersDatabase(count > 1 ? std::stoi(arguments[1]) : 1000000);
+    const std::string pdf = workFile("choice.pdf");
+    const std::string saved = workFile("choice.rpt");
+
+    using Choice = std::function<Ref<IReport>(bool withDetails)>;
+    const Choice plain = [&](bool withDetails) {
+        return ordersReport(createApplication(), database, withDetails);
+    };
+    const Choice groupedByServer = [&](bool withDetails) {
+        return plain(withDetails).call(&IReport::put_PerformGroupingOnServer, true);
+    };
+    const Choice withPageCount = [&](bool withDetails) {
+        const auto report = plain(withDetails);
+        report.call(&IReport::get_Sections)
+            .call(&ISections::get_Item, "PF")
+            .call(&ISection::AddSpecialVarFieldObject, qvSVTTotalPageCount, 0, 0);
+        return report;
+    };
+    const Choice savingData = [&](bool withDetails) {
+        return plain(withDetails).call(&IReport::ReadRecords).call(&IReport::Save, saved);
+    };
+    const Choice fromSavedData = [&](bool) {
+        return createApplication().call(&IApplication::OpenReport, saved);
+    };
+    const std::pair<const char*, Choice> choices[] = {{"as it is", plain},
+                                                      {"grouping on the server", groupedByServer},
+                                                      {"total page count", withPageCount},
+                                                      {"also saved with data", savingData},
+                                                      {"from that saved data", fromSavedData}};
+
+    std::printf("%-8s %-24s %9s %9s %7s\n", "report", "choice", "seconds", "CPU", "MiB");
+    for (const std::string report : {"summary", "listing"}) {
+        for (const auto& [name, choose] : choices) {
+            const Cost cost = measure([&] { exportTo(choose(report == "listing"), pdf); });
+            checkGrandTotal(pdf, database);
+            std::printf("%-8s %-24s %9.2f %9.2f %7.0f\n", report.c_str(), name, cost.seconds,
+                        cost.processorSeconds, cost.mebibytes);
+        }
+        std::printf("%-8s %-24s %27.0f\n", report.c_str(), "the saved file",
+                    static_cast<double>(std::filesystem::file_size(saved)) / (1 << 20));
+    }
+} catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+}

@@ -1,0 +1,72 @@
+#include "query_engine/sql/lookups.h"
+
+#include <cmath>
+
+#include "query_engine/sql/sql_writer.h"
+
+namespace varnock::engine {
+
+namespace {
+
+// None unless the condition admits just one value.
+const QEValue* onlyValueOf(const QECondition& condition) {
+    if (condition.comparison != QEOperator::in || condition.values.size() + condition.ranges.size() != 1)
+        return nullptr;
+    const QEBound& low = condition.values.empty() ? condition.ranges.front().low : condition.values.front();
+    const QEBound& high = condition.values.empty() ? condition.ranges.front().high : low;
+    return !low.field && !high.field && low.value == high.value ? &low.value : nullptr;
+}
+
+bool canLookUp(const QEOperand& operand, const QEValue& value) {
+    if (operand.expression || operand.summary != QESummary::none) return false;
+    // Below this, all that equals a whole number in 15 digits also rounds to it.
+    constexpr double largestKey = 1e14;
+    switch (value.kind) {
+        case QEValue::Kind::text:
+            return operand.type == ValueType::string && operand.field().type == ValueType::string;
+        case QEValue::Kind::integer:
+            return isNumericType(operand.type) && std::abs(static_cast<double>(value.integer)) < largestKey;
+        case QEValue::Kind::real:
+            return isNumericType(operand.type) && std::abs(value.real) < largestKey &&
+                   value.real == std::round(value.real);
+        case QEValue::Kind::date:
+            return operand.type == ValueType::date;
+        case QEValue::Kind::dateTime:
+            return operand.type == ValueType::dateTime;
+        default:
+            return false;
+    }
+}
+
+void collectLookups(const QEFilter& filter, std::vector<Lookup>& lookups) {
+    if (filter.kind != QEFilter::Kind::condition) {
+        if (filter.kind == QEFilter::Kind::any && filter.parts.size() != 1) return;
+        for (const QEFilter& part : filter.parts) collectLookups(part, lookups);
+        return;
+    }
+    const QEOperand& operand = filter.condition.operand;
+    const QEValue* value = onlyValueOf(filter.condition);
+    if (!value || !canLookUp(operand, *value)) return;
+    const QETable& table = *operand.column.table;
+    if (table.kind == QETableKind::command || table.kind == QETableKind::procedure) return;
+
+    auto lookup = std::ranges::find(lookups, table.alias, &Lookup::alias);
+    if (lookup == lookups.end())
+        lookup = lookups.insert(
+            lookup, {table.holdsHostRows() ? storedTableName() : table.name, table.alias, {}, {}});
+    QEField& column = lookup->columns.emplace_back(operand.column.field);
+    column.type = operand.type;
+    column.length = operand.length;
+    lookup->values.push_back(*value);
+}
+
+}  // namespace
+
+std::vector<Lookup> lookupsOf(const QEQuery& query) {
+    std::vector<Lookup> lookups;
+    // In a host's own FROM clause the aliases may stand for anything.
+    if (!query.hostClauses.from) collectLookups(query.selection, lookups);
+    return lookups;
+}
+
+}  // namespace varnock::engine

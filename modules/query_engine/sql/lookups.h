@@ -1,0 +1,22 @@
+// What a query says of single rows in a table: "Customer is 'ALFKI' and Year is 2024". A linked subreport
+// asks that again for each record, with other values.
+#pragma once
+
+#include "database/engine/engine_query.h"
+
+namespace varnock::engine {
+
+// Each row that the query takes from the table has these values in these columns, as the report sees them.
+struct Lookup {
+    CString table;
+    CString alias;
+    // In the shapes in which the report reads them.
+    std::vector<QEField> columns;
+    // Texts, whole numbers, dates and times.
+    std::vector<QEValue> values;
+};
+
+// At most one for each table; none for commands and procedures.
+std::vector<Lookup> lookupsOf(const QEQuery& query);
+
+}  // namespace varnock::engine
