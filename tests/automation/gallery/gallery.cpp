@@ -372,7 +372,7 @@ const std::vector<Gallery::Sample>& Gallery::samples() {
         {"months_by_product", &Gallery::monthsByProduct,
          "WITH Cells AS (SELECT Name, Month, (SELECT total(Quantity) FROM Orders WHERE Product = Name AND "
          "substr(Ordered, 1, 7) = Month) AS Sum FROM (SELECT DISTINCT Product AS Name FROM Orders), "
-         "(SELECT DISTINCT substr(Ordered, 1, 7) AS Month FROM Orders WHERE Ordered < '2025') ORDER BY "
+         "(SELECT DISTINCT substr(Ordered, 1, 7) AS Month FROM Orders WHERE Ordered < '2025-01') ORDER BY "
          "Month) "
          "SELECT Name, group_concat(printf('%.2f', Sum), '|') FROM Cells GROUP BY (substr(Month, 6) - 1) / "
          "4, Name",
