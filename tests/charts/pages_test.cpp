@@ -54,9 +54,9 @@ protected:
         return dots;
     }
     // For each chart what its tool tips say of its points, a line for each.
-    std::string shownValues() {
+    static std::string valuesOn(const PFFormattedPage& page) {
         std::string all;
-        forEachChart([&](Chart& chart) {
+        const auto append = [&](Chart& chart) {
             std::set<std::string> tips;
             const RECT& bounds = chart.getBounds();
             for (LONG y = bounds.top; y < bounds.bottom; y += 90) {
@@ -64,7 +64,13 @@ protected:
                     tips.insert(narrow(chart.getToolTipText({x, y})));
             }
             for (const std::string& tip : tips) all += tip == "Chart" || tip.empty() ? "" : tip + '\n';
-        });
+        };
+        collectCharts(page, append);
+        return all;
+    }
+    std::string shownValues() {
+        std::string all;
+        sales.forEachPage([&](const PFFormattedPage& page) { all += valuesOn(page); });
         return all;
     }
     // The same as SQLite sees it, for one chart.
@@ -202,6 +208,57 @@ TEST_F(ChartPages, ThoseOfGroupsAndSubreportsShowTheirOwnRecordsAlsoFromSavedDat
     for (const char* words : {"Sum of Amount / City", "For North", "City H", "South"})
         EXPECT_THAT(textOfPdf(pdf), HasSubstr(words));
     EXPECT_EQ(askReader("pdfimages -list " + pdf + " | tail -n +3").text, "");
+}
+
+TEST_F(ChartPages, ADrillDownAndItsReportShowEachItsOwnValues) {
+    sales.query("DELETE FROM Orders WHERE Id > 8");
+    sales.addField(sales.addFormula(u"Count", u"WhilePrintingRecords; NumberVar n := n + 1"), sales.details(),
+                   {0, 0, 1000, 240});
+    sales.addFormula(u"Next", u"WhilePrintingRecords; NumberVar n; n + Sgn({Orders.Id})");
+    addChart(sales, sales.footer(1), detailValues(sales, u"Orders.Region"));
+    addChart(sales, sales.footer(1),
+             detailValues(sales, u"Orders.Region", u"@Next", {QVSummaryType::maximum}), bars,
+             {0, 4500, 7200, 9000});
+    std::vector<PagePtr> pages;
+    for (DWORD number = 1; pages.empty() || !pages.back()->isLastPage(); ++number)
+        pages.push_back(sales.page(number));
+    const auto valuesOfReport = [&] {
+        std::string all;
+        for (const PagePtr& page : pages) all += valuesOn(*page);
+        return all;
+    };
+    const std::string before = valuesOfReport();
+    EXPECT_THAT(before, HasSubstr("South: Max of @Next : 5"));
+    {
+        std::unique_ptr<DSReportParametersRef> view;
+        ASSERT_EQ(sales.data().parameters().createDrillDown(GroupPath(std::array{2}), view), errors::none);
+        DSDataSourceBase* source = nullptr;
+        ASSERT_EQ(view->prepareDataSource(source), errors::none);
+        ExportPageJobContext job(*source, &view->parameters());
+        DWORD number = 1;
+        PagePtr page;
+        ASSERT_EQ(job.getPage(number, page), errors::none);
+        // It counts from its own beginning.
+        EXPECT_EQ(valuesOn(*page),
+                  expected("Region", "'Sum of Amount'", "sum(Amount)", "WHERE Region = 'South'") +
+                      "South: Max of @Next : 1\n");
+        EXPECT_EQ(valuesOfReport(), before);
+    }
+    EXPECT_EQ(valuesOfReport(), before);
+}
+
+TEST_F(ChartPages, ThatOfAllOtherGroupsIsNamedAfterNoneOfThem) {
+    addChart(sales, sales.footer(1), detailValues(sales, u"Orders.City"));
+    ASSERT_TRUE(sales.report().setGroupSortField(
+        0, std::make_unique<RDSortField>(&sales.total(1), QVSortDirection::descending)));
+    RDGroupAreaPair& group = *sales.report().getGroupAreaPair(0);
+    RDGroupOptions options = group.groupOptions();
+    options.setTopOrBottomN(1, false, 0);
+    group.setGroupOptions(options);
+    int drawn = 0;
+    forEachChart([&](Chart& chart) { drawn += inkBox(*pictureOf(chart)).width() > 0; });
+    EXPECT_EQ(drawn, 2);
+    EXPECT_THAT(textOfPdf(sales.writePdf()), testing::Not(HasSubstr("For ")));
 }
 
 TEST_F(ChartPages, OneInAFooterSeesVariablesAsTheyStoodWhenItsGroupBegan) {

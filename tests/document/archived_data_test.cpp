@@ -1,28 +1,178 @@
-// The data of version 5 reports: an archive for each source, imploded streams, and a byte for each character.
+// A version 5 report with its data: an archive for each source, imploded streams, and a byte for each
+// character.
+#include <map>
+
+#include "fields/formats/field_format.h"
 #include "legacy_files.h"
+#include "platform/text/code_page.h"
 #include "saved/batches/record_batch.h"
+#include "support/archived_object.h"
 #include "support/old_objects.h"
 
 namespace varnock::legacy_file {
 namespace {
 
-// Takes such data in the place of none.
-class ArchivedDocument : public RunningDocument {
-public:
-    ~ArchivedDocument() override { deleteContents(); }
+constexpr WORD archiveVersion = firstArchiveVersion;
 
-    void writeStream(TextView name, DWORD number, const Bytes& bytes) {
-        const auto file = openBinaryData(number, stgm::create | ownReadWrite, name);
-        ASSERT_EQ(file->write(bytes.data(), static_cast<DWORD>(bytes.size())), errors::none);
+void writeNoFormulas(CArchive& out, const FormatDescription& format) {
+    out.writeValue(archiveVersion);
+    for (const ConditionId id : format.storedConditions) {
+        if (id <= FormatConditions::newestInArchives) out.WriteObject(nullptr);
     }
-    bool takeData(DWORD sourceNumber) {
-        OldArchive directory([&](CArchive& out) {
-            writeWords(out, {1, firstArchiveVersion});
-            writeNumbers(out, {static_cast<LONG>(sourceNumber), 0, 0, 0, 0, 0});
+}
+
+void writeShownOptions(CArchive& out, WORD kind, WORD isHeader, WORD isOfSection) {
+    writeWords(out, {archiveVersion, archiveVersion, kind, isHeader, isOfSection, 1, 1, 0, 0, 0, 0, 0, 0, 0});
+    writeNumbers(out, {-1});
+    writeNoFormulas(out, RDSectionOptionsInstance::description());
+}
+
+// Numbers are whole ones.
+void writePlainFieldFormat(CArchive& out) {
+    const auto part = [&](const FormatDescription& format, std::initializer_list<WORD> words, int texts,
+                          std::initializer_list<WORD> after = {}) {
+        writeWords(out, {archiveVersion, archiveVersion});
+        writeWords(out, words);
+        for (; texts > 0; --texts) out.writeString(u"");
+        writeWords(out, after);
+        writeNoFormulas(out, format);
+    };
+    writeWords(out, {archiveVersion, archiveVersion});
+    part(RDCommonFieldFormatInstance::description(), {0, 0}, 0);
+    for (int twice = 0; twice < 2; ++twice)
+        part(RDNumericFieldFormatInstance::description(), {0, 1, 0, 1, 0, 11, 0, 0, 0}, 3, {0});
+    part(RDBooleanFieldFormatInstance::description(), {0}, 0);
+    part(RDDateFieldFormatInstance::description(), {0, 0, 0, 0, 2, 2}, 3);
+    part(RDTimeFieldFormatInstance::description(), {0, 0, 0, 0, 0}, 4);
+    part(RDDateTimeFieldFormatInstance::description(), {0}, 1);
+    part(RDStringFieldFormatInstance::description(), {0, 0, 0, 0, 0, 0, 0, 0}, 0);
+}
+
+// Objects name each other before they are made, so they go by keys.
+class ArchivedListing {
+public:
+    // Its details show all columns of the table; its one data source is in stream 1.
+    Bytes contents() {
+        addFields();
+        addAreas();
+        add("report", "RDReportDefinition", [this](CArchive& out) {
+            writeWords(out, {archiveVersion, 0, 0, 0, archiveVersion});
+            for (int text = 0; text < 2; ++text) out.writeString(u"");
+            writeNumbers(out, {0, 0, 0, 0});
+            writeWords(out, {1});
+            write(out, {"", "", "", "fields", "", "", "", ""});  // no printer, fonts or selections
+            writeNumbers(out, {360, 360, 360, 360, 0, 0, 2});
+            write(out, {"pair2", "pair4", ""});
+            writeNumbers(out, {0, 0});
         });
-        bool usable = false;
-        return !loadArchivedData(directory.in(), 0x0501, usable) && usable && !prepareSavedDataForLoad(true);
+        CZMemoryFile file;
+        CArchive out(file.getFile(), CArchive::Mode::store);
+        writeWords(out, {0x0501, 5, 0});
+        out.writeString(u"Listing");
+        writeWords(out, {0});
+        write(out, {"report"});
+        writeNumbers(out, {0, 0});
+        writeWords(out, {0});
+        write(out, {""});
+        writeWords(out, {archiveVersion});
+        writeNumbers(out, {36000, 60, 9});
+        writeWords(out, {0, 3, 1, 1, archiveVersion});  // no subreports; data
+        writeNumbers(out, {1, 0, 0, 0, 0, 0});
+        out.close();
+        const std::vector<BYTE> bytes = file.detach();
+        return {bytes.begin(), bytes.end()};
     }
+
+private:
+    void add(const std::string& key, const char* className, std::function<void(CArchive&)> writer) {
+        objects_.try_emplace(key, className, std::move(writer));
+    }
+    void write(CArchive& out, std::initializer_list<std::string> keys) const {
+        for (const std::string& key : keys) out.WriteObject(key.empty() ? nullptr : &objects_.at(key));
+    }
+
+    void addFields() {
+        for (LONG left = 0; const Column& column : lostColumns) {
+            const std::string name = column.name;
+            add(name, "RDDatabaseFieldDefinition", [=, this](CArchive& out) {
+                const Bytes qualified = "sales." + name + '\0';
+                writeWords(out, {archiveVersion});
+                out.writeString(toWideString("sales." + name));
+                writeWords(out, {WORD(column.type), WORD(column.length)});
+                write(out, {"fields"});
+                out.writeString(toWideString(name));
+                writeWords(out, {archiveVersion, archiveVersion, 4104, WORD(qualified.size())});
+                out.write(qualified.data(), static_cast<DWORD>(qualified.size()));
+            });
+            add(name + " place", "RDSectionContainerRef", [=, this](CArchive& out) {
+                writeWords(out, {archiveVersion});
+                write(out, {"details"});
+                writeNumbers(out, {left, 0});
+            });
+            add(name + " font", "RDFontColour", [](CArchive& out) {
+                writeWords(out, {archiveVersion, archiveVersion});
+                for (const TextView text : {u"Arial", u""}) out.writeString(text);
+                writeWords(out, {0});
+                writeNumbers(out, {0, 200, 0, 0, 0});
+                writeWords(out, {archiveVersion});
+                out.WriteObject(nullptr);
+            });
+            add(name + " format", "RDFieldFormat", writePlainFieldFormat);
+            add(name + " object", "RDFieldObject", [=, this](CArchive& out) {
+                writeReportObjectPart(out, &objects_.at(name + " place"));
+                writeWords(out, {archiveVersion});
+                write(out, {name, name + " font", name + " format"});
+            });
+            left += 1500;
+        }
+        add("fields", "RDFieldManager", [this](CArchive& out) {
+            writeWords(out, {archiveVersion});
+            write(out, {"report"});
+            writeNumbers(out, {std::size(lostColumns)});
+            for (const Column& column : lostColumns) write(out, {column.name});
+            writeNumbers(out, {0, 0, 0, 0, 0});
+        });
+    }
+
+    void addAreas() {
+        constexpr WORD ofReport = 2;
+        constexpr WORD ofDetails = 4;
+        for (const WORD kind : {ofReport, ofDetails}) {
+            const std::string pair = "pair" + std::to_string(kind);
+            add(pair, kind == ofReport ? "RDReportAreaPair" : "RDDetailArea", [=, this](CArchive& out) {
+                writeWords(out, {archiveVersion});
+                write(out, {"report"});
+                writeWords(out, {archiveVersion, kind, 0});
+                write(out, {pair + " header", pair + " footer"});
+                writeWords(out, {archiveVersion});
+            });
+            for (const WORD isHeader : {WORD{1}, WORD{0}}) {
+                add(pair + (isHeader ? " header" : " footer"), "RDArea", [=, this](CArchive& out) {
+                    const bool hasSection = kind == ofDetails && isHeader;
+                    writeWords(out, {archiveVersion});
+                    writeShownOptions(out, kind, isHeader, 0);
+                    write(out, {pair});
+                    writeWords(out, {archiveVersion, archiveVersion, kind, 0, isHeader});
+                    writeNumbers(out, {hasSection});
+                    if (hasSection) write(out, {"details"});
+                    writeNumbers(out, {0});
+                });
+            }
+        }
+        add("details", "RDDetailSection", [this](CArchive& out) {
+            writeWords(out, {archiveVersion});
+            write(out, {"pair4 header"});
+            writeWords(out, {archiveVersion, archiveVersion, archiveVersion, ofDetails, 0, 1, 0});
+            writeNumbers(out, {720});
+            write(out, {""});
+            writeShownOptions(out, ofDetails, 1, 1);
+            writeNumbers(out, {std::size(lostColumns)});
+            for (const Column& column : lostColumns) write(out, {column.name + " object"});
+            writeWords(out, {archiveVersion});
+        });
+    }
+
+    std::map<std::string, Written> objects_;
 };
 
 Bytes batchOf(StoreKind kind, DWORD recordSize, const Bytes& records) {
@@ -35,12 +185,6 @@ Bytes batchOf(StoreKind kind, DWORD recordSize, const Bytes& records) {
 using ArchivedData = RunningReportTest;
 
 TEST_F(ArchivedData, IsWidenedShownAndSavedInThePresentForm) {
-    const Report listing{
-        .bands = {band(4000,
-                       {line({item(0, region), item(1500, product), item(3000, amount), item(4500, note)})})},
-        .hasData = false};
-    const CString path = folder_.write("listing.rpt", listing.bytes());
-
     constexpr int version = firstArchiveVersion;
     constexpr int recordSize = saleSize + 4;
     Bytes records;
@@ -66,22 +210,30 @@ TEST_F(ArchivedData, IsWidenedShownAndSavedInThePresentForm) {
                          words({0, 0, 0}) + dword(0) + words({0}) + savedRecords;
 
     const std::string expected = "South plums 3 North apples 1 cr\u00E8me South pears 2 ripe";
+    {
+        CountedPtr<IStorage> root;
+        ASSERT_EQ(StgCreateDocfile(folder_.text("old.rpt"), stgm::create | ownReadWrite, root.out()), S_OK);
+        const std::pair<TextView, Bytes> streams[] = {
+            {u"Contents", ArchivedListing().contents()},
+            {u"Database (TLV)", lostTable()},
+            {u"DataSource0 1l", source},
+            {u"SavedRecordsStream 2l", imploded(batchOf(StoreKind::database, recordSize, records) +
+                                                batchOf(StoreKind::memoItems, 12, items))},
+            {u"MemoValuesStream 3l", imploded(memos)},
+            {u"ReportParametersStream 0l", words({1, 0, 1, version, 1, 1, 1}) + parameters}};
+        for (const auto& [name, bytes] : streams) ASSERT_EQ(writeStream(*root, name, bytes), S_OK);
+    }
+    const std::string before = folder_.read("old.rpt");
     for (const bool showsFirst : {true, false}) {
-        const CountedPtr<ArchivedDocument> document(new ArchivedDocument);
-        ASSERT_EQ(document->openDocument(path, AccessMode::readOnly, false), errors::none);
-        document->writeStream(u"DataSource0", 1, source);
-        document->writeStream(u"SavedRecordsStream", 2,
-                              imploded(batchOf(StoreKind::database, recordSize, records) +
-                                       batchOf(StoreKind::memoItems, 12, items)));
-        document->writeStream(u"MemoValuesStream", 3, imploded(memos));
-        document->writeStream(u"ReportParametersStream", 0, words({1, 0, 1, version, 1, 1, 1}) + parameters);
-        ASSERT_TRUE(document->takeData(1));
+        const Document document = open("old.rpt", showsFirst ? AccessMode::edit : AccessMode::readOnly);
+        ASSERT_TRUE(document->reportDefinition() && document->hasSavedData());
         if (showsFirst) {
             EXPECT_EQ(wordsOf(*document), expected);
         }
         ASSERT_EQ(document->saveToFile(folder_.text("new.rpt"), true), errors::none);
         EXPECT_EQ(wordsOf(*open("new.rpt")), expected);
     }
+    EXPECT_TRUE(folder_.read("old.rpt") == before);
 }
 
 }  // namespace

@@ -43,19 +43,28 @@ inline Bytes imploded(const Bytes& bytes) {
     return {packed.begin(), packed.end()};
 }
 
-// --- Fields. The one table is nowhere to be found, so all that a report shows comes from its file.
+// --- Fields.
 
-inline Bytes database() {
-    Bytes bytes = chunk(0x2000, words({0, 1, 0}) + "R") + chunk(0x2003, words({1, 0})) +
-                  text(0x2006, "PQSODBC.DLL") + text(0x2004, "sales") + text(0x2005, "") +
-                  text(0x2011, "sales") + chunk(0x2012, words({1, 0, 0, 1, 0, 0})) +
-                  text(0x2019, "ODBC - Gone") + text(0x201A, "Gone") + text(0x201B, "") + text(0x201C, "") +
-                  text(0x2021, "") + chunk(0x2007, words({4}));
-    for (const auto& [name, type, length] :
-         {std::tuple{"region", 11, 8}, {"item", 11, 8}, {"amount", 6, 8}, {"note", 13, 4}}) {
+struct Column {
+    Bytes name;
+    int type;
+    int length;
+};
+inline Bytes describeTable(const Bytes& source, const std::vector<Column>& columns) {
+    Bytes bytes = chunk(0x2000, words({0, 1, 0}) + "R") + chunk(0x2003, words({1, 0})) + source +
+                  chunk(0x2007, words({static_cast<int>(columns.size())}));
+    for (const auto& [name, type, length] : columns)
         bytes += text(0x2008, name) + chunk(0x2009, padded(words({type, length}), 18)) + text(0x203A, "");
-    }
-    return chunk(4097, bytes + chunk(0x200A, words({0})) + chunk(0x200D, words({0})));
+    return bytes + chunk(0x200A, words({0})) + chunk(0x200D, words({0}));
+}
+inline const Column lostColumns[] = {{"region", 11, 8}, {"item", 11, 8}, {"amount", 6, 8}, {"note", 13, 4}};
+// It is nowhere to be found, so all that a report shows comes from its file.
+inline Bytes lostTable() {
+    return describeTable(text(0x2006, "PQSODBC.DLL") + text(0x2004, "sales") + text(0x2005, "") +
+                             text(0x2011, "sales") + chunk(0x2012, words({1, 0, 0, 1, 0, 0})) +
+                             text(0x2019, "ODBC - Gone") + text(0x201A, "Gone") + text(0x201B, "") +
+                             text(0x201C, "") + text(0x2021, ""),
+                         {std::begin(lostColumns), std::end(lostColumns)});
 }
 
 inline Bytes reference(const Bytes& body, int savedOffset = 0, int savedIndex = 0) {
@@ -93,8 +102,8 @@ inline Bytes memoOf(const Sale& sale) {
 }
 
 // They were last shown in the order opposite to that of the file.
-inline Bytes savedSales() {
-    Bytes records;
+inline Bytes savedSales(const Bytes& header) {
+    Bytes records = header;
     Bytes memos;
     for (const Sale& sale : sales) {
         records += saleImage(sale, memos.size()) + dword(0);
@@ -141,8 +150,11 @@ inline Bytes band(int kind, std::initializer_list<Bytes> lines = {}, const BandO
 inline Bytes graphic(int left, int size, const Bytes& body) {
     return chunk(4123, words({0, 1, 0, 100, 100, 0, 0, 0, 0, 0, 0, left, 0, left + size, size})) + body;
 }
+inline Bytes oneDot(DWORD colour) {
+    return padded(dword(40) + dword(1) + dword(1) + words({1, 24}), 40) + dword(colour);
+}
 inline Bytes picture() {
-    const Bytes bitmap = padded(dword(40) + dword(1) + dword(1) + words({1, 24}), 40) + dword(0xFF0000);
+    const Bytes bitmap = oneDot(0xFF0000);
     return chunk(4124, dword(bitmap.size()) + dword(0) + words({1})) + text(4125, "logo.bmp") +
            chunk(4126, bitmap);
 }
@@ -155,30 +167,36 @@ inline Bytes chart(int type, const Bytes& values) {
 
 struct Report {
     int major = 4;
+    Bytes selection{};
+    Bytes database = lostTable();
     Bytes printer{};
     Bytes formulas = chunk(4107, words({0}));
+    std::vector<Bytes> recordSorts{};
     std::vector<Bytes> groupSorts{};
     std::vector<Bytes> bands{};
     std::vector<Bytes> groups{};
     std::vector<Bytes> lines{};
     std::vector<Bytes> boxes{};
     bool hasData = true;
+    // The values of the formulas that have one for all records, behind their presence bits.
+    Bytes savedHeader{};
     Bytes options{};
 
     Bytes bytes() const {
         const auto count = [](const std::vector<Bytes>& list) { return static_cast<int>(list.size()); };
         const Bytes version = words({major, 0}) + '\0';
-        Bytes file = chunk(4096, version + version +
-                                     words({count(bands), count(groups), 0, count(groupSorts), count(lines),
-                                            count(boxes), 0, 0, 1, hasData, 1, 1}) +
-                                     version + dword(2450000) + dword(0) + words({0, saleSize}) +
-                                     dword(std::size(sales)) + words({0, 0}) + dword(12) + words({0}));
-        file += text(4121, "Fruit") + text(4111, "") + text(4111, "") + database() + printer +
-                chunk(4130, words({360, 400, 360, 400})) + formulas;
-        for (const auto* list : {&groupSorts, &bands, &groups, &lines, &boxes}) {
+        Bytes file =
+            chunk(4096, version + version +
+                            words({count(bands), count(groups), count(recordSorts), count(groupSorts),
+                                   count(lines), count(boxes), 0, 0, 1, hasData, 1, 1}) +
+                            version + dword(2450000) + dword(0) + words({0, saleSize}) +
+                            dword(std::size(sales)) + words({0, 0}) + dword(12) + words({0}));
+        file += text(4121, "Fruit") + text(4111, selection) + text(4111, "") + chunk(4097, database) +
+                printer + chunk(4130, words({360, 400, 360, 400})) + formulas;
+        for (const auto* list : {&recordSorts, &groupSorts, &bands, &groups, &lines, &boxes}) {
             for (const Bytes& part : *list) file += part;
         }
-        return file + (hasData ? savedSales() : "") + options;
+        return file + (hasData ? savedSales(savedHeader) : "") + options;
     }
 };
 

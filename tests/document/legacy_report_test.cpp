@@ -18,10 +18,13 @@ Report groupedSales() {
     const Bytes landscape = padded("Gone", 32) + words({0x030A, 0, 46, 0}) + dword(0x10001) + words({2});
     report.printer = chunk(4117, words({8, 13, 13, 0}) + padded("Gone", 6)) + chunk(4118, landscape);
     const Bytes twice = reference(text(4109, "twice"));
-    report.formulas =
-        chunk(4107, words({1, 1})) + chunk(4108, words({6, 8, 1, 0, 0, 1})) + text(4109, "twice") +
-        text(4110, "{sales.amount} * {?factor}") + amount +
+    const Bytes factor =
         reference(text(4161, words({0, 6, 0}) + padded("factor", 256) + padded("By?", 256) + "2"));
+    report.formulas = chunk(4107, words({2, 1})) + chunk(4108, words({6, 8, 1, 0, 0, 3})) +
+                      text(4109, "twice") + text(4110, "{sales.amount} * {?factor} * {@one}") + amount +
+                      factor + reference(text(4109, "one")) + chunk(4108, words({6, 8, 0, 0, 0})) +
+                      text(4109, "one") + text(4110, "1") + factor;
+    report.savedHeader = '\1' + real(100);
     report.bands = {
         band(1000,
              {line({}, {run("Our "), run("sales"), run("")}), line({item(0, literal("of\r\nMay"), 2)}),
@@ -102,6 +105,21 @@ TEST_F(LegacyReport, ShowsItsSavedDataAndIsSavedInThePresentForm) {
             EXPECT_TRUE(folder_.read("old.rpt") == before);
             EXPECT_EQ(wordsOf(*open("new.rpt")), groupedWords);
         }
+    }
+}
+
+TEST_F(LegacyReport, IsReadFromAGivenStorageWhichOnlyASaveChanges) {
+    writeCompound("old.rpt", groupedSales().bytes());
+    CountedPtr<IStorage> storage;
+    ASSERT_EQ(StgOpenStorage(folder_.text("old.rpt"), ownReadWrite, storage.out()), S_OK);
+    const auto before = contentsOf(*storage);
+    for (const bool isSaved : {false, true}) {
+        const Document document(new RunningDocument);
+        ASSERT_EQ(document->loadFromGivenStorage(storage.get()), errors::none);
+        EXPECT_EQ(wordsOf(*document), groupedWords);
+        if (isSaved) continue;
+        EXPECT_EQ(contentsOf(*storage), before);
+        ASSERT_EQ(document->saveToGivenStorage(storage.get(), true), errors::none);
     }
 }
 
@@ -214,7 +232,7 @@ TEST_F(LegacyReport, WhatCannotBeReadSaysWhy) {
     Bytes endless = amount;
     for (int depth = 0; depth < 3000; ++depth) endless = sumOf(endless, 0);
     const std::pair<Bytes, LONG> cases[] = {
-        {database(), 14563},
+        {chunk(4097, lostTable()), 14563},
         {chunk(4096, Bytes(40, 1)), 14563},
         {Report{.major = 11}.bytes(), 29832},
         {showing(reference(text(4104, "region"))), 31811},

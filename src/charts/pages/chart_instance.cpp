@@ -4,7 +4,9 @@
 
 #include "charts/model/chart_object.h"
 #include "foundation/records/record_fields.h"
+#include "model/areas/area_pair.h"
 #include "model/document/report_document.h"
+#include "model/report/report_definition.h"
 #include "totals/chart_values/chart_value_grid.h"
 
 namespace varnock {
@@ -46,8 +48,10 @@ CString DSChartInstance::getSubtitle() {
     const std::size_t level = values->groupLevel();
     if (!subtitle.isByDefault || level == 0) return subtitle.text;
     const std::vector<CString>& names = key().strings;
+    // The group of all others is not that of its first record's value.
     const bool namesGroup =
-        fieldNamedInSubtitle(*values) && level <= names.size() && !names[level - 1].empty();
+        fieldNamedInSubtitle(*values) && level <= names.size() && !names[level - 1].empty() &&
+        !values->report().getGroupAreaPair(values->groupLevel() - 1)->groupOptions().hasSpecialGroupOrder();
     return namesGroup ? subtitleForGroup(names[level - 1]) : CString();
 }
 

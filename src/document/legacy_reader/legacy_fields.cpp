@@ -21,6 +21,11 @@ ValueType plainValueType(WORD stored) {
     return ValueType{stored} == ValueType::dateTime ? ValueType::dateTime : upTo(ValueType::string, stored);
 }
 
+// One that was empty or never compiled has none.
+ValueType formulaValueType(WORD stored) {
+    return ValueType{stored} == ValueType::none ? ValueType::none : plainValueType(stored);
+}
+
 // The date and time of the data came later, in the middle of the list.
 QVSpecialVarType specialVarTypeOf(DWORD number) {
     return upTo(QVSpecialVarType::pageNofM, number > 3 ? number + 2 : number);
@@ -199,7 +204,7 @@ void LegacyReportReader::readFormula(std::vector<ReferenceChain>& usedFields) {
     // Until it is compiled, which happens only when the whole report is there.
     formula->setFacts(
         {.usesRecordData = head.flag(4), .usesSummaries = head.flag(8), .needsPrintTime = head.flag(6)},
-        plainValueType(head.word(0)), head.word(2));
+        formulaValueType(head.word(0)), head.word(2));
     if (formula->isEvaluatedBeforeReading()) formulaWidths_[formula] = head.word(2);
     readReferenceList(head.wordOr(10, 0), usedFields);
 }
@@ -232,8 +237,18 @@ void LegacyReportReader::orderGroupSortFields() {
     report().setGroupSortFields(ordered);
 }
 
+// The file numbers the conditions of all types in one list, as hosts do: those of dates, of booleans, "any
+// value", those of times. The model counts for each type by itself. No number fits both counts of one type
+// with two meanings, so either is understood.
 LONG LegacyReportReader::groupConditionFor(const RDFieldDefinition& field, WORD stored) {
-    return getGroupConditionWord(field.valueType(), stored).empty() ? 0 : stored;
+    constexpr LONG firstOfBooleans = 8;
+    constexpr LONG firstOfTimes = 15;
+    const ValueType type = field.valueType();
+    LONG condition = stored;
+    if (type == ValueType::boolean && stored >= firstOfBooleans) condition -= firstOfBooleans - 1;
+    if (type == ValueType::time && stored >= firstOfTimes) condition -= firstOfTimes;
+    if (type == ValueType::dateTime && stored >= firstOfTimes) condition -= firstOfTimes - firstOfBooleans;
+    return getGroupConditionWord(type, condition).empty() ? 0 : condition;
 }
 
 void LegacyReportReader::readGroupOptions(RDGroupAreaPair& group) {

@@ -37,7 +37,7 @@ WORD groupLevelOf(const RDReportObject& object) {
 ErrorNumber appendGroupOfRecord(RecordCursor& cursor, const RDGroupOptions& options,
                                 DSObjectInstanceKey& key) {
     const void* value = nullptr;
-    if (options.orderFormula() && options.sortDirection() == QVSortDirection::specifiedOrder) {
+    if (options.orderFormula() && options.hasSpecialGroupOrder()) {
         if (ErrorNumber error = cursor.getValue(RecordPlace::current, *options.orderFormula(), value))
             return error;
         if (value) key.groupNumbers.push_back(groupCodeOf(value) * 100);
