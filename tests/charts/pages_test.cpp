@@ -7,9 +7,12 @@
 #include "format/designs.h"
 #include "foundation/files/stream_file.h"
 #include "model/analysis/cross_tab_value_grid.h"
+#include "platform/settings/registry.h"
 #include "records/instances/instance_manager.h"
+#include "support/archived_object.h"
 #include "support/ink.h"
 #include "support/memory_stream.h"
+#include "support/old_objects.h"
 #include "support/outside_readers.h"
 
 namespace varnock::charts {
@@ -281,6 +284,16 @@ TEST_F(ChartPages, FollowChangesOfTheReportAndOfTheirRules) {
     EXPECT_EQ(shownValues(),
               expected("Region", "'Sum of Amount'", "sum(Amount)", "WHERE Id > 100 GROUP BY Region"));
 
+    RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
+    RDGroupOptions best = regions.groupOptions();
+    best.setTopOrBottomN(1, true, 0);
+    sales.report().setGroupSortField(
+        0, std::make_unique<RDSortField>(&sales.total(1), QVSortDirection::descending));
+    regions.setGroupOptions(best);
+    sales.startAnew();
+    EXPECT_EQ(shownValues(), "West: Sum of Amount : 3167\n");
+    sales.report().removeGroupSortField(0, true);
+
     // The last of thirty groups, far beyond the colours that repeat.
     sales.clear(sales.header(0));
     RDFieldDefinition& lot = sales.addFormula(u"Lot", u"ToText({Orders.Id} Mod 30, '00')");
@@ -299,6 +312,7 @@ TEST_F(ChartPages, StayEmptyWithoutValuesAndLeaveTheRestOfThePageWhole) {
         sales.startAnew();
         EXPECT_EQ(inkBox(*firstPicture()), RECT());
         EXPECT_THAT(textOfPdf(sales.writePdf()), HasSubstr("Beside"));
+        sales.data().document->discardViewFormatInfos();
         sales.report().deleteObject(firstChart(), false);
     };
     addChart(sales, sales.details(), detailValues(sales, u"Orders.City"), bars, {0, 0, 900, 300});
@@ -414,6 +428,64 @@ TEST_F(ChartPages, AGroupKeepsItsOwnStyleAndItsPartOfTheValuesThroughTheFile) {
     EXPECT_EQ(loaded.getRange(), (ChartDataRange{0, 4, 0, 7}));
     EXPECT_EQ(loaded.getStyle()->adapterOnOwnGraph()->getChartType(), own->type);
     EXPECT_EQ(chart.getStyle()->type, bars);
+}
+
+TEST_F(ChartPages, OneOfTheOldestFilesKeepsItsTypeAndTitlesWithoutItsGraph) {
+    for (const WORD typeCode : {WORD{41}, WORD{7}}) {
+        const Written old("RDDetailChartDefinition", [&](CArchive& out) {
+            writeWords(out, {firstArchiveVersion});
+            writeNumbers(out, {12});
+            writeWords(out, {0, 0xFFFF, typeCode, 1});
+            for (const double limit : {-2.5, 1e-15}) out.writeValue(limit);
+            out.WriteObject(nullptr);
+            for (const TextView title : {u"Old", u"Sub", u"Foot", u"Series", u"Groups", u"", u"Data", u""})
+                out.writeString(title);
+            writeWords(out, {firstArchiveVersion, 0});
+            out.WriteObject(nullptr);
+            writeNumbers(out, {0});
+        });
+        OldArchive archive([&](CArchive& out) {
+            writeReportObjectPart(out);
+            writeWords(out, {firstArchiveVersion, firstArchiveVersion});
+            writeNumbers(out, {0, 0, 0, 0, 1000, 1000});
+            writeWords(out, {firstArchiveVersion});
+            out.WriteObject(&old);
+            writeNumbers(out, {7200, 4500});
+        });
+        archive.in().m_pDocument = sales.data().document.get();
+        auto read = std::make_unique<RDChartObject>();
+        ASSERT_EQ(read->loadArchive(archive.in()), typeCode == 7 ? errors::notSupported : errors::none);
+        if (typeCode == 7) continue;
+
+        read->setContainerRef(std::make_unique<RDSectionContainerRef>(&sales.header(0)));
+        RDChartObject& chart = sales.add(std::move(read), sales.header(0), usualPlace);
+        static_cast<RDDetailValueGridDefinition*>(chart.getValueGridDefinition())
+            ->setArchivedFields({&sales.field(u"Orders.Amount")}, &sales.field(u"Orders.Region"));
+        ASSERT_EQ(chart.afterLoad(), errors::none);
+        RDChartStyle& style = *chart.getStyle();
+        EXPECT_EQ(style.adapterOnOwnGraph()->getChartType(), (ChartType{ChartFamily::doughnut, 40}));
+        EXPECT_EQ(std::pair(style.dataAxis.minimum, style.dataAxis.maximum), std::pair(-2.5, 0.0));
+        EXPECT_EQ(style.title(ChartTitle::data).text, u"Data");
+        EXPECT_EQ(shownValues(), sumsOfRegions());
+    }
+}
+
+TEST(ChartFiles, TheGraphItselfComesBackAlsoUnderAKey) {
+    const TempFolder settings;
+    for (const std::string key : {"SectionKey = \"000102030405060708090a0b0c0d0e0f\"\n", ""}) {
+        registry::setFile(settings.write(std::to_string(key.size()) + ".ini",
+                                         "[" + narrow(registry::productKey) + "]\n" + key));
+        PagedSales<> sales(20, 1);
+        RDChartStyle& made = *addGroupChart(sales, sales.header(0)).getStyle();
+        // Only the graph keeps the sizes of fonts.
+        made.font(ChartFont::title).lfHeight = -32;
+        made.applyToGraph();
+        ASSERT_TRUE(sales.data().document->doSaveCopy(sales.data().folder.text("sales.rpt"), true, 0));
+        ASSERT_EQ(sales.reopen(), errors::none);
+        EXPECT_EQ(sales.data().document->sectionKey() != nullptr, !key.empty());
+        RDChartStyle& style = *asChart(sales.report().analysisObjects().at(0))->getStyle();
+        EXPECT_EQ(style.font(ChartFont::title).lfHeight, -32);
+    }
 }
 
 TEST_F(ChartPages, TitlesByDefaultNameTheFields) {

@@ -8,6 +8,7 @@
 #include "model/analysis/group_value_grid.h"
 #include "model/document/report_document.h"
 #include "model/grids/cross_tab_object.h"
+#include "model/olap/olap_value_grid.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
@@ -48,8 +49,41 @@ private:
     }
 };
 
+class RDOlapGridChartDefinition final : public RDChartDefinition {
+    VARNOCK_RUNTIME_CLASS(RDOlapGridChartDefinition)
+
+private:
+    std::unique_ptr<RDValueGridDefinitionBase> loadArchivedValues(ArchiveFields& fields,
+                                                                  const ArchivedValues& common) override {
+        constexpr WORD withConditions = 0x0501;
+        RDOlapGridObject* grid = nullptr;
+        OlapChartSettings settings{.layout = common.layout, .subdivide = true};
+        CZStringArray names;
+        fields.version();
+        fields.reference(grid);
+        fields.version(withConditions, withConditions);
+        RDOlapGridQualifyDimCondition::readArchivedList(fields, settings.conditions);
+        fields.int16(settings.levelMode);
+        fields.strings(names);
+        settings.conditionNames.assign(names.begin(), names.end());
+        return std::make_unique<RDOlapValueGridDefinition>(report(), grid, std::move(settings));
+    }
+};
+
+VARNOCK_STORED_CLASS_RECORD(RDOlapGridChartDefinition, RDChartDefinition)
 VARNOCK_STORED_CLASS_RECORD(RDDetailChartDefinition, RDChartDefinition)
 VARNOCK_STORED_CLASS_RECORD(RDCrossTabChartDefinition, RDChartDefinition)
+
+// A document gets its report only when all of that has been read.
+RDReportDefinition* reportAround(CArchive& archive, const CObject& inner) {
+    const auto* document = dynamic_cast<RDReportDocument*>(ownerDocument(archive));
+    if (!document || document->reportDefinition()) return document ? document->reportDefinition() : nullptr;
+    for (DWORD number = 1, end = archive.numberOf(&inner); number < end; ++number) {
+        auto* report = objectCast<RDReportDefinition>(archive.objectAt(number));
+        if (report && report->document() == document) return report;
+    }
+    return nullptr;
+}
 
 void loadArchivedLimits(ArchiveFields& fields, RDChartStyle& style) {
     constexpr double nearlyZero = 1e-14;
@@ -78,8 +112,8 @@ ErrorNumber RDChartDefinition::loadArchive(CArchive& archive) {
     constexpr WORD noSecondCondition = 0xFFFF;
     ArchiveFields fields(archive);
     fields.version();
-    const auto* document = dynamic_cast<RDReportDocument*>(ownerDocument(archive));
-    if (!document || !document->reportDefinition()) fields.fail(errors::notSupported);
+    RDReportDefinition* owner = reportAround(archive, *this);
+    if (!owner) fields.fail(errors::notSupported);
     DWORD graphNumber = 0;
     WORD secondCondition = noSecondCondition;
     short typeCode = 0;
@@ -92,7 +126,7 @@ ErrorNumber RDChartDefinition::loadArchive(CArchive& archive) {
     if (fields.error()) return fields.error();
     common.hasSecondCondition = secondCondition != noSecondCondition;
 
-    attachToReport(*document->reportDefinition());
+    attachToReport(*owner);
     style_ = new RDChartStyle(report());
     if (ErrorNumber error = mapLegacyChartType(typeCode, style_->type)) return error;
     style_->loadArchivedGraph(graphNumber);

@@ -30,13 +30,14 @@ ErrorNumber PFFormattedAnalysisObject::format(const FormatArguments& arguments) 
     if (ErrorNumber error = evaluateFormats(cursor, {})) return error;
     takeDesignedBounds(arguments);
     wholeHeight_ = object.getHeight();
-    const SectionCode& place = object.getSection()->code();
-    if (!isVisible() || !cursor.dataSource() || (cursor.isAtEnd() && !object.isOlapBased()))
+    if (!isVisible() || !object.getSection() || !cursor.dataSource() ||
+        (cursor.isAtEnd() && !object.isOlapBased()))
         return errors::none;
     if (arguments.allowsPlaceholder) {
         markPlaceholder();
         return errors::none;
     }
+    const SectionCode& place = object.getSection()->code();
     if (place.kind == AreaPairKind::details || arguments.environment.countingOnly) return errors::none;
 
     // That of a footer got its values when its group began.
