@@ -67,21 +67,24 @@ void AreaWalker::walkArea(const ExportAreaRecord* area) {
     if (!area) return;
     const ExportCallbacks& table = services_.table();
     std::optional<bool> isShown;
+    bool isBegun = false;
     // Sections that aren't shown are pushed too: their formulas may set variables.
     for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
         require(table.pushSection(table.context, section, true));
         if (!isShown) {
             const ExportSectionOptionsRecord& options = services_.optionsOf(area);
             isShown = options.shown && options.shownWithoutDrillDown;
-            if (*isShown) writer_.beginArea(*this, *area);
         }
         if (*isShown) {
             const ExportSectionOptionsRecord& options = services_.optionsOf(section);
-            if (options.shown) writer_.writeSection(*this, *area, *section, options);
+            if (options.shown) {
+                if (!std::exchange(isBegun, true)) writer_.beginArea(*this, *area);
+                writer_.writeSection(*this, *area, *section, options);
+            }
         }
         require(table.popSections(table.context));
     }
-    if (isShown == true) writer_.endArea(*this, *area);
+    if (isBegun) writer_.endArea(*this, *area);
 }
 
 void AreaWalker::walkSubreport(const ExportSubreportRecord& subreport) {

@@ -16,7 +16,7 @@ public:
     // Around all that belongs to a group, whether or not it shows anything; levels count from 1.
     virtual void beginGroup(AreaWalker&, std::uint16_t /*level*/) {}
     virtual void endGroup(AreaWalker&, std::uint16_t /*level*/) {}
-    // Around the sections of an area that is shown.
+    // Around the sections of an area, when it shows any.
     virtual void beginArea(AreaWalker&, const ExportAreaRecord&) {}
     virtual void endArea(AreaWalker&, const ExportAreaRecord&) {}
     // One that is shown, with its options at the present record.

@@ -46,6 +46,12 @@ public:
     const ExportTextRecord& textOf(const ExportTextRecord& object) const {
         return *askService(table_, table_.getTextObjectLayout, &object);
     }
+    // What a field shows in place of its value; none unless it has a formula for that.
+    ExportText displayStringOf(const ExportObjectRecord& object) const {
+        if (!object.format->displayStringFormula || !*object.format->displayStringFormula) return nullptr;
+        const ExportText text = formatOf(object).displayString;
+        return text ? text : u"";
+    }
     // None for a grid without values.
     const ExportGridCellTable* cellsOf(const ExportGridRecord& grid) const {
         return askService(table_, table_.getGridCellsWithLabels, &grid);

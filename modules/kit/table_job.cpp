@@ -147,6 +147,9 @@ std::optional<TableCell> TableJob::cellOf(const Services& services, const Export
     if (object.kind == exportFieldObject) {
         cell.field = static_cast<const ExportFieldValueRecord*>(object.kindRecord);
         cell.value = services.valueOf(*cell.field);
+        // It may stand there to hide the value.
+        if (const ExportText text = cell.value ? services.displayStringOf(object) : nullptr)
+            return TableCell{.object = &object, .text = text};
         if (!cell.value || !isText(cell.valueType())) return cell;
         const auto text = static_cast<ExportText>(std::exchange(cell.value, nullptr));
         const ExportStringFormatRecord& format = *cell.field->formats->string;

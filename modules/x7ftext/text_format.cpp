@@ -5,6 +5,7 @@
 
 #include "kit/format_entries.h"
 #include "kit/page_content.h"
+#include "platform/text/cell_width.h"
 
 namespace varnock::kit {
 
@@ -60,11 +61,6 @@ std::vector<Fragment> fragmentsOf(const PageContent& page) {
     return fragments;
 }
 
-LONG characterCountOf(TextView text) {
-    return static_cast<LONG>(
-        std::ranges::count_if(text, [](char16_t unit) { return (unit & 0xFC00) != 0xDC00; }));
-}
-
 class TextJob final : public FormatJob {
 public:
     TextJob(std::uint32_t index, const void* given)
@@ -110,7 +106,7 @@ private:
         std::int64_t used = 0;
         for (const Fragment& fragment : row) {
             if (fragment.text.empty()) continue;
-            const LONG length = characterCountOf(fragment.text);
+            const auto length = static_cast<std::int64_t>(countTextCells(fragment.text));
             std::int64_t column = (fragment.anchor * charactersPerInch_ + twipsPerInch / 2) / twipsPerInch;
             column -= fragment.alignment == PageAlignment::right    ? length
                       : fragment.alignment == PageAlignment::centre ? length / 2

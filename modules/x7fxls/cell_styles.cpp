@@ -95,6 +95,8 @@ void CellStyles::appendRecords(std::string& bytes) const {
 
     const auto addStyle = [&](const Style& style, bool isOfCells) {
         constexpr WORD locked = 0x0001, isStyle = 0xFFF4, allAttributes = 0xFC;
+        // Else a number that is wider than its column shows as "###".
+        constexpr BYTE shrinkToFit = 0x10;
         constexpr DWORD solidFill = 1 << 26;
         constexpr WORD windowText = 0x40, windowBackground = 0x41;
         BiffRecord(bytes, biff::cellFormat)
@@ -103,7 +105,7 @@ void CellStyles::appendRecords(std::string& bytes) const {
             .word(isOfCells ? locked : locked | isStyle)
             .byte(style.alignment | style.wraps << 3)
             .byte(0)
-            .byte(0)
+            .byte(style.numberFormat ? shrinkToFit : 0)
             .byte(isOfCells ? allAttributes : 0)
             .dword(0)
             .dword(style.background ? solidFill : 0)

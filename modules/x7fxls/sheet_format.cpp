@@ -17,6 +17,12 @@ enum FormatIndex : std::uint32_t { laidOut = 7, tabular = 8, asOptionsSay = 9 };
 constexpr ExportSheetOptions usualOptions{0,     true, false, 720, false, 4, 1, false, false,
                                           false, true, {},    1,   0,     0, 1, {}};
 
+bool isAlignedRight(const ExportObjectRecord& object) {
+    if (object.format->alignment != exportAlignDefault) return object.format->alignment == exportAlignRight;
+    return object.kind == exportFieldObject &&
+           isNumber(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);
+}
+
 class SheetJob final : public TableJob {
 public:
     SheetJob(const ExportReportRecord& report, std::uint32_t index, const void* given)
@@ -25,37 +31,67 @@ public:
           isTabular_(index == tabular || wanted_.useTabularFormat) {}
 
 private:
-    void start() override { workbook_.emplace(columnWidths()); }
+    using Objects = std::vector<const ExportObjectRecord*>;
+
+    void start() override {
+        Objects columns = fullestRow(true);
+        if (columns.empty()) columns = fullestRow(false);
+        assignColumns(columns);
+        workbook_.emplace(widthsOf(columns));
+    }
     void end() override { workbook_->writeTo(out()); }
 
-    std::vector<LONG> columnWidths() {
+    bool givesColumns(const ExportAreaRecord& area) const {
+        // By the kinds of areas as hosts number them.
+        constexpr std::uint16_t codes[] = {exportDetails,     exportReportHeader, exportPageHeader,
+                                           exportGroupHeader, exportDetails,      exportGroupFooter,
+                                           exportDetails,     exportPageFooter,   exportReportFooter};
+        if (area.code != codes[wanted_.areaKind < std::size(codes) ? wanted_.areaKind : 0]) return false;
+        return (area.code != exportGroupHeader && area.code != exportGroupFooter) ||
+               static_cast<const ExportGroupRecord*>(area.kindRecord)->level == wanted_.areaGroupNumber;
+    }
+
+    // The objects of the section that has the most, in the area that the options name or in any.
+    Objects fullestRow(bool ofNamedArea) {
+        Objects fullest;
+        for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
+            if (ofNamedArea && !givesColumns(*area)) continue;
+            for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
+                Objects row = planOf(*section).cells;
+                std::erase_if(
+                    row, [](const auto* one) { return !one->format->shown && !one->format->shownFormula; });
+                if (row.size() > fullest.size()) fullest = std::move(row);
+            }
+        }
+        return fullest;
+    }
+
+    // A total stands under the values that it sums: each object gets the column nearest to the edge at which
+    // it is aligned.
+    void assignColumns(const Objects& columns) {
+        for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
+            for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
+                for (const ExportObjectRecord* object : planOf(*section).cells) {
+                    const auto edgeOf = [byRight = isAlignedRight(*object)](const ExportObjectRecord* one) {
+                        return std::int64_t{one->left} + (byRight ? one->width : 0);
+                    };
+                    const auto nearest = std::ranges::min_element(columns, {}, [&](const auto* column) {
+                        return std::abs(edgeOf(column) - edgeOf(object));
+                    });
+                    columnOf_[object] = static_cast<std::size_t>(nearest - columns.begin());
+                }
+            }
+        }
+    }
+
+    std::vector<LONG> widthsOf(const Objects& columns) const {
         if (wanted_.useConstantColumnWidth) {
             return {wanted_.constantColumnWidth > 0
                         ? static_cast<LONG>(std::min(wanted_.constantColumnWidth, 1e6))
                         : 720};
         }
-        // By the kinds of areas as hosts number them.
-        constexpr std::uint16_t codes[] = {exportDetails,     exportReportHeader, exportPageHeader,
-                                           exportGroupHeader, exportDetails,      exportGroupFooter,
-                                           exportDetails,     exportPageFooter,   exportReportFooter};
-        const std::uint16_t code = codes[wanted_.areaKind < std::size(codes) ? wanted_.areaKind : 0];
         std::vector<LONG> widths;
-        for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
-            const bool isGroup = code == exportGroupHeader || code == exportGroupFooter;
-            if (area->code != code ||
-                (isGroup &&
-                 static_cast<const ExportGroupRecord*>(area->kindRecord)->level != wanted_.areaGroupNumber))
-                continue;
-            for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
-                std::size_t column = 0;
-                for (const ExportObjectRecord* object : planOf(*section).cells) {
-                    if (!object->format->shown && !object->format->shownFormula) continue;
-                    if (widths.size() == column) widths.push_back(0);
-                    widths[column] = std::max(widths[column], object->width);
-                    ++column;
-                }
-            }
-        }
+        for (const ExportObjectRecord* column : columns) widths.push_back(column->width);
         return widths;
     }
 
@@ -72,6 +108,8 @@ private:
 
     void writeCell(const Services& services, const TableCell& cell) override {
         if (!cell.object) return workbook_->addBlank({});
+        if (const auto own = columnOf_.find(cell.object); own != columnOf_.end())
+            workbook_->skipTo(own->second);
         if (cell.text) text_ = *cell.text;
         CellLook look;
         look.font = &services.fontOf(*cell.object);
@@ -121,6 +159,8 @@ private:
     const ExportSheetOptions& wanted_;
     const bool isTabular_;
     std::optional<Workbook> workbook_;
+    // Cells of grids and subreports have none, and follow each other.
+    std::unordered_map<const ExportObjectRecord*, std::size_t> columnOf_;
     std::u16string text_;
 };
 

@@ -77,6 +77,10 @@ void Workbook::beginRow() {
     column_ = 0;
 }
 
+void Workbook::skipTo(std::size_t column) {
+    column_ = static_cast<WORD>(std::clamp<std::size_t>(column, column_, columnsInSheet));
+}
+
 void Workbook::flushCells() {
     requireFile(cellFile_.write(cells_.data(), cells_.size()), temporaryName);
     sheets_.back().cellBytes += cells_.size();

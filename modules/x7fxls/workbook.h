@@ -15,6 +15,8 @@ public:
 
     // A full sheet is followed by a new one.
     void beginRow();
+    // Never back.
+    void skipTo(std::size_t column);
     // Each goes into the next column.
     void addNumber(double number, const CellLook& look);
     void addTruth(bool truth, const CellLook& look);

@@ -130,7 +130,8 @@ private:
                                                  {"Type", std::string(typeName(field->field->valueType))}});
         open(services, object.tag, "FormattedReportObject", std::move(attributes));
         if (field) {
-            writeValue(services, *field, services.valueOf(*field));
+            const ExportText displayString = services.displayStringOf(object);
+            writeValue(services, *field, services.valueOf(*field), displayString);
         } else if (object.kind == exportTextObject) {
             std::u16string text;
             appendRuns(text, services.textOf(*static_cast<const ExportTextRecord*>(object.kindRecord)));
@@ -147,14 +148,15 @@ private:
     }
 
     // Nothing for a null.
-    void writeValue(const Services& services, const ExportFieldValueRecord& field, const void* value) {
+    void writeValue(const Services& services, const ExportFieldValueRecord& field, const void* value,
+                    ExportText displayString = nullptr) {
         if (!value) return;
         std::string plain;
         const std::uint16_t type = field.field->valueType;
         isText(type) ? void(plain = escaped(static_cast<ExportText>(value)))
                      : appendPlainValue(plain, type, value);
-        std::u16string shown;
-        appendShown(shown, services.shown(field, value));
+        std::u16string shown = displayString ? displayString : u"";
+        if (!displayString) appendShown(shown, services.shown(field, value));
         leaf("FormattedValue", escaped(shown));
         leaf("Value", plain);
     }

@@ -116,6 +116,9 @@ TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {
     EXPECT_EQ(sales.textAs(paginatedText),
               "West          229.75\r\nSouth         209.50\r\n\fNorth         189.25\r\n");
     EXPECT_EQ(sales.textAs(tabSeparatedText), "West\t229.75\r\nSouth\t209.50\r\nNorth\t189.25\r\n");
+    sales.query("UPDATE Orders SET Region = '東京e' || char(0x301)");
+    sales.request.discardSavedData();
+    EXPECT_THAT(sales.textAs(text), testing::StartsWith("東京e\u0301         229.75"));
 }
 
 TEST(HtmlExport, NeverTurnsDataIntoMarkup) {

@@ -126,6 +126,26 @@ print(int(id.value), city.value, xlrd.xldate_as_datetime(day.value, book.datemod
                               "SELECT Id, City, Day, Amount, length(Note) FROM Orders WHERE Id = 70000"));
 }
 
+TEST(SheetExport, PutsTotalsUnderTheirValues) {
+    ExportedSales sales(3);
+    showOrders(sales, {u"Orders.Region", u"Orders.Day", u"Orders.Id"});
+    sales.addText(u"Total", sales.footer(0), designs::column(0));
+    sales.addField(sales.total(0, u"Orders.Id"), sales.footer(0), designs::column(2));
+    EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97),
+                        "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].row_values(3))"),
+              "['Total', '', 6.0]\n");
+}
+
+TEST(RecordExports, ShowADisplayStringInPlaceOfItsValue) {
+    ExportedSales sales(1);
+    sales.addField(sales.field(u"Orders.Region"), sales.details(), designs::column(0))
+        .formatToChange()
+        .setConditionFormula(sales.condition(ConditionId::displayString, u"'***'"),
+                             ConditionId::displayString);
+    EXPECT_EQ(sales.textAs(commaSeparatedValues), "\"***\"\r\n");
+    EXPECT_THAT(sales.textAs(xml), HasSubstr("<FormattedValue>***<"));
+}
+
 TEST(XmlExport, HasBitmapsOfBlobsAsPicturesAndOtherBytesUnchanged) {
     ExportedSales sales(1);
     const GlobalBlockPtr packed = designs::flag()->toPacked();

@@ -37,6 +37,7 @@ class RunningDocument : public PagedDocument {
 
     // --- Saving, for hosts: the main report only, with flags of 0 or 4096. Under another path the file is a
     // copy. `withData` holds for this one save. Whatever fails, what stood under the path is still there.
+    ErrorNumber prepareSavedData() override;
     ErrorNumber saveToFile(TextView path, bool withData, DWORD flags = 0) override;
     // Data that isn't complete is read to its end first, or left out.
     bool saveDocument(TextView path, DWORD flags) override;

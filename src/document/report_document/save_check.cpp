@@ -96,6 +96,13 @@ ErrorNumber RunningDocument::refreshPooledParameters(bool& allDone, bool& proces
     return errors::none;
 }
 
+ErrorNumber RunningDocument::prepareSavedData() {
+    if (ErrorNumber error = prepareDataSourcesForSave()) return error;
+    bool allDone = false;
+    bool processed = false;
+    return refreshPooledParameters(allDone, processed, true);
+}
+
 ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
     isWhole = false;
     // A check that fails only keeps the data out of the file; it can't call the save off.

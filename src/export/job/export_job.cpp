@@ -115,6 +115,7 @@ ErrorNumber ExportJob::writeReportFile() {
     constexpr DWORD asExport = 0x1000;
     if (files_.empty()) return setError(errors::notSupported);
     // The file is for those who can't reach the database.
+    if (ErrorNumber error = document().prepareSavedData()) return error;
     bool& verifies = document().reportDefinition()->databaseSettings.verifyOnEveryPrint;
     const auto save = [&](TextView path) {
         const bool former = std::exchange(verifies, false);

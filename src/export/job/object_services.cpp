@@ -44,9 +44,7 @@ ExportStatus ExportServices::getObjectPicture(const void* record, ExportHandle* 
         block = GlobalBlock::copyOf(bitmap->bytes());
     } else if (object->isAnalysisObject()) {
         CountedPtr<HandleObject> drawn;
-        if (ErrorNumber error =
-                renderAnalysisPicture(static_cast<RDAnalysisObject&>(*object), *cursor_, drawn))
-            return giveUp(error);
+        orThrow(renderAnalysisPicture(static_cast<RDAnalysisObject&>(*object), *cursor_, drawn));
         if (!drawn) return exportDone;
         *picture = HandleTable::instance().open(std::move(drawn));
         return *picture ? exportDone : exportOutOfMemory;

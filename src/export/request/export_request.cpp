@@ -3,10 +3,12 @@
 
 #include "export/export_errors.h"
 #include "export/request/export_dialogs.h"
+#include "export/request/failed_formula.h"
 #include "export/request/running_report.h"
 #include "export/request/variant_arguments.h"
 #include "format/jobs/paged_document.h"
 #include "foundation/automation/com_errors.h"
+#include "foundation/text/message_texts.h"
 #include "model/report/report_definition.h"
 #include "rows/progress/status_sinks.h"
 
@@ -52,7 +54,15 @@ HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
     const bool isCancel = chain && chain->hasCode(errors::userCancelled);
     setStatus(isCancel ? PrintingProgress::cancelled : PrintingProgress::failed);
     setCurrentError(chain).ignore();
-    return isCancel ? S_OK : setComErrorFromEngineError(caller, error);
+    if (isCancel) return S_OK;
+    const CString formula = chain ? describeFailedFormula(*chain, document_.rootData()) : CString();
+    if (formula.empty()) return setComErrorFromEngineError(caller, error);
+
+    constexpr LONG detailsMessage = 4445;
+    CString message, details;
+    const ErrorNumber number = getErrorMessageText(chain, message);
+    loadFormattedMessage(details, detailsMessage, formula);
+    return raiseAutomationError(caller, number, message + u"\n" + details);
 }
 
 HRESULT ExportRequest::failWithMessage(const IID& caller, ErrorNumber message) {

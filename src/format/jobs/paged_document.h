@@ -40,6 +40,9 @@ class PagedDocument : public DataDocument {
     // Of page 1 of a view that isn't a drill-down, if that is at hand.
     void makePreviewPicture();
 
+    // Runs the report and its subreports as far as a file with all their data needs it, without a question.
+    virtual ErrorNumber prepareSavedData() { return errors::notSupported; }
+
     // What the generator has worked out about the report; made anew after a change.
     std::shared_ptr<const PFReportWorkLists> workLists();
     void setModified(bool modified, bool keepStamp) override;

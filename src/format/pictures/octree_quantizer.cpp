@@ -116,7 +116,12 @@ void OctreeQuantizer::collect(const Node& node, std::vector<DWORD>& table) const
 GlobalBlockPtr reduceTo8Bit(const Bitmap& bitmap) {
     OctreeQuantizer quantizer(paletteColours, paletteColourBits);
     quantizer.processImage(bitmap);
-    const std::vector<DWORD> table = quantizer.getColorTable();
+    // Colours that the tree can't tell apart get the same entry.
+    constexpr DWORD tellingBits = 0xFCFCFC;
+    std::vector<DWORD> table = quantizer.getColorTable();
+    // The smoothed edges of a drawing must not tint the paper around it.
+    std::ranges::replace_if(
+        table, [](DWORD colour) { return (colour & tellingBits) == tellingBits; }, 0xFFFFFFu);
 
     const auto rowBytes = static_cast<std::size_t>(bitmap.width() + 3) / 4 * 4;
     const auto colours = static_cast<DWORD>(table.size());
@@ -133,8 +138,6 @@ GlobalBlockPtr reduceTo8Bit(const Bitmap& bitmap) {
     std::memcpy(packed->data(), &header, sizeof(header));
     std::memcpy(packed->data() + sizeof(header), table.data(), tableBytes);
 
-    // Colours that the tree can't tell apart get the same entry.
-    constexpr DWORD tellingBits = 0xFCFCFC;
     std::unordered_map<DWORD, BYTE> entries;
     BYTE* row = packed->data() + sizeof(header) + tableBytes;
     for (LONG y = bitmap.height(); y-- > 0; row += rowBytes) {

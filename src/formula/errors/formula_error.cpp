@@ -2,9 +2,22 @@
 
 #include <new>
 
+#include "fields/definitions/formula_field_base.h"
+
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(FLFormulaErrorInfo, CZErrorInfo)
+
+FLFormulaErrorInfo::FLFormulaErrorInfo(ErrorNumber code, const RDFormulaFieldDefinitionBase* formula,
+                                       LONG start, LONG end, CZErrorInfoPtr cause, CString detail)
+    : CZErrorInfo(code, std::move(cause), std::move(detail)),
+      formula_(formula),
+      sourceStart_(start),
+      sourceEnd_(end) {
+    if (!formula) return;
+    formulaOwner_ = formula->owner();
+    formulaName_ = formula->getName();
+}
 
 CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, LONG start,
                                   LONG end, const CZErrorInfoPtr& cause, const CString& detail) {

@@ -7,6 +7,7 @@
 
 namespace varnock {
 
+class RDFieldManagerBase;
 class RDFormulaFieldDefinitionBase;
 
 struct FLErrorValueItem {
@@ -23,14 +24,13 @@ class FLFormulaErrorInfo : public CZErrorInfo {
     VARNOCK_RUNTIME_CLASS(FLFormulaErrorInfo)
 
     FLFormulaErrorInfo(ErrorNumber code, const RDFormulaFieldDefinitionBase* formula, LONG start, LONG end,
-                       CZErrorInfoPtr cause, CString detail)
-        : CZErrorInfo(code, std::move(cause), std::move(detail)),
-          formula_(formula),
-          sourceStart_(start),
-          sourceEnd_(end) {}
+                       CZErrorInfoPtr cause, CString detail);
 
-    // For telling formulas apart only: the formula may be gone by the time that the error is read.
+    // These two are for comparing only: they may be gone by the time that the error is read.
     const RDFormulaFieldDefinitionBase* formula() const noexcept { return formula_; }
+    const RDFieldManagerBase* formulaOwner() const noexcept { return formulaOwner_; }
+    // Empty without a formula.
+    const CString& formulaName() const noexcept { return formulaName_; }
     LONG sourceStart() const noexcept { return sourceStart_; }
     LONG sourceEnd() const noexcept { return sourceEnd_; }
 
@@ -39,6 +39,8 @@ class FLFormulaErrorInfo : public CZErrorInfo {
 
 private:
     const RDFormulaFieldDefinitionBase* formula_;
+    const RDFieldManagerBase* formulaOwner_ = nullptr;
+    CString formulaName_;
     LONG sourceStart_;
     LONG sourceEnd_;
     std::vector<FLErrorValueItem> valueItems_;

@@ -96,7 +96,8 @@ public:
     // Takes over the configuration, which is no longer needed afterwards.
     explicit Installed(FcConfig* config) {
         FcPattern* all = FcPatternCreate();
-        FcPatternAddBool(all, FC_SCALABLE, FcTrue);
+        // Not merely scalable: the coloured bitmaps of emoji fonts are that too, and a PDF can't embed them.
+        FcPatternAddBool(all, FC_OUTLINE, FcTrue);
         FcPatternAddBool(all, FC_VARIABLE, FcFalse);
         FcObjectSet* wanted = FcObjectSetBuild(FC_FAMILY, FC_FILE, FC_INDEX, FC_WEIGHT, FC_SLANT, FC_WIDTH,
                                                FC_SPACING, FC_CHARSET, nullptr);

@@ -46,6 +46,50 @@ TEST_P(GallerySample, ShowsWhatSqlSaysAsPdfAndHtmlAndAgainFromItsFile) {
     EXPECT_EQ(textOfPdf(pdf), text);
 }
 
+TEST_P(GallerySample, TakesItsDataIntoAnExportedReportFileWithoutAQuestion) {
+    const auto report = (this->*GetParam().make)();
+    testing::internal::CaptureStderr();
+    exportTo(report, folder.path("copy.rpt"), host::qvEFTVarnockReport);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    const std::vector<std::string> rows = printedRows(report);
+    std::filesystem::remove(database);
+    EXPECT_EQ(printedRows(application.call(&IApplication::OpenReport, folder.path("copy.rpt"))), rows);
+}
+
+// Each reader prints the texts of a file; those of the sheet show numbers as the report would.
+TEST_P(GallerySample, HasTheSameValuesInTheOtherFormats) {
+    const std::pair<host::QVExportFormatType, const char*> readers[] = {
+        {host::qvEFTText, "print(open(path).read())"},
+        {host::qvEFTCommaSeparatedValues,
+         "import csv\nfor row in csv.reader(open(path, newline=''), strict=True): print(*row)"},
+        {host::qvEFTXML,
+         "import xml.etree.ElementTree as tree\nprint(*tree.parse(path).getroot().itertext())"},
+        {host::qvEFTExcel97, R"(
+import xlrd
+for row in xlrd.open_workbook(path).sheet_by_index(0).get_rows():
+    for cell in row:
+        v = cell.value
+        if cell.ctype == xlrd.XL_CELL_DATE: v = xlrd.xldate_as_datetime(v, 0).strftime('%-m/%-d/%Y')
+        if cell.ctype == xlrd.XL_CELL_NUMBER: v = f'{v:.0f} {v:.1f}% ' + (f'${v:,.2f}' if v >= 0 else f'(${-v:,.2f})')
+        print(v))"}};
+    const auto report = (this->*GetParam().make)();
+    report.call(&IReport::get_ExportOptions)
+        .call(&IExportOptions::put_UseReportNumberFormat, true)
+        .call(&IExportOptions::put_UseReportDateFormat, true);
+    const std::vector<std::string> expected = sqlRows(GetParam().rows);
+    for (const auto& [format, script] : readers) {
+        exportTo(report, folder.path("out"), format);
+        folder.write("reader.py", "path = '" + folder.path("out") + "'\n" + script);
+        const std::string text = askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py")).text;
+        for (const std::string& row : expected) {
+            // Formats of records have no pages to count.
+            if (row.starts_with("Page ")) continue;
+            for (const auto cell : std::views::split(row, '|'))
+                ASSERT_THAT(text, testing::HasSubstr(std::string(cell.begin(), cell.end()))) << format;
+        }
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(, GallerySample, testing::ValuesIn(Gallery::samples()),
                          [](const auto& one) { return one.param.name; });
 

@@ -1,0 +1,14 @@
+// "Division by zero." helps nobody who has a hundred formulas: a job's error also says which one it was.
+#pragma once
+
+#include "platform/text/string.h"
+
+namespace varnock {
+
+class CZErrorInfo;
+class DataDocument;
+
+// Such as "formula @Back_Color of object Total in subreport Orders"; empty for an error of no formula.
+CString describeFailedFormula(const CZErrorInfo& error, DataDocument& mainReport);
+
+}  // namespace varnock
