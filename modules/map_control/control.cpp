@@ -57,15 +57,15 @@ public:
     HRESULT ZoomTo(double zoom, double x, double y) override {
         return perform([&] { map_->zoomTo(visibleWidth(zoom), {finiteNumber(x), finiteNumber(y)}); });
     }
-    HRESULT ConvertPoint(float* x, float* y, double* mapX, double* mapY, std::int16_t direction) override {
-        if (!x || !y || !mapX || !mapY) return E_POINTER;
+    HRESULT ConvertPoint(float* x, float* y, double* east, double* north, std::int16_t direction) override {
+        if (!x || !y || !east || !north) return E_POINTER;
         const Mapping view = map_->viewOn(map_->controlSize);
         if (direction == controlToMap) {
             const Point place = view.inverse()(Point{*x, *y});
-            *mapX = place.x;
-            *mapY = place.y;
+            *east = place.x;
+            *north = place.y;
         } else {
-            const Point place = view(Point{*mapX, *mapY});
+            const Point place = view(Point{*east, *north});
             *x = static_cast<float>(place.x);
             *y = static_cast<float>(place.y);
         }
