@@ -27,21 +27,25 @@ protected:
         sales.query(
             "UPDATE Orders SET City = 'City H' WHERE City IS NULL;"
             "CREATE VIEW Cube AS SELECT Region, City, 'H' || ((strftime('%m', Day) + 5) / 6) AS Half, "
-            "strftime('%m', Day) AS Month, CASE Id % 3 WHEN 0 THEN 'shop' ELSE 'web' END AS Way, Amount FROM Orders;"
-            "CREATE TABLE cube_levels (cube TEXT, dimension TEXT, position INTEGER, key_column TEXT, caption_column TEXT);"
-            "INSERT INTO cube_levels VALUES ('Cube', 'Place', 1, 'Region', NULL), ('Cube', 'Place', 2, 'City', NULL), "
-            "('Cube', 'Time', 1, 'Half', NULL), ('Cube', 'Time', 2, 'Month', NULL), ('Cube', 'Way', 1, 'Way', NULL);"
+            "strftime('%m', Day) AS Month, CASE Id % 3 WHEN 0 THEN 'shop' ELSE 'web' END AS Way, Amount FROM "
+            "Orders;"
+            "CREATE TABLE cube_levels (cube TEXT, dimension TEXT, position INTEGER, key_column TEXT, "
+            "caption_column TEXT);"
+            "INSERT INTO cube_levels VALUES ('Cube', 'Place', 1, 'Region', NULL), ('Cube', 'Place', 2, "
+            "'City', NULL), "
+            "('Cube', 'Time', 1, 'Half', NULL), ('Cube', 'Time', 2, 'Month', NULL), ('Cube', 'Way', 1, "
+            "'Way', NULL);"
             "CREATE TABLE cube_measures (cube TEXT, name TEXT, value_column TEXT);"
             "INSERT INTO cube_measures VALUES ('Cube', 'Amount', 'Amount');");
         sales.setContentSize({9000, 6000});
     }
 
-    RDOlapGridObject& addGrid(RDSection& in, const RDOlapGridObject::Dimensions& dimensions) {
+    RDOlapGridObject& addGrid(RDSection& in, const RDOlapGridObject::Dimensions& dimensions,
+                              RDGridStyle style = {}) {
         OlapCubeSource cube;
         cube.connectionText = encryptConnectionText(u"Driver=sqlite;PWD=sesame;Database=" +
                                                     sales.data().folder.text("sales.db") + u"#Cube");
         std::unique_ptr<RDOlapGridObject> made;
-        RDGridStyle style;
         style.repeatRowLabels = true;
         EXPECT_EQ(RDOlapGridObject::create(in, cube, dimensions, style, made), errors::none);
         for (const auto& row : made->definition().groups(GridAxis::rows)) row->headerObject()->setWidth(800);
@@ -52,10 +56,12 @@ protected:
     }
     RDOlapGridQualifyDimCondition conditionOf(const CString& dimension, const CString& member = {}) {
         RDOlapDimensionFieldDefinition* field = nullptr;
-        EXPECT_EQ(sales.fields().getOrCreateOlapDimensionField(*grid->getCubeInfo(), dimension, field), errors::none);
+        EXPECT_EQ(sales.fields().getOrCreateOlapDimensionField(*grid->getCubeInfo(), dimension, field),
+                  errors::none);
         return RDOlapGridQualifyDimCondition(*field, member);
     }
-    void hold(const RDOlapGridQualifyDimCondition& condition, OlapHeadingPlace place = OlapHeadingPlace::above) {
+    void hold(const RDOlapGridQualifyDimCondition& condition,
+              OlapHeadingPlace place = OlapHeadingPlace::above) {
         EXPECT_EQ(grid->addQualifyDimCondition(condition), errors::none);
         EXPECT_EQ(grid->getSectionHeading().addLabel(condition, condition.memberName), errors::none);
         grid->getSectionHeading().place = place;
@@ -73,8 +79,9 @@ protected:
         hold(ofGroup);
     }
     std::string sumsByRegion() const {
-        return sales.query("SELECT Region || '|' || Way || '|' || Half || '|' || printf('%.2f', sum(Amount)) AS line "
-                           "FROM Cube GROUP BY Region, Way, Half ORDER BY line");
+        return sales.query(
+            "SELECT Region || '|' || Way || '|' || Half || '|' || printf('%.2f', sum(Amount)) AS line "
+            "FROM Cube GROUP BY Region, Way, Half ORDER BY line");
     }
 
     template <class Visit>
@@ -104,7 +111,8 @@ protected:
             const auto headings = [&](GridAxis axis, const RECT& value) {
                 std::string names;
                 for (const auto& group : design.definition().groups(axis)) {
-                    for (const PFFormattedReportObject* name : object.collectObjectsOf(*group->headerObject())) {
+                    for (const PFFormattedReportObject* name :
+                         object.collectObjectsOf(*group->headerObject())) {
                         const RECT& at = name->getBounds();
                         if (axis == GridAxis::rows ? at.top <= value.top && at.bottom >= value.bottom
                                                    : at.left <= value.left && at.right >= value.right)
@@ -116,7 +124,8 @@ protected:
             for (const auto& cell : design.definition().cells()) {
                 for (const PFFormattedReportObject* value : object.collectObjectsOf(*cell->getObjectAt(0))) {
                     cells.push_back(labelsOf(object) + headings(GridAxis::rows, value->getBounds()) +
-                                    headings(GridAxis::columns, value->getBounds()) + textOfObject(*value) + '\n');
+                                    headings(GridAxis::columns, value->getBounds()) + textOfObject(*value) +
+                                    '\n');
                     std::erase_if(cells.back(), [](char c) { return c == ',' || c == ' '; });
                 }
             }
@@ -140,10 +149,13 @@ TEST_F(OlapGrids, ShowEveryCellOnceUnderItsHeadings) {
     const auto expected = [&](const char* columnsFirst) {
         return sales.query(
             std::string("WITH two(deep) AS (VALUES (0), (1)), named AS (SELECT Amount, "
-                        "Region || iif(p.deep, '|' || replace(City, ' ', ''), '') || '|All' || iif(w.deep, '|' || Way, '') AS r, "
-                        "Half || iif(t.deep, '|' || Month, '') AS c FROM Cube, two p, two w, two t WHERE Amount IS NOT NULL) "
+                        "Region || iif(p.deep, '|' || replace(City, ' ', ''), '') || '|All' || iif(w.deep, "
+                        "'|' || Way, '') AS r, "
+                        "Half || iif(t.deep, '|' || Month, '') AS c FROM Cube, two p, two w, two t WHERE "
+                        "Amount IS NOT NULL) "
                         "SELECT ") +
-            columnsFirst + " || '|' || printf('%.2f', sum(Amount)) AS line FROM named GROUP BY r, c ORDER BY line");
+            columnsFirst +
+            " || '|' || printf('%.2f', sum(Amount)) AS line FROM named GROUP BY r, c ORDER BY line");
     };
     EXPECT_EQ(shownCells(), expected("r || '|' || c"));
     EXPECT_GT(sales.texts().size(), 2u);
@@ -153,6 +165,33 @@ TEST_F(OlapGrids, ShowEveryCellOnceUnderItsHeadings) {
     for (const auto& row : grid->definition().groups(GridAxis::rows)) row->headerObject()->setWidth(800);
     sales.startAnew();
     EXPECT_EQ(shownCells(), expected("c || '|' || r"));
+}
+
+TEST_F(OlapGrids, IndentTheLevelsOfADimensionInOneColumn) {
+    RDGridStyle style;
+    style.indentRowLabels = true;
+    style.rowLabelIndent = 200;
+    addGrid(sales.header(0), {{{u"Time", 1, 3}}, {{u"Way", 1, 1}}}, style);
+    hold(conditionOf(u"Place", u"Place@All"), OlapHeadingPlace::left);
+    sales.setContentSize({9000, 9000});
+    std::vector<std::size_t> counts;
+    std::vector<LONG> lefts;
+    forEachPiece([&](const PFFormattedOlapGridObject& piece) {
+        for (const auto& level : grid->definition().groups(GridAxis::rows)) {
+            const auto names = piece.collectObjectsOf(*level->headerObject());
+            counts.push_back(names.size());
+            lefts.push_back(names.at(0)->getBounds().left);
+            for (const PFFormattedReportObject* name : names) {
+                const PFGridHeadingCell* hit =
+                    piece.findHeadingCellAt({piece.getBounds().left + name->getBounds().left + 1,
+                                             piece.getBounds().top + name->getBounds().top + 1});
+                EXPECT_TRUE(hit && hit->design == level->headerObject());
+            }
+        }
+        EXPECT_FALSE(piece.findHeadingCellAt({piece.getBounds().left + 1, piece.getBounds().top + 1}));
+    });
+    EXPECT_THAT(counts, ElementsAre(1, 2, 12));
+    EXPECT_THAT(lefts, ElementsAre(lefts.at(0), lefts.at(0) + 200, lefts.at(0) + 400));
 }
 
 TEST_F(OlapGrids, ShowEachGroupItsOwnSliceAlsoFromSavedDataAlone) {
@@ -190,7 +229,9 @@ TEST_F(OlapGrids, TakeTheirSliceFromAParameterAndNeedNoRecords) {
     hold(ofParameter);
     sales.select(u"false");
     const std::pair<const char16_t*, std::string> cases[] = {
-        {u"Place@All@East", sales.query("SELECT 'East|All|All|' || printf('%.2f', sum(Amount)) FROM Cube WHERE Region = 'East'")},
+        {u"Place@All@East",
+         sales.query(
+             "SELECT 'East|All|All|' || printf('%.2f', sum(Amount)) FROM Cube WHERE Region = 'East'")},
         {u"Nowhere", ""}};
     for (const auto& [member, expected] : cases) {
         sales.data().parameters().parameters().ownSet()->values().at(0)->setSingleValue(member);
@@ -200,18 +241,21 @@ TEST_F(OlapGrids, TakeTheirSliceFromAParameterAndNeedNoRecords) {
 }
 
 TEST_F(OlapGrids, CarryTheirLabelsOverPages) {
-    sales.query("INSERT INTO cube_levels VALUES ('Cube', 'A', 1, 'Way', NULL), ('Cube', 'B', 1, 'Way', NULL)");
+    sales.query(
+        "INSERT INTO cube_levels VALUES ('Cube', 'A', 1, 'Way', NULL), ('Cube', 'B', 1, 'Way', NULL)");
     addGrid(sales.header(0), {{{u"Time", 2, 3}}, {{u"Way", 1, 1}}});
     for (const CString name : {u"A", u"B", u"Place"}) hold(conditionOf(name, name + u"@All"));
     const struct {
         OlapHeadingPlace place;
         LONG labelHeight;
         std::vector<std::string> pages;
-    } cases[] = {
-        {OlapHeadingPlace::above, 240, {"A@All|B@All|Place@All|rows", "A@All|B@All|Place@All|rows"}},
-        {OlapHeadingPlace::above, 2600, {"A@All|B@All|", "Place@All|rows", "A@All|B@All|", "Place@All|rows", "A@All|B@All|", "Place@All|rows"}},
-        {OlapHeadingPlace::left, 240, {"A@All|B@All|Place@All|rows", "rows"}},
-        {OlapHeadingPlace::left, 4000, {"A@All|rows", "B@All|rows", "Place@All|"}}};
+    } cases[] = {{OlapHeadingPlace::above, 240, {"A@All|B@All|Place@All|rows", "A@All|B@All|Place@All|rows"}},
+                 {OlapHeadingPlace::above,
+                  2600,
+                  {"A@All|B@All|", "Place@All|rows", "A@All|B@All|", "Place@All|rows", "A@All|B@All|",
+                   "Place@All|rows"}},
+                 {OlapHeadingPlace::left, 240, {"A@All|B@All|Place@All|rows", "rows"}},
+                 {OlapHeadingPlace::left, 4000, {"A@All|rows", "B@All|rows", "Place@All|"}}};
     for (const auto& one : cases) {
         grid->getSectionHeading().place = one.place;
         for (const auto& label : grid->getSectionHeading().elements()) label.text->setHeight(one.labelHeight);
@@ -243,18 +287,20 @@ TEST_F(OlapGrids, TakeOverTheSelectionsOfOlderFiles) {
     reopen("older.rpt");
     ASSERT_TRUE(grid->hasPendingSelections());
     EXPECT_EQ(shownCells(),
-              sales.query("WITH two(deep) AS (VALUES (0), (1)) SELECT 'H2|08|All|' || iif(deep, Way || '|', '') || "
-                          "printf('%.2f', sum(Amount)) AS line FROM Cube, two WHERE Region = 'West' AND Month = '08' "
-                          "GROUP BY iif(deep, Way, '') ORDER BY line"));
+              sales.query(
+                  "WITH two(deep) AS (VALUES (0), (1)) SELECT 'H2|08|All|' || iif(deep, Way || '|', '') || "
+                  "printf('%.2f', sum(Amount)) AS line FROM Cube, two WHERE Region = 'West' AND Month = '08' "
+                  "GROUP BY iif(deep, Way, '') ORDER BY line"));
     EXPECT_FALSE(grid->hasPendingSelections());
 }
 
 TEST_F(OlapGrids, FailAgainAndAgainOnWhatTheirCubeLacks) {
     addGrid(sales.header(0), {{{u"Way", 2, 2}}, {{u"Time", 2, 2}}});
     hold(conditionOf(u"Place", u"Place@All@East"));
-    const std::pair<const char*, const char*> losses[] = {{"DELETE FROM Orders WHERE Region = 'East'", "31779"},
-                                                          {"DELETE FROM cube_levels WHERE dimension = 'Way'", "29464"},
-                                                          {"DROP TABLE cube_measures", "31776"}};
+    const std::pair<const char*, const char*> losses[] = {
+        {"DELETE FROM Orders WHERE Region = 'East'", "31779"},
+        {"DELETE FROM cube_levels WHERE dimension = 'Way'", "29464"},
+        {"DROP TABLE cube_measures", "31776"}};
     for (const auto& [loss, error] : losses) {
         sales.query(loss);
         grid->getCubeInfo()->setConnection(nullptr);
@@ -290,13 +336,16 @@ TEST_F(OlapGrids, GiveChartsTheirValuesAndKeepTheirOwnView) {
         RecordCursor cursor(sales.data().run());
         ValueGridPtr values;
         EXPECT_EQ(cursor.seek({}), errors::none);
-        EXPECT_EQ(sales.data().document->dataSourceManager().getGridManager().getGridInstance(cursor, chart, values),
-                  errors::none) << errorChain();
+        EXPECT_EQ(sales.data().document->dataSourceManager().getGridManager().getGridInstance(cursor, chart,
+                                                                                              values),
+                  errors::none)
+            << errorChain();
         std::string text;
         for (WORD column = 0; values && column < values->getColumnCount(); ++column) {
             for (WORD row = 0; row < values->getRowCount(); ++row) {
                 if (!values->getValuePtr(row, column, 0)) continue;
-                text += toUtf8(values->getLabel(GridAxis::columns, column) + u'|' + values->getLabel(GridAxis::rows, row)) +
+                text += toUtf8(values->getLabel(GridAxis::columns, column) + u'|' +
+                               values->getLabel(GridAxis::rows, row)) +
                         '|' + std::to_string(*values->getValuePtr(row, column, 0)) + '\n';
             }
         }
@@ -304,11 +353,14 @@ TEST_F(OlapGrids, GiveChartsTheirValuesAndKeepTheirOwnView) {
     };
     std::vector<std::string> expected;
     for (const auto& [groups, series, sql] : cases) {
-        const OlapChartSettings settings{.subdivide = series.level != 0, .axes = {groups, series},
+        const OlapChartSettings settings{.subdivide = series.level != 0,
+                                         .axes = {groups, series},
                                          .conditions = {conditionOf(u"Way", u"web")}};
         auto values = std::make_unique<RDOlapValueGridDefinition>(sales.report(), grid, settings);
-        auto& chart = sales.add(RDChartObject::create(sales.footer(0), std::move(values)), sales.footer(0), {0, 0, 4000, 3000});
-        expected.push_back(sales.query(std::string("WITH sums(a, b, c) AS (SELECT ") + sql + ") SELECT a, b, printf('%f', c) FROM sums"));
+        auto& chart = sales.add(RDChartObject::create(sales.footer(0), std::move(values)), sales.footer(0),
+                                {0, 0, 4000, 3000});
+        expected.push_back(sales.query(std::string("WITH sums(a, b, c) AS (SELECT ") + sql +
+                                       ") SELECT a, b, printf('%f', c) FROM sums"));
         EXPECT_EQ(valuesOf(chart), expected.back());
     }
     EXPECT_EQ(*grid->getView(), before);
@@ -327,8 +379,8 @@ TEST_F(OlapGrids, AreHandedToExportModulesCellByCell) {
     hold(conditionOf(u"Measures", u"Amount"));
     grid->getSectionHeading().showDimensionNames = true;
     RDFieldObject& ofHalf = *grid->getCell(1, 1)->getObjectAt(0);
-    ASSERT_EQ(ofHalf.setCondition(ConditionId::objectVisibility, u"GridRowColumnValue('Time, Level 1') = 'H2'",
-                                  QVFormulaSyntax::varnock),
+    ASSERT_EQ(ofHalf.setCondition(ConditionId::objectVisibility,
+                                  u"GridRowColumnValue('Time, Level 1') = 'H2'", QVFormulaSyntax::varnock),
               errors::none);
     RecordCursor cursor(sales.data().run());
     CountedPtr<DSValueGrid> values;
@@ -344,7 +396,8 @@ TEST_F(OlapGrids, AreHandedToExportModulesCellByCell) {
     std::string text;
     for (const ExportGridRowRecord* row : std::span(table.rows, table.rowCount)) {
         for (const ExportGridCellRecord* cell : std::span(row->cells, row->cellCount)) {
-            const bool isValue = row != table.rows[0] && row != table.rows[1] && cell != row->cells[0] && cell != row->cells[1];
+            const bool isValue = row != table.rows[0] && row != table.rows[1] && cell != row->cells[0] &&
+                                 cell != row->cells[1];
             if (cell && cell->hiddenReason == exportHiddenByFormat) {
                 text += '-';
             } else if (cell && cell->content) {
@@ -355,12 +408,14 @@ TEST_F(OlapGrids, AreHandedToExportModulesCellByCell) {
         }
     }
     EXPECT_EQ(text, "||All||\n|||H1|H2\n" +
-                        sales.query("SELECT Way, 'All', printf('%f', sum(Amount)), printf('%f', sum(iif(Half = 'H1', "
-                                    "Amount, 0))), '-' FROM Cube GROUP BY Way"));
+                        sales.query(
+                            "SELECT Way, 'All', printf('%f', sum(Amount)), printf('%f', sum(iif(Half = 'H1', "
+                            "Amount, 0))), '-' FROM Cube GROUP BY Way"));
     EXPECT_THAT(std::span(table.columnDimensionSpans, 1), ElementsAre(2));
     const auto* label = static_cast<const ExportTextRecord*>(table.headingElements[0]->parts[0]->kindRecord);
-    EXPECT_EQ(TextView(static_cast<const ExportTextRunRecord*>(label->paragraphs[0]->elements[0]->element)->text),
-              u"Measures = Amount");
+    EXPECT_EQ(
+        TextView(static_cast<const ExportTextRunRecord*>(label->paragraphs[0]->elements[0]->element)->text),
+        u"Measures = Amount");
 }
 
 }  // namespace
