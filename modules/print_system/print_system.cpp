@@ -174,7 +174,20 @@ void addOptions(ipp_t* request, SIZE paper, const DEVMODEW& settings) {
         ippAddString(request, IPP_TAG_JOB, IPP_TAG_KEYWORD, name, nullptr, value);
     };
     const auto hundredths = [](LONG twips) { return mulDiv(twips, hundredthsPerInch, twipsPerInch); };
-    if (const pwg_media_t* media = pwgMediaForSize(hundredths(paper.cx), hundredths(paper.cy))) {
+    const pwg_media_t* media = pwgMediaForSize(hundredths(paper.cx), hundredths(paper.cy));
+    static constexpr const char* trays[] = {"top", "bottom", "middle", "manual", "envelope"};
+    const int tray = has(pageField::defaultSource) ? settings.dmDefaultSource : 0;
+    if (media && tray >= 1 && tray <= int{std::size(trays)}) {
+        // Only this form of asking for paper can name a tray.
+        using Collection = std::unique_ptr<ipp_t, decltype(&ippDelete)>;
+        const Collection size(ippNew(), ippDelete);
+        ippAddInteger(size.get(), IPP_TAG_ZERO, IPP_TAG_INTEGER, "x-dimension", media->width);
+        ippAddInteger(size.get(), IPP_TAG_ZERO, IPP_TAG_INTEGER, "y-dimension", media->length);
+        const Collection wanted(ippNew(), ippDelete);
+        ippAddCollection(wanted.get(), IPP_TAG_ZERO, "media-size", size.get());
+        ippAddString(wanted.get(), IPP_TAG_ZERO, IPP_TAG_KEYWORD, "media-source", nullptr, trays[tray - 1]);
+        ippAddCollection(request, IPP_TAG_JOB, "media-col", wanted.get());
+    } else if (media) {
         keyword("media", media->pwg);
     }
     if (has(pageField::copies) && settings.dmCopies > 1) {

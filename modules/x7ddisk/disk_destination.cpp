@@ -11,21 +11,44 @@
 #include "kit/thread_entries.h"
 #include "platform/files/native_path.h"
 #include "platform/files/replacement_file.h"
+#include "platform/ui/dialog_view.h"
+#include "platform/ui/file_chooser.h"
 
 namespace varnock::kit {
 
 namespace {
 
+CString askForFileName(ExportHandle window, const ExportOutputEntry& file) {
+    const CString extension(file.extension);
+    const CString mask(file.fileMask);
+    const CString kind = extension.empty() ? CString() : CString(file.formatName) + u"|*." + extension + u"|";
+    const std::optional<CString> name = chooseFile({.kind = wire::WindowKind::saveFile,
+                                                    .caption = u"Choose Export File",
+                                                    .start = mask.find(u'*') < 0 ? mask : CString(),
+                                                    .filter = kind + u"All files|*",
+                                                    .extension = extension,
+                                                    .hostWindow = static_cast<Handle>(window)});
+    if (!name) throw Failure{exportCancelled, {}};
+    return *name;
+}
+
 class DiskJob {
 public:
-    DiskJob(const void* given, const ExportOutputDescription& output)
+    DiskJob(ExportHandle window, const void* given, const ExportOutputDescription& output)
         : options(given, ExportFileOptions{}, &ExportFileOptions::fileName) {
-        const auto streams = std::ranges::count(std::span(output.entries, output.entryCount), 0U,
-                                                &ExportOutputEntry::isWrittenByModule);
+        const std::span files(output.entries, output.entryCount);
+        const auto streams = std::ranges::count(files, 0U, &ExportOutputEntry::isWrittenByModule);
         if (streams > 1)
             throw Failure{exportMessage, u"This format writes several files, and the disk takes one."};
         // Without options the system only asks for them.
-        if (given && streams == 1) checkName();
+        if (streams == 0 || (!given && !dialogView())) return;
+        if (!given) {
+            const CString chosen =
+                askForFileName(window, **std::ranges::find(files, 0U, &ExportOutputEntry::isWrittenByModule));
+            options = Options(nullptr, ExportFileOptions{sizeof(ExportFileOptions), chosen.c_str()},
+                              &ExportFileOptions::fileName);
+        }
+        checkName();
     }
 
     void open() {
@@ -116,11 +139,11 @@ const ExportDestinationList* OXDGetExportDestinationsW() {
     return &list;
 }
 
-ExportStatus OXDInitExportDestinationW(ExportHandle, uint32_t, const void* options,
+ExportStatus OXDInitExportDestinationW(ExportHandle window, uint32_t, const void* options,
                                        const ExportOutputDescription* output, void** job,
                                        const ExportDestinationJobInfo** info) {
     *info = &streamEntries;
-    return statusOf(startError(), [&] { *job = new DiskJob(options, *output); });
+    return statusOf(startError(), [&] { *job = new DiskJob(window, options, *output); });
 }
 
 ExportStatus OXDTermExportDestinationW(void* job, int32_t) {

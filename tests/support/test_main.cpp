@@ -14,6 +14,8 @@ int main(int argc, char** argv) {
     // The same results on every machine.
     setenv("TZ", "UTC", 1);
     setenv("CUPS_SERVER", "/no/print/system", 1);
+    unsetenv("DISPLAY");
+    unsetenv("WAYLAND_DISPLAY");
     varnock::setUserLocale("en-US");
     varnock::setSystemLocale("en-US");
     return RUN_ALL_TESTS();

@@ -160,6 +160,10 @@ QEPropertySetPtr Connection::dialogProperties() const {
     return describeLogonPages(*properties_, isFileConnection());
 }
 
+QEPropertySetPtr Connection::handleLogonRequest(DWORD handler, TextView, QEPropertySet& dialogSet) {
+    return answerLogonRequest(handler, dialogSet);
+}
+
 HRESULT Connection::getInformation(TextView name, bool& value) {
     return answering([&] {
         const auto* found = std::ranges::find_if(
@@ -178,6 +182,7 @@ HRESULT Connection::open() {
     return answering([&] {
         if (isOpen()) return;
         close();
+        dropLogonPages(*properties_);
         const Settings wanted = settings();
         share_ = pool_->add(wanted, connectTo(wanted));
     });

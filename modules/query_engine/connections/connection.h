@@ -29,6 +29,7 @@ public:
     HRESULT setConnectionString(TextView text) override;
     void setReportFolder(TextView folder) override { reportFolder_ = folder; }
     QEPropertySetPtr dialogProperties() const override;
+    QEPropertySetPtr handleLogonRequest(DWORD handler, TextView message, QEPropertySet& dialogSet) override;
     HRESULT getInformation(TextView name, bool& value) override;
 
     HRESULT open() override;

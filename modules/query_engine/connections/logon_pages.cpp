@@ -6,6 +6,10 @@ namespace varnock::engine {
 
 namespace {
 
+constexpr TextView advancedPageName = u"Advanced Page";
+constexpr TextView pageControls = u"PropInfo_TabProperties";
+constexpr DWORD advancedPageHandler = 1;
+
 enum class LogonControl : DWORD { edit = 1, fileBrowse = 7 };
 
 struct LogonField {
@@ -34,13 +38,22 @@ QEProperty& setAttribute(QEProperty& owner, TextView name, Variant value, ValueT
     return attribute;
 }
 
+void setNumberAttribute(QEProperty& owner, TextView name, DWORD number) {
+    Variant value;
+    value.vt = VT_UI4;
+    value.ui4 = number;
+    setAttribute(owner, name, value, ValueType::int32u);
+}
+
 // Answers the set of its controls.
-QEPropertySet& addLogonPage(QEPropertySet& dialog, TextView name, TextView title, TextView kindAttribute) {
+QEPropertySet& addLogonPage(QEPropertySet& dialog, TextView name, TextView title, TextView subtitle,
+                            TextView kindAttribute) {
     QEProperty& page = dialog.findOrAdd(name);
     page.localizedName = title;
+    page.description = subtitle;
     page.flags = QEProperty::hidden;
     setAttribute(page, kindAttribute, Variant(true), ValueType::boolean);
-    QEProperty& controls = setAttribute(page, u"PropInfo_TabProperties", Variant(), ValueType::none);
+    QEProperty& controls = setAttribute(page, pageControls, Variant(), ValueType::none);
     controls.children = new QEPropertySet;
     return *controls.children;
 }
@@ -49,34 +62,56 @@ QEPropertySet& addLogonPage(QEPropertySet& dialog, TextView name, TextView title
 
 QEPropertySetPtr describeLogonPages(const QEPropertySet& properties, bool isFile) {
     QEPropertySetPtr dialog(new QEPropertySet);
-    for (const QEPropertyPtr& property : properties.items) {
-        // The pages of an earlier logon.
-        if (property->children && property->children->find(u"PropInfo_TabProperties")) continue;
-        dialog->items.emplace_back(new QEProperty(*property))->children.reset();
+    dialog->items = properties.items;
+    dropLogonPages(*dialog);
+    for (QEPropertyPtr& property : dialog->items) {
+        property = new QEProperty(*property);
+        property->children.reset();
     }
     const std::vector<QEPropertyPtr> copies = dialog->items;
 
-    QEPropertySet& first = addLogonPage(*dialog, u"Logon Page", u"Connection", u"PropInfo_Tab");
+    QEPropertySet& first = addLogonPage(
+        *dialog, u"Logon Page", u"Connection",
+        isFile ? u"Say where the database file is." : u"Enter what is needed to log on to the data source.",
+        u"PropInfo_Tab");
     for (const LogonField& field :
          isFile ? std::span<const LogonField>(fileLogonFields) : serverLogonFields) {
         QEProperty& property = dialog->findOrAdd(field.name);
         if (property.text().empty()) property.setValue(Variant(properties.text(field.otherName)));
         property.localizedName = field.label;
         if (isPasswordName(field.name)) property.flags |= QEProperty::secret;
-        Variant control;
-        control.vt = VT_UI4;
-        control.ui4 = static_cast<DWORD>(field.control);
-        setAttribute(property, u"PropInfo_UiControlType", control, ValueType::int32u);
+        setNumberAttribute(property, u"PropInfo_UiControlType", static_cast<DWORD>(field.control));
+        if (field.control == LogonControl::fileBrowse) {
+            setAttribute(property, u"PropInfo_FileBrowseFilter",
+                         Variant(u"SQLite databases|*.db;*.sqlite;*.sqlite3|All files|*"), ValueType::string);
+        }
         first.items.emplace_back(&property);
     }
 
-    QEPropertySet& advanced = addLogonPage(*dialog, u"Advanced Page", u"Advanced", u"PropInfo_AdvanceTab");
+    QEPropertySet& advanced = addLogonPage(*dialog, advancedPageName, u"Advanced",
+                                           u"The other settings of the connection.", u"PropInfo_AdvanceTab");
+    setNumberAttribute(*dialog->find(advancedPageName), u"PropInfo_RequestHandler", advancedPageHandler);
     for (const QEPropertyPtr& property : copies) {
         if (property->isSecret()) property->flags |= QEProperty::secret;
         if (!first.find(property->name) && !(property->flags & QEProperty::hidden))
             advanced.items.push_back(property);
     }
     return dialog;
+}
+
+QEPropertySetPtr answerLogonRequest(DWORD handler, const QEPropertySet& dialog) {
+    const QEProperty* page = handler == advancedPageHandler ? dialog.find(advancedPageName) : nullptr;
+    QEProperty* rows = page && page->children ? page->children->find(pageControls) : nullptr;
+    if (!rows) return nullptr;
+    QEPropertySetPtr reply(new QEPropertySet);
+    reply->items.emplace_back(rows);
+    return reply;
+}
+
+void dropLogonPages(QEPropertySet& properties) {
+    std::erase_if(properties.items, [](const QEPropertyPtr& one) {
+        return one->children && one->children->find(pageControls);
+    });
 }
 
 }  // namespace varnock::engine

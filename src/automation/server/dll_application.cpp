@@ -14,6 +14,7 @@
 #include "model/document/report_document.h"
 #include "model/report/host_ids.h"
 #include "model/settings/settings_holder.h"
+#include "ui/install_dialogs.h"
 
 namespace varnock {
 
@@ -62,6 +63,7 @@ bool DllApplication::InitInstance() {
     loadResourceModule(getResourceBaseName(), resourceVersion, 0).ignore();
     clearCurrentError();
     if (!CZWinApp::InitInstance()) return false;
+    installDialogs();
 
     for (const CreatableClass& creatable : creatableClasses()) {
         const auto create = [&creatable](const IID& id, void** out) { return creatable.create(id, out); };

@@ -144,8 +144,10 @@ ErrorNumber QEObjectRef::logOnWithSheet(HRESULT failure, bool tolerateFailure, b
     for (;;) {
         const ErrorNumber error = reportQueryEngineError(failure);
         if (!sheet) return error;
+        const CZErrorInfoPtr reason = ensureCurrentError(error);
         clearCurrentError();
         const LogonSheetAnswer answer = (*sheet)(*connection_);
+        if (answer == LogonSheetAnswer::nobodyThere) return setCurrentError(reason);
         if (answer == LogonSheetAnswer::cancelled) return setError(errors::userCancelled);
         if (answer == LogonSheetAnswer::notShown) return errors::notImplemented;
         prompted = true;

@@ -89,8 +89,9 @@ private:
 void setMatchLogOnInfo(bool on) noexcept;
 QEMatchMode logOnMatchMode() noexcept;
 
-enum class LogonSheetAnswer { accepted = 1, cancelled = 2, notShown = 3 };
-// Lets the user fill the connection's properties. Without a sheet the logon's own error is reported.
+enum class LogonSheetAnswer { accepted = 1, cancelled = 2, notShown = 3, nobodyThere };
+// Lets the user fill the connection's properties. Without a sheet or a user the logon's own error is
+// reported.
 Hook<LogonSheetAnswer(QEConnection&)>& logonSheetHook();
 
 }  // namespace varnock

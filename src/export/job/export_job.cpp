@@ -108,6 +108,7 @@ ErrorNumber ExportJob::deliver() {
     }
     if (ErrorNumber error = session_.destination().exportToDestination(paths, namedAFile)) return error;
     session_.markSucceeded();
+    if (progress) progress->exportEnded();
     return errors::none;
 }
 

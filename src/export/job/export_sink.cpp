@@ -58,7 +58,7 @@ ErrorNumber ExportSink::readRecords() {
             return setError(errors::userCancelled);
     }
     totalRecords_ = source_->getSavedRecordCount();
-    if (progress) progress->setTotalRecords(totalRecords_);
+    if (progress) progress->exportingRecords(totalRecords_);
 
     const ErrorNumber error = guarded([&] {
         if (ErrorNumber failure = cursor_.seekAndRestore({}, nullptr)) return failure;

@@ -40,7 +40,7 @@ ErrorNumber ExportPrintJobContext::printJob(const PrintOptions& how, WORD printe
     PagePrinter printer(device, report);
     const WORD passes = how.collated ? how.copies : WORD{1};
     for (WORD pass = 0; pass < passes; ++pass) {
-        if (progress) progress->countProgress(pass + 1, passes);
+        if (progress) progress->printingCopy(pass + 1);
         if (ErrorNumber error = printPages(printer, how, how.collated ? WORD{1} : how.copies)) {
             device->abortJob();
             return error;
@@ -55,14 +55,16 @@ ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintO
     for (DWORD wanted = how.startPage; wanted <= how.stopPage; ++wanted) {
         DWORD number = wanted;
         std::shared_ptr<const PFFormattedPage> page;
+        if (progress) progress->formattingPage(number);
         if (ErrorNumber error = getPage(number, page)) return error;
         if (isCancelled() || !dataSource() || dataSource()->poll()) return setError(errors::userCancelled);
         // A host has turned down the report without records.
         if (!page) return setError(errors::userCancelled);
         if (number < wanted)
             return wanted == how.startPage ? setError(errors::firstPageBeyondEnd) : errors::none;
-        if (progress) progress->formattingPage(number);
+        if (progress) progress->printingPage(number);
         for (WORD copy = 0; copy < copiesOfEach; ++copy) {
+            if (progress && copiesOfEach > 1) progress->printingCopy(copy + 1);
             if (!printer.print(*page)) return setError(errors::printJobFailed);
         }
         if (const std::optional<DWORD> last = page->lastRecordNumber())

@@ -10,6 +10,8 @@
 #include "foundation/automation/com_errors.h"
 #include "foundation/text/message_texts.h"
 #include "model/report/report_definition.h"
+#include "platform/ui/host_windows.h"
+#include "records/parameters/run_parameters.h"
 #include "rows/progress/status_sinks.h"
 
 namespace varnock {
@@ -51,7 +53,9 @@ HRESULT ExportRequest::runOnPages(const PageRequestContext* view, const IID& cal
 
 HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
     const CZErrorInfoPtr chain = ensureCurrentError(error);
-    const bool isCancel = chain && chain->hasCode(errors::userCancelled);
+    // A report that lacks a value and has nobody to ask has failed: its host would wait for a file in vain.
+    const bool isCancel =
+        chain && chain->hasCode(errors::userCancelled) && !chain->hasCode(errors::nobodyToAsk);
     setStatus(isCancel ? PrintingProgress::cancelled : PrintingProgress::failed);
     setCurrentError(chain).ignore();
     if (isCancel) return S_OK;
@@ -91,7 +95,7 @@ void ExportRequest::cancelPrinting() {
 }
 
 HRESULT ExportRequest::setDialogParentWindow(const IID& caller, Handle window) {
-    if (window && !HandleTable::instance().find(window, HandleKind::window)) {
+    if (window && !isHostWindow(window)) {
         return setComErrorFromMessage(caller, errors::invalidParentWindow);
     }
     parentWindow_ = window;

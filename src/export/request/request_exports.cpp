@@ -56,6 +56,10 @@ ErrorNumber ExportRequest::pickModules(BoundModules& modules) {
         if (!document_.reportDefinition()) return setError(errors::notSupported);
         ExportModuleLists installed;
         if (ErrorNumber error = loadExportModuleLists(installed)) return error;
+        // What the report's options name is selected at first.
+        if (ExportModuleChoice named; buildModuleChoice(options_, named) && !bindModules(named, modules))
+            clearCurrentError();
+        modules.formatOptions = modules.destinationOptions = nullptr;
         ExportDialogs* dialogs = exportDialogs();
         if (!dialogs || !dialogs->chooseModules(document_, parentWindow_, installed, modules) ||
             !modules.format || !modules.destinationModule) {

@@ -50,7 +50,9 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
     std::unique_ptr<DSReportParametersRef> made;
     if (ErrorNumber error =
             run ? run->updateParameters(demands) : DSReportParametersRef::create(document_, demands, made)) {
-        if (ensureCurrentError(error)->hasCode(errors::userCancelled)) isPromptPending_ = false;
+        const CZErrorInfoPtr chain = ensureCurrentError(error);
+        if (chain->hasCode(errors::userCancelled) && !chain->hasCode(errors::nobodyToAsk))
+            isPromptPending_ = false;
         return error;
     }
     setRun(run ? *run : document_.internSharedObject(std::move(made)));

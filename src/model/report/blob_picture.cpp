@@ -2,8 +2,7 @@
 #include "fields/definitions/field_definition.h"
 #include "foundation/drawing/global_memory.h"
 #include "model/report/report_definition.h"
-#include "platform/drawing/picture_decoder.h"
-#include "platform/drawing/placeable_metafile.h"
+#include "platform/drawing/packed_bitmap.h"
 
 namespace varnock {
 
@@ -11,9 +10,27 @@ namespace {
 
 constexpr int mostParts = 100;
 
+// By its first bytes alone: nothing is decoded.
 bool isPictureBlob(const GlobalBlock& block) {
-    return isValidDib(&block) || decodePicture(block.bytes()).bitmap ||
-           placeableMetafileToEnhanced(block.bytes());
+    using namespace std::string_view_literals;
+    const std::string_view bytes(reinterpret_cast<const char*>(block.bytes().data()), block.bytes().size());
+    constexpr std::string_view beginnings[] = {
+        "\xD7\xCD\xC6\x9A"sv,    // a placeable metafile
+        "\x01\0\x09\0\0\x01"sv,  // a plain one, in its two versions
+        "\x01\0\x09\0\0\x03"sv,  //
+        "\x15\x1C"sv,            // an object of another program
+        "\xC5\xD0\xD3\xC6"sv,    // PostScript with a preview
+        "\x89PNG\r\n\x1A\n"sv,  "\xFF\xD8\xFF"sv, "II*\0"sv, "MM\0*"sv,
+    };
+    constexpr std::size_t fileHeaderLength = 14;
+    constexpr std::size_t enhancedSignatureAt = 40;
+    const auto begins = [&](std::string_view start) {
+        return bytes.size() > start.size() && bytes.starts_with(start);
+    };
+    return isValidDib(&block) || std::ranges::any_of(beginnings, begins) ||
+           (begins("BM") && bytes.size() > fileHeaderLength &&
+            readPackedBitmap(block.bytes().subspan(fileHeaderLength))) ||
+           (bytes.size() > enhancedSignatureAt + 4 && bytes.substr(enhancedSignatureAt, 4) == " EMF");
 }
 
 }  // namespace

@@ -11,6 +11,7 @@ struct ResourceText {
     const char16_t* text;
 };
 
+// Kind and style are a `ControlKind` and the bits of `style` in platform/ui/wire.h.
 struct DialogItem {
     DWORD kind;
     DWORD id;

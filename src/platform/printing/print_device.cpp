@@ -1,8 +1,11 @@
 #include "platform/printing/print_device.h"
 
+#include <algorithm>
+
 #include "platform/base/mul_div.h"
 #include "platform/locale/compare_strings.h"
 #include "platform/pdf/pdf_target.h"
+#include "platform/printing/installed_printers.h"
 #include "platform/printing/print_system.h"
 #include "platform/settings/profile.h"
 
@@ -79,18 +82,35 @@ std::optional<PrintDevice> findPrintDevice(TextView name, TextView port) {
     return {};
 }
 
+std::vector<PrintDevice> installedPrintDevices() {
+    std::vector<CString> names = profile::entries(u"devices");
+    names.push_back(builtInPrinter().name);
+    for (const PrinterTraits& queue : printQueues()) names.push_back(queue.name);
+    std::vector<PrintDevice> devices;
+    for (const CString& name : names) {
+        const auto hasName = [&](const PrintDevice& other) { return isSame(other.name, name); };
+        if (std::ranges::any_of(devices, hasName)) continue;
+        if (std::optional<PrintDevice> device = findPrintDevice(name)) devices.push_back(std::move(*device));
+    }
+    return devices;
+}
+
+bool printsToFile(const PrintDevice& device) {
+    return isSame(device.port, filePort);
+}
+
 WORD mostCopiesOf(TextView name, TextView port) {
     // What the least of printers count to.
     constexpr WORD mostInJob = 99;
     const std::optional<PrintDevice> printer = findPrintDevice(name, port);
-    return printer && !isSame(printer->port, filePort) ? mostInJob : WORD{1};
+    return printer && !printsToFile(*printer) ? mostInJob : WORD{1};
 }
 
 DeviceContextPtr createPrinterContext(TextView name, TextView port, const DEVMODEW* settings,
                                       PrinterUse use) {
     const std::optional<PrintDevice> printer = findPrintDevice(name, port);
     if (!printer) return {};
-    const bool toFile = isSame(printer->port, filePort);
+    const bool toFile = printsToFile(*printer);
     const PrinterTraits traits = toFile ? PrinterTraits() : printerAt(printer->port);
     DEVMODEW wanted = settings ? *settings : DEVMODEW();
     const bool isTurned =

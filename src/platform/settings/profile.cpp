@@ -31,6 +31,10 @@ std::optional<CString> text(TextView section, TextView entry) {
     return std::get<CString>(*found);
 }
 
+std::vector<CString> entries(TextView section) {
+    return settings().names(section);
+}
+
 bool write(TextView section, std::optional<TextView> entry, std::optional<TextView> text) {
     std::optional<SettingsFile::Value> value;
     if (text) value = CString(*text);

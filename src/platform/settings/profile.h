@@ -2,12 +2,14 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "platform/text/string.h"
 
 namespace varnock::profile {
 
 std::optional<CString> text(TextView section, TextView entry);
+std::vector<CString> entries(TextView section);
 // No entry removes the section, no text the entry. False when the settings can't be saved.
 bool write(TextView section, std::optional<TextView> entry, std::optional<TextView> text);
 

@@ -161,6 +161,20 @@ std::optional<SettingsFile::StoredValue> SettingsFile::storedValue(TextView sect
     return found->second.content;
 }
 
+std::vector<CString> SettingsFile::names(TextView section) {
+    std::vector<std::string> stored;
+    {
+        const std::lock_guard hold(lock_);
+        refresh();
+        if (const auto found = sections_.find(foldName(section)); found != sections_.end()) {
+            for (const auto& [folded, value] : found->second.content) stored.push_back(value.name);
+        }
+    }
+    std::vector<CString> texts;
+    for (const std::string& name : stored) texts.push_back(fromUtf8(name));
+    return texts;
+}
+
 bool SettingsFile::write(TextView section, std::optional<TextView> name, const std::optional<Value>& value) {
     const std::lock_guard hold(lock_);
     if (path_.empty()) return false;

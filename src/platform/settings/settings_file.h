@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <variant>
+#include <vector>
 
 #include "platform/text/string.h"
 
@@ -33,6 +34,8 @@ public:
     // No name removes the section with those below it ("section\\..."), no value the name. The file is never
     // seen half written.
     bool write(TextView section, std::optional<TextView> name, const std::optional<Value>& value);
+    // Those of the section's values, as they were written.
+    std::vector<CString> names(TextView section);
     // For tests; empty brings the first path back.
     void setPath(std::string path);
 

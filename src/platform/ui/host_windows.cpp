@@ -1,15 +1,12 @@
 #include "platform/ui/host_windows.h"
 
+#include "platform/ui/dialog_view.h"
+
 namespace varnock {
 
-Hook<bool(Handle)>& hostWindowHook() {
-    static auto* hook = new Hook<bool(Handle)>;
-    return *hook;
-}
-
 bool isHostWindow(Handle window) {
-    const auto test = hostWindowHook().get();
-    return test && (*test)(window);
+    const std::shared_ptr<DialogView> view = dialogView();
+    return view && view->isHostWindow(window);
 }
 
 }  // namespace varnock

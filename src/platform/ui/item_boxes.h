@@ -1,68 +1,107 @@
-// Windows that offer a list of texts.
+// Controls that offer a list of texts.
 #pragma once
 
 #include <vector>
 
-#include "platform/locale/compare_strings.h"
-#include "platform/ui/window.h"
+#include "platform/ui/controls.h"
 
 namespace varnock {
 
-class ItemBox : public Window {
+class ItemBox : public Control {
 public:
+    static constexpr LONG none = -1;
+
+    using Control::Control;
+
     LONG count() const noexcept { return static_cast<LONG>(items_.size()); }
-    const CString& item(LONG index) const { return items_.at(static_cast<std::size_t>(index)); }
+    const CString& item(LONG index) const { return entry(index).text; }
 
     // The new item's index, or -1 when there is no such place.
-    virtual LONG insertString(LONG index, TextView text) {
-        if (index < 0 || index > count()) return -1;
-        items_.emplace(items_.begin() + index, text);
-        data_.insert(data_.begin() + index, 0);
-        return index;
-    }
-    LONG addString(TextView text) { return insertString(count(), text); }
-    virtual bool deleteString(LONG index) {
-        if (index < 0 || index >= count()) return false;
-        items_.erase(items_.begin() + index);
-        data_.erase(data_.begin() + index);
-        return true;
-    }
-    virtual void resetContent() {
-        items_.clear();
-        data_.clear();
-    }
+    virtual LONG insertString(LONG index, TextView text);
+    // At the end; with the style `sorted` at its place in the alphabet.
+    LONG addString(TextView text, WordParam data = 0);
+    virtual bool deleteString(LONG index);
+    virtual void resetContent();
+    // In place of all items, in the order of the alphabet; of texts that differ only in case the first.
+    void fillSorted(std::vector<CString> texts);
 
     // The first item with just this text, in any case; -1 when there is none.
-    LONG findStringExact(TextView text) const {
-        for (LONG index = 0; index < count(); ++index) {
-            if (compareStringLocale(ignoreCase, item(index), text) == stringsAreEqual) return index;
-        }
-        return -1;
-    }
+    LONG findStringExact(TextView text) const;
+    LONG findData(WordParam data) const;
     // What the owner keeps with an item.
-    WordParam itemData(LONG index) const { return data_.at(static_cast<std::size_t>(index)); }
-    void setItemData(LONG index, WordParam data) { data_.at(static_cast<std::size_t>(index)) = data; }
+    WordParam itemData(LONG index) const { return entry(index).data; }
+    void setItemData(LONG index, WordParam data) { items_.at(static_cast<std::size_t>(index)).data = data; }
+    void setItemIcon(LONG index, wire::Icon icon) { changeEntry(index, &Entry::icon, icon); }
+
+    LONG selection() const noexcept { return selection_; }
+    // What is no item selects none.
+    virtual void select(LONG index);
+
+    std::function<void()> onSelected;
+    std::function<void()> onDoubleClicked;
+
+protected:
+    struct Entry {
+        CString text;
+        CString secondColumn{};
+        LONG depth = 0;
+        wire::Icon icon = wire::Icon::none;
+        WordParam data = 0;
+    };
+
+    const Entry& entry(LONG index) const { return items_.at(static_cast<std::size_t>(index)); }
+    template <class Member, class Value>
+    void changeEntry(LONG index, Member Entry::*member, const Value& value) {
+        items_.at(static_cast<std::size_t>(index)).*member = value;
+        itemsChanged();
+    }
+    void describe(wire::ControlState& state) override;
+    void handle(const wire::Event& event) override;
+
+    LONG selection_ = none;
 
 private:
-    std::vector<CString> items_;
-    std::vector<WordParam> data_;
+    void itemsChanged();
+
+    std::vector<Entry> items_;
+    bool areItemsChanged_ = true;
 };
 
+// The view shows the whole text of a cut item as a tool tip.
 class ListBox : public ItemBox {
 public:
+    explicit ListBox(ControlKind kind = ControlKind::list) : ItemBox(kind) {}
+
     // How far the list scrolls to the side, in pixels.
     LONG horizontalExtent() const noexcept { return horizontalExtent_; }
-    void setHorizontalExtent(LONG width) noexcept { horizontalExtent_ = width; }
+    void setHorizontalExtent(LONG width) { change(horizontalExtent_, width); }
+
+    // A second column begins so many pixels from the left; 0 for none.
+    void setSecondColumnAt(LONG pixels) { change(secondColumnAt_, pixels); }
+    void setSecondColumn(LONG index, TextView text) { changeEntry(index, &Entry::secondColumn, text); }
+    // Of a list of the kind `columnList`.
+    void setHeader(TextView first, TextView second);
+
+protected:
+    void describe(wire::ControlState& state) override;
 
 private:
     LONG horizontalExtent_ = 0;
+    LONG secondColumnAt_ = 0;
+    wire::Item header_;
 };
 
+// Its text is that of the item selected last, until code sets another or the user types; typing selects none.
 class ComboBox : public ItemBox {
 public:
+    ComboBox() : ItemBox(ControlKind::combo) {}
+
+    void select(LONG index) override;
+    void resetContent() override;
+
     // The least width of the drop-down list, in pixels.
     LONG droppedWidth() const noexcept { return droppedWidth_; }
-    void setDroppedWidth(LONG width) noexcept { droppedWidth_ = width; }
+    void setDroppedWidth(LONG width) { change(droppedWidth_, width); }
 
     // The list's height is that of whole items.
     bool showsWholeItems = true;
@@ -73,8 +112,24 @@ public:
     // The view has closed the list.
     virtual void listClosed() {}
 
+    std::function<void()> onDroppedDown;
+
+protected:
+    void describe(wire::ControlState& state) override;
+    void handle(const wire::Event& event) override;
+
 private:
     LONG droppedWidth_ = 0;
+};
+
+// The index of an item is its place in a walk through the whole tree, children first, whether they are in
+// sight or not. New items are expanded.
+class CZTreeCtrl : public ItemBox {
+public:
+    CZTreeCtrl() : ItemBox(ControlKind::tree) {}
+
+    // Below the last item that is one less deep.
+    LONG appendItem(LONG depth, TextView text, wire::Icon icon, WordParam data = 0);
 };
 
 }  // namespace varnock

@@ -23,8 +23,8 @@ inline constexpr DWORD taskModal = 0x2000;
 using MessageBoxHook =
     std::function<MessageBoxButton(Window* owner, TextView text, TextView caption, DWORD style)>;
 
-// Answers through the hook. Without one the message is logged and its default button answered, so that a
-// server never waits for somebody who isn't there.
+// Answers through the hook, or else through the view. Without both the message is logged and its default
+// button answered, so that a server never waits for somebody who isn't there.
 MessageBoxButton showMessageBox(Window* owner, TextView text, TextView caption, DWORD style);
 // Answers the former hook; none brings the default back.
 MessageBoxHook setMessageBoxHook(MessageBoxHook hook);

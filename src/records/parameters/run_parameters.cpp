@@ -6,6 +6,7 @@
 #include "database/tables/procedure_values.h"
 #include "fields/definitions/parameter_field.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/text/message_texts.h"
 #include "records/document/data_document.h"
 #include "rows/parameters/prompting_value.h"
 
@@ -17,6 +18,9 @@ std::atomic<DWORD> nextSerialNumber = 0;
 
 // A parameter's prompting state, when nobody is to be asked for it.
 constexpr WORD notPromptedFor = 1;
+constexpr LONG missingValueText = 4391;
+
+std::atomic<ParameterPrompter*> usualPrompter{nullptr};
 
 }  // namespace
 
@@ -112,14 +116,21 @@ ErrorNumber DSReportParameters::update(ParameterDemands demands) {
     return demands.requireValues ? promptFor(missing, demands) : errors::none;
 }
 
+void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept {
+    usualPrompter = prompter;
+}
+
+bool isPromptedFor(const DSPromptingVarValue& value) {
+    return value.getParameterField()->options().reservedFlag != notPromptedFor;
+}
+
 ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& missing,
                                           ParameterDemands demands) {
     const auto optionsOf = [](const DSPromptingVarValue* value) -> const ParameterOptions& {
         return value->getParameterField()->options();
     };
-    const bool anyPrompted = std::ranges::any_of(missing, [&](const DSPromptingVarValue* value) {
-        return optionsOf(value).reservedFlag != notPromptedFor;
-    });
+    const bool anyPrompted =
+        std::ranges::any_of(missing, [](const DSPromptingVarValue* value) { return isPromptedFor(*value); });
     if (demands.storedProceduresOnly) {
         std::erase_if(missing, [&](const DSPromptingVarValue* value) {
             return optionsOf(value).parameterType != QVParameterFieldType::storedProcedure;
@@ -133,14 +144,17 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
     if (!anyPrompted || missing.empty()) return errors::none;
 
     ParameterPrompter* prompter = document()->parameterPrompter();
-    if (!prompter) {
-        const auto unanswered = std::ranges::find_if_not(missing, &DSPromptingVarValue::isGiven);
-        if (unanswered == missing.end()) return errors::none;
-        return setError(errors::userCancelled, errors::none, (*unanswered)->getParameterField()->getName());
-    }
-    if (!prompter->collectValues(*document(), missing, !document()->isSubreport(), demands.promptingOption)) {
+    if (!prompter) prompter = usualPrompter;
+    const bool canAsk = prompter && prompter->canAsk();
+    const auto unanswered = std::ranges::find_if_not(missing, &DSPromptingVarValue::isGiven);
+    if (!canAsk && unanswered == missing.end()) return errors::none;
+    if (!prompter ||
+        !prompter->collectValues(*document(), missing, !document()->isSubreport(), demands.previous)) {
         // What the user didn't answer stays missing, so that the next run asks again.
-        return setError(errors::userCancelled);
+        if (canAsk) return setError(errors::userCancelled);
+        CString detail;
+        loadFormattedMessage(detail, missingValueText, (*unanswered)->getParameterField()->getName());
+        return setError(errors::userCancelled, setError(errors::nobodyToAsk), detail);
     }
     for (DSPromptingVarValue* value : missing) value->setGiven(true);
     return errors::none;

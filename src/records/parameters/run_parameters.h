@@ -8,24 +8,35 @@ namespace varnock {
 
 // How parameters are brought in line with their report.
 struct ParameterDemands {
-    // Missing values are asked for; without a prompter that is userCancelled.
+    // Missing values are asked for. Where nobody is there, that is userCancelled with the cause nobodyToAsk.
     bool requireValues = false;
     // Only those of stored procedures are.
     bool storedProceduresOnly = false;
-    // Passed on to the prompter.
-    bool promptingOption = false;
+    // Their values are offered to the user again.
+    const DSReportParameters* previous = nullptr;
 };
+
+namespace errors {
+inline constexpr ErrorNumber nobodyToAsk{29799};
+}
 
 // Asks the user for the values of parameters.
 class ParameterPrompter {
 public:
     // Fills the sets, and may take those out of the list that it didn't ask for. False when cancelled.
     virtual bool collectValues(DataDocument& document, DSDataSourceParameters::PromptList& values,
-                               bool checkLinks, bool promptingOption) = 0;
+                               bool checkLinks, const DSReportParameters* previous) = 0;
+    // False while nobody is there; it then cancels at once.
+    virtual bool canAsk() const = 0;
 
 protected:
     ~ParameterPrompter() = default;
 };
+
+// For documents that have none of their own. It must outlive its use.
+void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept;
+// False for a parameter that its author keeps from users.
+bool isPromptedFor(const DSPromptingVarValue& value);
 
 class DSReportParameters final : public CZObjectWithDependencies, public ReportParameters {
 public:

@@ -58,6 +58,13 @@ class DSStatusSink : public CZStatusSink {
     virtual void formattingPage(DWORD /*page*/) {}
     virtual void pageOfPages(WORD /*page*/, WORD /*pageCount*/) {}
 
+    virtual void exportingRecords(DWORD /*total*/) {}
+    // It has run to its end.
+    virtual void exportEnded() {}
+    // Both count from 1.
+    virtual void printingCopy(DWORD /*copy*/) {}
+    virtual void printingPage(DWORD /*page*/) {}
+
     // Around the processing of records in the background.
     virtual void setIdle(bool) {}
 };

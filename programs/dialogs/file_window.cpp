@@ -1,0 +1,102 @@
+// Qt's own dialog for files and folders, with the model's controls in a pane at its side.
+#include <QBoxLayout>
+#include <QFileDialog>
+#include <QGridLayout>
+#include <QPushButton>
+
+#include "shown_window.h"
+
+namespace varnock::dialogs {
+
+namespace {
+
+class AskingFileDialog final : public Asking<QFileDialog> {
+public:
+    using Asking::Asking;
+
+    // Qt has checked the name, and asked about a file that would be replaced.
+    void done(int result) override {
+        if (result != Accepted || selectedFiles().empty()) return;
+        sendEvent({.kind = wire::EventKind::pathChosen,
+                   .window = window_,
+                   .text = selectedFiles().front().toStdU16String()});
+    }
+};
+
+QStringList nameFiltersOf(const QString& filter) {
+    QStringList parts = filter.split(u'|', Qt::SkipEmptyParts);
+    QStringList filters;
+    for (qsizetype name = 0; name + 1 < parts.size(); name += 2) {
+        const QString patterns =
+            parts[name + 1].replace(u';', u' ').replace(QStringLiteral("*.*"), QStringLiteral("*"));
+        filters += QStringLiteral("%1 (%2)").arg(parts[name].section(QStringLiteral(" (*"), 0, 0), patterns);
+    }
+    return filters;
+}
+
+class FileWindow final : public ShownWindow {
+public:
+    FileWindow(const wire::WindowUpdate& first, QFileDialog* dialog)
+        : ShownWindow(first.window, dialog), dialog_(*dialog) {
+        using enum wire::WindowKind;
+        const wire::WindowKind kind = first.state.kind;
+        const wire::FileChoice& choice = first.state.file;
+        dialog_.setOption(QFileDialog::DontUseNativeDialog);
+        dialog_.setOption(QFileDialog::ShowDirsOnly, kind == folder);
+        dialog_.setAcceptMode(kind == saveFile ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+        dialog_.setFileMode(kind == folder     ? QFileDialog::Directory
+                            : kind == saveFile ? QFileDialog::AnyFile
+                                               : QFileDialog::ExistingFile);
+        dialog_.setDefaultSuffix(toQt(choice.extension));
+        if (!choice.filter.empty()) dialog_.setNameFilters(nameFiltersOf(toQt(choice.filter)));
+        QList<QUrl> places{QUrl(QStringLiteral("file:")), QUrl::fromLocalFile(QDir::homePath())};
+        for (const wire::Text& place : choice.places) places += QUrl::fromLocalFile(toQt(place));
+        dialog_.setSidebarUrls(places);
+
+        const QFileInfo start(toQt(choice.start));
+        dialog_.setDirectory(choice.start.empty() ? QDir::currentPath()
+                             : start.isDir()      ? start.absoluteFilePath()
+                                                  : start.absolutePath());
+        if (!choice.start.empty() && !start.isDir()) dialog_.selectFile(start.fileName());
+        QObject::connect(&dialog_, &QFileDialog::currentChanged, [window = window_](const QString& path) {
+            sendEvent({.kind = wire::EventKind::pathShown, .window = window, .text = path.toStdU16String()});
+        });
+    }
+
+private:
+    // Buttons stand in a row, and the others below them.
+    std::unique_ptr<ShownControl> addControl(const wire::ControlState& state) override {
+        if (!pane_) makePane();
+        std::unique_ptr<ShownControl> control = ShownWindow::addControl(state);
+        if (auto* button = qobject_cast<QPushButton*>(control->widget())) {
+            button->setAutoDefault(false);
+            buttons_->addWidget(button);
+        } else {
+            control->widget()->setMinimumSize(state.place.width(), state.place.height());
+            pane_->insertWidget(pane_->count() - 1, control->widget(), 1);
+        }
+        return control;
+    }
+
+    void makePane() {
+        pane_ = new QVBoxLayout;
+        buttons_ = new QHBoxLayout;
+        pane_->addLayout(buttons_);
+        pane_->addStretch();
+        auto& grid = dynamic_cast<QGridLayout&>(*dialog_.layout());
+        grid.addLayout(pane_, 0, grid.columnCount(), grid.rowCount(), 1);
+        dialog_.resize(dialog_.sizeHint().width() + 200, dialog_.sizeHint().height());
+    }
+
+    QFileDialog& dialog_;
+    QVBoxLayout* pane_ = nullptr;
+    QHBoxLayout* buttons_ = nullptr;
+};
+
+}  // namespace
+
+std::unique_ptr<ShownWindow> makeFileWindow(const wire::WindowUpdate& first, QWidget* parent) {
+    return std::make_unique<FileWindow>(first, new AskingFileDialog(first.window, parent));
+}
+
+}  // namespace varnock::dialogs

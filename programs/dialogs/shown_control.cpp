@@ -1,0 +1,212 @@
+// Labels, frames, pictures, buttons and pickers.
+#include "shown_control.h"
+
+#include <QCheckBox>
+#include <QDateTimeEdit>
+#include <QLabel>
+#include <QPainter>
+#include <QPushButton>
+#include <QRadioButton>
+
+#include "icons.h"
+
+namespace varnock::dialogs {
+
+ShownControl::~ShownControl() {
+    if (!widget_) return;
+    // One of its own events may be under way.
+    widget_->hide();
+    widget_->deleteLater();
+}
+
+void ShownControl::apply(const wire::ControlState& state) {
+    const bool hasNewValue = state.valueVersion != state_.valueVersion;
+    state_ = state;
+    state_.items.reset();
+    isApplying_ = true;
+    show(state, hasNewValue);
+    widget_->setEnabled(state.enabled);
+    widget_->setVisible(state.visible);
+    isApplying_ = false;
+}
+
+void ShownControl::send(wire::EventKind kind, LONG first, LONG second, const QString& text) const {
+    if (!isApplying_) sendEvent({kind, window_, state_.key, first, second, text.toStdU16String()});
+}
+
+namespace {
+
+class ShownLabel final : public ShownControl {
+public:
+    ShownLabel(DWORD window, QLabel* label) : ShownControl(window, label), label_(*label) {
+        // Prompts come from report files, and must never be taken for markup.
+        label_.setTextFormat(Qt::PlainText);
+    }
+
+private:
+    void show(const wire::ControlState& state, bool) override {
+        using namespace wire::style;
+        const bool isOneLine = state.place.height() < 2 * label_.fontMetrics().height();
+        const Qt::Alignment across = hasStyle(centred) ? Qt::AlignHCenter
+                                     : hasStyle(right) ? Qt::AlignRight
+                                                       : Qt::AlignLeft;
+        label_.setAlignment(across | (hasStyle(bordered) ? Qt::AlignVCenter : Qt::AlignTop));
+        label_.setFrameStyle(hasStyle(bordered) ? int{QFrame::StyledPanel} : int{QFrame::NoFrame});
+        label_.setWordWrap(!isOneLine);
+        QFont font = label_.font();
+        font.setBold(hasStyle(bold));
+        label_.setFont(font);
+        label_.setText(toQt(state.text));
+    }
+
+    QLabel& label_;
+};
+
+class ShownPicture final : public ShownControl {
+public:
+    ShownPicture(DWORD window, QLabel* label) : ShownControl(window, label), label_(*label) {
+        label_.setAlignment(Qt::AlignCenter);
+    }
+
+private:
+    void show(const wire::ControlState& state, bool) override {
+        QPixmap picture = iconOf(state.icon).pixmap(32);
+        if (!state.png.empty())
+            picture.loadFromData(state.png.data(), static_cast<uint>(state.png.size()), "PNG");
+        label_.setPixmap(picture);
+    }
+
+    QLabel& label_;
+};
+
+// A thin line around other controls, with a title in it; when it is flat, just the line.
+class Outline final : public QWidget {
+public:
+    explicit Outline(QWidget* parent) : QWidget(parent) { setAttribute(Qt::WA_TransparentForMouseEvents); }
+
+    QString title;
+
+private:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.setPen(palette().color(QPalette::Mid));
+        const int line = fontMetrics().height();
+        if (height() < line) return painter.drawLine(0, 0, width(), 0);
+        painter.drawRect(0, line / 2, width() - 1, height() - line / 2 - 1);
+        if (title.isEmpty()) return;
+        const QRect place(7, 0, fontMetrics().horizontalAdvance(title) + 6, line);
+        painter.fillRect(place, palette().window());
+        painter.setPen(palette().color(QPalette::WindowText));
+        painter.drawText(place, Qt::AlignCenter, title);
+    }
+};
+
+class ShownOutline final : public ShownControl {
+public:
+    ShownOutline(DWORD window, Outline* outline) : ShownControl(window, outline), outline_(*outline) {}
+
+private:
+    void show(const wire::ControlState& state, bool) override {
+        outline_.title = toQt(state.text);
+        outline_.lower();
+        outline_.update();
+    }
+
+    Outline& outline_;
+};
+
+class ShownButton final : public ShownControl {
+public:
+    ShownButton(DWORD window, QAbstractButton* button) : ShownControl(window, button), button_(*button) {
+        connect(button, &QAbstractButton::clicked, this, [this] { send(wire::EventKind::clicked); });
+    }
+
+private:
+    void show(const wire::ControlState& state, bool hasNewValue) override {
+        button_.setText(toQt(state.text));
+        button_.setLayoutDirection(hasStyle(wire::style::boxAtRight) ? Qt::RightToLeft : Qt::LeftToRight);
+        // Or a colon at its end would go to the other side with the box.
+        if (hasStyle(wire::style::boxAtRight)) button_.setText(button_.text() + QChar(0x200E));
+        auto* push = qobject_cast<QPushButton*>(&button_);
+        if (push && hasStyle(wire::style::isDefault)) push->setDefault(true);
+        // Qt clears all radio buttons of a window for one, also those on other pages.
+        if (state.kind == wire::ControlKind::button ||
+            (!hasNewValue && state.kind == wire::ControlKind::check))
+            return;
+        const bool isExclusive = button_.autoExclusive();
+        button_.setAutoExclusive(false);
+        button_.setCheckable(true);
+        button_.setChecked(state.number != 0);
+        button_.setAutoExclusive(isExclusive);
+    }
+
+    QAbstractButton& button_;
+};
+
+class ShownPicker final : public ShownControl {
+public:
+    ShownPicker(DWORD window, QDateTimeEdit* edit) : ShownControl(window, edit), edit_(*edit) {
+        connect(edit, &QDateTimeEdit::dateTimeChanged, this, [this] {
+            send(wire::EventKind::picked, isDate() ? static_cast<LONG>(dateOf(0).daysTo(edit_.date()))
+                                                   : timeOf(0).secsTo(edit_.time()));
+        });
+    }
+
+private:
+    static QDate dateOf(LONG days) { return QDate(1970, 1, 1).addDays(days); }
+    static QTime timeOf(LONG seconds) { return QTime(0, 0).addSecs(seconds); }
+    bool isDate() const { return state().kind == wire::ControlKind::datePicker; }
+
+    void show(const wire::ControlState& state, bool hasNewValue) override {
+        if (!hasNewValue) return;
+        // Values have no time zone, and no hour is missing in spring.
+        edit_.setTimeSpec(Qt::UTC);
+        edit_.setCalendarPopup(isDate());
+        edit_.setDisplayFormat(toQt(state.text).replace(QStringLiteral("tt"), QStringLiteral("AP")));
+        if (isDate()) {
+            edit_.setDateRange(dateOf(state.least), dateOf(state.most));
+            edit_.setDate(dateOf(state.number));
+        } else {
+            edit_.setTimeRange(timeOf(state.least), timeOf(state.most));
+            edit_.setTime(timeOf(state.number));
+        }
+    }
+
+    QDateTimeEdit& edit_;
+};
+
+}  // namespace
+
+std::unique_ptr<ShownControl> makeControl(DWORD window, const wire::ControlState& state, QWidget* parent) {
+    using enum wire::ControlKind;
+    switch (state.kind) {
+        case group:
+        case frame:
+            return std::make_unique<ShownOutline>(window, new Outline(parent));
+        case picture:
+            return std::make_unique<ShownPicture>(window, new QLabel(parent));
+        case check:
+            if (!(state.style & wire::style::pushLike))
+                return std::make_unique<ShownButton>(window, new QCheckBox(parent));
+            [[fallthrough]];
+        case button:
+            return std::make_unique<ShownButton>(window, new QPushButton(parent));
+        case radio:
+            return std::make_unique<ShownButton>(window, new QRadioButton(parent));
+        case edit:
+        case combo:
+            return makeTextControl(window, state, parent);
+        case list:
+        case columnList:
+        case tree:
+            return makeListControl(window, parent);
+        case datePicker:
+            return std::make_unique<ShownPicker>(window, new QDateEdit(parent));
+        case timePicker:
+            return std::make_unique<ShownPicker>(window, new QTimeEdit(parent));
+        default:
+            return std::make_unique<ShownLabel>(window, new QLabel(parent));
+    }
+}
+
+}  // namespace varnock::dialogs

@@ -1,0 +1,61 @@
+// One open window. It never closes by itself: it tells the library, which decides.
+#pragma once
+
+#include <QDialog>
+#include <QKeyEvent>
+#include <map>
+
+#include "shown_control.h"
+
+namespace varnock::dialogs {
+
+// A dialog of Qt's that asks before it ends.
+template <class Base>
+class Asking : public Base {
+public:
+    Asking(DWORD window, QWidget* parent) : Base(parent), window_(window) {}
+
+    void reject() override { sendEvent({wire::EventKind::closed, window_}); }
+    void done(int) override {}
+
+protected:
+    void closeEvent(QCloseEvent* event) override {
+        event->ignore();
+        reject();
+    }
+    void keyPressEvent(QKeyEvent* press) override {
+        press->matches(QKeySequence::Cancel) ? reject() : Base::keyPressEvent(press);
+    }
+
+    const DWORD window_;
+};
+
+class ShownWindow {
+public:
+    ShownWindow(DWORD window, QDialog* dialog) : window_(window), dialog_(dialog) {}
+    virtual ~ShownWindow();
+
+    // None once its parent has gone.
+    QWidget* widget() const { return dialog_; }
+    void apply(const wire::WindowUpdate& update);
+
+protected:
+    using Controls = std::map<DWORD, std::unique_ptr<ShownControl>>;
+
+    // Answers the new one.
+    virtual std::unique_ptr<ShownControl> addControl(const wire::ControlState& state);
+    // After each update, when the controls have their states.
+    virtual void arrange(const wire::WindowState&, bool /*isMoved*/) {}
+
+    const DWORD window_;
+    Controls controls_;
+
+private:
+    QPointer<QDialog> dialog_;
+    wire::WindowState state_;
+};
+
+std::unique_ptr<ShownWindow> makeWindow(const wire::WindowUpdate& first, QWidget* parent);
+std::unique_ptr<ShownWindow> makeFileWindow(const wire::WindowUpdate& first, QWidget* parent);
+
+}  // namespace varnock::dialogs

@@ -1,0 +1,216 @@
+// Edit fields and combo boxes.
+#include <QApplication>
+#include <QClipboard>
+#include <QComboBox>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QListView>
+#include <QPlainTextEdit>
+
+#include "icons.h"
+#include "shown_control.h"
+
+namespace varnock::dialogs {
+
+namespace {
+
+constexpr int longestTypedText = 32767;
+
+std::optional<wire::Key> editingKeyOf(int key) {
+    switch (key) {
+        case Qt::Key_Left:
+            return wire::Key::left;
+        case Qt::Key_Right:
+            return wire::Key::right;
+        case Qt::Key_Home:
+            return wire::Key::home;
+        case Qt::Key_End:
+            return wire::Key::end;
+        case Qt::Key_Delete:
+            return wire::Key::erase;
+        case Qt::Key_Backspace:
+            return wire::Key::backspace;
+        case Qt::Key_Escape:
+            return wire::Key::escape;
+        default:
+            return {};
+    }
+}
+
+class ShownText : public ShownControl {
+public:
+    ShownText(DWORD window, QWidget* widget) : ShownControl(window, widget) {
+        widget->installEventFilter(this);
+    }
+
+    void takeFocus() override {
+        ShownControl::takeFocus();
+        showSelection();
+    }
+
+protected:
+    // None for a combo box that only has its list.
+    void setField(QLineEdit* field) {
+        if (std::exchange(field_, field) == field || !field) return;
+        if (field != widget()) field->installEventFilter(this);
+        connect(field, &QLineEdit::textEdited, this, [this](const QString& text) {
+            isForModel() ? showText() : send(wire::EventKind::textChanged, 0, 0, text);
+        });
+    }
+
+    void showField(bool hasNewValue) {
+        if (!field_) return;
+        field_->setEchoMode(hasStyle(wire::style::password) ? QLineEdit::Password : QLineEdit::Normal);
+        field_->setReadOnly(hasStyle(wire::style::readOnly));
+        field_->setAlignment(hasStyle(wire::style::right) ? Qt::AlignRight : Qt::AlignLeft);
+        field_->setContextMenuPolicy(isForModel() ? Qt::NoContextMenu : Qt::DefaultContextMenu);
+        if (hasNewValue) showText();
+    }
+
+private:
+    bool isForModel() const { return hasStyle(wire::style::keysToModel); }
+
+    void showText() {
+        field_->setText(toQt(state().text));
+        widget()->hasFocus() ? showSelection() : field_->home(false);
+    }
+
+    void showSelection() {
+        if (!field_) return;
+        field_->setCursorPosition(state().selectionStart);
+        field_->cursorForward(true, state().selectionEnd - state().selectionStart);
+    }
+
+    void sendSelection() {
+        const int caret = field_->cursorPosition();
+        const int start = field_->selectionStart();
+        const int other = !field_->hasSelectedText() ? caret
+                          : start == caret           ? field_->selectionEnd()
+                                                     : start;
+        send(wire::EventKind::textSelected, other, caret);
+    }
+
+    void sendKey(wire::Key key, bool withShift = false, const QString& characters = {}) {
+        send(wire::EventKind::key, static_cast<LONG>(key), withShift, characters);
+    }
+
+    // False for keys that change no text, such as Tab and Enter.
+    bool passToModel(const QKeyEvent& press) {
+        if (press.matches(QKeySequence::Paste)) {
+            send(wire::EventKind::pasted, 0, 0, QApplication::clipboard()->text().left(longestTypedText));
+        } else if (press.matches(QKeySequence::Cut)) {
+            field_->copy();
+            sendKey(wire::Key::erase);
+        } else if (press.matches(QKeySequence::SelectAll)) {
+            field_->selectAll();
+            sendSelection();
+        } else if (press.modifiers() & Qt::AltModifier) {
+            return false;
+        } else if (const std::optional<wire::Key> key = editingKeyOf(press.key())) {
+            sendKey(*key, press.modifiers().testFlag(Qt::ShiftModifier));
+        } else if (!press.text().isEmpty() && press.text().front().isPrint()) {
+            sendKey(wire::Key::character, false, press.text());
+        } else {
+            return press.matches(QKeySequence::Undo) || press.matches(QKeySequence::Redo);
+        }
+        return true;
+    }
+
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() == QEvent::FocusIn && watched == widget()) send(wire::EventKind::focused);
+        if (!field_ || !isForModel()) return false;
+        if (event->type() == QEvent::KeyPress) return passToModel(*static_cast<QKeyEvent*>(event));
+        if (event->type() == QEvent::MouseButtonRelease && watched == field_) sendSelection();
+        if (event->type() != QEvent::InputMethod) return false;
+        const QString characters = static_cast<QInputMethodEvent*>(event)->commitString();
+        if (!characters.isEmpty()) sendKey(wire::Key::character, false, characters);
+        return true;
+    }
+
+    QPointer<QLineEdit> field_;
+};
+
+class ShownEdit final : public ShownText {
+public:
+    ShownEdit(DWORD window, QLineEdit* field) : ShownText(window, field) { setField(field); }
+
+private:
+    void show(const wire::ControlState&, bool hasNewValue) override { showField(hasNewValue); }
+};
+
+// Only for reading.
+class ShownLines final : public ShownControl {
+public:
+    ShownLines(DWORD window, QPlainTextEdit* lines) : ShownControl(window, lines), lines_(*lines) {
+        lines_.setReadOnly(true);
+    }
+
+private:
+    void show(const wire::ControlState& state, bool hasNewValue) override {
+        if (hasNewValue) lines_.setPlainText(toQt(state.text));
+    }
+
+    QPlainTextEdit& lines_;
+};
+
+class DropDownBox final : public QComboBox {
+public:
+    explicit DropDownBox(QWidget* parent) : QComboBox(parent) {
+        auto* list = new QListView;
+        list->setUniformItemSizes(true);
+        addTitleTips(*list);
+        setView(list);
+        // A list with a scroll bar, and no menu as high as the screen.
+        setStyleSheet(QStringLiteral("QComboBox { combobox-popup: 0; }"));
+        setMaxVisibleItems(15);
+        setInsertPolicy(NoInsert);
+        setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
+    }
+
+    std::function<void()> onDropDown;
+
+private:
+    void showPopup() override {
+        onDropDown();
+        QComboBox::showPopup();
+    }
+};
+
+class ShownCombo final : public ShownText {
+public:
+    ShownCombo(DWORD window, DropDownBox* box) : ShownText(window, box), box_(*box) {
+        box_.onDropDown = [this] { send(wire::EventKind::droppedDown); };
+        connect(box, &QComboBox::activated, this,
+                [this](int index) { send(wire::EventKind::selected, index); });
+    }
+
+private:
+    void show(const wire::ControlState& state, bool hasNewValue) override {
+        box_.setEditable(!hasStyle(wire::style::listOnly));
+        if (box_.isEditable()) box_.setCompleter(nullptr);
+        setField(box_.lineEdit());
+        if (state.items) {
+            box_.clear();
+            for (const wire::Item& item : *state.items) box_.addItem(iconOf(item.icon), toQt(item.text));
+        }
+        constexpr int widestList = 600;
+        box_.view()->setMinimumWidth(std::min(state.itemWidth, widestList));
+        if (hasNewValue) box_.setCurrentIndex(state.number);
+        showField(hasNewValue);
+    }
+
+    DropDownBox& box_;
+};
+
+}  // namespace
+
+std::unique_ptr<ShownControl> makeTextControl(DWORD window, const wire::ControlState& state,
+                                              QWidget* parent) {
+    if (state.kind == wire::ControlKind::combo)
+        return std::make_unique<ShownCombo>(window, new DropDownBox(parent));
+    if (state.style & wire::style::multiLine)
+        return std::make_unique<ShownLines>(window, new QPlainTextEdit(parent));
+    return std::make_unique<ShownEdit>(window, new QLineEdit(parent));
+}
+
+}  // namespace varnock::dialogs

@@ -1,0 +1,103 @@
+// What stands in a dialog. The call-backs tell what the user did; what code sets calls none of them.
+#pragma once
+
+#include <functional>
+
+#include "platform/ui/window.h"
+#include "platform/ui/wire.h"
+
+namespace varnock {
+
+using wire::ControlKind;
+namespace controlStyle = wire::style;
+
+// By itself a label, group, frame, picture, button or edit field.
+class Control : public Window {
+public:
+    // The caret is at the end, which may lie before the start.
+    struct TextRange {
+        LONG start = 0;
+        LONG end = 0;
+    };
+
+    explicit Control(ControlKind kind) : kind_(kind) {}
+
+    ControlKind kind() const noexcept { return kind_; }
+    bool hasStyle(DWORD style) const noexcept { return (style_ & style) != 0; }
+    void setStyle(DWORD style, bool on = true) { change(style_, on ? style_ | style : style_ & ~style); }
+    bool takesFocus() const noexcept { return kind_ >= ControlKind::button; }
+
+    // A new text is selected as a whole.
+    void setText(TextView text) override;
+    void selectText(TextRange range);
+    void setIcon(wire::Icon icon) { change(icon_, icon); }
+    void setPicture(const std::vector<BYTE>& png) { change(png_, png); }
+
+    std::function<void()> onClicked;
+    std::function<void()> onTextChanged;
+    std::function<void()> onFocused;
+    // With the style `keysToModel`.
+    std::function<void(wire::Key key, bool withShift, TextView characters)> onKey;
+    std::function<void(TextView text)> onPasted;
+    std::function<void(TextRange range)> onTextSelected;
+
+protected:
+    friend class Dialog;
+
+    virtual void describe(wire::ControlState& state);
+    virtual void handle(const wire::Event& event);
+    // What the user works on was set by code.
+    void valueChanged();
+    template <class CallBack, class... Arguments>
+    static void tell(const CallBack& callBack, const Arguments&... arguments) {
+        if (callBack) callBack(arguments...);
+    }
+
+private:
+    const ControlKind kind_;
+    DWORD key_ = 0;
+    DWORD style_ = 0;
+    DWORD valueVersion_ = 1;
+    TextRange selectedText_;
+    wire::Icon icon_ = wire::Icon::none;
+    std::vector<BYTE> png_;
+};
+
+// A check box or a radio button. A click on a radio button clears the others of its parent.
+class CheckBox : public Control {
+public:
+    using Control::Control;
+
+    bool isChecked() const noexcept { return isChecked_; }
+    void setChecked(bool checked);
+
+protected:
+    void describe(wire::ControlState& state) override;
+    void handle(const wire::Event& event) override;
+
+private:
+    bool isChecked_ = false;
+};
+
+// Picks days since 1970, or seconds since midnight. Its text is the picture by which it shows them.
+class DateTimePicker : public Control {
+public:
+    using Control::Control;
+
+    LONG value() const noexcept { return value_; }
+    void setValue(LONG value);
+    void setRange(LONG least, LONG most);
+
+    std::function<void()> onPicked;
+
+protected:
+    void describe(wire::ControlState& state) override;
+    void handle(const wire::Event& event) override;
+
+private:
+    LONG value_ = 0;
+    LONG least_ = 0;
+    LONG most_ = 0;
+};
+
+}  // namespace varnock

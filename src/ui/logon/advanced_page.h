@@ -1,0 +1,32 @@
+// The last page of the logon sheet: names and values, edited one at a time.
+#pragma once
+
+#include <map>
+
+#include "platform/ui/item_boxes.h"
+#include "platform/ui/wizard_sheet.h"
+#include "ui/logon/logon_attributes.h"
+
+namespace varnock {
+
+class DbLogonSheet;
+
+class DbLogonAdvancePage final : public WizardPage {
+public:
+    DbLogonAdvancePage(DbLogonSheet& sheet, QEPropertyPtr property);
+
+private:
+    void onSetActive() override;
+    void onKillActive() override;
+    void showValue(LONG row, const CString& value);
+    void editSelected();
+
+    DbLogonSheet& sheet_;
+    const QEPropertyPtr property_;
+    ListBox* list_ = nullptr;
+    std::vector<QEPropertyPtr> rows_;
+    // By row, until the page is left.
+    std::map<LONG, CString> editedValues_;
+};
+
+}  // namespace varnock

@@ -1,0 +1,71 @@
+// One property on a page of the logon sheet: its label, its control, and a button to browse with.
+#pragma once
+
+#include "platform/ui/item_boxes.h"
+#include "ui/logon/logon_attributes.h"
+
+namespace varnock {
+
+class DbLogonSheet;
+
+class DbLogonControlItem : public std::enable_shared_from_this<DbLogonControlItem> {
+public:
+    enum class Kind : DWORD {
+        edit = 1,
+        list = 3,
+        dropDownList,
+        combo,
+        check,
+        fileBrowse,
+        folderBrowse = 9,
+        button,
+        otherButton,
+        radio = 12
+    };
+    // For what the user does with a control whose property names a request handler.
+    using Notice = std::function<void(const QEProperty& descriptor, TextView message)>;
+
+    // The id of a browse button is so much above that of its edit field.
+    static constexpr DWORD browseButtonIds = 1000;
+
+    // Where it goes. The top is in dialog units, and moves below the item.
+    struct Site {
+        DbLogonSheet& sheet;
+        Window& page;
+        DWORD id;
+        LONG& top;
+    };
+
+    // None for a kind that has no control.
+    static std::shared_ptr<DbLogonControlItem> create(const Site& site, QEPropertyPtr descriptor,
+                                                      const CString& label, Notice notice);
+    void removeControls();
+
+    const QEProperty& descriptor() const noexcept { return *descriptor_; }
+    Control& control() const noexcept { return *control_; }
+
+    // Between the control and the descriptor. With `notify`, a check box reports its state as a click.
+    void load(bool notify);
+    void save();
+    void applyUpdate(const LogonUpdate& update);
+
+private:
+    DbLogonControlItem(DbLogonSheet& sheet, QEPropertyPtr descriptor, Kind kind, Notice notice)
+        : sheet_(sheet), descriptor_(std::move(descriptor)), kind_(kind), notice_(std::move(notice)) {}
+
+    void listen();
+    void sendNotice(TextView message);
+    void setValue(const QEProperty* value, bool notify);
+    void browse();
+
+    DbLogonSheet& sheet_;
+    const QEPropertyPtr descriptor_;
+    const Kind kind_;
+    const Notice notice_;
+    // All its controls; none once they are removed.
+    std::vector<Control*> controls_;
+    Control* control_ = nullptr;
+    bool isNotifying_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,54 @@
+// The query engine describes its logon by attributes: children of its properties, with fixed names.
+#pragma once
+
+#include <optional>
+
+#include "database/engine/engine_properties.h"
+
+namespace varnock {
+
+namespace logon_attribute {
+inline constexpr TextView dialogCaption = u"PropInfo_DialogCaption";
+inline constexpr TextView tab = u"PropInfo_Tab";
+inline constexpr TextView advanceTab = u"PropInfo_AdvanceTab";
+inline constexpr TextView activePage = u"PropInfo_ActivePage";
+inline constexpr TextView tabProperties = u"PropInfo_TabProperties";
+inline constexpr TextView requestHandler = u"PropInfo_RequestHandler";
+inline constexpr TextView updateType = u"PropInfo_UpdateMessageType";
+inline constexpr TextView updateValue = u"PropInfo_UpdateToValue";
+inline constexpr TextView controlType = u"PropInfo_UiControlType";
+inline constexpr TextView listValues = u"PropInfo_ListValues";
+inline constexpr TextView browseFilter = u"PropInfo_FileBrowseFilter";
+inline constexpr TextView browseFolder = u"PropInfo_FileBrowseInitDir";
+}  // namespace logon_attribute
+
+// Depth first where `recursive`. Like the readers below, it answers none for none.
+QEProperty* findPropertyAttribute(const QEProperty* property, TextView name, bool recursive = false);
+// In the place of the one with its name.
+void replacePropertyAttribute(QEProperty& property, QEPropertyPtr attribute);
+
+// Each answers none for a value of another type.
+std::optional<DWORD> getLongValue(const QEProperty* property);
+std::optional<VARIANT_BOOL> getBoolValue(const QEProperty* property);
+std::optional<std::vector<CString>> getStringListValue(const QEProperty* property);
+// Of whatever can be made a text; else empty.
+CString getStringValue(const QEProperty* property);
+// A value that stays the same keeps what is known of where it came from.
+void setStringValue(QEProperty& property, TextView text);
+// Nothing for a property of another type.
+void setBoolValue(QEProperty* property, VARIANT_BOOL value);
+
+CString shownNameOf(const QEProperty& property);
+
+// One entry of a request handler's reply. Its name is that of a control or of a page.
+struct LogonUpdate {
+    enum class Kind : DWORD { list = 1, show, enable, activate, value, controls, reset };
+
+    // None unless the entry has both a kind and a value.
+    static std::optional<LogonUpdate> of(const QEProperty& entry);
+
+    Kind kind;
+    QEProperty* value;
+};
+
+}  // namespace varnock

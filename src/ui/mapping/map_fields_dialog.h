@@ -1,0 +1,11 @@
+// Lets the user pair the fields of a report with those of a table that has changed.
+#pragma once
+
+#include "database/tables/field_mapping.h"
+
+namespace varnock {
+
+// The mapping comes with the pairs that were found by name. False, and no change, for a cancel.
+bool runMapFieldsDialog(FieldMapping& mapping);
+
+}  // namespace varnock

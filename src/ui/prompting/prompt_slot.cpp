@@ -1,0 +1,196 @@
+#include "ui/prompting/prompt_slot.h"
+
+#include "fields/values/value_reader.h"
+#include "foundation/dates/day_numbers.h"
+#include "foundation/text/locale_text.h"
+#include "platform/locale/locale_items.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG timePickerWidth = 85;
+
+LONG firstPickerDay() {
+    return makeDayNumber(1970, 1, 1);
+}
+
+}  // namespace
+
+PromptSlot::PromptSlot(Dialog& dialog, const Ids& ids, const PromptValueRules& rules)
+    : dialog_(dialog),
+      rules_(rules),
+      edit_(dialog.item(ids.edit)),
+      combo_(dialog.item<ComboBox>(ids.combo)),
+      datePicker_(dialog.item<DateTimePicker>(ids.datePicker)),
+      timePicker_(dialog.item<DateTimePicker>(ids.timePicker)) {
+    listenTo(edit_);
+    listenTo(combo_);
+    combo_.onSelected = [this] {
+        select(combo_.selection());
+        onChanged();
+    };
+    datePicker_.setText(localeItem(userDefaultLocale, locale_item::shortDatePicture));
+    timePicker_.setText(localeItem(userDefaultLocale, locale_item::timePicture));
+    datePicker_.onPicked = timePicker_.onPicked = [this] {
+        takeFromPickers();
+        onChanged();
+    };
+    arrange(false, false, false);
+}
+
+void PromptSlot::listenTo(Control& field) {
+    field.onTextChanged = [this] { onChanged(); };
+    field.onKey = [this](wire::Key key, bool withShift, TextView characters) {
+        editMasked([&] {
+            if (!masked_->press(key, withShift, characters))
+                key == wire::Key::escape ? dialog_.onCancel() : dialog_.beep();
+        });
+    };
+    field.onPasted = [this](TextView text) { editMasked([&] { masked_->paste(text); }); };
+    field.onTextSelected = [this](Control::TextRange range) { editMasked([&] { masked_->select(range); }); };
+    // The view selects everything in a field that gets the focus.
+    field.onFocused = [this] { editMasked([] {}); };
+}
+
+void PromptSlot::editMasked(const std::function<void()>& change) {
+    if (!masked_) return;
+    const CString before = masked_->text();
+    change();
+    const bool isChanged = masked_->text() != before;
+    if (isChanged) combo_.select(ItemBox::none);
+    // A description stays until the user types.
+    if (selection() == ItemBox::none || !setup_.showsDescriptionOnly) showMasked();
+    if (isChanged) onChanged();
+}
+
+void PromptSlot::showMasked() {
+    editor().setText(masked_->text());
+    editor().selectText(masked_->selection());
+}
+
+void PromptSlot::configure(Setup setup) {
+    setup_ = std::move(setup);
+    usesPickers_ = false;
+    combo_.resetContent();
+    edit_.setText({});
+    for (const CPromptValueData& choice : setup_.choices) combo_.addString(itemTextOf(choice));
+    editor().setStyle(usesCombo() ? controlStyle::listOnly : controlStyle::readOnly, setup_.isReadOnly);
+    editor().setStyle(controlStyle::password, rules_.isPassword());
+    editor().setStyle(controlStyle::keysToModel, !rules_.mask().empty() && !setup_.isReadOnly);
+    clear();
+    if (!isMomentType(rules_.type())) return;
+    const bool isTime = rules_.type() == ValueType::time;
+    datePicker_.setRange(rules_.earliest().day - firstPickerDay(), rules_.latest().day - firstPickerDay());
+    timePicker_.setRange(isTime ? rules_.earliest().seconds : 0,
+                         isTime ? rules_.latest().seconds : secondsPerDay - 1);
+    showInPickers(PromptMoment::now());
+    placePickers();
+}
+
+CString PromptSlot::itemTextOf(const CPromptValueData& choice) const {
+    if (setup_.showsDescriptionOnly && !choice.description.empty()) return choice.description;
+    return rules_.mask().empty() ? choice.getDisplayText() : choice.valueText;
+}
+
+void PromptSlot::arrange(bool visible, bool enabled, bool usesPickers) {
+    usesPickers_ = usesPickers;
+    edit_.show(visible && !usesPickers && !usesCombo());
+    combo_.show(visible && !usesPickers && usesCombo());
+    datePicker_.show(visible && usesPickers && rules_.type() != ValueType::time);
+    timePicker_.show(visible && usesPickers && rules_.type() != ValueType::date);
+    for (Control* control : std::initializer_list<Control*>{&edit_, &combo_, &datePicker_, &timePicker_})
+        control->enable(enabled);
+    if (!visible || !enabled || !usesPickers) return;
+    const ValueCopy value = parseValueForType(rules_.type(), text());
+    const PromptMoment moment = value ? PromptMoment::of(rules_.type(), value.get()) : PromptMoment();
+    if (value && moment >= rules_.earliest() && moment <= rules_.latest()) showInPickers(moment);
+    takeFromPickers();
+}
+
+void PromptSlot::placePickers() {
+    RECT date = edit_.place();
+    RECT time = date;
+    if (rules_.type() == ValueType::dateTime) date.right = time.left = time.right - timePickerWidth;
+    datePicker_.move(date);
+    timePicker_.move(time);
+}
+
+void PromptSlot::showInPickers(PromptMoment moment) {
+    datePicker_.setValue(moment.day - firstPickerDay());
+    timePicker_.setValue(moment.seconds);
+}
+
+void PromptSlot::takeFromPickers() {
+    const PromptMoment picked{datePicker_.value() + firstPickerDay(), timePicker_.value()};
+    setText(rules_.textOf(picked.asValue(rules_.type()).get()));
+}
+
+void PromptSlot::focus(std::optional<LONG> position) {
+    if (usesPickers_) return dialog_.setFocus(rules_.type() == ValueType::time ? timePicker_ : datePicker_);
+    dialog_.setFocus(editor());
+    if (!position) return;
+    if (masked_) masked_->select({*position, *position});
+    editor().selectText({*position, std::min(*position + 1, editor().text().length())});
+}
+
+CString PromptSlot::text() const {
+    if (selection() != ItemBox::none) return setup_.choices[static_cast<std::size_t>(selection())].valueText;
+    return masked_ ? rules_.mask().valueText(masked_->text()) : editor().text();
+}
+
+CString PromptSlot::shownText() const {
+    if (rules_.isPassword()) return u"********";
+    return selection() != ItemBox::none && setup_.showsDescriptionOnly ? combo_.item(selection()) : text();
+}
+
+LONG PromptSlot::findChoice(TextView valueText) const {
+    if (selection() != ItemBox::none && text() == valueText) return selection();
+    const auto found = std::ranges::find_if(
+        setup_.choices, [&](const CPromptValueData& one) { return one.valueText == valueText; });
+    return found == setup_.choices.end() ? ItemBox::none : static_cast<LONG>(found - setup_.choices.begin());
+}
+
+const void* PromptSlot::findDefault(TextView valueText) const {
+    const LONG index = findChoice(valueText);
+    return index == ItemBox::none ? nullptr : setup_.choices[static_cast<std::size_t>(index)].value.get();
+}
+
+void PromptSlot::showText(TextView valueText) {
+    masked_.reset();
+    if (!editor().hasStyle(controlStyle::keysToModel)) return editor().setText(valueText);
+    masked_.emplace(rules_.mask(), valueText);
+    showMasked();
+}
+
+void PromptSlot::setText(TextView valueText) {
+    if (const LONG index = findChoice(valueText); index != ItemBox::none) return select(index);
+    combo_.select(ItemBox::none);
+    showText(valueText);
+}
+
+void PromptSlot::offerText(const CString& valueText) {
+    // The list would show a password.
+    if (usesCombo() && !rules_.isPassword() && findChoice(valueText) == ItemBox::none)
+        combo_.addString(itemTextOf(setup_.choices.emplace_back(CPromptValueData{valueText})));
+    setText(valueText);
+}
+
+void PromptSlot::select(LONG index) {
+    combo_.select(index);
+    if (selection() == ItemBox::none) return clear();
+    showText(text());
+    if (setup_.showsDescriptionOnly) combo_.setText(combo_.item(index));
+}
+
+void PromptSlot::clear() {
+    combo_.select(ItemBox::none);
+    showText({});
+}
+
+void PromptSlot::moveOn() {
+    if (usesPickers_) return;
+    select(selection() == ItemBox::none ? ItemBox::none : std::min(selection() + 1, combo_.count() - 1));
+}
+
+}  // namespace varnock

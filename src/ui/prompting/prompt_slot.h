@@ -1,0 +1,94 @@
+// The place for one value in the prompting dialog: an edit field, a combo box or pickers, whichever fits.
+#pragma once
+
+#include "platform/ui/dialog.h"
+#include "platform/ui/item_boxes.h"
+#include "ui/prompting/value_rules.h"
+
+namespace varnock {
+
+// One item of the combo box.
+struct CPromptValueData {
+    // The text, and the description if there is one.
+    CString getDisplayText() const {
+        return description.empty() ? valueText : valueText + u" - " + description;
+    }
+
+    CString valueText;
+    CString description{};
+    // Of a default value, which is taken as it is and not read back from its text.
+    ValueCopy value{};
+};
+
+class PromptSlot {
+public:
+    struct Ids {
+        DWORD edit;
+        DWORD combo;
+        DWORD datePicker;
+        DWORD timePicker;
+    };
+    struct Setup {
+        // A combo box is used when there are any.
+        std::vector<CPromptValueData> choices{};
+        bool showsDescriptionOnly = false;
+        bool isReadOnly = false;
+    };
+
+    // The rules are those of whichever parameter is shown.
+    PromptSlot(Dialog& dialog, const Ids& ids, const PromptValueRules& rules);
+    PromptSlot(const PromptSlot&) = delete;
+    PromptSlot& operator=(const PromptSlot&) = delete;
+
+    // For another parameter; the slot is empty then.
+    void configure(Setup setup);
+    // With pickers, a slot that is enabled always has a value.
+    void arrange(bool visible, bool enabled, bool usesPickers);
+    // The character at the position is selected.
+    void focus(std::optional<LONG> position = {});
+
+    // The text of the value, also where the user sees a description or a mask.
+    CString text() const;
+    // What the user sees of it.
+    CString shownText() const;
+    LONG selection() const noexcept { return usesCombo() ? combo_.selection() : ItemBox::none; }
+    // The default value with this text, the selected one before others; or none.
+    const void* findDefault(TextView valueText) const;
+
+    // Selects the choice with this text, if there is one.
+    void setText(TextView valueText);
+    // The same, but a text that is no choice becomes one.
+    void offerText(const CString& valueText);
+    void select(LONG index);
+    void clear();
+    // After its value went into the list: to the next choice, or empty.
+    void moveOn();
+
+    // By the user.
+    std::function<void()> onChanged;
+
+private:
+    bool usesCombo() const noexcept { return !setup_.choices.empty(); }
+    Control& editor() const noexcept { return usesCombo() ? combo_ : edit_; }
+    LONG findChoice(TextView valueText) const;
+    CString itemTextOf(const CPromptValueData& choice) const;
+    void showText(TextView valueText);
+    void listenTo(Control& field);
+    void showMasked();
+    void editMasked(const std::function<void()>& change);
+    void placePickers();
+    void showInPickers(PromptMoment moment);
+    void takeFromPickers();
+
+    Dialog& dialog_;
+    const PromptValueRules& rules_;
+    Control& edit_;
+    ComboBox& combo_;
+    DateTimePicker& datePicker_;
+    DateTimePicker& timePicker_;
+    Setup setup_;
+    std::optional<MaskedText> masked_;
+    bool usesPickers_ = false;
+};
+
+}  // namespace varnock

@@ -1,0 +1,83 @@
+// Asks for the values of parameters, one parameter at a time.
+#pragma once
+
+#include "ui/prompting/prompted_parameter.h"
+#include "ui/prompting/prompting_template.h"
+
+namespace varnock {
+
+class DSReportParameters;
+
+class PromptingDialog final : public CZDialog {
+public:
+    // The answers of an earlier run are offered again. False for a cancel, which leaves the values as they
+    // are.
+    static bool collectValues(Handle hostWindow, std::span<DSPromptingVarValue* const> values,
+                              const DSReportParameters* previous);
+
+private:
+    // A value, a range or a member of a group, as the user has entered it.
+    struct Entry {
+        friend bool operator==(const Entry&, const Entry&) = default;
+
+        CString start;
+        CString end{};
+        std::optional<BYTE> rangeFlags{};
+        LONG member = ItemBox::none;
+    };
+
+    PromptingDialog(Handle hostWindow, std::span<const std::unique_ptr<DSPromptingVarValue>> answers);
+
+    void onInitDialog() override;
+    void onOK() override;
+
+    // --- Showing (prompting_dialog.cpp).
+    const PromptedParameter& shown() const { return parameters_[shownIndex_]; }
+    bool isChecked(DWORD id) const { return item<CheckBox>(id).isChecked(); }
+    void setChecked(DWORD id, bool checked) { item<CheckBox>(id).setChecked(checked); }
+    void onParameterSelected();
+    void showParameter(std::size_t index);
+    void showTexts();
+    void loadAnswer();
+    void showRange(const DSPromptingVarValue::Range& range);
+    void setRangeFlags(BYTE flags);
+    void arrange();
+    void updateButtons();
+    void focusFirstSlot();
+    void onNullClicked();
+    void onBoundClicked(DWORD clicked);
+
+    // --- Taking what was entered (prompting_entries.cpp). What fails has told the user why.
+    Entry discreteEntry() const;
+    Entry rangeEntry() const;
+    void onAddDiscrete();
+    void onAddRange();
+    void onDelete();
+    // Of what the slots show; an entry that is there is only selected.
+    void addToList(const Entry& entry);
+    bool makeCanonical(PromptSlot& slot);
+    bool readValue(PromptSlot& slot, const CString& text, ValueCopy& value);
+    bool readRange(const Entry& entry, ValueCopy& lower, ValueCopy& upper);
+    bool commit();
+
+    const std::vector<PromptedParameter> parameters_;
+    std::size_t shownIndex_ = 0;
+    PromptValueRules rules_;
+    // They know no eras.
+    const bool hasPickers_;
+    PromptSlot discrete_{*this, prompt_item::discreteSlot, rules_};
+    PromptSlot start_{*this, prompt_item::startSlot, rules_};
+    PromptSlot end_{*this, prompt_item::endSlot, rules_};
+    ListBox& parameterList_ = item<ListBox>(prompt_item::parameterList);
+    ListBox& valueList_ = item<ListBox>(prompt_item::valueList);
+    Control& endHeader_ = add(ControlKind::label, dialogId::none, {}, {}, controlStyle::noPrefix);
+    // In the order of the value list.
+    std::vector<Entry> entries_;
+};
+
+namespace prompt_message {
+inline constexpr LONG refusalCaption = 17046;
+inline constexpr LONG hintCaption = 17157;
+}  // namespace prompt_message
+
+}  // namespace varnock

@@ -1,0 +1,152 @@
+// From what stands in the slots to the value list, and from both to the answer.
+#include "fields/values/value_reader.h"
+#include "formula/value.h"
+#include "foundation/text/message_texts.h"
+#include "foundation/text/text_compare.h"
+#include "model/document/report_document.h"
+#include "model/report/report_definition.h"
+#include "platform/text/characters.h"
+#include "rows/values/field_values.h"
+#include "ui/prompting/prompting_dialog.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr LONG startBehindEnd = 17240;
+
+}  // namespace
+
+PromptingDialog::Entry PromptingDialog::discreteEntry() const {
+    return {.start = discrete_.text(), .member = shown().isGroup() ? discrete_.selection() : ItemBox::none};
+}
+
+PromptingDialog::Entry PromptingDialog::rangeEntry() const {
+    using namespace prompt_item;
+    const auto flag = [this](DWORD box, BYTE bit) { return isChecked(box) ? bit : 0; };
+    const int flags = flag(includeStart, rangeFlag::lowerIncluded) |
+                      flag(includeEnd, rangeFlag::upperIncluded) | flag(noLowerBound, rangeFlag::noLower) |
+                      flag(noUpperBound, rangeFlag::noUpper);
+    return {isChecked(noLowerBound) ? CString() : start_.text(),
+            isChecked(noUpperBound) ? CString() : end_.text(), static_cast<BYTE>(flags)};
+}
+
+void PromptingDialog::onAddDiscrete() {
+    if (!makeCanonical(discrete_)) return;
+    addToList(discreteEntry());
+    discrete_.moveOn();
+    discrete_.focus();
+    updateButtons();
+}
+
+void PromptingDialog::onAddRange() {
+    const bool hasStart = !isChecked(prompt_item::noLowerBound);
+    const bool hasEnd = !isChecked(prompt_item::noUpperBound);
+    ValueCopy lower, upper;
+    if ((hasStart && !makeCanonical(start_)) || (hasEnd && !makeCanonical(end_)) ||
+        !readRange(rangeEntry(), lower, upper))
+        return;
+    addToList(rangeEntry());
+    start_.moveOn();
+    end_.moveOn();
+    (hasStart ? start_ : end_).focus();
+    updateButtons();
+}
+
+void PromptingDialog::onDelete() {
+    const LONG index = valueList_.selection();
+    if (!valueList_.deleteString(index)) return;
+    entries_.erase(entries_.begin() + index);
+    valueList_.select(std::max(index - 1, 0));
+    updateButtons();
+}
+
+void PromptingDialog::addToList(const Entry& entry) {
+    const auto same = std::ranges::find_if(entries_, [&](const Entry& other) {
+        const bool arePlain = !entry.rangeFlags && !other.rangeFlags && entry.member == ItemBox::none;
+        return arePlain ? compareStringsNoCase(entry.start, other.start) == 0 : entry == other;
+    });
+    if (same != entries_.end()) return valueList_.select(static_cast<LONG>(same - entries_.begin()));
+    entries_.push_back(entry);
+    if (!entry.rangeFlags) return valueList_.select(valueList_.addString(discrete_.shownText()));
+    const LONG index = valueList_.addString((*entry.rangeFlags & rangeFlag::lowerIncluded ? u"[" : u"(") +
+                                            start_.shownText());
+    valueList_.setSecondColumn(
+        index, end_.shownText() + (*entry.rangeFlags & rangeFlag::upperIncluded ? u"]" : u")"));
+    valueList_.select(index);
+}
+
+// So that "1.50" and " 1.5" are one entry.
+bool PromptingDialog::makeCanonical(PromptSlot& slot) {
+    if (slot.selection() != ItemBox::none) return true;
+    ValueCopy value;
+    if (!readValue(slot, slot.text(), value)) return false;
+    const CString written = rules_.textOf(value.get());
+    slot.setText(rules_.mask().empty() ? trimmed(written) : written.view());
+    return true;
+}
+
+bool PromptingDialog::readValue(PromptSlot& slot, const CString& text, ValueCopy& value) {
+    const std::optional<PromptValueRules::Refusal> refusal = rules_.validate(text);
+    const void* given = slot.findDefault(text);
+    value = given ? ValueCopy(rules_.type(), given) : parseValueForType(rules_.type(), text);
+    if (!refusal && value) return true;
+    slot.setText(text);
+    slot.focus(refusal ? std::optional(refusal->position) : std::nullopt);
+    complain(refusal ? refusal->message : rules_.typeHint(),
+             messageText(refusal ? prompt_message::refusalCaption : prompt_message::hintCaption));
+    return false;
+}
+
+// A bound that is missing takes the value of the other.
+bool PromptingDialog::readRange(const Entry& entry, ValueCopy& lower, ValueCopy& upper) {
+    const bool hasStart = !(*entry.rangeFlags & rangeFlag::noLower);
+    const bool hasEnd = !(*entry.rangeFlags & rangeFlag::noUpper);
+    if ((hasStart && !readValue(start_, entry.start, lower)) ||
+        (hasEnd && !readValue(end_, entry.end, upper)))
+        return false;
+    if (!hasStart) lower = upper;
+    if (!hasEnd) upper = lower;
+    const TextOrder texts(shown().document().reportDefinition()->getCaseInsensitiveSQLData());
+    if (!hasStart || !hasEnd || compareFieldValues(lower.get(), upper.get(), rules_.type(), texts) <= 0)
+        return true;
+    start_.focus();
+    complain(messageText(startBehindEnd), messageText(prompt_message::hintCaption));
+    return false;
+}
+
+bool PromptingDialog::commit() {
+    const PromptedParameter& parameter = shown();
+    if (isChecked(prompt_item::setToNull)) {
+        parameter.setNull();
+        return true;
+    }
+    const std::vector<Entry> entries =
+        parameter.hasValueList() ? entries_
+                                 : std::vector{parameter.takesRanges() ? rangeEntry() : discreteEntry()};
+    if (parameter.isGroup()) {
+        std::vector<LONG> chosen;
+        for (const Entry& entry : entries) chosen.push_back(entry.member);
+        parameter.setTrueMembers(std::move(chosen));
+        return true;
+    }
+
+    DSPromptingVarValue answer(parameter.answer().getParameterField());
+    for (const Entry& entry : entries) {
+        ValueCopy lower, upper;
+        if (entry.rangeFlags) {
+            if (!readRange(entry, lower, upper) ||
+                answer.addRange(lower.get(), upper.get(), *entry.rangeFlags))
+                return false;
+        } else if (!readValue(discrete_, entry.start, lower)) {
+            return false;
+        } else if (!entry.start.empty() || discrete_.findDefault(entry.start)) {
+            answer.addValue(lower.get());
+        }
+    }
+    answer.setGiven(answer.getValueCount() > 0);
+    parameter.answer().copyValuesFrom(answer);
+    return true;
+}
+
+}  // namespace varnock

@@ -1,0 +1,72 @@
+// What a user may enter for a parameter, and how its values are written for that.
+#pragma once
+
+#include "fields/definitions/parameter_settings.h"
+#include "ui/prompting/edit_mask.h"
+
+namespace varnock {
+
+constexpr bool isMomentType(ValueType type) {
+    return type == ValueType::date || type == ValueType::time || type == ValueType::dateTime;
+}
+
+// A value of any of the three types; what it lacks is 0.
+struct PromptMoment {
+    static PromptMoment of(ValueType type, const void* value);
+    static PromptMoment now();
+    ValueCopy asValue(ValueType type) const;
+    friend auto operator<=>(const PromptMoment&, const PromptMoment&) = default;
+
+    LONG day = 0;
+    LONG seconds = 0;
+};
+
+class PromptValueRules {
+public:
+    struct Refusal {
+        CString message;
+        LONG position = 0;  // of the first character at fault
+    };
+
+    PromptValueRules() = default;
+    PromptValueRules(ValueType type, const ParameterOptions& options);
+
+    ValueType type() const noexcept { return type_; }
+    // Empty for a password.
+    const EditMask& mask() const noexcept { return mask_; }
+    bool isPassword() const noexcept { return isPassword_; }
+    // By a limit or a mask.
+    bool isLimited() const noexcept { return isLimited_; }
+    // Of dates and times; those that a picker can show where the parameter has none.
+    PromptMoment earliest() const noexcept { return earliest_; }
+    PromptMoment latest() const noexcept { return latest_; }
+
+    // None for a text that is acceptable.
+    std::optional<Refusal> validate(TextView text) const;
+    // Tells what kind of value is wanted.
+    CString typeHint() const;
+    // With all its decimals.
+    CString textOf(const void* value) const;
+
+private:
+    std::optional<Refusal> validateNumber(TextView text) const;
+    std::optional<Refusal> validateString(TextView text) const;
+    std::optional<Refusal> validateMoment(TextView text) const;
+
+    ValueType type_ = ValueType::none;
+    EditMask mask_;
+    bool isPassword_ = false;
+    bool isLimited_ = false;
+    double minimum_ = 0;
+    double maximum_ = 0;
+    PromptMoment earliest_;
+    PromptMoment latest_;
+    bool hasEarliest_ = false;
+    bool hasLatest_ = false;
+};
+
+namespace prompt_message {
+inline constexpr LONG valueRequired = 18050;
+}
+
+}  // namespace varnock

@@ -1,0 +1,206 @@
+// The dialogs around exports and print-outs, and Map Fields.
+#include "platform/settings/profile.h"
+#include "platform/ui/dialog.h"
+#include "support/host_report.h"
+#include "support/scripted_view.h"
+#include "support/test_printer.h"
+#include "ui/files/file_dialog.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+class JobDialogs : public HostTest {
+protected:
+    JobDialogs() { profile::setFile(folder.text("profile.ini")); }
+    ~JobDialogs() override { profile::setFile({}); }
+
+    QVPrintingProgress progress() const {
+        return report.call(&IReport::get_PrintingStatus).call(&IPrintingStatus::get_Progress);
+    }
+
+    Ref<IReport> report = ordersByProduct();
+    ScriptedView user;
+};
+
+TEST_F(JobDialogs, EveryFormatThatIsOfferedEndsInTheChosenFile) {
+    constexpr DWORD formatBox = 16401;
+    constexpr DWORD destinationBox = 16934;
+    std::vector<std::string> formats;
+    user.expect("Export", [&](ScriptedWindow& dialog) { formats = dialog.items(formatBox); });
+    report.call(&IReport::Export, true);
+    EXPECT_EQ(progress(), qvPrintingCancelled);
+    ASSERT_THAT(formats, AllOf(Contains("XML"), testing::WhenSorted(formats)));
+
+    std::string last;
+    for (const std::string& format : formats) {
+        SCOPED_TRACE(format);
+        user.expect("Export",
+                    [&](ScriptedWindow& dialog) {
+                        EXPECT_TRUE(last.empty() || dialog.selected(formatBox) == last);
+                        EXPECT_EQ(dialog.selected(destinationBox), "Disk file");
+                        dialog.select(formatBox, last = format);
+                        dialog.click(dialogId::ok);
+                    })
+            .expect("Choose Export File",
+                    [&](ScriptedWindow& files) { files.choosePath(folder.path("chosen")); });
+        report.call(&IReport::Export, true);
+        EXPECT_EQ(progress(), qvPrintingCompleted);
+        EXPECT_NE(folder.read("chosen"), "");
+        std::filesystem::remove(folder.path("chosen"));
+    }
+
+    // The report's own options come before the last choice; and the question for the file can be cancelled
+    // too.
+    exportTo(report, pdf);
+    user.expect("Export", [](ScriptedWindow& dialog) { dialog.click(dialogId::ok); })
+        .expect("Choose Export File",
+                [](ScriptedWindow& files) { EXPECT_EQ(files.shown.state.file.extension, u"pdf"); });
+    report.call(&IReport::Export, true);
+    EXPECT_EQ(progress(), qvPrintingCancelled);
+}
+
+TEST_F(JobDialogs, CancelExportingEndsALongExport) {
+    askSqlite(database,
+              "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200000) "
+              "INSERT INTO Orders SELECT 20000 + i, 1, '2024-01-01', 'Tea', i, 1 FROM n");
+    report.call(&IReport::put_DisplayProgressDialog, true);
+    for (const bool isRead : {false, true}) {
+        if (isRead) report.call(&IReport::ReadRecords);
+        std::chrono::steady_clock::time_point cancelled;
+        user.expect("Exporting Records", [&](ScriptedWindow& dialog) {
+            EXPECT_THAT(dialog.texts(), Contains(isRead ? "Exporting Records" : "Reading Records"));
+            EXPECT_TRUE(!isRead || dialog.text(17009) == "200140");
+            dialog.click(dialogId::cancel);
+            cancelled = std::chrono::steady_clock::now();
+        });
+        exportTo(report, pdf);
+        EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(1));
+        EXPECT_EQ(progress(), qvPrintingCancelled);
+        EXPECT_FALSE(std::filesystem::exists(pdf));
+    }
+}
+
+TEST_F(JobDialogs, ThePrinterThatIsSetUpPrintsTheChosenPages) {
+    constexpr DWORD noPrinter = 4145, printers = 1136, papers = 1137, sources = 1138, landscape = 1057,
+                    reset = 4146;
+    constexpr DWORD from = 1152, to = 1153, copies = 1154;
+    TestPrinter peer;
+    profile::write(u"devices", u"Floor 2", (u"Laser," + peer.port()).view());
+    user.expect("Print Setup", [&](ScriptedWindow& dialog) {
+        EXPECT_THAT(dialog.items(printers), ElementsAre("Floor 2", "PDF"));
+        dialog.select(papers, "A3");
+        dialog.click(noPrinter);
+        EXPECT_THAT(dialog.items(papers), ElementsAre("A4", "A5", "B5", "Legal", "Letter"));
+        EXPECT_EQ(dialog.selected(papers), "Letter");
+        dialog.click(noPrinter);
+        dialog.select(printers, "Floor 2");
+        dialog.select(papers, "A5");
+        dialog.select(sources, "Manual feed");
+        dialog.click(landscape);
+        dialog.click(dialogId::ok);
+    });
+    EXPECT_EQ(report.call(&IReport::PrinterSetupEx, 0), 0);
+    EXPECT_EQ(report.call(&IReport::get_PrinterName), "Floor 2");
+    EXPECT_EQ(report.call(&IReport::get_PaperSize), qvPaperA5);
+    EXPECT_EQ(report.call(&IReport::get_PaperOrientation), qvLandscape);
+
+    user.expect("Print", [&](ScriptedWindow& dialog) {
+        for (const auto& [id, text] :
+             {std::pair(to, "70000"), {to, "3"}, {from, "4"}, {from, "2"}, {copies, "0"}, {copies, "2"}}) {
+            dialog.type(id, text);
+            if (text != std::string("3") && text != std::string("2")) dialog.click(dialogId::ok);
+        }
+        dialog.click(dialogId::ok);
+    });
+    report.call(&IReport::PrintOut);
+    EXPECT_EQ(user.takeMessages(),
+              "This value is not within the page range.\nEnter a number between 1 and 65535.\n"
+              "The first page must not lie behind the last.\nEnter a number of copies between 1 and 65535.");
+    TestPrinter::Request job = peer.takeJob();
+    EXPECT_EQ(job.options["copies"], "2");
+    EXPECT_TRUE(job.options.contains("media-col"));
+    folder.write("job.pdf", job.document);
+    EXPECT_EQ(std::ranges::count(textOfPdf(folder.path("job.pdf")), '\f'), 2);
+
+    report.call(&IReport::put_DisplayProgressDialog, true);
+    user.expect("Printing Records",
+                [](ScriptedWindow& dialog) { EXPECT_THAT(dialog.texts(), Contains("Copy:  1")); });
+    report.call(&IReport::PrintOut, false);
+    EXPECT_EQ(progress(), qvPrintingCancelled);
+    EXPECT_EQ(peer.takeJob().document, "");
+
+    user.expect("Print Setup", [&](ScriptedWindow& dialog) { dialog.click(reset); });
+    report.call(&IReport::PrinterSetup, 0);
+    EXPECT_NE(report.call(&IReport::get_PrinterName), "Floor 2");
+}
+
+TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
+    constexpr DWORD reportFields = 17820, databaseFields = 17821, mappedFields = 17823, partners = 17824;
+    constexpr DWORD matchType = 17825, map = 17826, unmap = 17827;
+    const std::vector<std::string> before = printedRows(report);
+    askSqlite(database, "ALTER TABLE Orders RENAME COLUMN Quantity TO Pieces");
+    report.call(&IReport::put_FieldMappingType, qvPromptFieldMapping);
+    const auto verify = [&] { report.call(&IReport::get_Database).call(&IDatabase::Verify); };
+
+    RECT tree;
+    user.expect("Map Fields", [&](ScriptedWindow& dialog) {
+        tree = dialog[databaseFields].place;
+        const RECT first = dialog.shown.state.place;
+        dialog.tell({.kind = wire::EventKind::placed, .place = first});
+        dialog.tell({.kind = wire::EventKind::placed,
+                     .place = rectAt(30, 40, first.width() + 101, first.height() + 3)});
+        EXPECT_EQ(dialog[databaseFields].place,
+                  (RECT{tree.left + 50, tree.top, tree.right + 101, tree.bottom + 1}));
+        dialog.select(databaseFields, "Price");
+        dialog.click(map);
+    });
+    verify();
+
+    user.expect("Map Fields", [&](ScriptedWindow& dialog) {
+        EXPECT_EQ(dialog.shown.state.place.left, 30) << "where it was left";
+        EXPECT_EQ(dialog.selected(reportFields), "Quantity") << "the cancel has changed nothing";
+        EXPECT_THAT(dialog.items(databaseFields), Not(Contains("Ordered")));
+        dialog.click(matchType);
+        EXPECT_FALSE(dialog.canUse(map));
+        dialog.select(databaseFields, "Ordered");
+        dialog.click(map);
+        EXPECT_EQ(dialog.selected(partners), "Ordered");
+        dialog.select(partners, "Id");
+        EXPECT_EQ(dialog.selected(mappedFields), "Id");
+        dialog.select(mappedFields, "Quantity");
+        dialog.click(unmap);
+        dialog.select(databaseFields, "Pieces");
+        dialog.click(map);
+        dialog.click(dialogId::ok);
+    });
+    verify();
+    report.call(&IReport::DiscardSavedData);
+    EXPECT_EQ(printedRows(report), before);
+}
+
+TEST_F(JobDialogs, TheFileDialogShowsWhatAReportFileTells) {
+    printedRows(
+        report.call(&IReport::put_ReportTitle, "Orders").call(&IReport::put_SavePreviewPicture, true));
+    report.call(&IReport::SaveAs, folder.path("orders.rpt"), QVReportFileFormat{});
+    user.expect("Open", [&](ScriptedWindow& files) {
+        files.choosePath(folder.path("orders.rpt"), wire::EventKind::pathShown);
+        files.click(CZFileDialog::propertiesId);
+        EXPECT_THAT(files.texts(), Contains(HasSubstr("-- Title --\nOrders\n\n")));
+        files.click(CZFileDialog::previewId);
+        EXPECT_THAT(files.texts(), ElementsAre("Properties", "Preview"));
+        EXPECT_FALSE(files[dialogId::none].png.empty());
+        files.choosePath(database, wire::EventKind::pathShown);
+        EXPECT_THAT(files.texts(), Contains("Preview not available."));
+    });
+    EXPECT_FALSE(CZFileDialog({}, {}).choose());
+}
+
+}  // namespace
+}  // namespace varnock

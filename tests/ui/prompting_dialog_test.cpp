@@ -1,0 +1,92 @@
+#include "ui/prompting/prompting_dialog.h"
+
+#include <gmock/gmock.h>
+
+#include "fields/manager/field_manager.h"
+#include "formula/value.h"
+#include "foundation/dates/day_numbers.h"
+#include "support/database_report.h"
+#include "support/scripted_view.h"
+
+namespace varnock {
+namespace {
+
+using namespace prompt_item;
+
+class PromptingDialogTest : public testing::Test {
+protected:
+    DSPromptingVarValue& add(ValueType type, const std::function<void(ParameterSettings&)>& define) {
+        ParameterSettings settings;
+        settings.name = fromUtf8("p" + std::to_string(fields.size()));
+        settings.valueType = type;
+        define(settings);
+        fields.push_back(
+            std::make_unique<RDPromptingVarFieldDefinition>(document->report().getFieldManager(), settings));
+        return *values.emplace_back(std::make_unique<DSPromptingVarValue>(fields.back().get()));
+    }
+    bool ask(ScriptedView::Script script) {
+        user.expect("Enter Parameter Values", std::move(script));
+        std::vector<DSPromptingVarValue*> asked;
+        for (const auto& value : values) asked.push_back(value.get());
+        return PromptingDialog::collectValues(0, asked, nullptr);
+    }
+
+    CountedPtr<DatabaseReport> document = DatabaseReport::create();
+    std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> fields;
+    std::vector<std::unique_ptr<DSPromptingVarValue>> values;
+    ScriptedView user;
+};
+
+TEST_F(PromptingDialogTest, OnlyAProcedureTakesNull) {
+    auto& ofProcedure =
+        add(ValueType::dateTime, [](auto& it) { it.parameterType = QVParameterFieldType::storedProcedure; });
+    auto& ofReport = add(ValueType::string, [](auto&) {});
+    auto& kept = add(ValueType::number, [](auto& it) { it.reservedFlag = 1; });
+    EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
+        EXPECT_THAT(dialog.items(parameterList), testing::ElementsAre("p0", "p1"));
+        dialog.click(setToNull);
+        EXPECT_FALSE(dialog.canUse(discreteSlot.datePicker));
+        dialog.select(parameterList, "p1");
+        EXPECT_FALSE(dialog.canUse(setToNull));
+        dialog.click(dialogId::ok);
+    }));
+    EXPECT_TRUE(ofProcedure.isEmptyButSet());
+    EXPECT_EQ(ofReport.getValueCount(), 1u);
+    EXPECT_FALSE(kept.isGiven());
+
+    EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
+        dialog.click(setToNull);
+        dialog.use(discreteSlot.datePicker, {.kind = wire::EventKind::picked, .first = 31});
+        dialog.use(discreteSlot.timePicker, {.kind = wire::EventKind::picked, .first = 46799});
+        dialog.click(dialogId::ok);
+    }));
+    EXPECT_EQ(PromptMoment::of(ValueType::dateTime, ofProcedure.getValueDataAt(0)),
+              (PromptMoment{makeDayNumber(1970, 2, 1), 46799}));
+}
+
+TEST_F(PromptingDialogTest, AnswersThatAreThereComeBackAsTheyWere) {
+    const double small = 12.5, large = 700;
+    auto& ranges = add(ValueType::currency, [](auto& it) {
+        it.allowMultipleValues = it.rangeValues = true, it.discreteValues = false;
+    });
+    ASSERT_EQ(ranges.addRange(&small, &large, rangeFlag::lowerIncluded), errors::none);
+    ASSERT_EQ(ranges.addRange(&large, &large, rangeFlag::noUpper), errors::none);
+    auto& chosen = add(ValueType::number, [](auto& it) {
+        it.showDescriptionOnly = it.disallowEditing = true;
+        for (double value = 1; value <= 10000; ++value)
+            it.defaultValues.push_back(
+                {{ValueType::number, &value}, fromUtf8("#" + std::to_string(static_cast<int>(value)))});
+    });
+    chosen.setSingleValue(&large);
+    const DSPromptingVarValue rangesBefore(ranges), chosenBefore(chosen);
+    EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
+        EXPECT_THAT(dialog.items(valueList), testing::ElementsAre("[$0.125|$7.00)", "($7.00|)"));
+        dialog.select(parameterList, "p1");
+        EXPECT_EQ(dialog.text(discreteSlot.combo), "#700");
+        dialog.click(dialogId::ok);
+    }));
+    EXPECT_TRUE(ranges.hasEqualValues(rangesBefore) && chosen.hasEqualValues(chosenBefore));
+}
+
+}  // namespace
+}  // namespace varnock
