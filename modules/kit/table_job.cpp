@@ -1,6 +1,7 @@
 #include "kit/table_job.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "kit/plain_values.h"
 
@@ -13,6 +14,7 @@ class GridReader {
 public:
     GridReader(const ExportGridRecord& grid, const ExportGridCellTable& table)
         : grid_(grid),
+          labels_(table.headingElements, grid.hasHeading ? table.headingElementCount : 0),
           rows_(table.rows, table.rowCount),
           summaries_(std::max<std::size_t>(grid.summaryCount, 1)),
           headerRows_(std::max(grid.columnGroupCount - 1, 1)),
@@ -27,6 +29,7 @@ public:
     }
 
     std::vector<std::vector<TableCell>> read() {
+        for (const ExportGridHeadingElementsRecord* labels : labels_) addLabels(*labels);
         for (std::size_t row = 0; row < rows_.size(); ++row) {
             if (rows_[row]->hidden) continue;
             const bool isData = row >= firstDataRow_;
@@ -42,7 +45,8 @@ private:
         return {.object = cell->object, .text = static_cast<ExportText>(cell->content), .isInGrid = true};
     }
     static TableCell valueCell(const ExportGridCellRecord* cell) {
-        if (!cell || !cell->object || !cell->object->format->shown || !cell->content) return {};
+        if (!cell || cell->hidden || !cell->object || !cell->object->format->shown || !cell->content)
+            return {};
         TableCell made{cell->object,
                        static_cast<const ExportFieldValueRecord*>(cell->object->kindRecord),
                        cell->content,
@@ -55,27 +59,51 @@ private:
         return rows_[row]->cells[row < headerRows_ ? column : column * summaries_ + summary];
     }
 
-    // A group's header stands in the line of its total, which is the first or the last of its lines.
-    template <class CellAt, class LevelAt>
-    static const ExportGridCellRecord* findHeader(std::size_t line, std::size_t depth, bool totalsFirst,
-                                                  std::size_t first, std::size_t end, CellAt cellAt,
-                                                  LevelAt levelAt) {
+    // A group's header stands in the first or the last of its lines, and spans them all.
+    const ExportGridCellRecord* findHeader(bool ofRow, std::size_t line, std::size_t depth) const {
+        const auto headerAt = [&](std::size_t at, std::size_t deep) {
+            const ExportGridCellRecord* cell = ofRow ? slot(at, deep) : slot(deep, at);
+            return cell && cell->object ? cell : nullptr;
+        };
+        const auto edgesOf = [ofRow](const ExportGridCellRecord& cell) {
+            const std::int64_t start = ofRow ? cell.top : cell.left;
+            return std::pair(start, start + (ofRow ? cell.height : cell.width));
+        };
+        const ExportGridCellRecord* innermost = nullptr;
+        for (std::size_t deep = ofRow ? headerColumns_ : headerRows_; !innermost && deep-- > depth;)
+            innermost = headerAt(line, deep);
+        if (!innermost) return nullptr;
+        const std::int64_t middle = std::midpoint(edgesOf(*innermost).first, edgesOf(*innermost).second);
+
+        const std::size_t first = ofRow ? firstDataRow_ : headerColumns_ + hasLabelColumn_;
+        const std::size_t end = ofRow ? rows_.size() : rows_[0]->cellCount;
+        const bool totalsFirst = ofRow ? grid_.rowTotalsFirst : grid_.columnTotalsFirst;
         for (; line >= first && line < end; line += totalsFirst ? -1 : 1) {
-            if (levelAt(line) <= depth + 1) return cellAt(line);
+            if (const ExportGridCellRecord* header = headerAt(line, depth)) {
+                const auto [start, finish] = edgesOf(*header);
+                return middle >= start && middle <= finish ? header : nullptr;
+            }
         }
         return nullptr;
+    }
+
+    // Which slice of its cube an OLAP grid shows.
+    void addLabels(const ExportGridHeadingElementsRecord& labels) {
+        std::vector<TableCell>& cells = read_.emplace_back();
+        for (const ExportObjectRecord* label : std::span(labels.parts, labels.partCount)) {
+            const auto& text = *static_cast<const ExportTextRecord*>(label->kindRecord);
+            if (text.paragraphCount == 0 || text.paragraphs[0]->elementCount == 0) continue;
+            const auto& run =
+                *static_cast<const ExportTextRunRecord*>(text.paragraphs[0]->elements[0]->element);
+            cells.push_back({.object = label, .text = run.text, .isInGrid = true});
+        }
     }
 
     void addRow(std::size_t row, std::size_t summary) {
         std::vector<TableCell>& cells = read_.emplace_back();
         for (std::size_t depth = 0; depth < headerColumns_; ++depth) {
             if (grid_.rowGroupCount > 1 && grid_.rowGroups[depth + 1]->suppressLabel) continue;
-            cells.push_back(row < firstDataRow_
-                                ? TableCell()
-                                : labelCell(findHeader(
-                                      row, depth, grid_.rowTotalsFirst, firstDataRow_, rows_.size(),
-                                      [&](std::size_t line) { return slot(line, depth); },
-                                      [&](std::size_t line) { return rows_[line]->level; })));
+            cells.push_back(row < firstDataRow_ ? TableCell() : labelCell(findHeader(true, row, depth)));
         }
         if (hasLabelColumn_)
             cells.push_back(row < firstDataRow_ ? TableCell()
@@ -83,10 +111,7 @@ private:
         for (const std::size_t column : dataColumns_) {
             for (std::size_t beside = 0; beside < (isStacked_ ? 1 : summaries_); ++beside) {
                 if (row < headerRows_) {
-                    cells.push_back(labelCell(findHeader(
-                        column, row, grid_.columnTotalsFirst, headerColumns_ + hasLabelColumn_,
-                        rows_[row]->cellCount, [&](std::size_t line) { return slot(row, line); },
-                        [&](std::size_t line) { return slot(row, line)->level; })));
+                    cells.push_back(labelCell(findHeader(false, column, row)));
                 } else {
                     const ExportGridCellRecord* cell = slot(row, column, summary + beside);
                     cells.push_back(row < firstDataRow_ ? labelCell(cell) : valueCell(cell));
@@ -96,6 +121,7 @@ private:
     }
 
     const ExportGridRecord& grid_;
+    const std::span<const ExportGridHeadingElementsRecord* const> labels_;
     const std::span<const ExportGridRowRecord* const> rows_;
     const std::size_t summaries_;
     const std::size_t headerRows_;

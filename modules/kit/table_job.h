@@ -22,7 +22,7 @@ struct TableCell {
 };
 
 // The rows that a grid shows, each with as many cells: headers, names of summaries, values. A header stands
-// in every row or column that it spans.
+// in every row or column that it spans. The labels of an OLAP grid come before, in rows of their own.
 std::vector<std::vector<TableCell>> rowsOfGrid(const ExportGridRecord& grid,
                                                const ExportGridCellTable& table);
 

@@ -106,6 +106,14 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
     grid.style().totalsFirst = {false, false};
     EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
               "|A|B|Total\nEast|4|0|4\nNorth|3|7|10\nSouth|2|6|8\nWest|1|5|6\nTotal|10|18|28\n");
+
+    sales.query("DELETE FROM Orders WHERE Region > 'North'");
+    ASSERT_EQ(grid.addRow(sales.field(u"Orders.City")), errors::none);
+    sales.request.discardSavedData();
+    EXPECT_EQ(
+        rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
+        "||A|B|Total\nEast|A|4|0|4\nEast|Total|4|0|4\nNorth|A|3|0|3\nNorth|B|0|7|7\nNorth|Total|3|7|10\n"
+        "Total||7|7|14\n");
 }
 
 TEST(SheetExport, HasTypedCellsAndGoesOnInASecondSheet) {

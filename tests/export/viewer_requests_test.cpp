@@ -85,6 +85,10 @@ TEST_F(ViewerRequests, TranslatePagesAndTheGroupTree) {
     EXPECT_THAT(sales.folder.read("page"), HasSubstr("/view?r=1&amp;cmd=drill&amp;group=1"));
     EXPECT_EQ(wordsOf(textOfHtml(sales.folder, sales.folder.path("tree"))), wordsOf("East North South West"));
 
+    EXPECT_EQ(translator.translatePage(page, sales.folder.text("page"), {}, 1, 3, true, u"/view"), S_OK);
+    for (const char* command : {"cmd=page&amp;page=3", "cmd=last", "cmd=refresh", "cmd=search"})
+        EXPECT_THAT(sales.folder.read("page"), HasSubstr(command));
+
     // Damaged data gives an error or a page.
     std::filesystem::copy(nativePath(page), sales.folder.path("data"));
     const std::string sound = sales.folder.read("data");

@@ -217,6 +217,11 @@ TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
                                            "designed') FROM Orders ORDER BY Product, Id"));
     EXPECT_THAT(askReader("pdffonts " + pdf).text, HasSubstr("Bold"));
     EXPECT_GE(starts, 7);
+    exportTo(report, folder.path("values"), qvEFTCommaSeparatedValues);
+    EXPECT_EQ(askReader("tr -d '\"\r' <" + folder.path("values")).text,
+              askSqlite(database,
+                        "SELECT Id || iif(Quantity > 55, ',,many', ',' || Quantity || ',as designed') "
+                        "FROM Orders ORDER BY Product, Id"));
     EXPECT_EQ(failureOf([&] { kept.call(&IFormattingInfo::get_IsEndOfGroup); }).result, E_ACCESSDENIED);
 
     listener.reset();

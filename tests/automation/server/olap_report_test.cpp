@@ -11,11 +11,13 @@ class OlapReport : public HostTest {
 protected:
     OlapReport() {
         askSqlite(database, ".read " PROJECT_SOURCES "/examples/sales_cube.sql");
-        const ReaderAnswer made = askReader(PROJECT_BUILD "/bin/olap_report " + database + " " + folder.path("cube.rpt"));
+        const ReaderAnswer made =
+            askReader(PROJECT_BUILD "/bin/olap_report " + database + " " + folder.path("cube.rpt"));
         EXPECT_TRUE(made.succeeded) << made.text;
     }
     Ref<IReport> open(const std::string& name) const {
-        return application.call(&IApplication::OpenReport, folder.path(name)).call(&IReport::put_DisplayProgressDialog, false);
+        return application.call(&IApplication::OpenReport, folder.path(name))
+            .call(&IReport::put_DisplayProgressDialog, false);
     }
 };
 
@@ -41,6 +43,14 @@ TEST_F(OlapReport, ShowsTheSumsOfTheDatabaseAlsoWithoutIt) {
     EXPECT_EQ(printedRows(open("saved.rpt")), rows);
 }
 
+TEST_F(OlapReport, HasEveryHeaderAndLabelInSeparatedValues) {
+    exportTo(open("cube.rpt"), folder.path("out"), host::qvEFTCommaSeparatedValues);
+    EXPECT_THAT(askReader("tr -d '\"\r' <" + folder.path("out")).text,
+                testing::HasSubstr("Measures = Amount\n,,,,All,All,All\n,,,,,2024,2025\n"
+                                   "Americas,,All,,99566.95,48797.2,50769.75\n"
+                                   "Americas,,All,Arabica beans, 5 kg,29490.5,16308.5,13182\n"));
+}
+
 TEST_F(OlapReport, LetsHostsFormatItsGrids) {
     const auto report = open("cube.rpt");
     const auto grid = sectionOf(report, "GH1")
@@ -51,7 +61,9 @@ TEST_F(OlapReport, LetsHostsFormatItsGrids) {
     EXPECT_EQ(failureOf([&] { grid.call(&IOlapGridObject::get_ConditionFormula, 66); }).result, E_INVALIDARG);
     grid.call(&IOlapGridObject::put_ConditionFormula, "suppress", "{Customers.Region} <> 'Europe'");
     const std::vector<std::string> rows = printedRows(report);
-    EXPECT_EQ(std::ranges::count_if(rows, [](const std::string& row) { return row.starts_with("Customer = "); }), 1);
+    EXPECT_EQ(
+        std::ranges::count_if(rows, [](const std::string& row) { return row.starts_with("Customer = "); }),
+        1);
 }
 
 }  // namespace
