@@ -72,6 +72,7 @@ TEST_P(EveryDesign, GetsPagesOrAnErrorOnAnyPaper) {
     sales.query("DELETE FROM Orders WHERE Id > 6");
     for (const SIZE size : {SIZE{0, 0}, {9000, 1}, {1, 7200}, {40, 130}, {700, 700}, {2500, 1300}}) {
         sales.setContentSize(size);
+        if (sales.report().checkReport()) continue;
         ExportPageJobContext& job = sales.startAnew();
         PagePtr page;
         DWORD number = 20000;

@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include "designs.h"
-#include "format/generator/page_errors.h"
 #include "support/outside_readers.h"
 
 namespace varnock {
@@ -193,8 +192,8 @@ TEST(Pages, OfADrillDownShowWhatIsHiddenForIt) {
 TEST(Pages, AreRefusedWhenTheirHeaderLeavesNoRoom) {
     ShortPages report;
     report.addText(u"Tall", report.pageHeader(), {0, 0, 1000, 5 * rowHeight});
-    EXPECT_THAT([&] { report.page(2); }, testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr(
-                                             std::to_string(pageErrors::nothingFits.value()))));
+    EXPECT_THAT([&] { report.page(2); },
+                testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("too large for the page")));
 }
 
 TEST(Pages, InAPdfFileHaveEveryRowOnceAndTheTotalsOfTheDatabase) {

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "foundation/errors/error_description.h"
 #include "foundation/threads/thread_context.h"
 #include "support/text.h"
 
@@ -62,6 +63,15 @@ TEST_F(Errors, TakeTheirMessageFromTheInnermostRecordThatHasOne) {
     setErrorWithCause(errors::notSupported, getCurrentError()).ignore();
     EXPECT_EQ(getErrorMessageText(getCurrentError(), text), errors::fileNotFound);
     EXPECT_EQ(text, u"File not found.\nDetails: a.rpt");
+}
+
+TEST_F(Errors, AreDescribedEvenWithoutAMessage) {
+    const auto described = [](ErrorNumber error) { return describeError(*ensureCurrentError(error)); };
+    EXPECT_EQ(described(setError(30085, setError(errors::diskFull))), u"Disk full.");
+    EXPECT_EQ(described(setError(30081, setError(errors::moduleUnusable, errors::none, u"x7fpdf"))),
+              u"A module of the library is missing or can't be used.\n"
+              u"Details: error 30081, error 14723 (x7fpdf)");
+    EXPECT_EQ(described(setError(20000)), u"The operation failed.\nDetails: error 20000");
 }
 
 TEST_F(Errors, StandForExceptionsInBothDirections) {

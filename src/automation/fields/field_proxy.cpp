@@ -8,6 +8,7 @@
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/special_variable_field.h"
 #include "fields/definitions/sql_expression_field.h"
+#include "foundation/errors/error_description.h"
 #include "model/grids/grid_object.h"
 
 namespace varnock {
@@ -42,7 +43,7 @@ namespace {
 // A text that is no good is a result of the check, not its failure.
 void tellCheckResult(ErrorNumber error, Out<VARIANT_BOOL> isGood, Out<BSTR> message) {
     isGood.set(!error);
-    if (error) message.set(ensureCurrentError(error)->getMessage());
+    if (error) message.set(describeError(*ensureCurrentError(error)));
 }
 
 struct DatabaseFieldMembers : FieldMembers {

@@ -37,9 +37,6 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
     settings.secondField = second.get();
 
     const FieldReference field = requireField(report, given);
-    // A formula that nobody uses has not learnt its type yet; what is wrong with it shows when it is to run.
-    auto* const formula = objectCast<RDFormulaFieldDefinition>(field.get());
-    if (formula && formula->useCount() == 0 && formula->compile()) clearCurrentError();
     require(isValidSummaryFieldCombination(type, *field.get()), refusal::invalidSummaryType);
     const auto* const part = objectCast<RDSummaryFieldDefinition>(field.get());
     require(isPercentage == (part != nullptr));

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "fields/definitions/formula_field.h"
+#include "fields/definitions/sql_expression_field.h"
 #include "fields/definitions/summary_field.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
@@ -116,15 +118,31 @@ FieldReference fieldBehind(RDReportDefinition& report, IUnknown* object) {
     return FieldReference(field, FieldClaim::hold);
 }
 
-}  // namespace
-
-FieldReference resolveFieldArgument(RDReportDefinition& report, const Argument& field) {
+FieldReference fieldGivenAs(RDReportDefinition& report, const Argument& field) {
     if (const auto object = field.find<IUnknown*>()) return fieldBehind(report, *object);
     FieldReference named(FieldClaim::hold);
     const auto text = field.find<TextView>();
     // Why the text names no field is not the cause of what fails later.
     if (text && report.getFormulaInterface()->compiler().findField(*text, named)) clearCurrentError();
     return named;
+}
+
+// A formula or expression that nobody uses has learnt neither its type nor its time yet, which decide where
+// it may go. What is wrong with it shows when it is to run.
+void settleUnusedField(RDFieldDefinition& field) {
+    if (field.useCount() > 0) return;
+    auto* const formula = objectCast<RDFormulaFieldDefinition>(&field);
+    auto* const expression = objectCast<RDSQLExpressionFieldDefinition>(&field);
+    if ((formula && formula->compile()) || (expression && !expression->isPrepared() && expression->prepare()))
+        clearCurrentError();
+}
+
+}  // namespace
+
+FieldReference resolveFieldArgument(RDReportDefinition& report, const Argument& field) {
+    FieldReference found = fieldGivenAs(report, field);
+    if (found) settleUnusedField(*found.get());
+    return found;
 }
 
 FieldReference requireField(RDReportDefinition& report, const Argument& field, Outcome failure) {

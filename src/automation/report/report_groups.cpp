@@ -63,7 +63,8 @@ void ReportGroupMembers::AddGroup(HostedReport& report, std::int16_t number, IDi
     RDReportDefinition& definition = changeable(*report.subject());
     require(direction >= host::qvAscendingOrder && direction <= host::qvOriginalOrder,
             refusal::invalidSortDirection);
-    RDFieldDefinition& grouped = existing(modelObjectOf<RDFieldDefinition>(field, &report), E_INVALIDARG);
+    const FieldReference given = requireField(definition, field);
+    RDFieldDefinition& grouped = *given.get();
     require(grouped.canBeGroupField());
     const RDGroupOptions options(&grouped, groupConditionFor(grouped, condition),
                                  static_cast<QVSortDirection>(direction));

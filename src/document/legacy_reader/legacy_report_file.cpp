@@ -31,7 +31,7 @@ void adoptLegacyRecords(DataDocument& document, std::unique_ptr<SavedRecordFile>
         handle->refresh(parameters);
         document.internSharedObject(std::move(handle)).bindExistingDataSource();
     }
-    check(manager.checkForDataSourceChanges(source));
+    check(manager.checkForDataSourceChanges(source, {.whileLoading = true}));
     manager.markChanged(false);
 }
 

@@ -1,6 +1,6 @@
 #include "foundation/automation/com_errors.h"
 
-#include "foundation/errors/error_chain.h"
+#include "foundation/errors/error_description.h"
 #include "foundation/text/message_texts.h"
 
 namespace varnock {
@@ -38,7 +38,9 @@ HRESULT setComErrorFromEngineError(const IID& interfaceId, ErrorNumber error) {
     if (error == errors::memoryFull) return E_OUTOFMEMORY;
     if (error == errors::notImplemented) return E_NOTIMPL;
     CString message;
-    const ErrorNumber number = getErrorMessageText(ensureCurrentError(error), message);
+    const CZErrorInfoPtr chain = ensureCurrentError(error);
+    const ErrorNumber number = getErrorMessageText(chain, message);
+    if (chain && message.empty()) message = describeError(*chain);
     return raiseAutomationError(interfaceId, number, message);
 }
 
@@ -47,7 +49,9 @@ HRESULT setComErrorFromRootCause(const IID& interfaceId, ErrorNumber error) {
     if (error == errors::notImplemented) return E_NOTIMPL;
     const CZErrorInfoPtr chain = ensureCurrentError(error);
     if (!chain) return setComErrorFromMessage(interfaceId, error);
-    return raiseAutomationError(interfaceId, chain->rootCode(), chain->getMessage());
+    const CString message = chain->getMessage();
+    return raiseAutomationError(interfaceId, chain->rootCode(),
+                                message.empty() ? describeError(*chain) : message);
 }
 
 HRESULT setComErrorFromMessage(const IID& interfaceId, ErrorNumber message) {

@@ -34,7 +34,8 @@ ErrorNumber checkSummary(const RDSummaryFieldDefinition& summary) {
     if (kind != AreaPairKind::group && kind != AreaPairKind::report)
         return fail(summaryOutsideGroups, summary);
     const RDFieldDefinition* field = summary.getSummarizedField();
-    if (summary.useCount() == 0 || !field) return errors::none;
+    // Cross-tabs and charts can be totalled while printing.
+    if (summary.useCount() == 0 || !field || summary.crossTab() || summary.valueGrid()) return errors::none;
     const RDFieldDefinition* second = summary.getSecondaryField();
     const bool isLate =
         (hasKnownTime(*field) && field->isEvaluatedWhilePrinting()) ||

@@ -62,6 +62,8 @@ ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
     }
     DSDataSet& dataSet = *nodeOf(*source.get())->dataSet;
     if (ErrorNumber error = checkDataSourceChanges(dataSet)) return error;
+    // Only now are the formulas compiled, and their times known.
+    if (ErrorNumber error = check.whileLoading ? errors::none : report().checkReport()) return error;
     return source->recordHolder().handleReportChanges(dataSet.analysis());
 }
 

@@ -50,6 +50,8 @@ struct ChangeCheck {
     bool discardOnSelectionChange = false;
     // Records in the form of older files are converted now. Implies the discarding.
     bool convertsOldRecords = false;
+    // Nothing will run yet, so a report that can't must pass too.
+    bool whileLoading = false;
 };
 
 class DataSourceManager final : private AnalysisHost {

@@ -53,6 +53,36 @@ TEST_F(Figures, AVariableIsReadWhereItsFormulaStands) {
         EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"));
 }
 
+TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {
+    const auto formula = [&](const char* text) { return addFormula(report, "F", text); };
+    const auto makeLate = [](Ref<IFormulaFieldDefinition> field) {
+        field.call(&IFormulaFieldDefinition::put_Text, "WhilePrintingRecords; {Orders.Quantity}");
+    };
+    const std::pair<std::function<void()>, LONG> cases[] = {
+        {[&] { sectionOf(report, "PH").call(&ISection::put_Height, 20000); }, 29826},
+        {[&] {
+             const auto field = formula("{Orders.Quantity}");
+             report.call(&IReport::AddGroup, 0, field, qvGCAnyValue, qvAscendingOrder);
+             makeLate(field);
+         },
+         29827},
+        {[&] {
+             const auto field = formula("{Orders.Quantity}");
+             sectionOf(report, "RF").call(&ISection::AddSummaryFieldObject, field, qvSTSum, 0, 0);
+             makeLate(field);
+         },
+         29830}};
+    for (const auto& [spoil, error] : cases) {
+        report = newReport({"Orders"});
+        show(report, "D", {"{Orders.Id}"});
+        report.call(&IReport::ReadRecords);
+        spoil();
+        EXPECT_EQ(failureOf([&] { printedRows(report); }).result, resultOfError(error)) << error;
+        report = reopened(report);
+        EXPECT_EQ(failureOf([&] { printedRows(report); }).result, resultOfError(error)) << error;
+    }
+}
+
 TEST_F(Figures, FormulasThatCountWhileReadingSeeTheReportsOrder) {
     sortBy("Quantity");
     sortBy("Id");
