@@ -143,14 +143,14 @@ void HtmlWriter::writeItem(const PageItem& item) {
     std::string lines;
     for (const PageTextLine& line : item.lines) lines += markupOf(line);
     if (!lines.empty()) {
-        std::string turn;
+        std::string more = item.mayBeClipped ? "" : ";overflow:visible";
         if (item.rotation == 90 || item.rotation == 270) {
             // Laid out lying, and turned about its middle.
             const LONG shift = (box.height() - box.width()) / 2;
             box = {box.left - shift, box.top + shift, box.right + shift, box.bottom - shift};
-            turn = ";transform:rotate(-" + std::to_string(item.rotation) + "deg)";
+            more += ";transform:rotate(-" + std::to_string(item.rotation) + "deg)";
         }
-        markup += "<div class=\"o\"" + title + " style=\"" + cssPlace(box) + turn + "\">" + lines + "</div>";
+        markup += "<div class=\"o\"" + title + " style=\"" + cssPlace(box) + more + "\">" + lines + "</div>";
     }
     if (markup.empty()) return;
     const bool drills = item.link.empty() && addressOfGroup && !item.groupPath.empty();

@@ -356,7 +356,7 @@ private:
                        const Description& description) {
         const WORD tag = record.tag;
         if (tag == fieldTag || tag == gridFieldTag) {
-            object.lines.push_back(readValue(record, format));
+            readValue(record, format, object);
         } else if (tag == blobTag || tag == pictureTag || tag == chartTag || tag == mapTag) {
             object.image = record.p15();
         } else if (tag == subreportObjectTag) {
@@ -382,8 +382,8 @@ private:
         }
     }
 
-    PageTextLine readValue(DataRecord& record, const ObjectFormat& format) {
-        constexpr LONG isNumeric = 4;
+    void readValue(DataRecord& record, const ObjectFormat& format, Object& object) {
+        constexpr LONG isNumeric = 4, staysWhole = 0x10;
         record.p15();
         const PageFont& font = entryAt(fonts_, record.p15());
         const bool isVisible = record.i16();
@@ -394,7 +394,8 @@ private:
             record.str();
             symbol = record.str();
         }
-        PageTextLine line;
+        object.mayBeClipped = !(flags & staysWhole);
+        PageTextLine& line = object.lines.emplace_back();
         line.height = font.lineHeight;
         line.alignment =
             format.alignment != PageAlignment::usual && format.alignment != PageAlignment::justified
@@ -404,7 +405,6 @@ private:
         if (isVisible)
             line.pieces.emplace_back().runs.push_back(
                 {font, symbols[0] + symbols[2] + record.str() + symbols[3] + symbols[1]});
-        return line;
     }
 
     // Subreports hold none of their own.

@@ -64,6 +64,8 @@ struct PageItem {
     PageBorder border;
     std::vector<PageTextLine> lines;
     LONG rotation = 0;
+    // Off for a number that must not lose digits at the edge of its field.
+    bool mayBeClipped = true;
     std::vector<BYTE> packedBitmap;
     CString toolTip;
     CString link;

@@ -137,6 +137,14 @@ TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
     EXPECT_THAT(textOfHtml(sales.folder, sales.folder.path("out")), HasSubstr("<script>a&b\""));
 }
 
+TEST(HtmlExport, CutsNoNumberThatMustStayWhole) {
+    ExportedSales sales(1);
+    RDFieldObject& amount = sales.addField(sales.field(u"Orders.Amount"), sales.details(), {0, 0, 300, 240});
+    amount.fieldFormatToChange().common().useSystemDefaults = false;
+    amount.fieldFormatToChange().number().allowFieldClipping = false;
+    EXPECT_THAT(sales.textAs(html40), HasSubstr("overflow:visible"));
+}
+
 TEST(HtmlExport, SeparatesPagesIntoFilesOfItsOwn) {
     ExportedSales sales(130);
     designs::listing(sales);

@@ -56,8 +56,9 @@ ErrorNumber ExportRequest::pickModules(BoundModules& modules) {
         if (!document_.reportDefinition()) return setError(errors::notSupported);
         ExportModuleLists installed;
         if (ErrorNumber error = loadExportModuleLists(installed)) return error;
-        // What the report's options name is selected at first.
-        if (ExportModuleChoice named; buildModuleChoice(options_, named) && !bindModules(named, modules))
+        // What the report's options name is selected at first. A cancel leaves them as they are.
+        ExportOptionValues present = options_;
+        if (ExportModuleChoice named; buildModuleChoice(present, named) && !bindModules(named, modules))
             clearCurrentError();
         modules.formatOptions = modules.destinationOptions = nullptr;
         ExportDialogs* dialogs = exportDialogs();

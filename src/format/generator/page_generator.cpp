@@ -137,9 +137,7 @@ ErrorNumber PFPageGenerator::formatPage(PFPageFormatState& state,
     }
 
     PageBuilder builder(setup, state);
-    currentPage_ = state.pageNumber;
     ErrorNumber error = builder.build();
-    currentPage_ = 0;
     if (!error) error = checkCancel();
     if (!error && builder.isStuck()) error = setError(pageErrors::nothingFits);
     if (error) {

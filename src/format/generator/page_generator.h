@@ -34,8 +34,6 @@ public:
     PageOptions options;
     void setStatusSink(DSStatusSink* sink);
     FormattedPageCache& pageStore() const noexcept { return *store_; }
-    // Of the page that is being made; 0 between pages.
-    DWORD currentPageNumber() const noexcept { return currentPage_; }
 
     // A number beyond the end becomes that of the last page. No page, and no error, when a host has turned
     // down a report without records.
@@ -62,7 +60,6 @@ private:
     CountedPtr<DSStatusSink> sink_;
     // The report shows its page count, or has alerts, which must have seen all records.
     bool needsPageCount_;
-    DWORD currentPage_ = 0;
 };
 
 }  // namespace varnock

@@ -40,10 +40,6 @@ void ExportJobContext::attachStatusSink(DSStatusSink* sink) {
     setSinkIdle(sink, false);
 }
 
-DWORD ExportJobContext::getCurrentPageNumber(bool ofMainReport) const {
-    return pageNumberSource_ && !ofMainReport ? pageNumberSource_() : getOwnPageNumber();
-}
-
 // --- Jobs with pages
 
 ExportPageJobContext::ExportPageJobContext(DSDataSourceBase& source, const DSReportParameters* parameters)
@@ -64,10 +60,6 @@ DWORD ExportPageJobContext::getFormattedPageCount() const {
 DWORD ExportPageJobContext::getLastPageNumber() const {
     const auto store = dataSource() ? document().findViewFormatInfo(*dataSource(), parameters()) : nullptr;
     return store ? store->getKnownPageCount() : 0;
-}
-
-DWORD ExportPageJobContext::getOwnPageNumber() const {
-    return generator_ ? generator_->currentPageNumber() : 0;
 }
 
 ErrorNumber ExportPageJobContext::getGenerator(PFPageGenerator*& generator) {
@@ -99,12 +91,6 @@ ErrorNumber ExportPageJobContext::getPage(DWORD& number, std::shared_ptr<const P
     return guarded([&] { return generator->getPage(number, page); });
 }
 
-ErrorNumber ExportPageJobContext::countPagesIfNeeded() {
-    PFPageGenerator* generator = nullptr;
-    if (ErrorNumber error = getGenerator(generator)) return error;
-    return guarded([&] { return generator->countPagesIfNeeded(); });
-}
-
 // --- Points on pages
 
 ErrorNumber ExportPageJobContext::getPageAt(DWORD pageNumber, POINT point,
@@ -114,7 +100,6 @@ ErrorNumber ExportPageJobContext::getPageAt(DWORD pageNumber, POINT point,
 }
 
 ErrorNumber ExportPageJobContext::drillDownAt(DWORD pageNumber, POINT point, PageRequestContext& target) {
-    isActive = true;
     std::shared_ptr<const PFFormattedPage> page;
     if (ErrorNumber error = getPageAt(pageNumber, point, page)) return error;
     return causeOf(pointNotServed, guarded([&] { return page->drillDownAt(point, target); }));

@@ -32,27 +32,18 @@ public:
 
     virtual void requestCancel(bool cancel = true) { isCancelled_ = cancel; }
     bool isCancelled() const noexcept { return isCancelled_; }
-    // Off, the job shows no progress.
-    bool isActive = true;
     void attachStatusSink(DSStatusSink* sink);
     DSStatusSink* statusSink() const noexcept { return sink_.get(); }
 
     // The pages whose beginning is known, and those that have been made to their end.
     virtual DWORD getFormattedPageCount() const { return 0; }
     virtual DWORD getLastPageNumber() const { return 0; }
-    // While a subreport is exported, its pages count in place of the report's; an empty function ends that.
-    void setPageNumberSource(std::function<DWORD()> source) { pageNumberSource_ = std::move(source); }
-    DWORD getCurrentPageNumber(bool ofMainReport = false) const;
-
-protected:
-    virtual DWORD getOwnPageNumber() const { return 0; }
 
 private:
     PagedDocument& document_;
     ObservedUse<DSDataSourceBase> source_;
     const DSReportParameters* parameters_;
     CountedPtr<DSStatusSink> sink_;
-    std::function<DWORD()> pageNumberSource_;
     std::atomic<bool> isCancelled_ = false;
 };
 
@@ -107,7 +98,6 @@ public:
 
     // As PFPageGenerator's.
     ErrorNumber getPage(DWORD& number, std::shared_ptr<const PFFormattedPage>& page);
-    ErrorNumber countPagesIfNeeded();
 
     // Points are twips from the corner of the page's content.
     ErrorNumber drillDownAt(DWORD pageNumber, POINT point, PageRequestContext& target);
@@ -118,9 +108,6 @@ public:
     // into a new block.
     ErrorNumber writePageState(const PageDataRequest& request, CZFileBase& file, PageDataResult& result);
     ErrorNumber writePageState(const PageDataRequest& request, GlobalBlockPtr& block, PageDataResult& result);
-
-protected:
-    DWORD getOwnPageNumber() const override;
 
 private:
     ErrorNumber getPageAt(DWORD pageNumber, POINT point, std::shared_ptr<const PFFormattedPage>& page);
