@@ -8,6 +8,7 @@
 #include "export/request/variant_arguments.h"
 #include "format/jobs/paged_document.h"
 #include "foundation/automation/com_errors.h"
+#include "foundation/errors/error_description.h"
 #include "foundation/text/message_texts.h"
 #include "model/report/report_definition.h"
 #include "platform/ui/host_windows.h"
@@ -60,13 +61,15 @@ HRESULT ExportRequest::fail(const IID& caller, ErrorNumber error) {
     setCurrentError(chain).ignore();
     if (isCancel) return S_OK;
     const CString formula = chain ? describeFailedFormula(*chain, document_.rootData()) : CString();
-    if (formula.empty()) return setComErrorFromEngineError(caller, error);
+    // Those two have results of their own, without a text.
+    if (formula.empty() || error == errors::memoryFull || error == errors::notImplemented)
+        return setComErrorFromEngineError(caller, error);
 
     constexpr LONG detailsMessage = 4445;
     CString message, details;
     const ErrorNumber number = getErrorMessageText(chain, message);
     loadFormattedMessage(details, detailsMessage, formula);
-    return raiseAutomationError(caller, number, message + u"\n" + details);
+    return raiseAutomationError(caller, number, describeError(*chain) + u"\n" + details);
 }
 
 HRESULT ExportRequest::failWithMessage(const IID& caller, ErrorNumber message) {
