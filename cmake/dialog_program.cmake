@@ -15,5 +15,6 @@ target_compile_options(dialog_program PRIVATE ${VARNOCK_WARNINGS})
 target_link_libraries(dialog_program PRIVATE Qt6::Widgets PkgConfig::XCB)
 varnock_unite(dialog_program 1 ${sources})
 
-install(TARGETS dialog_program RUNTIME DESTINATION lib/varnock)
-add_dependencies(library dialog_program)
+# Who builds only the library, as the demo does, doesn't wait for it.
+install(TARGETS dialog_program RUNTIME DESTINATION lib/varnock OPTIONAL)
+add_dependencies(automation_tests dialog_program)

@@ -72,7 +72,8 @@ private:
             button->setAutoDefault(false);
             buttons_->addWidget(button);
         } else {
-            control->widget()->setMinimumSize(state.place.width(), state.place.height());
+            control->widget()->setFixedWidth(state.place.width());
+            control->widget()->setMinimumHeight(state.place.height());
             pane_->insertWidget(pane_->count() - 1, control->widget(), 1);
         }
         return control;
