@@ -65,10 +65,19 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     const std::string prefix = folder.path("moved");
     run("cmake --install " PROJECT_BUILD " --prefix " + folder.path("first"));
     std::filesystem::rename(folder.path("first"), prefix);
-    run("export PKG_CONFIG_PATH=" + prefix +
-        "/lib/pkgconfig; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " PROJECT_SOURCES
-        "/examples/sales_report.cpp $(pkg-config --cflags --libs varnock) -o " +
-        folder.path("host"));
+    const auto compile = [&](const std::string& source) {
+        run("export PKG_CONFIG_PATH=" + prefix +
+            "/lib/pkgconfig; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " + source +
+            " $(pkg-config --cflags --libs varnock) -o " + folder.path("host"));
+    };
+    folder.write("readme.cpp", runShell("sed -n '/^```cpp/,/^```/{/^```/!p}' " PROJECT_SOURCES "/README.md"));
+    compile(folder.path("readme.cpp"));
+    run("cd " + folder.path() + " && env -i ./host sales.db");
+    EXPECT_THAT(
+        rowsOfText(textOfPdf(folder.path("orders.pdf"))),
+        testing::UnorderedElementsAreArray(sqlRows("SELECT Product, printf('%.2f', Price) FROM Orders")));
+
+    compile(PROJECT_SOURCES "/examples/sales_report.cpp");
     run("env -i " + folder.path("host") + " " + database + " " + folder.path());
     if (HasFatalFailure()) return;
 
