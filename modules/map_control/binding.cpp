@@ -33,26 +33,24 @@ std::vector<Row> requestRows(IMapControlEvents& events, const Bstr& dataset, std
     return rows;
 }
 
-void addCandidates(std::vector<Candidate>& candidates, const std::vector<Row>& rows,
+void addCandidates(std::vector<Candidate>& candidates, const std::vector<SoughtName>& names,
                    const LayerContent& content, Candidate candidate) {
     for (const auto& [key, column] : content.keys) {
-        std::size_t features = 0;
-        candidate.matches = 0;
-        for (const Row& row : rows) {
-            const std::vector<std::size_t>* found = column.find(row.name);
-            if (!found) continue;
-            ++candidate.matches;
-            features += found->size();
-        }
+        const auto matches = static_cast<std::size_t>(
+            std::ranges::count_if(names, [&](const SoughtName& name) { return column.find(name); }));
+        if (matches == 0) continue;
         candidate.key = key;
+        candidate.matches = static_cast<LONG>(matches);
         candidate.coverage =
-            static_cast<LONG>(std::min<std::size_t>(features * 1000 / content.shapes.size(), 1000));
-        if (candidate.matches > 0) candidates.push_back(candidate);
+            static_cast<LONG>(std::min<std::size_t>(matches * 1000 / content.shapes.size(), 1000));
+        candidate.nameCount = column.nameCount();
+        candidates.push_back(candidate);
     }
 }
 
-// The best first.
-std::vector<Candidate> findCandidates(const Map& map, const std::vector<Row>& rows,
+// The best first. Of two properties that know the same names, one names the features and the other what they
+// belong to, as a country's name does for its territories: the finer one wins.
+std::vector<Candidate> findCandidates(const Map& map, const std::vector<SoughtName>& names,
                                       const CString& layerName) {
     std::vector<Candidate> candidates;
     std::vector<CString> seen;
@@ -65,14 +63,15 @@ std::vector<Candidate> findCandidates(const Map& map, const std::vector<Row>& ro
     };
     for (const LayerPtr& layer : map.layers) {
         if (isWanted(layer->name))
-            addCandidates(candidates, rows, *layer->content, {layer->name, 0, 0, {}, layer, {}});
+            addCandidates(candidates, names, *layer->content, {layer->name, 0, 0, 0, {}, layer, {}});
     }
     for (const LayerFile& file : listLayerFiles()) {
         if (isWanted(file.name))
-            addCandidates(candidates, rows, *readLayerFile(file), {file.name, 0, 0, {}, {}, file});
+            addCandidates(candidates, names, *readLayerFile(file), {file.name, 0, 0, 0, {}, {}, file});
     }
-    std::ranges::stable_sort(candidates, std::greater(),
-                             [](const Candidate& each) { return std::pair(each.matches, each.coverage); });
+    std::ranges::stable_sort(candidates, std::greater(), [](const Candidate& each) {
+        return std::tuple(each.matches, each.coverage, each.nameCount);
+    });
     if (candidates.size() > mostCandidates) candidates.resize(mostCandidates);
     return candidates;
 }
@@ -92,6 +91,23 @@ void reportMismatch(IMapControlEvents& events, const Bstr& dataset, LONG number,
     freeBstr(name);
 }
 
+// Answers the index of the region's row.
+std::size_t addToRegion(Table& table, const std::vector<std::size_t>& features, const Row& given) {
+    const auto [place, isNew] = table.rowsByFeature.try_emplace(features.front(), table.rows.size());
+    const std::size_t index = place->second;
+    if (!isNew) {
+        std::ranges::transform(table.rows[index].values, given.values, table.rows[index].values.begin(),
+                               std::plus());
+        return index;
+    }
+    Row& row = table.rows.emplace_back(Row{features, given.name, given.values});
+    std::ranges::stable_sort(row.features, std::greater(), [&](std::size_t feature) {
+        return table.layer->content->shapes[feature]->extent;
+    });
+    for (const std::size_t feature : features) table.rowsByFeature[feature] = index;
+    return index;
+}
+
 }  // namespace
 
 std::shared_ptr<const Table> bindRows(Map& map, const CString& datasetName, std::vector<Field> fields,
@@ -100,7 +116,9 @@ std::shared_ptr<const Table> bindRows(Map& map, const CString& datasetName, std:
     if (!events || fields.empty()) return nullptr;
     const Bstr dataset(datasetName);
     const std::vector<Row> rows = requestRows(*events, dataset, fields.size());
-    const std::vector<Candidate> candidates = findCandidates(map, rows, layerName);
+    std::vector<SoughtName> names;
+    for (const Row& row : rows) names.emplace_back(row.name);
+    const std::vector<Candidate> candidates = findCandidates(map, names, layerName);
     const Candidate* chosen = candidates.empty()  ? nullptr
                               : layerName.empty() ? askForChoice(*events, candidates)
                                                   : &candidates.front();
@@ -110,30 +128,28 @@ std::shared_ptr<const Table> bindRows(Map& map, const CString& datasetName, std:
         return nullptr;
     }
 
-    const auto table = std::make_shared<Table>(Table{chosen->layer, std::move(fields), {}});
+    const auto table = std::make_shared<Table>(Table{chosen->layer, std::move(fields), {}, {}});
     if (!table->layer) map.insertLayer(table->layer = Layer::ofFile(chosen->file), 0);
     table->layer->key = chosen->key;
     if (!table->layer->created) map.projectAbout(*table->layer);
 
     const KeyColumn& column = table->layer->content->keys.at(chosen->key);
-    std::map<std::size_t, double> counts;
+    std::vector<double> counts;
     for (LONG number = 1; number <= std::ssize(rows); ++number) {
         const Row& row = rows[number - 1];
-        const std::vector<std::size_t>* features = column.find(row.name);
+        const std::vector<std::size_t>* features = column.find(names[number - 1]);
         if (!features) {
             reportMismatch(*events, dataset, number, row);
             continue;
         }
-        for (const std::size_t feature : *features) {
-            ++counts[feature];
-            const auto [place, isNew] = table->rows.try_emplace(feature, Row{feature, row.name, row.values});
-            for (std::size_t i = 0; !isNew && i < row.values.size(); ++i)
-                place->second.values[i] += row.values[i];
-        }
+        const std::size_t region = addToRegion(*table, *features, row);
+        counts.resize(table->rows.size());
+        ++counts[region];
     }
-    for (auto& [feature, row] : table->rows) {
-        for (std::size_t i = 0; i < row.values.size(); ++i) {
-            if (table->fields[i + 1].averages) row.values[i] /= counts[feature];
+    for (std::size_t region = 0; region < counts.size(); ++region) {
+        std::vector<double>& values = table->rows[region].values;
+        for (std::size_t i = 0; i < values.size(); ++i) {
+            if (table->fields[i + 1].averages) values[i] /= counts[region];
         }
     }
     return table;

@@ -10,6 +10,8 @@ struct Candidate {
     CString layerName;
     LONG matches = 0;
     LONG coverage = 0;
+    // How many features the property tells apart.
+    std::size_t nameCount = 0;
     std::string key;
     // One of the map's layers, or else a file.
     LayerPtr layer;

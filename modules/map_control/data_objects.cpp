@@ -174,9 +174,9 @@ public:
     HRESULT get_Cell(VARIANT row, VARIANT field, VARIANT* out) override {
         return answer(out, [&] {
             const std::size_t column = indexIn(field, table_.fields.size());
-            const auto found = table_.rows.find(indexIn(row, table_.layer->content->shapes.size()));
-            if (found == table_.rows.end()) return Variant();
-            return column == 0 ? Variant(found->second.name) : Variant(found->second.values[column - 1]);
+            const Row* found = table_.rowOf(indexIn(row, table_.layer->content->shapes.size()));
+            if (!found) return Variant();
+            return column == 0 ? Variant(found->name) : Variant(found->values[column - 1]);
         });
     }
 

@@ -1,37 +1,9 @@
-// The features of a layer, and the GeoJSON files that they come from.
+// The map folders, and the layers in their files.
 #pragma once
 
-#include <map>
-#include <memory>
-#include <unordered_map>
-
-#include "platform/text/string.h"
-#include "shapes.h"
+#include "layer_content.h"
 
 namespace varnock::map {
-
-// The features' texts of one property, any of which may serve as their names.
-struct KeyColumn {
-    // By feature, for those that have one.
-    std::unordered_map<std::size_t, CString> texts;
-    std::unordered_map<CString, std::vector<std::size_t>> featuresByName;
-
-    void add(std::size_t feature, const CString& text);
-    // Case and outer blanks don't count. None when no feature has the name.
-    const std::vector<std::size_t>* find(const CString& name) const;
-    CString textOf(std::size_t feature) const;
-};
-
-// In degrees of longitude and latitude.
-struct LayerContent {
-    std::vector<std::shared_ptr<const Shape>> shapes;
-    std::map<std::string, KeyColumn> keys;
-    Box bounds;
-    bool hasAreas = false;
-
-    // Answers the feature's index.
-    std::size_t add(std::shared_ptr<const Shape> shape);
-};
 
 struct LayerFile {
     // The file's name without its extension.
@@ -46,7 +18,5 @@ std::vector<LayerFile> listLayerFiles();
 LayerFile findLayerFile(TextView path);
 // Empty for a missing or damaged file. The process reads a file once, and again when it has changed.
 std::shared_ptr<const LayerContent> readLayerFile(const LayerFile& file);
-
-CString comparableName(CString name);
 
 }  // namespace varnock::map

@@ -16,6 +16,7 @@ constexpr double legendFontScale = 0.75;
 // A legend usually stands in a strip a third as wide as its map.
 constexpr double legendShareOfMap = 1.0 / 3;
 constexpr double widestLegendInPoints = 150;
+constexpr double mostShrinkingForCounts = 1.3;
 
 CString numberText(double value, int decimals) {
     char buffer[160];
@@ -82,7 +83,7 @@ std::vector<LegendEntry> rangeEntries(const Theme& theme) {
                            countText(range->count)});
     }
     const Layer& layer = *theme.table->layer;
-    if (const std::size_t without = layer.content->shapes.size() - theme.table->rows.size())
+    if (const std::size_t without = layer.content->shapes.size() - theme.table->rowsByFeature.size())
         entries.push_back({LegendEntry::swatch, u"No data", plainColourOf(layer), 1, countText(without)});
     return entries;
 }
@@ -98,7 +99,7 @@ std::vector<LegendEntry> symbolEntries(const Theme& theme) {
         if (value >= 1 || first < 2)
             entries.push_back({LegendEntry::symbol, numberText(value), white, std::sqrt(value / largest)});
     }
-    const auto isNegative = [&](const auto& each) { return theme.firstValue(each.second) < 0; };
+    const auto isNegative = [&](const Row& row) { return theme.firstValue(row) < 0; };
     if (std::ranges::any_of(theme.table->rows, isNegative))
         entries.push_back({LegendEntry::hollowSymbol, u"< 0", white, entries.back().share});
     return entries;
@@ -139,6 +140,9 @@ public:
             theme_.printedWidth > 0
                 ? std::min(theme_.largestSymbol / (theme_.printedWidth * legendShareOfMap), 0.5)
                 : 0.3;
+        // In a narrow strip the counts give way, or all would shrink beyond reading.
+        if (3 * gap_ + textWidth + countWidth_ + font_.height * 1.3 > strip * mostShrinkingForCounts)
+            countWidth_ = 0;
         const double besideMarks = 3 * gap_ + textWidth + countWidth_;
         const double needed =
             theme_.type == symbolTheme ? besideMarks / (1 - symbolShare) : besideMarks + font_.height * 1.3;
@@ -193,7 +197,7 @@ private:
         }
         const Point start{2 * gap_ + markWidth_, middle.y - font_.height / 2};
         canvas_.text(start, canvas_.fitted(entry.text, font_, textWidth_ + gap_ / 2), font_, ink);
-        if (!entry.count.empty()) {
+        if (countWidth_ > 0) {
             const double right = start.x + textWidth_ + countWidth_;
             canvas_.text({right - canvas_.widthOf(entry.count, font_), start.y}, entry.count, font_,
                          quietInk);

@@ -1,3 +1,4 @@
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <random>
@@ -70,16 +71,24 @@ private:
 
     // --- The land
 
+    // The side of a square, were the layer's bounds shared out evenly.
+    double usualRegionSize(const Layer& layer) const {
+        const Box bounds = toCanvas_(layer.content->bounds);
+        return std::sqrt(bounds.width() * bounds.height() /
+                         std::max<double>(layer.content->shapes.size(), 1));
+    }
+
     void drawFeatures(const Layer& layer) {
         const Theme* theme = themeOf(layer);
         const std::optional<Ranges> ranges =
             theme && theme->type == rangeTheme ? std::optional(Ranges(*theme)) : std::nullopt;
+        const Pen border = edgePen(canvas_, ranges ? borderColour : blend(borderColour, white, 0.3), 0.45,
+                                   usualRegionSize(layer) / 2);
         for (std::size_t i = 0; i < layer.content->shapes.size(); ++i) {
             const Shape& shape = *layer.content->shapes[i];
             if (!isInView(shape)) continue;
-            COLORREF colour = plainColourOf(layer);
-            if (ranges && theme->table->rows.contains(i))
-                colour = ranges->colourOf(theme->firstValue(theme->table->rows.at(i)));
+            const Row* row = ranges ? theme->table->rowOf(i) : nullptr;
+            const COLORREF colour = row ? ranges->colourOf(theme->firstValue(*row)) : plainColourOf(layer);
             if (isDark(colour)) darkShapes_.insert(&shape);
             if (shape.isPlace()) {
                 canvas_.circle(toCanvas_(shape.anchor), canvas_.points(3), Brush::solid(colour),
@@ -91,7 +100,7 @@ private:
                 canvas_.area(outline, Brush::solid(colour), canvas_.pen(colour, 0.5));
                 combined_.push_back(&shape);
             } else {
-                canvas_.area(outlineOf(shape), Brush::solid(colour), canvas_.pen(borderColour, 0.45));
+                canvas_.area(outlineOf(shape), Brush::solid(colour), border);
             }
         }
     }
@@ -107,26 +116,30 @@ private:
     }
 
     const Shape& shapeOf(const Theme& theme, const Row& row) const {
-        return *theme.table->layer->content->shapes[row.feature];
+        return *theme.table->layer->content->shapes[row.features.front()];
     }
 
-    // The size of the largest mark, such that the marks of a whole map have room.
-    double usualMarkSize(const Theme& theme) const {
+    // The size of the largest mark, such that the marks of a whole map have room: so many of that size would
+    // take the room of them all.
+    double markSize(double setting, double count) const {
         const Point size = canvas_.size();
-        const auto count = static_cast<double>(theme.table->rows.size());
         const Box& visible = canvas_.visible();
-        return std::min(
-            {0.4 * std::sqrt(size.x * size.y / count), 0.15 * visible.width(), 0.2 * visible.height()});
+        const double usual = std::min({0.35 * std::sqrt(size.x * size.y / std::max(count, 1.0)),
+                                       0.15 * visible.width(), 0.2 * visible.height()});
+        return usual * std::clamp(setting / usualChartSize, 0.05, 20.0);
     }
 
-    double scaledMarkSize(const Theme& theme, double setting) const {
-        return usualMarkSize(theme) * std::clamp(setting / usualChartSize, 0.05, 20.0);
+    // Their diameters, added up in those of the largest: few large values leave more room than many.
+    static double countOfFullMarks(const Theme& theme, double largest, auto sizeOf) {
+        double count = 0;
+        for (const Row& row : theme.table->rows) count += largest > 0 ? std::sqrt(sizeOf(row) / largest) : 0;
+        return count;
     }
 
     // The largest first, so that they hide no small ones.
     std::vector<const Row*> rowsInView(const Theme& theme, auto sizeOf) const {
         std::vector<const Row*> rows;
-        for (const auto& [feature, row] : theme.table->rows) {
+        for (const Row& row : theme.table->rows) {
             if (sizeOf(row) > 0 && isInView(shapeOf(theme, row))) rows.push_back(&row);
         }
         std::ranges::stable_sort(rows, std::greater(), [&](const Row* row) { return sizeOf(*row); });
@@ -146,24 +159,28 @@ private:
         constexpr int mostTries = 200;
         const double value = valueOfDot(theme), diameter = canvas_.points(dotDiameterInPoints(theme));
         for (const Row* row : rowsInView(theme, [&](const Row& each) { return theme.firstValue(each); })) {
-            const std::vector<Ring> outline = outlineOf(shapeOf(theme, *row));
+            std::vector<Ring> outline;
+            for (const std::size_t feature : row->features)
+                std::ranges::move(outlineOf(*theme.table->layer->content->shapes[feature]),
+                                  std::back_inserter(outline));
             const std::vector<Box> parts = boxesOf(outline);
             const Box label = labelClearing(theme, *row);
             // The same dots at every run, and on every machine.
-            std::mt19937 random(static_cast<std::uint32_t>(row->feature));
-            const auto share = [&] { return static_cast<double>(random()) / std::mt19937::max(); };
-            for (auto left = std::lround(theme.firstValue(*row) / value); left > 0 && !parts.empty();
-                 --left) {
-                for (int tries = 0; tries < mostTries; ++tries) {
+            std::mt19937 random(static_cast<std::uint32_t>(row->features.front()));
+            const auto share = [&] { return static_cast<double>(random()) / (std::mt19937::max() + 1.0); };
+            const auto findPlace = [&] {
+                for (int tries = 0; tries < mostTries && !parts.empty(); ++tries) {
                     const Box& part = pickByArea(parts, share());
                     const Point dot{std::lerp(part.low.x, part.high.x, share()),
                                     std::lerp(part.low.y, part.high.y, share())};
                     const bool isOnLabel = tries < mostTries / 2 && label.overlaps({dot, dot});
-                    if (isOnLabel || !isInside(dot, outline)) continue;
-                    canvas_.circle(dot, diameter, Brush::solid(dotColour), Canvas::noPen);
-                    break;
+                    if (!isOnLabel && isInside(dot, outline)) return dot;
                 }
-            }
+                return toCanvas_(shapeOf(theme, *row).anchor);
+            };
+            // A fraction of a dot is its chance, or many small regions together would show none.
+            for (auto left = static_cast<long>(theme.firstValue(*row) / value + share()); left > 0; --left)
+                canvas_.circle(findPlace(), diameter, Brush::solid(dotColour), Canvas::noPen);
         }
     }
 
@@ -196,12 +213,12 @@ private:
 
     void drawSymbols(Theme& theme) {
         const double largest = largestValueOf(theme);
-        theme.largestSymbol =
-            scaledMarkSize(theme, usualChartSize * pointSizeOf(*theme.symbolLook->symbolFont) / 18);
         const auto sizeOf = [&](const Row& row) { return std::abs(theme.firstValue(row)); };
+        theme.largestSymbol = markSize(usualChartSize * pointSizeOf(*theme.symbolLook->symbolFont) / 18,
+                                       countOfFullMarks(theme, largest, sizeOf));
         for (const Row* row : rowsInView(theme, sizeOf)) {
             const double diameter =
-                std::max(theme.largestSymbol * std::sqrt(sizeOf(*row) / largest), canvas_.points(2));
+                std::max(theme.largestSymbol * std::sqrt(sizeOf(*row) / largest), canvas_.points(1));
             drawSymbol(canvas_, theme, placeMark(theme, *row, diameter, diameter), diameter,
                        theme.firstValue(*row) < 0);
         }
@@ -215,19 +232,21 @@ private:
             return total;
         };
         double largest = 0;
-        for (const auto& [feature, row] : theme.table->rows) largest = std::max(largest, totalOf(row));
-        const double size = scaledMarkSize(theme, theme.chartSize);
+        for (const Row& row : theme.table->rows) largest = std::max(largest, totalOf(row));
+        const double size =
+            markSize(theme.chartSize, theme.piesShowTotals ? countOfFullMarks(theme, largest, totalOf)
+                                                           : static_cast<double>(theme.table->rows.size()));
         for (const Row* row : rowsInView(theme, totalOf)) {
             const double total = totalOf(*row);
-            const double diameter =
-                std::max(size * (theme.piesShowTotals ? std::sqrt(total / largest) : 0.8), canvas_.points(4));
+            const double diameter = std::max(size * (theme.piesShowTotals ? std::sqrt(total / largest) : 0.8),
+                                             canvas_.points(1.5));
             const Point centre = placeMark(theme, *row, diameter, diameter);
             double turned = 0;
             for (std::size_t i = 0; i < theme.shown.size(); ++i) {
                 const double share = row->values[theme.shown[i]] / total;
                 if (share <= 0) continue;
                 canvas_.area({sliceOf(centre, diameter / 2, turned, share)}, Brush::solid(seriesColour(i)),
-                             canvas_.pen(white, 0.5));
+                             edgePen(canvas_, white, 0.5, diameter));
                 turned += share;
             }
         }
@@ -249,8 +268,10 @@ private:
         const double largest = largestValueOf(theme);
         if (largest == 0) return;
         const auto count = static_cast<double>(theme.shown.size());
-        const double tallest = scaledMarkSize(theme, theme.chartSize);
-        const double barWidth = scaledMarkSize(theme, theme.chartWidth) / std::max(count * 1.15, 4.5);
+        const auto regions = static_cast<double>(theme.table->rows.size());
+        // Bars are narrow, and may be taller than a pie is wide.
+        const double tallest = markSize(theme.chartSize, regions / 2);
+        const double barWidth = markSize(theme.chartWidth, regions) / std::max(count, 4.0);
         for (const Row* row : rowsInView(theme, [](const Row&) { return 1; })) {
             const auto heightOf = [&](std::size_t i) {
                 return row->values[theme.shown[i]] / largest * tallest;
@@ -267,11 +288,11 @@ private:
                 const double left = foot.x + barWidth * static_cast<double>(i);
                 if (heightOf(i) == 0) continue;
                 canvas_.box({{left, foot.y - heightOf(i)}, {left + barWidth, foot.y}},
-                            Brush::solid(seriesColour(i)), canvas_.pen(white, 0.4));
+                            Brush::solid(seriesColour(i)), edgePen(canvas_, white, 0.4, barWidth * 3));
             }
-            const double overhang = canvas_.points(1.5);
+            const double overhang = barWidth / 4;
             canvas_.line({foot.x - overhang, foot.y}, {foot.x + width + overhang, foot.y},
-                         canvas_.pen(ink, 0.5));
+                         edgePen(canvas_, quietInk, 0.4, width));
         }
     }
 
@@ -298,7 +319,7 @@ private:
     // Empty where the region is too narrow for the text.
     Box labelPlace(const Shape& shape, TextView text, const TextFont& font) {
         const double width = canvas_.widthOf(text, font);
-        if (text.empty() || (!shape.isPlace() && width > 1.1 * shape.room * toCanvas_.scale.x)) return {};
+        if (text.empty() || (!shape.isPlace() && width > shape.room * toCanvas_.scale.x)) return {};
         Point centre = toCanvas_(shape.anchor);
         if (const auto mark = marks_.find(&shape); mark != marks_.end()) {
             centre.y = mark->second.high.y + font.height * 0.6;
@@ -312,14 +333,21 @@ private:
         return layer.isLabelled && layer.labels.zoomLimits.admit(map_.zoom);
     }
 
+    // A name that finds no room is tried in smaller type.
+    std::array<TextFont, 2> labelFonts(const Layer& layer) {
+        IFontDisp& described = *layer.labels.look->textFont;
+        return {canvas_.font(described, printFontScale), canvas_.font(described, printFontScale * 0.75)};
+    }
+
     Box labelClearing(const Theme& theme, const Row& row) {
         const Layer& layer = *theme.table->layer;
         if (!showsLabels(layer)) return {};
-        const TextFont font = canvas_.font(*layer.labels.look->textFont, printFontScale);
-        const Box place = labelPlace(shapeOf(theme, row), layer.keyOf(row.feature), font);
-        return place.isEmpty()
-                   ? place
-                   : boxAround(place.centre(), place.width() + font.height / 2, font.height * 1.1);
+        for (const TextFont& font : labelFonts(layer)) {
+            const Box place = labelPlace(shapeOf(theme, row), layer.keyOf(row.features.front()), font);
+            if (!place.isEmpty())
+                return boxAround(place.centre(), place.width() + font.height / 2, font.height * 1.1);
+        }
+        return {};
     }
 
     bool isCombinedIntoAnother(const Layer& layer, const Shape& shape) const {
@@ -329,30 +357,50 @@ private:
         });
     }
 
-    void drawLabels(const Layer& layer) {
-        if (!showsLabels(layer)) return;
-        const Labels& labels = layer.labels;
-        const TextFont font = canvas_.font(*labels.look->textFont, printFontScale);
+    // Those with values first, the greatest before the others, and a region of many features once.
+    std::vector<std::size_t> labelledFeatures(const Layer& layer, const Theme* theme) const {
+        std::vector<std::size_t> features;
+        // Unlike a region, a place can't be told by its shape: one that bears a symbol is always named.
+        if (theme && (showsLabels(layer) || !layer.content->hasAreas)) {
+            const auto weightOf = [&](const Row& row) { return 1 + std::abs(theme->firstValue(row)); };
+            for (const Row* row : rowsInView(*theme, weightOf)) features.push_back(row->features.front());
+        }
+        for (std::size_t i = 0; showsLabels(layer) && i < layer.content->shapes.size(); ++i) {
+            if (!(theme && theme->table->rowOf(i)) && isInView(*layer.content->shapes[i]))
+                features.push_back(i);
+        }
+        return features;
+    }
+
+    bool isFreeForLabel(const Box& place, const Labels& labels) const {
         const Box& visible = canvas_.visible();
+        return !place.isEmpty() && visible.overlaps({place.low, place.low}) &&
+               visible.overlaps({place.high, place.high}) &&
+               (labels.mayOverlap ||
+                std::ranges::none_of(taken_, [&](const Box& box) { return box.overlaps(place); }));
+    }
+
+    void drawLabels(const Layer& layer) {
+        const Labels& labels = layer.labels;
+        const Theme* theme = themeOf(layer);
+        const auto fonts = labelFonts(layer);
         std::set<CString> written;
         std::size_t left = labels.most > 0 ? static_cast<std::size_t>(labels.most) : mostLabels;
-        for (std::size_t i = 0; i < layer.content->shapes.size() && left > 0; ++i) {
-            const Shape& shape = *layer.content->shapes[i];
-            if (!isInView(shape)) continue;
-            const CString text = canvas_.fitted(layer.keyOf(i), font, visible.width());
-            const Box place = labelPlace(shape, text, font);
-            if (place.isEmpty() || !visible.overlaps({place.low, place.low}) ||
-                !visible.overlaps({place.high, place.high}))
-                continue;
-            if (!labels.mayOverlap &&
-                std::ranges::any_of(taken_, [&](const Box& box) { return box.overlaps(place); }))
-                continue;
-            if (isCombinedIntoAnother(layer, shape) || (!written.insert(text).second && !labels.mayRepeat))
-                continue;
-            canvas_.text(place.low, text, font,
-                         darkShapes_.contains(&shape) && !shape.isPlace() ? white : ink);
-            taken_.push_back(place);
-            --left;
+        for (const std::size_t feature : labelledFeatures(layer, theme)) {
+            const Shape& shape = *layer.content->shapes[feature];
+            const CString text = canvas_.fitted(layer.keyOf(feature), fonts[0], canvas_.visible().width());
+            if (!labels.mayRepeat && written.contains(text)) continue;
+            const bool isOnDark = darkShapes_.contains(&shape) && !shape.isPlace();
+            const COLORREF colour = isOnDark ? white : theme && theme->table->rowOf(feature) ? ink : quietInk;
+            for (const TextFont& font : fonts) {
+                const Box place = labelPlace(shape, text, font);
+                if (!isFreeForLabel(place, labels) || isCombinedIntoAnother(layer, shape)) continue;
+                canvas_.text(place.low, text, font, colour);
+                taken_.push_back(place);
+                written.insert(text);
+                if (--left == 0) return;
+                break;
+            }
         }
     }
 

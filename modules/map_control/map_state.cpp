@@ -46,6 +46,11 @@ CString Layer::keyOf(std::size_t feature) const {
     return found == content->keys.end() ? CString() : found->second.textOf(feature);
 }
 
+const Row* Table::rowOf(std::size_t feature) const {
+    const auto found = rowsByFeature.find(feature);
+    return found == rowsByFeature.end() ? nullptr : &rows[found->second];
+}
+
 void Map::insertLayer(LayerPtr layer, LONG position) {
     if (layers.empty()) projectAbout(*layer);
     isPlaceholder = false;

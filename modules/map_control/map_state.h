@@ -81,9 +81,11 @@ struct Legend {
     LookPtr entryLook = std::make_shared<Look>(11);
 };
 
-// The values that have come to a feature.
+// The values that have come to a region.
 struct Row {
-    std::size_t feature = 0;
+    // Files often give each island of a region a feature of its own. The largest is first, and bears the
+    // marks.
+    std::vector<std::size_t> features;
     // As the host wrote it.
     CString name;
     std::vector<double> values;
@@ -93,7 +95,11 @@ struct Table {
     LayerPtr layer;
     // The first has the names, and each further one a value of each row.
     std::vector<Field> fields;
-    std::map<std::size_t, Row> rows;
+    std::vector<Row> rows;
+    std::unordered_map<std::size_t, std::size_t> rowsByFeature;
+
+    // None where no name came to the feature.
+    const Row* rowOf(std::size_t feature) const;
 };
 
 struct Theme {

@@ -79,7 +79,7 @@ Numbers findRangeStarts(const Numbers& sorted, Distribution distribution, std::s
 
 Ranges::Ranges(const Theme& theme) {
     Numbers values;
-    for (const auto& [feature, row] : theme.table->rows) values.push_back(theme.firstValue(row));
+    for (const Row& row : theme.table->rows) values.push_back(theme.firstValue(row));
     if (values.empty()) return;
     std::ranges::sort(values);
 

@@ -69,6 +69,7 @@ Shape Shape::ofRings(std::vector<Ring> rings) {
         all.centre = {std::lerp(all.centre.x, part.centre.x, share),
                       std::lerp(all.centre.y, part.centre.y, share)};
     }
+    shape.extent = largest.area;
     const Point centre = isInside(all.centre, shape.rings) ? all.centre : largest.centre;
 
     // The centre of gravity of a crescent lies outside it: take the best stretch of land on its level.

@@ -57,6 +57,8 @@ struct Shape {
     Point anchor;
     // The free width around the anchor.
     double room = 0;
+    // Of its largest part.
+    double extent = 0;
 
     static Shape ofPlace(Point place);
     static Shape ofRings(std::vector<Ring> rings);

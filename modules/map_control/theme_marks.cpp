@@ -21,7 +21,7 @@ COLORREF seriesColour(std::size_t index) {
 
 double largestValueOf(const Theme& theme) {
     double largest = 0;
-    for (const auto& [feature, row] : theme.table->rows) {
+    for (const Row& row : theme.table->rows) {
         for (const std::size_t index : theme.shown) largest = std::max(largest, std::abs(row.values[index]));
     }
     return largest;
@@ -31,7 +31,7 @@ double valueOfDot(const Theme& theme) {
     const double mostDots = theme.hasLargeDots ? 900 : 2200;
     double total = 0;
     bool areWhole = true;
-    for (const auto& [feature, row] : theme.table->rows) {
+    for (const Row& row : theme.table->rows) {
         const double value = std::max(theme.firstValue(row), 0.0);
         total += value;
         areWhole &= value == std::floor(value);
@@ -44,10 +44,16 @@ double dotDiameterInPoints(const Theme& theme) {
     return theme.hasLargeDots ? 3.2 : 1.9;
 }
 
+Pen edgePen(const Canvas& canvas, COLORREF colour, double usualPoints, double size) {
+    constexpr double fullFromPoints = 12;
+    return canvas.pen(colour, usualPoints * std::min(size / canvas.points(fullFromPoints), 1.0));
+}
+
 void drawSymbol(Canvas& canvas, const Theme& theme, Point centre, double diameter, bool isNegative) {
     const Look& look = *theme.symbolLook;
-    canvas.circle(centre, diameter, Brush::solid(isNegative ? white : look.symbolColour),
-                  canvas.pen(isNegative ? look.symbolColour : look.symbolEdgeColour, isNegative ? 1 : 0.6));
+    const Pen edge = isNegative ? edgePen(canvas, look.symbolColour, 1, diameter * 2)
+                                : edgePen(canvas, look.symbolEdgeColour, 0.6, diameter);
+    canvas.circle(centre, diameter, Brush::solid(isNegative ? white : look.symbolColour), edge);
 }
 
 }  // namespace varnock::map

@@ -23,6 +23,9 @@ double largestValueOf(const Theme& theme);
 double valueOfDot(const Theme& theme);
 double dotDiameterInPoints(const Theme& theme);
 
+// Thinner around what is small, which would be all edge otherwise.
+Pen edgePen(const Canvas& canvas, COLORREF colour, double usualPoints, double size);
+
 // Its area stands for the value; that of a negative one is hollow.
 void drawSymbol(Canvas& canvas, const Theme& theme, Point centre, double diameter, bool isNegative);
 

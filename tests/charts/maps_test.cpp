@@ -181,6 +181,7 @@ TEST_F(Maps, PiesOfOneGroupBecomeRangesAndPlacesGetSymbols) {
     forgetPictures();
     EXPECT_EQ(colourAt(*pictureOf(shown()), {3000, 3000}), rgb(0, 0, 255));
     EXPECT_EQ(tipAt({3000, 3000}), "West : 100");
+    EXPECT_THAT(printed(), HasSubstr("West"));
 }
 
 TEST_F(Maps, TheLayerWithMostNamesIsChosenAndOtherNamesAreListed) {
@@ -203,6 +204,75 @@ TEST_F(Maps, TheLayerWithMostNamesIsChosenAndOtherNamesAreListed) {
     EXPECT_EQ(tipAt(inSouth), "South : 4");
     EXPECT_EQ(groupAt(inSouth), "Sud 2");
     EXPECT_EQ(tipAt(inWest), "West");
+}
+
+TEST_F(Maps, LayersAreReadAsRealFilesHaveThem) {
+    const auto region = [](const std::string& properties, const std::string& geometry) {
+        return R"({"geometry":)" + geometry + R"(,"bbox":[0,0,9,9],"properties":{)" + properties + "}}";
+    };
+    const auto area = [](const std::string& rings) {
+        return R"({"coordinates":[)" + rings + R"(],"type":"Polygon"})";
+    };
+    // Across the 180th meridian. The north rules the south, the west has an islet in the east's lake.
+    folder.write(
+        "squares.geojson",
+        "\xEF\xBB\xBF" +
+            layerOf(
+                region(R"("name":"Nowhere")", "null") + ',' +
+                region(R"("crown":"North","name":"North","more":{"name":["East"]})",
+                       area("[[179,0,5],[180,0,5],[180,1,5.5],[179,1,5],[179,0,5]]")) +
+                ',' +
+                region(R"("crown":"East","name":"East","size":1e300)",
+                       R"({"type":"MultiPolygon","coordinates":[[],[)" + squareAt(-180, 0) + ',' +
+                           squareAt(-179.4, 0.6, 0.3) + "]]}") +
+                ',' + region(R"("crown":"West","name":"West")", area(squareAt(-179.3, 0.7, 0.1))) + ',' +
+                region(R"("crown":"West","name":"West")",
+                       R"({"type":"GeometryCollection","geometries":[{"type":"Point","coordinates":[0,0]},)"
+                       R"({"type":"LineString","coordinates":[[0,0],[9,9],[9,0]]},)" +
+                           area(squareAt(179, -1)) + "]}") +
+                ',' + region(R"("crown":"North","name":"South")", area(squareAt(-180, -1)))));
+    fill("('North','A',10), ('East','A',40), ('West','A',100)");
+    RDMapStyle& style = addRanges();
+    constexpr POINT inLake{4850, 1000}, onIslet{5160, 840};
+    EXPECT_THAT(colours(), ElementsAre(black, rgb(120, 0, 0), rgb(240, 0, 0), noData));
+    EXPECT_EQ(tipAt(inLake), "");
+    EXPECT_EQ(tipAt(onIslet), "West : 100");
+    EXPECT_THAT(printed(), HasSubstr("100 (1)"));
+
+    // The symbol stands on the mainland alone.
+    style.themeKind = MapThemeKind::symbols;
+    forgetPictures();
+    const BitmapPtr picture = pictureOf(shown());
+    EXPECT_EQ(colourAt(*picture, {1560, 4400}), rgb(0, 0, 255));
+    EXPECT_EQ(colourAt(*picture, onIslet), noData);
+}
+
+TEST_F(Maps, GroupsOfNumbersFindCodesInAnyForm) {
+    fill("('A','A',6), ('A','A',1001), ('A','A',7.5)");
+    auto values = std::make_unique<RDDetailValueGridDefinition>(sales.report());
+    values->addGroupOptions({&sales.field(u"Orders.Amount"), 0, QVSortDirection::ascending});
+    ASSERT_EQ(values->addSummary({.field = &sales.field(u"Orders.Amount"), .operation = QVSummaryType::sum}),
+              errors::none);
+    addMap(sales, sales.header(0), std::move(values));
+    const std::pair<const char*, const char*> cases[] = {{R"("properties":{"code":1001})", "1001 : 1001"},
+                                                         {R"("properties":{"code":6.0})", "6 : 6"},
+                                                         {R"("properties":{"code":"006"})", "006 : 6"},
+                                                         {R"("id":6)", "6 : 6"},
+                                                         {R"("id":7)", ""}};
+    for (const auto& [code, tip] : cases) {
+        folder.write("squares.geojson", R"({"geometry":{"type":"Polygon","coordinates":[)" + squareAt(0, 0) +
+                                            "]}," + code + '}');
+        forgetPictures();
+        EXPECT_EQ(tipAt(inNorth), tip) << code;
+    }
+}
+
+TEST_F(Maps, AViewThatWasKeptForOtherShapesGivesWayToTheWholeLayer) {
+    addRanges();
+    EXPECT_EQ(tipAt(inSouth), "South : 20");
+    folder.write("squares.geojson", layerOf(featureOf("North", "Polygon", squareAt(0, 0, 0.01))));
+    forgetPictures();
+    EXPECT_EQ(tipAt(inSouth), "North : 10");
 }
 
 TEST_F(Maps, NamedGroupsCombineTheirRegions) {
@@ -384,7 +454,6 @@ TEST_F(Maps, ALayersPathInAReportLeadsOnlyIntoTheMapFolders) {
                                   .isVisible = true,
                                   .bounds = {},
                                   .labels = {}});
-        instance.geoset.zoom = 230000;
         forgetPictures();
         EXPECT_EQ(tipAt(inNorth), isFound ? "North : 10" : "");
     }

@@ -23,6 +23,13 @@ MapPart<IMapFields> describeMapFields(const MapValues& values) {
     return fields;
 }
 
+// A view that was kept for other shapes, those of a file since replaced or of another control, may well show
+// nothing of these.
+bool hasViewOf(const DSGeoset& geoset, const MapPart<IMapLayer>& layer) {
+    const LONG index = geoset.findLayer(layer.get(&IMapLayer::get_Name));
+    return index >= 0 && geoset.layers()[index].bounds == boundsOf(layer.get(&IMapLayer::get_Bounds));
+}
+
 // So that a view of that length stays between the two; the far end counts first.
 double centreWithin(double centre, double length, double low, double high) {
     return centre + length / 2 > high ? high - length / 2 : std::max(centre, low + length / 2);
@@ -32,10 +39,9 @@ double centreWithin(double centre, double length, double low, double high) {
 
 ErrorNumber DSMapControl::buildMap() {
     DSMapInstance& map = instance();
-    const bool isNew = map.geoset.layers().empty();
     const CString combinedName = combinedLayerName(map.mapObject());
     map.hasMap = false;
-    if (isNew || map.isOlapOrSpecial()) {
+    if (map.geoset.layers().empty() || map.isOlapOrSpecial()) {
         removeAllLayers();
         control_.call(&IMapControl::put_LayerSet, CString());
     }
@@ -58,9 +64,11 @@ ErrorNumber DSMapControl::buildMap() {
     map.hasMap = true;
 
     showWholeLayer(reference);
-    if (!isNew) restoreView();
+    const bool keepsView = hasViewOf(map.geoset, reference);
+    if (keepsView) restoreView();
     applyTheme();
-    if (isNew) {
+    if (!keepsView) {
+        map.geoset.removeAllLayers();
         captureMapState();
         map.initialCentre = map.geoset.centre;
         centreOnMatchedFeatures(reference);

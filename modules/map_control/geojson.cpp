@@ -1,0 +1,232 @@
+// The file is read as a stream of events: as a tree it would take ten times its size, or far more.
+#include "geojson.h"
+
+#include <cmath>
+#include <istream>
+#include <nlohmann/json.hpp>
+
+#include "platform/text/code_page.h"
+
+namespace varnock::map {
+namespace {
+
+// What bounds the memory that a file can ask for.
+constexpr std::size_t deepestNesting = 1000;
+constexpr std::size_t mostKeys = 500;
+constexpr std::size_t mostKeyValues = 4'000'000;
+
+// Either the rings of an area, or one ring with the one position of a place.
+struct Outline {
+    std::vector<Ring> rings;
+    bool isPlace = false;
+};
+
+// Files cut their land at the 180th meridian, so that its parts lie at both ends of the world. Where the map
+// gets much narrower for it, the western parts move round to the east.
+void joinAcrossAntimeridian(std::vector<Outline>& outlines) {
+    const auto isWestern = [](const Ring& ring) {
+        return std::ranges::all_of(ring, [](Point point) { return point.x < 0; });
+    };
+    Box given, joined;
+    for (const Outline& outline : outlines) {
+        for (const Ring& ring : outline.rings) {
+            const double turn = isWestern(ring) ? 360 : 0;
+            for (const Point point : ring) {
+                given.include(point);
+                joined.include(Point{point.x + turn, point.y});
+            }
+        }
+    }
+    if (joined.width() >= 0.75 * given.width()) return;
+    for (Outline& outline : outlines) {
+        for (Ring& ring : outline.rings) {
+            if (!isWestern(ring)) continue;
+            for (Point& point : ring) point.x += 360;
+        }
+    }
+}
+
+// Members come in any order, so geometries and features are judged when they end.
+class GeoJsonReader final : public nlohmann::json_sax<nlohmann::json> {
+public:
+    LayerContent finish() {
+        joinAcrossAntimeridian(outlines_);
+        for (Outline& outline : outlines_) {
+            layer_.add(std::make_shared<Shape>(outline.isPlace ? Shape::ofPlace(outline.rings[0][0])
+                                                               : Shape::ofRings(std::move(outline.rings))));
+        }
+        return std::move(layer_);
+    }
+
+    bool key(std::string& name) override {
+        member_ = name;
+        return true;
+    }
+    bool start_object(std::size_t) override {
+        const Place place = placeOfObject();
+        // The collection's own properties name none of its features.
+        if (place == Place::feature) keys_.clear();
+        return enter(place);
+    }
+    bool start_array(std::size_t) override {
+        numberCount_ = 0;
+        return enter(placeOfArray());
+    }
+    bool end_object() override {
+        const Place left = leave();
+        if (left == Place::geometry) endGeometry();
+        if (left == Place::feature) endFeature();
+        return keyValueCount_ <= mostKeyValues;
+    }
+    bool end_array() override {
+        if (leave() == Place::coordinates) endCoordinates();
+        return true;
+    }
+
+    bool string(std::string& text) override {
+        if (here() == Place::geometry && member_ == "type") geometryType_ = text;
+        if (isAtKey()) takeKey(text);
+        return true;
+    }
+    bool number_integer(std::int64_t value) override { return takeWholeNumber(value); }
+    bool number_unsigned(std::uint64_t value) override { return takeWholeNumber(value); }
+    bool number_float(double value, const std::string&) override {
+        // Tables that know only one kind of number write their codes as 6.0.
+        if (value == std::trunc(value) && std::abs(value) < 1e15)
+            return takeWholeNumber(static_cast<std::int64_t>(value));
+        takeCoordinate(value);
+        return true;
+    }
+    bool null() override { return true; }
+    bool boolean(bool) override { return true; }
+    bool binary(binary_t&) override { return true; }
+    bool parse_error(std::size_t, const std::string&, const nlohmann::json::exception&) override {
+        return false;
+    }
+
+private:
+    // The outermost object counts as a feature, which it may be.
+    enum class Place { outside, feature, features, properties, geometry, geometries, coordinates, ignored };
+
+    Place here() const { return places_.back(); }
+    bool enter(Place place) {
+        places_.push_back(place);
+        return places_.size() <= deepestNesting;
+    }
+    Place leave() {
+        const Place left = here();
+        places_.pop_back();
+        return left;
+    }
+
+    Place placeOfObject() const {
+        if (here() == Place::outside || here() == Place::features) return Place::feature;
+        if (here() == Place::geometries) return Place::geometry;
+        if (here() == Place::feature && member_ == "geometry") return Place::geometry;
+        return here() == Place::feature && member_ == "properties" ? Place::properties : Place::ignored;
+    }
+    Place placeOfArray() const {
+        if (here() == Place::coordinates) return Place::coordinates;
+        if (here() == Place::geometry && member_ == "coordinates") return Place::coordinates;
+        if (here() == Place::geometry && member_ == "geometries") return Place::geometries;
+        const bool isOutermost = places_.size() == 2 && here() == Place::feature;
+        return isOutermost && member_ == "features" ? Place::features : Place::ignored;
+    }
+
+    // --- Keys
+
+    bool isAtKey() const {
+        return here() == Place::properties || (here() == Place::feature && member_ == "id");
+    }
+
+    bool takeWholeNumber(auto value) {
+        if (isAtKey()) takeKey(std::to_string(value));
+        takeCoordinate(static_cast<double>(value));
+        return true;
+    }
+
+    void takeKey(const std::string& text) {
+        if (keys_.size() < mostKeys)
+            keys_.emplace_back(here() == Place::properties ? member_ : std::string(), text);
+    }
+
+    // --- Shapes
+
+    // A height is left out.
+    void takeCoordinate(double value) {
+        if (here() != Place::coordinates) return;
+        if (numberCount_ < 2) (numberCount_ == 0 ? position_.x : position_.y) = value;
+        ++numberCount_;
+    }
+
+    // An array of numbers is a position, and one of positions a line.
+    void endCoordinates() {
+        if (numberCount_ == 0) {
+            endLine();
+        } else if (numberCount_ >= 2 && std::abs(position_.x) <= 360 && std::abs(position_.y) <= 90.5) {
+            line_.push_back(position_);
+        }
+        numberCount_ = 0;
+    }
+
+    void endLine() {
+        if (!line_.empty()) lines_.emplace_back(line_.begin(), line_.end());
+        line_.clear();
+    }
+
+    // Of a collection's parts the areas count, or else the first place.
+    void endGeometry() {
+        endLine();
+        if (geometryType_ == "Polygon" || geometryType_ == "MultiPolygon") {
+            for (Ring& ring : lines_) {
+                if (ring.size() < 3) continue;
+                if (outline_.isPlace) outline_ = {};
+                outline_.rings.push_back(std::move(ring));
+            }
+        } else if (geometryType_ == "Point" || geometryType_ == "MultiPoint") {
+            if (outline_.rings.empty() && !lines_.empty()) outline_ = {{Ring{lines_[0][0]}}, true};
+        }
+        lines_.clear();
+        geometryType_.clear();
+    }
+
+    void endFeature() {
+        if (!outline_.rings.empty()) {
+            for (const auto& [name, text] : keys_) {
+                if (layer_.keys.size() < mostKeys || layer_.keys.contains(name))
+                    layer_.keys[name].add(outlines_.size(), fromUtf8(text));
+            }
+            keyValueCount_ += keys_.size();
+            outlines_.push_back(std::move(outline_));
+        }
+        outline_ = {};
+        keys_.clear();
+    }
+
+    LayerContent layer_;
+    std::vector<Outline> outlines_;
+    std::size_t keyValueCount_ = 0;
+
+    std::vector<Place> places_{Place::outside};
+    std::string member_;
+
+    // Of the feature that is being read. Its own id has no name, as a property may be called "id" too.
+    std::vector<std::pair<std::string, std::string>> keys_;
+    Outline outline_;
+
+    // Of the geometry that is being read.
+    std::string geometryType_;
+    std::vector<Ring> lines_;
+    Ring line_;
+    Point position_;
+    std::size_t numberCount_ = 0;
+};
+
+}  // namespace
+
+LayerContent readGeoJson(std::istream& file) {
+    GeoJsonReader reader;
+    return nlohmann::json::sax_parse(file, &reader) ? reader.finish() : LayerContent();
+}
+
+}  // namespace varnock::map
