@@ -127,9 +127,15 @@ protected:
     std::string temporaries = folder.path("temporaries");
 };
 
-// A longer run: FIRST_SEED=1000 SEEDS=20000 automation_tests --gtest_filter='*Altered*'
+// A longer run: FIRST_SEED=1000 SEEDS=20000 [MORE_FILES=<folder>] automation_tests --gtest_filter='*Altered*'
 TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
-    const std::vector<std::string> files = savedSamples();
+    std::vector<std::string> files = savedSamples();
+    if (const char* const more = std::getenv("MORE_FILES")) {
+        for (const auto& file : std::filesystem::directory_iterator(more)) {
+            files.push_back(file.path().filename());
+            std::filesystem::copy(file, folder.path(files.back()));
+        }
+    }
     const unsigned first = numberFromEnvironment("FIRST_SEED", 0),
                    count = numberFromEnvironment("SEEDS", 150);
     unsigned exported = 0;
@@ -142,7 +148,10 @@ TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
             const auto report = open("altered.rpt");
             if (seed % 5 == 0) report.call(&IReport::DiscardSavedData);
             exportTo(report, pdf);
-            exportTo(report, folder.path("other"), random() % 2 ? qvEFTExcel97 : qvEFTXML);
+            const QVExportFormatType others[] = {qvEFTExcel97, qvEFTXML, qvEFTHTML40, qvEFTText};
+            report.call(&IReport::get_ExportOptions)
+                .call(&IExportOptions::put_HTMLFileName, folder.path("other"));
+            exportTo(report, folder.path("other"), others[random() % std::size(others)]);
             report.call(&IReport::Save, folder.path("again.rpt"));
         });
         exported += succeeded(failure.result);
