@@ -16,8 +16,18 @@ int main(int count, char** arguments) try {
     const Choice plain = [&](bool withDetails) {
         return ordersReport(createApplication(), database, withDetails);
     };
+    // One average keeps a report from being grouped on the server.
+    const Choice withoutAverages = [&](bool withDetails) {
+        const auto report = plain(withDetails);
+        for (const auto& [footer, place] : {std::pair("GF2", 3), {"GF1", 3}, {"RF", 2}}) {
+            const auto section = report.call(&IReport::get_Sections).call(&ISections::get_Item, footer);
+            section.call(&ISection::DeleteObject,
+                         section.call(&ISection::get_ReportObjects).call(&IReportObjects::get_Item, place));
+        }
+        return report;
+    };
     const Choice groupedByServer = [&](bool withDetails) {
-        return plain(withDetails).call(&IReport::put_PerformGroupingOnServer, true);
+        return withoutAverages(withDetails).call(&IReport::put_PerformGroupingOnServer, true);
     };
     const Choice withPageCount = [&](bool withDetails) {
         const auto report = plain(withDetails);
@@ -33,20 +43,21 @@ int main(int count, char** arguments) try {
         return createApplication().call(&IApplication::OpenReport, saved);
     };
     const std::pair<const char*, Choice> choices[] = {{"as it is", plain},
-                                                      {"grouping on the server", groupedByServer},
+                                                      {"without averages", withoutAverages},
+                                                      {"and grouped on the server", groupedByServer},
                                                       {"total page count", withPageCount},
                                                       {"also saved with data", savingData},
                                                       {"from that saved data", fromSavedData}};
 
-    std::printf("%-8s %-24s %9s %9s %7s\n", "report", "choice", "seconds", "CPU", "MiB");
+    std::printf("%-8s %-26s %9s %9s %7s\n", "report", "choice", "seconds", "CPU", "MiB");
     for (const std::string report : {"summary", "listing"}) {
         for (const auto& [name, choose] : choices) {
             const Cost cost = measure([&] { exportTo(choose(report == "listing"), pdf); });
             checkGrandTotal(pdf, database);
-            std::printf("%-8s %-24s %9.2f %9.2f %7.0f\n", report.c_str(), name, cost.seconds,
+            std::printf("%-8s %-26s %9.2f %9.2f %7.0f\n", report.c_str(), name, cost.seconds,
                         cost.processorSeconds, cost.mebibytes);
         }
-        std::printf("%-8s %-24s %27.0f\n", report.c_str(), "the saved file",
+        std::printf("%-8s %-26s %27.0f\n", report.c_str(), "the saved file",
                     static_cast<double>(std::filesystem::file_size(saved)) / (1 << 20));
     }
 } catch (const std::exception& error) {

@@ -90,7 +90,13 @@ void linkedSubreports(benchmark::State& state) {
     }
     state.counters["peak MiB"] = peakMegabytes();
 }
-BENCHMARK(linkedSubreports)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond)->UseRealTime();
+// Once each: a second round would find its memory ready, which halves the time.
+BENCHMARK(linkedSubreports)
+    ->Arg(2000)
+    ->Arg(20000)
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 }  // namespace
 }  // namespace varnock

@@ -98,10 +98,10 @@ bool CZDrawContext::drawAligned(POINT start, DWORD options, const RECT& clip, DW
                                 const RotatedFrame* frame, Draw draw) {
     if (!device_) return false;
     if (frame) start = frame->rotatePoint(start);
-    const RECT box = mapping_.toDeviceRect(frame ? frame->rotateRect(clip) : clip);
+    const DWORD boxOptions = options & (textOption::opaque | textOption::clipped);
+    const RECT box = boxOptions ? mapping_.toDeviceRect(frame ? frame->rotateRect(clip) : clip) : RECT();
     const DWORD former = device_->setTextAlignment(alignment);
-    const bool drawn =
-        draw(mapping_.toDevicePoint(start), options & (textOption::opaque | textOption::clipped), box);
+    const bool drawn = draw(mapping_.toDevicePoint(start), boxOptions, box);
     device_->setTextAlignment(former);
     return drawn;
 }

@@ -87,6 +87,9 @@ EmbeddedFace::Glyph& EmbeddedFace::useFirst(std::uint32_t number) {
     glyph.right = static_cast<std::int16_t>(ink.x_bearing + ink.width);
     glyph.top = static_cast<std::int16_t>(ink.y_bearing);
     glyph.bottom = static_cast<std::int16_t>(-ink.y_bearing - ink.height);
+    reach_ = {std::max<LONG>(reach_.left, -glyph.left), std::max<LONG>(reach_.top, glyph.top),
+              std::max<LONG>(reach_.right, glyph.right - glyph.advance),
+              std::max<LONG>(reach_.bottom, glyph.bottom)};
     return glyph;
 }
 

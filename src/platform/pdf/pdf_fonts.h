@@ -34,6 +34,15 @@ public:
     bool standsFor(Glyph& glyph, TextView text) {
         return (text.size() == 1 && glyph.character == text[0] && text[0] != 0) || learnText(glyph, text);
     }
+    // None unless it was shown for just that character.
+    const Glyph* findKnown(std::uint32_t number, char16_t character) const {
+        const bool isKnown =
+            number < glyphs_.size() && glyphs_[number].character == character && character != 0;
+        return isKnown ? &glyphs_[number] : nullptr;
+    }
+    // How far the ink of any used glyph goes before its start, above the baseline, behind its advance and
+    // below.
+    const RECT& reach() const noexcept { return reach_; }
 
     // False when the face can't be embedded.
     bool write(File& file);
@@ -52,6 +61,7 @@ private:
     std::vector<WORD> ownCodes_;  // of a face that numbers its glyphs itself; else empty
     std::vector<Glyph> glyphs_;
     std::vector<WORD> used_;
+    RECT reach_{};
     std::map<WORD, CString> texts_;  // by code
     std::string name_;
     Reference descriptor_{};
@@ -68,9 +78,11 @@ public:
         std::size_t number;  // its name is "F" and this
     };
 
+    static bool isFontFor(const Font* font, const ScaledFont& size) {
+        return font && keyOf(font->size) == keyOf(size);
+    }
     const Font& fontFor(const ScaledFont& size) {
-        const bool isLast = last_ && keyOf(last_->size) == keyOf(size);
-        return isLast ? *last_ : *(last_ = &find(size));
+        return isFontFor(last_, size) ? *last_ : *(last_ = &find(size));
     }
     // With the dictionary of their names. False when one can't be embedded.
     bool write(File& file, Reference dictionary);

@@ -33,7 +33,7 @@ bool Page::Bounds::misses(const RECT& box) const {
     return isEmpty(box) || left >= box.right || top >= box.bottom || right < box.left || bottom < box.top;
 }
 
-Page::Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures)
+Page::Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures, std::size_t likelyStreamSize)
     : fonts_(fonts),
       pictures_(pictures),
       paper_{-device.printableOffset.x, -device.printableOffset.y,
@@ -41,6 +41,7 @@ Page::Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures)
              device.physicalSize.cy - device.printableOffset.y},
       screenPixel_(screenPixelAt(device.dotsPerInch.cx)),
       clipBox_(paper_) {
+    out_.reserve(likelyStreamSize);
     const double across = 72.0 / device.dotsPerInch.cx;
     const double down = 72.0 / device.dotsPerInch.cy;
     out_ << across << "0 0 " << -down << -paper_.left * across << paper_.bottom * down << "cm\n";

@@ -15,7 +15,7 @@ namespace varnock::pdf {
 // It draws in device units. Only settings that change are written, and a clip only for what it cuts.
 class Page final : public DrawTarget {
 public:
-    Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures);
+    Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures, std::size_t likelyStreamSize);
 
     void setClip(const Clip& clip) override;
     void fill(const Path& path, FillMode mode, const Brush& brush, POINT brushOrigin) override;
@@ -59,6 +59,7 @@ private:
     Bounds inkOf(const ScaledFont& font, PathPoint start, const GlyphRun& run);
     void placeText(const ScaledFont& font, PathPoint start);
     void showGlyphs(const ScaledFont& font, const GlyphRun& run);
+    bool drawPlainGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour);
     void endText();
 
     Fonts& fonts_;
@@ -80,6 +81,7 @@ private:
     Settings settings_;
     Settings unclippedSettings_;
     Syntax strokeOperators_;
+    std::vector<WORD> plainCodes_;
     bool inText_ = false;
     std::optional<POINT> lineStart_;  // of upright text, from which the next is reached by a step
 };

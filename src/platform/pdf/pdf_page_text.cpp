@@ -16,9 +16,10 @@ public:
     explicit ShownCodes(Syntax& out) : out_(out) {}
 
     void add(WORD code) {
-        if (!inString_) out_ << (inList_ ? "(" : "[(");
+        if (!inList_) out_ << "[";
+        if (!inString_) out_ << "(";
         inList_ = inString_ = true;
-        out_.addCode(code);
+        out_.addCodes({&code, 1});
     }
     // In thousandths of the font's size.
     void moveRight(double distance) {
@@ -28,7 +29,8 @@ public:
     }
     // For other operators.
     Syntax& interrupt() {
-        if (inList_) out_ << (inString_ ? ")]TJ\n" : "]TJ\n");
+        if (inString_) out_ << ")";
+        if (inList_) out_ << "]TJ\n";
         inList_ = inString_ = false;
         return out_;
     }
@@ -113,7 +115,7 @@ void Page::placeText(const ScaledFont& font, PathPoint start) {
 
 void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
     ShownCodes shown(out_);
-    const std::vector<PlacedGlyph>& glyphs = run.glyphs;
+    const std::span<const PlacedGlyph> glyphs = run.glyphs;
     const Fonts::Font* own = nullptr;
     std::int64_t lag = 0;  // of the reader's position behind the run's
     LONG rise = 0;
@@ -143,11 +145,50 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
         lag = std::int64_t{placed.advance} - placed.dx - own->size.toDevice(glyph.advance);
         if (isSpelledOut && i + 1 == pieceEnd) shown.interrupt() << "EMC\n";
     }
-    shown.interrupt() << (rise != 0 ? "0 Ts\n" : "") << (thickens ? "0 Tr\n" : "");
+    shown.interrupt();
+    if (rise != 0) out_ << "0 Ts\n";
+    if (thickens) out_ << "0 Tr\n";
+}
+
+// Nearly all texts of a listing: upright, in the font that is set, well inside the clip, and made of glyphs
+// that stand in their natural places and are known for their one character. False, with nothing done, for
+// others.
+bool Page::drawPlainGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) {
+    if (isClipped_ || shapedClip_ || font.escapement != 0 || font.slant || font.embolden ||
+        font.stretch != 1 || run.rightToLeft || run.glyphs.size() != run.text.size() ||
+        !Fonts::isFontFor(settings_.font, font)) {
+        return false;
+    }
+    const EmbeddedFace& face = *settings_.font->face;
+    plainCodes_.resize(run.glyphs.size());
+    LONG unit = 0;
+    std::int64_t width = 0;
+    for (const PlacedGlyph& placed : run.glyphs) {
+        const EmbeddedFace::Glyph* glyph = face.findKnown(placed.glyph, run.text[unit]);
+        if (!glyph || placed.unit != unit || placed.dx != 0 || placed.dy != 0 ||
+            placed.advance != font.toDevice(glyph->advance)) {
+            return false;
+        }
+        plainCodes_[unit++] = glyph->code;
+        width += placed.advance;
+    }
+    const RECT& reach = face.reach();
+    const Bounds mostInk{start.x - font.toDevice(reach.left) - 1, start.y - font.toDevice(reach.top),
+                         start.x + width + font.toDevice(reach.right) + 1,
+                         start.y + font.toDevice(reach.bottom)};
+    if (!mostInk.liesIn(clipBox_)) return false;
+
+    setFillColour(colour);
+    placeText(font, start);
+    out_ << "[(";
+    out_.addCodes(plainCodes_);
+    out_ << ")]TJ\n";
+    return true;
 }
 
 void Page::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) {
-    if (run.glyphs.empty() || !prepare(inkOf(font, start, run))) return;
+    if (run.glyphs.empty() || drawPlainGlyphs(font, start, run, colour)) return;
+    if (!prepare(inkOf(font, start, run))) return;
     setFillColour(colour);
     if (std::ranges::any_of(run.glyphs, [&](const PlacedGlyph& glyph) { return isThickened(font, glyph); })) {
         StrokeStyle outline;

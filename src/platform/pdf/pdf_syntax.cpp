@@ -2,6 +2,10 @@
 
 namespace varnock::pdf {
 
+void Syntax::grow(std::size_t count) {
+    bytes_.resize(std::max(2 * bytes_.size(), size_ + count + 128));
+}
+
 Syntax& Syntax::operator<<(double number) {
     // Readers keep whole numbers in 32 bits.
     constexpr double largest = 2e9;

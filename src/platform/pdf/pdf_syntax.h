@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cmath>
 #include <concepts>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -30,6 +31,7 @@ public:
     std::string_view view() const noexcept { return {bytes_.data(), size_}; }
     std::size_t size() const noexcept { return size_; }
     void clear() noexcept { size_ = 0; }
+    void reserve(std::size_t count) { room(count); }
 
     Syntax& operator<<(std::string_view text) {
         std::copy_n(text.data(), text.size(), room(text.size()));
@@ -49,14 +51,12 @@ public:
     Syntax& operator<<(double number);
     Syntax& operator<<(Reference object) { return *this << static_cast<std::uint32_t>(object) << "0 R "; }
 
-    // Two bytes of a string in brackets.
-    void addCode(WORD code) {
-        char* const start = room(4);
+    // Two bytes for each, inside a string in brackets.
+    void addCodes(std::span<const WORD> codes) {
+        char* const start = room(4 * codes.size());
         char* end = start;
-        for (const char byte : {static_cast<char>(code >> 8), static_cast<char>(code)}) {
-            if (byte == '(' || byte == ')' || byte == '\\' || byte == '\r') *end++ = '\\';
-            *end++ = byte == '\r' ? 'r' : byte;
-        }
+        for (const WORD code : codes)
+            end = putEscaped(putEscaped(end, static_cast<char>(code >> 8)), static_cast<char>(code));
         size_ += static_cast<std::size_t>(end - start);
     }
     // Four digits for each unit, in angle brackets.
@@ -65,10 +65,19 @@ public:
     Syntax& addText(TextView text) { return addHex(u"\uFEFF" + CString(text)); }
 
 private:
+    static char* putEscaped(char* place, char byte) {
+        if (byte == '(' || byte == ')' || byte == '\\' || byte == '\r') {
+            *place++ = '\\';
+            if (byte == '\r') byte = 'r';
+        }
+        *place = byte;
+        return place + 1;
+    }
     char* room(std::size_t count) {
-        if (bytes_.size() - size_ < count) bytes_.resize(std::max(2 * bytes_.size(), size_ + count + 128));
+        if (bytes_.size() - size_ < count) grow(count);
         return bytes_.data() + size_;
     }
+    void grow(std::size_t count);
 
     std::vector<char> bytes_;
     std::size_t size_ = 0;

@@ -15,7 +15,7 @@ public:
     Job(const DeviceInfo& device, TextView jobTitle, ReplacementFile output)
         : title(jobTitle), file(std::move(output)), device_(device) {}
 
-    void startPage() { page.emplace(device_, fonts_, pictures_); }
+    void startPage() { page.emplace(device_, fonts_, pictures_, lastStreamSize_ + lastStreamSize_ / 8); }
     bool endPage();
     bool finish();
 
@@ -36,6 +36,7 @@ private:
     std::vector<Reference> branches_;
     std::vector<Reference> leaves_;  // of the last branch
     std::size_t pageCount_ = 0;
+    std::size_t lastStreamSize_ = 0;
 
 public:
     std::optional<pdf::Page> page;
@@ -44,7 +45,9 @@ public:
 bool PdfTarget::Job::endPage() {
     if (leaves_.empty()) branches_.push_back(objects_.reserve());
     const Reference contents = objects_.reserve();
-    objects_.putStream(contents, {}, page->finish(), pdf::File::Packing::fast);
+    Syntax stream = page->finish();
+    lastStreamSize_ = stream.size();
+    objects_.putStream(contents, {}, std::move(stream), pdf::File::Packing::fast);
     Syntax leaf;
     leaf << "<</Type/Page/Parent " << branches_.back() << "/Contents " << contents << "/Resources<</Font "
          << fontNames_;

@@ -23,7 +23,7 @@ ErrorNumber DSSpilledCrossTabGrids::addGrid(WORD level, DWORD firstRecord, DWORD
 void DSSpilledCrossTabGrids::keepAtHand(const Key& key, const CountedPtr<DSCrossTabGrid>& grid) {
     constexpr std::size_t mostAtHand = 8;
     if (atHand_.size() == mostAtHand) atHand_.pop_back();
-    atHand_.emplace_front(key, grid);
+    atHand_.emplace(atHand_.begin(), key, grid);
 }
 
 ErrorNumber DSSpilledCrossTabGrids::findGrid(WORD level, DWORD firstRecord,

@@ -1,7 +1,6 @@
 // The cross-tabs of all groups of one totaller.
 #pragma once
 
-#include <deque>
 #include <map>
 
 #include "totals/grid_stores/grid_record.h"
@@ -61,7 +60,7 @@ private:
     const DSTotallerInfo& info_;
     SpillFile records_;
     std::map<Key, Place> places_;
-    std::deque<std::pair<Key, CountedPtr<DSCrossTabGrid>>> atHand_;
+    std::vector<std::pair<Key, CountedPtr<DSCrossTabGrid>>> atHand_;
 };
 
 }  // namespace varnock
