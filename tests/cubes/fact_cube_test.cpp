@@ -29,7 +29,8 @@ protected:
 
     OlapCubePtr cube(const std::string& password = PostgresCluster::password) const {
         const std::string text = onServer() ? std::string("Driver=odbc;DSN=") + PostgresCluster::dataSource +
-                                                  ";USER=" + PostgresCluster::user + ";" + toUtf8(connectionSetting(u"PWD", fromUtf8(password)))
+                                                  ";USER=" + PostgresCluster::user + ";" +
+                                                  toUtf8(connectionSetting(u"PWD", fromUtf8(password)))
                                             : "Driver=sqlite;Database=" + folder.path("data.db");
         OlapCubeSource source;
         source.connectionText = encryptConnectionText(fromUtf8(text + "#Sa les"));
@@ -44,9 +45,12 @@ protected:
         auto cell = cells.cells.begin();
         for (DWORD row = 0; row < cells.axes.rows.count; ++row) {
             for (std::size_t index = 0; index < cells.axes.rows.dimensions.size(); ++index)
-                text << toUtf8(cells.axes.rows.dimensions[index]->member(cells.axes.rows.at(row)[index]).caption) << ':';
+                text << toUtf8(
+                            cells.axes.rows.dimensions[index]->member(cells.axes.rows.at(row)[index]).caption)
+                     << ':';
             for (DWORD column = 0; column < cells.axes.columns.count; ++column) {
-                if (cell != cells.cells.end() && cell->position == PerAxis<DWORD>{row, column}) text << (cell++)->value;
+                if (cell != cells.cells.end() && cell->position == PerAxis<DWORD>{row, column})
+                    text << (cell++)->value;
                 text << '|';
             }
             text << '\n';
@@ -66,13 +70,15 @@ TEST_P(FactCubes, RollUpTheirFactsForAnyView) {
     view.moveDimension(u"Place", GridAxis::rows).selection.selectAll();
     view.moveDimension(u"Measures", GridAxis::columns).selection.selectAll();
     EXPECT_EQ(cellsOf(view, sales),
-              "All:31.5|54321|\n:|50000|\n1:|50000|\nEast:8|300|\nNine:8|300|\nwest:23.5|4021|\nNine:22|4020|\nTen:1.5|1|\n");
+              "All:31.5|54321|\n:|50000|\n1:|50000|\nEast:8|300|\nNine:8|300|\nwest:23.5|4021|\nNine:22|4020|"
+              "\nTen:1.5|1|\n");
 
     view.dimension(u"Place").selection.keepLevel(2);
     view.moveDimension(u"Time", GridAxis::rows).selection.showChildren(u"All");
     view.moveDimension(u"Measures", std::nullopt).currentMember = u"Measures@Amount";
     view.suppressEmpty.rows = true;
-    EXPECT_EQ(cellsOf(view, sales), "East:All:8|\nEast:2024-01-05:8|\nwest:All:23.5|\nwest:2024-01-05:4|\nwest:2024-02-01:19.5|\n");
+    EXPECT_EQ(cellsOf(view, sales),
+              "East:All:8|\nEast:2024-01-05:8|\nwest:All:23.5|\nwest:2024-01-05:4|\nwest:2024-02-01:19.5|\n");
 
     view.moveDimension(u"Place", std::nullopt).currentMember = u"Place@All@west@9";
     EXPECT_EQ(cellsOf(view, sales), "All:22|\n2024-01-05:4|\n2024-02-01:18|\n");
@@ -89,6 +95,24 @@ TEST_P(FactCubes, TakeNoSqlFromTheirDescription) {
     EXPECT_TRUE(getCurrentError()->hasCode(errors::databaseFieldNotFound));
 }
 
+TEST_P(FactCubes, UseTheLogonOfTheHostAndLeaveItOpen) {
+    if (!onServer()) GTEST_SKIP();
+    OlapCubeSource source;
+    source.connectionText =
+        encryptConnectionText(fromUtf8(std::string("Driver=odbc;DSN=") + PostgresCluster::dataSource +
+                                       ";Database=" + PostgresCluster::database + "#Sa les"));
+    RDOlapCubeInfo info(source);
+    releaseSharedQueryEngine();
+    EXPECT_EQ(olapOpenConnection(info, *document), olapErrors::cubeNotOpened);
+    ServerLogon logon = postgresLogon();
+    ASSERT_EQ(logOnServer(logon), errors::none);
+    for (int twice = 0; twice < 2; ++twice) {
+        info.setConnection(nullptr);
+        EXPECT_EQ(olapOpenConnection(info, *document), errors::none) << lastErrorText();
+    }
+    EXPECT_EQ(logOffServer(logon), errors::none);
+}
+
 TEST_P(FactCubes, AskForWhatTheirTextLacks) {
     if (!onServer()) std::filesystem::rename(folder.path("data.db"), folder.path("moved.db"));
     const OlapCubePtr info = cube("wrong");
@@ -97,10 +121,11 @@ TEST_P(FactCubes, AskForWhatTheirTextLacks) {
               onServer() ? errors::none : olapErrors::logonRefused);
 
     const auto former = logonSheetHook().exchange([this](QEConnection& connection) {
-        QEObjectRef(&connection).writeLogOnInfo({.serverName = onServer() ? CString() : folder.text("moved.db"),
-                                                 .databaseName = {},
-                                                 .userId = {},
-                                                 .password = fromUtf8(PostgresCluster::password)});
+        QEObjectRef(&connection)
+            .writeLogOnInfo({.serverName = onServer() ? CString() : folder.text("moved.db"),
+                             .databaseName = {},
+                             .userId = {},
+                             .password = fromUtf8(PostgresCluster::password)});
         return LogonSheetAnswer::accepted;
     });
     EXPECT_EQ(olapOpenConnection(*info, *document), errors::none) << lastErrorText();

@@ -8,6 +8,7 @@
 #include "saved/batches/record_batch.h"
 #include "support/archived_object.h"
 #include "support/old_objects.h"
+#include "support/sql_databases.h"
 
 namespace varnock::legacy_file {
 namespace {
@@ -51,19 +52,31 @@ void writePlainFieldFormat(CArchive& out) {
 // Objects name each other before they are made, so they go by keys.
 class ArchivedListing {
 public:
-    // Its details show all columns of the table; its one data source is in stream 1.
+    // Its details show all columns of the table, and may have a grid of the cube "Stock" in "cube.db" below
+    // them; its one data source is in stream 1.
+    explicit ArchivedListing(bool withOlapGrid = false) : withOlapGrid_(withOlapGrid) {}
+
     Bytes contents() {
         addFields();
         addAreas();
+        if (withOlapGrid_) {
+            addCube();
+            addOlapGrid();
+        }
         add("report", "RDReportDefinition", [this](CArchive& out) {
-            writeWords(out, {archiveVersion, 0, 0, 0, archiveVersion});
+            writeWords(out, {withOlapGrid_ ? WORD{0x0502} : archiveVersion, 0, 0, 0, archiveVersion});
             for (int text = 0; text < 2; ++text) out.writeString(u"");
             writeNumbers(out, {0, 0, 0, 0});
             writeWords(out, {1});
-            write(out, {"", "", "", "fields", "", "", "", ""});  // no printer, fonts or selections
+            write(out, {"", "", ""});  // no printer or fonts
+            if (withOlapGrid_) write(out, {"cubes"});
+            write(out, {"fields", "", "", "", ""});  // no selections
             writeNumbers(out, {360, 360, 360, 360, 0, 0, 2});
             write(out, {"pair2", "pair4", ""});
             writeNumbers(out, {0, 0});
+            if (!withOlapGrid_) return;
+            writeList(out, {});
+            writeList(out, {"grid"});
         });
         CZMemoryFile file;
         CArchive out(file.getFile(), CArchive::Mode::store);
@@ -78,6 +91,7 @@ public:
         writeNumbers(out, {36000, 60, 9});
         writeWords(out, {0, 3, 1, 1, archiveVersion});  // no subreports; data
         writeNumbers(out, {1, 0, 0, 0, 0, 0});
+        if (withOlapGrid_) writeWords(out, {0});  // no computed grids
         out.close();
         const std::vector<BYTE> bytes = file.detach();
         return {bytes.begin(), bytes.end()};
@@ -89,6 +103,42 @@ private:
     }
     void write(CArchive& out, std::initializer_list<std::string> keys) const {
         for (const std::string& key : keys) out.WriteObject(key.empty() ? nullptr : &objects_.at(key));
+    }
+    void writeList(CArchive& out, std::initializer_list<std::string> keys) const {
+        writeNumbers(out, {static_cast<LONG>(keys.size())});
+        write(out, keys);
+    }
+    static void writeGivenText(CArchive& out, TextView text) {
+        writeWords(out, {0});
+        out.writeString(text);
+    }
+
+    void addPlace(const std::string& name, POINT place) {
+        add(name + " place", "RDSectionContainerRef", [=, this](CArchive& out) {
+            writeWords(out, {archiveVersion});
+            write(out, {"details"});
+            writeNumbers(out, {place.x, place.y});
+        });
+    }
+    void addFieldObject(const std::string& name, const char* className, const std::string& field,
+                        bool isInGrid = false) {
+        add(name + " font", "RDFontColour", [](CArchive& out) {
+            writeWords(out, {archiveVersion, archiveVersion});
+            for (const TextView text : {u"Arial", u""}) out.writeString(text);
+            writeWords(out, {0});
+            writeNumbers(out, {0, 200, 0, 0, 0});
+            writeWords(out, {archiveVersion});
+            out.WriteObject(nullptr);
+        });
+        add(name + " format", "RDFieldFormat", writePlainFieldFormat);
+        add(name + " object", className, [=, this](CArchive& out) {
+            writeReportObjectPart(out, &objects_.at(name + " place"));
+            writeWords(out, {archiveVersion});
+            write(out, {field, name + " font", name + " format"});
+            if (!isInGrid) return;
+            writeWords(out, {archiveVersion});
+            write(out, {"grid"});
+        });
     }
 
     void addFields() {
@@ -104,33 +154,132 @@ private:
                 writeWords(out, {archiveVersion, archiveVersion, 4104, WORD(qualified.size())});
                 out.write(qualified.data(), static_cast<DWORD>(qualified.size()));
             });
-            add(name + " place", "RDSectionContainerRef", [=, this](CArchive& out) {
-                writeWords(out, {archiveVersion});
-                write(out, {"details"});
-                writeNumbers(out, {left, 0});
-            });
-            add(name + " font", "RDFontColour", [](CArchive& out) {
-                writeWords(out, {archiveVersion, archiveVersion});
-                for (const TextView text : {u"Arial", u""}) out.writeString(text);
-                writeWords(out, {0});
-                writeNumbers(out, {0, 200, 0, 0, 0});
-                writeWords(out, {archiveVersion});
-                out.WriteObject(nullptr);
-            });
-            add(name + " format", "RDFieldFormat", writePlainFieldFormat);
-            add(name + " object", "RDFieldObject", [=, this](CArchive& out) {
-                writeReportObjectPart(out, &objects_.at(name + " place"));
-                writeWords(out, {archiveVersion});
-                write(out, {name, name + " font", name + " format"});
-            });
+            addPlace(name, {left, 0});
+            addFieldObject(name, "RDFieldObject", name);
             left += 1500;
         }
         add("fields", "RDFieldManager", [this](CArchive& out) {
-            writeWords(out, {archiveVersion});
+            writeWords(out, {withOlapGrid_ ? WORD{0x0501} : archiveVersion});
             write(out, {"report"});
             writeNumbers(out, {std::size(lostColumns)});
             for (const Column& column : lostColumns) write(out, {column.name});
             writeNumbers(out, {0, 0, 0, 0, 0});
+            if (!withOlapGrid_) return;
+            writeList(out, {"Time", "Way", "Place", "Measures"});
+            writeList(out, {"Time level", "Way level"});
+            write(out, {"value"});
+        });
+    }
+
+    void addCube() {
+        add("cube", "RDOlapCubeInfo", [this](CArchive& out) {
+            writeWords(out, {archiveVersion});
+            write(out, {"cubes"});
+            for (const TextView text : {u"", u"", u"", u"", u"Stock", u"", u"Driver=sqlite;Database=cube.db"})
+                writeGivenText(out, text);
+        });
+        add("cubes", "RDOLAPCubeManager", [this](CArchive& out) {
+            writeWords(out, {archiveVersion});
+            write(out, {"report"});
+            writeList(out, {"cube"});
+        });
+        const auto writeField = [this](CArchive& out, const std::string& name, ValueType type) {
+            writeWords(out, {archiveVersion});
+            out.writeString(toWideString(name));
+            writeWords(out, {WORD(type), 8});
+            write(out, {"fields"});
+            out.writeString(u"");
+        };
+        add("value", "RDOlapGridSummaryFieldDefinition",
+            [=](CArchive& out) { writeField(out, "Value", ValueType::number); });
+        for (const std::string name : {"Time", "Way", "Place", "Measures"}) {
+            add(name, "RDOlapDimensionFieldDefinition", [=, this](CArchive& out) {
+                writeField(out, name, ValueType::string);
+                writeWords(out, {archiveVersion});
+                writeGivenText(out, toWideString(name));
+                write(out, {"cube"});
+            });
+            add(name + " level", "RDOlapGenerationFieldDefinition", [=, this](CArchive& out) {
+                writeField(out, name + ", Level 1", ValueType::string);
+                writeWords(out, {archiveVersion, 2});
+                write(out, {name});
+            });
+        }
+    }
+
+    // Its rows are two years, listed by hierarchies; its column is the web. The record's region is its place.
+    void addOlapGrid() {
+        for (const auto& [name, field] : {std::pair<std::string, std::string>{"Time", "Time level"},
+                                          {"Way", "Way level"},
+                                          {"cell", "value"}}) {
+            addPlace(name, {});
+            addFieldObject(name, "RDFieldObjectInCrossTab", field, true);
+        }
+        add("cell", "RDOlapGridCell", [this](CArchive& out) {
+            writeWords(out, {archiveVersion});
+            writeNumbers(out, {100, 100});
+            writeWords(out, {0});
+            writeNumbers(out, {0, 0, 1640, 920});
+            write(out, {"grid"});
+            writeWords(out, {archiveVersion, 1});
+            write(out, {"cell object"});
+        });
+        const auto writeMember = [](CArchive& out, const std::string& key) {
+            writeWords(out, {1});
+            writeGivenText(out, toWideString("\\\\All\\\\" + key));
+            writeWords(out, {0});
+        };
+        for (const std::string year : {"1998", "1999"}) {
+            add(year, "RDOlapDimensionHierarchy", [=](CArchive& out) {
+                writeWords(out, {archiveVersion, 1});
+                writeMember(out, year);
+            });
+        }
+        for (const std::string name : {"Time", "Way"}) {
+            const bool isRow = name == "Time";
+            add(name + " selection", "RDOlapDimensionSelection", [=, this](CArchive& out) {
+                writeWords(out, {isRow ? archiveVersion : WORD{0x0501}});
+                writeGivenText(out, toWideString(name));
+                writeWords(out, {2, 2, 1});
+                if (isRow) return writeList(out, {"1998", "1999"});
+                writeWords(out, {archiveVersion});
+                writeMember(out, "web");
+            });
+            add(name + " group", isRow ? "RDOlapGridRow" : "RDOlapGridColumn", [=, this](CArchive& out) {
+                writeWords(out, {archiveVersion});
+                writeNumbers(out, {-1, 1640, 920, 0, 0});
+                writeList(out, {"cell"});
+                write(out, {name + " object"});
+                writeWords(out, {archiveVersion});
+                write(out, {name + " selection", name + " level", ""});
+                writeNumbers(out, {1640, 920});
+                writeWords(out, {1});
+                write(out, {"grid"});
+            });
+        }
+        add("by record", "RDOlapGridQualifyDimCondition", [this](CArchive& out) {
+            writeWords(out, {archiveVersion});
+            write(out, {"Place"});
+            writeWords(out, {1});
+            writeList(out, {lostColumns[0].name});
+        });
+        add("fixed", "RDOlapGridQualifyDimCondition", [this](CArchive& out) {
+            writeWords(out, {0x0501});
+            write(out, {"Measures"});
+            writeWords(out, {0});
+            writeGivenText(out, u"\\\\Pieces");
+            writeWords(out, {0});
+        });
+        addPlace("grid", {0, 720});
+        add("grid", "RDOlapGridObject", [this](CArchive& out) {
+            writeReportObjectPart(out, &objects_.at("grid place"));
+            writeWords(out, {archiveVersion, 1, 1});
+            writeNumbers(out, {0, 920, 1640, 0, 0});
+            for (const char* only : {"cell", "Time group", "Way group"}) writeList(out, {only});
+            writeWords(out, {archiveVersion});
+            write(out, {"cube"});
+            writeList(out, {"by record", "fixed"});
+            writeWords(out, {1});
         });
     }
 
@@ -163,15 +312,17 @@ private:
             writeWords(out, {archiveVersion});
             write(out, {"pair4 header"});
             writeWords(out, {archiveVersion, archiveVersion, archiveVersion, ofDetails, 0, 1, 0});
-            writeNumbers(out, {720});
+            writeNumbers(out, {withOlapGrid_ ? 3800 : 720});
             write(out, {""});
             writeShownOptions(out, ofDetails, 1, 1);
-            writeNumbers(out, {std::size(lostColumns)});
+            writeNumbers(out, {static_cast<LONG>(std::size(lostColumns)) + withOlapGrid_});
             for (const Column& column : lostColumns) write(out, {column.name + " object"});
+            if (withOlapGrid_) write(out, {"grid"});
             writeWords(out, {archiveVersion});
         });
     }
 
+    bool withOlapGrid_;
     std::map<std::string, Written> objects_;
 };
 
@@ -182,9 +333,7 @@ Bytes batchOf(StoreKind kind, DWORD recordSize, const Bytes& records) {
     return head + records;
 }
 
-using ArchivedData = RunningReportTest;
-
-TEST_F(ArchivedData, IsWidenedShownAndSavedInThePresentForm) {
+void writeArchivedFile(const CString& path, ArchivedListing listing) {
     constexpr int version = firstArchiveVersion;
     constexpr int recordSize = saleSize + 4;
     Bytes records;
@@ -209,20 +358,24 @@ TEST_F(ArchivedData, IsWidenedShownAndSavedInThePresentForm) {
                          words({1, 0, 0, 1}) +                           // what is valid
                          words({0, 0, 0}) + dword(0) + words({0}) + savedRecords;
 
+    CountedPtr<IStorage> root;
+    ASSERT_EQ(StgCreateDocfile(path, stgm::create | ownReadWrite, root.out()), S_OK);
+    const std::pair<TextView, Bytes> streams[] = {
+        {u"Contents", listing.contents()},
+        {u"Database (TLV)", lostTable()},
+        {u"DataSource0 1l", source},
+        {u"SavedRecordsStream 2l", imploded(batchOf(StoreKind::database, recordSize, records) +
+                                            batchOf(StoreKind::memoItems, 12, items))},
+        {u"MemoValuesStream 3l", imploded(memos)},
+        {u"ReportParametersStream 0l", words({1, 0, 1, version, 1, 1, 1}) + parameters}};
+    for (const auto& [name, bytes] : streams) ASSERT_EQ(writeStream(*root, name, bytes), S_OK);
+}
+
+using ArchivedData = RunningReportTest;
+
+TEST_F(ArchivedData, IsWidenedShownAndSavedInThePresentForm) {
     const std::string expected = "South plums 3 North apples 1 cr\u00E8me South pears 2 ripe";
-    {
-        CountedPtr<IStorage> root;
-        ASSERT_EQ(StgCreateDocfile(folder_.text("old.rpt"), stgm::create | ownReadWrite, root.out()), S_OK);
-        const std::pair<TextView, Bytes> streams[] = {
-            {u"Contents", ArchivedListing().contents()},
-            {u"Database (TLV)", lostTable()},
-            {u"DataSource0 1l", source},
-            {u"SavedRecordsStream 2l", imploded(batchOf(StoreKind::database, recordSize, records) +
-                                                batchOf(StoreKind::memoItems, 12, items))},
-            {u"MemoValuesStream 3l", imploded(memos)},
-            {u"ReportParametersStream 0l", words({1, 0, 1, version, 1, 1, 1}) + parameters}};
-        for (const auto& [name, bytes] : streams) ASSERT_EQ(writeStream(*root, name, bytes), S_OK);
-    }
+    writeArchivedFile(folder_.text("old.rpt"), ArchivedListing());
     const std::string before = folder_.read("old.rpt");
     for (const bool showsFirst : {true, false}) {
         const Document document = open("old.rpt", showsFirst ? AccessMode::edit : AccessMode::readOnly);
@@ -234,6 +387,26 @@ TEST_F(ArchivedData, IsWidenedShownAndSavedInThePresentForm) {
         EXPECT_EQ(wordsOf(*open("new.rpt")), expected);
     }
     EXPECT_TRUE(folder_.read("old.rpt") == before);
+}
+
+TEST_F(ArchivedData, ChoosesTheSlicesOfAnOlapGrid) {
+    runSqlite(folder_.path("cube.db"),
+              R"(CREATE TABLE Stock (Region TEXT, Year TEXT, Way TEXT, Pieces INTEGER);
+        INSERT INTO Stock VALUES ('South', 1998, 'web', 11), ('South', 1999, 'web', 12), ('South', 2000, 'web', 13),
+            ('North', 1998, 'web', 21), ('North', 1999, 'web', 22), ('North', 1999, 'shop', 23);
+        CREATE VIEW cube_levels (cube, dimension, position, key_column, caption_column) AS VALUES
+            ('Stock', 'Place', 1, 'Region', ''), ('Stock', 'Time', 1, 'Year', ''), ('Stock', 'Way', 1, 'Way', '');
+        CREATE VIEW cube_measures (cube, name, value_column) AS VALUES ('Stock', 'Pieces', 'Pieces');)");
+    const std::string expected =
+        "South plums 3 web 1998 11 1999 12 North apples 1 cr\u00E8me web 1998 21 1999 22 "
+        "South pears 2 ripe web 1998 11 1999 12";
+    writeArchivedFile(folder_.text("old.rpt"), ArchivedListing(true));
+    const Document document = open("old.rpt");
+    ASSERT_TRUE(document->reportDefinition());
+    EXPECT_EQ(wordsOf(*document), expected);
+    ASSERT_EQ(document->saveToFile(folder_.text("new.rpt"), true), errors::none);
+    std::filesystem::remove(folder_.path("cube.db"));
+    EXPECT_EQ(wordsOf(*open("new.rpt")), expected);
 }
 
 }  // namespace

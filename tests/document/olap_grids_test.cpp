@@ -9,7 +9,9 @@
 #include "foundation/text/connection_text.h"
 #include "model/olap/olap_errors.h"
 #include "records/instances/grid_manager.h"
+#include "records/instances/instance_manager.h"
 #include "records/instances/olap_instance.h"
+#include "support/memory_stream.h"
 #include "support/paged_report.h"
 #include "totals/chart_values/chart_value_grid.h"
 #include "totals/cross_tabs/value_grid.h"
@@ -43,6 +45,7 @@ protected:
     RDOlapGridObject& addGrid(RDSection& in, const RDOlapGridObject::Dimensions& dimensions,
                               RDGridStyle style = {}) {
         OlapCubeSource cube;
+        cube.serverType = serverType;
         cube.connectionText = encryptConnectionText(u"Driver=sqlite;PWD=sesame;Database=" +
                                                     sales.data().folder.text("sales.db") + u"#Cube");
         std::unique_ptr<RDOlapGridObject> made;
@@ -68,6 +71,12 @@ protected:
         grid->getSectionHeading().setWrapWidth(0);
         grid->computeLayout();
         grid->getSection()->setHeight(grid->getRect().bottom);
+    }
+    static OlapSelectionPtr selectionOf(std::initializer_list<CString> paths) {
+        const OlapSelectionPtr selection(new RDOlapDimensionSelection);
+        selection->membersGiven = !std::empty(paths);
+        for (const CString& path : paths) selection->members.push_back({path});
+        return selection;
     }
     void sliceByRegion() {
         sales.report().addGroup(sales.field(u"Orders.Region"));
@@ -135,12 +144,33 @@ protected:
         for (const std::string& cell : cells) all += cell;
         return all;
     }
+    // "group|series|value" for each value.
+    std::string valuesOf(RDAnalysisObject& chart) {
+        RecordCursor cursor(sales.data().run());
+        ValueGridPtr values;
+        EXPECT_EQ(cursor.seek({}), errors::none);
+        EXPECT_EQ(sales.data().document->dataSourceManager().getGridManager().getGridInstance(cursor, chart,
+                                                                                              values),
+                  errors::none)
+            << errorChain();
+        std::string text;
+        for (WORD column = 0; values && column < values->getColumnCount(); ++column) {
+            for (WORD row = 0; row < values->getRowCount(); ++row) {
+                if (!values->getValuePtr(row, column, 0)) continue;
+                text += toUtf8(values->getLabel(GridAxis::columns, column) + u'|' +
+                               values->getLabel(GridAxis::rows, row)) +
+                        '|' + std::to_string(*values->getValuePtr(row, column, 0)) + '\n';
+            }
+        }
+        return text;
+    }
     void reopen(const std::string& name) {
         sales.reopen(name);
         grid = asOlapGrid(sales.report().olapGrids().at(0));
     }
 
     PagedSales<RunningDocument> sales{400};
+    CString serverType;
     RDOlapGridObject* grid = nullptr;
 };
 
@@ -210,6 +240,40 @@ TEST_F(OlapGrids, ShowEachGroupItsOwnSliceAlsoFromSavedDataAlone) {
     EXPECT_EQ(decryptConnectionText(grid->getCubeInfo()->source().connectionText).find(u"sesame"), -1);
 }
 
+TEST_F(OlapGrids, KeepWhatAnotherProgramHasSavedForOneSlice) {
+    sliceByRegion();
+    const auto firstInstance = [&] {
+        RecordCursor cursor(sales.data().run());
+        EXPECT_EQ(cursor.seek({}), errors::none);
+        return sales.data().document->dataSourceManager().getObjectInstanceManager().getInstance(cursor,
+                                                                                                 *grid);
+    };
+    DSObjectInstanceKey key = firstInstance()->key();
+    TslvStream written = memoryStream();
+    written.setDocument(sales.data().document.get());
+    ASSERT_EQ(saveFields(written,
+                         [&](RecordFields& record) {
+                             CString view = u"<View/>";
+                             record.record({.tag = 120, .version = 0x0701, .width = LengthWidth::four},
+                                           [&](RecordFields& inner) { inner.string(view); });
+                             record.record({.tag = 69, .version = 0x0701, .width = LengthWidth::four}, key);
+                             record.record({.tag = 121, .version = 0x0701, .width = LengthWidth::none},
+                                           [](RecordFields&) {});
+                         }),
+              errors::none);
+    TslvStream stream = readAgain(written);
+    stream.setDocument(sales.data().document.get());
+    DSObjectInstance& instance = *firstInstance();
+    ASSERT_EQ(instance.load(stream), errors::none);
+    // Sources have numbers only in files.
+    const_cast<DSObjectInstanceKey&>(instance.key()) = key;
+
+    sales.data().saveWithData();
+    reopen("sales.rpt");
+    EXPECT_TRUE(firstInstance()->hasOwnState());
+    EXPECT_EQ(shownCells(), sumsByRegion());
+}
+
 TEST_F(OlapGrids, ReadTheirCubeAnewWithTheRecords) {
     sliceByRegion();
     const std::string before = shownCells();
@@ -228,6 +292,11 @@ TEST_F(OlapGrids, TakeTheirSliceFromAParameterAndNeedNoRecords) {
     ofParameter.setParameterName(u"Where");
     hold(ofParameter);
     sales.select(u"false");
+    const OlapChartSettings settings{.axes = {{{u"Time", 1}, {u"Way", 1}}}};
+    auto& chart = sales.add(
+        RDChartObject::create(sales.footer(0),
+                              std::make_unique<RDOlapValueGridDefinition>(sales.report(), grid, settings)),
+        sales.footer(0), {0, 0, 4000, 3000});
     const std::pair<const char16_t*, std::string> cases[] = {
         {u"Place@All@East",
          sales.query(
@@ -237,6 +306,7 @@ TEST_F(OlapGrids, TakeTheirSliceFromAParameterAndNeedNoRecords) {
         sales.data().parameters().parameters().ownSet()->values().at(0)->setSingleValue(member);
         sales.startAnew();
         EXPECT_EQ(shownCells(), expected);
+        EXPECT_EQ(valuesOf(chart).empty(), expected.empty());
     }
 }
 
@@ -278,9 +348,9 @@ TEST_F(OlapGrids, TakeOverTheSelectionsOfOlderFiles) {
     hold(conditionOf(u"Place", u"\\\\All\\\\West"), OlapHeadingPlace::hidden);
     grid->setView({});
     for (const GridAxis axis : gridAxes) {
-        const OlapSelectionPtr selection(new RDOlapDimensionSelection);
-        selection->membersGiven = axis == GridAxis::rows;
-        selection->members = {{u"\\\\All\\\\H2\\\\08"}, {u"\\\\All\\\\H3"}};
+        const OlapSelectionPtr selection = axis == GridAxis::rows
+                                               ? selectionOf({u"\\\\All\\\\H2\\\\08", u"\\\\All\\\\H3"})
+                                               : selectionOf({});
         for (WORD entry = 0; entry < 2; ++entry) grid->getOlapGroup(axis, entry)->selection = selection;
     }
     ASSERT_EQ(sales.data().document->saveToFile(sales.data().folder.text("older.rpt"), false), errors::none);
@@ -292,6 +362,65 @@ TEST_F(OlapGrids, TakeOverTheSelectionsOfOlderFiles) {
                   "printf('%.2f', sum(Amount)) AS line FROM Cube, two WHERE Region = 'West' AND Month = '08' "
                   "GROUP BY iif(deep, Way, '') ORDER BY line"));
     EXPECT_FALSE(grid->hasPendingSelections());
+}
+
+TEST_F(OlapGrids, GiveTheGroupsOfOlderFilesTheirMembers) {
+    sales.query(R"(CREATE TABLE Level (Place VARCHAR(40));
+        INSERT INTO Level SELECT DISTINCT '[Place].[All].[' || Region || ']' FROM Orders;)");
+    sales.addTable(sales.data().folder.text("sales.db"), u"Level");
+    DBDatabaseDefinition& database = *DBDatabaseDefinition::of(sales.report());
+    ASSERT_EQ(database.renameTableAlias(u"Level", u"Place, Level 1"), errors::none);
+    RDFieldDefinition& level = sales.field(u"Place, Level 1.Place");
+    sales.report().addGroup(level);
+    sales.clearAll();
+    serverType = u"OLE DB for OLAP";
+    addGrid(sales.header(1), {{{u"Way", 1, 1}}, {{u"Time", 1, 1}}}).setShowCaptions(false);
+    RDOlapGridQualifyDimCondition ofGroup = conditionOf(u"Place");
+    ofGroup.addField(level);
+    ofGroup.selection = selectionOf({u"\\\\All\\\\West$3", u"\\\\All", u"\\\\All\\\\East"});
+    hold(ofGroup);
+    for (const GridAxis axis : gridAxes) grid->getOlapGroup(axis, 0)->selection = selectionOf({u"\\\\All"});
+    RDGroupOptions options = sales.report().groups()[0]->groupOptions();
+    options.setSortDirection(QVSortDirection::specifiedOrder);
+    sales.report().groups()[0]->setGroupOptions(options);
+    ASSERT_EQ(sales.data().document->saveToFile(sales.data().folder.text("older.rpt"), false), errors::none);
+
+    reopen("older.rpt");
+    const auto formulas = [&] {
+        std::vector<std::string> texts;
+        for (const RDValueRange& range : sales.report().groups()[0]->groupOptions().specifiedGroups()->ranges)
+            texts.push_back(toUtf8(range.formula));
+        return texts;
+    };
+    const auto west = testing::EndsWith(R"(1.Place} = "[Place].[All].[West]")");
+    const auto east = testing::EndsWith(R"(1.Place} = "[Place].[All].[East]")");
+    EXPECT_THAT(formulas(), ElementsAre(west, east));
+    for (int twice = 0; twice < 2; ++twice) {
+        sales.startAnew();
+        const std::string shown = shownCells();
+        for (const std::string region : {"West", "East"})
+            EXPECT_THAT(
+                shown, HasSubstr(sales.query("SELECT printf('%.2f', sum(Amount)) FROM Cube WHERE Region = '" +
+                                             region + "'")));
+        EXPECT_THAT(formulas(), ElementsAre(west, east, west, east));
+    }
+}
+
+TEST_F(OlapGrids, FindTheSliceOfAnyKindOfValue) {
+    sales.query(
+        "CREATE TABLE Keys (Text CHAR(9), Number REAL, Flag BOOLEAN, Day DATE, Clock TIME, Moment DATETIME, "
+        "Amount REAL); INSERT INTO Keys VALUES ('a  ', 0.07, 1, '2024-03-01', '08:30:00', '2024-03-01 "
+        "08:30:00', 7);"
+        "DROP VIEW Cube; CREATE VIEW Cube AS SELECT * FROM Keys; DELETE FROM cube_levels;"
+        "INSERT INTO cube_levels SELECT 'Cube', name, 1, name, NULL FROM pragma_table_info('Keys');");
+    sales.addTable(sales.data().folder.text("sales.db"), u"Keys");
+    addGrid(sales.header(0), {{{u"Amount", 1, 1}}, {{u"Measures", 1, 1}}});
+    for (const CString name : {u"Text", u"Number", u"Flag", u"Day", u"Clock", u"Moment"}) {
+        RDOlapGridQualifyDimCondition ofRecord = conditionOf(name);
+        ofRecord.addField(sales.field(u"Keys." + name));
+        hold(ofRecord, OlapHeadingPlace::hidden);
+    }
+    EXPECT_EQ(shownCells(), "All|Amount|7.00\n");
 }
 
 TEST_F(OlapGrids, FailAgainAndAgainOnWhatTheirCubeLacks) {
@@ -332,25 +461,6 @@ TEST_F(OlapGrids, GiveChartsTheirValuesAndKeepTheirOwnView) {
         {{u"Place", 2}, {u"Time", 2}, "Region, Half, sum(Amount) FROM Cube WHERE Way = 'web' GROUP BY 1, 2"},
         {{u"Time", 2}, {u"Time", 3}, "Half, Month, sum(Amount) FROM Cube WHERE Way = 'web' GROUP BY 1, 2"},
         {{u"Time", 3}, {}, "Month, 'web', sum(Amount) FROM Cube WHERE Way = 'web' GROUP BY 1"}};
-    const auto valuesOf = [&](RDAnalysisObject& chart) {
-        RecordCursor cursor(sales.data().run());
-        ValueGridPtr values;
-        EXPECT_EQ(cursor.seek({}), errors::none);
-        EXPECT_EQ(sales.data().document->dataSourceManager().getGridManager().getGridInstance(cursor, chart,
-                                                                                              values),
-                  errors::none)
-            << errorChain();
-        std::string text;
-        for (WORD column = 0; values && column < values->getColumnCount(); ++column) {
-            for (WORD row = 0; row < values->getRowCount(); ++row) {
-                if (!values->getValuePtr(row, column, 0)) continue;
-                text += toUtf8(values->getLabel(GridAxis::columns, column) + u'|' +
-                               values->getLabel(GridAxis::rows, row)) +
-                        '|' + std::to_string(*values->getValuePtr(row, column, 0)) + '\n';
-            }
-        }
-        return text;
-    };
     std::vector<std::string> expected;
     for (const auto& [groups, series, sql] : cases) {
         const OlapChartSettings settings{.subdivide = series.level != 0,
@@ -391,6 +501,7 @@ TEST_F(OlapGrids, AreHandedToExportModulesCellByCell) {
     const ExportGridRecord& structure = records.describeGrid(*grid);
     EXPECT_EQ(structure.rowGroupCount, 3);
     EXPECT_EQ(structure.heading->kind, exportGridHeadingObject);
+    EXPECT_EQ(records.describeObject(*grid).top, structure.heading->top + structure.heading->height);
     GridCells cells(records, *grid, cursor, values, [](RDTextObject& text) { return text.getText(); });
     const ExportGridCellTable& table = cells.build(false);
     std::string text;

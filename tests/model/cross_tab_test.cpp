@@ -193,7 +193,7 @@ TEST(OldestCrossTabs, GetTheirMatrixFromTheCellsThatTheirGroupsName) {
     EXPECT_EQ(crossTab->getCell(1, 0)->margins().cx, 11);
     EXPECT_EQ(crossTab->getGroup(GridAxis::rows, 0)->backColor(), 0x123456u);
     EXPECT_EQ(crossTab->getGroupOptions(GridAxis::rows, 0).sortDirection(), QVSortDirection::descending);
-    EXPECT_TRUE(crossTab->style().gridLinesTakeSpace && !crossTab->style().showGrid);
+    EXPECT_TRUE(crossTab->style().showGrid && !crossTab->style().gridLinesTakeSpace);
     EXPECT_FALSE(read(group("RDCrossTabColumn", -1, {&second}))) << "a cell without a column";
 }
 

@@ -71,6 +71,30 @@ TEST_F(OlapGridDesign, ComesBackFromItsRecords) {
     EXPECT_EQ(again->report().getObjectAtPosition(position), &label);
 }
 
+TEST_F(OlapGridDesign, KeepsTheViewOfAnotherProgram) {
+    const std::string own = narrow(grid->getView()->toXml());
+    const std::vector<BYTE> sound = document_->savedAndLoaded()->saved();
+    const std::pair<std::string, ErrorNumber> cases[] = {
+        {R"(<?xml version="1.0" encoding="UTF-16"?><v:View xmlns:v="urn:v"><![CDATA[<]]></v:View>)", {}},
+        {R"(<!DOCTYPE View [<!ENTITY a "b">]><View>&a;</View>)", {}},
+        {own.substr(0, 30), olapErrors::viewUnreadable},
+        {"no markup", olapErrors::viewUnreadable}};
+    for (auto [text, expected] : cases) {
+        text.resize(own.size(), ' ');
+        std::vector<BYTE> bytes = sound;
+        const auto masked = [](char c) { return static_cast<BYTE>(c ^ TslvStream::initialMask); };
+        const auto place = std::ranges::search(bytes, own, {}, {}, masked);
+        ASSERT_FALSE(place.empty());
+        std::ranges::transform(text, place.begin(), masked);
+        ErrorNumber error;
+        const CountedPtr<StoredReport> read = StoredReport::loaded(bytes, &error);
+        ASSERT_EQ(error, expected) << text;
+        if (error) continue;
+        EXPECT_EQ(gridOf(*read).prepareView(), olapErrors::cubeNotOpened);
+        EXPECT_TRUE(read->saved() == bytes);
+    }
+}
+
 TEST_F(OlapGridDesign, SurvivesDamagedRecords) {
     addSlice(u"Measures", u"Amount");
     grid->getSectionHeading().place = OlapHeadingPlace::left;
@@ -166,6 +190,8 @@ TEST(OlapMembers, AreNamedAsTheirServersDo) {
     EXPECT_TRUE(olapPathHasLevel(u"\\\\2024\\\\Q1", 1));
     const std::optional<OlapLevelName> name = olapParseLevelName(u"Time, level 12 (long).Time");
     EXPECT_EQ(olapBuildLevelName(name.value()), u"Time, Level 12 (long)");
+    EXPECT_EQ(olapBuildLevelName(olapParseLevelName(u"Time__Level_2__long_.Time").value()),
+              u"Time__Level_2__long_");
 
     OlapDimension place(u"Place", true);
     place.addMember(place.addMember(OlapMember::noParent, u"All", u"All"), u"North", u"The north");

@@ -1,10 +1,9 @@
 #include "cubes/facts/member_tree.h"
 
-#include <cstdio>
-
 #include "foundation/text/text_compare.h"
 #include "model/olap/member_names.h"
 #include "platform/text/code_page.h"
+#include "rows/values/text_order.h"
 
 namespace varnock {
 
@@ -30,17 +29,13 @@ bool isKeyBefore(const QEValue& a, const CString& textOfA, const QEValue& b, con
 
 CString textOfCubeValue(const QEValue& value) {
     using enum QEValue::Kind;
-    if (value.kind == text) return TextView(value.text);
+    if (value.kind == text) return withoutTrailingBlanks(value.text);
     if (value.kind == integer || value.kind == boolean) return fromUtf8(std::to_string(value.integer));
     if (value.kind == real) return olapKeyOfNumber(value.real);
     if (!value.isMoment()) return {};
     const QEMoment& at = value.moment;
-    const CString day = value.kind == time ? CString() : olapKeyOfDate(at.year, at.month, at.day);
-    if (value.kind == date) return day;
-    char clock[32];
-    std::snprintf(clock, sizeof clock, "%02d:%02d:%02d", at.seconds / 3600, at.seconds / 60 % 60,
-                  at.seconds % 60);
-    return day + (day.empty() ? u"" : u" ") + fromUtf8(clock);
+    return value.kind == time ? olapKeyOfTime(at.seconds)
+                              : olapKeyOfDate(at.year, at.month, at.day, at.seconds);
 }
 
 MemberTree::MemberTree() : nodes_{{{}, u"All", u"All"}} {}

@@ -6,7 +6,8 @@
 
 namespace varnock {
 
-// The same in every locale: "2024", "2024-03-01". Empty for null.
+// The same in every locale: "2024", "2024-03-01". Empty for null. Texts lose the blanks that columns of a
+// fixed width add.
 CString textOfCubeValue(const QEValue& value);
 
 class MemberTree {

@@ -66,7 +66,16 @@ ExportStatus ExportServices::makeGridCells(const ExportGridRecord* record, bool 
     if (!cells || !object || !object->isGridObject()) return exportInvalid;
     gridCells_.reset();
     auto& grid = static_cast<RDGridObject&>(*object);
-    if (CountedPtr<const DSValueGrid> values = findValueGrid(grid)) {
+    CountedPtr<const DSValueGrid> values;
+    const ErrorNumber error = guarded([&] { values = findValueGrid(grid); });
+    // Modules can tell a cube that fails from a lack of memory.
+    if (error && error != errors::userCancelled && grid.isOlapGrid()) {
+        job_.noteFailure(error);
+        *cells = nullptr;
+        return exportMessage;
+    }
+    orThrow(error);
+    if (values) {
         gridCells_.emplace(job_.session().records(), grid, *cursor_, std::move(values),
                            [this](RDTextObject& text) { return textOf(text).getText(true); });
         *cells = &gridCells_->build(withLabels);

@@ -108,8 +108,10 @@ const ExportObjectRecord& ExportRecordBuilder::describeObject(RDReportObject& ob
     if (const auto known = objects_.find(&object); known != objects_.end()) return *known->second;
     auto& record = arena_.make<ExportObjectRecord>({.object = &object});
     objects_.emplace(&object, &record);
-    record.shortTop = static_cast<WORD>(record.top = object.getPosition().y);
-    record.shortLeft = static_cast<WORD>(record.left = object.getPosition().x);
+    // A grid begins behind its labels, which have a record of their own.
+    const POINT body = object.isGridObject() ? static_cast<RDGridObject&>(object).getBodyOffset() : POINT{};
+    record.shortTop = static_cast<WORD>(record.top = object.getPosition().y + body.y);
+    record.shortLeft = static_cast<WORD>(record.left = object.getPosition().x + body.x);
     record.shortWidth = static_cast<WORD>(record.width = object.getWidth());
     record.shortHeight = static_cast<WORD>(record.height = object.getHeight());
     auto& format = arena_.make<ExportObjectFormatRecord>({.object = &object});

@@ -40,9 +40,9 @@ RDCrossTabObject& PFFormattedCrossTabObject::crossTab() const noexcept {
     return static_cast<RDCrossTabObject&>(gridObject());
 }
 
-ErrorNumber PFFormattedCrossTabObject::fetchValueGrid(RecordCursor& cursor,
+ErrorNumber PFFormattedCrossTabObject::fetchValueGrid(const FormatArguments& arguments,
                                                       CountedPtr<DSValueGrid>& values) const {
-    return cursor.getCrossTabGrid(crossTab(), values);
+    return arguments.cursor.getCrossTabGrid(crossTab(), values);
 }
 
 std::unique_ptr<PFFormattedGridObject> PFFormattedCrossTabObject::createPiece() const {
@@ -53,7 +53,8 @@ bool PFFormattedCrossTabObject::isHidden(const DSValueGrid& values, const DSGrid
     const GridAxis axis = header.axis;
     const RDGridStyle& style = crossTab().style();
     const RDGridGroup& group = *header.getGroup(crossTab());
-    if (header.level == 0 ? style.suppressesGrandTotalLine(axis) : group.hasTotal() && group.isSubtotalSuppressed())
+    if (header.level == 0 ? style.suppressesGrandTotalLine(axis)
+                          : group.hasTotal() && group.isSubtotalSuppressed())
         return true;
     if (!style.suppressEmpty[axis]) return false;
     for (WORD index = 0; index < values.getCount(otherAxis(axis)); ++index) {

@@ -12,7 +12,8 @@ public:
     explicit PFFormattedCrossTabObject(RDCrossTabObject& crossTab) noexcept;
 
 private:
-    ErrorNumber fetchValueGrid(RecordCursor& cursor, CountedPtr<DSValueGrid>& values) const override;
+    ErrorNumber fetchValueGrid(const FormatArguments& arguments,
+                               CountedPtr<DSValueGrid>& values) const override;
     bool isHidden(const DSValueGrid& values, const DSGridHeaderNode& header) const override;
     std::unique_ptr<PFFormattedGridObject> createPiece() const override;
 

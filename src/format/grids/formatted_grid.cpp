@@ -75,8 +75,7 @@ ErrorNumber PFFormattedGridObject::findContent(const FormatArguments& arguments)
         return errors::none;
     }
     GridContent content;
-    if (ErrorNumber error = fetchValueGrid(arguments.cursor, content.values); error || !content.values)
-        return error;
+    if (ErrorNumber error = fetchValueGrid(arguments, content.values); error || !content.values) return error;
     for (const GridAxis axis : gridAxes) {
         for (WORD index = 0; index < content.values->getCount(axis); ++index) {
             const DSGridHeaderNode& header = content.values->getHeader(axis, index);
@@ -272,7 +271,8 @@ const PFFormattedReportObject* PFFormattedGridObject::findObjectAt(POINT point) 
 const PFGridHeadingCell* PFFormattedGridObject::findHeadingCellAt(POINT point) const {
     const POINT inside{point.x - getBounds().left, point.y - getBounds().top};
     for (std::size_t index = 0; index < headingObjects_.size(); ++index) {
-        if (headingObjects_[index] && headingObjects_[index]->containsPoint(inside)) return &piece_->headings[index];
+        if (headingObjects_[index] && headingObjects_[index]->containsPoint(inside))
+            return &piece_->headings[index];
     }
     return nullptr;
 }

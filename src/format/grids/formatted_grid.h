@@ -43,7 +43,8 @@ protected:
 
     RDGridObject& gridObject() const noexcept;
     // For the group that the cursor stands in; none when there is nothing to show.
-    virtual ErrorNumber fetchValueGrid(RecordCursor& cursor, CountedPtr<DSValueGrid>& values) const = 0;
+    virtual ErrorNumber fetchValueGrid(const FormatArguments& arguments,
+                                       CountedPtr<DSValueGrid>& values) const = 0;
     virtual bool isHidden(const DSValueGrid& values, const DSGridHeaderNode& header) const = 0;
     // Another of the same kind, not yet formatted.
     virtual std::unique_ptr<PFFormattedGridObject> createPiece() const = 0;
@@ -72,7 +73,9 @@ private:
     };
 
     ErrorNumber findContent(const FormatArguments& arguments);
-    POINT getBodyCorner() const noexcept { return {getBounds().left + bodyOffset_.x, getBounds().top + bodyOffset_.y}; }
+    POINT getBodyCorner() const noexcept {
+        return {getBounds().left + bodyOffset_.x, getBounds().top + bodyOffset_.y};
+    }
     ErrorNumber fillPiece(const FormatArguments& arguments);
     ErrorNumber formatHeading(const PFGridHeadingCell& cell, FormatArguments arguments,
                               std::unique_ptr<PFFormattedReportObject>& formatted) const;

@@ -4,25 +4,29 @@
 
 namespace varnock {
 
-PFFormattedOlapGridObject::PFFormattedOlapGridObject(RDOlapGridObject& grid) noexcept : PFFormattedGridObject(grid) {}
+PFFormattedOlapGridObject::PFFormattedOlapGridObject(RDOlapGridObject& grid) noexcept
+    : PFFormattedGridObject(grid) {}
 
 RDOlapGridObject& PFFormattedOlapGridObject::olapGrid() const noexcept {
     return static_cast<RDOlapGridObject&>(gridObject());
 }
 
-ErrorNumber PFFormattedOlapGridObject::fetchValueGrid(RecordCursor& cursor, CountedPtr<DSValueGrid>& values) const {
-    return getOlapGrid(cursor, olapGrid(), values);
+ErrorNumber PFFormattedOlapGridObject::fetchValueGrid(const FormatArguments& arguments,
+                                                      CountedPtr<DSValueGrid>& values) const {
+    return getOlapGrid(arguments.cursor, olapGrid(), values, arguments.environment.statusSink);
 }
 
 std::unique_ptr<PFFormattedGridObject> PFFormattedOlapGridObject::createPiece() const {
     return std::make_unique<PFFormattedOlapGridObject>(olapGrid());
 }
 
-ErrorNumber PFFormattedOlapGridObject::formatSectionHeading(const FormatArguments& arguments, std::size_t firstLine) {
+ErrorNumber PFFormattedOlapGridObject::formatSectionHeading(const FormatArguments& arguments,
+                                                            std::size_t firstLine) {
     heading_ = std::make_unique<PFFormattedSectionHeading>(olapGrid().getSectionHeading(), firstLine);
     heading_->setPageContent(getPageContent());
-    return heading_->format(
-        {.cursor = arguments.cursor, .environment = arguments.environment, .bottomLimit = roomOnPage(arguments)});
+    return heading_->format({.cursor = arguments.cursor,
+                             .environment = arguments.environment,
+                             .bottomLimit = roomOnPage(arguments)});
 }
 
 ErrorNumber PFFormattedOlapGridObject::placeContent(const FormatArguments& arguments) {
@@ -47,12 +51,14 @@ ErrorNumber PFFormattedOlapGridObject::placeContent(const FormatArguments& argum
 
     const bool hasRows = !isEmpty() && start.row != GridProgress::afterRows;
     if (!hasRows) next.row = GridProgress::afterRows;
-    const bool showsRows = hasRows && (!isAbove || next.labelLine >= lineCount) && placeRows(arguments, next.row);
+    const bool showsRows =
+        hasRows && (!isAbove || next.labelLine >= lineCount) && placeRows(arguments, next.row);
     if (!showsRows && !heading_) return waitForNextPage(arguments);
     if (showsRows && isAbove && next.row != GridProgress::afterRows) next.labelLine = 0;
     if (next.row != GridProgress::afterRows || next.labelLine < lineCount) continueAt(next, labels.bottom);
 
-    setSize(isEmpty() ? SIZE{bodyOffset_.x + sizeOfEmptyGrid.cx, bodyOffset_.y + sizeOfEmptyGrid.cy} : SIZE{});
+    setSize(isEmpty() ? SIZE{bodyOffset_.x + sizeOfEmptyGrid.cx, bodyOffset_.y + sizeOfEmptyGrid.cy}
+                      : SIZE{});
     if (ErrorNumber error = showsRows ? placeColumns(arguments) : errors::none) return error;
     setSize({std::max(getBounds().width(), labels.right),
              std::min(std::max(getBounds().height(), labels.bottom), roomOnPage(arguments))});
@@ -87,7 +93,8 @@ void PFFormattedOlapGridObject::recordFormatUse(FormatRegistry& registry) const 
 }
 
 ErrorNumber PFFormattedOlapGridObject::writePageRecord(FormatRegistry& registry) const {
-    if (ErrorNumber error = PFFormattedGridObject::writePageRecord(registry); error || !heading_) return error;
+    if (ErrorNumber error = PFFormattedGridObject::writePageRecord(registry); error || !heading_)
+        return error;
     return heading_->writeRecords(registry, getPosition());
 }
 

@@ -1,5 +1,5 @@
-// An OLAP grid on a page. Labels above it come again on each page that it goes on to; labels at its left stand
-// there once.
+// An OLAP grid on a page. Labels above it come again on each page that it goes on to; labels at its left
+// stand there once.
 #pragma once
 
 #include "format/grids/formatted_grid.h"
@@ -16,15 +16,19 @@ public:
     // None where this piece shows no labels.
     const PFFormattedSectionHeading* sectionHeading() const noexcept { return heading_.get(); }
     const PFFormattedReportObject* findObjectAt(POINT point) const override;
-    std::vector<const PFFormattedReportObject*> collectObjectsOf(const RDReportObject& element) const override;
+    std::vector<const PFFormattedReportObject*> collectObjectsOf(
+        const RDReportObject& element) const override;
 
     void drawContent(CZDrawContext& context, POINT origin) const override;
     void recordFormatUse(FormatRegistry& registry) const override;
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;
 
 private:
-    ErrorNumber fetchValueGrid(RecordCursor& cursor, CountedPtr<DSValueGrid>& values) const override;
-    bool isHidden(const DSValueGrid&, const DSGridHeaderNode& header) const override { return header.isNonLeaf; }
+    ErrorNumber fetchValueGrid(const FormatArguments& arguments,
+                               CountedPtr<DSValueGrid>& values) const override;
+    bool isHidden(const DSValueGrid&, const DSGridHeaderNode& header) const override {
+        return header.isNonLeaf;
+    }
     std::unique_ptr<PFFormattedGridObject> createPiece() const override;
     ErrorNumber placeContent(const FormatArguments& arguments) override;
 

@@ -33,8 +33,9 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
         BYTE id = 0;
         more.int8(id);
     });
-    fields.int16(style_.gridLinesTakeSpace);
+    // In the other order than in records.
     fields.int16(style_.showGrid);
+    fields.int16(style_.gridLinesTakeSpace);
     fields.int32(style_.keptValue);
     fields.pair(headerExtents_.cy, headerExtents_.cx);
     fields.pair(placedOrigin_.x, placedOrigin_.y);

@@ -70,7 +70,7 @@ public:
 
     // --- cube_view_xml.cpp
     CString toXml() const;
-    // An error, and no change, for a text that is no XML. None for the XML of another program.
+    // An error, and no change, for a damaged view and for what is no markup. None for another program's XML.
     static ErrorNumber fromXml(TextView text, std::optional<OlapView>& view);
 
     friend bool operator==(const OlapView&, const OlapView&) = default;

@@ -1,21 +1,22 @@
 // A view as the text that report files hold:
 //
-//     <CubeView suppressEmptyRows="yes">
-//       <Dimension name="Time" axis="rows"><Clear/><AddLevel level="2"/><ShowChildren
-//       member="Time@All@2024"/></Dimension> <Dimension name="Measures" current="Measures@Amount"/>
-//     </CubeView>
+//     <FactCubeView suppressEmptyRows="yes">
+//       <Dimension name="Time" axis="rows"><Clear/><AddLevel level="2"/></Dimension>
+//       <Dimension name="Measures" current="Measures@Amount"/>
+//     </FactCubeView>
 #include <unordered_set>
 
 #include "foundation/text/number_text.h"
 #include "model/olap/cube_view.h"
 #include "model/olap/olap_errors.h"
 #include "platform/markup/xml_document.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
 namespace {
 
-constexpr TextView viewTag = u"CubeView";
+constexpr TextView viewTag = u"FactCubeView";
 constexpr TextView dimensionTag = u"Dimension";
 constexpr PerAxis<TextView> axisWords{u"rows", u"columns"};
 constexpr PerAxis<TextView> suppressWords{u"suppressEmptyRows", u"suppressEmptyColumns"};
@@ -64,9 +65,11 @@ CString OlapView::toXml() const {
 ErrorNumber OlapView::fromXml(TextView text, std::optional<OlapView>& view) {
     CString reason;
     const std::optional<XmlElement> root = parseXml(text, reason);
-    if (!root) return setError(olapErrors::viewUnreadable, errors::none, reason);
+    // Other programs may use what the parser refuses, such as a document type.
+    const bool isOtherMarkup = trimmed(text).starts_with(u'<') && text.find(viewTag) == TextView::npos;
+    if (!root && !isOtherMarkup) return setError(olapErrors::viewUnreadable, errors::none, reason);
     view.reset();
-    if (root->name != viewTag) return errors::none;
+    if (!root || root->name != viewTag) return errors::none;
 
     view.emplace();
     for (const GridAxis axis : gridAxes)

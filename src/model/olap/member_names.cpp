@@ -15,8 +15,14 @@ namespace varnock {
 namespace {
 
 constexpr TextView pathSeparator = u"\\\\";
-constexpr TextView levelWord = u", Level ";
-constexpr TextView longWord = u" (long)";
+
+struct LevelWords {
+    TextView level;
+    TextView ofLongNames;
+};
+constexpr LevelWords levelWordsOf(bool isRepaired) {
+    return isRepaired ? LevelWords{u"__Level_", u"__long_"} : LevelWords{u", Level ", u" (long)"};
+}
 
 // As it stands in the name of a column.
 CString olapSanitizeName(CString name) {
@@ -64,9 +70,16 @@ CString olapKeyOfNumber(double value) {
         {text, std::to_chars(text, std::end(text), value, std::chars_format::general, digits).ptr});
 }
 
-CString olapKeyOfDate(int year, int month, int day) {
+// Midnight is left out, as a report may read a column of moments as dates.
+CString olapKeyOfDate(int year, int month, int day, int seconds) {
     char text[48];
     std::snprintf(text, sizeof text, "%04d-%02d-%02d", year, month, day);
+    return seconds > 0 ? fromUtf8(text) + u' ' + olapKeyOfTime(seconds) : fromUtf8(text);
+}
+
+CString olapKeyOfTime(int seconds) {
+    char text[48];
+    std::snprintf(text, sizeof text, "%02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60);
     return fromUtf8(text);
 }
 
@@ -74,14 +87,20 @@ CString olapBuildLevelName(const OlapLevelName& name) {
     if (name.level < 0) return name.dimension;
     CString number;
     formatLong(number, name.level);
-    return name.dimension + levelWord + number + (name.isLong ? longWord : TextView());
+    const LevelWords words = levelWordsOf(name.isRepaired);
+    return name.dimension + words.level + number + (name.isLong ? words.ofLongNames : TextView());
 }
 
 std::optional<OlapLevelName> olapParseLevelName(const CString& text) {
-    const LONG word = text.findNoCase(levelWord);
-    if (word < 0) return std::nullopt;
-    const CString rest = text.mid(word + static_cast<LONG>(levelWord.size()));
-    return OlapLevelName{text.left(word), parseInteger(rest), rest.find(longWord) >= 0};
+    for (const bool isRepaired : {false, true}) {
+        const LevelWords words = levelWordsOf(isRepaired);
+        const LONG at = text.findNoCase(words.level);
+        if (at < 0) continue;
+        const CString rest = text.mid(at + static_cast<LONG>(words.level.size()));
+        return OlapLevelName{text.left(at), parseInteger(rest), rest.find(words.ofLongNames) >= 0,
+                             isRepaired};
+    }
+    return std::nullopt;
 }
 
 std::optional<LONG> olapLevelOfField(const RDFieldDefinition* field, const CString& dimension) {

@@ -19,9 +19,10 @@ CString olapNormalizeMemberName(CString name);
 // Levels count from 0 in paths and in the names of tables.
 bool olapPathHasLevel(TextView path, LONG level);
 
-// The keys of members, the same in every locale: "2024", "2024-03-01".
+// The keys of members, the same in every locale: "2024", "2024-03-01", "2024-03-01 08:30:00".
 CString olapKeyOfNumber(double value);
-CString olapKeyOfDate(int year, int month, int day);
+CString olapKeyOfDate(int year, int month, int day, int seconds = 0);
+CString olapKeyOfTime(int seconds);
 
 // "Time, Level 1", and "Time, Level 1 (long)" for the table with the captions.
 struct OlapLevelName {
@@ -29,6 +30,8 @@ struct OlapLevelName {
     // Negative for the dimension as a whole.
     LONG level = -1;
     bool isLong = false;
+    // Verifying the database puts underscores into such an alias: "Time__Level_1".
+    bool isRepaired = false;
 };
 CString olapBuildLevelName(const OlapLevelName& name);
 // The text may go on with the name of a column. None when it names no level.

@@ -32,7 +32,7 @@ std::optional<CString> RDOlapGridObject::findMemberText(const CString& dimension
 ErrorNumber RDOlapGridObject::prepareView() {
     const RDReportDefinition* report = getReportDefinition();
     if (!report || !report->document() || !cube_ || (!view_ && !hasPendingSelections()))
-        return setError(olapErrors::cubeNotOpened, setError(errors::notSupported));
+        return setError(olapErrors::cubeNotOpened);
     if (ErrorNumber error = olapOpenConnection(*cube_, *report->document())) return error;
     return hasPendingSelections() ? applySelectionsToView() : checkDimensions(*view_);
 }

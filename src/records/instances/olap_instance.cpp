@@ -23,7 +23,8 @@ ErrorNumber readMemberName(RecordCursor& cursor, const RDFieldDefinition& field,
     const void* value = nullptr;
     // Parameters have their values without a record, too.
     if (cursor.hasNoRecords() && field.getKind() == FieldKind::database) return errors::none;
-    if (ErrorNumber error = cursor.getValue(RecordPlace::current, field, value); error || !value) return error;
+    if (ErrorNumber error = cursor.getValue(RecordPlace::current, field, value); error || !value)
+        return error;
     const ValueType type = plainType(field.recordValueType());
     if (isStringOrMemoValueType(type)) {
         name = withoutTrailingBlanks(textOfValue(value));
@@ -31,15 +32,20 @@ ErrorNumber readMemberName(RecordCursor& cursor, const RDFieldDefinition& field,
         name = olapKeyOfNumber(static_cast<double>(readStoredInteger(type, value).value));
     } else if (type == ValueType::number || type == ValueType::currency) {
         name = olapKeyOfNumber(readStored<double>(value) / 100);
-    } else if (type == ValueType::date) {
+    } else if (type == ValueType::boolean) {
+        name = olapKeyOfNumber(readStored<WORD>(value) != 0);
+    } else if (type == ValueType::time) {
+        name = olapKeyOfTime(readStored<LONG>(value));
+    } else if (type == ValueType::date || type == ValueType::dateTime) {
         LONG year = 0, month = 0, day = 0;
         splitDayNumber(readStored<LONG>(value), year, month, day);
-        name = olapKeyOfDate(year, month, day);
+        name = olapKeyOfDate(year, month, day, type == ValueType::date ? 0 : readStored<LONG>(value, 1));
     }
     return errors::none;
 }
 
-ErrorNumber readFirstMemberName(RecordCursor& cursor, const std::vector<RDFieldDefinition*>& fields, CString& name) {
+ErrorNumber readFirstMemberName(RecordCursor& cursor, const std::vector<RDFieldDefinition*>& fields,
+                                CString& name) {
     name.clear();
     for (const RDFieldDefinition* field : fields) {
         if (ErrorNumber error = readMemberName(cursor, *field, name); error || !name.empty()) return error;
@@ -47,7 +53,8 @@ ErrorNumber readFirstMemberName(RecordCursor& cursor, const std::vector<RDFieldD
     return errors::none;
 }
 
-ErrorNumber readConditionMember(RecordCursor& cursor, const RDOlapGridQualifyDimCondition& condition, CString& name) {
+ErrorNumber readConditionMember(RecordCursor& cursor, const RDOlapGridQualifyDimCondition& condition,
+                                CString& name) {
     if (condition.isFieldForm()) return readFirstMemberName(cursor, condition.getFields(), name);
     name = condition.memberName;
     if (condition.isFixed()) return errors::none;
@@ -80,7 +87,8 @@ void DSOlapGridInstance::fields(RecordFields& record) {
 }
 
 ErrorNumber DSOlapGridInstance::save(TslvStream& stream) const {
-    return saveFields(stream, [this](RecordFields& record) { const_cast<DSOlapGridInstance&>(*this).fields(record); });
+    return saveFields(
+        stream, [this](RecordFields& record) { const_cast<DSOlapGridInstance&>(*this).fields(record); });
 }
 
 ErrorNumber DSOlapGridInstance::load(TslvStream& stream) {
@@ -89,7 +97,8 @@ ErrorNumber DSOlapGridInstance::load(TslvStream& stream) {
 
 RDOlapGridObject* findOlapGridOf(RDReportObject& object) {
     const auto* analysis = objectCast<RDAnalysisObject>(&object);
-    const auto* values = analysis ? objectCast<RDOlapValueGridDefinition>(analysis->getValueGridDefinition()) : nullptr;
+    const auto* values =
+        analysis ? objectCast<RDOlapValueGridDefinition>(analysis->getValueGridDefinition()) : nullptr;
     return values ? values->gridObject() : asOlapGrid(&object);
 }
 
@@ -101,11 +110,14 @@ ErrorNumber readSliceMembers(RecordCursor& cursor, const RDOlapGridObject& grid,
     return errors::none;
 }
 
-ErrorNumber getOlapGrid(RecordCursor& cursor, RDOlapGridObject& object, CountedPtr<DSValueGrid>& grid) {
+ErrorNumber getOlapGrid(RecordCursor& cursor, RDOlapGridObject& object, CountedPtr<DSValueGrid>& grid,
+                        DSStatusSink* sink) {
     grid.reset();
     OlapSliceMembers members;
-    if (ErrorNumber error = readSliceMembers(cursor, object, members); error || !cursor.dataSource()) return error;
-    return cursor.dataSource()->getDataSourceManager().getOlapGridManager().getGrid(object, members, grid);
+    if (ErrorNumber error = readSliceMembers(cursor, object, members); error || !cursor.dataSource())
+        return error;
+    return cursor.dataSource()->getDataSourceManager().getOlapGridManager().getGrid(object, members, grid,
+                                                                                    sink);
 }
 
 ErrorNumber getOlapLabelText(RecordCursor& cursor, RDOlapGridObject& grid,

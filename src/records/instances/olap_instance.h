@@ -7,9 +7,11 @@
 
 namespace varnock {
 
+class DSStatusSink;
 class DSValueGrid;
 
-// Each slice is computed from the grid's own view, so an instance has only what another program has left there.
+// Each slice is computed from the grid's own view, so an instance has only what another program has left
+// there.
 class DSOlapGridInstance final : public DSGridInstance {
     VARNOCK_RUNTIME_CLASS(DSOlapGridInstance)
 
@@ -27,7 +29,8 @@ private:
 RDOlapGridObject* findOlapGridOf(RDReportObject& object);
 
 ErrorNumber readSliceMembers(RecordCursor& cursor, const RDOlapGridObject& grid, OlapSliceMembers& members);
-ErrorNumber getOlapGrid(RecordCursor& cursor, RDOlapGridObject& object, CountedPtr<DSValueGrid>& grid);
+ErrorNumber getOlapGrid(RecordCursor& cursor, RDOlapGridObject& object, CountedPtr<DSValueGrid>& grid,
+                        DSStatusSink* sink = nullptr);
 // What one of the grid's labels says.
 ErrorNumber getOlapLabelText(RecordCursor& cursor, RDOlapGridObject& grid,
                              const RDOlapGridSectionHeadingObject::Element& label, CString& text);

@@ -3,6 +3,7 @@
 #include "foundation/archives/archive_fields.h"
 #include "model/olap/member_names.h"
 #include "model/report/report_definition.h"
+#include "rows/progress/status_sinks.h"
 
 namespace varnock {
 
@@ -17,7 +18,8 @@ CString olapKeyText(const RDOlapGridObject& object, const OlapSliceMembers& memb
     const bool arePaths = object.hasPendingSelections() && object.getCubeInfo();
     CString text;
     for (CString member : members) {
-        if (arePaths && !member.empty()) member = olapPathToUniqueName(member, object.getCubeInfo()->isOleDbForOlap());
+        if (arePaths && !member.empty())
+            member = olapPathToUniqueName(member, object.getCubeInfo()->isOleDbForOlap());
         member.replace(u";", u"\x1F");
         text += member + u';';
     }
@@ -52,13 +54,14 @@ CountedPtr<DSOLAPGrid> DSOlapGridManager::gridOf(RDOlapGridObject& object, const
 }
 
 ErrorNumber DSOlapGridManager::getGrid(RDOlapGridObject& object, const OlapSliceMembers& members,
-                                       CountedPtr<DSValueGrid>& grid) {
+                                       CountedPtr<DSValueGrid>& grid, DSStatusSink* sink) {
     grid.reset();
     Entries& entries = entriesOf(object);
     if (const auto kept = entries.find(olapKeyText(object, members)); kept != entries.end())
         grid = kept->second.grid = gridOf(object, kept->second);
     if (grid) return errors::none;
 
+    if (sink) sink->stageNotice(StatusStage::readingOlapCube);
     OlapCellSet cells;
     CountedPtr<DSOLAPGrid> made;
     if (ErrorNumber error = readOlapGridCells(object, members, cells)) return error;
@@ -66,9 +69,12 @@ ErrorNumber DSOlapGridManager::getGrid(RDOlapGridObject& object, const OlapSlice
     // Preparing the view may have discarded the others, and given fixed members their full names.
     OlapSliceMembers named = members;
     for (std::size_t index = 0; index < object.qualifyDimConditions().size(); ++index) {
-        if (object.qualifyDimConditions()[index].isFixed()) named[index] = object.qualifyDimConditions()[index].memberName;
+        if (object.qualifyDimConditions()[index].isFixed())
+            named[index] = object.qualifyDimConditions()[index].memberName;
     }
     grid = entriesOf(object)[olapKeyText(object, named)].grid = made;
+    const auto count = static_cast<DWORD>(cells.cells.size());
+    if (sink) sink->gridCellProgress(count, count);
     return errors::none;
 }
 
@@ -92,7 +98,8 @@ void DSOlapGridManager::discardAll() {
 // --- In the file
 
 ErrorNumber DSOlapGridManager::store(TslvStream& stream) {
-    if (std::ranges::all_of(grids_, [](const auto& grids) { return grids.second.empty(); })) return stream_.save(stream, {});
+    if (std::ranges::all_of(grids_, [](const auto& grids) { return grids.second.empty(); }))
+        return stream_.save(stream, {});
     return stream_.save(stream, [this](const GridStream::AddGrid& add) { return writeGrids(add); });
 }
 
@@ -114,7 +121,9 @@ ErrorNumber DSOlapGridManager::writeGrids(const GridStream::AddGrid& add) const 
 ErrorNumber DSOlapGridManager::load(TslvStream& stream) {
     const ErrorNumber error = stream_.load(stream, [this](WORD gridId, const CString& key, DWORD offset) {
         RDOlapGridObject* object =
-            gridId <= 0xFF ? asOlapGrid(document_.reportDefinition()->findOlapGridById(static_cast<BYTE>(gridId))) : nullptr;
+            gridId <= 0xFF
+                ? asOlapGrid(document_.reportDefinition()->findOlapGridById(static_cast<BYTE>(gridId)))
+                : nullptr;
         if (!object || stream_.loadedForm().version < oldestShownGrids) return setError(errors::notSupported);
         entriesOf(*object)[olapKeyText(*object, membersOfKeyText(key))] = {nullptr, offset};
         return errors::none;

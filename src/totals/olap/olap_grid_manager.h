@@ -9,14 +9,17 @@
 
 namespace varnock {
 
+class DSStatusSink;
+
 // The grids of an object go when it does, and when it discards them. Those of a file are read when they are
 // first asked for.
 class DSOlapGridManager final : public CZObject {
 public:
     explicit DSOlapGridManager(RDReportDocument& document);
 
-    // Computed unless it is there.
-    ErrorNumber getGrid(RDOlapGridObject& object, const OlapSliceMembers& members, CountedPtr<DSValueGrid>& grid);
+    // Computed unless it is there, which a sink is told.
+    ErrorNumber getGrid(RDOlapGridObject& object, const OlapSliceMembers& members,
+                        CountedPtr<DSValueGrid>& grid, DSStatusSink* sink);
     // Also those in the file; and the cubes are read anew.
     void discardAll();
 
