@@ -12,9 +12,11 @@ ULONG CZCOMObject::externalAddRef() {
 }
 
 void CZCOMObject::takeOwnerReference() {
-    if (heldDocument_) return;
-    heldDocument_ = getOwnerDocument();
-    if (heldDocument_) heldDocument_->externalAddRef();
+    // Nothing is written for an object without a document: threads share the application.
+    OwnerDocument* const document = heldDocument_ ? nullptr : getOwnerDocument();
+    if (!document) return;
+    heldDocument_ = document;
+    document->externalAddRef();
 }
 
 void CZCOMObject::giveBackOwnerReference() {

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <iostream>
 #include <random>
+#include <thread>
 
 #include "automation/gallery/gallery.h"
 #include "support/compound_files.h"
@@ -185,6 +186,29 @@ TEST_F(Mishaps, AFullDiskGivesAnErrorAndLeavesOlderFilesWhole) {
         step();
     }
     EXPECT_EQ(printedRows(report).size(), 4140u);
+}
+
+TEST_F(Mishaps, ThreadsThatOpenTheSameFilesAtOnceGetTheSamePages) {
+    const std::vector<std::string> files = savedSamples();
+    std::array<std::string, 3> texts;
+    {
+        std::vector<std::jthread> threads;
+        for (std::string& text : texts) {
+            threads.emplace_back([&, out = folder.path("own" + std::to_string(threads.size()))] {
+                for (const std::string& file : files) {
+                    const HostFailure failure = failureOf([&] {
+                        const auto report = open(file).call(&IReport::DiscardSavedData);
+                        report.call(&IReport::get_ExportOptions).call(&IExportOptions::put_HTMLFileName, out);
+                        exportTo(report, out, qvEFTHTML40);
+                        exportTo(report, out);
+                    });
+                    EXPECT_EQ(failure.text, "") << file;
+                    text += textOfPdf(out);
+                }
+            });
+        }
+    }
+    EXPECT_THAT(texts, testing::Each(texts[0]));
 }
 
 // The sanitizer tells of memory. A longer run: ROUNDS=1000.
