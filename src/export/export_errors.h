@@ -25,7 +25,6 @@ inline constexpr ErrorNumber exportFormatNotFound{30112};
 inline constexpr ErrorNumber noPagesExported{30113};
 inline constexpr ErrorNumber exportModuleMissing{30444};
 inline constexpr ErrorNumber invalidParentWindow{30466};
-inline constexpr ErrorNumber invalidExportGroupNumber{30473};
 inline constexpr ErrorNumber readingNotFinished{30511};
 inline constexpr ErrorNumber searchedTextNotFound{31409};
 inline constexpr ErrorNumber nothingToDrillInto{31415};

@@ -133,5 +133,22 @@ TEST_F(CrossTabs, LetFormulasAskForTheGroupsOfACell) {
     EXPECT_THAT(texts, testing::ElementsAre("All of East", "All of North", "All of South", "All of West"));
 }
 
+TEST_F(CrossTabs, GiveTheFormulasOfAHeaderTheValueOfItsGroupAndNotItsText) {
+    sales.query("DELETE FROM Orders WHERE Id > 2");
+    auto& header = *designs::addCrossTab(sales, sales.footer(0), {u"Orders.Id"}, {u"@Month"})
+                        .getGroup(GridAxis::rows, 0)
+                        ->headerObject();
+    RDFormulaFieldDefinition* const formula =
+        sales.condition(ConditionId::displayString, u"ToText(CurrentFieldValue * 10, 0)");
+    ASSERT_EQ(formula->setFormattedObjectAndCompile(&header, header.getFieldDefinition()), errors::none);
+    header.setConditionFormula(formula, static_cast<LONG>(ConditionId::displayString));
+    std::vector<std::string> texts;
+    forEachPiece([&](const PFFormattedPage&, const PFFormattedGridObject& piece) {
+        for (const PFFormattedReportObject* object : piece.collectObjectsOf(header))
+            texts.push_back(textOfObject(*object));
+    });
+    EXPECT_THAT(texts, testing::ElementsAre("10", "20"));
+}
+
 }  // namespace
 }  // namespace varnock

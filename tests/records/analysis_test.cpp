@@ -316,7 +316,7 @@ TEST(FirstPassAnalysis, RecordsAreReadAheadAsFarAsTotalsAreShownEarly) {
     AnalysedReport r;
     const auto lookAhead = [&] {
         r.check();
-        return r.analysis->getLookAheadLevel(false);
+        return r.analysis->getLookAheadLevel();
     };
     EXPECT_EQ(lookAhead(), FirstPassAnalysisObject::noLookAhead);
     r.show(r.total(2), AreaPairKind::group, true, 1);

@@ -83,7 +83,7 @@ struct ExportOptionValues {
     bool excelUseConstantColumnWidth = true;
     double excelConstantColumnWidth = 720;
     WORD excelAreaType = 4;
-    std::int16_t excelAreaGroupNumber = 1;  // checked by ExportRequest::setExcelAreaGroupNumber
+    std::int16_t excelAreaGroupNumber = 1;
     bool excelUseTabularFormat = false;
     bool excelPageBreaks = true;
     bool excelConvertDateToString = false;

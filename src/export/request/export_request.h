@@ -65,7 +65,6 @@ public:
 
     // --- Export.
     ExportOptionValues& getExportOptionValues() noexcept { return options_; }
-    HRESULT setExcelAreaGroupNumber(const IID& caller, std::int16_t number);
     HRESULT promptForExportOptions(const IID& caller);
     // A missing argument prompts.
     HRESULT exportReport(const VARIANT& promptUser, const IID& caller);

@@ -42,15 +42,6 @@ ErrorNumber askModules(const BoundModules& modules, RDReportDefinition& report, 
 
 }  // namespace
 
-HRESULT ExportRequest::setExcelAreaGroupNumber(const IID& caller, std::int16_t number) {
-    if (!document_.reportDefinition()) return returnHResult(E_POINTER);
-    if (number < 0 || number > document_.reportDefinition()->getGroupCount()) {
-        return setComErrorFromMessage(caller, errors::invalidExportGroupNumber);
-    }
-    options_.excelAreaGroupNumber = number;
-    return S_OK;
-}
-
 ErrorNumber ExportRequest::pickModules(BoundModules& modules) {
     return guarded([&]() -> ErrorNumber {
         if (!document_.reportDefinition()) return setError(errors::notSupported);

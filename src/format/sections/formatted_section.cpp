@@ -94,15 +94,6 @@ bool PFFormattedPageContent::getGroupPath(WORD level, GroupPath& path, CString* 
     return source && hasRecord_ && source->getGroupPath(level, recordNumber(), path, name);
 }
 
-ErrorNumber PFFormattedPageContent::makeDrillDownRequest(
-    std::unique_ptr<DSDrillDownParameters>& request) const {
-    DSDataSourceBase* const source = page_ ? page_->dataSource() : nullptr;
-    if (!source) return setError(errors::notSupported);
-    if (!section_.isReportOrGroupSection()) return errors::none;
-    return source->getDrillDownParametersForRecord(static_cast<WORD>(section_.getLevel()), recordNumber(),
-                                                   request);
-}
-
 // --- Its objects
 
 std::vector<const PFFormattedReportObject*> PFFormattedPageContent::objectsInReadingOrder() const {

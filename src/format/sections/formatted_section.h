@@ -56,8 +56,6 @@ public:
     ErrorNumber makeRecordCursor(RecordCursor*& cursor) const;
     // Of the record's group on that level; false when there is none.
     bool getGroupPath(WORD level, GroupPath& path, CString* name = nullptr) const;
-    // For the group or report that the section belongs to; none for other sections.
-    ErrorNumber makeDrillDownRequest(std::unique_ptr<DSDrillDownParameters>& request) const;
 
     // --- Its objects, in the order in which they are drawn; lines and boxes are the page's.
     const Objects& objects() const noexcept { return objects_; }

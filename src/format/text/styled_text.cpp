@@ -79,11 +79,6 @@ CString StyledText::getText(bool withLineBreaks) const {
     return CString(text);
 }
 
-bool StyledText::isBlank() const {
-    return std::ranges::all_of(
-        paragraphs_, [](const StyledParagraph& paragraph) { return isBlankString(paragraph.text); });
-}
-
 bool findShownText(TextView shown, TextView wanted, LONG& position, bool matchCase, bool wholeWord) {
     std::u16string text(shown);
     std::ranges::replace(text, hardBlank, u' ');

@@ -57,7 +57,6 @@ public:
 
     // Hard blanks come as blanks.
     CString getText(bool withLineBreaks = false) const;
-    bool isBlank() const;
 
 private:
     void appendContent(const RDTextContent& content, bool joinsLastParagraph = false);

@@ -1,4 +1,6 @@
 // Functions whose answer comes from the record, the report or the field that is being formatted.
+#include "fields/definitions/formula_field_base.h"
+#include "fields/definitions/group_name_field.h"
 #include "fields/definitions/special_variable_field.h"
 #include "fields/values/data_value.h"
 #include "formula/builtin_functions/function_table.h"
@@ -93,17 +95,30 @@ bool defaultAttribute(FLFunctionCall& call) {
 }
 
 // The value that is there; without one, the formula has no result.
-bool answerHeldValue(FLFunctionCall& call, DSFieldDataValue* holder, ValueType type) {
-    const void* stored = nullptr;
-    if (!holder) return call.stop();
-    if (ErrorNumber error = holder->getValue(stored)) return call.fail(error);
+bool answerStoredValue(FLFunctionCall& call, const void* stored, ValueType type) {
     if (!stored) return call.stop();
     FLValue value;
     if (ErrorNumber error = readStoredValue(type, stored, value)) return call.fail(error);
     return call.result(std::move(value));
 }
 
+bool answerHeldValue(FLFunctionCall& call, DSFieldDataValue* holder, ValueType type) {
+    const void* stored = nullptr;
+    if (!holder) return call.stop();
+    if (ErrorNumber error = holder->getValue(stored)) return call.fail(error);
+    return answerStoredValue(call, stored, type);
+}
+
 bool currentFieldValue(FLFunctionCall& call) {
+    // A cross-tab's header shows a text, but its formulas see the value of its group.
+    const RDFormulaFieldDefinitionBase* formula = call.evaluator().formula();
+    const auto* header =
+        objectCast<RDGroupNameFieldDefinition>(formula ? formula->formattedField() : nullptr);
+    if (header && header->namesGridGroup()) {
+        const void* stored = header->getCurrentCrossTabGroupValue();
+        if (stored || header->valueType() != ValueType::string)
+            return answerStoredValue(call, stored, header->valueType());
+    }
     DSFieldDataValue* current = call.evaluator().context().currentFieldValue;
     return answerHeldValue(call, current, current ? current->valueType() : ValueType::none);
 }

@@ -100,21 +100,6 @@ ErrorNumber FLEvaluator::evaluate(RDFormulaFieldDefinitionBase& formula, bool ca
     return run->lastError();
 }
 
-ErrorNumber FLEvaluator::evaluateCondition(RDFormulaFieldDefinitionBase& formula, bool caseSensitive,
-                                           bool& result) {
-    result = true;
-    const std::shared_ptr<const FLCode> code = formula.code();
-    if (!code) return errors::none;
-    result = false;
-    if (depth_ == mostNestedRuns) return setFormulaError(evaluationErrors::tooComplex, &formula, 0, 0);
-    ActiveRun run(*this);
-    run->begin(&formula, caseSensitive, {});
-    if (!run->execute(*code)) return run->lastError();
-    if (run->isStopped()) return errors::none;
-    result = run->top() == run->bottom() || run->bottom()->truth();
-    return errors::none;
-}
-
 ErrorNumber FLEvaluator::runCode(RDFormulaFieldDefinitionBase* formula, const FLCode& code,
                                  bool caseSensitive, std::vector<FLValue>& results) {
     results.clear();

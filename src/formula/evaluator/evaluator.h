@@ -27,8 +27,6 @@ public:
     // Leaves the result with the formula: no value when the formula reads a field that has none.
     ErrorNumber evaluate(RDFormulaFieldDefinitionBase& formula, bool caseSensitive,
                          const EvaluationContext& context);
-    // True without code or without a value; false when the run stops early or fails.
-    ErrorNumber evaluateCondition(RDFormulaFieldDefinitionBase& formula, bool caseSensitive, bool& result);
     // For the constant folder: runs a bare block and hands out what it leaves.
     ErrorNumber runCode(RDFormulaFieldDefinitionBase* formula, const FLCode& code, bool caseSensitive,
                         std::vector<FLValue>& results);

@@ -161,7 +161,6 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     virtual std::vector<RDGroupOptions*> groupOptions() { return {}; }
     // After loading, and before saved data is read.
     virtual ErrorNumber initGroups();
-    virtual bool needsRefresh() const { return false; }
     virtual ErrorNumber refresh() { return errors::none; }
     // OLAP grids: members of the cube that conditions name, and the cube itself.
     virtual void renameMember(const CString&, const CString&) {}

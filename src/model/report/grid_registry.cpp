@@ -95,9 +95,6 @@ ErrorNumber RDReportDefinition::initOlapGroups() {
 ErrorNumber RDReportDefinition::prepareSavedDataLoad() {
     fieldManager_->purgeUnusedFields();
     for (RDGridObject* grid : crossTabs_) {
-        if (grid->needsRefresh()) {
-            if (ErrorNumber error = grid->refresh()) return error;
-        }
         if (ErrorNumber error = grid->initGroups()) return error;
     }
     return errors::none;

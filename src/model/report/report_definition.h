@@ -55,8 +55,6 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void beginChangingReportStructure() noexcept { structureChanging_ = true; }
     ErrorNumber endChangingReportStructure(bool keepPrinter);
     bool isChangingStructure() const noexcept { return structureChanging_; }
-    // For hosts: not while pages are made, when sections aren't in their design state.
-    bool allowsChanges() const;
     // Tells the document's views, whatever goes on.
     void broadcastChange(ReportChange change, CZChangeData* record = nullptr);
     // The usual end of an operation: broadcasts, and marks the document modified.

@@ -34,9 +34,4 @@ ErrorNumber RDReportDefinition::endChangingReportStructure(bool keepPrinter) {
     return error;
 }
 
-bool RDReportDefinition::allowsChanges() const {
-    return std::ranges::all_of(
-        sections_, [](const RDSection* section) { return section->state() == RDSection::State::design; });
-}
-
 }  // namespace varnock

@@ -159,7 +159,7 @@ bool FirstPassAnalysisObject::isTwoPassesNeeded() const noexcept {
 }
 
 // Pages have no placeholders for totals that come later, so one level serves both.
-WORD FirstPassAnalysisObject::getLookAheadLevel(bool) const noexcept {
+WORD FirstPassAnalysisObject::getLookAheadLevel() const noexcept {
     return state_->lookAheadLevel;
 }
 
@@ -201,10 +201,6 @@ ErrorNumber FirstPassAnalysisObject::getSharedTotallerInfo(CountedPtr<DSTotaller
     }
     info = state_->totallerInfo;
     return errors::none;
-}
-
-void FirstPassAnalysisObject::dropSharedTotallerInfo() {
-    state_->totallerInfo.reset();
 }
 
 DSSummaryInfoList* FirstPassAnalysisObject::getSummaryInfoList() const noexcept {

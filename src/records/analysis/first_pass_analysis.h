@@ -95,7 +95,7 @@ public:
     bool readsMemoFieldsFirst() const noexcept;
     bool isTwoPassesNeeded() const noexcept;
     // The outermost level whose groups must be complete before one of their records is printed.
-    WORD getLookAheadLevel(bool withPlaceholders) const noexcept;
+    WORD getLookAheadLevel() const noexcept;
 
     // Those of the section's print-time formulas that aren't evaluated on demand, each after those that it
     // uses. The record is the cursor's current one.
@@ -107,7 +107,6 @@ public:
 
     // --- For the totallers. The first is made when it is first asked for after a change.
     ErrorNumber getSharedTotallerInfo(CountedPtr<DSTotallerInfo>& info);
-    void dropSharedTotallerInfo();
     // That of the running totals; none before the first check.
     DSSummaryInfoList* getSummaryInfoList() const noexcept;
 

@@ -115,41 +115,6 @@ ErrorNumber RecordCursor::getBlob(const RDFieldDefinition& field, std::span<cons
     return errors::none;
 }
 
-ErrorNumber RecordCursor::getFieldValue(RecordPlace place, const RDFieldDefinition& field,
-                                        CountedPtr<DSFieldDataValue>& value) {
-    value.reset();
-    if (isMemoOrBlobType(field.valueType()) && recordAt(place)) {
-        DataValuePtr large;
-        if (ErrorNumber error = recordAt(place)->getFieldValue(field, large, this))
-            return setError(valueFailed, error);
-        value = large;
-        return errors::none;
-    }
-    const void* raw = nullptr;
-    if (ErrorNumber error = getValue(place, field, raw)) return error;
-    if (raw) value = DSCachedDataValue::create(&field, field.recordValueType(), raw);
-    return errors::none;
-}
-
-ErrorNumber RecordCursor::makeFieldValueHolder(RecordPlace place, const RDFieldDefinition& field,
-                                               std::unique_ptr<DSFieldValueHolder>& holder) {
-    holder.reset();
-    if (isMemoOrBlobType(field.valueType())) return errors::none;
-    const void* raw = nullptr;
-    if (ErrorNumber error = getValue(place, field, raw)) return error;
-    holder = std::make_unique<DSFieldValueHolder>(
-        field, raw ? DSCachedDataValue::create(&field, field.recordValueType(), raw) : nullptr);
-    return errors::none;
-}
-
-ErrorNumber RecordCursor::evaluateSearchFormula(bool& found) {
-    found = false;
-    Conditions search;
-    if (!isAtEnd()) search.add(source_->reportContext().getRecordSearchFormula());
-    const ErrorNumber error = search.empty() ? errors::none : search.evaluate(*this, found);
-    return error ? setError(sourceErrors::groupSelection, error) : errors::none;
-}
-
 ErrorNumber RecordCursor::isSameAsPrevious(const RDFieldDefinition& field, bool& same) {
     same = false;
     if (!hasPreviousRecord()) return errors::none;
@@ -163,20 +128,7 @@ ErrorNumber RecordCursor::isSameAsPrevious(const RDFieldDefinition& field, bool&
     return errors::none;
 }
 
-ErrorNumber RecordCursor::getGroupNameText(WORD level, CString& text) {
-    text.clear();
-    const RDGroupAreaPair* group =
-        source_ && level > 0 ? source_->reportContext().getGroupState(level - 1u) : nullptr;
-    if (!group) return setError(errors::notSupported);
-    return isAtEnd() ? errors::none
-                     : varnock::getGroupNameText(*currentRecord(), group->groupOptions(), text, this);
-}
-
 // --- What is computed while printing
-
-ErrorNumber RecordCursor::storeFieldValue(const RDFieldDefinition& field, const void* value) {
-    return currentRecord() ? currentRecord()->storeFieldValue(field, value) : errors::none;
-}
 
 void RecordCursor::setSpecialVariableValue(QVSpecialVarType type, DWORD value,
                                            DSRecordValueCache& record) const {
@@ -205,11 +157,6 @@ ErrorNumber RecordCursor::setPageCount(std::optional<DWORD> count, DWORD page) {
     }
     record->storeFieldValue(*place, text.c_str());
     return errors::none;
-}
-
-bool RecordCursor::hasDependentFormulas(const RDSection& section) const {
-    const FirstPassAnalysisObject* analysis = source_ ? source_->firstPassAnalysis() : nullptr;
-    return analysis && analysis->hasPrintTimeFormulas(section);
 }
 
 ErrorNumber RecordCursor::evaluateDependentFormulas(const RDSection& section) {

@@ -24,7 +24,6 @@ class DSStatusSink;
 class RDPromptingVarLinkObject;
 class RDSection;
 enum class QVSpecialVarType : LONG;
-struct DSFieldValueHolder;
 struct DSRecordSnapshot;
 
 // Of a group on this level or an outer one that begins with the current record, only the first and the last
@@ -85,25 +84,12 @@ public:
                           std::vector<BYTE>& rangeFlags) override;
     // The bytes of a blob field in the current record, valid until the cursor moves; empty for none.
     ErrorNumber getBlob(const RDFieldDefinition& field, std::span<const BYTE>& bytes);
-    // A copy that outlives the record, for hosts and the like; none for a field without a value.
-    ErrorNumber getFieldValue(RecordPlace place, const RDFieldDefinition& field,
-                              CountedPtr<DSFieldDataValue>& value);
-    // The same with the field's name in formulas; none for memos and blobs.
-    ErrorNumber makeFieldValueHolder(RecordPlace place, const RDFieldDefinition& field,
-                                     std::unique_ptr<DSFieldValueHolder>& holder);
-    // Whether the report's record search formula holds; never without one.
-    ErrorNumber evaluateSearchFormula(bool& found);
     ErrorNumber isSameAsPrevious(const RDFieldDefinition& field, bool& same);
-    // The level of a group counts from 1.
-    ErrorNumber getGroupNameText(WORD level, CString& text);
-    // A value that is computed while printing, for the current record; none makes it null.
-    ErrorNumber storeFieldValue(const RDFieldDefinition& field, const void* value);
     ErrorNumber setPageNumber(DWORD page);
     // Also makes the text of "Page N of M".
     ErrorNumber setPageCount(std::optional<DWORD> count, DWORD page);
 
     // --- Formulas that run while printing, and their variables, which are the data source's.
-    bool hasDependentFormulas(const RDSection& section) const;
     // Runs those of the section, in their order, and keeps their results with the current record.
     ErrorNumber evaluateDependentFormulas(const RDSection& section);
     ErrorNumber restoreFormulaVariables(const FLFormulaVariableSet* variables);

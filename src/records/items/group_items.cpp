@@ -175,7 +175,11 @@ void AnalysisCrossTabItem::fields(RecordFields& record, RDReportDefinition& repo
         inner.whileBytesRemain();
         inner.int16(totalledWhileReading_);
         BYTE id = object_ ? object()->gridId() : 0;
+        if (!inner.more()) return;
         inner.int8(id);
+        // Loading lists the cross-tabs by their places, not in the order in which they were made.
+        if (RDGridObject* grid = inner.loading() && object_ ? report.findCrossTabById(id) : nullptr)
+            object_ = grid;
     });
     groupItemListFields(record, rowGroups_, report);
     groupItemListFields(record, columnGroups_, report);

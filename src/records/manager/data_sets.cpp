@@ -166,13 +166,6 @@ DSDataSet& DataSourceManager::findOrAddDataSet(LevelRange range) {
     return dataSet;
 }
 
-ErrorNumber DataSourceManager::getFirstReportContext(DSReportContext*& context) {
-    context = nullptr;
-    if (ErrorNumber error = updateLevelRanges()) return error;
-    context = &findOrAddDataSet(levelRanges_.front()).context();
-    return errors::none;
-}
-
 const DSSummaryInfoList* DataSourceManager::getSummaryInfoList(const DSDataSourceBase& source) {
     const FirstPassAnalysisObject* analysis = source.firstPassAnalysis();
     return analysis ? analysis->getSummaryInfoList() : nullptr;

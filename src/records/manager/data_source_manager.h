@@ -94,7 +94,6 @@ public:
     WORD getFormattingRangeEnd(const DSDataSourceBase& source) const;
     // That of the running totals.
     const DSSummaryInfoList* getSummaryInfoList(const DSDataSourceBase& source);
-    ErrorNumber getFirstReportContext(DSReportContext*& context);
 
     // --- What objects keep for each group; made on first request.
     DSObjectInstanceManager& getObjectInstanceManager();

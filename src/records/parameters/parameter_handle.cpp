@@ -79,7 +79,6 @@ ErrorNumber DSReportParametersRef::bind() {
     searching_ = false;
     if (error) return error;
     setDataSource(source);
-    boundToSavedData_ = false;
     return errors::none;
 }
 
@@ -100,7 +99,6 @@ ErrorNumber DSReportParametersRef::findDataSource(DSDataSourceBase*& source) {
     if (source_ && set) {
         const bool sameValues = source_->parameters().isEqual(*set);
         if (getSavedDataSettings().useSavedDataForParameterChanges) {
-            boundToSavedData_ = true;
             if (!sameValues) source_->setParameters(*set);
         } else if (!sameValues) {
             unbind();

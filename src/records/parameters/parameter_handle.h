@@ -43,8 +43,6 @@ public:
     // Only to a source that is there already.
     void bindExistingDataSource();
     DSDataSourceBase* boundDataSource() const noexcept { return source_.get(); }
-    // The source keeps its records although the values changed, as the user's settings ask.
-    bool isBoundToSavedData() const noexcept { return boundToSavedData_; }
     void unbind() { setDataSource(nullptr); }
 
     bool hasSelection() const { return parameters_->hasAnySelection(); }
@@ -69,7 +67,6 @@ private:
     DWORD uses_ = 0;
     // What the search for a source announces must not start another one.
     bool searching_ = false;
-    bool boundToSavedData_ = false;
 };
 
 using ParametersUse = ObservedUse<DSReportParametersRef>;

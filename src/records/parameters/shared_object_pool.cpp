@@ -68,12 +68,4 @@ void SharedObjectPool::clear() {
     endHandles([](const DSReportParametersRef&) { return true; });
 }
 
-void SharedObjectPool::releaseDataSource(const DSDataSourceBase& source) {
-    // The last one to let go may end the source, so it is known by its address alone.
-    const DSDataSourceBase* address = &source;
-    for (const auto& handle : handles_) {
-        if (handle->boundDataSource() == address) handle->unbind();
-    }
-}
-
 }  // namespace varnock

@@ -33,7 +33,6 @@ public:
     // report, and all.
     void removeOrphans(const DataDocument& root);
     void clear();
-    void releaseDataSource(const DSDataSourceBase& source);
 
 private:
     template <class Condition>

@@ -62,7 +62,6 @@ public:
     // --- Shared variables, as the main report hands them to a subreport.
     FLFormulaVariableSet* formulaVariables() const noexcept { return variables_.get(); }
     void setFormulaVariables(const FLFormulaVariableSet* variables);
-    void setIgnoreFormulaVariables(bool ignore) noexcept { ignoreVariables_ = ignore; }
 
     // --- Alerts whose records alone are shown.
     bool hasSelection() const noexcept { return filtersByAlerts_ || !selectedAlerts_.empty(); }

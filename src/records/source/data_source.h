@@ -278,7 +278,6 @@ private:
     bool startingBackground_ = false;
     bool twoPassesNeeded_ = false;
     bool recordsPreSorted_ = false;
-    bool allowsPlaceholders_ = false;
     bool recordsUnicode_ = true;
     bool totallerUnicode_ = true;
 

@@ -91,14 +91,6 @@ bool DSDataSourceBase::isTwoPassesNeeded() const {
     return recordHolder().twoPassesNeeded_;
 }
 
-bool DSDataSourceBase::isAvailable() const {
-    return !recordHolder().isBusy() || recordHolder().control_.pumpNesting > 0;
-}
-
-bool DSDataSourceBase::isStartingBackground() const {
-    return recordHolder().startingBackground_;
-}
-
 LONG DSDataSourceBase::getDataDate() const {
     return recordHolder().dataDate_;
 }
@@ -125,14 +117,6 @@ void DSDataSourceBase::invalidate() {
 
 void DSDataSourceBase::setStatusSink(DSStatusSink* sink) {
     recordHolder().sink_ = sink;
-}
-
-DSStatusSink* DSDataSourceBase::statusSink() const noexcept {
-    return recordHolder().sink_.get();
-}
-
-void DSDataSourceBase::setAllowsPlaceholders(bool allow) {
-    recordHolder().allowsPlaceholders_ = allow;
 }
 
 void DSDataSourceBase::releaseMemory() {
@@ -189,14 +173,6 @@ bool DSDataSourceBase::isHalted() const {
 
 bool DSDataSourceBase::getUseDataReadSoFar() const {
     return recordHolder().control_.useDataReadSoFar;
-}
-
-void DSDataSourceBase::setUseDataReadSoFar(bool use) {
-    recordHolder().control_.useDataReadSoFar = use;
-}
-
-bool DSDataSourceBase::getAskUseDataReadSoFar() const {
-    return recordHolder().control_.askUseDataReadSoFar;
 }
 
 void DSDataSourceBase::setAskUseDataReadSoFar(bool ask) {

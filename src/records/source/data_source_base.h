@@ -78,9 +78,6 @@ public:
     bool isDataComplete() const override;
     bool hasSavedRecords(bool includeLegacy) const override;
     bool isTwoPassesNeeded() const;
-    // No pass is running, or the caller was reached through the messages that it lets through.
-    bool isAvailable() const;
-    bool isStartingBackground() const;
     // A day number and the seconds since midnight; -1 before the records are read.
     LONG getDataDate() const;
     LONG getDataTime() const;
@@ -97,9 +94,6 @@ public:
     // The next run reads the database again.
     void invalidate();
     void setStatusSink(DSStatusSink* sink);
-    DSStatusSink* statusSink() const noexcept;
-    // Pages may show placeholders, so that fewer totals must be known ahead.
-    void setAllowsPlaceholders(bool allow);
     // Drops what is cached.
     void releaseMemory();
     // As the user's database options say.
@@ -119,8 +113,6 @@ public:
     bool isHalted() const;
     // Reading was stopped, and the report is made of the records that came.
     bool getUseDataReadSoFar() const;
-    void setUseDataReadSoFar(bool use);
-    bool getAskUseDataReadSoFar() const;
     void setAskUseDataReadSoFar(bool ask);
 
     // --- Groups (source_groups.cpp). Records are numbered in print order, from this source's first one;
@@ -129,8 +121,6 @@ public:
     ErrorNumber getGroupForPath(const GroupPath& path, std::optional<TotallerGroup>& group);
     // False when there is no such group.
     bool getGroupPath(WORD level, DWORD record, GroupPath& path, CString* name = nullptr);
-    DWORD getGroupCount(WORD level);
-    DWORD getTotalGroupCount();
     // "/Region[West]/ChildIndex[3]".
     CString getGroupPathText(const GroupPath& path);
     // The group tree for a viewer. The source fills in what the request says about paths, data and ranges.
@@ -143,9 +133,6 @@ public:
     bool isDrillDownRoot() const noexcept { return hasDrillDownParameters() && &getDrillDownRoot() == this; }
     virtual DSDataSourceBase& getDrillDownRoot() const noexcept = 0;
     bool hasParameterSelection() const noexcept { return parameters_.hasSelection(); }
-    bool hasParameterSelectionNotRoot() const noexcept {
-        return hasParameterSelection() && !isDrillDownRoot();
-    }
     // Where this source's first record stands among the holder's.
     virtual DWORD getRecordOffset() const { return 0; }
     DWORD mapRecordNumber(DWORD record) const { return record + getRecordOffset(); }
@@ -153,8 +140,6 @@ public:
     GroupPath toLocalGroupPath(const GroupPath& path) const;
     GroupPath toReportGroupPath(const GroupPath& path) const;
     // None, and no error, where there is no such group.
-    ErrorNumber getDrillDownParametersForRecord(WORD level, DWORD record,
-                                                std::unique_ptr<DSDrillDownParameters>& parameters);
     ErrorNumber getDrillDownParametersForPath(const GroupPath& path,
                                               std::unique_ptr<DSDrillDownParameters>& parameters);
     // Of a child of the record's group or, given its name, of one of that child's groups.

@@ -92,7 +92,7 @@ ErrorNumber DSDataSource::readUpTo(DWORD record, DSStatusSink* sink) {
         if (ErrorNumber error = doFirstPass({.sink = sink, .stopRecord = record + recordsReadAhead}))
             return error;
     }
-    const WORD level = analysis_->getLookAheadLevel(allowsPlaceholders_);
+    const WORD level = analysis_->getLookAheadLevel();
     return level == FirstPassAnalysisObject::noLookAhead ? errors::none : completeGroup(level, record, sink);
 }
 

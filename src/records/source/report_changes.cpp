@@ -202,7 +202,7 @@ void DSDataSource::decideTwoPasses() {
     }
     // Saved records can be totalled in their sorted order while they are printed.
     if (valid_.savedRecords && valid_.formulas && !valid_.totaller && getSavedRecordCount() > 0 &&
-        analysis_->getLookAheadLevel(allowsPlaceholders_) != 0) {
+        analysis_->getLookAheadLevel() != 0) {
         return decide(false, valid_.filter ? u"Don't know why" : u"Building filter in separate pass already");
     }
     decide(true, u"Records require sorting, but are not pre-sorted");

@@ -55,16 +55,6 @@ bool DSDataSourceBase::getGroupPath(WORD level, DWORD record, GroupPath& path, C
     return true;
 }
 
-DWORD DSDataSourceBase::getGroupCount(WORD level) {
-    const DSTotaller* totaller = recordHolder().getTotaller();
-    return totaller ? totaller->groupCountAt(level) : 0;
-}
-
-DWORD DSDataSourceBase::getTotalGroupCount() {
-    const DSTotaller* totaller = recordHolder().getTotaller();
-    return totaller ? totaller->groupCount() : 0;
-}
-
 CString DSDataSourceBase::getGroupPathText(const GroupPath& path) {
     CString text;
     for (WORD level = 1; level <= path.count(); ++level) {
@@ -105,14 +95,6 @@ ErrorNumber DSDataSourceBase::describeGroup(const std::optional<TotallerGroup>& 
     if (ErrorNumber error = group->makeDrillDown(parameters)) return error;
     if (parameters) parameters->groupPath = toReportGroupPath(parameters->groupPath);
     return errors::none;
-}
-
-ErrorNumber DSDataSourceBase::getDrillDownParametersForRecord(
-    WORD level, DWORD record, std::unique_ptr<DSDrillDownParameters>& parameters) {
-    std::optional<TotallerGroup> group;
-    if (ErrorNumber error = getGroupAt(level, record, group))
-        return setError(sourceErrors::findingGroup, error);
-    return describeGroup(group, parameters);
 }
 
 ErrorNumber DSDataSourceBase::getDrillDownParametersForPath(

@@ -78,8 +78,4 @@ ErrorNumber DSReportContext::rebuildLevelSummaries() {
     return errors::none;
 }
 
-bool DSReportContext::hasPercentageSummary() const {
-    return std::ranges::any_of(collectSummaries(true), &RDSummaryFieldDefinition::isPercentage);
-}
-
 }  // namespace varnock

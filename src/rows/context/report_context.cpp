@@ -268,14 +268,6 @@ std::vector<RDFieldDefinition*> DSReportContext::collectGroupFields(WORD firstLe
     return fields;
 }
 
-std::vector<RDReportObject*> DSReportContext::collectBoxObjects() const {
-    return objectsOfSections(sections_, &RDReportObject::isBoxObject);
-}
-
-std::vector<RDReportObject*> DSReportContext::collectLineObjects() const {
-    return objectsOfSections(sections_, &RDReportObject::isLineObject);
-}
-
 std::vector<RDReportObject*> DSReportContext::collectAnalysisObjects() const {
     return objectsOfSections(sections_, &RDReportObject::isAnalysisObject);
 }

@@ -84,8 +84,6 @@ public:
     std::vector<RDGroupAreaPair*> groupsInRecordOrder() const;
     // The condition fields of those levels; none for a range that ends with the details.
     std::vector<RDFieldDefinition*> collectGroupFields(WORD firstLevel, WORD lastLevel) const;
-    std::vector<RDReportObject*> collectBoxObjects() const;
-    std::vector<RDReportObject*> collectLineObjects() const;
     // Charts and maps.
     std::vector<RDReportObject*> collectAnalysisObjects() const;
     bool hasChartOrMap() const { return !collectAnalysisObjects().empty(); }
@@ -100,7 +98,6 @@ public:
     static LONG findSummaryIndex(const RDSummaryFieldDefinition& summary, const Summaries& list);
     bool hasMissingLevelSummaries() const;
     ErrorNumber rebuildLevelSummaries();
-    bool hasPercentageSummary() const;
 
     // --- Made when they are first asked for. The report must have a document.
     TempStreamCache& getTempStreamCache();

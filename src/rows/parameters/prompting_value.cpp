@@ -149,16 +149,8 @@ void DSPromptingVarValue::copyValuesFrom(const DSPromptingVarValue& source) {
 
 // --- Reading them
 
-DSCachedDataValue* DSPromptingVarValue::getValueObjectAt(std::size_t index) const noexcept {
-    return index < values_.size() ? values_[index].get() : nullptr;
-}
-
 const void* DSPromptingVarValue::getValueDataAt(std::size_t index) const noexcept {
     return index < values_.size() ? values_[index]->get() : nullptr;
-}
-
-DSCachedDataValue* DSPromptingVarValue::getDiscreteValueAt(std::size_t index) const noexcept {
-    return holdsRanges_ ? nullptr : getValueObjectAt(index);
 }
 
 const void* DSPromptingVarValue::getDiscreteValueData(std::size_t index) const noexcept {

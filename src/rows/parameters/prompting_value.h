@@ -56,10 +56,8 @@ class DSPromptingVarValue : public CZAssociationItem {
 
     // --- None beyond the end. Each range counts as two values, the lower one first.
     std::size_t getValueCount() const noexcept { return values_.size(); }
-    DSCachedDataValue* getValueObjectAt(std::size_t index) const noexcept;
     const void* getValueDataAt(std::size_t index) const noexcept;
     // None for a set of ranges.
-    DSCachedDataValue* getDiscreteValueAt(std::size_t index) const noexcept;
     const void* getDiscreteValueData(std::size_t index) const noexcept;
     std::size_t getRangeCount() const noexcept { return holdsRanges_ ? values_.size() / 2 : 0; }
     Range getRangeAt(std::size_t index) const noexcept;

@@ -30,7 +30,6 @@ public:
     const SelectionNode* root() const noexcept { return root_ ? &*root_ : nullptr; }
     bool isEmpty() const noexcept { return !root_; }
     bool isAlwaysFalse() const noexcept { return root_ && root_->kind == SelectionNode::Kind::alwaysFalse; }
-    std::optional<SelectionNode> detachRoot() { return std::exchange(root_, std::nullopt); }
     void clear() noexcept { root_.reset(); }
     // Each once.
     std::vector<RDFieldDefinition*> collectFields() const;

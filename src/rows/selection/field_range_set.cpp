@@ -145,16 +145,6 @@ void FieldRangeSet::sortBounds() {
     }
 }
 
-void FieldRangeSet::orderPairs() {
-    if (!isRangeKind() || !holdsPairs(kind_) || field_->valueType() == ValueType::time) return;
-    for (std::size_t i = 0; i + 1 < bounds_.size(); i += 2) {
-        RangeBound& lower = bounds_[i];
-        RangeBound& upper = bounds_[i + 1];
-        const bool areConstants = lower && upper && !lower->otherField && !upper->otherField;
-        if (areConstants && upper->isLessThan(*lower, texts_)) std::swap(lower, upper);
-    }
-}
-
 void FieldRangeSet::makeDateBoundsHalfOpen() {
     if (!normaliseCondition()) return;
     for (std::size_t i = 0; i < bounds_.size(); ++i) {

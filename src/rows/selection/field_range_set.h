@@ -98,8 +98,6 @@ public:
     // Into one of the four kinds of ranges; false for what is no range kind.
     bool normaliseCondition();
     void sortBounds();
-    // Turns the ranges round whose upper bound is the lesser one; those of times may pass midnight.
-    void orderPairs();
     // Ranges of dates include their lower bound and exclude the upper one.
     void makeDateBoundsHalfOpen();
 

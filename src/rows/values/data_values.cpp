@@ -107,9 +107,4 @@ GlobalBlockPtr DSSpilledDataValue::getGlobalHandle() {
     return getValue(loaded) ? nullptr : value_.getBlobData();
 }
 
-DSFieldValueHolder::DSFieldValueHolder(const RDFieldDefinition& field, DataValuePtr value)
-    : formulaForm(field.getFormulaForm()),
-      value(std::move(value)),
-      field(const_cast<RDFieldDefinition*>(&field), FieldClaim::observe) {}
-
 }  // namespace varnock

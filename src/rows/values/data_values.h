@@ -28,8 +28,6 @@ public:
     bool isEqualValue(DSFieldDataValue& other);
     bool isLessThan(DSFieldDataValue& other) { return compareValue(other) < 0; }
     bool isGreaterThan(DSFieldDataValue& other) { return compareValue(other) > 0; }
-    // The value is a text, whatever the type of its field.
-    void setCompareAsText() noexcept { type_ = ValueType::string; }
 
     void addRef() final { ++refCount_; }
     void release() final {
@@ -87,15 +85,6 @@ private:
     using DSDataValue::DSDataValue;
 
     DSMemoBlobValue value_;
-};
-
-// A field's value as hosts get it.
-struct DSFieldValueHolder {
-    DSFieldValueHolder(const RDFieldDefinition& field, DataValuePtr value);
-
-    CString formulaForm;
-    DataValuePtr value;  // none for a null
-    FieldReference field;
 };
 
 }  // namespace varnock

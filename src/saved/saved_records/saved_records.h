@@ -101,7 +101,6 @@ public:
     // the memo, blob or long text of one field.
     ErrorNumber loadMemoValues(DSRecordValueBuffer& record);
     ErrorNumber loadLongValue(DSRecordValueBuffer& record, const FieldPlace& place);
-    bool hasMemoValues() const noexcept { return memos_ != nullptr; }
     void clearBatchCaches() noexcept;
     std::size_t getMemoryUse() const noexcept;
 

@@ -18,13 +18,6 @@ RDGridGroup* DSGridHeaderNode::getGroup(const RDGridObject& grid) const {
     return grid.getEntry(axis, level);
 }
 
-WORD DSGridHeaderNode::countVisibleLabelsBefore(const RDGridObject& grid) const {
-    WORD count = 0;
-    for (WORD i = 0; i < std::min(level, grid.getGroupCount(axis)); ++i)
-        count += !grid.getGroup(axis, i)->isLabelSuppressed();
-    return count;
-}
-
 ErrorNumber DSGridHeaderNode::makeShownValue(const RDGridObject& grid, const RDFieldFormat* format,
                                              CountedPtr<DSFieldDataValue>& value) const {
     value.reset();
@@ -72,12 +65,9 @@ RDGridObject* DSValueGrid::gridObject() const noexcept {
     return gridObject_.get();
 }
 
-WORD DSValueGrid::countLeaves(GridAxis axis) const noexcept {
-    return static_cast<WORD>(std::ranges::count(headers_[axis], false, &DSGridHeaderNode::isNonLeaf));
-}
-
 const DSGridHeaderNode& DSValueGrid::getHeader(GridAxis axis, WORD index, bool asShown) const {
-    const bool inTreeOrder = asShown && !treeOrder_[axis].empty() && gridObject_ && gridObject_->style().totalsFirst[axis];
+    const bool inTreeOrder =
+        asShown && !treeOrder_[axis].empty() && gridObject_ && gridObject_->style().totalsFirst[axis];
     return headers_[axis][inTreeOrder ? treeOrder_[axis][index] : index];
 }
 

@@ -42,8 +42,6 @@ struct DSGridHeaderNode {
     // This node or the one above it that has the level; none when there is none.
     const DSGridHeaderNode* findNodeWithLevel(WORD wanted) const noexcept;
     RDGridGroup* getGroup(const RDGridObject& grid) const;
-    // Of the groups from the outermost to its own, those whose labels are shown.
-    WORD countVisibleLabelsBefore(const RDGridObject& grid) const;
     // What the header shows: the group's name as a text, which is empty for null; none for the grand
     // total. Without a format, values get the default one of their type.
     ErrorNumber makeShownValue(const RDGridObject& grid, const RDFieldFormat* format,
@@ -76,7 +74,6 @@ public:
     WORD getCount(GridAxis axis) const noexcept { return static_cast<WORD>(headers_[axis].size()); }
     WORD getRowCount() const noexcept { return getCount(GridAxis::rows); }
     WORD getColumnCount() const noexcept { return getCount(GridAxis::columns); }
-    WORD countLeaves(GridAxis axis) const noexcept;
     // `asShown`: in tree order where the grid's style puts the totals of that axis first.
     const DSGridHeaderNode& getHeader(GridAxis axis, WORD index, bool asShown = true) const;
     const DSGridHeaderNode& getRowHeader(WORD index, bool asShown = true) const {

@@ -159,12 +159,6 @@ ErrorNumber DSSummaryValues::addValues(DSRecordValueBuffer& record, std::span<co
     return errors::none;
 }
 
-ErrorNumber DSSummaryValues::addValueForField(const RDFieldDefinition& field, DSRecordValueBuffer& record,
-                                              bool onRequest) {
-    const std::optional<WORD> index = findSummaryIndex(field);
-    return index ? addValue(*index, record, onRequest) : setError(errors::notSupported);
-}
-
 void DSSummaryValues::mergeSet(const DSSummaryValues& other) {
     for (WORD i = 0; i < other.size(); ++i) mergeSlot(i, other, i);
 }
@@ -220,18 +214,6 @@ const void* DSSummaryValues::getResult(WORD index, Scratch& scratch) const {
     return std::memcpy(&scratch, &whole, sizeof whole);
 }
 
-ErrorNumber DSSummaryValues::makeResultValue(const RDFieldDefinition& field,
-                                             CountedPtr<DSFieldDataValue>& value) const {
-    value.reset();
-    const std::optional<WORD> index = findSummaryIndex(field);
-    if (!index) return setError(errors::notSupported);
-    Scratch scratch;
-    if (const void* result = getResult(*index, scratch)) {
-        value = DSCachedDataValue::create(&field, (*infos_)[*index].resultType(), result);
-    }
-    return errors::none;
-}
-
 std::optional<double> DSSummaryValues::getResultAsDouble(WORD index) const {
     const DSSummaryInfo& info = (*infos_)[index];
     Scratch scratch;
@@ -247,11 +229,6 @@ const void* DSSummaryValues::getValueSlotAt(WORD index) const {
     if (slot.state != SummarySlot::State::frozen) return nullptr;
     Scratch unused;
     return slot.summary ? slot.summary->getResult((*infos_)[index], unused) : &slot.number;
-}
-
-const void* DSSummaryValues::getValueSlot(const RDFieldDefinition& field) const {
-    const std::optional<WORD> index = findSummaryIndex(field);
-    return index ? getValueSlotAt(*index) : nullptr;
 }
 
 void DSSummaryValues::setValue(WORD index, const void* value) {
@@ -310,18 +287,6 @@ ErrorNumber DSGroupSummaryPair::getResult(WORD index, DSSummaryValues::Scratch& 
     if (whole == 0) return errors::none;
     scratch = own / whole * 100 * engineOne;
     result = &scratch;
-    return errors::none;
-}
-
-ErrorNumber DSGroupSummaryPair::makeResultValue(const RDFieldDefinition& field,
-                                                CountedPtr<DSFieldDataValue>& value) const {
-    value.reset();
-    const std::optional<WORD> index = values.findSummaryIndex(field);
-    if (!index) return setError(errors::notSupported);
-    DSSummaryValues::Scratch scratch;
-    const void* result = nullptr;
-    if (ErrorNumber error = getResult(*index, scratch, result)) return error;
-    if (result) value = DSCachedDataValue::create(&field, (*values.infos())[*index].resultType(), result);
     return errors::none;
 }
 

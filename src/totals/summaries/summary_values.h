@@ -38,9 +38,6 @@ public:
     // --- While accumulating. Nulls add nothing, not even to counts.
     ErrorNumber addValue(WORD index, DSRecordValueBuffer& record, bool onRequest = false);
     ErrorNumber addValues(DSRecordValueBuffer& record, std::span<const WORD> indexes, bool onRequest = false);
-    // notSupported for a field that isn't in the list.
-    ErrorNumber addValueForField(const RDFieldDefinition& field, DSRecordValueBuffer& record,
-                                 bool onRequest = false);
     // Another set of the same list, or one summary of any set that computes the same.
     void mergeSet(const DSSummaryValues& other);
     void mergeSlot(WORD index, const DSSummaryValues& other, WORD otherIndex);
@@ -53,15 +50,11 @@ public:
     // set or the scratch changes.
     using Scratch = double;
     const void* getResult(WORD index, Scratch& scratch) const;
-    // A copy for the summary field; none without a result. notSupported for a field that isn't in the list.
-    ErrorNumber makeResultValue(const RDFieldDefinition& field, CountedPtr<DSFieldDataValue>& value) const;
     // Sums, counts and distinct counts as engine numbers; none for other operations.
     std::optional<double> getResultAsDouble(WORD index) const;
 
     // --- Frozen sets.
     const void* getValueSlotAt(WORD index) const;
-    // None also for a field that isn't in the list.
-    const void* getValueSlot(const RDFieldDefinition& field) const;
     // A copy of a value in the layout of the summary field, or none, becomes the result.
     void setValue(WORD index, const void* value);
     // The result becomes its percentage of the whole; no result unless the whole is there and not 0.
@@ -90,7 +83,6 @@ public:
     // As in a single set, but a percentage is the running value over the total of its period: none when that
     // is 0 or nothing has been added yet.
     ErrorNumber getResult(WORD index, DSSummaryValues::Scratch& scratch, const void*& result) const;
-    ErrorNumber makeResultValue(const RDFieldDefinition& field, CountedPtr<DSFieldDataValue>& value) const;
 };
 
 }  // namespace varnock

@@ -178,17 +178,6 @@ ErrorNumber readGroupValue(const DSGroupSubtotalInfo& level, DSRecordValueBuffer
     return errors::none;
 }
 
-ErrorNumber TotallerGroup::isSpecifiedOthersGroup(bool& answer) const {
-    answer = false;
-    if (level_ == 0 || isOthersGroup() || !groupInfo().options.specifiedGroups()) return errors::none;
-    DSRecordValueCache* record = nullptr;
-    GroupKeyView key;
-    if (ErrorNumber error = readFirstRecord(record)) return error;
-    if (ErrorNumber error = GroupKeys(groupInfo(), TextOrder()).read(*record, key)) return error;
-    answer = key.code == groupCode::specifiedOthers;
-    return errors::none;
-}
-
 ErrorNumber TotallerGroup::makeDrillDown(std::unique_ptr<DSDrillDownParameters>& parameters) const {
     parameters.reset();
     auto made = std::make_unique<DSDrillDownParameters>();

@@ -61,8 +61,6 @@ public:
     ErrorNumber getGroupName(CString& name) const;
     // Of the condition field; none for specified groups and the others.
     ErrorNumber getGroupValue(CString& name, CountedPtr<DSFieldDataValue>& value) const;
-    // It holds the records that are in none of the specified groups.
-    ErrorNumber isSpecifiedOthersGroup(bool& answer) const;
     ErrorNumber makeDrillDown(std::unique_ptr<DSDrillDownParameters>& parameters) const;
 
     // --- Its totals.
