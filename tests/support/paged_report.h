@@ -103,8 +103,6 @@ public:
     }
     // Without objects, and without room for any.
     void clear(RDSection& cleared) const {
-        // Pages must not outlive the objects that they show.
-        edited_->rootData().discardViewFormatInfos();
         while (!cleared.objects().empty()) report().deleteObject(*cleared.objects().back(), false);
         cleared.setHeight(0);
     }

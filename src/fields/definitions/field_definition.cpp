@@ -4,6 +4,7 @@
 #include "fields/definitions/field_use_change.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/document/document.h"
+#include "foundation/objects/observed_ptr.h"
 
 namespace varnock {
 
@@ -66,7 +67,12 @@ void RDFieldDefinition::addUse() {
 }
 
 void RDFieldDefinition::releaseUse() {
-    if (useCount_ > 0 && --useCount_ == 0) announceUse(hint::fieldUseEnded);
+    if (useCount_ > 0 && --useCount_ == 0) {
+        // Whoever hears of it may end the field, if only by holding it for a moment.
+        const ObservedPtr<RDFieldDefinition> self(this);
+        announceUse(hint::fieldUseEnded);
+        if (!self) return;
+    }
     endIfUnclaimed();
 }
 

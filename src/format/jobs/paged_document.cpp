@@ -5,6 +5,7 @@
 #include "format/pages/page_store.h"
 #include "format/sections/work_lists.h"
 #include "foundation/dates/day_numbers.h"
+#include "model/report/report_change.h"
 #include "records/source/data_source_base.h"
 
 namespace varnock {
@@ -109,7 +110,14 @@ void PagedDocument::setModified(bool modified, bool keepStamp) {
 }
 
 void PagedDocument::notifyChange(CObject* sender, DWORD hint, CZChangeData* record) {
-    ++rootPaged().changeCount_;
+    PagedDocument& root = rootPaged();
+    ++root.changeCount_;
+    // Pages point into the report, and go before any part of it does. A job that finds objects to delete
+    // while it verifies the database goes on with its stores.
+    using enum ReportChange;
+    if (const ReportChange change{hint};
+        change == objectDeleted || change == sectionDeleted || change == groupDeleted)
+        root.isProcessing() ? root.resetFormattedPages(false) : root.discardViewFormatInfos();
     DataDocument::notifyChange(sender, hint, record);
 }
 

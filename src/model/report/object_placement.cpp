@@ -1,6 +1,7 @@
 // Where the objects of a report lie, and how large its sections are. Each change is announced once.
 #include "fields/definitions/field_collector.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/objects/observed_ptr.h"
 #include "model/analysis/analysis_object.h"
 #include "model/areas/guideline.h"
 #include "model/areas/ruler.h"
@@ -52,29 +53,31 @@ ErrorNumber RDReportDefinition::placeObjectAt(RDReportObject& object, RDSection&
 }
 
 void RDReportDefinition::deleteObject(RDReportObject& object, bool fromStructure) {
-    RDSection* section = object.getSection();
-    if (!section) return;
+    if (!object.getSection()) return;
     object.disconnectGuidelines(true);
     object.disconnectGuidelines(false);
+    // Whoever hears of it may delete the object first, or move it.
+    const ObservedPtr<RDReportObject> ending(&object);
     {
         RDObjectChangeData record(object, fromStructure);
         broadcastChange(ReportChange::objectDeleted, &record);
     }
-    section->deleteObject(object);
+    if (ending && object.getSection()) object.getSection()->deleteObject(object);
     setModified();
 }
 
 void RDReportDefinition::deleteObjectsUsingField(RDFieldDefinition& field) {
-    const std::vector<RDAnalysisObject*> objects = analysisObjects_;
-    for (auto object = objects.rbegin(); object != objects.rend(); ++object) {
-        if (usesField(**object, field)) deleteObject(**object, true);
+    const std::vector<ObservedPtr<RDAnalysisObject>> objects(analysisObjects_.rbegin(),
+                                                             analysisObjects_.rend());
+    for (const auto& object : objects) {
+        if (object && usesField(*object.get(), field)) deleteObject(*object.get(), true);
     }
 }
 
 void RDReportDefinition::deleteGridsUsingField(RDFieldDefinition& field) {
-    const std::vector<RDGridObject*> grids = crossTabs_;
-    for (auto grid = grids.rbegin(); grid != grids.rend(); ++grid) {
-        if (usesField(**grid, field)) deleteObject(**grid, true);
+    const std::vector<ObservedPtr<RDGridObject>> grids(crossTabs_.rbegin(), crossTabs_.rend());
+    for (const auto& grid : grids) {
+        if (grid && usesField(*grid.get(), field)) deleteObject(*grid.get(), true);
     }
 }
 

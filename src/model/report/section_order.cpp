@@ -1,6 +1,7 @@
 // The areas, groups and sections of a report, and their order.
 #include <algorithm>
 
+#include "foundation/objects/observed_ptr.h"
 #include "model/changes/change_records.h"
 #include "model/report/report_definition.h"
 
@@ -14,6 +15,19 @@ Pair* findPair(const std::vector<std::unique_ptr<RDAreaPair>>& pairs, AreaPairKi
         if (pair->areaPairKind() == kind) return static_cast<Pair*>(pair.get());
     }
     return nullptr;
+}
+
+// Each by itself, or their subreports, pictures and graphs would stay in the file.
+void deleteObjectsOfGroup(RDGroupAreaPair& group) {
+    std::vector<ObservedPtr<RDReportObject>> objects;
+    for (const bool header : {true, false}) {
+        for (const auto& section : group.area(header).sections()) {
+            for (const auto& object : section->objects()) objects.emplace_back(object.get());
+        }
+    }
+    for (const auto& object : objects) {
+        if (object) object->getSection()->deleteObject(*object.get());
+    }
 }
 
 }  // namespace
@@ -175,8 +189,12 @@ void RDReportDefinition::renumberGroups() {
 }
 
 void RDReportDefinition::deleteGroup(RDGroupAreaPair& group) {
+    // Whoever hears of it may delete the group first.
+    const ObservedPtr<RDGroupAreaPair> ending(&group);
     RDGroupChangeData record(group);
     broadcastChange(ReportChange::groupDeleted, &record);
+    if (ending) deleteObjectsOfGroup(group);
+    if (!ending) return;
     for (const bool header : {true, false}) {
         for (const auto& section : group.area(header).sections()) removeFromList(*section);
     }
@@ -217,9 +235,14 @@ void RDReportDefinition::addSection(std::unique_ptr<RDSection> section) {
 }
 
 std::unique_ptr<RDSection> RDReportDefinition::deleteSection(RDSection& section, bool deleteObjects) {
-    while (deleteObjects && !section.objects().empty()) deleteObject(*section.objects().back(), true);
+    // Whoever hears of it may delete the section first.
+    const ObservedPtr<RDSection> ending(&section);
+    while (deleteObjects && ending && !section.objects().empty())
+        deleteObject(*section.objects().back(), true);
+    if (!ending) return nullptr;
     RDSectionChangeData record(section, deleteObjects);
     broadcastChange(ReportChange::sectionDeleted, &record);
+    if (!ending) return nullptr;
     removeFromList(section);
     std::unique_ptr<RDSection> removed = section.area()->removeSection(section);
     if (deleteObjects) removed.reset();

@@ -1,5 +1,6 @@
 // Areas, sections and objects, as a host makes them and as they are printed.
 #include "model/report/host_ids.h"
+#include "support/compound_files.h"
 #include "support/full_report.h"
 
 namespace varnock {
@@ -121,6 +122,57 @@ TEST_F(HostLayout, FormatsAndConditionsReachPagesThatWereMadeBefore) {
     // A value takes the place of the formula, also the value that the option has.
     const auto again = objectOf<IFieldObject>(report, "GF1", 2).call(&IFieldObject::put_Suppress, false);
     EXPECT_EQ(again.call(&IFieldObject::get_ConditionFormula, qvEnableSuppressConditionFormulaType), "");
+}
+
+TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
+    // It looks at a page whenever it hears of a change, and may delete what is about to go.
+    struct Watcher : InterfaceObject<IReportChangeSink> {
+        HRESULT OnChange(LONG, IUnknown*) override {
+            if (const auto now = std::exchange(meddle, nullptr)) now();
+            Variant bytes;
+            page->RenderEPF(qvUISafeArrayType, bytes.out());
+            return S_OK;
+        }
+        IPage* page = nullptr;
+        std::function<void()> meddle;
+    };
+    const auto full = fullReport();
+    const auto deleteSection = [&](const char* area) {
+        areaOf(full, area).call(&IArea::get_Sections).call(&ISections::Delete, 1);
+    };
+    for (const char* area : {"RH", "D"}) areaOf(full, area).call(&IArea::get_Sections).call(&ISections::Add);
+    const auto page = full.call(&IReport::get_PageEngine)
+                          .call(&IPageEngine::CreatePageGenerator, arrayOf())
+                          .call(&IPageGenerator::get_Pages)
+                          .call(&IPages::get_Item, 1);
+    const CountedPtr<Watcher> watcher(new Watcher);
+    watcher->page = page.get();
+    CountedPtr<IConnectionPoint> point;
+    DWORD connection = 0;
+    ASSERT_EQ(full.as<IConnectionPointContainer>()->FindConnectionPoint(IReportChangeSink::iid, point.out()),
+              S_OK);
+    ASSERT_EQ(point->Advise(watcher.get(), &connection), S_OK);
+
+    const std::function<void()> deletions[] = {
+        [&] { sectionOf(full, "RF").call(&ISection::DeleteObject, 1); },  // a cross-tab with a chart
+        [&] { full.call(&IReport::DeleteGroup, 1); },  // with a subreport, and a chart of it
+        [&] { deleteSection("RH"); },
+        [&] {
+            watcher->meddle = [&] { deleteSection("D"); };
+            deleteSection("D");
+        }};
+    for (const auto& deletion : deletions) {
+        page.call(&IPage::RenderEPF, qvUISafeArrayType);
+        deletion();
+        page.call(&IPage::RenderEPF, qvUISafeArrayType);
+    }
+    EXPECT_EQ(point->Unadvise(connection), S_OK);
+
+    // The group's subreport has gone with it.
+    full.call(&IReport::Save, folder.path("rest.rpt"));
+    CountedPtr<IStorage> file;
+    ASSERT_EQ(StgOpenStorage(folder.text("rest.rpt"), ownRead, file.out()), S_OK);
+    EXPECT_THAT(contentsOf(*file), testing::Each(testing::Key(testing::Not(HasSubstr("Subdocument")))));
 }
 
 TEST_F(HostLayout, ATextShowsItsFieldsUntilItGetsAnotherText) {
