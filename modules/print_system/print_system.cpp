@@ -21,6 +21,9 @@ namespace {
 constexpr LONG twipsPerInch = 1440;
 constexpr LONG hundredthsPerInch = 2540;  // of a millimetre, in which printers tell lengths
 
+// By their codes, from 1 on.
+constexpr const char* trays[] = {"top", "bottom", "middle", "manual", "envelope"};
+
 PrinterAddress printSystem() {
     return {cupsServer(), ippPort(), cupsEncryption(), "/", {}};
 }
@@ -83,6 +86,21 @@ void takePaper(ipp_t* paper, PrinterTraits& traits) {
                      lengthIn(paper, "media-right-margin"), lengthIn(paper, "media-bottom-margin")};
 }
 
+// Names such as "iso_a4_210x297mm" tell their sizes.
+void takePapers(ipp_attribute_t* names, PrinterTraits& traits) {
+    const auto twips = [](int hundredths) { return mulDiv(hundredths, twipsPerInch, hundredthsPerInch); };
+    for (int index = 0; const char* name = ippGetString(names, index, nullptr); ++index) {
+        if (const pwg_media_t* paper = pwgMediaForPWG(name))
+            traits.papers.push_back({twips(paper->width), twips(paper->length)});
+    }
+}
+
+void takeTrays(ipp_attribute_t* names, PrinterTraits& traits) {
+    for (int code = 1; code <= int{std::size(trays)}; ++code) {
+        if (ippContainsString(names, trays[code - 1])) traits.trays.push_back(code);
+    }
+}
+
 std::vector<PrinterTraits> printersIn(ipp_t* answer) {
     std::vector<PrinterTraits> printers;
     bool inPrinter = false;
@@ -102,6 +120,8 @@ std::vector<PrinterTraits> printersIn(ipp_t* answer) {
         } else if (const char* text = ippGetString(attribute, 0, nullptr)) {
             if (key == "printer-name") printer.name = fromUtf8(text);
             if (key == "printer-make-and-model") printer.model = fromUtf8(text);
+            if (key == "media-supported") takePapers(attribute, printer);
+            if (key == "media-source-supported") takeTrays(attribute, printer);
         }
     }
     return printers;
@@ -110,7 +130,8 @@ std::vector<PrinterTraits> printersIn(ipp_t* answer) {
 std::vector<PrinterTraits> ask(const PrinterAddress& address) {
     PrinterMessage request = newRequest(
         address.printer.empty() ? IPP_OP_CUPS_GET_PRINTERS : IPP_OP_GET_PRINTER_ATTRIBUTES, address);
-    static constexpr const char* wanted[] = {"printer-name", "printer-make-and-model", "media-col-default"};
+    static constexpr const char* wanted[] = {"printer-name", "printer-make-and-model", "media-col-default",
+                                             "media-supported", "media-source-supported"};
     ippAddStrings(request.get(), IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes",
                   std::size(wanted), nullptr, wanted);
     constexpr PrinterPatience patience{.silence = std::chrono::seconds(2), .whole = std::chrono::seconds(3)};
@@ -175,7 +196,6 @@ void addOptions(ipp_t* request, SIZE paper, const DEVMODEW& settings) {
     };
     const auto hundredths = [](LONG twips) { return mulDiv(twips, hundredthsPerInch, twipsPerInch); };
     const pwg_media_t* media = pwgMediaForSize(hundredths(paper.cx), hundredths(paper.cy));
-    static constexpr const char* trays[] = {"top", "bottom", "middle", "manual", "envelope"};
     const int tray = has(pageField::defaultSource) ? settings.dmDefaultSource : 0;
     if (media && tray >= 1 && tray <= int{std::size(trays)}) {
         // Only this form of asking for paper can name a tray.

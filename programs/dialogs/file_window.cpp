@@ -2,7 +2,9 @@
 #include <QBoxLayout>
 #include <QFileDialog>
 #include <QGridLayout>
+#include <QHeaderView>
 #include <QPushButton>
+#include <QTreeView>
 
 #include "shown_window.h"
 
@@ -52,6 +54,12 @@ public:
         QList<QUrl> places{QUrl(QStringLiteral("file:")), QUrl::fromLocalFile(QDir::homePath())};
         for (const wire::Text& place : choice.places) places += QUrl::fromLocalFile(toQt(place));
         dialog_.setSidebarUrls(places);
+        // Qt's own widths cut sizes and dates in this font.
+        if (const auto* details = dialog_.findChild<QTreeView*>(QStringLiteral("treeView"))) {
+            details->header()->setStretchLastSection(false);
+            details->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+            details->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+        }
 
         const QFileInfo start(toQt(choice.start));
         dialog_.setDirectory(choice.start.empty() ? QDir::currentPath()

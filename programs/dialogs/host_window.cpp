@@ -22,12 +22,13 @@ bool isHostWindow(LONG window) {
     return isThere;
 }
 
-void makeTransientFor(QWidget& dialog, LONG window) {
+bool makeTransientFor(QWidget& dialog, LONG window) {
     QWindow* host = isHostWindow(window) ? QWindow::fromWinId(static_cast<xcb_window_t>(window)) : nullptr;
-    if (!host) return;
+    if (!host) return false;
     static_cast<QObject*>(host)->setParent(&dialog);
     dialog.winId();
     dialog.windowHandle()->setTransientParent(host);
+    return true;
 }
 
 }  // namespace varnock::dialogs

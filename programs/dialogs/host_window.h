@@ -9,7 +9,7 @@ namespace varnock::dialogs {
 
 // On other window systems no number names a window.
 bool isHostWindow(LONG window);
-// Nothing happens when the window has gone.
-void makeTransientFor(QWidget& dialog, LONG window);
+// False, and nothing happens, when the window has gone.
+bool makeTransientFor(QWidget& dialog, LONG window);
 
 }  // namespace varnock::dialogs

@@ -66,6 +66,14 @@ void endQuietlyWhenFatal(QtMsgType type, const QMessageLogContext&, const QStrin
     if (type == QtFatalMsg) ::_exit(EXIT_FAILURE);
 }
 
+// A host may have chosen a platform without a screen for a Qt of its own. Dialogs there would wait for ever.
+void insistOnScreen() {
+    const QByteArray platforms = qgetenv("QT_QPA_PLATFORM");
+    for (const QByteArray& platform : platforms.split(';')) {
+        if (!platform.startsWith("xcb") && !platform.startsWith("wayland")) qunsetenv("QT_QPA_PLATFORM");
+    }
+}
+
 }  // namespace
 
 }  // namespace varnock::dialogs
@@ -73,6 +81,7 @@ void endQuietlyWhenFatal(QtMsgType type, const QMessageLogContext&, const QStrin
 int main(int argc, char** argv) {
     using namespace varnock;
     qInstallMessageHandler(dialogs::endQuietlyWhenFatal);
+    dialogs::insistOnScreen();
     QApplication application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);
     QApplication::setStyle(QStringLiteral("Fusion"));

@@ -31,7 +31,8 @@ void ShownControl::apply(const wire::ControlState& state) {
 }
 
 void ShownControl::send(wire::EventKind kind, LONG first, LONG second, const QString& text) const {
-    if (!isApplying_) sendEvent({kind, window_, state_.key, first, second, text.toStdU16String()});
+    if (isApplying_) return;
+    sendEvent({kind, window_, state_.key, first, second, text.toStdU16String(), {}, state_.valueVersion});
 }
 
 namespace {

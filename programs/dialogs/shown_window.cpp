@@ -5,6 +5,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QScreen>
+#include <QWindow>
 
 #include "host_window.h"
 
@@ -40,8 +41,10 @@ void ShownWindow::apply(const wire::WindowUpdate& update) {
     arrange(state_, state_.placeVersion != former.placeVersion);
 
     if (!dialog_->isVisible()) {
-        dialog_->setWindowModality(dialog_->parentWidget() ? Qt::WindowModal : Qt::NonModal);
-        if (!dialog_->parentWidget()) makeTransientFor(*dialog_, state_.hostWindow);
+        // Window managers keep the input from the owner of a modal window, also when that is the host's.
+        const bool hasOwner = dialog_->parentWidget() || makeTransientFor(*dialog_, state_.hostWindow);
+        dialog_->setWindowModality(hasOwner ? Qt::WindowModal : Qt::NonModal);
+        if (QWindow* native = dialog_->windowHandle()) native->setModality(dialog_->windowModality());
         dialog_->show();
         dialog_->activateWindow();
     }

@@ -162,6 +162,7 @@ public:
         setView(list);
         // A list with a scroll bar, and no menu as high as the screen.
         setStyleSheet(QStringLiteral("QComboBox { combobox-popup: 0; }"));
+        list->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
         setMaxVisibleItems(15);
         setInsertPolicy(NoInsert);
         setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);

@@ -91,6 +91,21 @@ TEST_P(Verifying, UserOrHostMapsWhatNamesDoNot) {
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|10\n");
 }
 
+TEST_F(DatabaseTest, FieldsFindTheirColumnsWithoutTheMarksOfOlderDrivers) {
+    run("CREATE TABLE t ('[a]' integer, '`b`' integer, '\"c\"' integer, '(expression)7' integer, '[d]' "
+        "integer)");
+    add(u"t");
+    for (const char16_t* name : {u"t.[a]", u"t.`b`", u"t.\"c\"", u"t.(expression)7", u"t.[d]"})
+        document->addGroup(name);
+    // The first in the list wins, unless another has the very name.
+    run("DROP TABLE t; CREATE TABLE t (A integer, '[A]' integer, b integer, c integer, Expression7 integer, "
+        "d integer, '[d]' integer)");
+    DWORD differences = 0;
+    ASSERT_FALSE(database().verifyDatabase({}, differences)) << lastErrorText();
+    for (const char16_t* name : {u"t.A", u"t.b", u"t.c", u"t.Expression7", u"t.[d]"})
+        EXPECT_TRUE(document->fieldsOf().findDatabaseFieldByName(name)) << toUtf8(name);
+}
+
 TEST_F(DatabaseTest, FieldsCanTakeEachOthersNames) {
     run("CREATE TABLE t (a INT, b INT, gone INT); CREATE TABLE u (n INT); INSERT INTO t VALUES (1, 2, 0); "
         "INSERT INTO u VALUES (1), (2);");

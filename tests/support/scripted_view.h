@@ -69,6 +69,7 @@ public:
     void use(DWORD id, wire::Event event) {
         EXPECT_TRUE(canUse(id)) << "control " << id;
         event.key = (*this)[id].key;
+        event.valueVersion = (*this)[id].valueVersion;
         tell(std::move(event));
     }
     void choosePath(const std::string& path, wire::EventKind kind = wire::EventKind::pathChosen) {

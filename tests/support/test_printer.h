@@ -82,6 +82,7 @@ private:
     static constexpr char endOfCollection = 0x37;
     static constexpr char shortText = 0x41;
     static constexpr char shortName = 0x42;
+    static constexpr char keyword = 0x44;
     static constexpr char charset = 0x47;
     static constexpr char language = 0x48;
     static constexpr char member = 0x4A;
@@ -101,10 +102,13 @@ private:
         return attribute(member, {}, name) + attribute(integer, {}, number(hundredths, 4));
     }
 
-    // A4 with broad edges.
+    // A4 with broad edges, and A5 when asked for.
     static std::string description() {
         return printerGroup + attribute(shortName, "printer-name", "Office") +
                attribute(shortText, "printer-make-and-model", "Test printer") +
+               attribute(keyword, "media-supported", "iso_a4_210x297mm") +
+               attribute(keyword, {}, "iso_a5_148x210mm") +
+               attribute(keyword, "media-source-supported", "auto") + attribute(keyword, {}, "manual") +
                attribute(collection, "media-col-default", {}) + attribute(member, {}, "media-size") +
                attribute(collection, {}, {}) + length("x-dimension", 21000) + length("y-dimension", 29700) +
                attribute(endOfCollection, {}, {}) + length("media-left-margin", 254) +

@@ -11,16 +11,19 @@
 
 namespace varnock {
 
+// The machine may be very busy: nothing here waits for a fixed time, and nothing for ever.
 class VirtualScreen {
 public:
     VirtualScreen() {
-        // The server writes its number when it is ready.
-        runShell("cd " + folder_.path() +
-                 " && { Xvfb -displayfd 3 -noreset -screen 0 1024x768x24 3>number >log 2>&1 & echo $! >pid; }"
-                 " && timeout 60 sh -c 'until [ -s number ]; do sleep 0.05; done'");
+        // The server writes its number when it is ready. A key that is released late must not repeat.
+        runShell(
+            "cd " + folder_.path() +
+            " && { Xvfb -displayfd 3 -noreset -ardelay 60000 -extension GLX -screen 0 1024x768x24 3>number"
+            " >log 2>&1 & echo $! >pid; }");
+        waitUntil("the X server runs", [&] { return folder_.read("number").ends_with('\n'); });
         setenv("DISPLAY", (":" + std::to_string(std::stoi(folder_.read("number")))).c_str(), 1);
         setenv("XDG_CONFIG_HOME", folder_.path().c_str(), 1);
-        setDialogView(nullptr);
+        startProgram();
     }
     ~VirtualScreen() {
         unsetenv("DISPLAY");
@@ -29,13 +32,22 @@ public:
         ::kill(std::stoi(folder_.read("pid")), SIGTERM);
     }
 
-    // On another thread, once a window with the caption is in sight. Whatever happens there, the test doesn't
-    // wait for a dialog for ever.
+    // It gets further chances when it is too slow to greet.
+    static void startProgram() {
+        waitUntil("the dialog program runs", [] {
+            setDialogView(nullptr);
+            return dialogView() != nullptr;
+        });
+    }
+
+    // On another thread, once a window with the caption is in sight. The deed must end that window; otherwise
+    // the program is killed, so that the test goes on.
     [[nodiscard]] std::future<void> whenShown(const std::string& caption, std::function<void()> deed) const {
         return std::async(std::launch::async, [caption, deed] {
             try {
                 waitFor(caption);
                 deed();
+                waitUntilGone(caption);
             } catch (...) {
                 killProgram();
                 throw;
@@ -43,26 +55,46 @@ public:
         });
     }
 
-    // Answers its number, once it takes keys.
-    static std::string waitFor(const std::string& caption) {
-        return runShell("timeout 60 xdotool search --sync --onlyvisible --name '^" + caption +
-                        "$' windowfocus --sync getwindowfocus");
+    // Until it takes keys.
+    static void waitFor(const std::string& caption) {
+        waitUntil(caption + " is shown", [&] { return succeeds(search(caption) + " windowfocus --sync"); });
+    }
+    static void waitUntilGone(const std::string& caption) {
+        waitUntil(caption + " is gone", [&] { return !succeeds(search(caption)); });
     }
 
     // That of this process, and waits until the library has noticed.
     static void killProgram() {
-        for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
-            std::ifstream children(thread.path() / "children");
-            for (pid_t child; children >> child;) {
-                std::string name;
-                std::ifstream("/proc/" + std::to_string(child) + "/comm") >> name;
-                if (name != "varnock-dialogs") continue;
-                while (::kill(child, SIGKILL) == 0) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-            }
+        for (const auto& process : std::filesystem::directory_iterator("/proc")) {
+            pid_t id = 0;
+            pid_t parent = 0;
+            std::string name;
+            char state = 0;
+            std::ifstream(process.path() / "stat") >> id >> name >> state >> parent;
+            if (name != "(varnock-dialogs)" || parent != ::getpid()) continue;
+            ::kill(id, SIGKILL);
+            waitUntil("the dialog program is reaped", [id] { return ::kill(id, 0) != 0; });
         }
     }
 
 private:
+    static void waitUntil(const std::string& what, const std::function<bool()>& isSo) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+        while (!isSo()) {
+            if (std::chrono::steady_clock::now() > end)
+                throw std::runtime_error("waited in vain until " + what);
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+    }
+
+    // xdotool also fails when any window vanishes while it searches.
+    static std::string search(const std::string& caption) {
+        return "timeout 20 xdotool search --onlyvisible --name '^" + caption + "$'";
+    }
+    static bool succeeds(const std::string& command) {
+        return runShell(command + " >/dev/null 2>&1; echo $?") == "0\n";
+    }
+
     TempFolder folder_;
 };
 

@@ -37,6 +37,23 @@ protected:
     ScriptedView user;
 };
 
+TEST_F(PromptingDialogTest, TypingThatCrossesANewTextIsNotTaken) {
+    auto& words = add(ValueType::string, [](auto& it) { it.allowMultipleValues = true; });
+    EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
+        dialog.type(discreteSlot.edit, "a");
+        const wire::ControlState beforeAdd = dialog[discreteSlot.edit];
+        dialog.click(addDiscrete);
+        dialog.tell({.kind = wire::EventKind::textChanged,
+                     .key = beforeAdd.key,
+                     .text = u"ab",
+                     .valueVersion = beforeAdd.valueVersion});
+        EXPECT_EQ(dialog.text(discreteSlot.edit), "");
+        EXPECT_FALSE(dialog.canUse(addDiscrete)) << "there is nothing in sight to add";
+        dialog.click(dialogId::ok);
+    }));
+    EXPECT_EQ(words.getValueCount(), 1u);
+}
+
 TEST_F(PromptingDialogTest, OnlyAProcedureTakesNull) {
     auto& ofProcedure =
         add(ValueType::dateTime, [](auto& it) { it.parameterType = QVParameterFieldType::storedProcedure; });

@@ -11,17 +11,22 @@ namespace varnock {
 
 namespace {
 
+// Equal for names that differ only in case.
+std::vector<BYTE> foldedFieldName(TextView name) {
+    std::vector<BYTE> key;
+    appendSortKeyLocale(ignoreCase, name, key);
+    return key;
+}
+
 // Older drivers put names in quotes, and named computed columns otherwise.
-bool namesSameField(const CString& reportName, const CString& databaseName) {
-    const auto isSame = [](TextView a, TextView b) { return compareStringsNoCase(a, b) == 0; };
-    if (isSame(reportName, databaseName)) return true;
+std::optional<CString> presentNameOf(const CString& reportName) {
     const LONG length = reportName.length();
     for (const TextView marks : {u"[]", u"\"\"", u"``"}) {
         if (length > 2 && reportName[0] == marks[0] && reportName[length - 1] == marks[1])
-            return isSame(reportName.mid(1, length - 2), databaseName);
+            return reportName.mid(1, length - 2);
     }
-    return startsWith(reportName, u"(expression)", false) && startsWith(databaseName, u"expression", false) &&
-           isSame(reportName.mid(12), databaseName.mid(10));
+    if (startsWith(reportName, u"(expression)", false)) return u"expression" + reportName.mid(12);
+    return {};
 }
 
 std::vector<FieldMappingEvent::Field> describeForHost(const std::vector<ColumnRefPtr>& fields) {
@@ -78,21 +83,34 @@ bool areFieldTypesCompatible(bool exact, ValueType reportType, ValueType databas
     return isMemoType(reportType) || !isMemoType(databaseType);
 }
 
+FieldMapping::FieldMapping(QETableRef from, QETableRef to)
+    : oldTable(std::move(from)), newTable(std::move(to)), databaseFields(newTable.listFields()) {
+    for (std::size_t place = 0; place < databaseFields.size(); ++place)
+        placesByName_[foldedFieldName(databaseFields[place]->getName())].push_back(place);
+}
+
 bool FieldMapping::matchFieldNames(const ColumnRefPtr& reportField, bool exactTypes) {
-    const auto fits = [&](const ColumnRefPtr& field) {
-        return namesSameField(reportField->getName(), field->getName()) &&
-               areFieldTypesCompatible(exactTypes, reportField->valueType(), field->valueType());
+    const CString name = reportField->getName();
+    std::vector<std::size_t> fitting;
+    const auto lookFor = [&](TextView wanted) {
+        const auto named = placesByName_.find(foldedFieldName(wanted));
+        if (named == placesByName_.end()) return;
+        std::ranges::copy_if(named->second, std::back_inserter(fitting), [&](std::size_t place) {
+            return areFieldTypesCompatible(exactTypes, reportField->valueType(),
+                                           databaseFields[place]->valueType());
+        });
     };
-    // A table may have names that differ only in case.
-    auto partner = std::ranges::find_if(databaseFields, [&](const ColumnRefPtr& field) {
-        return field->getName() == reportField->getName() && fits(field);
-    });
-    if (partner == databaseFields.end()) partner = std::ranges::find_if(databaseFields, fits);
-    if (partner == databaseFields.end()) {
+    lookFor(name);
+    if (const std::optional<CString> present = presentNameOf(name)) lookFor(*present);
+    if (fitting.empty()) {
         unmapped.push_back(reportField);
         return false;
     }
-    mapped.push_back({reportField, *partner});
+    // A table may have names that differ only in case, so the very name comes first.
+    const auto rank = [&](std::size_t place) {
+        return std::pair(databaseFields[place]->getName() != name, place);
+    };
+    mapped.push_back({reportField, databaseFields[std::ranges::min(fitting, {}, rank)]});
     return true;
 }
 

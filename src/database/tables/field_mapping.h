@@ -1,6 +1,8 @@
 // Which fields of another table take the place of those that a report uses.
 #pragma once
 
+#include <map>
+
 #include "database/definition/table_ref.h"
 
 namespace varnock {
@@ -13,21 +15,28 @@ enum class FieldMappingType : WORD { automatic = 0, prompt = 1, event = 2 };
 // `exact`: only the same kind of values; otherwise whatever can be shown in the place of the other.
 bool areFieldTypesCompatible(bool exact, ValueType reportType, ValueType databaseType) noexcept;
 
-struct FieldMapping {
+class FieldMapping {
+public:
     struct Pair {
         ColumnRefPtr reportField;
         ColumnRefPtr databaseField;
     };
 
+    FieldMapping(QETableRef from, QETableRef to);
+
     // Pairs the field with the first of `databaseFields` that has its name and fits its type, or notes it as
     // unmapped; true for a pair.
     bool matchFieldNames(const ColumnRefPtr& reportField, bool exactTypes);
 
-    QETableRef oldTable;
-    QETableRef newTable;
-    std::vector<ColumnRefPtr> databaseFields;
+    const QETableRef oldTable;
+    const QETableRef newTable;
+    const std::vector<ColumnRefPtr> databaseFields;
     std::vector<Pair> mapped;
     std::vector<ColumnRefPtr> unmapped;
+
+private:
+    // Places in `databaseFields`, by their folded names.
+    std::map<std::vector<BYTE>, std::vector<std::size_t>> placesByName_;
 };
 
 // Lets the user pair the unmapped fields; false when the user cancels. Without a dialog nobody is asked.

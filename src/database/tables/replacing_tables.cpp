@@ -135,7 +135,7 @@ ErrorNumber DBDatabaseDefinition::replaceTable(QETablePtr oldTable, const QETabl
         if (ErrorNumber error = openTableConnection(replacement)) return error;
         if (ErrorNumber error = describeTable(*replacement.table())) return error;
     }
-    FieldMapping mapping{QETableRef(oldTable, this), replacement, replacement.listFields(), {}, {}};
+    FieldMapping mapping(QETableRef(oldTable, this), replacement);
     if (options.byPosition) {
         mapFieldsByPosition(mapping);
     } else if (ErrorNumber error = mapFieldsByName(fieldsToMap(oldTable), mapping)) {

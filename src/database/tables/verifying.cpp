@@ -113,7 +113,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
     }
     if (changes.notFound) return setError(errors::tableNotFound, errors::none, live.location());
     if (live.fields != snapshot->fields || changes.fields != 0) {
-        FieldMapping mapping{QETableRef(snapshot, this), table, table.listFields(), {}, {}};
+        FieldMapping mapping(QETableRef(snapshot, this), table);
         if (ErrorNumber error = mapFieldsByName(reportFields, mapping)) {
             live = *snapshot;
             return error;

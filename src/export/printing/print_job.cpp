@@ -2,6 +2,7 @@
 
 #include "export/export_errors.h"
 #include "export/printing/page_printer.h"
+#include "format/generator/page_generator.h"
 #include "format/jobs/paged_document.h"
 #include "format/pages/formatted_page.h"
 #include "foundation/text/message_texts.h"
@@ -52,6 +53,11 @@ ErrorNumber ExportPrintJobContext::printJob(const PrintOptions& how, WORD printe
 ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintOptions& how,
                                               WORD copiesOfEach) {
     if (how.startPage > how.stopPage) return setError(errors::firstPageBeyondEnd);
+    if (progress) {
+        PFPageGenerator* generator = nullptr;
+        if (ErrorNumber error = getGenerator(generator)) return error;
+        generator->onPassingPage = [this](DWORD number) { progress->generatingPage(number); };
+    }
     for (DWORD wanted = how.startPage; wanted <= how.stopPage; ++wanted) {
         DWORD number = wanted;
         std::shared_ptr<const PFFormattedPage> page;

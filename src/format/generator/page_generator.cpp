@@ -62,6 +62,7 @@ ErrorNumber PFPageGenerator::reachPage(DWORD number, std::shared_ptr<PFPageForma
     state = store_->findPage(number);
     while (state->pageNumber < number && !state->isLastPage) {
         if (sink_) sink_->generatingPage(state->pageNumber);
+        if (onPassingPage) onPassingPage(state->pageNumber);
         std::shared_ptr<PFPageFormatState> next;
         if (ErrorNumber error = formatNextPage(state, next); error || !next) return error;
         state = std::move(next);

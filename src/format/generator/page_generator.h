@@ -2,6 +2,7 @@
 // those in between only far enough to see where they end.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "format/pages/page_store.h"
@@ -32,6 +33,8 @@ public:
     PFPageGenerator& operator=(const PFPageGenerator&) = delete;
 
     PageOptions options;
+    // Hears of each page that is passed on the way to a later one.
+    std::function<void(DWORD number)> onPassingPage;
     void setStatusSink(DSStatusSink* sink);
     FormattedPageCache& pageStore() const noexcept { return *store_; }
 

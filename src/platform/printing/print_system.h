@@ -12,8 +12,10 @@ namespace varnock {
 struct PrinterTraits {
     CString name;
     CString model;
-    SIZE paper;   // that jobs get when they ask for none; 0 by 0 when it isn't told
-    RECT border;  // how far from each side of the upright paper nothing can be printed
+    SIZE paper;                  // that jobs get when they ask for none; 0 by 0 when it isn't told
+    RECT border;                 // how far from each side of the upright paper nothing can be printed
+    std::vector<SIZE> papers{};  // all that it takes; none when it isn't told
+    std::vector<int> trays{};    // those that a job can ask for, as `dmDefaultSource` names them
 };
 
 // None when the print system doesn't run. This and `printerAt` ask at most once a minute.

@@ -277,6 +277,12 @@ void Dialog::handle(const wire::Event& event) {
     Control& control = **found;
     // The user was quicker than the view, which must undo it.
     if (!canBeUsed(control)) return control.valueChanged();
+    // The event has crossed a value that is on its way, and that wipes out in the view what the user did. An
+    // entry is lost on both sides, so that OK never takes what isn't in sight; a choice is sent back.
+    if (event.valueVersion != control.valueVersion_) {
+        if (event.kind == textChanged || event.kind == picked) return;
+        if (event.kind == selected) control.valueChanged();
+    }
     if (event.kind == clicked && control.kind() == ControlKind::radio) {
         for (const auto& other : controls_) {
             if (other->kind() == ControlKind::radio && other->parent_ == control.parent_ &&

@@ -23,12 +23,29 @@ bool isPassingFailure() {
     return errno == EAGAIN || errno == EINTR;
 }
 
+// The host's signals are for its own threads; a new one inherits the mask.
+class SignalsBlocked {
+public:
+    SignalsBlocked() {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_BLOCK, &all, &former_);
+    }
+    ~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &former_, nullptr); }
+    SignalsBlocked(const SignalsBlocked&) = delete;
+    SignalsBlocked& operator=(const SignalsBlocked&) = delete;
+
+private:
+    sigset_t former_;
+};
+
 }  // namespace
 
 std::shared_ptr<DialogLink> DialogLink::start(const std::string& program) {
     const std::shared_ptr<DialogLink> link(new DialogLink);
     if (!link->spawn(program)) return nullptr;
     try {
+        const SignalsBlocked forNewThread;
         std::thread([link] { link->run(); }).detach();
     } catch (const std::system_error&) {
         link->end();
@@ -106,10 +123,6 @@ bool DialogLink::isHostWindow(LONG window) {
 }
 
 void DialogLink::run() noexcept {
-    // The host's signals are for its own threads.
-    sigset_t signals;
-    sigfillset(&signals);
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     try {
         serve();
     } catch (const std::bad_alloc&) {

@@ -171,6 +171,7 @@ struct Event {
     LONG second = 0;
     Text text{};
     RECT place{};
+    DWORD valueVersion = 0;  // of the control, as the user saw it
 };
 
 }  // namespace varnock::wire

@@ -33,7 +33,7 @@ void fields(auto& io, Request& v) {
     io(v.updates, v.hostWindowsToCheck);
 }
 void fields(auto& io, Event& v) {
-    io(v.kind, v.window, v.key, v.first, v.second, v.text, v.place);
+    io(v.kind, v.window, v.key, v.first, v.second, v.text, v.place, v.valueVersion);
 }
 
 class FrameWriter {

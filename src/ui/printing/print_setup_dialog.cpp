@@ -74,7 +74,28 @@ constexpr WordParam letter = 1;
 constexpr WordParam automaticSource = 7;
 constexpr WordParam papersWithoutPrinter[] = {9, 11, 13, 5, letter};
 constexpr WordParam printerPapers[] = {letter, 3, 5, 6, 7, 8, 9, 11, 12, 13, 14, 20, 27, 28};
-constexpr WordParam printerSources[] = {automaticSource, 1, 2, 3, 4, 5};
+
+bool isPaperOfSize(WordParam code, SIZE size) {
+    constexpr LONG rounding = 30;
+    const SIZE own = paperSizeInTwips(static_cast<int>(code));
+    return std::abs(own.cx - size.cx) < rounding && std::abs(own.cy - size.cy) < rounding;
+}
+
+// A file takes any paper, and so may a printer that doesn't tell.
+std::vector<WordParam> papersOf(const PrinterTraits& printer) {
+    std::vector<WordParam> codes;
+    for (const WordParam code : printerPapers) {
+        const auto isSame = [code](SIZE size) { return isPaperOfSize(code, size); };
+        if (printer.papers.empty() || std::ranges::any_of(printer.papers, isSame)) codes.push_back(code);
+    }
+    return codes;
+}
+
+std::vector<WordParam> sourcesOf(const PrinterTraits& printer) {
+    std::vector<WordParam> codes{automaticSource};
+    codes.insert(codes.end(), printer.trays.begin(), printer.trays.end());
+    return codes;
+}
 
 class CZPrintSetupDialog final : public CZDialog {
 public:
@@ -141,13 +162,8 @@ private:
     WordParam presentPaper() const {
         if (has(pageField::paperLength | pageField::paperWidth)) return asInReport;
         if (has(pageField::paperSize)) return codeOf(settings_.dmPaperSize);
-        const PrintDevice& device = chosenDevice();
-        const SIZE usual = hasNoPrinter() || printsToFile(device) ? SIZE() : printerAt(device.port).paper;
-        const auto isUsual = [&](WordParam code) {
-            constexpr LONG rounding = 30;
-            const SIZE size = paperSizeInTwips(static_cast<int>(code));
-            return std::abs(size.cx - usual.cx) < rounding && std::abs(size.cy - usual.cy) < rounding;
-        };
+        const SIZE usual = chosenTraits().paper;
+        const auto isUsual = [&](WordParam code) { return isPaperOfSize(code, usual); };
         const auto* found = std::ranges::find_if(printerPapers, isUsual);
         return found != std::end(printerPapers) ? *found : usual.cx > 0 ? asInReport : letter;
     }
@@ -161,11 +177,12 @@ private:
         const bool hasPrinter = !hasNoPrinter();
         const PrintDevice& device = chosenDevice();
         const bool isFile = printsToFile(device);
+        const PrinterTraits traits = chosenTraits();
         item(printerList).enable(hasPrinter);
         item(sourceList).enable(hasPrinter && !isFile);
-        fillCodes(sourceList, printerSources, sourceTexts, source);
+        fillCodes(sourceList, sourcesOf(traits), sourceTexts, source);
         if (hasPrinter) {
-            fillCodes(paperList, printerPapers, paperTexts, paper);
+            fillCodes(paperList, papersOf(traits), paperTexts, paper);
         } else {
             const bool isListed = std::ranges::count(papersWithoutPrinter, paper) > 0;
             fillCodes(paperList, papersWithoutPrinter, paperTexts, isListed ? paper : letter);
@@ -174,7 +191,7 @@ private:
         const auto showLine = [&](DWORD id, const CString& text) {
             item(id).setText(hasPrinter ? text : CString());
         };
-        const bool answers = !hasPrinter || isFile || !printerAt(device.port).name.empty();
+        const bool answers = !hasPrinter || isFile || !traits.name.empty();
         const CString status = messageText(answers ? readyText : noAnswerText);
         showLine(statusLine,
                  isSameName(device.name, defaultName_) ? messageText(defaultPrinterText) + status : status);
@@ -198,6 +215,10 @@ private:
         return list.itemData(list.selection());
     }
     const PrintDevice& chosenDevice() const { return devices_.at(chosenCode(printerList)); }
+    PrinterTraits chosenTraits() const {
+        return hasNoPrinter() || printsToFile(chosenDevice()) ? PrinterTraits()
+                                                              : printerAt(chosenDevice().port);
+    }
 
     DEVMODEW chosenSettings() const {
         DEVMODEW settings = settings_;

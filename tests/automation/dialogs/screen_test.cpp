@@ -1,5 +1,6 @@
 // Without a screen nothing waits; with one, the real dialog program asks.
 #include "platform/ui/debug_output.h"
+#include "platform/ui/file_chooser.h"
 #include "support/host_report.h"
 #include "support/virtual_screen.h"
 
@@ -26,6 +27,8 @@ protected:
 };
 
 TEST_F(Screens, WithoutOneNothingWaits) {
+    // Qt would show its windows to nobody there.
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
     for (const char* display : {"", ":4711"}) {
         SCOPED_TRACE(display);
         setenv("DISPLAY", display, 1);
@@ -41,14 +44,28 @@ TEST_F(Screens, WithoutOneNothingWaits) {
                     AllOf(HasSubstr("\"Export\""), HasSubstr("\"Print\""), HasSubstr("\"Print Setup\"")));
 
         const auto asking = ordersOfACustomer();
-        for (int attempt = 0; attempt < 2; ++attempt) {
-            const HostFailure failure = failureOf([&] { exportTo(asking, pdf); });
+        const std::function<void()> jobs[] = {
+            [&] { exportTo(asking, pdf); },
+            [&] { asking.call(&IReport::PrintOutEx, false, 1, true, 1, -1, pdf); },
+            [&] { asking.call(&IReport::ReadRecords); },
+        };
+        for (const auto& job : jobs) {
+            const HostFailure failure = failureOf(job);
             EXPECT_EQ(failure.result, resultOfError(14597));
             EXPECT_THAT(failure.text, HasSubstr("The parameter {?Customer} has no value"));
         }
         setDebugOutput({});
     }
     unsetenv("DISPLAY");
+    unsetenv("QT_QPA_PLATFORM");
+}
+
+TEST_F(Screens, WithPromptingOffAMissingValueIsNull) {
+    const auto report = ordersOfACustomer().call(&IReport::put_EnableParameterPrompting, false);
+    report.call(&IReport::put_RecordSelectionFormula,
+                "IsNull({?Customer}) or {Orders.CustomerId} = {?Customer}");
+    EXPECT_EQ(printedRows(report).size(), sqlRows("SELECT Id FROM Orders").size());
+    EXPECT_EQ(progressOf(report), qvPrintingCompleted);
 }
 
 TEST_F(Screens, ATypedValueSelectsTheRecords) {
@@ -62,13 +79,21 @@ TEST_F(Screens, ATypedValueSelectsTheRecords) {
         runShell("xdotool key x Return");
         VirtualScreen::waitFor("Insert Parameter Field");
         runShell("xdotool key Escape");
-        runShell("while xdotool search --onlyvisible --name '^Insert Parameter Field$'; do sleep 0.05; done");
+        VirtualScreen::waitUntilGone("Insert Parameter Field");
         VirtualScreen::waitFor("Enter Parameter Values");
         // The character at fault is selected.
         runShell("xdotool key 7 Return");
     });
     EXPECT_THAT(printedRows(report), testing::UnorderedElementsAreArray(sqlRows(
                                          "SELECT printf('%,d.00', Id) FROM Orders WHERE CustomerId = 7")));
+    user.get();
+}
+
+TEST_F(Screens, AFolderIsChosen) {
+    const VirtualScreen screen;
+    std::filesystem::create_directory(folder.path("inner"));
+    auto user = screen.whenShown("Which Folder", [] { runShell("xdotool key i n n e r Return"); });
+    EXPECT_EQ(chooseFile({wire::WindowKind::folder, u"Which Folder", folder.text("")}), folder.text("inner"));
     user.get();
 }
 
@@ -80,7 +105,8 @@ TEST_F(Screens, TheHostOutlivesTheProgram) {
     killer.get();
     EXPECT_EQ(progressOf(asking), qvPrintingCancelled);
 
-    // Another one is started, and dies while the report is being formatted.
+    // Another one dies while the report is being formatted.
+    VirtualScreen::startProgram();
     const auto report = ordersByProduct().call(&IReport::put_DisplayProgressDialog, true);
     bool isKilled = false;
     const EventListener formatting(
