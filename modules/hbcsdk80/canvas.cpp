@@ -164,8 +164,10 @@ void Canvas::text(Element element, CString text, const Font& font, const TextPla
         description.lfEscapement = description.lfOrientation = place.angle * 10;
         turned = place.angle ? DeviceFont::create(description) : font.upright;
     }
-    scene_.shapes.push_back({element, Shape::text, cellOf(text, font, place), Brush::none(),
-                             Pen{.colour = font.colour}, std::move(text), turned, place.align});
+    Points cell = cellOf(text, font, place);
+    labels_.push_back(Box::around(cell).inset(-gap / 2, font.height * 0.05));
+    scene_.shapes.push_back({element, Shape::text, std::move(cell), Brush::none(), Pen{.colour = font.colour},
+                             std::move(text), turned, place.align});
 }
 
 bool Canvas::label(Element element, CString characters, const Font& font, const TextPlace& place) {
@@ -173,7 +175,8 @@ bool Canvas::label(Element element, CString characters, const Font& font, const 
     const bool isInside = box.left >= 0 && box.top >= 0 && box.right <= all.right && box.bottom <= all.bottom;
     if (!isInside || std::ranges::any_of(labels_, [&](const Box& other) { return other.overlaps(box); }))
         return false;
-    labels_.push_back(box.inset(-gap / 2, font.height * 0.05));
+    if (place.hasPlate && !characters.empty())
+        area(element, box.inset(-gap / 5, font.height * 0.08).corners(), Brush::solid(white));
     text(element, std::move(characters), font, place);
     return true;
 }
@@ -196,8 +199,10 @@ Scene Canvas::finish() && {
         const auto node = place ? scene_.nodeOf(key.element) : std::nullopt;
         if (!node) continue;
         const Point shift = place->centre() - scene_.fromVirtual(node->bounds).centre();
+        // The legend and the frame are laid out in their new places; a text takes its plate along.
+        if (key.element.object == object::legendBox || key.element.object == object::frame) continue;
         for (Shape& shape : scene_.shapes) {
-            if (!isThat(shape) || shape.kind != Shape::text) continue;
+            if (!isThat(shape)) continue;
             for (Point& point : shape.points) point = point + shift;
         }
     }

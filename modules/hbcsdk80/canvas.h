@@ -41,6 +41,8 @@ struct TextPlace {
     Point anchor;  // at half the height of the text
     Align align = Align::left;
     int angle = 0;  // degrees, counter-clockwise
+    // On a white ground, where it would be lost among the data.
+    bool hasPlate = false;
 };
 
 class Canvas {
@@ -54,6 +56,7 @@ public:
 
     const Font& fontOf(short object);
     double widthOf(TextView text, const Font& font);
+    Points cellOf(TextView text, const Font& font, const TextPlace& place);
     // On one line, and shortened with an ellipsis where it must be; empty when not even that fits.
     CString fitted(TextView text, const Font& font, double width);
     // Broken at blanks and line ends; the last line is shortened. `isWhole` tells whether nothing was lost.
@@ -70,7 +73,7 @@ public:
     void marker(Element element, Point centre, short shape, double size, const Paint& paint);
     void text(Element element, CString text, const Font& font, const TextPlace& place);
 
-    // For labels that may be left out: false, and no text, where another of them stands.
+    // For labels that may be left out: false, and no text, where another text stands.
     bool label(Element element, CString text, const Font& font, const TextPlace& place);
     bool hasLabelAt(Point point) const;
 
@@ -80,8 +83,6 @@ public:
     Scene finish() &&;
 
 private:
-    Points cellOf(TextView text, const Font& font, const TextPlace& place);
-
     const Graph& graph_;
     Scene scene_;
     DeviceContextPtr ruler_;

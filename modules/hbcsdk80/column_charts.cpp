@@ -59,10 +59,12 @@ public:
         const bool isUpright = graph_.get(attribute::isUpright);
         const bool hasDepth = graph_.get(attribute::hasDepth) && data.family() != Family::lines;
         const double groupsLength = (isUpright ? area.width() : area.height()) * 0.85;
-        const double valuesLength = (isUpright ? area.height() : area.width()) * 0.85;
+        Axis groups = groupsAxis(groupsLength, isUpright);
+        const double valuesLength =
+            isUpright ? area.height() * 0.85 : (area.width() - sideLabelsWidth(canvas, groups, area)) * 0.9;
         const double depth = std::clamp(groupsLength / data.groupCount() * 0.15, 20.0, 130.0);
-        frame_.emplace(canvas, area, groupsAxis(groupsLength, isUpright), valuesAxis(valuesLength, isUpright),
-                       isUpright, hasDepth ? depth : 0);
+        frame_.emplace(canvas, area, std::move(groups), valuesAxis(valuesLength, isUpright), isUpright,
+                       hasDepth ? depth : 0);
     }
 
     void draw() {
@@ -74,7 +76,7 @@ public:
             for (int series = 0; series < data_.seriesCount(); ++series) drawRuns(stacks, series);
         }
         if (data_.family() != Family::lines) frame_->drawBaseLine();
-        labels_.draw();
+        labels_.draw(frame_->plot());
     }
 
 private:
@@ -122,9 +124,15 @@ private:
             }
         }
         const bool isPlain = data_.stacking() == Stacking::sideBySide;
-        if (isPlain && labels_.areShown() && !extent.isEmpty()) {
-            const double air = (std::max(extent.high, 0.0) - std::min(extent.low, 0.0)) *
-                               std::min(labels_.height() * (isUpright ? 1.2 : 3) / length, 0.3);
+        const bool labelsStandOut =
+            isPlain || (data_.stacking() == Stacking::stacked && data_.family() != Family::bars);
+        if (labelsStandOut && labels_.areShown() && !extent.isEmpty()) {
+            const double need =
+                isUpright ? labels_.height() * 1.5
+                          : std::max(labels_.widthOf(extent.low), labels_.widthOf(extent.high)) + gap;
+            const double sides = (extent.low < 0) + (extent.high > 0);
+            const double air = (std::max(extent.high, 0.0) - std::min(extent.low, 0.0)) * need /
+                               std::max(length - sides * need, need);
             extent = {extent.low < 0 ? extent.low - air : extent.low,
                       extent.high > 0 ? extent.high + air : extent.high};
         }
@@ -162,6 +170,7 @@ private:
                 const Box box =
                     Box::around({frame_->at(start, column->from), frame_->at(start + width, column->to)});
                 bars.push_back({series, group, box});
+                labels_.noteMark(box);
                 if (isPlain) {
                     const Point tip = frame_->at(start + width / 2, column->to);
                     const double back = column->value < 0 ? 0 : frame_->isUpright() ? 0.8 : 1;
@@ -279,8 +288,10 @@ private:
             canvas_.hitArea(markOf(object::riser, series, run[i].group),
                             {half(tops, before), tops[i], half(tops, after), half(feet, after), feet[i],
                              half(feet, before)});
-            if (data_.value(series, run[i].group))
-                labels_.add(series, run[i].group, run[i].column.value, tops[i], outwards(1));
+            const auto& [group, column] = run[i];
+            if (data_.value(series, group))
+                labels_.add(series, group, column.value, frame_->at(placeOf(group), column.to),
+                            outwards(column.to));
         }
     }
 

@@ -22,7 +22,12 @@ MarkerStyle markerStyleOf(const Graph& graph, const ChartData& data, int series)
 }
 
 ValueLabels::ValueLabels(Canvas& canvas, const ChartData& data, short font)
-    : canvas_(canvas), data_(data), font_(canvas.fontOf(font)) {
+    : canvas_(canvas),
+      data_(data),
+      font_(canvas.fontOf(font)),
+      format_(canvas.graph().get(attribute::valueLabelFormat)) {
+    // With less than a line for each group, nobody could tell whose label is which.
+    isCrowded_ = data.groupCount() * font_.height > std::max(canvas.whole().width(), canvas.whole().height());
     for (int series = 0; series < data.seriesCount() && !areShown_; ++series) areShown_ = modeOf(series);
 }
 
@@ -37,25 +42,63 @@ void ValueLabels::add(int series, int group, double value, Point at, Point direc
     if (areShown_) labels_.push_back({series, group, value, at, direction});
 }
 
-void ValueLabels::draw() {
-    const NumberFormat format = canvas_.graph().get(attribute::valueLabelFormat);
+void ValueLabels::noteMark(const Box& mark) {
+    constexpr std::size_t mostMarks = 2000;
+    if (areShown_ && !isCrowded_ && marks_.size() < mostMarks) marks_.push_back(mark);
+}
+
+CString ValueLabels::textOf(int series, int group, double value) const {
     const bool namesGroups =
         data_.seriesCount() == 1 || data_.family() == Family::spans || data_.family() == Family::stock;
+    const short mode = modeOf(series);
+    CString text;
+    if (mode & showsName) text = namesGroups ? data_.groupLabel(group) : data_.seriesLabel(series);
+    if (mode & showsValue) text += (text.empty() ? u"" : u" ") + numberText(value, format_);
+    return canvas_.fitted(text, font_, font_.height * 10);
+}
+
+// The lowest and the highest value of each series.
+void ValueLabels::keepExtremes() {
+    std::map<int, std::pair<Label, Label>> extremes;
+    for (const Label& label : labels_) {
+        auto& [lowest, highest] = extremes.try_emplace(label.series, label, label).first->second;
+        if (label.value < lowest.value) lowest = label;
+        if (label.value > highest.value) highest = label;
+    }
+    labels_.clear();
+    for (const auto& [series, both] : extremes) labels_.insert(labels_.end(), {both.second, both.first});
+}
+
+void ValueLabels::draw(const std::optional<Box>& plot) {
+    if (isCrowded_) keepExtremes();
     const short object =
         canvas_.graph().get(attribute::graphType).major ? object::valueLabel : object::valueLabel3D;
+    const Family family = data_.family();
+    const bool standOnMarks = isCrowded_ || family == Family::areas || family == Family::risers ||
+                              family == Family::surface || family == Family::dial || family == Family::radar;
     for (const auto& [series, group, value, at, direction] : labels_) {
-        const Point anchor = at + Point{direction.x * gap * 0.7, direction.y * font_.height * 0.6};
-        const short mode = modeOf(series);
-        if (!mode || canvas_.hasLabelAt(anchor)) continue;
+        TextPlace place{at + Point{direction.x * gap * 0.7, direction.y * font_.height * 0.6},
+                        direction.x > 0   ? Align::left
+                        : direction.x < 0 ? Align::right
+                                          : Align::centre};
+        if (!modeOf(series) || canvas_.hasLabelAt(place.anchor)) continue;
+        const CString text = textOf(series, group, value);
+        if (plot && place.align == Align::centre) {
+            const double half = canvas_.widthOf(text, font_) / 2;
+            place.anchor.x = std::max(std::min(place.anchor.x, plot->right - half), plot->left + half);
+        }
 
-        CString text;
-        if (mode & showsName) text = namesGroups ? data_.groupLabel(group) : data_.seriesLabel(series);
-        if (mode & showsValue) text += (text.empty() ? u"" : u" ") + numberText(value, format);
         Font font = font_;
-        if (direction.x == 0 && direction.y == 0 && isDark(data_.paint(series, group))) font.colour = white;
-        const Align align = direction.x > 0 ? Align::left : direction.x < 0 ? Align::right : Align::centre;
-        canvas_.label(markOf(object, series, group), canvas_.fitted(text, font, font.height * 10), font,
-                      {anchor, align});
+        if (direction.x == 0 && direction.y == 0) {
+            const Paint paint = data_.paint(series, group);
+            place.hasPlate = paint.isHatched();
+            if (isDark(paint)) font.colour = white;
+        } else {
+            const Box box = Box::around(canvas_.cellOf(text, font, place));
+            place.hasPlate = standOnMarks ||
+                             std::ranges::any_of(marks_, [&](const Box& mark) { return mark.overlaps(box); });
+        }
+        canvas_.label(markOf(object, series, group), text, font, place);
     }
 }
 

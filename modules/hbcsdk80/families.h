@@ -38,7 +38,11 @@ public:
     double height() const { return font_.height; }
     // Beside `at` in the given direction; without one on the mark, in a colour that shows there.
     void add(int series, int group, double value, Point at, Point direction);
-    void draw();
+    // Labels that fall on it get a white ground.
+    void noteMark(const Box& mark);
+    // Centred labels are pushed in between its sides.
+    void draw(const std::optional<Box>& plot = {});
+    double widthOf(double value) const { return canvas_.widthOf(textOf(0, 0, value), font_); }
 
 private:
     struct Label {
@@ -50,11 +54,16 @@ private:
     };
 
     short modeOf(int series) const;
+    CString textOf(int series, int group, double value) const;
+    void keepExtremes();
 
     Canvas& canvas_;
     const ChartData& data_;
     const Font& font_;
+    NumberFormat format_;
     bool areShown_ = false;
+    bool isCrowded_;
+    std::vector<Box> marks_;
     std::vector<Label> labels_;
 };
 

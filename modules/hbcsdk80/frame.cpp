@@ -21,7 +21,18 @@ double widestOf(Canvas& canvas, const Axis& axis) {
     return widest;
 }
 
+// Where only some numbers are named, zero is one of them.
+std::size_t firstShown(const Axis& axis, int stride) {
+    const auto zero = std::ranges::find_if(
+        axis.ticks, [&](const Tick& tick) { return std::abs(tick.place - axis.placeOf(0)) < 1e-6; });
+    return zero == axis.ticks.end() ? 0 : std::size_t((zero - axis.ticks.begin()) % stride);
+}
+
 }  // namespace
+
+double sideLabelsWidth(Canvas& canvas, const Axis& axis, const Box& area) {
+    return std::min(widestOf(canvas, axis), area.width() * 0.36);
+}
 
 int strideFor(double need, double room) {
     return room > need ? 1 : int(std::min(std::ceil(need / std::max(room, 1e-3)), 1e6));
@@ -87,7 +98,8 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
 
 void Frame::drawLevelLabels(const Axis& axis, const LevelLabels& plan, const Box& area) {
     const Font& font = canvas_.fontOf(axis.font);
-    for (std::size_t i = 0; i < axis.ticks.size(); i += std::size_t(plan.stride)) {
+    for (std::size_t i = firstShown(axis, plan.stride); i < axis.ticks.size();
+         i += std::size_t(plan.stride)) {
         const Tick& tick = axis.ticks[i];
         Point at{plot_.left + tick.place * plot_.width(), plot_.bottom};
         if (!axis.namesGroups || plan.stride > 1)
@@ -117,7 +129,7 @@ void Frame::placeAxes(Box area) {
     if (!level.title.empty()) area.bottom -= levelTitleFont.height + gap;
     if (!side.title.empty()) area.left += sideTitleFont.height + gap;
 
-    const double sideWidth = std::min(widestOf(canvas_, side), area.width() * 0.36);
+    const double sideWidth = sideLabelsWidth(canvas_, side, area);
     plot_ = {area.left + sideWidth + gap, area.top + depth_ + sideFont.height / 2, area.right - depth_,
              area.bottom};
 
@@ -142,12 +154,19 @@ void Frame::placeAxes(Box area) {
     canvas_.hitArea({object::frame}, outer.corners());
 
     drawLevelLabels(level, plan, outer);
-    const int stride = strideFor(sideFont.height, spacingOf(side, plot_.height()));
-    for (std::size_t i = 0; i < side.ticks.size(); i += std::size_t(stride)) {
+    const double spacing = spacingOf(side, plot_.height());
+    const int stride = strideFor(sideFont.height, spacing);
+    const int mostLines =
+        side.namesGroups ? int(std::clamp((spacing - gap / 2) / sideFont.height, 1.0, 3.0)) : 1;
+    for (std::size_t i = firstShown(side, stride); i < side.ticks.size(); i += std::size_t(stride)) {
         const Tick& tick = side.ticks[i];
-        const Point at = isUpright_ ? atPlaces(0, tick.place) : atPlaces(tick.place, 0);
-        canvas_.text(tick.element, canvas_.fitted(tick.text, sideFont, sideWidth), sideFont,
-                     {at - Point{gap, 0}, Align::right});
+        std::vector<CString> lines = canvas_.wrapped(tick.text, sideFont, sideWidth, mostLines);
+        Point at = (isUpright_ ? atPlaces(0, tick.place) : atPlaces(tick.place, 0)) -
+                   Point{gap, (double(lines.size()) - 1) * sideFont.height / 2};
+        for (CString& line : lines) {
+            canvas_.text(tick.element, std::move(line), sideFont, {at, Align::right});
+            at.y += sideFont.height;
+        }
     }
     const Point middle = plot_.centre();
     canvas_.text({level.titleObject}, canvas_.fitted(level.title, levelTitleFont, plot_.width()),

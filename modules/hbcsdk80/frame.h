@@ -14,6 +14,7 @@ public:
 
     const Axis& groups() const { return groups_; }
     const Axis& values() const { return values_; }
+    const Box& plot() const { return plot_; }
     bool isUpright() const { return isUpright_; }
     // From the front to the back wall.
     Point depth() const { return {depth_, -depth_}; }
@@ -46,6 +47,8 @@ private:
     Box plot_;
 };
 
+// What the labels of an axis at the left side take of the area's width.
+double sideLabelsWidth(Canvas& canvas, const Axis& axis, const Box& area);
 // Every how many labels one is shown, when each needs `need` and has `room`.
 int strideFor(double need, double room);
 

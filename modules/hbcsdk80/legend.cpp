@@ -18,19 +18,34 @@ struct LegendEntry {
     CString figures[2];  // of a slice: its amount and its share
 };
 
+// Such a legend is worth its room only while it is whole.
+bool repeatsAxis(const ChartData& data) {
+    return data.coloursByGroup() && data.family() != Family::dial;
+}
+
 int entryCountOf(const ChartData& data) {
     const bool hasColours =
         data.family() != Family::stock && (data.family() != Family::spans || data.coloursByGroup());
     if (!hasColours || data.groupCount() == 0) return 0;
-    return data.coloursByGroup() ? data.groupCount() : data.seriesCount();
+    if (!data.coloursByGroup()) return data.seriesCount();
+    // Once the colours repeat they name nothing.
+    return repeatsAxis(data) && data.groupCount() > paletteSize ? 0 : data.groupCount();
 }
 
 std::vector<LegendEntry> legendEntries(const Graph& graph, const ChartData& data, int count) {
     const short layout =
         data.family() == Family::pies && pieCount(data) == 1 ? graph.get(attribute::pieLegendLayout) : 0;
     const double total = layout ? pieTotal(data, 0) : 0;
-    std::vector<LegendEntry> entries(static_cast<std::size_t>(count));
-    for (int n = 0; LegendEntry & entry : entries) {
+    std::vector<int> order(static_cast<std::size_t>(layout ? data.seriesCount() : count));
+    std::iota(order.begin(), order.end(), 0);
+    // Of many slices not all will be named, and then the largest should be.
+    if (layout && data.seriesCount() > paletteSize)
+        std::ranges::stable_sort(order, {}, [&](int slice) { return -data.value(slice, 0).value_or(0); });
+    order.resize(static_cast<std::size_t>(count));
+
+    std::vector<LegendEntry> entries;
+    for (const int n : order) {
+        LegendEntry& entry = entries.emplace_back();
         entry.element =
             data.coloursByGroup() ? markOf(object::legendEntry, none, n) : markOf(object::legendEntry, n);
         entry.name = data.coloursByGroup() ? data.groupLabel(n) : data.seriesLabel(n);
@@ -39,7 +54,6 @@ std::vector<LegendEntry> legendEntries(const Graph& graph, const ChartData& data
             if ((layout == 3 || layout == 5) && *value >= 0 && total > 0)
                 entry.figures[1] = shareText(*value / total);
         }
-        ++n;
     }
     return entries;
 }
@@ -93,6 +107,7 @@ void drawLegend(Canvas& canvas, const ChartData& data, Box& area) {
         }
     }
     const double besideName = swatchWidth + gap + figureWidths[0] + figureWidths[1];
+    if (repeatsAxis(data) && nameWidth > mostWidth - besideName) return;
     nameWidth = std::min(nameWidth, mostWidth - besideName);
     if (entries.empty() || nameWidth <= 0) return;
     // Shortened names are better than missing ones, as long as they still say something.

@@ -108,6 +108,8 @@ private:
         for (Slice& slice : slices)
             slice.centre = onEllipse(centre, radii * detachmentOf(slice.series), slice.middle());
 
+        if (slices.empty() && !isProportional_)
+            canvas_.line({object::frame}, arcOf(centre, radii, 0, 360), gridPen);
         if (depth_ > 0) drawWalls(group, slices, radii, down);
         const Pen between = slices.size() > 1 && slices.size() < 60 && radii.x > 200
                                 ? Pen{PenStyle::solid, 12, white}

@@ -86,7 +86,7 @@ void drawPoints(Canvas& canvas, const ChartData& data, const Box& area) {
             labels.add(series, group, y, at + above * (marker.size / 2), above);
         }
     }
-    labels.draw();
+    labels.draw(frame.plot());
 }
 
 // The series are high, low and, where there are four, open and close.
@@ -123,15 +123,16 @@ void drawStock(Canvas& canvas, const ChartData& data, const Box& area) {
         }
         labels.add(0, group, range.high, top, above);
     }
-    labels.draw();
+    labels.draw(frame.plot());
 }
 
 // A lying bar for each group, from the date of the first series to that of the second.
 void drawSpans(Canvas& canvas, const ChartData& data, const Box& area) {
     const Graph& graph = canvas.graph();
     const ScaleWishes wishes = dataScaleWishes(graph, extentOfSeries(data, 2), Zero::notNeeded);
-    Frame frame(canvas, area, groupAxis(graph, data), dataAxis(canvas, wishes, area.width() * 0.75, true),
-                false);
+    Axis groups = groupAxis(graph, data);
+    const double length = (area.width() - sideLabelsWidth(canvas, groups, area)) * 0.9;
+    Frame frame(canvas, area, std::move(groups), dataAxis(canvas, wishes, length, true), false);
     frame.drawBaseLine();
 
     const double half = std::min(0.32, 160 * data.groupCount() / frame.groupsLength());
@@ -144,7 +145,7 @@ void drawSpans(Canvas& canvas, const ChartData& data, const Box& area) {
         canvas.area(markOf(object::riser, 0, group), box.corners(), data.paint(0, group));
         labels.add(0, group, *end - *start, {box.right, box.centre().y}, {1, 0});
     }
-    labels.draw();
+    labels.draw(frame.plot());
 }
 
 }  // namespace varnock::chart

@@ -16,8 +16,11 @@ void labelAround(Canvas& canvas, const Tick& tick, const Font& font, Point centr
     const double room = align == Align::left    ? area.right - at.x
                         : align == Align::right ? at.x - area.left
                                                 : area.width() / 2;
-    if (!canvas.hasLabelAt(at))
-        canvas.label(tick.element, canvas.fitted(tick.text, font, room), font, {at, align});
+    // A name may be shortened; a number would lie.
+    const bool isNumber = tick.element.object == object::dataLabel;
+    if (canvas.hasLabelAt(at) || (isNumber && canvas.widthOf(tick.text, font) > room + gap / 2)) return;
+    canvas.label(tick.element, isNumber ? tick.text : canvas.fitted(tick.text, font, room), font,
+                 {at, align});
 }
 
 double widthAround(Canvas& canvas, const std::vector<Tick>& ticks, int stride, const Font& font,
@@ -98,7 +101,9 @@ void drawRadar(Canvas& canvas, const ChartData& data, const Box& area) {
     }
     for (const Tick& tick : axis.ticks)
         canvas.label(tick.element, tick.text, valueFont,
-                     {at(0, tick.place) + Point{-gap / 2, valueFont.height * 0.35}, Align::right});
+                     {.anchor = at(0, tick.place) + Point{-gap * 0.8, valueFont.height * 0.35},
+                      .align = Align::right,
+                      .hasPlate = true});
     labels.draw();
 }
 
@@ -125,7 +130,7 @@ void drawDials(Canvas& canvas, const ChartData& data, const Box& area) {
     ValueLabels labels(canvas, data);
     for (int dial = 0; dial < dials; ++dial) {
         const Box& cell = cells[std::size_t(dial)];
-        const Box room = cell.inset(labelWidth + gap / 2, hasTexts ? font.height + gap : 0);
+        const Box room = cell.inset(labelWidth + gap, hasTexts ? font.height + gap : 0);
         const double radius = std::max(1.0, std::min(room.width() / 2, room.height() / 1.4));
         const Point centre = room.centre() + Point{0, radius * 0.3}, radii{radius, radius};
         canvas.area({object::frame}, ringSector(centre, radii, 0.82, angleOf(0), angleOf(1)),

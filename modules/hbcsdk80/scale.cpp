@@ -138,6 +138,13 @@ Axis numberAxis(Canvas& canvas, const ScaleWishes& wishes, short fontObject, dou
     const bool keepsEnds = isManual || values.size() < 2;
     axis.low = keepsEnds ? low : values.front();
     axis.high = keepsEnds ? high : values.back();
+    // Dates are long and so their steps are wide: a whole one beyond the data would waste the room.
+    if (format.kind == FormatKind::date && !keepsEnds && !wishes.divisions) {
+        const double margin = (high - low) / 25;
+        std::size_t named = values.size();
+        if (named > 2 && axis.high > high + 3 * margin) axis.high = high + margin, --named;
+        if (named > 2 && axis.low < low - 3 * margin) axis.low = low - margin;
+    }
     if (wishes.shortens) shorten(format, step);
     const double divisor = format.scaleDivisor >= 1 ? format.scaleDivisor : 1;
     int decimals = 0;

@@ -37,6 +37,9 @@ enum SolidKind : short {
 enum SolidAxis : short { groupsAxis3D, dataAxis3D, seriesAxis3D };
 
 constexpr int slant3D = 40;
+// Their labels are staggered, and so may stand closer than lines do.
+constexpr double seriesLabelPitch = 0.8;
+constexpr double deepestFloor = 1.6;
 
 class SolidChart {
 public:
@@ -88,7 +91,7 @@ private:
 
     // Sizes the box so that it fills what the labels and titles leave.
     void fit() {
-        Box room = area_;
+        room_ = area_;
         const auto titleRoom = [&](Title which, Attribute<short> shows, short object) {
             return titleOf(which, shows).empty() ? 0 : canvas_.fontOf(object).height + gap;
         };
@@ -101,29 +104,40 @@ private:
         const double valueWidth = widestName(
             int(axis_.ticks.size()), object::dataLabelFont3D,
             [&](int n) { return axis_.ticks[std::size_t(n)].text; }, area_.width() * 0.25);
-        room.left +=
+        room_.left +=
             titleRoom(Title::data, attribute::showsDataTitle3D, object::dataTitle3D) + valueWidth + gap;
-        room.right -= titleRoom(Title::series, attribute::showsSeriesTitle3D, object::seriesTitle3D) +
-                      seriesWidth_ + gap;
-        room.bottom -= titleRoom(Title::groups, attribute::showsGroupsTitle3D, object::groupsTitle3D) +
-                       groupWidth_ * std::sin(slant3D * degree) +
-                       canvas_.fontOf(object::groupLabelFont3D).height;
-        room.top += gap;
+        room_.right -= titleRoom(Title::series, attribute::showsSeriesTitle3D, object::seriesTitle3D) +
+                       seriesWidth_ + gap;
+        room_.bottom -= titleRoom(Title::groups, attribute::showsGroupsTitle3D, object::groupsTitle3D) +
+                        groupWidth_ * std::sin(slant3D * degree) +
+                        canvas_.fontOf(object::groupLabelFont3D).height;
+        room_.top += gap;
 
-        const double deep = std::clamp(double(series_) / groups_, 0.25, 1.0);
+        // Without a legend only their labels tell the series apart, so the floor is as deep as those need.
+        const double lineHeight = canvas_.fontOf(object::seriesLabelFont3D).height * seriesLabelPitch;
+        const double natural = std::clamp(double(series_) / groups_, 0.25, 1.0);
+        for (double deep = natural; deep < deepestFloor; deep += 0.05) {
+            placeBox(deep);
+            if (series_ == 1 || -alongZ_.y > lineHeight) return;
+        }
+        placeBox(natural);
+    }
+
+    // `deep` is a share of the width.
+    void placeBox(double deep) {
         const double turn = view_.turn * degree, rise = view_.rise * degree;
         const Point x{std::cos(turn), std::sin(turn) * std::sin(rise)}, y{0, -view_.height * std::cos(rise)};
         const Point z = Point{std::sin(turn), -std::cos(turn) * std::sin(rise)} * deep;
         // It may be stretched a little to use a wide or a high room.
-        const double across = std::max(room.width(), 1.0) / (x.x + z.x),
-                     up = std::max(room.height(), 1.0) / (x.y - y.y - z.y);
+        const double across = std::max(room_.width(), 1.0) / (x.x + z.x),
+                     up = std::max(room_.height(), 1.0) / (x.y - y.y - z.y);
         const auto scaled = [&](Point p) {
             return Point{p.x * std::min(across, up * 1.7), p.y * std::min(up, across * 1.2)};
         };
         alongX_ = scaled(x) * (1.0 / groups_);
         alongY_ = scaled(y);
         alongZ_ = scaled(z) * (1.0 / series_);
-        origin_ = room.centre() - scaled(x + y + z) * 0.5;
+        origin_ = room_.centre() - scaled(x + y + z) * 0.5;
     }
 
     bool hasGrid(Attribute<AxisValue> wall, SolidAxis axis) const {
@@ -260,7 +274,7 @@ private:
                          groupFont, {at, Align::right, slant3D});
         }
         const Font& seriesFont = canvas_.fontOf(object::seriesLabelFont3D);
-        for (int n = 0; n < series_; n += strideFor(seriesFont.height * 0.8, -alongZ_.y)) {
+        for (int n = 0; n < series_; n += strideFor(seriesFont.height * seriesLabelPitch, -alongZ_.y)) {
             const Point at = project({double(groups_), 0, n + 0.5}) + Point{gap, seriesFont.height * 0.4};
             canvas_.text(markOf(object::seriesLabel3D, n),
                          canvas_.fitted(data_.seriesLabel(n), seriesFont, seriesWidth_), seriesFont, {at});
@@ -274,18 +288,21 @@ private:
             canvas_.text({object}, canvas_.fitted(titleOf(which, shows), font, room), font,
                          {edge + inwards * (font.height / 2), Align::centre, isLevel ? 0 : 90});
         };
+        // They keep to the box where that leaves some of its room free.
+        const double spare = std::max(origin_.x - room_.left, 0.0);
         title(Title::data, attribute::showsDataTitle3D, object::dataTitle3D,
-              {area_.left, project({0, 0.5, 0}).y}, {1, 0});
+              {area_.left + spare, project({0, 0.5, 0}).y}, {1, 0});
         title(Title::groups, attribute::showsGroupsTitle3D, object::groupsTitle3D,
               {project({groups_ / 2.0, 0, 0}).x, area_.bottom}, {0, -1});
         title(Title::series, attribute::showsSeriesTitle3D, object::seriesTitle3D,
-              {area_.right, project({double(groups_), 0, series_ / 2.0}).y}, {-1, 0});
+              {area_.right - spare, project({double(groups_), 0, series_ / 2.0}).y}, {-1, 0});
     }
 
     Canvas& canvas_;
     const ChartData& data_;
     const Graph& graph_;
     Box area_;
+    Box room_;  // what labels and titles leave of it
     int groups_;
     int series_;
     View view_;

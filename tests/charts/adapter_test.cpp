@@ -62,7 +62,10 @@ public:
     CString getSubtitle() override { return u"For Europe"; }
     SIZE getObjectSize() override { return {twips.right, twips.bottom}; }
     ChartDataRange getRange() override { return range; }
-    bool setRange(const ChartDataRange&) override { return false; }
+    bool setRange(const ChartDataRange& shown) override {
+        range = shown;
+        return true;
+    }
     bool isSplitStyle() override { return style.sliceDetachment != SliceDetachment::none; }
     bool checkCell(ChartCell& cell) override { return cell.column >= 0; }
 
@@ -178,6 +181,16 @@ TEST(ChartAdapter, HitsAndToolTipsNameTheCellAlsoInAPartOfTheGridAndZoomed) {
     EXPECT_FALSE(sales.adapter.getTooltip(*zoomed.device(), SalesChart::dots, {1, 1}, text));
     EXPECT_EQ(text, u"Chart");
     EXPECT_EQ(sales.adapter.getLabelText({chart::object::groupLabel, chart::none, 0}), CString(u"South"));
+
+    // One column to the left, for this drawing only.
+    const BitmapPtr shifted = whitePaper(SalesChart::dots.right, SalesChart::dots.bottom);
+    sales.adapter.drawShiftedGroups(*createBitmapContext(shifted), SalesChart::dots, -1);
+    EXPECT_EQ(sales.range, (ChartDataRange{1, 1, 3, 3}));
+    const POINT drawn = sales.middleOf({chart::object::riser, 1, 2});
+    sales.range = {1, 0, 3, 2};
+    sales.picture();
+    EXPECT_NE(drawn, bar);
+    EXPECT_EQ(drawn, sales.middleOf({chart::object::riser, 1, 2}));
 }
 
 TEST(ChartAdapter, ElementsAreSelectedMovedSizedAndRemoved) {
@@ -235,6 +248,9 @@ TEST(ChartAdapter, ElementsAreSelectedMovedSizedAndRemoved) {
     while (edge.x < SalesChart::dots.right && adapter.cursorAt(edge) != ChartCursor::sizeAcross) ++edge.x;
     EXPECT_TRUE(drag(edge, {{-100, 30}}));
     EXPECT_NEAR(sales.middleOf({chart::object::frame}).x, middle.x - 50, 2);
+    adapter.placeDefaultElements(*screen, SalesChart::dots);
+    sales.picture();
+    EXPECT_EQ(sales.middleOf({chart::object::frame}), middle);
 
     ASSERT_TRUE(selectOnly({chart::object::title}));
     adapter.setGraph(*adapter.copyWithoutSelection());

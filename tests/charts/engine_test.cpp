@@ -219,6 +219,29 @@ TEST(ChartEngine, BarsAreAsLongAsTheirValuesAndAreHitThere) {
     }
 }
 
+TEST(ChartEngine, TextsThatWouldNotHelpAreLeftOutAndThoseThatAreNeededHaveRoom) {
+    const auto has = [](EngineGraph& chart, Element element) {
+        Node node;
+        chart.picture();
+        return GetDetNode(chart.graph, element.object, element.series, element.group, none, &node) == 1;
+    };
+    EngineGraph bars({2, 8});
+    bars.set(attribute::colourMode, 2);
+    bars.set(attribute::valueLabelMode, showsValue);
+    bars.set(attribute::showsValueLabels, {allSeries, 1});
+    bars.fill({plainSales[0]});
+    EXPECT_TRUE(has(bars, {object::legendBox}) && has(bars, {object::valueLabel, 0, 0}));
+    Table crowd{manyGroups()[0]};
+    crowd[0][77] = 2000;
+    bars.fill(crowd);
+    EXPECT_FALSE(has(bars, {object::legendBox}) || has(bars, {object::valueLabel, 0, 0}));
+    EXPECT_TRUE(has(bars, {object::valueLabel, 0, 77}));
+
+    EngineGraph risers({0, 0});
+    risers.fill(manyGroups());
+    EXPECT_TRUE(has(risers, {object::seriesLabel3D, 1}));
+}
+
 TEST(ChartEngine, AttributesFallBackFromElementToSeriesToGraph) {
     EngineGraph chart({3, 0});
     chart.set(attribute::markerShape, 5, {object::marker, 1});

@@ -2,11 +2,15 @@
 
 #include "charted_sales.h"
 #include "charts/adapter/chart_interface.h"
+#include "charts/adapter/chart_type_table.h"
+#include "charts/engine/engine_loader.h"
 #include "charts/pages/chart_instance.h"
 #include "fields/highlighting/highlighting_rules.h"
 #include "format/designs.h"
 #include "foundation/files/stream_file.h"
+#include "foundation/records/record_fields.h"
 #include "model/analysis/cross_tab_value_grid.h"
+#include "platform/modules/loader.h"
 #include "platform/settings/registry.h"
 #include "records/instances/instance_manager.h"
 #include "support/archived_object.h"
@@ -48,6 +52,10 @@ protected:
         BitmapPtr picture;
         forEachChart([&](Chart& chart) { picture = picture ? picture : pictureOf(chart); });
         return picture;
+    }
+    static std::size_t hashOf(const Bitmap& picture) {
+        return std::hash<std::string_view>()(
+            {reinterpret_cast<const char*>(picture.row(0)), 4u * picture.width() * picture.height()});
     }
     static double areaOf(const Bitmap& picture, COLORREF colour) {
         LONG dots = 0;
@@ -312,21 +320,108 @@ TEST_F(ChartPages, StayEmptyWithoutValuesAndLeaveTheRestOfThePageWhole) {
         sales.startAnew();
         EXPECT_EQ(inkBox(*firstPicture()), RECT());
         EXPECT_THAT(textOfPdf(sales.writePdf()), HasSubstr("Beside"));
-        sales.data().document->discardViewFormatInfos();
         sales.report().deleteObject(firstChart(), false);
     };
     addChart(sales, sales.details(), detailValues(sales, u"Orders.City"), bars, {0, 0, 900, 300});
     isEmpty();
     addChart(sales, sales.header(0), std::make_unique<RDCrossTabValueGridDefinition>(sales.report()));
     isEmpty();
-    // As without the engine.
-    RDChartObject& chart = addGroupChart(sales, sales.header(0));
-    DSChartInterface withoutEngine;
-    chart.getStyle()->createGraphHolder(withoutEngine);
-    isEmpty();
     addGroupChart(sales, sales.header(0));
     sales.select(u"{Orders.Id} < 0");
     isEmpty();
+}
+
+TEST(ChartFiles, AreOpenedPrintedAndSavedWhereTheEngineIsNotInstalled) {
+    const auto install = [](const CString& folder) {
+        unloadChartEngine();
+        setCurrentInstanceFolder(folder);
+    };
+    const TempFolder elsewhere;
+    const auto printed = [&](bool hasEngine, const std::string& from, const std::string& to) {
+        PagedSales<> sales(20, 1);
+        if (!hasEngine) {
+            install(elsewhere.text(""));
+            EXPECT_FALSE(loadChartEngine());
+            setCurrentInstanceFolder({});
+        }
+        if (from.empty()) {
+            sales.addText(u"Beside", sales.header(0), {7300, 0, 9000, 240});
+            addGroupChart(sales, sales.header(0), pie);
+        } else {
+            std::filesystem::copy(elsewhere.path(from), sales.data().folder.path(from));
+            sales.reopen(from);
+        }
+        const std::string text = textOfPdf(sales.writePdf());
+        sales.data().saveWithData(to);
+        std::filesystem::copy(sales.data().folder.path(to), elsewhere.path(to));
+        return text;
+    };
+    const std::string whole = printed(true, "", "first.rpt");
+    EXPECT_THAT(whole, HasSubstr("North"));
+    EXPECT_THAT(printed(false, "first.rpt", "second.rpt"),
+                testing::AllOf(HasSubstr("Beside"), testing::Not(HasSubstr("North"))));
+    install({});
+    EXPECT_EQ(printed(true, "second.rpt", "third.rpt"), whole);
+}
+
+// With CHART_SHEETS set to a folder, the pages are left there to be looked at.
+TEST_F(ChartPages, EveryTypeComesBackFromTheReportsFileAndLooksLikeNoOther) {
+    using enum ChartFamily;
+    using enum QVSummaryType;
+    sales.query("UPDATE Orders SET City = 'City H' WHERE City IS NULL");
+    sales.addFormula(u"Lot", u"({Orders.Id} Mod 7) * 5 + 20");
+    sales.addFormula(u"Week", u"Date(2024, 1, 1) + ({Orders.Id} Mod 9) * 7");
+    sales.addFormula(u"End", u"{Orders.Day} + 40");
+    const auto valuesFor = [&](ChartType type) {
+        const auto ofCities = [&](std::initializer_list<QVSummaryType> operations) {
+            return detailValues(sales, u"Orders.City", u"Orders.Amount", operations);
+        };
+        if (type.family == scatter) return ofCities({average, sum});
+        if (type.family == bubble) return ofCities({average, sum, minimum});
+        if (type == ChartType{stock, chart_subtype::highLow}) return ofCities({maximum, minimum});
+        if (type.family == stock) return ofCities({maximum, minimum, average, median});
+        if (type.family == numericAxis) return detailValues(sales, type.subtype < 113 ? u"@Lot" : u"@Week");
+        if (type.family == gantt) {
+            auto spans = detailValues(sales, {}, u"Orders.Day", {maximum});
+            EXPECT_EQ(spans->addSummary({.field = &sales.field(u"@End"), .operation = maximum}),
+                      errors::none);
+            spans->setConditionFormula(&sales.field(u"Orders.City"));
+            return spans;
+        }
+        auto values = ofCities({sum});
+        if (!type.isSinglePie() && type.family != gauge)
+            values->addGroupOptions({&sales.field(u"Orders.Region"), 0, QVSortDirection::ascending});
+        return values;
+    };
+    sales.select(u"{Orders.Id} <= 60");
+    std::vector<ChartType> types;
+    for (LONG subtype = 0; subtype < 140; ++subtype) {
+        const ChartType type{static_cast<ChartFamily>(subtype / 10), subtype};
+        if (!findChartTypeRow(type)) continue;
+        const auto place = static_cast<LONG>(types.size());
+        const POINT corner{place % 2 * 5700, place / 2 * 3700};
+        addChart(sales, sales.header(0), valuesFor(type), type,
+                 {corner.x, corner.y, corner.x + 5600, corner.y + 3600});
+        types.push_back(type);
+    }
+    const auto pictures = [&] {
+        std::vector<std::size_t> hashes;
+        forEachChart([&](Chart& chart) { hashes.push_back(hashOf(*pictureOf(chart))); });
+        return hashes;
+    };
+    const std::vector<std::size_t> before = pictures();
+    EXPECT_EQ(std::set(before.begin(), before.end()).size(), 44u);
+    if (const char* folder = std::getenv("CHART_SHEETS")) {
+        std::filesystem::copy(sales.writePdf(), std::string(folder) + "/types.pdf",
+                              std::filesystem::copy_options::overwrite_existing);
+    }
+
+    sales.data().saveWithData();
+    sales.data().takeDatabaseAway();
+    ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
+    for (std::size_t i = 0; RDAnalysisObject * chart : sales.report().analysisObjects())
+        EXPECT_EQ(asChart(chart)->getStyle()->adapterOnOwnGraph()->getChartType(), types.at(i++));
+    EXPECT_EQ(pictures(), before);
 }
 
 TEST_F(ChartPages, AreNeverSplitAndBecomeLowerOnlyWhereNoPageHasRoom) {
@@ -370,12 +465,7 @@ TEST_F(ChartPages, AStyleSurvivesSavesWithOneGraphAndWithoutIt) {
     made.title(ChartTitle::footnote) = {u"Percentage of some", false};
     made.labelTexts[u"East"] = u"Orient";
     highlight(firstChart(), sales.field(u"Orders.Region"), u"West", rgb(255, 0, 0));
-    const auto hashOfPicture = [&] {
-        const BitmapPtr picture = firstPicture();
-        return std::hash<std::string_view>()(
-            {reinterpret_cast<const char*>(picture->row(0)), 4u * picture->width() * picture->height()});
-    };
-    const std::size_t before = hashOfPicture();
+    const std::size_t before = hashOf(*firstPicture());
 
     for (const bool isDamaged : {false, false, true}) {
         sales.data().saveWithData();
@@ -397,7 +487,7 @@ TEST_F(ChartPages, AStyleSurvivesSavesWithOneGraphAndWithoutIt) {
         EXPECT_TRUE(static_cast<const ChartTypeSettings&>(style) == static_cast<ChartTypeSettings&>(wanted));
         EXPECT_EQ(style.title(ChartTitle::title).text, u"Percentage of all");
         EXPECT_FALSE(style.title(ChartTitle::footnote).isByDefault);
-        EXPECT_EQ(hashOfPicture(), before);
+        EXPECT_EQ(hashOf(*firstPicture()), before);
     }
     EXPECT_THAT(textOfPdf(sales.writePdf()), testing::AllOf(HasSubstr("$25K"), HasSubstr("Orient")));
 }
@@ -467,6 +557,35 @@ TEST_F(ChartPages, OneOfTheOldestFilesKeepsItsTypeAndTitlesWithoutItsGraph) {
         EXPECT_EQ(std::pair(style.dataAxis.minimum, style.dataAxis.maximum), std::pair(-2.5, 0.0));
         EXPECT_EQ(style.title(ChartTitle::data).text, u"Data");
         EXPECT_EQ(shownValues(), sumsOfRegions());
+    }
+}
+
+TEST_F(ChartPages, ASinglePieOfAnOlderFileHasASliceForEachSummary) {
+    using enum QVSummaryType;
+    // The first columns, whose numbers in a file are those that they have here.
+    const auto written = detailValues(sales, u"Orders.Region", u"Orders.Id", {maximum, average});
+    for (const ChartType type : {bars, pie}) {
+        // Its first record ends after the counts of summaries and conditions.
+        TslvStream stream = memoryStream();
+        stream.setDocument(sales.data().document.get());
+        const RecordKind counts{.tag = RDDetailValueGridDefinition::firstTag, .width = LengthWidth::four};
+        ASSERT_EQ(saveRecord(stream, counts,
+                             [](RecordFields& record) {
+                                 for (DWORD count : {2, 1}) record.int32(count);
+                             }),
+                  errors::none);
+        for (WORD i = 0; i < 2; ++i) ASSERT_EQ(written->getSummaryField(i)->save(stream), errors::none);
+        ASSERT_EQ(written->groupOptions().at(0)->saveRecord(stream), errors::none);
+        ASSERT_EQ(saveMark(stream, counts.tag + 1), errors::none);
+        ASSERT_EQ(stream.rewind(), errors::none);
+        std::unique_ptr<RDValueGridDefinitionBase> read;
+        ASSERT_EQ(RDValueGridDefinitionBase::createFromStream(stream, sales.report(), read), errors::none);
+
+        sales.clear(sales.header(0));
+        ASSERT_EQ(addChart(sales, sales.header(0), std::move(read), type).afterLoad(), errors::none);
+        sales.startAnew();
+        const std::string shown = shownValues();
+        EXPECT_EQ(std::ranges::count(shown, '\n'), type == pie ? 2 : 8) << shown;
     }
 }
 

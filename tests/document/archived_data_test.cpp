@@ -1,9 +1,15 @@
 // A version 5 report with its data: an archive for each source, imploded streams, and a byte for each
 // character.
+#include <gmock/gmock.h>
+
 #include <map>
 
+#include "charts/adapter/chart_interface.h"
+#include "charts/model/chart_object.h"
 #include "fields/formats/field_format.h"
 #include "legacy_files.h"
+#include "model/analysis/cross_tab_value_grid.h"
+#include "model/grids/cross_tab_object.h"
 #include "platform/text/code_page.h"
 #include "saved/batches/record_batch.h"
 #include "support/archived_object.h"
@@ -52,9 +58,13 @@ void writePlainFieldFormat(CArchive& out) {
 // Objects name each other before they are made, so they go by keys.
 class ArchivedListing {
 public:
-    // Its details show all columns of the table, and may have a grid of the cube "Stock" in "cube.db" below
-    // them; its one data source is in stream 1.
-    explicit ArchivedListing(bool withOlapGrid = false) : withOlapGrid_(withOlapGrid) {}
+    // The grid is one of the cube "Stock" in "cube.db", below the details. The charts stand in the report's
+    // header, with a cross-tab; the report has a group then, and no data.
+    enum Extra { nothing, olapGrid, charts };
+
+    // Its details show all columns of the table; its one data source is in stream 1.
+    explicit ArchivedListing(Extra extra = nothing)
+        : withOlapGrid_(extra == olapGrid), hasCharts_(extra == charts) {}
 
     Bytes contents() {
         addFields();
@@ -62,6 +72,10 @@ public:
         if (withOlapGrid_) {
             addCube();
             addOlapGrid();
+        }
+        if (hasCharts_) {
+            addCrossTab();
+            addCharts();
         }
         add("report", "RDReportDefinition", [this](CArchive& out) {
             writeWords(out, {withOlapGrid_ ? WORD{0x0502} : archiveVersion, 0, 0, 0, archiveVersion});
@@ -71,8 +85,10 @@ public:
             write(out, {"", "", ""});  // no printer or fonts
             if (withOlapGrid_) write(out, {"cubes"});
             write(out, {"fields", "", "", "", ""});  // no selections
-            writeNumbers(out, {360, 360, 360, 360, 0, 0, 2});
-            write(out, {"pair2", "pair4", ""});
+            writeNumbers(out, {360, 360, 360, 360, 0, 0, 2 + hasCharts_});
+            write(out, {"pair2"});
+            if (hasCharts_) write(out, {"pair3"});
+            write(out, {"pair4", ""});
             writeNumbers(out, {0, 0});
             if (!withOlapGrid_) return;
             writeList(out, {});
@@ -90,7 +106,7 @@ public:
         writeWords(out, {archiveVersion});
         writeNumbers(out, {36000, 60, 9});
         writeWords(out, {0, 3, 1, 1, archiveVersion});  // no subreports; data
-        writeNumbers(out, {1, 0, 0, 0, 0, 0});
+        writeNumbers(out, {!hasCharts_, 0, 0, 0, 0, 0});
         if (withOlapGrid_) writeWords(out, {0});  // no computed grids
         out.close();
         const std::vector<BYTE> bytes = file.detach();
@@ -113,10 +129,10 @@ private:
         out.writeString(text);
     }
 
-    void addPlace(const std::string& name, POINT place) {
+    void addPlace(const std::string& name, POINT place, const char* section = "section4") {
         add(name + " place", "RDSectionContainerRef", [=, this](CArchive& out) {
             writeWords(out, {archiveVersion});
-            write(out, {"details"});
+            write(out, {section});
             writeNumbers(out, {place.x, place.y});
         });
     }
@@ -141,6 +157,17 @@ private:
         });
     }
 
+    void writeGroupOptions(CArchive& out, const std::string& field, const std::string& owner) const {
+        writeWords(out, {archiveVersion});
+        write(out, {field});
+        writeWords(out, {0, 0, 0});
+        write(out, {owner, ""});
+        out.writeString(u"");
+        writeWords(out, {0, 0});
+        out.writeString(u"");
+        write(out, {"", ""});
+    }
+
     void addFields() {
         for (LONG left = 0; const Column& column : lostColumns) {
             const std::string name = column.name;
@@ -163,7 +190,9 @@ private:
             write(out, {"report"});
             writeNumbers(out, {std::size(lostColumns)});
             for (const Column& column : lostColumns) write(out, {column.name});
-            writeNumbers(out, {0, 0, 0, 0, 0});
+            writeNumbers(out, {0, 0, hasCharts_});
+            if (hasCharts_) write(out, {"sum"});
+            writeNumbers(out, {0, 0});
             if (!withOlapGrid_) return;
             writeList(out, {"Time", "Way", "Place", "Measures"});
             writeList(out, {"Time level", "Way level"});
@@ -285,44 +314,141 @@ private:
 
     void addAreas() {
         constexpr WORD ofReport = 2;
+        constexpr WORD ofGroup = 3;
         constexpr WORD ofDetails = 4;
-        for (const WORD kind : {ofReport, ofDetails}) {
+        const std::pair<WORD, const char*> pairs[] = {
+            {ofReport, "RDReportAreaPair"}, {ofGroup, "RDGroupAreaPair"}, {ofDetails, "RDDetailArea"}};
+        for (const auto& [kind, className] : pairs) {
             const std::string pair = "pair" + std::to_string(kind);
-            add(pair, kind == ofReport ? "RDReportAreaPair" : "RDDetailArea", [=, this](CArchive& out) {
+            add(pair, className, [=, this](CArchive& out) {
                 writeWords(out, {archiveVersion});
                 write(out, {"report"});
                 writeWords(out, {archiveVersion, kind, 0});
                 write(out, {pair + " header", pair + " footer"});
                 writeWords(out, {archiveVersion});
+                if (kind != ofGroup) return;
+                writeWords(out, {0, 0});
+                writeGroupOptions(out, "region", pair);
             });
             for (const WORD isHeader : {WORD{1}, WORD{0}}) {
                 add(pair + (isHeader ? " header" : " footer"), "RDArea", [=, this](CArchive& out) {
-                    const bool hasSection = kind == ofDetails && isHeader;
+                    const bool hasSection =
+                        isHeader && (kind == ofDetails || (kind == ofReport && hasCharts_));
                     writeWords(out, {archiveVersion});
                     writeShownOptions(out, kind, isHeader, 0);
                     write(out, {pair});
                     writeWords(out, {archiveVersion, archiveVersion, kind, 0, isHeader});
                     writeNumbers(out, {hasSection});
-                    if (hasSection) write(out, {"details"});
+                    if (hasSection) write(out, {"section" + std::to_string(kind)});
                     writeNumbers(out, {0});
                 });
             }
         }
-        add("details", "RDDetailSection", [this](CArchive& out) {
+        std::vector<std::string> fields;
+        for (const Column& column : lostColumns) fields.push_back(column.name + " object");
+        if (withOlapGrid_) fields.push_back("grid");
+        addSection(ofDetails, "RDDetailSection", fields);
+        addSection(ofReport, "RDReportHeaderSection",
+                   {"group chart", "cross-tab chart", "detail chart", "grid"});
+    }
+
+    void addSection(WORD kind, const char* className, const std::vector<std::string>& objects) {
+        add("section" + std::to_string(kind), className, [=, this](CArchive& out) {
             writeWords(out, {archiveVersion});
-            write(out, {"pair4 header"});
-            writeWords(out, {archiveVersion, archiveVersion, archiveVersion, ofDetails, 0, 1, 0});
+            write(out, {"pair" + std::to_string(kind) + " header"});
+            writeWords(out, {archiveVersion, archiveVersion, archiveVersion, kind, 0, 1, 0});
             writeNumbers(out, {withOlapGrid_ ? 3800 : 720});
             write(out, {""});
-            writeShownOptions(out, ofDetails, 1, 1);
-            writeNumbers(out, {static_cast<LONG>(std::size(lostColumns)) + withOlapGrid_});
-            for (const Column& column : lostColumns) write(out, {column.name + " object"});
-            if (withOlapGrid_) write(out, {"grid"});
+            writeShownOptions(out, kind, 1, 1);
+            writeNumbers(out, {LONG(objects.size())});
+            for (const std::string& name : objects) write(out, {name});
             writeWords(out, {archiveVersion});
         });
     }
 
+    // Items in rows, and no values.
+    void addCrossTab() {
+        for (const char* cell : {"cell", "total cell"}) {
+            add(cell, "RDCrossTabCell", [this](CArchive& out) {
+                writeWords(out, {archiveVersion, 0, 0, 0, 0, 0});
+                writeNumbers(out, {0, 0, 0, 0});
+                write(out, {"grid"});
+                writeWords(out, {archiveVersion, 0, 0, 0, 0, 0, 0});
+            });
+        }
+        const auto addGroup = [this](const char* key, const char* className, const char* field,
+                                     std::vector<std::string> cells) {
+            add(key, className, [=, this](CArchive& out) {
+                writeWords(out, {archiveVersion});
+                writeNumbers(out, {-1, 0, 0, 0, 0, LONG(cells.size())});
+                for (const std::string& cell : cells) write(out, {cell});
+                write(out, {""});
+                writeGroupOptions(out, field, "");
+                write(out, {"", "grid"});
+            });
+        };
+        addGroup("total row", "RDCrossTabRow", "", {"total cell"});
+        addGroup("row", "RDCrossTabRow", "item", {"cell"});
+        addGroup("column", "RDCrossTabColumn", "", {"total cell", "cell"});
+        addPlace("grid", {6000, 0}, "section2");
+        add("grid", "RDCrossTabObject", [this](CArchive& out) {
+            writeReportObjectPart(out, &objects_.at("grid place"));
+            writeWords(out, {archiveVersion, 1, 0});
+            writeNumbers(out, {0, 0, 0, 0, 0, 2});
+            write(out, {"cell", "total cell"});
+            writeNumbers(out, {2});
+            write(out, {"total row", "row"});
+            writeNumbers(out, {1});
+            write(out, {"column"});
+        });
+    }
+
+    void addCharts() {
+        add("sum", "RDSummaryFieldDefinition", [this](CArchive& out) {
+            writeWords(out, {archiveVersion});
+            out.writeString(u"Sum of sales.amount");
+            writeWords(out, {WORD(ValueType::number), 8});
+            write(out, {"fields"});
+            out.writeString(u"");
+            writeWords(out, {archiveVersion});
+            write(out, {"pair3", "", "amount"});
+            writeWords(out, {0, 0});
+        });
+        addChart("group chart", "RDChartDefinition", 2, "sum", [](CArchive&) {});
+        addChart("cross-tab chart", "RDCrossTabChartDefinition", 80, "", [this](CArchive& out) {
+            writeWords(out, {archiveVersion});
+            write(out, {"grid"});
+        });
+        addChart("detail chart", "RDDetailChartDefinition", 40, "", [this](CArchive& out) {
+            writeWords(out, {archiveVersion, 0});
+            write(out, {"item"});
+            writeNumbers(out, {1});
+            write(out, {"amount"});
+        });
+    }
+
+    void addChart(const std::string& name, const char* className, WORD type, const std::string& summary,
+                  std::function<void(CArchive&)> writeOwnPart) {
+        addPlace(name, {}, "section2");
+        add(name + " definition", className, [=, this](CArchive& out) {
+            writeWords(out, {archiveVersion, 0, 0, 0, 0xFFFF, type, 0});
+            writeNumbers(out, {0, 0, 0, 0});
+            write(out, {summary});
+            for (int title = 0; title < 8; ++title) out.writeString(u"");
+            writeOwnPart(out);
+        });
+        add(name, "RDChartObject", [=, this](CArchive& out) {
+            writeReportObjectPart(out, &objects_.at(name + " place"));
+            writeWords(out, {archiveVersion, archiveVersion});
+            writeNumbers(out, {0, 0, 0, 0, 1000, 1000});
+            writeWords(out, {archiveVersion});
+            write(out, {name + " definition"});
+            writeNumbers(out, {1440, 720});
+        });
+    }
+
     bool withOlapGrid_;
+    bool hasCharts_;
     std::map<std::string, Written> objects_;
 };
 
@@ -400,13 +526,44 @@ TEST_F(ArchivedData, ChoosesTheSlicesOfAnOlapGrid) {
     const std::string expected =
         "South plums 3 web 1998 11 1999 12 North apples 1 cr\u00E8me web 1998 21 1999 22 "
         "South pears 2 ripe web 1998 11 1999 12";
-    writeArchivedFile(folder_.text("old.rpt"), ArchivedListing(true));
+    writeArchivedFile(folder_.text("old.rpt"), ArchivedListing(ArchivedListing::olapGrid));
     const Document document = open("old.rpt");
     ASSERT_TRUE(document->reportDefinition());
     EXPECT_EQ(wordsOf(*document), expected);
     ASSERT_EQ(document->saveToFile(folder_.text("new.rpt"), true), errors::none);
     std::filesystem::remove(folder_.path("cube.db"));
     EXPECT_EQ(wordsOf(*open("new.rpt")), expected);
+}
+
+TEST_F(ArchivedData, ChartsFindTheirGroupsFieldsAndCrossTabs) {
+    {
+        CountedPtr<IStorage> root;
+        ASSERT_EQ(StgCreateDocfile(folder_.text("old.rpt"), stgm::create | ownReadWrite, root.out()), S_OK);
+        ASSERT_EQ(writeStream(*root, u"Contents", ArchivedListing(ArchivedListing::charts).contents()), S_OK);
+        ASSERT_EQ(writeStream(*root, u"Database (TLV)", lostTable()), S_OK);
+    }
+    const auto chartsOf = [](const Document& document) {
+        std::vector<std::string> charts;
+        for (RDAnalysisObject* chart : document->reportDefinition()->analysisObjects()) {
+            RDChartStyle& style = *asChart(chart)->getStyle();
+            style.title(ChartTitle::title).isByDefault = true;
+            asChart(chart)->refreshDefaultTitles();
+            const auto* cells = objectCast<RDCrossTabValueGridDefinition>(chart->getValueGridDefinition());
+            const RDCrossTabObject* grid = cells ? cells->gridObject() : nullptr;
+            const CString shown = grid ? grid->getGroupOptions(GridAxis::rows, 0).conditionField()->getName()
+                                       : style.title(ChartTitle::title).text;
+            charts.push_back(std::to_string(style.adapterOnOwnGraph()->getChartType().subtype) + ' ' +
+                             toUtf8(shown));
+        }
+        return charts;
+    };
+    const auto asWritten = testing::UnorderedElementsAre(
+        "1 Sum of sales.amount / sales.region", "13 sales.item", "31 Sum of sales.amount / sales.item");
+    const Document document = open("old.rpt");
+    ASSERT_TRUE(document->reportDefinition());
+    EXPECT_THAT(chartsOf(document), asWritten);
+    ASSERT_EQ(document->saveToFile(folder_.text("new.rpt"), true), errors::none);
+    EXPECT_THAT(chartsOf(open("new.rpt")), asWritten);
 }
 
 }  // namespace

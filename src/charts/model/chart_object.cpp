@@ -64,6 +64,10 @@ bool RDChartObject::usesXYData() const {
     return chartDefinition() && chartDefinition()->style().type.family == ChartFamily::numericAxis;
 }
 
+bool RDChartObject::showsDates() const {
+    return chartDefinition() && chartDefinition()->style().type.family == ChartFamily::gantt;
+}
+
 CString RDChartObject::getToolTipText() const {
     const CString text = RDAnalysisObject::getToolTipText();
     return text.empty() ? messageText(chartToolTip) : text;

@@ -24,6 +24,7 @@ class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     const ReportObjectKind& kind() const override;
     bool isChart() const override { return true; }
     bool usesXYData() const override;
+    bool showsDates() const override;
     CString getToolTipText() const override;
     bool getNaturalSize(SIZE& size) const override;
     void setNaturalSize(const SIZE& size) override { naturalSize_ = size; }

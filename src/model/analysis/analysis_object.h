@@ -31,6 +31,8 @@ class RDAnalysisObject : public RDGraphicObject {
     virtual bool isChart() const = 0;
     // It places its groups by their values, which saved grids don't have.
     virtual bool usesXYData() const { return false; }
+    // Its values are moments; all others show only numbers.
+    virtual bool showsDates() const { return false; }
 
     // --- What it shows.
     RDAnalysisObjectDefinition* definition() const noexcept { return definition_.get(); }

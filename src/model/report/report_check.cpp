@@ -66,9 +66,12 @@ ErrorNumber checkAnalysis(const RDReportObject& object) {
     const bool isCrossTab = object.isGridObject() && !static_cast<const RDGridObject&>(object).isOlapGrid();
     if (!object.isAnalysisObject() && !isCrossTab) return errors::none;
     if (object.isAnalysisObject()) {
-        for (const RDFieldDefinition* summary :
-             static_cast<const RDAnalysisObject&>(object).drawnSummaries()) {
-            if (!isNumericType(summary->valueType())) return fail(summaryNotNumeric, *summary);
+        const auto& analysis = static_cast<const RDAnalysisObject&>(object);
+        for (const RDFieldDefinition* summary : analysis.drawnSummaries()) {
+            const ValueType type = summary->valueType();
+            const bool isDate = type == ValueType::date || type == ValueType::dateTime;
+            if (!isNumericType(type) && !(isDate && analysis.showsDates()))
+                return fail(summaryNotNumeric, *summary);
         }
     }
     FieldCollector used;
