@@ -95,8 +95,10 @@ TEST_P(FactCubes, TakeNoSqlFromTheirDescription) {
     EXPECT_TRUE(getCurrentError()->hasCode(errors::databaseFieldNotFound));
 }
 
-TEST_P(FactCubes, UseTheLogonOfTheHostAndLeaveItOpen) {
-    if (!onServer()) GTEST_SKIP();
+using FactCubesOnAServer = FactCubes;
+INSTANTIATE_TEST_SUITE_P(On, FactCubesOnAServer, testing::Values(TestDriver::postgres));
+
+TEST_P(FactCubesOnAServer, UseTheLogonOfTheHostAndLeaveItOpen) {
     OlapCubeSource source;
     source.connectionText =
         encryptConnectionText(fromUtf8(std::string("Driver=odbc;DSN=") + PostgresCluster::dataSource +

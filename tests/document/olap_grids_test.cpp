@@ -57,6 +57,11 @@ protected:
         in.setHeight(grid->getRect().bottom);
         return *grid;
     }
+    RDAnalysisObject& addChart(const OlapChartSettings& settings) {
+        auto values = std::make_unique<RDOlapValueGridDefinition>(sales.report(), grid, settings);
+        return sales.add(RDChartObject::create(sales.footer(0), std::move(values)), sales.footer(0),
+                         {0, 0, 4000, 3000});
+    }
     RDOlapGridQualifyDimCondition conditionOf(const CString& dimension, const CString& member = {}) {
         RDOlapDimensionFieldDefinition* field = nullptr;
         EXPECT_EQ(sales.fields().getOrCreateOlapDimensionField(*grid->getCubeInfo(), dimension, field),
@@ -292,11 +297,7 @@ TEST_F(OlapGrids, TakeTheirSliceFromAParameterAndNeedNoRecords) {
     ofParameter.setParameterName(u"Where");
     hold(ofParameter);
     sales.select(u"false");
-    const OlapChartSettings settings{.axes = {{{u"Time", 1}, {u"Way", 1}}}};
-    auto& chart = sales.add(
-        RDChartObject::create(sales.footer(0),
-                              std::make_unique<RDOlapValueGridDefinition>(sales.report(), grid, settings)),
-        sales.footer(0), {0, 0, 4000, 3000});
+    RDAnalysisObject& chart = addChart({.axes = {{{u"Time", 1}, {u"Way", 1}}}});
     const std::pair<const char16_t*, std::string> cases[] = {
         {u"Place@All@East",
          sales.query(
@@ -426,6 +427,7 @@ TEST_F(OlapGrids, FindTheSliceOfAnyKindOfValue) {
 TEST_F(OlapGrids, FailAgainAndAgainOnWhatTheirCubeLacks) {
     addGrid(sales.header(0), {{{u"Way", 2, 2}}, {{u"Time", 2, 2}}});
     hold(conditionOf(u"Place", u"Place@All@East"));
+    addChart({.axes = {{{u"Time", 2}}}});
     const std::pair<const char*, const char*> losses[] = {
         {"DELETE FROM Orders WHERE Region = 'East'", "31779"},
         {"DELETE FROM cube_levels WHERE dimension = 'Way'", "29464"},
@@ -433,7 +435,8 @@ TEST_F(OlapGrids, FailAgainAndAgainOnWhatTheirCubeLacks) {
     for (const auto& [loss, error] : losses) {
         sales.query(loss);
         grid->getCubeInfo()->setConnection(nullptr);
-        for (int attempt = 0; attempt < 2; ++attempt) {
+        for (const bool showsOnlyChart : {false, false, true}) {
+            grid->formatToChange().visible = !showsOnlyChart;
             sales.startAnew();
             EXPECT_THAT([&] { sales.texts(); }, ThrowsMessage<std::runtime_error>(HasSubstr(error)));
         }
@@ -466,9 +469,7 @@ TEST_F(OlapGrids, GiveChartsTheirValuesAndKeepTheirOwnView) {
         const OlapChartSettings settings{.subdivide = series.level != 0,
                                          .axes = {groups, series},
                                          .conditions = {conditionOf(u"Way", u"web")}};
-        auto values = std::make_unique<RDOlapValueGridDefinition>(sales.report(), grid, settings);
-        auto& chart = sales.add(RDChartObject::create(sales.footer(0), std::move(values)), sales.footer(0),
-                                {0, 0, 4000, 3000});
+        RDAnalysisObject& chart = addChart(settings);
         expected.push_back(sales.query(std::string("WITH sums(a, b, c) AS (SELECT ") + sql +
                                        ") SELECT a, b, printf('%f', c) FROM sums"));
         EXPECT_EQ(valuesOf(chart), expected.back());

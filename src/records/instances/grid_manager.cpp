@@ -39,7 +39,8 @@ ErrorNumber makeGridKey(RecordCursor& cursor, const RDAnalysisObject& object, st
     const WORD level = object.getValueGridDefinition()->groupLevel();
     // A cube has values without any records, but a record may choose among them.
     if (const auto* ofCube = objectCast<RDOlapValueGridDefinition>(object.getValueGridDefinition())) {
-        const bool byRecord = ofCube->gridObject() && ofCube->gridObject()->isDataDependent() && !cursor.isAtEnd();
+        const bool byRecord =
+            ofCube->gridObject() && ofCube->gridObject()->isDataDependent() && !cursor.isAtEnd();
         key = {byRecord ? cursor.dataSource()->mapRecordNumber(cursor.getCurrentRecordNumber()) : 0, level,
                cursor.dataSource()->recordHolder().handle()};
     }
@@ -61,7 +62,9 @@ ErrorNumber bindInstance(RecordCursor& cursor, RDAnalysisObject& object, BoundIn
     if (!cursor.dataSource()) return errors::none;
     DataSourceManager& manager = cursor.dataSource()->getDataSourceManager();
     const ErrorNumber error = manager.getGridManager().getGridInstance(cursor, object, bound.grid);
-    if (error == errors::userCancelled) return error;
+    // Nothing else may tell that a cube fails: the chart's grid is often suppressed.
+    const bool isOfCube = error && error != errors::notSupported && object.isOlapBased();
+    if (error == errors::userCancelled || isOfCube) return error;
     if (error) clearCurrentError();
     if (bound.grid) bound.instance = manager.getObjectInstanceManager().getInstance(cursor, object);
     if (bound.instance) bound.instance->setValueGrid(bound.grid.get());

@@ -86,7 +86,7 @@ struct BoundInstance {
 };
 
 // The instance for the cursor's current record, with its grid set. An object whose values can't be had stays
-// empty, which is no failure of the report around it: the only error is userCancelled.
+// empty, which is no failure of the report around it: the only errors are userCancelled and those of a cube.
 ErrorNumber bindInstance(RecordCursor& cursor, RDAnalysisObject& object, BoundInstance& bound);
 
 }  // namespace varnock
