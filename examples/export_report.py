@@ -4,12 +4,17 @@
 export_report.py <path of libqelvrun.so> sales.rpt sales.pdf Year=2024
 """
 import ctypes as c
+import datetime
 import sys
 import uuid
 
 APPLICATION = 'AF3768B0-6120-4E28-96DD-63FD2DC27B7A'
 ICLASSFACTORY, IDISPATCH = '00000001-0000-0000-C000-000000000046', '00020400-0000-0000-C000-000000000046'
 METHOD, GET, PUT = 1, 2, 4
+# Failures that come without a text.
+PLAIN_FAILURES = {0x80020005: 'An argument has the wrong type.', 0x80020006: 'There is no such member.',
+                  0x8002000B: 'There is no such item.', 0x8002000E: 'The number of arguments is wrong.',
+                  0x80070057: 'An argument is not valid here.'}
 
 
 # These three are as in platform/com/c_values.h.
@@ -56,7 +61,8 @@ class Library:
     @staticmethod
     def check(result, name, text=''):
         if result < 0:
-            raise RuntimeError(f'{name}: {text or hex(result & 0xFFFFFFFF)}')
+            code = result & 0xFFFFFFFF
+            raise RuntimeError(f'{name}: {text or PLAIN_FAILURES.get(code, hex(code))}')
 
     def take_text(self, text):
         units = c.string_at(text, 2 * self.c.varnockTextLength(c.c_void_p(text))) if text else b''
@@ -67,6 +73,13 @@ class Library:
         if isinstance(value, str):
             units = value.encode('utf-16-le')
             return Variant(type=8, pointer=self.c.varnockAllocateText(units, len(units) // 2))
+        if isinstance(value, Object):
+            slot(value.pointer, 1)
+            return Variant(type=9, pointer=value.pointer)
+        if value is None:  # an argument that is left out
+            return Variant(type=10, i4=0x80020004)
+        if isinstance(value, datetime.date):
+            return Variant(type=7, r8=(value - datetime.date(1899, 12, 30)).days)
         if isinstance(value, bool):
             return Variant(type=11, i2=-value)
         return Variant(type=3, i4=value) if isinstance(value, int) else Variant(type=5, r8=value)
@@ -113,7 +126,8 @@ def main(library, report_file, pdf_file, *settings):
     for name, value in (setting.split('=', 1) for setting in settings):
         parameter = report('ParameterFields')('GetItemByName', name)
         parameter('ClearCurrentValueAndRange')
-        parameter('AddCurrentValue', float(value) if parameter('ValueType') in (7, 8) else value)
+        read = {7: float, 8: float, 10: datetime.date.fromisoformat}.get(parameter('ValueType'), str)
+        parameter('AddCurrentValue', read(value))
     options = report('ExportOptions')
     options.put('FormatType', 31)  # qvEFTPortableDocFormat
     options.put('DestinationType', 1)  # qvEDTDiskFile

@@ -1,7 +1,10 @@
 #include "automation/areas/adding_objects.h"
 
+#include <ranges>
+
 #include "automation/areas/section_references.h"
 #include "automation/frame/changes.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/parents.h"
 #include "automation/objects/report_objects.h"
 #include "automation/objects/subreport_object.h"
@@ -54,6 +57,16 @@ std::unique_ptr<RDValueGridDefinitionBase> newChartValues(RDReportDefinition& re
     auto& crossTab = existing(
         modelObjectOf<RDCrossTabObject>(given.as<IUnknown*>(E_INVALIDARG), report.document()), E_INVALIDARG);
     return std::make_unique<RDCrossTabValueGridDefinition>(report, &crossTab, 0, ValueGridLayout::none);
+}
+
+SIZE measureLines(CZDrawContext& context, TextView text, LONG lineHeight) {
+    constexpr LONG highestNewText = 7200;  // a page has room for it
+    SIZE size{};
+    for (const auto line : std::views::split(text, u'\n')) {
+        size.cx = std::max(size.cx, context.getTextExtent(TextView(line.begin(), line.end())).cx);
+        size.cy = std::min(size.cy + lineHeight, highestNewText);
+    }
+    return {size.cx, std::max(size.cy, lineHeight)};
 }
 
 // Subreports have none of their own.
@@ -147,7 +160,7 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
     CZDrawContext& context = existing(report.getPrinter(), E_OUTOFMEMORY).getDrawContext();
     context.selectFont(&font);
     return placeObject(std::make_unique<RDTextObject>(&section, text, &font, 0), {left, top},
-                       {context.getTextExtent(text).cx, font.height()});
+                       measureLines(context, text, font.height()));
 }
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
@@ -176,7 +189,8 @@ AddedObject AddingMembers::AddPictureObject(RDSection& section, TextView path, L
 AddedObject AddingMembers::AddCrossTabObject(RDSection& section, LONG left, LONG top) {
     requireDesign(section);
     const AreaPairKind kind = section.code().kind;
-    require(kind == AreaPairKind::report || kind == AreaPairKind::group, refusal::invalidSection);
+    require(kind == AreaPairKind::report || kind == AreaPairKind::group, refusal::invalidSection,
+            whereTotalsGo);
     auto crossTab = RDCrossTabObject::create(section);
     existing(crossTab.get(), E_OUTOFMEMORY).computeLayout();
     const SIZE size{crossTab->getWidth(), crossTab->getHeight()};
@@ -188,7 +202,7 @@ AddedObject AddingMembers::AddGraphObject(RDSection& section, host::QVGraphDataT
     constexpr SIZE usualSize{5760, 2880};
     requireDesign(section);
     const AreaPairKind kind = section.code().kind;
-    require(kind == AreaPairKind::report || kind == AreaPairKind::group);
+    require(kind == AreaPairKind::report || kind == AreaPairKind::group, E_INVALIDARG, whereTotalsGo);
     const POINT place{soundLength(left), soundLength(top)};
     return placeObject(RDChartObject::create(section, newChartValues(reportOf(section), type, crossTab)),
                        place, usualSize);

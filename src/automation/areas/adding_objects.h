@@ -8,6 +8,9 @@
 
 namespace varnock {
 
+inline constexpr TextView whereTotalsGo =
+    u"Summaries, charts and cross-tabs go into a header or footer of the report or of a group.";
+
 class RDReportObject;
 class RDSection;
 

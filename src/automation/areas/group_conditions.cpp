@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "automation/frame/arguments.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
 #include "automation/frame/results.h"
 #include "fields/definitions/field_definition.h"
@@ -71,7 +72,9 @@ LONG groupConditionFor(const RDFieldDefinition& field, host::QVGroupCondition co
     const ValueType type = field.valueType();
     require(!isMemoType(type) && !isBlobOrGraphicType(type));
     const std::optional<LONG> code = groupConditionFromAutomation(type, condition);
-    require(code.has_value(), refusal::invalidGroupCondition);
+    require(code.has_value(), refusal::invalidGroupCondition,
+            u"Texts and numbers take qvGCAnyValue; dates and times take a period, such as qvGCDaily or "
+            u"qvGCByHour.");
     return *code;
 }
 

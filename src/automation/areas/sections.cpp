@@ -8,6 +8,7 @@
 #include "automation/formats/condition_formulas.h"
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/changes.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/objects/report_objects.h"
 #include "model/changes/change_records.h"
 
@@ -102,7 +103,11 @@ struct SectionsMembers : CollectionMembers {
     static std::size_t Count(Owner& owner) { return owner.sections().size(); }
     static RDSection& Item(Owner& owner, Argument index) {
         require(index.find<LONG>() || index.find<TextView>(), DISP_E_TYPEMISMATCH);
-        return existing(find(owner, index), DISP_E_BADINDEX);
+        RDSection* const section = find(owner, index);
+        require(section, DISP_E_BADINDEX,
+                u"There is no such section. They count from 1, and are called \"RH\", \"PH\", \"D\", \"RF\" "
+                u"and \"PF\"; \"GH1\" and \"GF1\" come with AddGroup.");
+        return *section;
     }
 
     static void Delete(Owner& owner, Argument index) {

@@ -3,6 +3,7 @@
 #include "automation/database/database_faces.h"
 #include "automation/database/database_objects.h"
 #include "automation/frame/automation_objects.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
 #include "foundation/automation/com_errors.h"
 
@@ -159,8 +160,9 @@ struct TableFieldsMembers : CollectionMembers {
     }
     static RDFieldDefinition* GetItemByName(OfTableFields& fields, TextView name) {
         if (name.empty()) return nullptr;
-        require(std::ranges::find(fields.names(), name, &CString::view) != fields.names().end(),
-                refusal::invalidName);
+        if (std::ranges::find(fields.names(), name, &CString::view) == fields.names().end())
+            refuse(refusal::invalidName,
+                   u"The table has no column \"" + CString(name) + u"\"; case counts here.");
         return &fields.field(name);
     }
 };

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "automation/fields/field_values.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/results.h"
 #include "database/engine/value_conversions.h"
 #include "fields/definitions/parameter_field.h"
@@ -100,6 +101,15 @@ void setMomentLimit(RDPromptingVarFieldDefinition& parameter, Limit which, const
     }
 }
 
+template <class T>
+T givenAs(const Argument& value, TextView wanted) {
+    const std::optional<T> found = value.find<T>();
+    if (!found)
+        refuse(DISP_E_TYPEMISMATCH,
+               u"The parameter takes " + CString(wanted) + u"; values of other types aren't converted.");
+    return *found;
+}
+
 }  // namespace
 
 ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const Argument& named) {
@@ -112,17 +122,17 @@ ValueType parameterTypeOf(const RDPromptingVarFieldDefinition& parameter, const 
 
 ValueCopy parameterValueOf(ValueType type, const Argument& value) {
     if (!value.isGiven()) return {};
-    if (type == ValueType::string) return {type, CString(value.as<TextView>()).c_str()};
+    if (type == ValueType::string) return {type, CString(givenAs<TextView>(value, u"a text")).c_str()};
     if (type == ValueType::boolean) {
-        const WORD flag = value.as<bool>();
+        const WORD flag = givenAs<bool>(value, u"a boolean");
         return {type, &flag};
     }
     if (hasNumberLimits(type)) {
-        const double number = toEngineNumber(value.as<double>());
+        const double number = toEngineNumber(givenAs<double>(value, u"a number"));
         require(std::isfinite(number));
         return {type, &number};
     }
-    const auto given = value.as<DayAndTime>();
+    const auto given = givenAs<DayAndTime>(value, u"a date or time (VT_DATE)");
     const bool fits = given.day == 0
                           ? type == ValueType::time
                           : type == ValueType::dateTime || (type == ValueType::date && given.seconds == 0);

@@ -1,5 +1,6 @@
 #include "automation/fields/summary_request.h"
 
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/summary_field.h"
@@ -37,7 +38,10 @@ RDSummaryFieldDefinition& findOrCreateSummary(RDAreaPair& place, const Argument&
     settings.secondField = second.get();
 
     const FieldReference field = requireField(report, given);
-    require(isValidSummaryFieldCombination(type, *field.get()), refusal::invalidSummaryType);
+    require(isValidSummaryFieldCombination(type, *field.get()), refusal::invalidSummaryType,
+            isPercentage ? u"A percentage is made of another summary, such as a sum."
+                         : u"This summary needs numbers, and the field has none. A formula can convert a "
+                           u"text with ToNumber.");
     const auto* const part = objectCast<RDSummaryFieldDefinition>(field.get());
     require(isPercentage == (part != nullptr));
     settings.field = part ? part->getSummarizedField() : field.get();

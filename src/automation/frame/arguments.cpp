@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cstring>
 
+#include "automation/frame/explained_refusal.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/sql_expression_field.h"
 #include "fields/definitions/summary_field.h"
 #include "formula/compiler/compiler_front.h"
 #include "formula/environment/formula_interface.h"
 #include "foundation/dates/day_numbers.h"
+#include "foundation/errors/error_description.h"
 #include "model/report/report_definition.h"
 #include "platform/base/date_fields.h"
 #include "platform/com/safe_array.h"
@@ -137,6 +139,18 @@ void settleUnusedField(RDFieldDefinition& field) {
         clearCurrentError();
 }
 
+CString whyTextIsNoField(RDReportDefinition& report, const CString& text) {
+    const bool namesFormula = text.view().starts_with(u"{@") && text.view().ends_with(u'}');
+    RDFormulaFieldDefinition* const formula =
+        namesFormula
+            ? report.getFieldManager()->findFormulaFieldByName(text.view().substr(2, text.view().size() - 3))
+            : nullptr;
+    if (const ErrorNumber error = formula ? formula->compile() : errors::none)
+        return u"The formula " + text + u" has an error. " + describeError(*ensureCurrentError(error));
+    return u"The report has no field \"" + text +
+           u"\". Fields are written as in formulas: {table.column}, {@formula}, {?parameter}.";
+}
+
 }  // namespace
 
 FieldReference resolveFieldArgument(RDReportDefinition& report, const Argument& field) {
@@ -147,8 +161,9 @@ FieldReference resolveFieldArgument(RDReportDefinition& report, const Argument& 
 
 FieldReference requireField(RDReportDefinition& report, const Argument& field, Outcome failure) {
     FieldReference found = resolveFieldArgument(report, field);
-    require(found.get() != nullptr, failure);
-    return found;
+    if (found) return found;
+    if (const auto text = field.find<TextView>()) refuse(failure, whyTextIsNoField(report, *text));
+    refuse(failure);
 }
 
 FieldReference requireField(RDReportDefinition& report, IUnknown* field, Outcome failure) {

@@ -1,5 +1,6 @@
 #include "automation/frame/member_frame.h"
 
+#include "automation/frame/explained_refusal.h"
 #include "foundation/automation/com_errors.h"
 #include "foundation/threads/thread_context.h"
 
@@ -27,6 +28,8 @@ HRESULT Call::failure() const noexcept {
         throw;
     } catch (const Outcome& refusal) {
         return report(refusal);
+    } catch (const ExplainedRefusal& refusal) {
+        return refusal.report(interface_);
     } catch (...) {
         return report(errorCodeFromCurrentException());
     }

@@ -1,6 +1,7 @@
 // What a report selects, how it groups, and its ready-made looks.
 #include "automation/areas/group_conditions.h"
 #include "automation/frame/changes.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/report/report_members.h"
 #include "fields/definitions/formula_field.h"
 #include "model/objects/field_object.h"
@@ -70,7 +71,8 @@ void ReportGroupMembers::AddGroup(HostedReport& report, std::int16_t number, IDi
                                  static_cast<QVSortDirection>(direction));
     std::vector<RDGroupAreaPair*> order = definition.groups();
     const LONG count = definition.getGroupCount();
-    require(number >= -1 && number <= count && count < GroupPath::deepest, refusal::invalidGroupNumber);
+    require(number >= -1 && number <= count && count < GroupPath::deepest, refusal::invalidGroupNumber,
+            u"AddGroup counts from 0; -1 adds the innermost group.");
 
     RDGroupAreaPair& group = definition.addGroup(grouped);
     order.insert(number == -1 ? order.end() : order.begin() + number, &group);

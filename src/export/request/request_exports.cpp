@@ -105,6 +105,13 @@ HRESULT ExportRequest::exportWithDialog(const PageRequestContext* view, const II
 HRESULT ExportRequest::exportByOptions(const PageRequestContext* view, const IID& caller) {
     ExportModuleChoice choice;
     if (!buildModuleChoice(options_, choice)) return failWithMessage(caller, errors::invalidExportOptions);
+    if (options_.formatType == ExportFormatType::noFormat ||
+        options_.destinationType == ExportDestinationType::noDestination) {
+        setStatus(PrintingProgress::failed);
+        return raiseAutomationError(
+            caller, errors::exportModuleMissing,
+            u"The export has no format or no destination: set both FormatType and DestinationType.");
+    }
     BoundModules modules;
     if (!bindModules(choice, modules)) return failWithMessage(caller, errors::exportModuleMissing);
     return runExport(view, modules, caller);

@@ -79,6 +79,53 @@ TEST_F(HostLayout, RefusesWithTheReason) {
     for (const auto& one : cases) EXPECT_EQ(failureOf(one.call).result, one.result) << &one - cases;
 }
 
+TEST_F(HostLayout, TellsBeginnersWhatToDo) {
+    const auto details = sectionOf(report, "D");
+    addFormula(report, "Broken", "{Orders.Product} + 1");
+    const auto year = report.call(&IReport::get_ParameterFields)
+                          .call(&IParameterFieldDefinitions::Add, "Year", qvNumberField);
+    const struct {
+        std::function<void()> call;
+        HRESULT result;
+        const char* words;
+    } cases[] = {
+        {[&] { details.call(&ISection::AddFieldObject, "Price", 0, 0); }, E_INVALIDARG, "no field \"Price\""},
+        {[&] { details.call(&ISection::AddFieldObject, "{@Broken}", 0, 0); }, E_INVALIDARG,
+         "{@Broken} has an error. A string is required here."},
+        {[&] { sectionOf(report, "Details"); }, DISP_E_BADINDEX, "\"D\""},
+        {[&] { details.call(&ISection::AddSummaryFieldObject, "{Orders.Price}", qvSTSum, 0, 0); },
+         resultOfError(30420), "Invalid section.\nSummaries"},
+        {[&] { year.call(&IParameterFieldDefinition::AddCurrentValue, "2025"); }, DISP_E_TYPEMISMATCH,
+         "takes a number"},
+        {[&] { report.call(&IReport::Export, false); }, resultOfError(30444), "FormatType"},
+    };
+    for (const auto& one : cases) {
+        const HostFailure failure = failureOf(one.call);
+        EXPECT_EQ(failure.result, one.result) << one.words;
+        EXPECT_THAT(failure.text, HasSubstr(one.words));
+    }
+}
+
+TEST_F(HostLayout, NewObjectsHaveRoomForWhatTheyShow) {
+    const auto details = sectionOf(report, "D");
+    const auto text = [&](const char* words) { return details.call(&ISection::AddTextObject, words, 0, 0); };
+    const std::pair<const char*, const char*> cases[] = {
+        {"Date(2025, 10, 27)", "10/27/2025"},
+        {"DateTime(2025, 10, 27, 10, 15, 30)", "10/27/2025  10:15:30AM"},
+        {"False", "False"},
+        {"-21057966.47", "-21,057,966.47"}};
+    for (const auto& [value, shown] : cases) {
+        const auto formula =
+            addFormula(report, shown, ("WhileReadingRecords; " + std::string(value)).c_str());
+        EXPECT_GE(details.call(&ISection::AddFieldObject, formula, 0, 0).call(&IFieldObject::get_Width),
+                  text(shown).call(&ITextObject::get_Width))
+            << shown;
+    }
+    const auto one = text("Street"), two = text("Street\nTown");
+    EXPECT_EQ(two.call(&ITextObject::get_Width), one.call(&ITextObject::get_Width));
+    EXPECT_EQ(two.call(&ITextObject::get_Height), 2 * one.call(&ITextObject::get_Height));
+}
+
 TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
     const auto group = areaOf(report, "GH1");
     group.call(&IArea::put_SortDirection, qvDescendingOrder);

@@ -1,0 +1,23 @@
+// Refusals of the mistakes that hosts often make. The code stays as it is; the text tells what to do.
+#pragma once
+
+#include "automation/frame/outcome.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+struct ExplainedRefusal {
+    // As Outcome::report; the advice follows the outcome's own text, where it has one.
+    HRESULT report(const IID& calledInterface) const noexcept;
+
+    Outcome outcome;
+    CString advice;
+};
+
+[[noreturn]] void refuse(Outcome failure, TextView advice);
+
+inline void require(bool condition, Outcome failure, TextView advice) {
+    if (!condition) refuse(failure, advice);
+}
+
+}  // namespace varnock
