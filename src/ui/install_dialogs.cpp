@@ -42,8 +42,8 @@ public:
     }
 
     bool canAsk() const override { return dialogView() != nullptr; }
-    bool collectValues(DataDocument& document, DSDataSourceParameters::PromptList& values, bool,
-                       const DSReportParameters* previous) override {
+    PromptAnswer collectValues(DataDocument& document, const DSDataSourceParameters::PromptList& values, bool,
+                               const DSReportParameters* previous) override {
         return PromptingDialog::collectValues(hostWindowOf(document), values, previous);
     }
 };
@@ -51,7 +51,7 @@ public:
 // A server adds such a table all the same: it is checked with nulls and default values.
 bool askForProcedureValues(RDReportDocument& document, std::span<DSPromptingVarValue* const> values) {
     return values.empty() || !dialogView() ||
-           PromptingDialog::collectValues(hostWindowOf(document), values, nullptr);
+           PromptingDialog::collectValues(hostWindowOf(document), values, nullptr) == PromptAnswer::given;
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "fields/manager/field_manager.h"
 #include "formula/value.h"
 #include "foundation/dates/day_numbers.h"
+#include "records/parameters/run_parameters.h"
 #include "support/database_report.h"
 #include "support/scripted_view.h"
 
@@ -28,7 +29,7 @@ protected:
         user.expect("Enter Parameter Values", std::move(script));
         std::vector<DSPromptingVarValue*> asked;
         for (const auto& value : values) asked.push_back(value.get());
-        return PromptingDialog::collectValues(0, asked, nullptr);
+        return PromptingDialog::collectValues(0, asked, nullptr) == PromptAnswer::given;
     }
 
     CountedPtr<DatabaseReport> document = DatabaseReport::create();

@@ -94,7 +94,8 @@ Dialog::~Dialog() {
 
 DWORD Dialog::doModal() {
     result_.reset();
-    if (!create()) {
+    lackedUser_ = !create();
+    if (lackedUser_) {
         writeDebugOutput(u"Nobody can be asked, so the dialog \"" + text_ + u"\" counts as cancelled.\n");
         return dialogId::cancel;
     }
@@ -267,7 +268,10 @@ void Dialog::handleWaitingEvents() {
 
 void Dialog::handle(const wire::Event& event) {
     using enum wire::EventKind;
-    if (event.kind == viewLost) return endDialog(dialogId::cancel);
+    if (event.kind == viewLost) {
+        lackedUser_ = true;
+        return endDialog(dialogId::cancel);
+    }
     if (event.kind == closed) return onCancel();
     if (event.kind == placed) place_ = event.place;
     if (!event.key) return onWindowEvent(event);

@@ -31,6 +31,8 @@ public:
     // Handles the thread's messages until `endDialog`, and answers its result. Cancel when the view is lost,
     // and at once without a view.
     DWORD doModal();
+    // That Cancel was nobody's wish.
+    bool lackedUser() const noexcept { return lackedUser_; }
     // Shown until it is destroyed; it hears its user whenever the thread handles messages. False without a
     // view.
     bool create();
@@ -112,6 +114,7 @@ private:
     bool isHandlingEvents_ = false;
     std::unique_ptr<CEvent> ended_;
     std::optional<DWORD> result_;
+    bool lackedUser_ = false;
 };
 
 }  // namespace varnock

@@ -145,13 +145,16 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
 
     ParameterPrompter* prompter = document()->parameterPrompter();
     if (!prompter) prompter = usualPrompter;
-    const bool canAsk = prompter && prompter->canAsk();
     const auto unanswered = std::ranges::find_if_not(missing, &DSPromptingVarValue::isGiven);
-    if (!canAsk && unanswered == missing.end()) return errors::none;
-    if (!prompter ||
-        !prompter->collectValues(*document(), missing, !document()->isSubreport(), demands.previous)) {
-        // What the user didn't answer stays missing, so that the next run asks again.
-        if (canAsk) return setError(errors::userCancelled);
+    const bool lacksValue = unanswered != missing.end();
+    if (!lacksValue && !(prompter && prompter->canAsk())) return errors::none;
+    const PromptAnswer answer =
+        prompter ? prompter->collectValues(*document(), missing, !document()->isSubreport(), demands.previous)
+                 : PromptAnswer::nobodyThere;
+    // What the user didn't answer stays missing, so that the next run asks again.
+    if (answer == PromptAnswer::cancelled) return setError(errors::userCancelled);
+    if (answer == PromptAnswer::nobodyThere) {
+        if (!lacksValue) return errors::none;
         CString detail;
         loadFormattedMessage(detail, missingValueText, (*unanswered)->getParameterField()->getName());
         return setError(errors::userCancelled, setError(errors::nobodyToAsk), detail);

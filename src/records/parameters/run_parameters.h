@@ -20,13 +20,17 @@ namespace errors {
 inline constexpr ErrorNumber nobodyToAsk{29799};
 }
 
+// Nobody is there without a view, and when it is lost before the user has answered.
+enum class PromptAnswer { given, cancelled, nobodyThere };
+
 // Asks the user for the values of parameters.
 class ParameterPrompter {
 public:
-    // Fills the sets, and may take those out of the list that it didn't ask for. False when cancelled.
-    virtual bool collectValues(DataDocument& document, DSDataSourceParameters::PromptList& values,
-                               bool checkLinks, const DSReportParameters* previous) = 0;
-    // False while nobody is there; it then cancels at once.
+    // Fills the sets.
+    virtual PromptAnswer collectValues(DataDocument& document,
+                                       const DSDataSourceParameters::PromptList& values, bool checkLinks,
+                                       const DSReportParameters* previous) = 0;
+    // False while nobody is there.
     virtual bool canAsk() const = 0;
 
 protected:

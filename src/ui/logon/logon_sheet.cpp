@@ -1,7 +1,6 @@
 #include "ui/logon/logon_sheet.h"
 
 #include "foundation/text/message_texts.h"
-#include "platform/ui/dialog_view.h"
 #include "ui/logon/advanced_page.h"
 #include "ui/logon/tab_page.h"
 
@@ -91,10 +90,9 @@ void DbLogonSheet::arrangePages() {
 LogonSheetAnswer logOnWithDialog(QEConnection& connection) {
     const QEPropertySetPtr dialogSet = connection.dialogProperties();
     if (!dialogSet) return LogonSheetAnswer::notShown;
-    const bool hasView = dialogView() != nullptr;
     DbLogonSheet sheet(dialogSet, std::bind_front(&QEConnection::handleLogonRequest, &connection));
     if (sheet.doModal() != dialogId::ok)
-        return hasView ? LogonSheetAnswer::cancelled : LogonSheetAnswer::nobodyThere;
+        return sheet.lackedUser() ? LogonSheetAnswer::nobodyThere : LogonSheetAnswer::cancelled;
     connection.properties().items = dialogSet->items;
     return LogonSheetAnswer::accepted;
 }

@@ -30,8 +30,8 @@ const DSPromptingVarValue* findEarlierAnswer(const DSReportParameters* previous,
 
 }  // namespace
 
-bool PromptingDialog::collectValues(Handle hostWindow, std::span<DSPromptingVarValue* const> values,
-                                    const DSReportParameters* previous) {
+PromptAnswer PromptingDialog::collectValues(Handle hostWindow, std::span<DSPromptingVarValue* const> values,
+                                            const DSReportParameters* previous) {
     std::vector<DSPromptingVarValue*> asked;
     std::vector<std::unique_ptr<DSPromptingVarValue>> answers;
     for (DSPromptingVarValue* value : values) {
@@ -40,10 +40,12 @@ bool PromptingDialog::collectValues(Handle hostWindow, std::span<DSPromptingVarV
         asked.push_back(value);
         answers.push_back(std::make_unique<DSPromptingVarValue>(earlier ? *earlier : *value));
     }
-    if (asked.empty()) return true;
-    if (PromptingDialog(hostWindow, answers).doModal() != dialogId::ok) return false;
+    if (asked.empty()) return PromptAnswer::given;
+    PromptingDialog dialog(hostWindow, answers);
+    if (dialog.doModal() != dialogId::ok)
+        return dialog.lackedUser() ? PromptAnswer::nobodyThere : PromptAnswer::cancelled;
     for (std::size_t i = 0; i < asked.size(); ++i) asked[i]->copyValuesFrom(*answers[i]);
-    return true;
+    return PromptAnswer::given;
 }
 
 PromptingDialog::PromptingDialog(Handle hostWindow,

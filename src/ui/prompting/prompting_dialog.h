@@ -7,13 +7,13 @@
 namespace varnock {
 
 class DSReportParameters;
+enum class PromptAnswer;
 
 class PromptingDialog final : public CZDialog {
 public:
-    // The answers of an earlier run are offered again. False for a cancel, which leaves the values as they
-    // are.
-    static bool collectValues(Handle hostWindow, std::span<DSPromptingVarValue* const> values,
-                              const DSReportParameters* previous);
+    // The answers of an earlier run are offered again. Only OK changes the values.
+    static PromptAnswer collectValues(Handle hostWindow, std::span<DSPromptingVarValue* const> values,
+                                      const DSReportParameters* previous);
 
 private:
     // A value, a range or a member of a group, as the user has entered it.

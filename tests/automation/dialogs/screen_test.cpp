@@ -101,9 +101,8 @@ TEST_F(Screens, TheHostOutlivesTheProgram) {
     const VirtualScreen screen;
     const auto asking = ordersOfACustomer();
     auto killer = screen.whenShown("Enter Parameter Values", VirtualScreen::killProgram);
-    exportTo(asking, pdf);
+    EXPECT_EQ(failureOf([&] { exportTo(asking, pdf); }).result, resultOfError(14597));
     killer.get();
-    EXPECT_EQ(progressOf(asking), qvPrintingCancelled);
 
     // Another one dies while the report is being formatted.
     VirtualScreen::startProgram();
