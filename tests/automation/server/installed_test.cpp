@@ -2,6 +2,7 @@
 // environment.
 #include "host_commands.h"
 #include "support/host_report.h"
+#include "support/sanitizer_options.h"
 #include "support/sql_databases.h"
 
 namespace varnock {
@@ -72,13 +73,13 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     };
     folder.write("readme.cpp", runShell("sed -n '/^```cpp/,/^```/{/^```/!p}' " PROJECT_SOURCES "/README.md"));
     compile(folder.path("readme.cpp"));
-    run("cd " + folder.path() + " && env -i ./host sales.db");
+    run("cd " + folder.path() + " && " EMPTY_ENVIRONMENT "./host sales.db");
     EXPECT_THAT(
         rowsOfText(textOfPdf(folder.path("orders.pdf"))),
         testing::UnorderedElementsAreArray(sqlRows("SELECT Product, printf('%.2f', Price) FROM Orders")));
 
     compile(PROJECT_SOURCES "/examples/sales_report.cpp");
-    run("env -i " + folder.path("host") + " " + database + " " + folder.path());
+    run(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + folder.path());
     if (HasFatalFailure()) return;
 
     const std::string text = textOfPdf(folder.path("sales.pdf"));
@@ -104,7 +105,7 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     server.run(runShell("sqlite3 " + database + " .dump | " + quoteNames));
     const auto onServer = [&](const std::string& password) {
         folder.write("password", password);
-        return "env -i ODBCINI=" + server.odbcIni() + " SALES_USER=" + server.user +
+        return EMPTY_ENVIRONMENT "ODBCINI=" + server.odbcIni() + " SALES_USER=" + server.user +
                " SALES_PASSWORD=\"$(cat " + folder.path("password") + ")\" " + folder.path("host") + " " +
                server.dataSource + " " + folder.path();
     };
