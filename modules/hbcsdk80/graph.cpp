@@ -101,8 +101,14 @@ bool Graph::write(short attribute, Element element, const void* value) {
     if (!kind) return false;
     if (kind->keying != Keying::byElement) element = {object::background, leadOf(value)};
     element = canonical(element);
-    if (kind->keying == Keying::bySeries && element.series == none)
-        forget([&](const Key& key) { return key.attribute == attribute && key.element != element; });
+    if (kind->keying == Keying::bySeries && element.series == none) {
+        // The values of single series follow that for all of them.
+        auto single = attributes_.upper_bound({attribute, element});
+        while (single != attributes_.end() && single->first.attribute == attribute) {
+            single = attributes_.erase(single);
+            changed();
+        }
+    }
     store({attribute, element}, Bytes(static_cast<const char*>(value), kind->size));
     return true;
 }

@@ -12,6 +12,8 @@ namespace varnock::chart {
 namespace {
 
 constexpr int graphFileVersion = 1;
+// A line of a few bytes can stand for a value of hundreds.
+constexpr std::size_t mostAttributesOfFile = 1 << 17;
 
 void addNumber(std::string& file, auto number) {
     char digits[32];
@@ -129,7 +131,7 @@ std::optional<Graph> graphFromFile(std::string_view file, short fileNumber) {
         if (word == "end") {
             return graph;
         } else if (word == "a") {
-            isSound = readAttribute(line, graph);
+            isSound = readAttribute(line, graph) && graph.attributes().size() <= mostAttributesOfFile;
         } else if (word == "t") {
             isSound = line.read(a) && a >= 0 && a < int(Title::count);
             if (isSound) graph.setTitle(Title(a), line.text());

@@ -287,6 +287,20 @@ TEST(ChartEngine, AGraphComesBackFromItsFileAndDamagedFilesAreRefusedOrDrawn) {
     }
 }
 
+TEST(ChartEngine, AFileOfCountlessAttributesCostsLittleTimeAndMemory) {
+    const auto fileWith = [](int colours, int repeats) {
+        std::string file = "graph 1 " + std::to_string(graphFileNumber) + '\n';
+        for (int i = 0; i < colours; ++i)
+            file += "a 564 256 " + std::to_string(i / 1000) + ' ' + std::to_string(i % 1000) + '\n';
+        // Each of these sets the markers of all series.
+        for (int i = 0; i < repeats; ++i) file += "a 96 1 -3 -3 65525 2\n";
+        return file + "end\n";
+    };
+    EngineGraph chart({2, 8});
+    EXPECT_EQ(chart.load(fileWith(50'000, 50'000)), done);
+    EXPECT_EQ(chart.load(fileWith(150'000, 0)), failed);
+}
+
 TEST(ChartEngine, MovedElementsKeepTheirPlacesAndSelectionMarksGoAwayAgain) {
     EngineGraph chart({2, 8});
     chart.fill(plainSales);

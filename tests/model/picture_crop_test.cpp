@@ -39,6 +39,9 @@ TEST(PictureCrop, KeepsABitOfThePictureVisible) {
     crop = {.left = 5000, .right = 2000000000};
     crop.clampCrop({1000, 1000});
     expectCuts(crop, 820, 0);
+    crop = {.left = 1200, .right = -500};
+    crop.clampCrop({1000, 1000});
+    expectCuts(crop, 820, -500);
     crop = {.left = 10, .right = -20};
     crop.clampCrop({150, 1000});
     expectCuts(crop, 0, -20);

@@ -18,6 +18,13 @@ HRESULT engineFailure(ErrorNumber number) {
     return makeResult(0x80040000 | static_cast<DWORD>(number.value() + 0x200));
 }
 
+// Many messages begin with a line that only names the report's file, and would show a gap in its place.
+TextView withoutFileHeading(TextView pattern) {
+    constexpr TextView headingEnd = u"%1s:\n";
+    const std::size_t at = pattern.find(headingEnd);
+    return at == TextView::npos ? pattern : pattern.substr(at + headingEnd.size());
+}
+
 }  // namespace
 
 HRESULT raiseAutomationError(const IID& interfaceId, ErrorNumber number, TextView description) {
@@ -56,7 +63,9 @@ HRESULT setComErrorFromRootCause(const IID& interfaceId, ErrorNumber error) {
 
 HRESULT setComErrorFromMessage(const IID& interfaceId, ErrorNumber message) {
     CString text;
-    loadFormattedMessage(text, message.value());
+    loadMessageText(message.value(), text);
+    const CString pattern(withoutFileHeading(text));
+    formatMessageArgs(text, pattern, {});
     return raiseAutomationError(interfaceId, message.value() & 0xFFFF, text);
 }
 

@@ -24,17 +24,16 @@ LONG reduce(LONG length, LONG scale) {
     return toLong(std::int64_t{length} * PictureCrop::naturalScale / scale);
 }
 
-// The end is taken back first, then the start.
+// The end is taken back first, then the start. A margin on one side leaves no more to cut on the other.
 void clampCuts(LONG& start, LONG& end, LONG natural) {
     if (natural <= leastVisible) {
         start = std::min(start, LONG{0});
         end = std::min(end, LONG{0});
         return;
     }
-    const auto excess = [&] { return std::int64_t{start} + end + leastVisible - natural; };
-    for (LONG* cut : {&end, &start}) {
-        if (excess() > 0 && *cut > 0) *cut = toLong(std::max<std::int64_t>(*cut - excess(), 0));
-    }
+    const LONG room = natural - leastVisible;
+    start = std::min(start, room);
+    end = std::min(end, room - std::max(start, LONG{0}));
 }
 
 void computeScale(LONG& scale, LONG start, LONG end, LONG natural, LONG displayed) {

@@ -103,6 +103,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         const HostFailure failure = failureOf(one.call);
         EXPECT_EQ(failure.result, one.result) << one.words;
         EXPECT_THAT(failure.text, HasSubstr(one.words));
+        EXPECT_THAT(failure.text, testing::Not(HasSubstr("File :")));
     }
 }
 
