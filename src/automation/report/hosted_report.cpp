@@ -60,7 +60,16 @@ void HostedReport::notifyChange(CObject* sender, DWORD hint, CZChangeData* recor
     // A document without references is ending.
     if (rootReport().referenceCount() == 0) return;
     of(rootReport()).namedMembers_.noteChange(static_cast<ReportChange>(hint));
-    if (changeSinks_.hasSinks()) tellChangeSinks(hint, record);
+    if (changeSinks_.hasSinks()) {
+        // A sink may run the report in the middle of a change. It must not find an analysis that points to
+        // deleted objects, nor leave one that points to those about to go.
+        const auto forgetAnalysis = [this] {
+            if (!rootReport().isProcessing()) markDataSourcesChanged();
+        };
+        forgetAnalysis();
+        tellChangeSinks(hint, record);
+        forgetAnalysis();
+    }
     if (!rootReport().isProcessing()) rootDocument().discardViewFormatInfos();
 }
 
