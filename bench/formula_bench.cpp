@@ -129,9 +129,7 @@ void compileFormula(benchmark::State& state) {
     }
     state.SetComplexityN(state.range(1));
 }
-BENCHMARK(compileFormula)
-    ->Unit(benchmark::kMillisecond)
-    ->ArgsProduct({{0, 1, 2}, {250, 1000, 4000}});
+BENCHMARK(compileFormula)->Unit(benchmark::kMillisecond)->ArgsProduct({{0, 1, 2}, {250, 1000, 4000}});
 
 }  // namespace
 }  // namespace varnock

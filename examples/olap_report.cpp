@@ -47,17 +47,20 @@ public:
     // Two dimensions down the pages, below a chart of the regions.
     void addOverview() {
         RDSection& header = *report().getSection(AreaPairKind::report, 0, 0, true);
-        auto& title = place(std::make_unique<RDTextObject>(&header, u"Sales by customer and product", font(440, true), navy),
-                            header, {0, 0, pageWidth, 600});
-        RDOlapGridObject& grid = addGrid(header, 4700, {{{u"Customer", 2, 3}, {u"Product", 1, 2}}, {{u"Time", 1, 2}}},
-                                         {1150, 1900, 300, 2000});
+        auto& title = place(
+            std::make_unique<RDTextObject>(&header, u"Sales by customer and product", font(440, true), navy),
+            header, {0, 0, pageWidth, 600});
+        RDOlapGridObject& grid =
+            addGrid(header, 4700, {{{u"Customer", 2, 3}, {u"Product", 1, 2}}, {{u"Time", 1, 2}}},
+                    {1150, 1900, 300, 2000});
         hold(grid, conditionOf(grid, u"Measures", u"Measures@Amount"), u"Amount");
 
         OlapChartSettings shown{.layout = ValueGridLayout::rowsByColumns, .subdivide = true};
         shown.axes = {{{u"Customer", 2}, {u"Time", 2}}};
         const LONG top = title.getRect().bottom;
-        place(RDChartObject::create(header, std::make_unique<RDOlapValueGridDefinition>(report(), &grid, shown)), header,
-              {0, top, pageWidth, top + 4000});
+        place(RDChartObject::create(header,
+                                    std::make_unique<RDOlapValueGridDefinition>(report(), &grid, shown)),
+              header, {0, top, pageWidth, top + 4000});
     }
 
     // The group's field chooses the slice of the cube.
@@ -79,7 +82,8 @@ public:
 private:
     RDReportDefinition& report() const { return *document_->reportDefinition(); }
     LogicalFont* font(LONG size, bool bold = false) const {
-        return report().getFontCache()->getFont(u"Arial", 0, 0, {.size = size, .weight = static_cast<WORD>(bold ? 700 : normalWeight)});
+        return report().getFontCache()->getFont(
+            u"Arial", 0, 0, {.size = size, .weight = static_cast<WORD>(bold ? 700 : normalWeight)});
     }
     template <class Object>
     Object& place(std::unique_ptr<Object> object, RDSection& section, const RECT& rect) const {
@@ -94,9 +98,11 @@ private:
         RDGridStyle style;
         style.suppressEmpty.rows = true;
         style.levelFormats.rows = {{bold}, {plain}, {plain}};
-        style.levelFormats.columns.assign(RDGridStyle::entryClasses, {{font(180, true), navy, QVAlignment::right}});
+        style.levelFormats.columns.assign(RDGridStyle::entryClasses,
+                                          {{font(180, true), navy, QVAlignment::right}});
         style.cellFormats.assign(RDGridStyle::entryClasses * RDGridStyle::entryClasses, plain);
-        for (WORD line = 0; line < grid_line::count; ++line) style.lines.setLook(line, GridLine::solid, silver);
+        for (WORD line = 0; line < grid_line::count; ++line)
+            style.lines.setLook(line, GridLine::solid, silver);
 
         std::unique_ptr<RDOlapGridObject> made;
         check(RDOlapGridObject::create(section, cube_, dimensions, style, made));
@@ -114,12 +120,14 @@ private:
     RDOlapGridQualifyDimCondition conditionOf(const RDOlapGridObject& grid, const CString& dimension,
                                               const CString& member) const {
         RDOlapDimensionFieldDefinition* field = nullptr;
-        check(report().getFieldManager()->getOrCreateOlapDimensionField(*grid.getCubeInfo(), dimension, field));
+        check(
+            report().getFieldManager()->getOrCreateOlapDimensionField(*grid.getCubeInfo(), dimension, field));
         return RDOlapGridQualifyDimCondition(*field, member);
     }
 
     // With a label above the grid.
-    void hold(RDOlapGridObject& grid, const RDOlapGridQualifyDimCondition& condition, const CString& text) const {
+    void hold(RDOlapGridObject& grid, const RDOlapGridQualifyDimCondition& condition,
+              const CString& text) const {
         RDOlapGridSectionHeadingObject& heading = grid.getSectionHeading();
         check(grid.addQualifyDimCondition(condition));
         check(heading.addLabel(condition, text));

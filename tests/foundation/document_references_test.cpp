@@ -92,7 +92,9 @@ TEST(DocumentReferences, NamesBelongToOneObject) {
 TEST(DocumentReferences, MadeNamesHaveTheFirstFreeNumber) {
     const CountedPtr<CZDoc> report(new Report);
     std::vector<std::unique_ptr<Section>> sections;
-    const auto addName = [&] { return sections.emplace_back(std::make_unique<Section>(*report, WORD{0}))->getName(); };
+    const auto addName = [&] {
+        return sections.emplace_back(std::make_unique<Section>(*report, WORD{0}))->getName();
+    };
     for (int i = 0; i < 12; ++i) addName();
     EXPECT_EQ(sections.back()->getName(), u"Section12");
     sections.erase(sections.begin() + 10);

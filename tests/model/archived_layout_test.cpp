@@ -68,8 +68,8 @@ void writeAreaCode(CArchive& out) {
     writeWords(out, {firstArchiveVersion, firstArchiveVersion, 4, 0, 1});
 }
 
-// Lines of two sections stand on one guideline, so the second section is read on the way from the first line, long
-// before it is its turn.
+// Lines of two sections stand on one guideline, so the second section is read on the way from the first line,
+// long before it is its turn.
 TEST(ArchivedLayout, SectionsAreReadInsideEachOther) {
     constexpr std::size_t count = 1000;
     const OldObject* area = nullptr;
@@ -93,23 +93,25 @@ TEST(ArchivedLayout, SectionsAreReadInsideEachOther) {
             out.WriteObject(lines[i].get());
             writeWords(out, {firstArchiveVersion});
         });
-        containers[i] = std::make_unique<OldObject>(RDSectionContainerRef::runtimeClass, [&, i](CArchive& out) {
-            writeWords(out, {firstArchiveVersion});
-            out.WriteObject(sections[i].get());
-            writeNumbers(out, {static_cast<LONG>(i), 0});
-        });
+        containers[i] =
+            std::make_unique<OldObject>(RDSectionContainerRef::runtimeClass, [&, i](CArchive& out) {
+                writeWords(out, {firstArchiveVersion});
+                out.WriteObject(sections[i].get());
+                writeNumbers(out, {static_cast<LONG>(i), 0});
+            });
         lines[i] = std::make_unique<OldObject>(RDLineObject::runtimeClass, [&, i](CArchive& out) {
             writeReportObjectPart(out, containers[i].get(), {connections[i].get()});
             writeLineEnd(out, {0, 100});
         });
-        connections[i] = std::make_unique<OldObject>(RDGuidelineConnection::runtimeClass, [&, i](CArchive& out) {
-            writeWords(out, {firstArchiveVersion});
-            out.WriteObject(lines[i].get());
-            writeWords(out, {firstArchiveVersion, 0, 2});
-            writeNumbers(out, {0, 0});
-            writeWords(out, {firstArchiveVersion});
-            out.WriteObject(guideline);
-        });
+        connections[i] =
+            std::make_unique<OldObject>(RDGuidelineConnection::runtimeClass, [&, i](CArchive& out) {
+                writeWords(out, {firstArchiveVersion});
+                out.WriteObject(lines[i].get());
+                writeWords(out, {firstArchiveVersion, 0, 2});
+                writeNumbers(out, {0, 0});
+                writeWords(out, {firstArchiveVersion});
+                out.WriteObject(guideline);
+            });
     }
     const OldObject theGuideline(RDVerticalGuideline::runtimeClass, [&](CArchive& out) {
         writeWords(out, {firstArchiveVersion});

@@ -1,4 +1,5 @@
-// Borders: their measures and pictures, the formulas and highlighting rules that decide them, records and exchange.
+// Borders: their measures and pictures, the formulas and highlighting rules that decide them, records and
+// exchange.
 #include "model/borders/border.h"
 
 #include "fields/definitions/field_collector.h"
@@ -33,15 +34,14 @@ TEST(BorderGeometry, CoversLinesGapsAndShadow) {
         bool hasShadow;
         RECT grownBy;
     };
-    const Case cases[] = {
-        {borderOf(none, none, none, none), false, {}},
-        {borderOf(single, single, single, single), false, {40, 40, 40, 40}},
-        {borderOf(single, single, single, single, LinePlacement::inside), false, {}},
-        {borderOf(none, none, none, twofold), false, {0, 0, 0, 80}},
-        {borderOf(none, none, none, twofold), true, {0, 0, 80, 140}},
-        {borderOf(twofold, none, none, none, LinePlacement::crossed), false, {0, 0, 60, 0}},
-        // An unseen line keeps its gap, an open side has none.
-        {borderOf(unseen, open, none, none), false, {20, 0, 0, 0}}};
+    const Case cases[] = {{borderOf(none, none, none, none), false, {}},
+                          {borderOf(single, single, single, single), false, {40, 40, 40, 40}},
+                          {borderOf(single, single, single, single, LinePlacement::inside), false, {}},
+                          {borderOf(none, none, none, twofold), false, {0, 0, 0, 80}},
+                          {borderOf(none, none, none, twofold), true, {0, 0, 80, 140}},
+                          {borderOf(twofold, none, none, none, LinePlacement::crossed), false, {0, 0, 60, 0}},
+                          // An unseen line keeps its gap, an open side has none.
+                          {borderOf(unseen, open, none, none), false, {20, 0, 0, 0}}};
     for (const Case& c : cases) {
         RDAdornmentType border(c.border);
         border.dropShadow = c.hasShadow;
@@ -132,7 +132,8 @@ protected:
         formula->setFormulaText(formulaText, QVFormulaSyntax::varnock);
         return formula;
     }
-    CountedPtr<const RDAdornmentTypeInstance> evaluated(const RDAdornmentType& border, ErrorNumber expected = {}) {
+    CountedPtr<const RDAdornmentTypeInstance> evaluated(const RDAdornmentType& border,
+                                                        ErrorNumber expected = {}) {
         CountedPtr<const RDAdornmentTypeInstance> result;
         EXPECT_EQ(border.evaluate(&records, {}, result), expected);
         return result;
@@ -164,9 +165,9 @@ TEST_F(Borders, FollowTheirFormulas) {
     EXPECT_EQ(evaluated(border).get(), &border);
 
     border.bottomLineStyle = dashed;
-    border.setConditionFormula(
-        condition(ConditionId::bottomLineStyle, u"if {Orders.Amount} > 10 then DoubleLine else DefaultAttribute"),
-        ConditionId::bottomLineStyle);
+    border.setConditionFormula(condition(ConditionId::bottomLineStyle,
+                                         u"if {Orders.Amount} > 10 then DoubleLine else DefaultAttribute"),
+                               ConditionId::bottomLineStyle);
     border.setConditionFormula(condition(ConditionId::borderColour, u"Red"), ConditionId::borderColour);
     border.compileConditions(nullptr).ignore();
     auto result = evaluated(border);
@@ -194,7 +195,8 @@ TEST_F(Borders, FollowTheirFormulas) {
 
 TEST_F(Borders, LetTheFirstRuleThatHoldsWin) {
     RDAdornmentType border;
-    border.setConditionFormula(condition(ConditionId::bottomLineStyle, u"DottedLine"), ConditionId::bottomLineStyle);
+    border.setConditionFormula(condition(ConditionId::bottomLineStyle, u"DottedLine"),
+                               ConditionId::bottomLineStyle);
     std::vector<std::unique_ptr<HighlightingItem>> rules;
     addRule(rules, 100, 4, defaultColourFlag);
     addRule(rules, 10, 3, 0x123456);
@@ -206,8 +208,8 @@ TEST_F(Borders, LetTheFirstRuleThatHoldsWin) {
         QVLineStyle bottom;
         COLORREF back;
     };
-    for (const Case& c : {Case{0, none, dotted, RDAdornmentType::noBackColor}, Case{1, twofold, twofold, 0x123456},
-                          Case{2, none, single, 0x123456}}) {
+    for (const Case& c : {Case{0, none, dotted, RDAdornmentType::noBackColor},
+                          Case{1, twofold, twofold, 0x123456}, Case{2, none, single, 0x123456}}) {
         records.moveTo(c.row);
         const auto result = evaluated(border);
         ASSERT_TRUE(result);
@@ -263,7 +265,8 @@ TEST_F(Borders, AreExchangedWithComponents) {
     const CountedPtr<OutsideBorderObject> outside(new OutsideBorderObject);
     RDAdornmentType border = borderOf(single, open, dotted, none);
     border.dropShadow = true;
-    border.setConditionFormula(condition(ConditionId::backgroundColour, u"Red"), ConditionId::backgroundColour);
+    border.setConditionFormula(condition(ConditionId::backgroundColour, u"Red"),
+                               ConditionId::backgroundColour);
     ASSERT_EQ(border.writeToComponent(outside.get()), S_OK);
     EXPECT_TRUE(outside->calls.starts_with(
         "LeftLineStyle=1 RightLineStyle=0 TopLineStyle=4 BottomLineStyle=0 TightHorizontal=0 DropShadow=-1"))

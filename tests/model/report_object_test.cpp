@@ -140,7 +140,8 @@ TEST_F(ReportObjects, AreNamedInFormattedOutput) {
 TEST_F(ReportObjects, RefuseRecordsThatAreNone) {
     const auto errorOf = [&](WORD tag) {
         TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
-        EXPECT_EQ(saveRecord(stream, {.tag = tag}, [](RecordFields& record) { record.spare32(); }), errors::none);
+        EXPECT_EQ(saveRecord(stream, {.tag = tag}, [](RecordFields& record) { record.spare32(); }),
+                  errors::none);
         EXPECT_EQ(stream.rewind(), errors::none);
         std::unique_ptr<RDReportObject> object;
         const ErrorNumber error = RDReportObject::readObject(stream, section(0), object);

@@ -53,10 +53,11 @@ TEST(RichTextDocumentTest, ReadsTexts) {
 
 TEST(RichTextDocumentTest, ReadsLooks) {
     RichTextDocument document;
-    ASSERT_EQ(document.read(u"{\\rtf1\\deff1{\\fonttbl{\\f0 Arial;}{\\f1\\froman Times New Roman;}}"
-                            u"{\\colortbl;\\red255\\green16\\blue1;}"
-                            u"first \\f0\\fs18\\b\\i\\uldb\\strike\\cf1\\expndtw20 second\\b0\\ulnone\\v third}"),
-              errors::none);
+    ASSERT_EQ(
+        document.read(u"{\\rtf1\\deff1{\\fonttbl{\\f0 Arial;}{\\f1\\froman Times New Roman;}}"
+                      u"{\\colortbl;\\red255\\green16\\blue1;}"
+                      u"first \\f0\\fs18\\b\\i\\uldb\\strike\\cf1\\expndtw20 second\\b0\\ulnone\\v third}"),
+        errors::none);
     ASSERT_EQ(document.paragraphs.size(), 1u);
     const std::vector<RichTextRun>& runs = document.paragraphs[0].runs;
     ASSERT_EQ(runs.size(), 3u);
@@ -98,8 +99,10 @@ TEST(RichTextDocumentTest, ReadsParagraphFormats) {
         EXPECT_EQ(document.paragraphs[0].format.lineSpacingType, c.type);
     }
     RichTextDocument document;
-    ASSERT_EQ(document.read(u"{\\rtf1\\qc\\fi-100\\li200\\ri300\\tqr\\tx900\\tx500\\rtlpar a\\line b\\par\\pard\\qj c}"),
-              errors::none);
+    ASSERT_EQ(
+        document.read(
+            u"{\\rtf1\\qc\\fi-100\\li200\\ri300\\tqr\\tx900\\tx500\\rtlpar a\\line b\\par\\pard\\qj c}"),
+        errors::none);
     ASSERT_EQ(document.paragraphs.size(), 3u);
     for (int i = 0; i < 2; ++i) {
         const ParagraphFormat& format = document.paragraphs[static_cast<std::size_t>(i)].format;

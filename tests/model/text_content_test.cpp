@@ -69,9 +69,9 @@ TEST_F(TextContentTest, JoinsRunsThatLookAlike) {
 }
 
 TEST_F(TextContentTest, InsertsFieldsAtPositions) {
-    const std::pair<LONG, std::string> cases[] = {{0, "[]|abcdef / xyz"},  {3, "abc|[]|def / xyz"},
+    const std::pair<LONG, std::string> cases[] = {{0, "[]|abcdef / xyz"},   {3, "abc|[]|def / xyz"},
                                                   {6, "abcdef|[]|  / xyz"}, {7, "abcdef / x|[]|yz"},
-                                                  {9, "abcdef / xyz|[]"},  {50, "abcdef / xyz|[]"}};
+                                                  {9, "abcdef / xyz|[]"},   {50, "abcdef / xyz|[]"}};
     for (const auto& [position, expected] : cases) {
         content().removeAll();
         addParagraph(u"abcdef");
@@ -126,8 +126,9 @@ TEST_F(TextContentTest, TellsAndFindsItsPlainText) {
         bool wholeWord;
         LONG expected;
     };
-    const Case cases[] = {{u"two", 0, false, false, 6},  {u"two", 0, true, false, 10}, {u"two", 7, false, false, 10},
-                          {u"two", 7, false, true, -1}, {u"two", -5, false, true, 6}, {u"two", 99, false, false, -1}};
+    const Case cases[] = {{u"two", 0, false, false, 6},  {u"two", 0, true, false, 10},
+                          {u"two", 7, false, false, 10}, {u"two", 7, false, true, -1},
+                          {u"two", -5, false, true, 6},  {u"two", 99, false, false, -1}};
     for (const Case& c : cases) {
         LONG position = c.from;
         EXPECT_EQ(content().findText(c.text, position, c.matchCase, c.wholeWord), c.expected >= 0);
@@ -143,8 +144,8 @@ TEST_F(TextContentTest, CopiesRanges) {
         LONG to;
         std::string expected;
     };
-    const Case cases[] = {{1, 3, ">bc"},       {1, 4, ">bc|[]"}, {4, 6, "> / d"}, {0, 5, ">abc|[]"},
-                          {5, 6, ">d"},        {2, 99, ">c|[] / def"}, {3, 3, ">"}};
+    const Case cases[] = {{1, 3, ">bc"}, {1, 4, ">bc|[]"},       {4, 6, "> / d"}, {0, 5, ">abc|[]"},
+                          {5, 6, ">d"},  {2, 99, ">c|[] / def"}, {3, 3, ">"}};
     for (const Case& c : cases) {
         RDTextContent target;
         auto paragraph = std::make_unique<RDParagraph>();
@@ -182,7 +183,8 @@ TEST_F(TextContentTest, ParagraphsAreNeverEmpty) {
 
 TEST_F(TextContentTest, TabStopsStandInOrder) {
     ParagraphFormat format;
-    for (const LONG position : {900, 300, 900}) format.insertTabStop(RDTabStop(position, position == 300 ? 2 : 3));
+    for (const LONG position : {900, 300, 900})
+        format.insertTabStop(RDTabStop(position, position == 300 ? 2 : 3));
     format.insertTabStop(RDTabStop(900, 5));
     std::vector<LONG> positions;
     for (const RDTabStop& stop : format.tabStops()) positions.push_back(stop.position);
@@ -197,8 +199,8 @@ TEST_F(TextContentTest, TabStopsStandInOrder) {
         LONG expected;
         LONG alignment;
     };
-    const Case cases[] = {{0, 1000, 300, 2}, {300, 1000, 900, 5}, {400, 800, 720, 1}, {900, 2000, 1080, 1},
-                          {900, 1000, -1, 0}, {0x7FFFFFFF, 0x7FFFFFFF, -1, 0}};
+    const Case cases[] = {{0, 1000, 300, 2},    {300, 1000, 900, 5}, {400, 800, 720, 1},
+                          {900, 2000, 1080, 1}, {900, 1000, -1, 0},  {0x7FFFFFFF, 0x7FFFFFFF, -1, 0}};
     for (const Case& c : cases) {
         const auto next = format.getNextTab(c.x, c.limit);
         EXPECT_EQ(next ? next->position : -1, c.expected);

@@ -12,7 +12,9 @@ class TextThing : public Implements<CCmdTarget, Interfaces...> {
 public:
     HRESULT GetTypeInfoCount(ULONG*) override { return E_NOTIMPL; }
     HRESULT GetTypeInfo(ULONG, LCID, ITypeInfo**) override { return E_NOTIMPL; }
-    HRESULT GetIDsOfNames(const IID&, const char16_t* const*, ULONG, LCID, DISPID*) override { return E_NOTIMPL; }
+    HRESULT GetIDsOfNames(const IID&, const char16_t* const*, ULONG, LCID, DISPID*) override {
+        return E_NOTIMPL;
+    }
     HRESULT Invoke(DISPID, const IID&, LCID, WORD, DISPPARAMS*, VARIANT*, EXCEPINFO*, ULONG*) override {
         return E_NOTIMPL;
     }
@@ -22,27 +24,29 @@ public:
     HRESULT Reserved4() override { return E_NOTIMPL; }
 };
 
-#define RESERVED(Number) \
-    HRESULT Reserved##Number() override { return E_NOTIMPL; }
-#define VALUE(Type, Name)                \
-    Type Name{};                         \
-    HRESULT get_##Name(Type* out) override { \
-        *out = Name;                     \
-        return S_OK;                     \
-    }                                    \
-    HRESULT put_##Name(Type value) override { \
-        Name = value;                    \
-        return S_OK;                     \
+#define RESERVED(Number)                  \
+    HRESULT Reserved##Number() override { \
+        return E_NOTIMPL;                 \
     }
-#define OBJECT(Type, Name)               \
-    CountedPtr<Type> Name;               \
-    HRESULT get_##Name(Type** out) override { \
+#define VALUE(Type, Name)                     \
+    Type Name{};                              \
+    HRESULT get_##Name(Type* out) override {  \
+        *out = Name;                          \
+        return S_OK;                          \
+    }                                         \
+    HRESULT put_##Name(Type value) override { \
+        Name = value;                         \
+        return S_OK;                          \
+    }
+#define OBJECT(Type, Name)                      \
+    CountedPtr<Type> Name;                      \
+    HRESULT get_##Name(Type** out) override {   \
         *out = CountedPtr<Type>(Name).detach(); \
-        return S_OK;                     \
-    }                                    \
-    HRESULT put_##Name(Type* value) override { \
-        Name = value;                    \
-        return S_OK;                     \
+        return S_OK;                            \
+    }                                           \
+    HRESULT put_##Name(Type* value) override {  \
+        Name = value;                           \
+        return S_OK;                            \
     }
 
 template <class Interface>
@@ -77,9 +81,10 @@ public:
 class ElementThing : public TextThing<IOutsideTextPart, IOutsideTextElement> {
 public:
     OBJECT(IUnknown, Font)
-    RESERVED(6) RESERVED(7) RESERVED(8) RESERVED(9) RESERVED(10) RESERVED(11)
-    RESERVED(12) RESERVED(13) RESERVED(14) RESERVED(15) RESERVED(16) RESERVED(17)
-    CString text;
+    RESERVED(6)
+    RESERVED(7)
+    RESERVED(8) RESERVED(9) RESERVED(10) RESERVED(11) RESERVED(12) RESERVED(13) RESERVED(14) RESERVED(15)
+        RESERVED(16) RESERVED(17) CString text;
     HRESULT get_Text(BSTR* out) override {
         *out = Bstr(text).detach();
         return S_OK;
@@ -120,14 +125,15 @@ public:
     VALUE(LONG, Height)
     OBJECT(IOutsideBorder, Border)
     OBJECT(IOutsideObjectFormat, Format)
-    RESERVED(5) RESERVED(6) RESERVED(7) RESERVED(8) RESERVED(9) RESERVED(10) RESERVED(11) RESERVED(12)
-    RESERVED(13) RESERVED(14) RESERVED(15) RESERVED(16) RESERVED(17) RESERVED(18) RESERVED(19) RESERVED(20)
-    RESERVED(21) RESERVED(22) RESERVED(23) RESERVED(24) RESERVED(25) RESERVED(26) RESERVED(27) RESERVED(28)
-    RESERVED(29) RESERVED(30) RESERVED(31) RESERVED(32) RESERVED(33) RESERVED(34) RESERVED(35) RESERVED(36)
-    RESERVED(37) RESERVED(38) RESERVED(39) RESERVED(40) RESERVED(43) RESERVED(44) RESERVED(45)
-    OBJECT(IOutsideParagraphs, Paragraphs)
-    VALUE(LONG, MaximumLines)
-    OBJECT(IOutsideTextOptions, Options)
+    RESERVED(5)
+    RESERVED(6)
+    RESERVED(7) RESERVED(8) RESERVED(9) RESERVED(10) RESERVED(11) RESERVED(12) RESERVED(13) RESERVED(14)
+        RESERVED(15) RESERVED(16) RESERVED(17) RESERVED(18) RESERVED(19) RESERVED(20) RESERVED(21)
+            RESERVED(22) RESERVED(23) RESERVED(24) RESERVED(25) RESERVED(26) RESERVED(27) RESERVED(28)
+                RESERVED(29) RESERVED(30) RESERVED(31) RESERVED(32) RESERVED(33) RESERVED(34) RESERVED(35)
+                    RESERVED(36) RESERVED(37) RESERVED(38) RESERVED(39) RESERVED(40) RESERVED(43) RESERVED(44)
+                        RESERVED(45) OBJECT(IOutsideParagraphs, Paragraphs) VALUE(LONG, MaximumLines)
+                            OBJECT(IOutsideTextOptions, Options)
 };
 
 // Knows its objects by their numbers.
@@ -141,7 +147,8 @@ public:
         return S_OK;
     }
     HRESULT TextFromObject(IOutsideTextForm* object, BSTR* text) override {
-        *text = Bstr(CString(u"<object number=\"") + static_cast<char16_t>(u'0' + objects.size()) + u"\"/>").detach();
+        *text = Bstr(CString(u"<object number=\"") + static_cast<char16_t>(u'0' + objects.size()) + u"\"/>")
+                    .detach();
         objects.push_back(object);
         return S_OK;
     }
@@ -175,9 +182,11 @@ protected:
     }
     static ElementThing& elementOf(TextObjectThing& object, std::size_t index) {
         auto& paragraphs = static_cast<Collection<IOutsideParagraphs>&>(*object.Paragraphs);
-        auto& paragraph = static_cast<ParagraphThing&>(*queryInterface<IOutsideParagraph>(paragraphs.items[0].get()));
+        auto& paragraph =
+            static_cast<ParagraphThing&>(*queryInterface<IOutsideParagraph>(paragraphs.items[0].get()));
         auto& elements = static_cast<Collection<IOutsideTextElements>&>(*paragraph.Elements);
-        return static_cast<ElementThing&>(*queryInterface<IOutsideTextElement>(elements.items.at(index).get()));
+        return static_cast<ElementThing&>(
+            *queryInterface<IOutsideTextElement>(elements.items.at(index).get()));
     }
 
     const FormatComponent formats_;
@@ -234,7 +243,8 @@ TEST_F(TextExchange, ObjectsTakeTheDescriptionUnderTheirKey) {
         CString description;
         const char16_t* text;
         bool fails;
-    } cases[] = {{u"no markup", u"to", true}, {u"<object number=\"9\"/>", u"to", true}, {description, u"from", false}};
+    } cases[] = {
+        {u"no markup", u"to", true}, {u"<object number=\"9\"/>", u"to", true}, {description, u"from", false}};
     for (const auto& one : cases) {
         report().storeExchangeText(u"heading", one.description);
         EXPECT_EQ(static_cast<bool>(other.applyExchangeDescription(true)), one.fails);

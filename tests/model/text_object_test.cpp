@@ -85,9 +85,10 @@ TEST_F(TextObjectTest, FormulasOfFieldFormatsSeeTheFieldAfterLoading) {
     RDTextObject& text = placeText(u"a");
     RDFieldElement& amount = insertField(text, u"Orders.Amount", 1);
     ConditionSlot slot;
-    ASSERT_EQ(createConditionFormulaFromText(document_->fieldsOf(), u"if CurrentFieldValue > 0 then 255 else 0",
-                                             ConditionId::fontColour, amount.getFieldDefinition(), slot),
-              errors::none);
+    ASSERT_EQ(
+        createConditionFormulaFromText(document_->fieldsOf(), u"if CurrentFieldValue > 0 then 255 else 0",
+                                       ConditionId::fontColour, amount.getFieldDefinition(), slot),
+        errors::none);
     amount.fontColour().setConditionFormula(slot.formula(), ConditionId::fontColour);
     EXPECT_TRUE(slot.isActive());
     const CountedPtr<StoredReport> loaded = document_->savedAndLoaded();
@@ -100,8 +101,9 @@ TEST_F(TextObjectTest, FormulasOfFieldFormatsSeeTheFieldAfterLoading) {
 TEST_F(TextObjectTest, NewTextKeepsTheFormulasOfItsLooks) {
     RDTextObject& text = placeText(u"one");
     ConditionSlot slot;
-    ASSERT_EQ(createConditionFormulaFromText(document_->fieldsOf(), u"255", ConditionId::fontColour, nullptr, slot),
-              errors::none);
+    ASSERT_EQ(
+        createConditionFormulaFromText(document_->fieldsOf(), u"255", ConditionId::fontColour, nullptr, slot),
+        errors::none);
     text.content().firstElement()->fontColour().setConditionFormula(slot.formula(), ConditionId::fontColour);
     text.setText(u"two\nthree");
     EXPECT_EQ(text.content().paragraphs().size(), 2u);

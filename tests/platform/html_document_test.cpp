@@ -47,11 +47,17 @@ TEST(HtmlDocumentTest, MakesTreesOfAnyText) {
 }
 
 TEST(HtmlDocumentTest, RefusesNestingWithoutMeasure) {
-    const TextView endless[] = {u"<div>", u"<b><p>", u"<font size=2>", u"<div></x>", u"<div><!--</div>-->",
-                                u"<div title=\"></div>\">", u"<div><script></div></script>"};
+    const TextView endless[] = {u"<div>",
+                                u"<b><p>",
+                                u"<font size=2>",
+                                u"<div></x>",
+                                u"<div><!--</div>-->",
+                                u"<div title=\"></div>\">",
+                                u"<div><script></div></script>"};
     for (const TextView text : endless) EXPECT_FALSE(parseHtml(repeated(text, 100'000))) << narrow(text);
     // Many elements are no fault, nor are those that end by themselves.
-    for (const TextView text : {TextView(u"<b>a</b>"), TextView(u"<p>a"), TextView(u"a<br>"), TextView(u"<ul><li>a</ul>")}) {
+    for (const TextView text :
+         {TextView(u"<b>a</b>"), TextView(u"<p>a"), TextView(u"a<br>"), TextView(u"<ul><li>a</ul>")}) {
         EXPECT_TRUE(parseHtml(repeated(text, 2'000))) << narrow(text);
     }
 }

@@ -26,7 +26,8 @@ inline ServerLogon postgresLogon(const char* password = PostgresCluster::passwor
     sharedPostgresCluster();
     return {u"qvdb_odbc.dll",
             {},
-            {fromUtf8(PostgresCluster::dataSource), fromUtf8(PostgresCluster::database), fromUtf8(PostgresCluster::user), fromUtf8(password)},
+            {fromUtf8(PostgresCluster::dataSource), fromUtf8(PostgresCluster::database),
+             fromUtf8(PostgresCluster::user), fromUtf8(password)},
             {}};
 }
 
@@ -50,9 +51,11 @@ public:
 
     ErrorNumber addFileTable(const CString& path, const CString& table) {
         QESourceDescription source;
-        return database().addTableFromDescription(u"qvdb_sqlite.dll", buildDataFileLogonString(path, table, source), source);
+        return database().addTableFromDescription(u"qvdb_sqlite.dll",
+                                                  buildDataFileLogonString(path, table, source), source);
     }
-    ErrorNumber addServerTable(const CString& table, const ServerLogon& logon = postgresLogon(), const TableValueSource& values = {}) {
+    ErrorNumber addServerTable(const CString& table, const ServerLogon& logon = postgresLogon(),
+                               const TableValueSource& values = {}) {
         QESourceDescription source;
         const CString text = buildServerLogonString(logon, table, false, nullptr, source);
         return database().addTableFromDescription(logon.driverName, text, source, values);
@@ -90,28 +93,35 @@ public:
     bool readsInBackground = false;
 
 protected:
-    std::unique_ptr<ReportDatabase> createDatabase() override { return std::make_unique<DBDatabaseDefinition>(*this); }
+    std::unique_ptr<ReportDatabase> createDatabase() override {
+        return std::make_unique<DBDatabaseDefinition>(*this);
+    }
 
 private:
-    ErrorNumber read(const std::vector<RDFieldDefinition*>& fields, const QueryStep& more, std::string& text) {
+    ErrorNumber read(const std::vector<RDFieldDefinition*>& fields, const QueryStep& more,
+                     std::string& text) {
         constexpr DWORD slotSize = longestStringLength + 2;
         QEQueryBuilder query(database());
         if (ErrorNumber error = query.prepareQuery()) return error;
         BoundFields bound;
         for (RDFieldDefinition* one : fields) {
             if (ErrorNumber error = query.addField(*one)) return error;
-            bound.push_back({one, static_cast<WORD>(bound.size()), static_cast<DWORD>(8 + bound.size() * slotSize)});
+            bound.push_back(
+                {one, static_cast<WORD>(bound.size()), static_cast<DWORD>(8 + bound.size() * slotSize)});
         }
         if (ErrorNumber error = query.addLinks()) return error;
         if (ErrorNumber error = more ? more(query) : errors::none) return error;
         QEFieldBinding binding(database());
-        if (ErrorNumber error = query.openRowset(binding, report().getCaseInsensitiveSQLData(), readsInBackground)) return error;
+        if (ErrorNumber error =
+                query.openRowset(binding, report().getCaseInsensitiveSQLData(), readsInBackground))
+            return error;
         binding.bind(bound);
         std::vector<BYTE> record(8 + bound.size() * slotSize);
         while (!binding.isAtEnd()) {
             if (ErrorNumber error = binding.readRowValues(bound, record.data(), nullptr)) return error;
             for (const BoundField& one : bound) {
-                if (isValuePresent(record.data(), one.slot)) text += valueText(binding, one, &record[one.offset]);
+                if (isValuePresent(record.data(), one.slot))
+                    text += valueText(binding, one, &record[one.offset]);
                 text += &one == &bound.back() ? '\n' : '|';
             }
             if (ErrorNumber error = binding.moveNext()) return error;
@@ -130,7 +140,9 @@ private:
             splitDayNumber(static_cast<LONG>(loadLittle<DWORD>(place)), year, month, day);
             return printed("%04d-%02d-%02d", year, month, day);
         };
-        const auto time = [&](LONG seconds) { return printed("%02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60); };
+        const auto time = [&](LONG seconds) {
+            return printed("%02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60);
+        };
         GlobalBlockPtr blob;
         switch (bound.type) {
             case ValueType::int16s:
@@ -168,14 +180,18 @@ protected:
     virtual TestDriver driver() const { return TestDriver::sqlite; }
     bool onServer() const { return driver() == TestDriver::postgres; }
     void SetUp() override {
-        if (onServer()) run("SET client_min_messages = error; DROP SCHEMA public CASCADE; CREATE SCHEMA public;");
+        if (onServer())
+            run("SET client_min_messages = error; DROP SCHEMA public CASCADE; CREATE SCHEMA public;");
     }
 
     std::string run(const std::string& statements) const {
-        return onServer() ? sharedPostgresCluster().run(statements) : runSqlite(folder.path("data.db"), statements);
+        return onServer() ? sharedPostgresCluster().run(statements)
+                          : runSqlite(folder.path("data.db"), statements);
     }
     void add(const CString& table) {
-        ASSERT_EQ(onServer() ? document->addServerTable(table) : document->addFileTable(folder.text("data.db"), table), errors::none)
+        ASSERT_EQ(onServer() ? document->addServerTable(table)
+                             : document->addFileTable(folder.text("data.db"), table),
+                  errors::none)
             << lastErrorText();
     }
     DBDatabaseDefinition& database() const { return document->database(); }
@@ -192,8 +208,9 @@ class EachDriverTest : public DatabaseTest, public testing::WithParamInterface<T
     TestDriver driver() const override { return GetParam(); }
 };
 
-#define VARNOCK_FOR_EACH_DRIVER(Suite)                                                          \
-    INSTANTIATE_TEST_SUITE_P(On, Suite, testing::Values(TestDriver::sqlite, TestDriver::postgres), \
-                             [](const auto& one) { return one.param == TestDriver::sqlite ? "SQLite" : "PostgreSQL"; })
+#define VARNOCK_FOR_EACH_DRIVER(Suite)                                        \
+    INSTANTIATE_TEST_SUITE_P(                                                 \
+        On, Suite, testing::Values(TestDriver::sqlite, TestDriver::postgres), \
+        [](const auto& one) { return one.param == TestDriver::sqlite ? "SQLite" : "PostgreSQL"; })
 
 }  // namespace varnock

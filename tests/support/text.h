@@ -22,7 +22,11 @@ inline std::string narrow(TextView text) {
     return result;
 }
 
-inline void PrintTo(const CString& text, std::ostream* out) { *out << '"' << narrow(text) << '"'; }
-inline void PrintTo(const ErrorNumber& error, std::ostream* out) { *out << error.value(); }
+inline void PrintTo(const CString& text, std::ostream* out) {
+    *out << '"' << narrow(text) << '"';
+}
+inline void PrintTo(const ErrorNumber& error, std::ostream* out) {
+    *out << error.value();
+}
 
 }  // namespace varnock

@@ -10,13 +10,16 @@ namespace {
 
 struct OlapGridMembers : ReportObjectMembers {
     static constexpr ObjectConditions ConditionFormula{[](LONG type) {
-        return (type >= host::qvLeftLineStyleConditionFormulaType && type <= host::qvTightHorizontalConditionFormulaType) ||
-               (type >= host::qvEnableSuppressConditionFormulaType && type <= host::qvToolTipTextConditionFormulaType) ||
+        return (type >= host::qvLeftLineStyleConditionFormulaType &&
+                type <= host::qvTightHorizontalConditionFormulaType) ||
+               (type >= host::qvEnableSuppressConditionFormulaType &&
+                type <= host::qvToolTipTextConditionFormulaType) ||
                type == host::qvHyperLinkConditionFormulaType;
     }};
 };
 
-using RDOlapGridObjectProxy = Proxy<RDOlapGridObject, IOlapGridObjectFace, OlapGridMembers, RDReportObjectProxy>;
+using RDOlapGridObjectProxy =
+    Proxy<RDOlapGridObject, IOlapGridObjectFace, OlapGridMembers, RDReportObjectProxy>;
 const ProxyRegistration<RDOlapGridObject, RDOlapGridObjectProxy> olapGridRegistration;
 
 }  // namespace

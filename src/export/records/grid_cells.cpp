@@ -38,9 +38,13 @@ void placeCellAlong(GridAxis axis, ExportGridCellRecord& cell, LONG start, LONG 
 
 }  // namespace
 
-GridCells::GridCells(ExportRecordBuilder& objects, RDGridObject& grid, RecordCursor& cursor, CountedPtr<const DSValueGrid> values,
-                     std::function<CString(RDTextObject&)> textOf)
-    : objects_(objects), grid_(grid), cursor_(cursor), values_(std::move(values)), textOf_(std::move(textOf)) {}
+GridCells::GridCells(ExportRecordBuilder& objects, RDGridObject& grid, RecordCursor& cursor,
+                     CountedPtr<const DSValueGrid> values, std::function<CString(RDTextObject&)> textOf)
+    : objects_(objects),
+      grid_(grid),
+      cursor_(cursor),
+      values_(std::move(values)),
+      textOf_(std::move(textOf)) {}
 
 GridCells::~GridCells() = default;
 
@@ -141,18 +145,20 @@ ExportText GridCells::labelOf(const DSGridHeaderNode& node, RDReportObject& head
     return arena_.copy(formatter.getFormattedText());
 }
 
-// The line of a group's own total carries the group's header; for a member without a line of its own, the first
-// or the last one below it does.
+// The line of a group's own total carries the group's header; for a member without a line of its own, the
+// first or the last one below it does.
 const DSGridHeaderNode* GridCells::findValueHeader(GridAxis axis, std::size_t index, WORD depth) const {
     const std::vector<Line>& lines = lines_[axis];
     const WORD level = depth + grid_.hasGrandTotalEntries();
     const DSGridHeaderNode* const header = lines[index].node->findNodeWithLevel(level);
     if (!header || !header->isNonLeaf) return header == lines[index].node ? header : nullptr;
     const std::size_t neighbour = grid_.style().totalsFirst[axis] ? index - 1 : index + 1;
-    return neighbour < lines.size() && lines[neighbour].node->findNodeWithLevel(level) == header ? nullptr : header;
+    return neighbour < lines.size() && lines[neighbour].node->findNodeWithLevel(level) == header ? nullptr
+                                                                                                 : header;
 }
 
-// A header spans the lines of all its members. In a cross-tab, the next one inwards tells that a line is a total.
+// A header spans the lines of all its members. In a cross-tab, the next one inwards tells that a line is a
+// total.
 ExportGridCellRecord& GridCells::makeHeaderCell(GridAxis axis, std::size_t index, WORD depth) {
     const std::vector<Line>& lines = lines_[axis];
     const DSGridHeaderNode* const header = findValueHeader(axis, index, depth);
@@ -277,7 +283,8 @@ const ExportGridRowRecord& GridCells::makeDataRow(std::size_t index) {
             cell.content = values.getValueSlot(*object->getFieldDefinition());
             cell.level = column.node->level;
             hideCell(cell, column.hiddenReason);
-            if (grid_.isOlapGrid() && isSuppressed(*object, values, cell.content)) hideCell(cell, exportHiddenByFormat);
+            if (grid_.isOlapGrid() && isSuppressed(*object, values, cell.content))
+                hideCell(cell, exportHiddenByFormat);
             cells[slot + summary] = &cell;
         }
         slot += width;

@@ -19,8 +19,8 @@ struct DSGridHeaderNode;
 class GridCells {
 public:
     // The function gives what a label shows.
-    GridCells(ExportRecordBuilder& objects, RDGridObject& grid, RecordCursor& cursor, CountedPtr<const DSValueGrid> values,
-              std::function<CString(RDTextObject&)> textOf);
+    GridCells(ExportRecordBuilder& objects, RDGridObject& grid, RecordCursor& cursor,
+              CountedPtr<const DSValueGrid> values, std::function<CString(RDTextObject&)> textOf);
     ~GridCells();
 
     // Throws what `guarded` catches.

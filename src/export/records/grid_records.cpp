@@ -29,7 +29,8 @@ const ExportGridRecord& ExportRecordBuilder::describeGrid(RDGridObject& grid) {
         return groups;
     };
     arena_.makeList(record.rowGroupCount, record.rowGroups, describeGroups(GridAxis::rows), std::identity());
-    arena_.makeList(record.columnGroupCount, record.columnGroups, describeGroups(GridAxis::columns), std::identity());
+    arena_.makeList(record.columnGroupCount, record.columnGroups, describeGroups(GridAxis::columns),
+                    std::identity());
     if (const RDOlapGridObject* ofCube = asOlapGrid(&grid)) {
         record.isOlapGrid = true;
         record.hasHeading = ofCube->getSectionHeading().isShown();
@@ -67,7 +68,8 @@ const ExportGridRecord& ExportRecordBuilder::describeGrid(RDGridObject& grid) {
     return record;
 }
 
-const ExportGridHeadingRecord& ExportRecordBuilder::describeGridHeading(RDOlapGridSectionHeadingObject& heading) {
+const ExportGridHeadingRecord& ExportRecordBuilder::describeGridHeading(
+    RDOlapGridSectionHeadingObject& heading) {
     auto& record = arena_.make<ExportGridHeadingRecord>({.object = &heading});
     record.shown = heading.place == OlapHeadingPlace::above;
     record.elementSpacing = static_cast<DWORD>(heading.margins.cy);

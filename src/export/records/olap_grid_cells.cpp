@@ -19,10 +19,12 @@ void GridCells::addOlapParts(RDOlapGridObject& grid, ExportGridCellTable& table)
     const RDOlapGridSectionHeadingObject& heading = grid.getSectionHeading();
     arena_.makeList(table.headingElementCount, table.headingElements, heading.lines(), [&](const auto& line) {
         auto& record = arena_.make<ExportGridHeadingElementsRecord>();
-        arena_.makeList(record.partCount, record.parts, std::span(heading.elements()).subspan(line.first, line.count),
+        arena_.makeList(record.partCount, record.parts,
+                        std::span(heading.elements()).subspan(line.first, line.count),
                         [&](const RDOlapGridSectionHeadingObject::Element& label) {
                             CString text;
-                            if (ErrorNumber error = getOlapLabelText(cursor_, grid, label, text)) throwErrorCode(error);
+                            if (ErrorNumber error = getOlapLabelText(cursor_, grid, label, text))
+                                throwErrorCode(error);
                             return &describeLabel(*label.text, text);
                         });
         return &record;

@@ -22,8 +22,8 @@ public:
     // The same from the type's own default, with the options that are common to all values.
     void applyDefaults(RDFieldFormat& target, ValueType type) const;
     void applySystemDefaults(RDFieldFormat& target, ValueType type) const;
-    // For a field whose values changed their type; notSupported, and no change, where the types have nothing in
-    // common.
+    // For a field whose values changed their type; notSupported, and no change, where the types have nothing
+    // in common.
     ErrorNumber convertFormatForValueType(RDFieldFormat& target, ValueType oldType, ValueType newType) const;
 
     LONG measurementSystem() const noexcept { return measurementSystem_; }  // 2 inches, 3 metric

@@ -1,4 +1,5 @@
-// The formulas of a record of options, exchanged with an outside component. Its collection has a place for each.
+// The formulas of a record of options, exchanged with an outside component. Its collection has a place for
+// each.
 #pragma once
 
 #include <span>
@@ -17,8 +18,8 @@ struct OutsideFormulaPlace {
 };
 
 // New formulas belong to the manager. Failures are told as the component's.
-HRESULT readOutsideFormula(IOutsideFormulas& formulas, const OutsideFormulaPlace& place, RDFieldManager& manager,
-                           const IID& component, RDFormatOptionsBase& record);
+HRESULT readOutsideFormula(IOutsideFormulas& formulas, const OutsideFormulaPlace& place,
+                           RDFieldManager& manager, const IID& component, RDFormatOptionsBase& record);
 HRESULT writeOutsideFormula(IOutsideFormulas& formulas, LONG index, const RDFormulaFieldDefinition& formula);
 // None where there is nothing to write.
 const RDFormulaFieldDefinition* findFormulaWithText(const RDFormatOptionsBase& record, ConditionId condition);

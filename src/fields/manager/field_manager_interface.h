@@ -40,10 +40,12 @@ class RDFieldManagerInterface : public RDFieldManagerBase {
     RDFormulaFieldDefinition* getFormulaField(WORD index, bool ordinaryOnly, bool withGroupNames) const;
     // `usedOnly` counts parameters in use, and with them, when asked, those of stored procedures.
     LONG getParameterFieldCount(bool usedOnly, bool withStoredProcedures) const;
-    RDPromptingVarFieldDefinition* getParameterField(WORD index, bool usedOnly, bool withStoredProcedures) const;
+    RDPromptingVarFieldDefinition* getParameterField(WORD index, bool usedOnly,
+                                                     bool withStoredProcedures) const;
     RDPromptingVarFieldDefinition* getParameterFieldByNumber(WORD number) const;
 
-    // --- By name, without the prefix of formula texts. Letter case doesn't matter, except for running totals.
+    // --- By name, without the prefix of formula texts. Letter case doesn't matter, except for running
+    // totals.
     RDFieldDefinition* findFieldByName(FieldKind kind, const CString& name) const;
     RDFormulaFieldDefinition* findFormulaFieldByName(const CString& name) const;
     RDCustomFunctionFieldDefinition* findCustomFunctionByName(const CString& name) const;
@@ -60,12 +62,18 @@ class RDFieldManagerInterface : public RDFieldManagerBase {
     void setNameCaching(bool on) override;
     bool allowsNameCaching() const override { return nameCaching_; }
 
-    // --- From the last to the first. Formulas, custom functions and parameters are all visited, the others only
-    // while they are in use.
+    // --- From the last to the first. Formulas, custom functions and parameters are all visited, the others
+    // only while they are in use.
     bool forEachField(FieldKind kind, const FieldVisitor& visit);
-    bool forEachDatabaseField(const FieldVisitor& visit) override { return forEachField(FieldKind::database, visit); }
-    bool forEachFormulaField(const FieldVisitor& visit) override { return forEachField(FieldKind::formula, visit); }
-    bool forEachCustomFunction(const FieldVisitor& visit) { return forEachField(FieldKind::customFunction, visit); }
+    bool forEachDatabaseField(const FieldVisitor& visit) override {
+        return forEachField(FieldKind::database, visit);
+    }
+    bool forEachFormulaField(const FieldVisitor& visit) override {
+        return forEachField(FieldKind::formula, visit);
+    }
+    bool forEachCustomFunction(const FieldVisitor& visit) {
+        return forEachField(FieldKind::customFunction, visit);
+    }
 
 protected:
     static constexpr std::size_t kindCount = 12;

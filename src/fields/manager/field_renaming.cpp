@@ -3,8 +3,8 @@
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
-#include "formula/environment/formula_interface.h"
 #include "formula/custom_functions/function_repository.h"
+#include "formula/environment/formula_interface.h"
 #include "formula/parser/alert_renamer.h"
 
 namespace varnock {

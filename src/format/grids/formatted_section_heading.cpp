@@ -1,5 +1,6 @@
 #include "format/grids/formatted_section_heading.h"
 
+#include "fields/definitions/formula_field_base.h"
 #include "format/records/format_registry.h"
 #include "records/instances/olap_instance.h"
 
@@ -49,7 +50,8 @@ ErrorNumber PFFormattedSectionHeading::formatLine(const FormatArguments& outer, 
     for (std::size_t index = 0; index < line.count; ++index) {
         const RDOlapGridSectionHeadingObject::Element& element = design().elements()[line.first + index];
         const RECT designed = element.text->getRect();
-        const POINT corner{designed.left - grid.getPosition().x, top + designed.top - element.text->getBorderRect().top};
+        const POINT corner{designed.left - grid.getPosition().x,
+                           top + designed.top - element.text->getBorderRect().top};
         const RECT bounds{corner.x, corner.y, corner.x + designed.width(), corner.y + designed.height()};
         CString caption;
         if (ErrorNumber error = getOlapLabelText(outer.cursor, grid, element, caption)) return error;
@@ -57,11 +59,12 @@ ErrorNumber PFFormattedSectionHeading::formatLine(const FormatArguments& outer, 
         auto label = std::make_unique<PFFormattedTextObject>(*element.text, outer.cursor);
         if (caption != element.text->getText(true)) label->replaceText(caption);
         label->setPageContent(getPageContent());
-        if (ErrorNumber error =
-                label->format({.cursor = outer.cursor, .environment = outer.environment, .cellBounds = &bounds}))
+        if (ErrorNumber error = label->format(
+                {.cursor = outer.cursor, .environment = outer.environment, .cellBounds = &bounds}))
             return error;
         bottom = std::max(bottom, label->getBorderRect().bottom);
-        labels_.push_back({std::move(label), static_cast<WORD>(nextLine_ - firstLine_), static_cast<WORD>(index)});
+        labels_.push_back(
+            {std::move(label), static_cast<WORD>(nextLine_ - firstLine_), static_cast<WORD>(index)});
     }
     return errors::none;
 }

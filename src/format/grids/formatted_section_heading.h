@@ -33,7 +33,9 @@ public:
 
     void drawContent(CZDrawContext& context, POINT origin) const override;
     void recordFormatUse(FormatRegistry& registry) const override;
-    ErrorNumber writePageRecord(FormatRegistry& registry) const override { return writeRecords(registry, {}); }
+    ErrorNumber writePageRecord(FormatRegistry& registry) const override {
+        return writeRecords(registry, {});
+    }
     ErrorNumber writeRecords(FormatRegistry& registry, POINT gridCorner) const;
 
 private:

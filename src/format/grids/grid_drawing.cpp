@@ -12,7 +12,8 @@ constexpr LONG overhangOfCells = 360;
 constexpr COLORREF paperWhite = 0xFFFFFF;
 
 void fillGridArea(CZDrawContext& context, const RECT& rect, POINT corner, COLORREF colour) {
-    if (colour != RDGridGroup::noBackColor) context.fillRect(movedToCorner(rect, corner), Brush::solid(colour));
+    if (colour != RDGridGroup::noBackColor)
+        context.fillRect(movedToCorner(rect, corner), Brush::solid(colour));
 }
 
 void drawHairLine(CZDrawContext& context, const RECT& strip, PenStyle style, COLORREF colour) {
@@ -36,7 +37,8 @@ void drawGridStroke(CZDrawContext& context, const RECT& strip, const GridLine& l
         const PenStyle style = line.style == GridLine::dashed   ? PenStyle::dash
                                : line.style == GridLine::dotted ? PenStyle::dot
                                                                 : PenStyle::solid;
-        if (coversAnother && style != PenStyle::solid) drawHairLine(context, strip, PenStyle::solid, paperWhite);
+        if (coversAnother && style != PenStyle::solid)
+            drawHairLine(context, strip, PenStyle::solid, paperWhite);
         drawHairLine(context, strip, style, line.colour);
     }
 }

@@ -26,7 +26,8 @@ public:
         if (bands_.empty()) return;
         addSummaryLabels();
         if (axis_ == GridAxis::rows && grid_.style().indentRowLabels) {
-            for (WORD dimension = 0; dimension < grid_.getDimensionCount(axis_); ++dimension) addIndentedLabels(dimension);
+            for (WORD dimension = 0; dimension < grid_.getDimensionCount(axis_); ++dimension)
+                addIndentedLabels(dimension);
         } else {
             addLevels();
         }
@@ -74,15 +75,16 @@ private:
             LONG edge = band.along.begin;
             for (const auto& label : labels) {
                 const bool isFirst = label == labels.front();
-                const LONG begin = std::min(edge + (isFirst ? thicknessOf(axis_, insets) : 0), band.along.end);
+                const LONG begin =
+                    std::min(edge + (isFirst ? thicknessOf(axis_, insets) : 0), band.along.end);
                 const LONG end = std::min(begin + thicknessOf(axis_, label->getSize()), band.along.end);
                 PFGridHeadingCell& cell = addCell(isFirst ? Role::firstSummaryLabel : Role::laterSummaryLabel,
                                                   *band.header, index, index, across, {line, line});
                 cell.along = {edge, label == labels.back() ? band.along.end : end + gap};
                 cell.design = label.get();
-                cell.objectBounds = gridRect(
-                    axis_, {begin, end},
-                    {across.begin + depthOf(axis_, insets), across.end - depthOf(axis_, insets)});
+                cell.objectBounds =
+                    gridRect(axis_, {begin, end},
+                             {across.begin + depthOf(axis_, insets), across.end - depthOf(axis_, insets)});
                 edge = cell.along.end;
             }
         }
@@ -128,10 +130,11 @@ private:
 
     // One label covers all the bands of its group.
     void addGroupLabels(const RDGridGroup& group, GridSpan across, WORD line) {
-        forEachRun([&](const DSGridHeaderNode& own) { return own.findNodeWithLevel(group.index()); },
-                   [&](const DSGridHeaderNode& header, std::size_t first, std::size_t last) {
-                       fill(addCell(Role::label, header, first, last, across, {line, line}), group.headerObject());
-                   });
+        forEachRun(
+            [&](const DSGridHeaderNode& own) { return own.findNodeWithLevel(group.index()); },
+            [&](const DSGridHeaderNode& header, std::size_t first, std::size_t last) {
+                fill(addCell(Role::label, header, first, last, across, {line, line}), group.headerObject());
+            });
     }
 
     // The caption of a total reaches over the places of all groups inside it, as far as its dimension goes.
@@ -144,18 +147,19 @@ private:
             across.end = keptLength(GridLength{across.end} - inner->getHeaderExtent() - betweenLevels_);
             --lines.last;
         }
-        forEachRunOfDimension(dimension, [&](const DSGridHeaderNode& header, std::size_t first, std::size_t last) {
-            if (header.level != group.index()) return;
-            if (grid_.isOlapGrid()) {
-                addCell(Role::bare, header, first, last, across, lines);
-            } else {
-                fill(addCell(Role::label, header, first, last, across, lines), group.totalHeaderObject());
-            }
-        });
+        forEachRunOfDimension(
+            dimension, [&](const DSGridHeaderNode& header, std::size_t first, std::size_t last) {
+                if (header.level != group.index()) return;
+                if (grid_.isOlapGrid()) {
+                    addCell(Role::bare, header, first, last, across, lines);
+                } else {
+                    fill(addCell(Role::label, header, first, last, across, lines), group.totalHeaderObject());
+                }
+            });
     }
 
-    // The levels of a dimension share one place. Each label is one step further in for each level above it that
-    // has rows.
+    // The levels of a dimension share one place. Each label is one step further in for each level above it
+    // that has rows.
     void addIndentedLabels(WORD dimension) {
         const WORD firstLevel = grid_.getFirstEntryOfDimension(axis_, dimension);
         std::vector<WORD> steps(grid_.getEntryCountOfDimension(axis_, dimension));
@@ -172,19 +176,20 @@ private:
             depth_.begin = place.end + betweenLevels_;
             lines = {firstLevel, static_cast<WORD>(firstLevel + steps.size() - 1)};
         }
-        forEachRunOfDimension(dimension, [&](const DSGridHeaderNode& header, std::size_t first, std::size_t last) {
-            addCell(Role::filler, header, first, last, place, lines);
+        forEachRunOfDimension(
+            dimension, [&](const DSGridHeaderNode& header, std::size_t first, std::size_t last) {
+                addCell(Role::filler, header, first, last, place, lines);
 
-            const RDGridGroup& group = *header.getGroup(grid_);
-            RDReportObject* design = group.headerObject();
-            if (!design) design = group.totalHeaderObject();
-            const WORD step = steps[header.level - firstLevel];
-            const LONG begin =
-                std::min(keptLength(place.begin + GridLength{step} * grid_.style().rowLabelIndent), place.end);
-            const LONG end = std::min(begin + group.getOuterSize(design).cx, place.end);
-            const WORD line = std::min<WORD>(lines.first + step, lines.last);
-            fill(addCell(Role::indentedLabel, header, first, last, {begin, end}, {line, line}), design);
-        });
+                const RDGridGroup& group = *header.getGroup(grid_);
+                RDReportObject* design = group.headerObject();
+                if (!design) design = group.totalHeaderObject();
+                const WORD step = steps[header.level - firstLevel];
+                const LONG begin = std::min(
+                    keptLength(place.begin + GridLength{step} * grid_.style().rowLabelIndent), place.end);
+                const LONG end = std::min(begin + group.getOuterSize(design).cx, place.end);
+                const WORD line = std::min<WORD>(lines.first + step, lines.last);
+                fill(addCell(Role::indentedLabel, header, first, last, {begin, end}, {line, line}), design);
+            });
     }
 
     GridPiece& piece_;

@@ -39,9 +39,9 @@ GridPiece::GridPiece(const RDGridObject& design, bool withRowHeadings)
 bool GridPiece::addBand(const DSGridHeaderNode& header, GridLength limit) {
     const GridAxis axis = header.axis;
     const RDGridGroup* const group = header.getGroup(*grid);
-    const LONG begin = bands[axis].empty()
-                           ? origin[axis]
-                           : bands[axis].back().along.end + grid->getGridLineWidth(linesOf(axis).betweenBands);
+    const LONG begin = bands[axis].empty() ? origin[axis]
+                                           : bands[axis].back().along.end +
+                                                 grid->getGridLineWidth(linesOf(axis).betweenBands);
     const GridLength end = GridLength{begin} + std::max<LONG>(thicknessOf(axis, group->lineSize()), 0);
     if (end + closingRoom(*grid, axis) > limit) return false;
     bands[axis].push_back({&header, group, {begin, static_cast<LONG>(end)}});
@@ -54,7 +54,8 @@ GridSpan GridPiece::cells(GridAxis axis) const noexcept {
 
 SIZE GridPiece::size() const {
     SIZE whole{};
-    for (const GridAxis axis : gridAxes) thicknessOf(axis, whole) = cells(axis).end + closingRoom(*grid, axis);
+    for (const GridAxis axis : gridAxes)
+        thicknessOf(axis, whole) = cells(axis).end + closingRoom(*grid, axis);
     return whole;
 }
 

@@ -1,7 +1,7 @@
 // The geometry of as much of a grid as stands on one sheet. Lengths are twips from the piece's corner.
 //
-// Rows and columns are treated alike. "Along" an axis is the way in which its bands follow each other, down for
-// rows; "across" it leads from its headings into the cells.
+// Rows and columns are treated alike. "Along" an axis is the way in which its bands follow each other, down
+// for rows; "across" it leads from its headings into the cells.
 #pragma once
 
 #include <span>

@@ -66,9 +66,11 @@ ErrorNumber PFFormattedGridObject::writeBandRecords(FormatRegistry& registry) co
         for (std::size_t index = 0; index < piece_->bands[axis].size(); ++index) {
             const PFGridBand& band = piece_->bands[axis][index];
             PageRecord record(registry, bandRecordTags[axis], LengthWidth::one);
-            writeGridRect(record, gridRect(axis, band.along, piece_->cells(otherAxis(axis))), getBodyCorner());
+            writeGridRect(record, gridRect(axis, band.along, piece_->cells(otherAxis(axis))),
+                          getBodyCorner());
             record.int32(band.group->backColor()).packed15(piece_->lineOfBand(axis, index));
-            if (ErrorNumber error = record.int8(band.group->getConditionField() == nullptr).end()) return error;
+            if (ErrorNumber error = record.int8(band.group->getConditionField() == nullptr).end())
+                return error;
         }
     }
     return errors::none;
@@ -79,9 +81,9 @@ ErrorNumber PFFormattedGridObject::writeHeadingRecords(FormatRegistry& registry,
     const PFGridHeadingCell& cell = piece_->headings[index];
     // The filler before it stands for a label that isn't indented.
     const WORD line = cell.lines.columns.first;
-    const bool hasOwnRecord =
-        cell.role != Role::indentedLabel ||
-        line > gridObject().getFirstEntryOfDimension(cell.axis, gridObject().getDimensionOfEntry(cell.axis, line));
+    const bool hasOwnRecord = cell.role != Role::indentedLabel ||
+                              line > gridObject().getFirstEntryOfDimension(
+                                         cell.axis, gridObject().getDimensionOfEntry(cell.axis, line));
     if (hasOwnRecord) {
         PageRecord record(registry, headingRecordTag, LengthWidth::two);
         writeGridRect(record, cell.rect(), getBodyCorner()).int32(cell.backColor);
@@ -104,7 +106,8 @@ ErrorNumber PFFormattedGridObject::writeLineRecords(FormatRegistry& registry) co
         PageRecord record(registry, gridLineRecordTag, LengthWidth::one);
         record.point({strip.left + corner.x, strip.top + corner.y});
         record.point({strip.right + corner.x, strip.bottom + corner.y});
-        if (ErrorNumber error = record.packed15(registry.findGridLine(gridObject().style().lines[line])).end())
+        if (ErrorNumber error =
+                record.packed15(registry.findGridLine(gridObject().style().lines[line])).end())
             return error;
     }
     return errors::none;

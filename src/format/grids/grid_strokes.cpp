@@ -19,7 +19,8 @@ public:
 
     void addSeparators() {
         for (const PFGridBand& band : piece_.bands[axis_]) {
-            if (&band != &piece_.bands[axis_].front()) addBefore(lines_.betweenBands, band.along.begin, across_);
+            if (&band != &piece_.bands[axis_].front())
+                addBefore(lines_.betweenBands, band.along.begin, across_);
         }
     }
 

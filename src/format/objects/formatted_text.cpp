@@ -30,14 +30,16 @@ const RDTextObject& PFFormattedTextObject::textObject() const noexcept {
 
 ErrorNumber PFFormattedTextObject::format(const FormatArguments& arguments) {
     const EvaluationContext context{.gridCell = arguments.cellBounds ? &reportObject() : nullptr};
-    if (ErrorNumber error = evaluateFormats(arguments.cursor, context)) return setError(textNotFormatted, error);
+    if (ErrorNumber error = evaluateFormats(arguments.cursor, context))
+        return setError(textNotFormatted, error);
     takeDesignedBounds(arguments);
     return isVisible() ? layoutText(arguments) : errors::none;
 }
 
 bool PFFormattedTextObject::isSameForAllRecords() const {
     const RDTextObject& object = textObject();
-    bool isSame = !object.hasTemporaryState() && object.insets() == RECT{} && getBounds().width() == object.getWidth() &&
+    bool isSame = !object.hasTemporaryState() && object.insets() == RECT{} &&
+                  getBounds().width() == object.getWidth() &&
                   objectFormat().rotation == object.getObjectFormat().rotation;
     object.content().forEachElement([&](const RDParagraphElement& element) {
         isSame = isSame && element.isText() && !element.fontColour().hasConditions();
@@ -51,7 +53,8 @@ ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) 
     if (arguments.state) return text_.resume(*this, arguments, object.getMaxNumberOfLines());
     if (hasOwnLayout_) {
         StyledText text;
-        if (ErrorNumber error = buildRecordText(object, arguments.cursor, arguments.environment, text, replacement_))
+        if (ErrorNumber error =
+                buildRecordText(object, arguments.cursor, arguments.environment, text, replacement_))
             return error;
         return text_.begin(*this, arguments, std::move(text), object.getMaxNumberOfLines());
     }

@@ -115,7 +115,7 @@ FormatArguments PFSectionFormatter::argumentsFor(const PFFormattedReportObjectSt
             .atColumnTop =
                 !request_.mayContinue || (request_.atColumnTop && (splitsAll_ || limit_ == request_.room.cy)),
             .allowsPlaceholder = request_.allowsPlaceholders && !request_.options->suppressIfBlank,
- .mayChangeVariables = request_.entry.usesVariables};
+            .mayChangeVariables = request_.entry.usesVariables};
 }
 
 LONG PFSectionFormatter::designedTop(const RDReportObject& object) const {

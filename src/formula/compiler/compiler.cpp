@@ -4,10 +4,10 @@
 
 #include "formula/compiler/compiler_front.h"
 #include "formula/compiler/string_lengths.h"
+#include "formula/custom_functions/function_signature.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/experts/custom_function_call.h"
 #include "formula/folding/tree_folder.h"
-#include "formula/custom_functions/function_signature.h"
 #include "formula/parser/formula_parser.h"
 
 namespace varnock {

@@ -4,8 +4,8 @@
 #include "formula/builtin_functions/function_names.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
-#include "formula/lexer/keywords.h"
 #include "formula/function_libraries/function_usage.h"
+#include "formula/lexer/keywords.h"
 #include "platform/text/characters.h"
 
 namespace varnock {

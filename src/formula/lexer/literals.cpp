@@ -6,10 +6,10 @@
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
 #include "formula/errors/formula_error.h"
+#include "formula/function_libraries/manager_module.h"
 #include "formula/lexer/keywords.h"
 #include "formula/lexer/lexer.h"
 #include "formula/lexer/moment_text.h"
-#include "formula/function_libraries/manager_module.h"
 #include "platform/text/characters.h"
 
 namespace varnock {

@@ -97,7 +97,8 @@ void splitDateTimeValue(double value, LONG& day, LONG& time) noexcept {
     constexpr double inexact = 0.001;
     const double seconds = (value - std::trunc(value)) * secondsPerDay;
     day = toLong(value);
-    time = std::clamp(toLong(seconds + std::copysign(inexact, seconds)), 1 - secondsPerDay, secondsPerDay - 1);
+    time =
+        std::clamp(toLong(seconds + std::copysign(inexact, seconds)), 1 - secondsPerDay, secondsPerDay - 1);
 }
 
 void normalizeDateTime(LONG& day, LONG& time) noexcept {

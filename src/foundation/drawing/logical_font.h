@@ -24,8 +24,8 @@ struct FontStyle {
     friend bool operator==(const FontStyle&, const FontStyle&) = default;
 };
 
-// Made by the font manager and by the oldest report files only, so equal fonts are the same object. Whoever points
-// to one for longer than a call holds it by CountedPtr<LogicalFont>.
+// Made by the font manager and by the oldest report files only, so equal fonts are the same object. Whoever
+// points to one for longer than a call holds it by CountedPtr<LogicalFont>.
 class LogicalFont : public CZObject {
     VARNOCK_RUNTIME_CLASS(LogicalFont)
 

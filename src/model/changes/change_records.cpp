@@ -5,8 +5,8 @@
 #include "foundation/document/document.h"
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
-#include "model/report/host_ids.h"
 #include "model/document/report_document.h"
+#include "model/report/host_ids.h"
 
 namespace varnock {
 

@@ -7,10 +7,10 @@
 #include "foundation/files/memory_files.h"
 #include "foundation/files/stream_file.h"
 #include "foundation/text/message_texts.h"
+#include "model/document/report_document.h"
 #include "model/objects/field_names.h"
 #include "model/report/host_ids.h"
 #include "model/report/report_definition.h"
-#include "model/document/report_document.h"
 
 namespace varnock {
 

@@ -6,8 +6,8 @@
 #include "fields/manager/field_manager.h"
 #include "fields/manager/stored_references.h"
 #include "foundation/errors/error_chain.h"
-#include "model/report/report_definition.h"
 #include "model/document/report_document.h"
+#include "model/report/report_definition.h"
 
 namespace varnock {
 

@@ -38,7 +38,8 @@ void RDOlapGridQualifyDimCondition::addField(RDFieldDefinition& field) {
 
 void RDOlapGridQualifyDimCondition::setParameterName(const CString& name) {
     if (std::exchange(parameterName_, name) != name) memberCaption.clear();
-    if (RDFieldDefinition* parameter = findParameter(); parameter || name.empty()) usedParameter_.set(parameter);
+    if (RDFieldDefinition* parameter = findParameter(); parameter || name.empty())
+        usedParameter_.set(parameter);
 }
 
 RDFieldDefinition* RDOlapGridQualifyDimCondition::findParameter() const {

@@ -57,7 +57,9 @@ public:
     virtual ErrorNumber save(TslvStream& stream) const = 0;
     virtual ErrorNumber load(TslvStream& stream) = 0;
     // The description that the oldest reports have, with their settings for the database.
-    virtual ErrorNumber loadFromChunkFile(CZChunkFile&, ReportDatabaseSettings&) { return errors::notSupported; }
+    virtual ErrorNumber loadFromChunkFile(CZChunkFile&, ReportDatabaseSettings&) {
+        return errors::notSupported;
+    }
     // When the whole report is there.
     virtual ErrorNumber finishLoading() { return errors::none; }
 

@@ -18,8 +18,8 @@ public:
     CountedPtr(const CountedPtr& other) noexcept : object_(other.object_) { retain(); }
     CountedPtr(CountedPtr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
     template <class U>
-        requires std::convertible_to<U*, T*>
-    CountedPtr(const CountedPtr<U>& other) noexcept : CountedPtr(static_cast<T*>(other.get())) {}
+    requires std::convertible_to<U*, T*> CountedPtr(const CountedPtr<U>& other)
+    noexcept : CountedPtr(static_cast<T*>(other.get())) {}
     ~CountedPtr() { drop(object_); }
 
     CountedPtr& operator=(const CountedPtr& other) noexcept {
@@ -52,13 +52,15 @@ public:
     T& operator*() const noexcept { return *object_; }
     explicit operator bool() const noexcept { return object_ != nullptr; }
 
-    friend bool operator==(const CountedPtr& a, const CountedPtr& b) noexcept { return a.object_ == b.object_; }
+    friend bool operator==(const CountedPtr& a, const CountedPtr& b) noexcept {
+        return a.object_ == b.object_;
+    }
     friend bool operator==(const CountedPtr& a, const T* b) noexcept { return a.object_ == b; }
 
 private:
     void retain() noexcept {
         if (!object_) return;
-        if constexpr (requires(T& t) { t.AddRef(); }) {
+        if constexpr (requires(T & t) { t.AddRef(); }) {
             object_->AddRef();
         } else {
             object_->addRef();
@@ -66,7 +68,7 @@ private:
     }
     static void drop(T* object) noexcept {
         if (!object) return;
-        if constexpr (requires(T& t) { t.Release(); }) {
+        if constexpr (requires(T & t) { t.Release(); }) {
             object->Release();
         } else {
             object->release();

@@ -5,9 +5,15 @@
 
 namespace varnock {
 
-constexpr HRESULT makeResult(std::uint32_t value) { return static_cast<HRESULT>(value); }
-constexpr bool succeeded(HRESULT result) { return result >= 0; }
-constexpr bool failed(HRESULT result) { return result < 0; }
+constexpr HRESULT makeResult(std::uint32_t value) {
+    return static_cast<HRESULT>(value);
+}
+constexpr bool succeeded(HRESULT result) {
+    return result >= 0;
+}
+constexpr bool failed(HRESULT result) {
+    return result < 0;
+}
 
 inline constexpr HRESULT S_OK = 0;
 inline constexpr HRESULT S_FALSE = 1;

@@ -13,8 +13,8 @@ namespace varnock {
 
 namespace {
 
-// The parser takes one call a level, and opens text styles that were never closed again in each paragraph. Before it
-// runs, this estimates both, rather too high than too low.
+// The parser takes one call a level, and opens text styles that were never closed again in each paragraph.
+// Before it runs, this estimates both, rather too high than too low.
 class NestingCheck {
 public:
     explicit NestingCheck(std::string_view text) : text_(text) {}
@@ -35,16 +35,18 @@ private:
         return std::ranges::find(names, name) != names.end();
     }
     static bool hasNoContent(std::string_view name) {
-        return isOneOf(name, {"br", "hr", "img", "input", "meta", "link", "col", "area", "base", "wbr", "param"});
+        return isOneOf(name,
+                       {"br", "hr", "img", "input", "meta", "link", "col", "area", "base", "wbr", "param"});
     }
     // A new one ends the one before.
     static bool endsByItself(std::string_view name) {
         return isOneOf(name, {"p", "li", "dt", "dd", "tr", "td", "th", "thead", "tbody", "tfoot", "option"});
     }
     static bool isStyle(std::string_view name) {
-        return isOneOf(name, {"b",     "i",   "u",   "s",    "font", "span", "strike", "big",  "small", "em",
-                              "strong", "a",   "tt",  "code", "sub",  "sup",  "abbr",   "cite", "del",   "ins",
-                              "q",     "dfn", "kbd", "samp", "var",  "bdo",  "label",  "nobr", "blink"});
+        return isOneOf(name,
+                       {"b",      "i",   "u",   "s",    "font", "span", "strike", "big",  "small", "em",
+                        "strong", "a",   "tt",  "code", "sub",  "sup",  "abbr",   "cite", "del",   "ins",
+                        "q",      "dfn", "kbd", "samp", "var",  "bdo",  "label",  "nobr", "blink"});
     }
     // Between their tags, nothing else is one.
     static bool hasRawText(std::string_view name) {
@@ -57,7 +59,8 @@ private:
         position_ = text_.find('<', position_);
         if (position_ == text_.npos) return false;
         const bool isInComment = rawEnd_ == commentEnd;
-        if (isInComment && text_.substr(start, position_ - start).find(commentEnd) != text_.npos) rawEnd_.clear();
+        if (isInComment && text_.substr(start, position_ - start).find(commentEnd) != text_.npos)
+            rawEnd_.clear();
         if (rawEnd_.empty() && text_.substr(position_).starts_with("<!--")) {
             rawEnd_ = commentEnd;
             position_ += 4;

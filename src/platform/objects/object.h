@@ -16,7 +16,9 @@ public:
     // Moves the object's state through an archive in the archive's direction; throws CException.
     virtual void Serialize(CArchive& archive);
 
-    bool isKindOf(const CRuntimeClass& wanted) const noexcept { return GetRuntimeClass().isDerivedFrom(wanted); }
+    bool isKindOf(const CRuntimeClass& wanted) const noexcept {
+        return GetRuntimeClass().isDerivedFrom(wanted);
+    }
 
     static void* operator new(std::size_t size);
     static void operator delete(void* block) noexcept;

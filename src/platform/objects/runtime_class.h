@@ -39,19 +39,21 @@ private:
 };
 
 // In the class: VARNOCK_RUNTIME_CLASS(Self). In its source file one of the two lines that follow here.
-#define VARNOCK_RUNTIME_CLASS(Self)                 \
-public:                                             \
-    static const ::varnock::CRuntimeClass runtimeClass; \
-    const ::varnock::CRuntimeClass& GetRuntimeClass() const noexcept override { return runtimeClass; }
+#define VARNOCK_RUNTIME_CLASS(Self)                                             \
+public:                                                                         \
+    static const ::varnock::CRuntimeClass runtimeClass;                         \
+    const ::varnock::CRuntimeClass& GetRuntimeClass() const noexcept override { \
+        return runtimeClass;                                                    \
+    }
 
 // A class that is never created by name.
-#define VARNOCK_CLASS_RECORD(Self, Base)                                                              \
-    const ::varnock::CRuntimeClass Self::runtimeClass{#Self, sizeof(Self), ::varnock::CRuntimeClass::notStored, \
-                                                      nullptr, &Base::runtimeClass};
+#define VARNOCK_CLASS_RECORD(Self, Base)               \
+    const ::varnock::CRuntimeClass Self::runtimeClass{ \
+        #Self, sizeof(Self), ::varnock::CRuntimeClass::notStored, nullptr, &Base::runtimeClass};
 
 // A class that files name; it needs a default constructor.
-#define VARNOCK_STORED_CLASS_RECORD(Self, Base)                                                   \
-    const ::varnock::CRuntimeClass Self::runtimeClass{                                            \
+#define VARNOCK_STORED_CLASS_RECORD(Self, Base)                                                         \
+    const ::varnock::CRuntimeClass Self::runtimeClass{                                                  \
         #Self, sizeof(Self), 0, []() -> ::varnock::CObject* { return new Self; }, &Base::runtimeClass}; \
     static const ::varnock::StoredClassRegistration stored##Self{Self::runtimeClass};
 

@@ -137,7 +137,8 @@ ErrorNumber RecordCursor::fillValueGrid(DSGridValueBase& grid) {
         OlapSliceMembers members;
         if (ErrorNumber error = readSliceMembers(*this, *ofCube, members)) return error;
         return fillChartValueGrid(
-            static_cast<RDOlapValueGridDefinition&>(*grid.getOwner()->getValueGridDefinition()), members, grid);
+            static_cast<RDOlapValueGridDefinition&>(*grid.getOwner()->getValueGridDefinition()), members,
+            grid);
     }
     DSTotaller* totaller = source_ && !isAtEnd() ? source_->recordHolder().getTotaller() : nullptr;
     if (!totaller) return errors::none;

@@ -53,7 +53,7 @@ ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
                                          const DSDataSourceParameters& parameters, const ChangeCheck& check) {
     if (ErrorNumber error = updateAllLevelRanges()) return error;
     if (hasSavedDataChanged()) discardAllSavedData(true);
-    compareWithSavedState(check.discardOnSelectionChange || check.convertsOldRecords);
+    compareWithSavedState(check.discardOnSelectionChange);
     if (ErrorNumber error = updateLevelRanges()) return error;
     if (!source) {
         DSDataSourceBase* found = nullptr;

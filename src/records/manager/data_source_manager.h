@@ -48,8 +48,6 @@ struct ChangeCheck {
     bool parametersGiven = false;
     // Another record selection discards the saved records, in place of filtering them.
     bool discardOnSelectionChange = false;
-    // Records in the form of older files are converted now. Implies the discarding.
-    bool convertsOldRecords = false;
     // Nothing will run yet, so a report that can't must pass too.
     bool whileLoading = false;
 };

@@ -131,7 +131,8 @@ ErrorNumber DSCrossTabGridManager::save(TslvStream& stream, const IndexOfSource&
     return stream_.save(stream, [&](const GridStream::AddGrid& add) { return writeGrids(add, indexOf); });
 }
 
-ErrorNumber DSCrossTabGridManager::writeGrids(const GridStream::AddGrid& add, const IndexOfSource& indexOf) const {
+ErrorNumber DSCrossTabGridManager::writeGrids(const GridStream::AddGrid& add,
+                                              const IndexOfSource& indexOf) const {
     for (RDGridObject* object : document_.reportDefinition()->crossTabs()) {
         const auto found = grids_.find(asCrossTab(object));
         if (found == grids_.end()) continue;
@@ -150,12 +151,14 @@ ErrorNumber DSCrossTabGridManager::writeGrids(const GridStream::AddGrid& add, co
 ErrorNumber DSCrossTabGridManager::load(TslvStream& stream, const SourceAtIndex& sourceAt) {
     const ErrorNumber error = stream_.load(stream, [&](WORD gridId, const CString& key, DWORD offset) {
         RDCrossTabObject* crossTab =
-            gridId <= 0xFF ? asCrossTab(document_.reportDefinition()->findCrossTabById(static_cast<BYTE>(gridId)))
-                           : nullptr;
+            gridId <= 0xFF
+                ? asCrossTab(document_.reportDefinition()->findCrossTabById(static_cast<BYTE>(gridId)))
+                : nullptr;
         if (!crossTab) return setError(errors::notSupported);
         const std::vector<LONG> numbers = numbersOfGridKey(key);
         const bool namesSource = !numbers.empty() && numbers.front() <= 0xFFFF;
-        if (const std::optional<DWORD> source = namesSource ? sourceAt(static_cast<WORD>(numbers.front())) : std::nullopt)
+        if (const std::optional<DWORD> source =
+                namesSource ? sourceAt(static_cast<WORD>(numbers.front())) : std::nullopt)
             entriesOf(*crossTab)[{*source, {numbers.begin() + 1, numbers.end()}}] = {nullptr, offset};
         return errors::none;
     });

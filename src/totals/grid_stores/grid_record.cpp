@@ -89,8 +89,8 @@ public:
             for (std::size_t i = 0; i < headers_[axis].size() && form_.version >= firstWithNames; ++i) {
                 DSGridHeaderNode& header = headers_[axis][i];
                 const DSGroupSubtotalInfo* group = groupOf(axis, header.level);
-                header.nameValue =
-                    readHeaderValue(reader_, form_, group ? group->options.groupNameField() : nullptr, ValueType::string);
+                header.nameValue = readHeaderValue(
+                    reader_, form_, group ? group->options.groupNameField() : nullptr, ValueType::string);
             }
         }
         if (reader_.error()) return reader_.error();
@@ -156,19 +156,20 @@ ErrorNumber writeGridHeader(const DSGridHeaderNode& header, SpillWriter& writer)
     return errors::none;
 }
 
-    CountedPtr<DSFieldDataValue> readHeaderValue(SpillReader& reader, const GridRecordForm& form, const RDFieldDefinition* field, ValueType type) {
-        const std::span<const BYTE> bytes = reader.bytes(reader.value<WORD>());
-        if (bytes.empty()) return nullptr;
-        CountedPtr<DSFieldDataValue> value;
-        if (isStringOrMemoValueType(type)) {
-            value = DSCachedDataValue::create(field, type,
-                                              storedText(bytes, form.values.hasUnicodeTexts).c_str());
-        } else if (reader.check(bytes.size() == storedLength(type))) {
-            value = DSCachedDataValue::create(field, type, bytes.data());
-        }
-        if (reader.value<WORD>() == 0) reader.bytes(2 * sizeof(WORD));
-        return value;
+CountedPtr<DSFieldDataValue> readHeaderValue(SpillReader& reader, const GridRecordForm& form,
+                                             const RDFieldDefinition* field, ValueType type) {
+    const std::span<const BYTE> bytes = reader.bytes(reader.value<WORD>());
+    if (bytes.empty()) return nullptr;
+    CountedPtr<DSFieldDataValue> value;
+    if (isStringOrMemoValueType(type)) {
+        value =
+            DSCachedDataValue::create(field, type, storedText(bytes, form.values.hasUnicodeTexts).c_str());
+    } else if (reader.check(bytes.size() == storedLength(type))) {
+        value = DSCachedDataValue::create(field, type, bytes.data());
     }
+    if (reader.value<WORD>() == 0) reader.bytes(2 * sizeof(WORD));
+    return value;
+}
 
 ErrorNumber writeGrid(const DSCrossTabGrid& grid, SpillWriter& writer) {
     return totallerErrors::because(totallerErrors::gridNotWritten, writeGridParts(grid, writer));

@@ -30,12 +30,14 @@ void GridStream::discardStream() {
 
 // --- Saving
 
-ErrorNumber GridStream::save(TslvStream& stream, const std::function<ErrorNumber(const AddGrid&)>& writeGrids) {
+ErrorNumber GridStream::save(TslvStream& stream,
+                             const std::function<ErrorNumber(const AddGrid&)>& writeGrids) {
     DWORD number = 0;
     DWORD length = 0;
     if (writeGrids) {
         SpillFile store(&document_);
-        ErrorNumber error = totallerErrors::because(totallerErrors::gridStoreNotWritten, writeStore(store, writeGrids));
+        ErrorNumber error =
+            totallerErrors::because(totallerErrors::gridStoreNotWritten, writeStore(store, writeGrids));
         if (!error) error = writeGridStream(store, number, length);
         if (error) return setError(savedGridsFailed, error);
     }
@@ -115,8 +117,9 @@ ErrorNumber GridStream::loadGridStream(WORD formatVersion, const TakeEntry& take
     const auto file = document_.openBinaryData(streamNumber_, stgm::read | stgm::shareExclusive, name_);
     if (!file) return setError(errors::fileNotFound);
     loaded_ = std::make_unique<SpillFile>(&document_);
-    ErrorNumber error = formatVersion == implodedGridStream ? loaded_->explodeFrom(*file, 0)
-                                                            : loaded_->expandFrom(*file, 0, file->getLength());
+    ErrorNumber error = formatVersion == implodedGridStream
+                            ? loaded_->explodeFrom(*file, 0)
+                            : loaded_->expandFrom(*file, 0, file->getLength());
     if (!error) error = readIndex(formatVersion >= GridRecordForm::firstWithGridIds, takeEntry);
     return totallerErrors::because(totallerErrors::gridStoreUnreadable, error);
 }
@@ -132,9 +135,11 @@ ErrorNumber GridStream::readIndex(bool hasUnicodeTexts, const TakeEntry& takeEnt
     reader.value<DWORD>();
     const DWORD dataOffset = reader.value<DWORD>();
     const DWORD dataLength = reader.value<DWORD>();
-    loadedForm_ = {headerSize >= gridStoreHeaderSize ? reader.value<WORD>() : gridStoreMark, {hasUnicodeTexts}};
+    loadedForm_ = {headerSize >= gridStoreHeaderSize ? reader.value<WORD>() : gridStoreMark,
+                   {hasUnicodeTexts}};
     // Before they had ids, only OLAP grids were kept like this, in a form that isn't shown any more.
-    if (count != 0 && loadedForm_.version < GridRecordForm::firstWithGridIds) return setError(errors::notSupported);
+    if (count != 0 && loadedForm_.version < GridRecordForm::firstWithGridIds)
+        return setError(errors::notSupported);
     reader.check(std::uint64_t{dataOffset} + dataLength <= loaded_->size());
 
     if (count != 0) reader.skipTo(indexOffset);

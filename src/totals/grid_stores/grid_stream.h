@@ -30,7 +30,8 @@ public:
 
 private:
     void discardStream();
-    ErrorNumber writeStore(SpillFile& store, const std::function<ErrorNumber(const AddGrid&)>& writeGrids) const;
+    ErrorNumber writeStore(SpillFile& store,
+                           const std::function<ErrorNumber(const AddGrid&)>& writeGrids) const;
     ErrorNumber writeGridStream(SpillFile& store, DWORD& number, DWORD& length);
     ErrorNumber loadGridStream(WORD formatVersion, const TakeEntry& takeEntry);
     ErrorNumber readIndex(bool hasUnicodeTexts, const TakeEntry& takeEntry);

@@ -9,11 +9,13 @@ namespace varnock {
 // Turns the positions of one axis into headers.
 class DSOLAPGrid::AxisBuilder {
 public:
-    AxisBuilder(DSOLAPGrid& grid, const RDOlapGridObject& object, GridAxis axis, const OlapPositions& positions)
+    AxisBuilder(DSOLAPGrid& grid, const RDOlapGridObject& object, GridAxis axis,
+                const OlapPositions& positions)
         : grid_(grid), axis_(axis), positions_(positions), showsCaptions_(object.getShowCaptions()) {
         for (WORD index = 0; index < positions.dimensions.size(); ++index) {
             const WORD first = object.getFirstEntryOfDimension(axis, index);
-            dimensions_.push_back({*positions.dimensions[index], first, object.getEntryCountOfDimension(axis, index),
+            dimensions_.push_back({*positions.dimensions[index], first,
+                                   object.getEntryCountOfDimension(axis, index),
                                    object.getOlapGroup(axis, first)->level()});
         }
     }
@@ -67,11 +69,13 @@ private:
         const LONG lastLevel = dimension.firstLevel + dimension.entryCount - 1;
         for (LONG level = std::clamp(dimension.firstLevel, 1, ownLevel); level <= ownLevel; ++level) {
             const OlapMemberIndex shown = *dimension.ofCube.findAncestor(member, level);
-            const bool isKnown = std::exchange(dimension.lastOfLevel[static_cast<std::size_t>(level)], shown) == shown;
+            const bool isKnown =
+                std::exchange(dimension.lastOfLevel[static_cast<std::size_t>(level)], shown) == shown;
             if (level < ownLevel && (isKnown || level >= lastLevel)) continue;
             const LONG step = std::clamp(level, dimension.firstLevel, lastLevel) - dimension.firstLevel;
-            grid_.addHeader(axis_, static_cast<WORD>(dimension.firstEntry + step), isNonLeaf || level < ownLevel,
-                            textOf(dimension, shown), {dimension.ofCube.member(shown).uniqueName});
+            grid_.addHeader(axis_, static_cast<WORD>(dimension.firstEntry + step),
+                            isNonLeaf || level < ownLevel, textOf(dimension, shown),
+                            {dimension.ofCube.member(shown).uniqueName});
         }
     }
 
@@ -84,13 +88,16 @@ private:
 
 DSOLAPGrid::DSOLAPGrid(RDOlapGridObject& object) : DSValueGrid(object) {}
 
-ErrorNumber DSOLAPGrid::build(RDOlapGridObject& object, const OlapCellSet& cells, CountedPtr<DSOLAPGrid>& grid) {
+ErrorNumber DSOLAPGrid::build(RDOlapGridObject& object, const OlapCellSet& cells,
+                              CountedPtr<DSOLAPGrid>& grid) {
     CountedPtr<DSOLAPGrid> made(new DSOLAPGrid(object));
     PerAxis<std::vector<WORD>> leaves;
     for (const GridAxis axis : gridAxes) {
         const std::size_t dimensions = cells.axes[axis].dimensions.size();
-        if (dimensions == 0 || dimensions != object.getDimensionCount(axis)) return setError(errors::notSupported);
-        if (ErrorNumber error = AxisBuilder(*made, object, axis, cells.axes[axis]).build(leaves[axis])) return error;
+        if (dimensions == 0 || dimensions != object.getDimensionCount(axis))
+            return setError(errors::notSupported);
+        if (ErrorNumber error = AxisBuilder(*made, object, axis, cells.axes[axis]).build(leaves[axis]))
+            return error;
     }
     for (const auto& [position, value] : cells.cells)
         made->rows_[leaves.rows[position.rows]].push_back({leaves.columns[position.columns], value * 100});
@@ -99,14 +106,15 @@ ErrorNumber DSOLAPGrid::build(RDOlapGridObject& object, const OlapCellSet& cells
     return errors::none;
 }
 
-void DSOLAPGrid::addHeader(GridAxis axis, WORD level, bool isNonLeaf, const CString& shown, MemberTexts texts) {
+void DSOLAPGrid::addHeader(GridAxis axis, WORD level, bool isNonLeaf, const CString& shown,
+                           MemberTexts texts) {
     DSGridHeaderNode& header = headers_[axis].emplace_back();
     header.axis = axis;
     header.level = level;
     header.position = static_cast<WORD>(headers_[axis].size() - 1);
     header.isNonLeaf = isNonLeaf;
-    header.groupValue =
-        DSCachedDataValue::create(gridObject()->getEntry(axis, level)->getHeaderField(), ValueType::string, shown.c_str());
+    header.groupValue = DSCachedDataValue::create(gridObject()->getEntry(axis, level)->getHeaderField(),
+                                                  ValueType::string, shown.c_str());
     texts_[axis].push_back(std::move(texts));
     if (axis == GridAxis::rows) rows_.emplace_back();
 }

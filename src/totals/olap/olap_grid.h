@@ -10,12 +10,13 @@ class RDOlapGridObject;
 struct GridRecordForm;
 struct OlapCellSet;
 
-// Each member has a header, on the level of its entry in the design and before those below it. Only the leaves,
-// which are members of the innermost dimension, have rows and columns of cells.
+// Each member has a header, on the level of its entry in the design and before those below it. Only the
+// leaves, which are members of the innermost dimension, have rows and columns of cells.
 class DSOLAPGrid final : public DSValueGrid {
 public:
     // From the cells of the grid's own view.
-    static ErrorNumber build(RDOlapGridObject& object, const OlapCellSet& cells, CountedPtr<DSOLAPGrid>& grid);
+    static ErrorNumber build(RDOlapGridObject& object, const OlapCellSet& cells,
+                             CountedPtr<DSOLAPGrid>& grid);
 
     bool hasCell(WORD row, WORD column) const override { return findValue(row, column) != nullptr; }
     const void* getValueSlot(WORD row, WORD column, const RDFieldDefinition&) const override {

@@ -76,7 +76,8 @@ ErrorNumber DSOLAPGrid::read(SpillReader& reader, const GridRecordForm& form, RD
             for (WORD count = axis == GridAxis::rows ? reader.value<WORD>() : WORD{0}; count > 0; --count) {
                 std::vector<Cell>& row = made->rows_.back();
                 const WORD column = reader.value<WORD>();
-                if (!reader.check(column < counts.columns && (row.empty() || column > row.back().column))) break;
+                if (!reader.check(column < counts.columns && (row.empty() || column > row.back().column)))
+                    break;
                 row.push_back({column, std::bit_cast<double>(reader.value<std::uint64_t>())});
             }
         }

@@ -56,7 +56,8 @@ public:
         std::vector<std::optional<WORD>> columns;
         for (DWORD position = 0; position < positions.count; ++position) {
             const OlapMemberIndex member = positions.at(position).front();
-            const std::optional<OlapMemberIndex> ancestor = dimension.findAncestor(member, std::max<LONG>(level, 1));
+            const std::optional<OlapMemberIndex> ancestor =
+                dimension.findAncestor(member, std::max<LONG>(level, 1));
             if (!ancestor) return setError(errors::notSupported);
             const CString& group = textOf(dimension, *ancestor);
             const std::optional<WORD> known = values_.findLabel(GridAxis::columns, group);
@@ -64,7 +65,8 @@ public:
             addLine(GridAxis::rows, textOf(dimension, member));
         }
         for (const auto& [position, value] : cells_.cells) {
-            if (const std::optional<WORD> column = columns[position.columns]) setValue(position.columns, *column, value);
+            if (const std::optional<WORD> column = columns[position.columns])
+                setValue(position.columns, *column, value);
         }
         return errors::none;
     }
@@ -111,7 +113,8 @@ ErrorNumber fillChartValueGrid(const RDOlapValueGridDefinition& definition, cons
 }
 
 ErrorNumber listMemberCaptions(RDOlapGridObject& grid, const CString& dimension, LONG ancestorLevel,
-                               const CString& ancestorCaption, LONG memberLevel, std::vector<CString>& captions) {
+                               const CString& ancestorCaption, LONG memberLevel,
+                               std::vector<CString>& captions) {
     if (ErrorNumber error = grid.prepareView()) return error;
     const OlapDimension* const ofCube = openCubeOf(grid).findDimension(dimension);
     if (!ofCube) return setError(olapErrors::notInCube, errors::none, dimension);
@@ -119,7 +122,8 @@ ErrorNumber listMemberCaptions(RDOlapGridObject& grid, const CString& dimension,
         if (ofCube->member(index).level != memberLevel) continue;
         const std::optional<OlapMemberIndex> ancestor = ofCube->findAncestor(index, ancestorLevel);
         if (!ancestor) return setError(errors::notSupported);
-        if (ofCube->member(*ancestor).caption == ancestorCaption) captions.push_back(ofCube->member(index).caption);
+        if (ofCube->member(*ancestor).caption == ancestorCaption)
+            captions.push_back(ofCube->member(index).caption);
     }
     return errors::none;
 }

@@ -17,6 +17,7 @@ ErrorNumber fillChartValueGrid(const RDOlapValueGridDefinition& definition, cons
                                DSGridValueBase& values);
 // Appends the captions of all members on one level whose ancestor on another level has that caption.
 ErrorNumber listMemberCaptions(RDOlapGridObject& grid, const CString& dimension, LONG ancestorLevel,
-                               const CString& ancestorCaption, LONG memberLevel, std::vector<CString>& captions);
+                               const CString& ancestorCaption, LONG memberLevel,
+                               std::vector<CString>& captions);
 
 }  // namespace varnock
