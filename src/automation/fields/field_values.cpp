@@ -35,7 +35,7 @@ Variant valueToVariant(ValueType type, const void* value) {
 Variant valueOfField(const RDFieldDefinition& field, RecordPlace place) {
     const auto* const document = objectCast<PagedDocument>(static_cast<CZDoc*>(field.getDocument()));
     RecordCursor* const cursor = document ? document->currentFormattingInfo() : nullptr;
-    const ValueType type = field.valueType();
+    const ValueType type = field.recordValueType();
     if (!cursor || field.useCount() == 0 || isMemoType(type) || isBlobOrGraphicType(type)) return {};
     const void* value = nullptr;
     check(cursor->getValue(place, field, value));

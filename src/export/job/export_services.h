@@ -87,8 +87,9 @@ private:
     public:
         ShownValue(const RecordOrigin& origin, RecordCursor& cursor);
         void setValue(const void* given) { view_ = {type, value = given}; }
-        // At the cursor's record.
-        ShownValue& fetch();
+        // At the cursor's record. The value may stand in `name`.
+        ShownValue& fetch(CString& name);
+        ShownValue& fetch() { return fetch(ownName_); }
 
         EvaluationContext context() { return {.currentFieldValue = &view_}; }
         // A format that is used must be held, and let go of before it is evaluated again.
@@ -105,6 +106,7 @@ private:
 
     private:
         DataValueView view_{type, nullptr};
+        CString ownName_;
     };
 
     // --- section_services.cpp

@@ -2,6 +2,7 @@
 #include "export/job/export_services.h"
 #include "export/records/format_records.h"
 #include "fields/formats/default_formats.h"
+#include "format/objects/field_value.h"
 #include "model/report/report_definition.h"
 #include "model/text/text_object.h"
 
@@ -32,15 +33,15 @@ ExportServices::ShownValue::ShownValue(const RecordOrigin& given, RecordCursor& 
       field(fieldElementOf(given) ? fieldElementOf(given)->getFieldDefinition()
                                   : given.object->getFieldDefinition()),
       format(fieldElementOf(given) ? &fieldElementOf(given)->fieldFormat() : given.object->getFieldFormat()),
-      type(!field || isMemoType(field->valueType()) ? ValueType::string : field->valueType()) {
+      type(!field || isMemoType(field->recordValueType()) ? ValueType::string : field->recordValueType()) {
     if (!format) format = getDefaultFieldFormats().getFormat(ValueType::string);
 }
 
-ExportServices::ShownValue& ExportServices::ShownValue::fetch() {
+ExportServices::ShownValue& ExportServices::ShownValue::fetch(CString& name) {
     const void* fetched = nullptr;
     // The cells of a grid have no value in a record.
     if (field && !isBlobOrGraphicType(type) && !origin.object->isInGrid()) {
-        orThrow(cursor.getValue(RecordPlace::current, *field, fetched));
+        orThrow(readFieldValue(*field, *format, cursor, name, fetched));
     }
     setValue(fetched);
     return *this;
@@ -85,7 +86,7 @@ ExportStatus ExportServices::getValue(const void* record, const void** value, st
         objectText_ = textOf(static_cast<RDTextObject&>(*field.origin.object)).getText(true);
         field.setValue(objectText_.c_str());
     } else {
-        field.fetch();
+        field.fetch(objectText_);
     }
     if (shown) *shown = !field.isSuppressed(*field.evaluateFormat());
     *value = field.value;

@@ -265,7 +265,7 @@ void applyRecords(const ExportRecordBlock& block, RDFieldFormat& format, ValueTy
 void* makeValueRecord(RecordArena& arena, RDReportObject& object) {
     const RDFieldDefinition* field = object.getFieldDefinition();
     const ValueType type = object.isTextObject() ? ValueType::string
-                           : field               ? plainType(field->valueType())
+                           : field               ? plainType(field->recordValueType())
                                                  : ValueType::none;
     QVAlignment alignment = object.getObjectFormat().horAlignment;
     if (object.isFieldObject() && alignment > QVAlignment::right) alignment = QVAlignment::standard;

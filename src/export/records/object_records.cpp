@@ -45,7 +45,7 @@ const ExportDescriptorRecord* ExportRecordBuilder::describeField(const RDFieldDe
     fields_.emplace(field, &record);
     record.name = arena_.copy(field->getFormulaForm());
     record.kindRecord = describeFieldKind(*field, record.kind);
-    record.valueType = exportTypeOf(field->valueType());
+    record.valueType = exportTypeOf(field->recordValueType());
     setDescriptorLength(record, field->valueLength());
     return &record;
 }
@@ -163,7 +163,7 @@ const ExportFieldValueRecord& ExportRecordBuilder::describeValue(const RecordOri
     auto* element = static_cast<RDFieldElement*>(origin.element);
     const RDFieldDefinition* field =
         element ? element->getFieldDefinition() : origin.object->getFieldDefinition();
-    const ValueType type = field ? field->valueType() : ValueType::string;
+    const ValueType type = field ? field->recordValueType() : ValueType::string;
     auto& record = arena_.make<ExportFieldValueRecord>(origin);
     record.font = &describeFont(element ? element->fontColour() : *origin.object->getFontColour(), origin);
     record.formats = &makeRecordBlock(arena_, origin, type);

@@ -1,0 +1,74 @@
+#include "support/full_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+
+TEST_F(ModelTest, GroupsHaveTheSameNamesOnPagesInRecordExportsAndForFormatEvents) {
+    askSqlite(database,
+              "CREATE TABLE Shifts (Start DATETIME, Day DATE, Break TIME, Pay DECIMAL(8,2), Night BOOLEAN);"
+              "INSERT INTO Shifts VALUES ('2024-01-08 06:30:00', '2024-01-08', '10:15:00', 1204.5, 0),"
+              "('2024-02-29 22:00:00', '2024-02-29', '23:45:00', -12, 1)");
+    // One reading, when all agree.
+    folder.write("reader.py", R"(
+import csv, sys, xml.etree.ElementTree as tree, xlrd
+comma, tab, xml, sheet = sys.argv[1:]
+readings = [[row[0] for row in csv.reader(open(comma, newline=''))],
+            [row[0] for row in csv.reader(open(tab, newline=''), 'excel-tab')],
+            [value.text for value in tree.parse(xml).iter('{*}Value')],
+            [value.text for value in tree.parse(xml).iter('{*}FormattedValue')],
+            [row[0].value for row in xlrd.open_workbook(sheet).sheets()[0].get_rows()]]
+print(*{'\n'.join(map(str, names)) for names in readings}, sep='\n\n'))");
+
+    struct Case {
+        const char* column;
+        QVGroupCondition condition;
+        std::vector<std::string> names;
+        bool hasOthers = false;
+    };
+    const Case cases[] = {
+        {"Day", qvGCMonthly, {"1/2024", "2/2024"}},    {"Start", qvGCDaily, {"1/8/2024", "2/29/2024"}},
+        {"Break", qvGCByHour, {"10:00AM", "11:00PM"}}, {"Night", qvGCAnyValue, {"False", "True"}},
+        {"Pay", qvGCAnyValue, {"-12.00", "1,204.50"}}, {"Pay", qvGCAnyValue, {"1,204.50", "Others"}, true}};
+    for (const auto& [column, condition, names, hasOthers] : cases) {
+        SCOPED_TRACE(column);
+        const auto report = newReport({"Shifts"});
+        report.call(&IReport::AddGroup, 0, columnOf(report, column), condition, qvAscendingOrder);
+        if (hasOthers) {
+            const auto sum = sectionOf(report, "GF1")
+                                 .call(&ISection::AddSummaryFieldObject, "{Shifts.Pay}", qvSTSum, 0, 0);
+            areaOf(report, "GH1")
+                .call(&IArea::put_TopOrBottomNGroupSortOrder, qvTopNGroups)
+                .call(&IArea::put_TopOrBottomNSortField, sum.call(&IFieldObject::get_Field))
+                .call(&IArea::put_NumberOfTopOrBottomNGroups, 1)
+                .call(&IArea::put_DiscardOtherGroups, false);
+        }
+        for (const char* hidden : {"D", "GF1"}) sectionOf(report, hidden).call(&ISection::put_Suppress, true);
+        const auto header = sectionOf(report, "GH1");
+        const auto name =
+            report.call(&IReport::get_GroupNameFields).call(&IGroupNameFieldDefinitions::get_Item, 1);
+        const auto field = header.call(&ISection::AddFieldObject, name, 0, 0);
+        std::vector<std::string> heard;
+        std::optional<EventListener> listener;
+        listener.emplace(header.get(), ISectionEvent::iid, [&](DISPID, auto) {
+            heard.push_back(toUtf8(field.call(&IFieldObject::get_Value).textView()));
+        });
+        EXPECT_EQ(printedRows(report), names);
+        EXPECT_EQ(heard, names);
+        listener.reset();
+
+        std::string files;
+        for (const auto format :
+             {qvEFTCommaSeparatedValues, qvEFTTabSeparatedValues, qvEFTXML, qvEFTExcel97}) {
+            files += " " + folder.path(std::to_string(format));
+            exportTo(report, folder.path(std::to_string(format)), format);
+        }
+        const std::string read =
+            askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py") + files).text;
+        EXPECT_EQ(rowsOfText(read), names);
+    }
+}
+
+}  // namespace
+}  // namespace varnock
