@@ -48,6 +48,34 @@ TEST_F(Formulas, CalculateByPrecedence) {
     expect(cases);
 }
 
+TEST_F(Formulas, TakeANumberThatIsNearlyWholeForWhole) {
+    // How many of 50,000 numbers go wrong.
+    const auto countWrong = [](const std::string& test) {
+        return "local numberVar wrong; local numberVar n; "
+               "local dateTimeVar start := DateTime(2024, 1, 31, 8, 0, 0); "
+               "for n := 1 to 50000 do if " +
+               test + " then wrong := wrong + 1; wrong";
+    };
+    for (const char* test :
+         {"Int((start + n / 24 - start) * 24) <> n", "start + n / 1440 <> DateAdd('n', n, start)",
+          "Time(0, 0, 0) + (start + n / 86400 - start) * 86400 <> TimeSerial(0, 0, n)",
+          "Remainder((start + n / 1440 - start) * 24, n / 60) <> 0",
+          "Truncate(7000 + n / 1000, 3) * 1000 <> 7000000 + n",
+          "Round(7000 + (n + 0.5) / 1000, 3) * 1000 <> 7000001 + n"})
+        EXPECT_EQ(valueOf(fromUtf8(countWrong(test))), number(0)) << test;
+
+    const FormulaCase cases[] = {
+        {"Int({Orders.Amount} * 20 * 0.29)", "29"},
+        {"Left(\"abcdefgh\", {Orders.Amount} * 20 * 0.07)", "\"abcdefg\""},
+        {"Truncate(1.9999)", "1"},
+        {"Truncate(-97268.2419, 3)", "-97268.241"},
+        {"Round(123456789012345, -2)", "123456789012300"},
+        {"123456789012345 mod 97", "12"},
+        {"DateTime(2024, 1, 31, 0, 0, 0) + 0.999999", "#2024-01-31 23:59:59#"},
+    };
+    expect(cases);
+}
+
 TEST_F(Formulas, ReadFieldsOfNeighbouringRecords) {
     const FormulaCase cases[] = {
         {"{Orders.Amount} * 2 + 1", "11"},        {"{Orders.Name} like \"A*\"", "true"},

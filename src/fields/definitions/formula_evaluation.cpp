@@ -5,6 +5,7 @@
 #include "fields/values/data_value.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
+#include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/evaluator.h"
 #include "formula/evaluator/stored_values.h"
 
@@ -81,7 +82,7 @@ ErrorNumber RDFormulaFieldDefinitionBase::evaluateToInt16(DSRecordCursor* record
         return errors::none;
     }
     if (!value.isNumeric()) return errors::none;
-    const double number = value.engineNumber() / 100;
+    const double number = wholeIfNear(value.engineNumber() / 100);
     if (!(number >= INT16_MIN && number <= INT16_MAX)) return setFormulaError(badResult, this, 0, 0);
     out = static_cast<std::int16_t>(number);
     return errors::none;
@@ -103,7 +104,7 @@ ErrorNumber RDFormulaFieldDefinitionBase::evaluateWhole(DSRecordCursor* records,
     FLValue value;
     if (ErrorNumber error = evaluateOrDefault(records, context, value)) return error;
     if (!value.isNumeric()) return errors::none;
-    const double number = value.engineNumber() / 100;
+    const double number = wholeIfNear(value.engineNumber() / 100);
     if (!(number >= minimum && number <= maximum) || number != std::floor(number)) {
         return setFormulaError(badResult, this, 0, 0);
     }

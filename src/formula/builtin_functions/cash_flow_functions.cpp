@@ -110,11 +110,11 @@ bool futureValueOfSchedule(FLFunctionCall& call) {
 template <bool principal>
 bool cumulative(FLFunctionCall& call) {
     const double rate = call.quantity(0);
-    const double periods = std::floor(call.quantity(1));
+    const double periods = call.wholeQuantity(1);
     const double present = call.quantity(2);
-    const double first = std::floor(call.quantity(3));
-    const double last = std::floor(call.quantity(4));
-    const double timing = std::floor(call.quantity(5));
+    const double first = call.wholeQuantity(3);
+    const double last = call.wholeQuantity(4);
+    const double timing = call.wholeQuantity(5);
     if (!requirePositive(call, 0)) return false;
     if (periods <= 0) return call.argumentOutOfRange(1);
     if (!requirePositive(call, 2)) return false;

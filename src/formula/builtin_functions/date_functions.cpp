@@ -300,12 +300,13 @@ bool datePart(FLFunctionCall& call) {
 }
 
 bool dateSerial(FLFunctionCall& call) {
-    const double year = std::trunc(call.quantity(0));
+    const auto part = [&](LONG index) { return std::trunc(wholeIfNear(call.quantity(index))); };
+    const double year = part(0);
     if (!(year >= 1 && year <= 9999)) return call.fail(evaluationErrors::dateOutOfRange);
     LONG day = makeDayNumber(static_cast<LONG>(year), 1, 1);
     LONG noSeconds = noTime;
-    ErrorNumber error = moveByInterval(DateInterval::month, std::trunc(call.quantity(1)) - 1, day, noSeconds);
-    if (!error) error = moveByInterval(DateInterval::day, std::trunc(call.quantity(2)) - 1, day, noSeconds);
+    ErrorNumber error = moveByInterval(DateInterval::month, part(1) - 1, day, noSeconds);
+    if (!error) error = moveByInterval(DateInterval::day, part(2) - 1, day, noSeconds);
     return error ? call.fail(error) : call.result(FLValue::date(day));
 }
 

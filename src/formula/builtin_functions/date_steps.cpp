@@ -49,7 +49,7 @@ ErrorNumber moveByMonths(double months, LONG& day) {
 }
 
 ErrorNumber moveByInterval(DateInterval interval, double count, LONG& day, LONG& seconds) {
-    count = std::clamp(std::trunc(count), -furthest, furthest);
+    count = std::clamp(std::trunc(wholeIfNear(count)), -furthest, furthest);
     if (isDateInterval(interval)) {
         if (day == noDay) return errors::none;
         switch (interval) {

@@ -18,8 +18,8 @@ double rounded(double value, int decimals) {
 bool fixedDeclining(FLFunctionCall& call) {
     const double cost = call.quantity(0);
     const double life = call.quantity(2);
-    const double period = std::floor(call.quantity(3));
-    const double months = std::floor(call.quantityOr(4, 12));
+    const double period = call.wholeQuantity(3);
+    const double months = call.wholeQuantity(4, 12);
     if (cost == 0) return call.quantityResult(0);
     if (!requireNotNegative(call, 0) || !requireNotNegative(call, 1) || !requirePositive(call, 2))
         return false;
@@ -165,7 +165,7 @@ struct FirstPeriod {
 
 bool readFirstPeriod(FLFunctionCall& call, bool isDegressive, FirstPeriod& asset) {
     DayCountBasis basis{};
-    asset = {call.quantity(0), call.quantity(0) - call.quantity(3), std::floor(call.quantity(4)),
+    asset = {call.quantity(0), call.quantity(0) - call.quantity(3), call.wholeQuantity(4),
              call.quantity(5), 0};
     const LONG bought = call.argument(1).day();
     const LONG end = call.argument(2).day();

@@ -129,7 +129,7 @@ bool yearFraction(FLFunctionCall& call) {
 template <bool effective>
 bool convertRate(FLFunctionCall& call) {
     const double rate = call.quantity(0);
-    const double periods = std::floor(call.quantity(1));
+    const double periods = call.wholeQuantity(1);
     if (!requirePositive(call, 0)) return false;
     if (periods <= 0) return call.argumentOutOfRange(1);
     return call.quantityResult(effective ? std::pow(1 + rate / periods, periods) - 1
@@ -146,7 +146,7 @@ bool straightInterest(FLFunctionCall& call) {
 template <bool toDecimal>
 bool fractionalPrice(FLFunctionCall& call) {
     const double price = call.quantity(0);
-    const double fraction = std::floor(call.quantity(1));
+    const double fraction = call.wholeQuantity(1);
     if (fraction <= 0) return call.argumentOutOfRange(1);
     const double magnitude = std::abs(price);
     const double whole = std::floor(magnitude);

@@ -7,14 +7,14 @@
 namespace varnock {
 
 bool readFrequency(FLFunctionCall& call, LONG index, int& frequency) {
-    const double value = std::floor(call.quantity(index));
+    const double value = call.wholeQuantity(index);
     if (value != 1 && value != 2 && value != 4) return call.argumentOutOfRange(index);
     frequency = static_cast<int>(value);
     return true;
 }
 
 bool readBasis(FLFunctionCall& call, LONG index, DayCountBasis& basis) {
-    const double value = std::floor(call.quantityOr(index, 0));
+    const double value = call.wholeQuantity(index);
     if (!(value >= 0 && value <= 4)) return call.argumentOutOfRange(index);
     basis = static_cast<DayCountBasis>(static_cast<int>(value));
     return true;

@@ -29,6 +29,10 @@ TextView nameInMessages(LONG id) {
 
 }  // namespace
 
+double FLFunctionCall::wholeQuantity(LONG index, double missing) const noexcept {
+    return std::floor(wholeIfNear(quantityOr(index, missing)));
+}
+
 bool FLFunctionCall::whole(LONG index, LONG& out) const noexcept {
     return getWholeNumber(arguments_[index], out);
 }

@@ -28,6 +28,8 @@ public:
     double quantityOr(LONG index, double missing) const noexcept {
         return has(index) ? quantity(index) : missing;
     }
+    // The whole number at or below a quantity.
+    double wholeQuantity(LONG index, double missing = 0) const noexcept;
     // False when the argument is no whole number of 32 bits; the body then raises its own error.
     bool whole(LONG index, LONG& out) const noexcept;
     bool truth(LONG index) const noexcept { return arguments_[index].truth(); }

@@ -30,7 +30,7 @@ bool absolute(FLFunctionCall& call) {
 }
 
 bool integerPart(FLFunctionCall& call) {
-    return likeFirst(call, std::floor(call.quantity(0)) * 100.0);
+    return likeFirst(call, call.wholeQuantity(0) * 100.0);
 }
 
 bool sign(FLFunctionCall& call) {
@@ -72,8 +72,8 @@ bool roman(FLFunctionCall& call) {
         {450, 1, u"LD"}, {400, 0, u"CD"}, {100, 0, u"C"},  {99, 2, u"IC"},  {95, 1, u"VC"},
         {90, 0, u"XC"},  {50, 0, u"L"},   {49, 2, u"IL"},  {45, 1, u"VL"},  {40, 0, u"XL"},
         {10, 0, u"X"},   {9, 0, u"IX"},   {5, 0, u"V"},    {4, 0, u"IV"},   {1, 0, u"I"}};
-    LONG number = toLongClamped(call.quantity(0));
-    const LONG form = toLongClamped(call.quantityOr(1, 0));
+    LONG number = toLongClamped(wholeIfNear(call.quantity(0)));
+    const LONG form = toLongClamped(wholeIfNear(call.quantityOr(1, 0)));
     if (number < 0 || number > 3999) return call.argumentOutOfRange(0);
     if (form < 0 || form > 4) return call.argumentOutOfRange(1);
     CString text;
@@ -96,7 +96,7 @@ bool noChoice(FLFunctionCall& call, const FLValue& first) {
 }
 
 bool choose(FLFunctionCall& call) {
-    const double place = std::floor(call.quantity(0));
+    const double place = call.wholeQuantity(0);
     if (place >= 1 && place < call.count())
         return call.result(std::move(call.argument(static_cast<LONG>(place))));
     return noChoice(call, call.argument(1));

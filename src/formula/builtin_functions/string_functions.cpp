@@ -97,7 +97,7 @@ bool inString(FLFunctionCall& call) {
     LONG start = 1;
     if (first == 1 && (!call.whole(0, start) || start < 1)) return call.fail(evaluationErrors::startPosition);
     // Any other number than 1 respects case.
-    const bool ignoresCase = std::floor(call.quantityOr(first + 2, 0) + 0.5000000001) == 1;
+    const bool ignoresCase = call.has(first + 2) && getRoundedInteger(call.argument(first + 2)) == 1;
     const CString& text = call.text(first);
     if (start > text.length()) return call.quantityResult(0);
     return call.quantityResult(Searcher(text, call.text(first + 1), ignoresCase).next(start - 1) + 1);

@@ -4,21 +4,41 @@
 #include <limits>
 
 #include "formula/errors/evaluation_errors.h"
+#include "formula/evaluator/comparison.h"
 #include "foundation/dates/day_numbers.h"
 
 namespace varnock {
 
 namespace {
 
-double moved(double value, int decimals, double bias) {
-    const double scale = std::pow(10.0, 2 - decimals);
-    const double scaled = value / scale;
-    return std::trunc(scaled >= 0 ? scaled + bias : scaled - bias) * scale;
+bool isNear(double value, double meant) noexcept {
+    return std::abs(value - meant) <= 1e-10 || compareNumbers(value, meant) == 0;
 }
 
-constexpr double halfUp = 0.5000000001;
-constexpr double almostWhole = 1e-10;
+double toPlaces(double engineNumber, int decimals, bool rounds) {
+    constexpr double mostDigits = 1e15;  // nothing that stands behind them counts
+    // Only whole powers of ten are exact.
+    const double scale = std::pow(10.0, std::abs(decimals - 2));
+    const double magnitude = std::abs(engineNumber);
+    const double scaled = decimals > 2 ? magnitude * scale : magnitude / scale;
+    if (!(scaled < mostDigits)) return engineNumber;
+    double whole = std::trunc(wholeIfNear(scaled));
+    const double half = whole + 0.5;
+    if (rounds && (scaled >= half || isNear(scaled, half))) ++whole;
+    return std::copysign(decimals > 2 ? whole / scale : whole * scale, engineNumber);
+}
+
+// Such a number leaves no rest, where the calculation would give nearly all of the divisor. Whole hundredths
+// are exact.
+bool isNearMultiple(double value, double divisor) noexcept {
+    const double quotient = value / divisor;
+    const bool isExact = value == std::trunc(value) && divisor == std::trunc(divisor);
+    return !isExact && isNear(quotient, std::round(quotient));
+}
+
 constexpr LONG mostDays = 3659634;
+// Engine numbers hold days times 100.
+constexpr double secondsPerUnit = secondsPerDay / 100.0;
 
 double difference(LONG a, LONG b) {
     return static_cast<double>(std::int64_t{a} - b);
@@ -31,12 +51,17 @@ LONG intoDay(std::int64_t seconds) {
 
 }  // namespace
 
+double wholeIfNear(double plain) noexcept {
+    const double nearest = std::round(plain);
+    return isNear(plain, nearest) ? nearest : plain;
+}
+
 double roundEngineNumber(double value, int decimals) {
-    return moved(value, decimals, halfUp);
+    return toPlaces(value, decimals, true);
 }
 
 double truncateEngineNumber(double value, int decimals) {
-    return moved(value, decimals, almostWhole);
+    return toPlaces(value, decimals, false);
 }
 
 LONG toLongClamped(double plain) noexcept {
@@ -70,7 +95,7 @@ ErrorNumber computeBinary(FLArithmetic operation, double left, double right, dou
             break;
         case FLArithmetic::modulo:
         case FLArithmetic::remainder:
-            result = left - std::trunc(left / right) * right;
+            result = isNearMultiple(left, right) ? 0 : std::fmod(left, right);
             break;
         case FLArithmetic::percent:
             result = 100.0 * (100.0 * left) / right;
@@ -89,7 +114,7 @@ bool getWholeNumber(const FLValue& value, LONG& out) {
         out = value.integerValue();
         return true;
     }
-    const double plain = value.engineNumber() / 100.0;
+    const double plain = wholeIfNear(value.engineNumber() / 100.0);
     out = toLongClamped(plain);
     return out == plain;
 }
@@ -125,24 +150,21 @@ ErrorNumber addSeconds(const FLValue& time, const FLValue& seconds, int sign, FL
 }
 
 ErrorNumber addToDateTime(const FLValue& dateTime, const FLValue& days, int sign, FLValue& result) {
-    const double plain = sign * days.engineNumber() / 100.0;
-    const double whole = std::trunc(plain);
-    const auto seconds = static_cast<std::int64_t>((plain - whole) * secondsPerDay);
+    // The fraction of the days alone has lost the digits that tell what was meant.
+    const double duration = std::trunc(wholeIfNear(sign * days.engineNumber() * secondsPerUnit));
+    if (!(std::abs(duration) <= double{mostDays} * secondsPerDay)) return evaluationErrors::dateOutOfRange;
+    std::int64_t seconds = static_cast<std::int64_t>(duration);
     LONG day = dateTime.day();
     LONG time = dateTime.seconds();
-    if (day == noDay) {
-        if (time != noTime) time = intoDay(time + seconds);
-        result = FLValue::dateTime(day, time);
-        return errors::none;
-    }
-    if (std::abs(whole) > mostDays) return evaluationErrors::dateOutOfRange;
-    day += static_cast<LONG>(whole);
     if (time != noTime) {
-        const std::int64_t sum = time + seconds;
-        time = intoDay(sum);
-        day += static_cast<LONG>((sum - time) / secondsPerDay);
+        seconds += time;
+        time = intoDay(seconds);
+        seconds -= time;
     }
-    if (!isDateInRange(day)) return evaluationErrors::dateOutOfRange;
+    if (day != noDay) {
+        day += static_cast<LONG>(seconds / secondsPerDay);
+        if (!isDateInRange(day)) return evaluationErrors::dateOutOfRange;
+    }
     result = FLValue::dateTime(day, time);
     return errors::none;
 }
@@ -160,8 +182,9 @@ double dateTimeDaysBetween(const FLValue& later, const FLValue& earlier) {
     const bool comparable = (later.day() == noDay) == (earlier.day() == noDay) &&
                             (later.seconds() == noTime) == (earlier.seconds() == noTime);
     if (!comparable) return 0;
-    return difference(later.day(), earlier.day()) +
-           difference(later.seconds(), earlier.seconds()) / secondsPerDay;
+    const double seconds = difference(later.day(), earlier.day()) * secondsPerDay +
+                           difference(later.seconds(), earlier.seconds());
+    return seconds / secondsPerUnit;
 }
 
 FLValue dateRangeToDateTimes(const FLValue& range) {

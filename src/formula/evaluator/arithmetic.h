@@ -14,6 +14,11 @@ enum class FLArithmetic { add = 3, subtract, multiply, divide, integerDivide, mo
 ErrorNumber computeBinary(FLArithmetic operation, double left, double right, double& result);
 ErrorNumber computePower(double base, double exponent, double& result);
 
+// Calculations with decimal fractions end a little beside the whole number that is meant. A number that has
+// the same first 15 digits as the nearest whole one, or lies within 1e-10 of it, becomes that; any other
+// stays.
+double wholeIfNear(double plain) noexcept;
+
 // To `decimals` places of the real value, halves away from zero; truncating cuts toward zero.
 double roundEngineNumber(double engineNumber, int decimals);
 double truncateEngineNumber(double engineNumber, int decimals);
@@ -31,6 +36,7 @@ ErrorNumber addSeconds(const FLValue& time, const FLValue& seconds, int sign, FL
 ErrorNumber addToDateTime(const FLValue& dateTime, const FLValue& days, int sign, FLValue& result);
 double daysBetween(const FLValue& later, const FLValue& earlier);
 double secondsBetween(const FLValue& later, const FLValue& earlier);
+// Days with a fraction, as an engine number.
 double dateTimeDaysBetween(const FLValue& later, const FLValue& earlier);
 // Year 1 to 9999.
 bool isDateInRange(LONG day);

@@ -248,7 +248,7 @@ bool FLEvaluator::Run::computeWithDates(FLOpcode code) {
             result = FLValue::number(secondsBetween(left, right) * 100.0);
             break;
         case FLOpcode::SubtractDateTimes:
-            result = FLValue::number(dateTimeDaysBetween(left, right) * 100.0);
+            result = FLValue::number(dateTimeDaysBetween(left, right));
             break;
         default:
             error = evaluationErrors::badCode;

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "formula/errors/evaluation_errors.h"
+#include "formula/evaluator/arithmetic.h"
 
 namespace varnock {
 
@@ -27,7 +28,7 @@ ErrorNumber storeWhole(std::vector<BYTE>& bytes, double plain) {
     if (!(plain >= std::numeric_limits<T>::min() && plain <= std::numeric_limits<T>::max())) {
         return evaluationErrors::numericOverflow;
     }
-    const auto whole = static_cast<T>(plain);
+    const auto whole = static_cast<T>(wholeIfNear(plain));
     append(bytes, &whole, sizeof whole);
     return errors::none;
 }

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "fields/definitions/formula_field_base.h"
+#include "fields/values/engine_number.h"
 #include "formula/builtin_functions/function_names.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/evaluation_errors.h"
@@ -97,18 +98,18 @@ void FLLexer::readField() {
 }
 
 void FLLexer::readNumber() {
-    double value = 0;
-    double divisor = 1;
-    for (; isAsciiDigit(current_); advance()) value = value * 10 + (current_ - u'0');
+    buffer_.clear();
+    const auto collectDigits = [this] {
+        for (; isAsciiDigit(current_); advance()) buffer_ += current_;
+    };
+    collectDigits();
     if (current_ == u'.') {
-        for (advance(); isAsciiDigit(current_); advance()) {
-            // Digits past the range of a double change nothing.
-            if (divisor > 1e300) continue;
-            value = value * 10 + (current_ - u'0');
-            divisor *= 10;
-        }
+        buffer_ += current_;
+        advance();
+        collectDigits();
     }
-    const double engineNumber = value / divisor * 100;
+    bool isValid = false;
+    const double engineNumber = parseEngineNumber(buffer_, isValid);
     if (!std::isfinite(engineNumber)) {
         failLiteral(evaluationErrors::numericOverflow);
         return;
