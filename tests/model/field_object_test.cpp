@@ -3,6 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "fields/definitions/running_total_field.h"
+#include "fields/formats/default_formats.h"
+#include "fields/values/value_formatter.h"
+#include "foundation/dates/day_numbers.h"
+#include "model/objects/value_room.h"
+#include "platform/locale/locale_settings.h"
 #include "support/memory_stream.h"
 #include "support/placed_objects.h"
 
@@ -50,6 +55,23 @@ TEST_F(FieldObjectTest, TellsWhatItShows) {
     city.applyMinimumSize(width, height);
     EXPECT_EQ(width, 350);
     EXPECT_EQ(height, 100);
+}
+
+// In some languages the word for the morning is the longer one.
+TEST_F(FieldObjectTest, HasRoomForBothHalvesOfTheDay) {
+    const RDFieldObject& object = placeField(u"Orders.Date");
+    CZDrawContext& context = report().getPrinter()->getDrawContext();
+    for (const char* locale : {"sq-AL", "en-US"}) {
+        setUserLocale(locale);
+        releaseDefaultFieldFormats();
+        for (const LONG time : {makeTimeSeconds(10, 0, 0), makeTimeSeconds(22, 0, 0)}) {
+            CString text;
+            ASSERT_TRUE(formatValueToText(ValueType::time, &time, text));
+            ASSERT_TRUE(context.selectFont(font()));
+            EXPECT_GE(widthOfUsualValues(object, ValueType::time, 0), context.getTextExtent(text).cx)
+                << locale;
+        }
+    }
 }
 
 TEST_F(FieldObjectTest, HasItsNameInPageRecordsBeforeAnybodyAskedForIt) {

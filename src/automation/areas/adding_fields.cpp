@@ -6,17 +6,15 @@
 #include "automation/frame/explained_refusal.h"
 #include "automation/frame/parents.h"
 #include "database/definition/database_definition.h"
-#include "database/engine/value_conversions.h"
 #include "database/queries/field_reader.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/summary_field.h"
 #include "fields/formats/default_formats.h"
-#include "fields/values/value_formatter.h"
 #include "format/pictures/picture_blob.h"
-#include "foundation/dates/day_numbers.h"
 #include "model/objects/blob_field_object.h"
 #include "model/objects/field_object.h"
 #include "model/objects/section_summary.h"
+#include "model/objects/value_room.h"
 #include "model/settings/new_object_defaults.h"
 #include "platform/text/numbered_name.h"
 
@@ -43,44 +41,12 @@ std::unique_ptr<RDFieldObject> makeFieldObject(RDSection& section, RDFieldDefini
     return object;
 }
 
-// What doesn't fit is cut off, and a figure without its first or last digit is another figure. So new fields
-// have room for the longest dates and times, and for amounts of eight digits with their sign.
-ErrorNumber formatWideSample(ValueFormatter& formatter, ValueType type, DWORD length, ValueBox& box) {
-    const auto format = [&](const auto& value) {
-        return formatter.formatStoredValue(type, &value, *getDefaultFieldFormats().getFormat(type), box);
-    };
-    const LONG moment[] = {makeDayNumber(2000, 12, 28), makeTimeSeconds(22, 28, 48)};
-    switch (type) {
-        case ValueType::int16s:
-            return format(std::int16_t{INT16_MIN});
-        case ValueType::int32s:
-            return format(LONG{INT32_MIN});
-        case ValueType::number:
-        case ValueType::currency:
-            return format(toEngineNumber(-88'888'888.88));
-        case ValueType::boolean:
-            return format(WORD{0});
-        case ValueType::date:
-            return format(moment[0]);
-        case ValueType::time:
-            return format(moment[1]);
-        case ValueType::dateTime:
-            return format(moment);
-        default:
-            return formatter.formatSampleValue(type, length, box);
-    }
-}
-
 // Of a value of that many bytes, in the object's font.
 SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
     constexpr LONG usualHeight = 200;
-    LogicalFont& font = *object.getFontColour()->font;
-    CZDrawContext& context = existing(reportOf(object).getPrinter(), E_OUTOFMEMORY).getDrawContext();
-    ValueBox box;
-    box.fontColour = object.getFontColour();
-    ValueFormatter formatter;
-    const bool isMeasured = context.selectFont(&font) && !formatWideSample(formatter, type, length, box);
-    const LONG width = isMeasured ? context.getTextExtent(formatter.getFormattedText()).cx : 0;
+    const LogicalFont& font = *object.getFontColour()->font;
+    existing(reportOf(object).getPrinter(), E_OUTOFMEMORY);
+    const LONG width = widthOfUsualValues(object, type, length);
     return {width > 0 ? width : usualFieldWidth, font.height() > 0 ? font.height() : usualHeight};
 }
 

@@ -1,0 +1,79 @@
+#include "model/objects/value_room.h"
+
+#include <algorithm>
+
+#include "fields/formats/default_formats.h"
+#include "fields/values/value_formatter.h"
+#include "foundation/dates/day_numbers.h"
+#include "model/objects/field_object.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+namespace {
+
+class WidestValue {
+public:
+    WidestValue(RDFontColour& look, CZDrawContext& context) : context_(context) { box_.fontColour = &look; }
+
+    LONG width() const noexcept { return width_; }
+
+    template <class Value>
+    void tryStored(ValueType type, const Value& value) {
+        take(formatter_.formatStoredValue(type, &value, *getDefaultFieldFormats().getFormat(type), box_));
+    }
+    void trySample(ValueType type, DWORD length) { take(formatter_.formatSampleValue(type, length, box_)); }
+
+private:
+    void take(ErrorNumber error) {
+        if (!error) width_ = std::max(width_, context_.getTextExtent(formatter_.getFormattedText()).cx);
+    }
+
+    CZDrawContext& context_;
+    ValueFormatter formatter_;
+    ValueBox box_;
+    LONG width_ = 0;
+};
+
+}  // namespace
+
+LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length) {
+    const RDReportDefinition* const report = object.getReportDefinition();
+    Printer* const printer = report ? report->getPrinter() : nullptr;
+    RDFontColour& look = *object.getFontColour();
+    if (!printer || !look.font || !printer->getDrawContext().selectFont(look.font.get())) return 0;
+
+    WidestValue widest(look, printer->getDrawContext());
+    const LONG day = makeDayNumber(2000, 12, 28);
+    // Each half of the day has its own marker.
+    const LONG times[] = {makeTimeSeconds(10, 28, 48), makeTimeSeconds(22, 28, 48)};
+    switch (type) {
+        case ValueType::int16s:
+            widest.tryStored(type, std::int16_t{INT16_MIN});
+            break;
+        case ValueType::int32s:
+            widest.tryStored(type, LONG{INT32_MIN});
+            break;
+        case ValueType::number:
+        case ValueType::currency:
+            widest.tryStored(type, -88'888'888.88 * 100);
+            break;
+        case ValueType::boolean:
+            for (const WORD value : {0, 1}) widest.tryStored(type, value);
+            break;
+        case ValueType::date:
+            widest.tryStored(type, day);
+            break;
+        case ValueType::time:
+            for (const LONG time : times) widest.tryStored(type, time);
+            break;
+        case ValueType::dateTime:
+            for (const LONG time : times) widest.tryStored(type, std::array{day, time});
+            break;
+        default:
+            widest.trySample(type, length);
+    }
+    return widest.width();
+}
+
+}  // namespace varnock

@@ -1,0 +1,14 @@
+// What doesn't fit its object is cut off, and a figure without its first or last digit is another figure.
+#pragma once
+
+#include "fields/value_types.h"
+
+namespace varnock {
+
+class RDFieldObject;
+
+// In the object's font: room for the longest dates and times, for amounts of eight digits with their sign,
+// and for texts of that many bytes. 0 when nothing can be measured.
+LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length);
+
+}  // namespace varnock
