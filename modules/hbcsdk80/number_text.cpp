@@ -22,7 +22,7 @@ void putText(char16_t (&field)[size], TextView text) {
 }
 
 const CString& userItem(DWORD item) {
-    return localeItem(userLocaleId(), item);
+    return localeItem(userDefaultLocale, item);
 }
 
 // Without the sign.
@@ -62,7 +62,7 @@ CString numberText(double value, const NumberFormat& format, int generalDecimals
     if (format.kind == FormatKind::date) {
         CString text;
         if (const auto moment = fieldsFromDate(value))
-            formatDatePicture(text, userLocaleId(), *moment, textIn(format.datePattern));
+            formatDatePicture(text, userDefaultLocale, *moment, textIn(format.datePattern));
         return text;
     }
     if (format.scaleDivisor >= 1) value /= format.scaleDivisor;

@@ -14,8 +14,8 @@ CString plainDigitsOf(TextView text) {
 // Of a whole number as the user's locale writes it.
 CString digitsOfWrittenNumber(TextView text) {
     if (text.empty() || text.front() < u'0' || text.front() > u'9') return {};
-    const CString decimal = localeItem(userLocaleId(), locale_item::decimalSymbol);
-    const CString thousand = localeItem(userLocaleId(), locale_item::thousandSymbol);
+    const CString decimal = localeItem(userDefaultLocale, locale_item::decimalSymbol);
+    const CString thousand = localeItem(userDefaultLocale, locale_item::thousandSymbol);
     const std::size_t point = decimal.empty() ? text.npos : text.find(decimal.view());
     if (point != text.npos && text.find_first_not_of(u'0', point + decimal.view().size()) != text.npos)
         return {};

@@ -28,9 +28,9 @@ CString numberText(double value, int decimals) {
     CString text = value < 0 && digits.find_first_not_of("0.") != digits.npos ? u"-" : u"";
     for (std::size_t i = 0; i < digits.size(); ++i) {
         if (i > 0 && i < point && (point - i) % 3 == 0)
-            text += localeItem(userLocaleId(), locale_item::thousandSymbol);
+            text += localeItem(userDefaultLocale, locale_item::thousandSymbol);
         if (i == point) {
-            text += localeItem(userLocaleId(), locale_item::decimalSymbol);
+            text += localeItem(userDefaultLocale, locale_item::decimalSymbol);
         } else {
             text += static_cast<char16_t>(digits[i]);
         }

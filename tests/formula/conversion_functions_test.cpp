@@ -57,6 +57,26 @@ TEST_F(Conversions, ReadNumbers) {
     EXPECT_EQ(valueOf(u"NumericText (\"12-\")"), truth(true));
 }
 
+TEST_F(Conversions, ReadMomentsAsTheUserWritesThem) {
+    const struct {
+        const char* locale;
+        const char16_t* formula;
+        FLValue result;
+    } cases[] = {
+        {"da-DK", u"CTime (\"13.05.30\")", FLValue::time(47130)},
+        {"da-DK", u"CTime (\"7.3.2005 13.05\")", FLValue::time(47100)},
+        {"da-DK", u"IsTime (\"23.00.00\")", truth(true)},
+        {"da-DK", u"CDate (\"13.05.30\") = CDate (1930, 5, 13)", truth(true)},
+        {"th-TH", u"CDate (\"7/3/2567\") = CDate (2024, 3, 7)", truth(true)},
+        {"ar-SA", u"CDate (\"26/1/1426\") = CDate (2005, 3, 7)", truth(true)},
+    };
+    for (const auto& [locale, formula, result] : cases) {
+        setUserLocale(locale);
+        EXPECT_EQ(valueOf(formula), result) << locale << ' ' << narrow(formula);
+    }
+    setUserLocale("en-US");
+}
+
 TEST_F(Conversions, SayWhatIsWrong) {
     const std::pair<const char16_t*, ErrorNumber> cases[] = {
         {u"ToText (1, 11)", evaluationErrors::decimalPlaces},

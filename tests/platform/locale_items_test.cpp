@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <map>
+
 #include "platform/locale/date_pictures.h"
 #include "support/text.h"
 
@@ -52,6 +55,10 @@ TEST(LocaleItems, KnownLocales) {
         {1081, 0x10, u"3;2;0"},
         {1041, 0x1F, u"yyyy/MM/dd"},
         {1041, 0x19, u"0"},
+        // Numbers have Latin digits, whatever the locale's own are.
+        {3073, 0x0E, u"."},
+        {3073, 0x17, u","},
+        {1065, 0x0F, u","},
         {1033, 0x1011, u""},
         {0x12345, 0x0E, u""},
     };
@@ -68,6 +75,72 @@ TEST(LocaleItems, UsersMayChangeTheirOwn) {
     EXPECT_EQ(localeItem(1033, locale_item::decimalSymbol), u".");
     setUserLocale("en-US");
     EXPECT_EQ(localeItem(userDefaultLocale, locale_item::decimalSymbol), u".");
+}
+
+// Of a desktop in English with German formats, and of its neighbours.
+TEST(LocaleItems, EnvironmentMayChooseEachPartApart) {
+    constexpr std::array variables = {"LANG",    "LC_ALL",     "LC_NUMERIC", "LC_MONETARY",
+                                      "LC_TIME", "LC_COLLATE", "LC_MESSAGES"};
+    std::map<std::string, std::string> before;
+    for (const char* name : variables) {
+        if (const char* value = std::getenv(name)) before[name] = value;
+    }
+    const struct {
+        std::map<std::string, const char*> environment;
+        TextView language, decimal, currency, date, march, order;
+    } cases[] = {
+        {{{"LANG", "en_US.UTF-8"}, {"LC_TIME", "de_DE.UTF-8"}, {"LC_NUMERIC", "de_DE.UTF-8"}},
+         u"ENU",
+         u",",
+         u"$",
+         u"dd.MM.yyyy",
+         u"M\u00E4rz",
+         u"en-US"},
+        {{{"LANG", "de_DE.UTF-8"}, {"LC_MESSAGES", "C"}, {"LC_NUMERIC", "C"}, {"LC_TIME", ""}},
+         u"ENU",
+         u",",
+         u"\u20AC",
+         u"dd.MM.yyyy",
+         u"M\u00E4rz",
+         u"de-DE"},
+        {{{"LANG", "en_US"}, {"LC_MONETARY", "en_GB@euro"}, {"LC_COLLATE", "sv_SE"}, {"LC_TIME", "no such"}},
+         u"ENU",
+         u".",
+         u"\u00A3",
+         u"M/d/yyyy",
+         u"March",
+         u"sv-SE"},
+        {{{"LANG", "de_DE"}, {"LC_ALL", "C.UTF-8"}, {"LC_TIME", "de_DE"}},
+         u"ENU",
+         u".",
+         u"$",
+         u"M/d/yyyy",
+         u"March",
+         u"en-US"},
+        {{{"LANG", "sr_RS@latin"}, {"LC_COLLATE", "sr_RS"}},
+         u"SRP",
+         u",",
+         u"RSD",
+         u"d.M.yyyy.",
+         u"mart",
+         u"sr-RS"},
+        {{}, u"ENU", u".", u"$", u"M/d/yyyy", u"March", u"en-US"},
+    };
+    for (const auto& one : cases) {
+        for (const char* name : variables) unsetenv(name);
+        for (const auto& [name, value] : one.environment) setenv(name.c_str(), value, 1);
+        ASSERT_TRUE(setUserLocale(""));
+        const auto item = [](DWORD number) { return localeItem(userDefaultLocale, number); };
+        EXPECT_EQ(item(locale_item::languageAbbreviation), one.language);
+        EXPECT_EQ(item(locale_item::decimalSymbol), one.decimal);
+        EXPECT_EQ(item(locale_item::currencySymbol), one.currency);
+        EXPECT_EQ(item(locale_item::shortDatePicture), one.date);
+        EXPECT_EQ(item(locale_item::monthNames + 2), one.march);
+        EXPECT_EQ(userTextOrderTag(), one.order);
+    }
+    for (const char* name : variables) unsetenv(name);
+    for (const auto& [name, value] : before) setenv(name.c_str(), value.c_str(), 1);
+    setUserLocale("en-US");
 }
 
 TEST(DatePictures, EveryCalendar) {

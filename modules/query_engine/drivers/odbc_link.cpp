@@ -217,7 +217,7 @@ bool OdbcLink::isAlive() const {
 
 std::shared_ptr<const Dialect> OdbcLink::dialect() {
     if (!isPostgres_) return dialect_;
-    const CString language = userLanguageTag();
+    const CString language = userTextOrderTag();
     const std::lock_guard hold(dialectLock_);
     if (!dialect_ || language != dialectLanguage_) {
         dialect_ = postgresDialectFor(language);

@@ -90,11 +90,7 @@ std::vector<Token> splitPicture(TextView picture, DateCalendarType calendar) {
 bool getUserCalendar(DateCalendarType& calendar) {
     const CString& text = localeItem(userDefaultLocale, locale_item::calendar);
     if (text.empty()) return false;
-    DWORD number = 0;
-    for (const char16_t digit : text.view()) {
-        if (digit < u'0' || digit > u'9' || number > 100) break;
-        number = number * 10 + (digit - u'0');
-    }
+    const DWORD number = calendarNumber(text);
     const std::span<const DWORD> offered = localeCalendars(userDefaultLocale);
     const bool known = std::find(offered.begin(), offered.end(), number) != offered.end();
     calendar = known ? static_cast<DateCalendarType>(number) : DateCalendarType::gregorian;

@@ -10,6 +10,7 @@
 #include "foundation/dates/day_numbers.h"
 #include "foundation/text/number_text.h"
 #include "foundation/text/text_compare.h"
+#include "platform/locale/calendars.h"
 #include "platform/locale/date_parser.h"
 #include "platform/text/characters.h"
 
@@ -75,12 +76,12 @@ std::optional<LONG> readDate(TextView text, bool isLiteral) {
     const Places places = order == DateOrder::yearMonthDay   ? Places{0, 1, 2}
                           : order == DateOrder::dayMonthYear ? Places{2, 1, 0}
                                                              : Places{2, 0, 1};
-    const LONG year = *numbers[places.year];
-    const LONG month = *numbers[places.month];
-    const LONG day = *numbers[places.day];
-    if (year == 0 && month == 0 && day == 0) return noDay;
-    if (year < 100 || year > 9999) return std::nullopt;
-    const LONG result = makeDayNumber(year, month, day);
+    DateFields date{
+        .year = *numbers[places.year], .month = *numbers[places.month], .day = *numbers[places.day]};
+    if (date.year == 0 && date.month == 0 && date.day == 0) return noDay;
+    if (date.year < 100 || date.year > 9999) return std::nullopt;
+    if (!isLiteral) date = dateAsWritten(static_cast<DWORD>(format.calendarType), date);
+    const LONG result = makeDayNumber(date.year, date.month, date.day);
     return result == noDay ? std::nullopt : std::optional(result);
 }
 
@@ -133,7 +134,7 @@ std::optional<Moment> readFreeForm(TextView text) {
                   makeTimeSeconds(fields->hour, fields->minute, fields->second)};
 }
 
-// The time begins behind the blank that follows the last number of the date.
+// The time begins behind the blank that follows the last number of the date and what ends a date.
 struct DateAndTime {
     TextView date;
     TextView time;
@@ -145,7 +146,9 @@ std::optional<DateAndTime> splitDateAndTime(TextView text) {
         first ? cutAt(first->after, format.secondSeparator, u"/") : std::nullopt;
     if (!second) return std::nullopt;
     const std::size_t lastNumber = text.size() - second->after.size() + countLeadingSpaces(second->after);
-    const std::size_t blank = text.find(u' ', lastNumber);
+    std::size_t end = std::min(text.find_first_not_of(u"0123456789", lastNumber), text.size());
+    if (text.substr(end).starts_with(format.suffixSeparator)) end += format.suffixSeparator.view().size();
+    const std::size_t blank = text.find(u' ', end);
     if (blank == TextView::npos) return DateAndTime{text, {}};
     return DateAndTime{text.substr(0, blank), trimmed(text.substr(blank + 1))};
 }

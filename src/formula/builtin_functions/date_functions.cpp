@@ -33,8 +33,8 @@ bool momentOfNumber(double days, Moment& moment) {
     return true;
 }
 
-bool momentOfText(const CString& text, Moment& moment) {
-    const std::optional<FLValue> read = readMomentText(text);
+bool momentOfText(const CString& text, Moment& moment, WantedMoment wanted = WantedMoment::any) {
+    const std::optional<FLValue> read = readMomentText(text, userDefaultLocale, wanted);
     if (read) moment = {read->day(), read->seconds()};
     return read.has_value();
 }
@@ -95,7 +95,8 @@ bool toTime(FLFunctionCall& call) {
         const double days = call.quantity(0);
         if (!momentOfNumber(days - std::trunc(days), moment)) return call.fail(evaluationErrors::timeFormat);
     } else if (value.kind() == FLValueKind::string) {
-        if (!momentOfText(value.text(), moment)) return call.fail(evaluationErrors::timeFormat);
+        if (!momentOfText(value.text(), moment, WantedMoment::time))
+            return call.fail(evaluationErrors::timeFormat);
     } else if (value.kind() == FLValueKind::dateTime || value.kind() == FLValueKind::time) {
         moment.seconds = value.seconds();
     } else {
@@ -139,8 +140,10 @@ bool isMoment(FLFunctionCall& call) {
         return call.result(
             FLValue::boolean(momentOfNumber(timeOnly ? days - std::trunc(days) : days, moment)));
     }
-    if (value.kind() == FLValueKind::string)
-        return call.result(FLValue::boolean(momentOfText(value.text(), moment)));
+    if (value.kind() == FLValueKind::string) {
+        const auto wanted = timeOnly ? WantedMoment::time : WantedMoment::any;
+        return call.result(FLValue::boolean(momentOfText(value.text(), moment, wanted)));
+    }
     const bool isOne = value.kind() >= FLValueKind::date && value.kind() <= FLValueKind::dateTime;
     return isOne ? call.result(FLValue::boolean(true)) : call.fail(evaluationErrors::badCode);
 }

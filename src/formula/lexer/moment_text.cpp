@@ -1,12 +1,11 @@
 #include "formula/lexer/moment_text.h"
 
 #include "foundation/dates/day_numbers.h"
-#include "platform/locale/date_parser.h"
 
 namespace varnock {
 
-std::optional<FLValue> readMomentText(TextView text, LCID locale) {
-    const std::optional<DateFields> fields = parseDateText(text, locale);
+std::optional<FLValue> readMomentText(TextView text, LCID locale, WantedMoment wanted) {
+    const std::optional<DateFields> fields = parseDateText(text, locale, wanted);
     if (!fields) return std::nullopt;
     // Times come with this date, which a text may also spell out.
     const bool isTimeAlone = fields->year == 1899 && fields->month == 12 && fields->day == 30 &&

@@ -92,6 +92,24 @@ bool isHebrewLeapYear(int year) {
     return (7 * year + 1) % 19 < 7;
 }
 
+std::optional<DateFields> fromOwnCalendar(const OwnCalendar& own, const DateFields& written) {
+    icu::Calendar* converter = converterFor(own);
+    // Some calendars count their way through any number of months.
+    const bool mayBeDay = written.month >= 1 && written.month <= 12 && written.day >= 1 && written.day <= 30;
+    if (!converter || !mayBeDay) return std::nullopt;
+    UErrorCode status = U_ZERO_ERROR;
+    converter->clear();
+    converter->set(written.year, written.month - 1, written.day);
+    const double time = converter->getTime(status);
+    if (U_FAILURE(status)) return std::nullopt;
+    using namespace std::chrono;
+    const year_month_day date(
+        floor<days>(sys_time<milliseconds>(milliseconds(static_cast<std::int64_t>(time)))));
+    return DateFields{.year = static_cast<int>(date.year()),
+                      .month = static_cast<int>(static_cast<unsigned>(date.month())),
+                      .day = static_cast<int>(static_cast<unsigned>(date.day()))};
+}
+
 std::optional<CalendarDay> dayInOwnCalendar(const OwnCalendar& own, const DateFields& date) {
     icu::Calendar* converter = converterFor(own);
     if (!converter) return std::nullopt;
@@ -128,7 +146,22 @@ std::optional<CalendarDay> dayInOwnCalendar(const OwnCalendar& own, const DateFi
     return result;
 }
 
+template <class Known, std::size_t count>
+const Known* find(const Known (&known)[count], DWORD calendar) {
+    const auto* found = std::ranges::find(known, calendar, &Known::calendar);
+    return found == std::end(known) ? nullptr : found;
+}
+
 }  // namespace
+
+DWORD calendarNumber(TextView text) noexcept {
+    DWORD number = 0;
+    for (const char16_t digit : text) {
+        if (digit < u'0' || digit > u'9' || number > 100) break;
+        number = number * 10 + (digit - u'0');
+    }
+    return number;
+}
 
 std::span<const DWORD> calendarsOfLanguage(std::string_view language, std::string_view country) noexcept {
     using namespace calendar;
@@ -164,16 +197,30 @@ std::span<const DWORD> calendarsOfLanguage(std::string_view language, std::strin
 std::span<const DWORD> localeCalendars(LCID locale) {
     const LocaleRecord* record = findLocaleRecord(locale);
     if (!record) return {};
-    return calendarsOfLanguage(record->locale().getLanguage(), record->locale().getCountry());
+    return calendarsOfLanguage(record->parts().dates.getLanguage(), record->parts().dates.getCountry());
 }
 
 std::optional<CalendarDay> dayInCalendar(DWORD calendar, const DateFields& date) {
-    const auto isWanted = [calendar](const auto& known) { return known.calendar == calendar; };
-    const auto* counted = std::ranges::find_if(countedCalendars, isWanted);
-    if (counted != std::end(countedCalendars)) return dayInCountedCalendar(*counted, date);
-    const auto* own = std::ranges::find_if(ownCalendars, isWanted);
-    if (own != std::end(ownCalendars)) return dayInOwnCalendar(*own, date);
+    if (const CountedCalendar* counted = find(countedCalendars, calendar))
+        return dayInCountedCalendar(*counted, date);
+    if (const OwnCalendar* own = find(ownCalendars, calendar)) return dayInOwnCalendar(*own, date);
     return std::nullopt;
+}
+
+DateFields dateAsWritten(DWORD calendar, const DateFields& written, bool hasNamedMonth) {
+    std::optional<DateFields> date;
+    if (const CountedCalendar* counted = find(countedCalendars, calendar)) {
+        date = written;
+        date->year -= counted->yearsAdded;
+    } else if (const OwnCalendar* own = hasNamedMonth ? nullptr : find(ownCalendars, calendar)) {
+        date = fromOwnCalendar(*own, written);
+    }
+    if (!date || date->year < 1900 || date->year > 2100 || !isRealMoment(*date)) return written;
+    // Calendars take the 30th of a month of 29 days for the next day.
+    const std::optional<CalendarDay> back = dayInCalendar(calendar, *date);
+    const bool isSame =
+        back && back->year == written.year && back->month == written.month && back->day == written.day;
+    return isSame ? *date : written;
 }
 
 CString hebrewNumeral(int value) {

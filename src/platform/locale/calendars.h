@@ -25,6 +25,9 @@ inline constexpr DWORD gregorianEnglishInArabic = 11;
 inline constexpr DWORD gregorianFrenchInArabic = 12;
 }  // namespace calendar
 
+// Of what a locale says of its calendar; 0 for an empty text.
+DWORD calendarNumber(TextView text) noexcept;
+
 // The calendars that a locale offers, its own first.
 std::span<const DWORD> localeCalendars(LCID locale);
 std::span<const DWORD> calendarsOfLanguage(std::string_view language, std::string_view country) noexcept;
@@ -41,6 +44,10 @@ struct CalendarDay {
 
 // None for a Gregorian calendar and for days before the calendar begins.
 std::optional<CalendarDay> dayInCalendar(DWORD calendar, const DateFields& date);
+
+// What people mean by a date with four digits for the year: one of the calendar if that lies between 1900 and
+// 2100, else a Gregorian one, which needn't exist. Names of months are Gregorian.
+DateFields dateAsWritten(DWORD calendar, const DateFields& written, bool hasNamedMonth = false);
 
 // 26 is written as the letters for 20 and 6; thousands are left out, as is usual for years.
 CString hebrewNumeral(int value);

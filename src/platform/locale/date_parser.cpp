@@ -1,5 +1,6 @@
 #include "platform/locale/date_parser.h"
 
+#include "platform/locale/calendars.h"
 #include "platform/locale/date_texts.h"
 #include "platform/locale/item_table.h"
 #include "platform/locale/local_clock.h"
@@ -19,7 +20,8 @@ constexpr char16_t firstIdeograph = 0x2E80;
 
 class DateParser {
 public:
-    DateParser(const DateTexts& texts, TextView text) : texts_(texts), text_(text) {}
+    DateParser(const DateTexts& texts, TextView text, WantedMoment wanted)
+        : texts_(texts), text_(text), wantsTime_(wanted == WantedMoment::time) {}
 
     std::optional<DateFields> run() {
         while (skipSeparators(), at_ < text_.size()) {
@@ -74,8 +76,8 @@ private:
         const Number number = readDigits();
         const char16_t next = at_ < text_.size() ? text_[at_] : u'\0';
         const std::size_t wanted = month_ != 0 ? 2 : 3;
-        const bool isTime =
-            next == u':' || (next == texts_.timeSeparator_ && count_ == wanted && isDigitAt(at_ + 1));
+        const bool isTime = next == u':' || (next == texts_.timeSeparator_ &&
+                                             (count_ == wanted || wantsTime_) && isDigitAt(at_ + 1));
         if (isTime) return takeTime(number);
         const bool isBesideDate = count_ == wanted || (count_ == 0 && month_ == 0);
         if (!hasTime_ && isBesideDate && isHourBefore()) {
@@ -96,6 +98,7 @@ private:
         for (int* part : {&result_.minute, &result_.second}) {
             if (at_ == text_.size() || text_[at_] != separator) break;
             ++at_;
+            at_ += countLeadingSpaces(text_.substr(at_));
             const Number number = readDigits();
             if (number.digits < 1 || number.digits > 2 || number.value > 59) return false;
             *part = number.value;
@@ -162,7 +165,8 @@ private:
         if (day.digits > 2 || (year.digits <= 2 && year.value > 99)) return false;
         int wholeYear = year.value;
         if (year.digits <= 2) wholeYear += year.value <= lastYearOfThisCentury ? 2000 : 1900;
-        const DateFields date{.year = wholeYear, .month = month, .day = day.value};
+        const DateFields date = dateAsWritten(
+            texts_.calendar_, {.year = wholeYear, .month = month, .day = day.value}, month_ != 0);
         const auto checked = dateFromFields(date);
         if (!checked) return false;
         result_.year = date.year;
@@ -213,6 +217,7 @@ private:
 
     const DateTexts& texts_;
     TextView text_;
+    bool wantsTime_;
     std::size_t at_ = 0;
     DateFields result_;
     std::array<Number, 3> numbers_{};
@@ -226,16 +231,16 @@ private:
     bool endsInSeparator_ = false;
 };
 
-std::optional<DateFields> DateTexts::parseFields(TextView text) const {
+std::optional<DateFields> DateTexts::parseFields(TextView text, WantedMoment wanted) const {
     text = trimmed(text);
     if (text.empty() || text.size() > longestDate) return std::nullopt;
-    return DateParser(*this, text).run();
+    const std::optional<DateFields> fields = DateParser(*this, text, wanted).run();
+    return fields || wanted == WantedMoment::any ? fields : parseFields(text);
 }
 
-std::optional<DateFields> parseDateText(TextView text, LCID locale, bool withUserChanges) {
+std::optional<DateFields> parseDateText(TextView text, LCID locale, WantedMoment wanted) {
     const LocaleRecord* record = findLocaleRecord(locale);
-    if (!record) return std::nullopt;
-    return (withUserChanges ? record->changedDateTexts() : record->dateTexts()).parseFields(text);
+    return record ? record->dateTexts().parseFields(text, wanted) : std::nullopt;
 }
 
 }  // namespace varnock

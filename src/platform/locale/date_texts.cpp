@@ -1,12 +1,14 @@
 #include "platform/locale/date_texts.h"
 
+#include "platform/locale/calendars.h"
 #include "platform/locale/date_pictures.h"
 #include "platform/locale/item_table.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
 
-DateTexts::DateTexts(const ItemTable& items) : items_(items) {
+DateTexts::DateTexts(const ItemTable& items)
+    : items_(items), calendar_(calendarNumber(items.text(locale_item::calendar))) {
     // The first of two equal words counts: the Japanese write "day" like a short Sunday.
     addFillers(items.text(locale_item::shortDatePicture));
     addFillers(items.text(locale_item::longDatePicture));

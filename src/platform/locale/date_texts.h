@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "platform/base/date_fields.h"
-#include "platform/text/string.h"
+#include "platform/locale/date_parser.h"
 
 namespace varnock {
 
@@ -19,7 +19,7 @@ public:
     // outside the years that automation dates cover.
     std::optional<CString> text(DATE date) const;
     std::optional<DATE> parse(TextView text) const;
-    std::optional<DateFields> parseFields(TextView text) const;
+    std::optional<DateFields> parseFields(TextView text, WantedMoment wanted = WantedMoment::any) const;
 
 private:
     friend class DateParser;
@@ -37,6 +37,7 @@ private:
     const ItemTable& items_;
     std::vector<Word> words_;
     Order order_ = Order::monthDayYear;
+    DWORD calendar_;
     // Between hours and minutes, beside the ":" that is understood everywhere.
     char16_t timeSeparator_ = u':';
     CString timePicture_;

@@ -89,13 +89,13 @@ std::unique_ptr<icu::DecimalFormat> openFormat(const icu::Locale& locale, UNumbe
 
 }  // namespace
 
-ItemTable::ItemTable(const icu::Locale& locale) {
-    set(locale_item::languageAbbreviation, abbreviationOf(locale));
-    readNumbers(locale);
-    readMoney(locale);
-    readNames(locale);
-    readPictures(locale);
-    readCalendar(locale);
+ItemTable::ItemTable(const LocaleParts& parts) {
+    set(locale_item::languageAbbreviation, abbreviationOf(parts.language));
+    readNumbers(parts.numbers);
+    readMoney(parts.money);
+    readNames(parts.dates);
+    readPictures(parts.dates);
+    readCalendar(parts.dates);
 }
 
 ItemTable::ItemTable(const ItemTable& items, const std::vector<std::pair<DWORD, CString>>& changes)

@@ -1,17 +1,16 @@
 // All items of one locale.
 #pragma once
 
-#include <unicode/locid.h>
-
 #include <array>
 
 #include "platform/locale/locale_items.h"
+#include "platform/locale/locale_parts.h"
 
 namespace varnock {
 
 class ItemTable {
 public:
-    explicit ItemTable(const icu::Locale& locale);
+    explicit ItemTable(const LocaleParts& parts);
     ItemTable(const ItemTable& items, const std::vector<std::pair<DWORD, CString>>& changes);
 
     const CString& text(DWORD item) const noexcept;

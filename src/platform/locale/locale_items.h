@@ -42,8 +42,8 @@ inline constexpr DWORD withoutUserChanges = 0x80000000;
 // Empty for an unknown locale or item. The text stays for the life of the process.
 const CString& localeItem(LCID locale, DWORD item);
 
-// Of the user's locale, such as "de-DE".
-CString userLanguageTag();
+// Of the locale in whose order the user's texts stand, such as "de-DE".
+CString userTextOrderTag();
 
 // What the user changed in the own locale; the next call of setUserLocale forgets it.
 void setUserLocaleItem(DWORD item, TextView text);

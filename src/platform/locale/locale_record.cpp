@@ -13,15 +13,6 @@ namespace varnock {
 
 namespace {
 
-// A locale with its region, since currency, measures and calendars hang on that, and without a variant: the
-// "C" locale is English under one that orders texts by code.
-icu::Locale settled(icu::Locale locale) {
-    UErrorCode status = U_ZERO_ERROR;
-    if (*locale.getVariant()) locale = icu::Locale(locale.getLanguage(), locale.getCountry());
-    if (!*locale.getCountry()) locale.addLikelySubtags(status);
-    return locale;
-}
-
 struct NamedLocale {
     LCID id;
     LocaleRecord record;
@@ -37,12 +28,12 @@ struct Records {
     std::atomic<const LocaleRecord*> system;
 
     Records() {
-        user = choose(settled(icu::Locale::getDefault()));
+        user = choose(LocaleParts::ofProcess());
         system = user.load();
     }
 
-    const LocaleRecord* choose(icu::Locale locale, ItemChanges changes = {}) {
-        auto record = std::make_unique<const LocaleRecord>(std::move(locale), std::move(changes));
+    const LocaleRecord* choose(LocaleParts parts, ItemChanges changes = {}) {
+        auto record = std::make_unique<const LocaleRecord>(std::move(parts), std::move(changes));
         return chosen.emplace_back(std::move(record)).get();
     }
 };
@@ -54,14 +45,18 @@ Records& records() {
 }
 
 bool choose(std::atomic<const LocaleRecord*>& target, std::string_view tag) {
-    icu::Locale locale = icu::Locale::getDefault();
-    if (!tag.empty()) {
+    std::optional<LocaleParts> parts;
+    if (tag.empty()) {
+        parts = LocaleParts::ofProcess();
+    } else {
         UErrorCode status = U_ZERO_ERROR;
-        locale = icu::Locale::forLanguageTag({tag.data(), static_cast<int32_t>(tag.size())}, status);
+        const icu::Locale locale =
+            icu::Locale::forLanguageTag({tag.data(), static_cast<int32_t>(tag.size())}, status);
         if (U_FAILURE(status) || locale.isBogus() || !*locale.getISO3Language()) return false;
+        parts.emplace(locale);
     }
     const std::lock_guard lock(records().changing);
-    target = records().choose(settled(std::move(locale)));
+    target = records().choose(std::move(*parts));
     return true;
 }
 
@@ -72,27 +67,24 @@ const LocaleRecord* find(const NamedLocale* named, LCID id) {
 
 }  // namespace
 
-LocaleRecord::LocaleRecord(icu::Locale locale, ItemChanges changes)
-    : locale_(std::move(locale)), changes_(std::move(changes)) {}
+LocaleRecord::LocaleRecord(LocaleParts parts, ItemChanges changes)
+    : parts_(std::move(parts)), changes_(std::move(changes)) {}
 LocaleRecord::~LocaleRecord() = default;
 
 const Collation& LocaleRecord::collation() const {
-    return collation_.get(locale_);
+    return collation_.get(parts_.order);
 }
 const NumberTexts& LocaleRecord::numberTexts() const {
-    return numberTexts_.get(locale_);
+    return numberTexts_.get(parts_.numbers);
 }
 const ItemTable& LocaleRecord::items() const {
-    return items_.get(locale_);
+    return items_.get(parts_);
 }
 const DateTexts& LocaleRecord::dateTexts() const {
     return dateTexts_.get(items());
 }
 const ItemTable& LocaleRecord::changedItems() const {
     return changes_.empty() ? items() : changedItems_.get(items(), changes_);
-}
-const DateTexts& LocaleRecord::changedDateTexts() const {
-    return changes_.empty() ? dateTexts() : changedDateTexts_.get(changedItems());
 }
 
 bool setUserLocale(std::string_view tag) {
@@ -107,16 +99,16 @@ void setUserLocaleItem(DWORD item, TextView text) {
     const LocaleRecord& now = userLocaleRecord();
     ItemChanges changes = now.changes();
     changes.emplace_back(item, text);
-    records().user = records().choose(now.locale(), std::move(changes));
+    records().user = records().choose(now.parts(), std::move(changes));
 }
 
 LCID userLocaleId() noexcept {
-    return uloc_getLCID(userLocaleRecord().locale().getName());
+    return uloc_getLCID(userLocaleRecord().parts().language.getName());
 }
 
-CString userLanguageTag() {
+CString userTextOrderTag() {
     UErrorCode status = U_ZERO_ERROR;
-    return fromUtf8(userLocaleRecord().locale().toLanguageTag<std::string>(status));
+    return fromUtf8(userLocaleRecord().parts().order.toLanguageTag<std::string>(status));
 }
 
 const LocaleRecord& userLocaleRecord() noexcept {
@@ -141,7 +133,7 @@ const LocaleRecord* findLocaleRecord(LCID id) {
     const std::lock_guard lock(all.changing);
     const NamedLocale* first = all.named.load(std::memory_order_acquire);
     if (const LocaleRecord* known = find(first, id)) return known;
-    const auto* added = new NamedLocale{id, LocaleRecord(settled(locale)), first};
+    const auto* added = new NamedLocale{id, LocaleRecord(LocaleParts(locale)), first};
     all.named.store(added, std::memory_order_release);
     return &added->record;
 }

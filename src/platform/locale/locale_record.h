@@ -2,13 +2,12 @@
 // they answer may be held without counting.
 #pragma once
 
-#include <unicode/locid.h>
-
 #include <memory>
 #include <mutex>
 #include <utility>
 #include <vector>
 
+#include "platform/locale/locale_parts.h"
 #include "platform/locale/locale_settings.h"
 
 namespace varnock {
@@ -35,28 +34,26 @@ using ItemChanges = std::vector<std::pair<DWORD, CString>>;
 
 class LocaleRecord {
 public:
-    explicit LocaleRecord(icu::Locale locale, ItemChanges changes = {});
+    explicit LocaleRecord(LocaleParts parts, ItemChanges changes = {});
     ~LocaleRecord();
 
-    const icu::Locale& locale() const noexcept { return locale_; }
+    const LocaleParts& parts() const noexcept { return parts_; }
     const Collation& collation() const;
     const NumberTexts& numberTexts() const;
     const ItemTable& items() const;
     const DateTexts& dateTexts() const;
-    // The same two with what the user changed in the items.
+    // With what the user changed in them.
     const ItemTable& changedItems() const;
-    const DateTexts& changedDateTexts() const;
     const ItemChanges& changes() const noexcept { return changes_; }
 
 private:
-    icu::Locale locale_;
+    LocaleParts parts_;
     ItemChanges changes_;
     BuiltOnce<Collation> collation_;
     BuiltOnce<NumberTexts> numberTexts_;
     BuiltOnce<ItemTable> items_;
     BuiltOnce<ItemTable> changedItems_;
     BuiltOnce<DateTexts> dateTexts_;
-    BuiltOnce<DateTexts> changedDateTexts_;
 };
 
 const LocaleRecord& userLocaleRecord() noexcept;
