@@ -2,9 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "fields/formats/default_formats.h"
 #include "fields/manager/field_manager.h"
 #include "formula/value.h"
 #include "foundation/dates/day_numbers.h"
+#include "platform/locale/locale_settings.h"
 #include "records/parameters/run_parameters.h"
 #include "support/database_report.h"
 #include "support/scripted_view.h"
@@ -104,6 +106,33 @@ TEST_F(PromptingDialogTest, AnswersThatAreThereComeBackAsTheyWere) {
         dialog.click(dialogId::ok);
     }));
     EXPECT_TRUE(ranges.hasEqualValues(rangesBefore) && chosen.hasEqualValues(chosenBefore));
+}
+
+// Texts of dates tell their calendar no more than they tell the day that was meant.
+TEST_F(PromptingDialogTest, PickedAndEarlierDaysAreKeptInEveryCalendar) {
+    auto& listed = add(ValueType::dateTime, [](auto& it) { it.allowMultipleValues = true; });
+    auto& single = add(ValueType::date, [](auto&) {});
+    const PromptMoment early{makeDayNumber(1850, 6, 1), 46799}, picked{makeDayNumber(1970, 2, 1), 0};
+    for (const char* locale : {"th-TH", "ar-SA", "bg-BG"}) {
+        SCOPED_TRACE(locale);
+        setUserLocale(locale);
+        releaseDefaultFieldFormats();
+        listed.setSingleValue(early.asValue(ValueType::dateTime).get());
+        EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
+            dialog.use(discreteSlot.datePicker, {.kind = wire::EventKind::picked, .first = 31});
+            dialog.use(discreteSlot.timePicker, {.kind = wire::EventKind::picked, .first = 0});
+            dialog.click(addDiscrete);
+            dialog.select(parameterList, "p1");
+            dialog.use(discreteSlot.datePicker, {.kind = wire::EventKind::picked, .first = 31});
+            dialog.click(dialogId::ok);
+        }));
+        ASSERT_EQ(listed.getValueCount(), 2u);
+        EXPECT_EQ(PromptMoment::of(ValueType::dateTime, listed.getValueDataAt(0)), early);
+        EXPECT_EQ(PromptMoment::of(ValueType::dateTime, listed.getValueDataAt(1)), picked);
+        EXPECT_EQ(PromptMoment::of(ValueType::date, single.getValueDataAt(0)), picked);
+    }
+    setUserLocale("en-US");
+    releaseDefaultFieldFormats();
 }
 
 }  // namespace

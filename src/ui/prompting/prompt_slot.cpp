@@ -40,7 +40,10 @@ PromptSlot::PromptSlot(Dialog& dialog, const Ids& ids, const PromptValueRules& r
 }
 
 void PromptSlot::listenTo(Control& field) {
-    field.onTextChanged = [this] { onChanged(); };
+    field.onTextChanged = [this] {
+        value_ = {};
+        onChanged();
+    };
     field.onKey = [this](wire::Key key, bool withShift, TextView characters) {
         editMasked([&] {
             if (!masked_->press(key, withShift, characters))
@@ -58,7 +61,10 @@ void PromptSlot::editMasked(const std::function<void()>& change) {
     const CString before = masked_->text();
     change();
     const bool isChanged = masked_->text() != before;
-    if (isChanged) combo_.select(ItemBox::none);
+    if (isChanged) {
+        combo_.select(ItemBox::none);
+        value_ = {};
+    }
     // A description stays until the user types.
     if (selection() == ItemBox::none || !setup_.showsDescriptionOnly) showMasked();
     if (isChanged) onChanged();
@@ -102,7 +108,7 @@ void PromptSlot::arrange(bool visible, bool enabled, bool usesPickers) {
     for (Control* control : std::initializer_list<Control*>{&edit_, &combo_, &datePicker_, &timePicker_})
         control->enable(enabled);
     if (!visible || !enabled || !usesPickers) return;
-    const ValueCopy value = parseValueForType(rules_.type(), text());
+    const ValueCopy value = entered().value;
     const PromptMoment moment = value ? PromptMoment::of(rules_.type(), value.get()) : PromptMoment();
     if (value && moment >= rules_.earliest() && moment <= rules_.latest()) showInPickers(moment);
     takeFromPickers();
@@ -123,7 +129,8 @@ void PromptSlot::showInPickers(PromptMoment moment) {
 
 void PromptSlot::takeFromPickers() {
     const PromptMoment picked{datePicker_.value() + firstPickerDay(), timePicker_.value()};
-    setText(rules_.textOf(picked.asValue(rules_.type()).get()));
+    const ValueCopy value = picked.asValue(rules_.type());
+    set({rules_.textOf(value.get()), value});
 }
 
 void PromptSlot::focus(std::optional<LONG> position) {
@@ -139,6 +146,14 @@ CString PromptSlot::text() const {
     return masked_ ? rules_.mask().valueText(masked_->text()) : editor().text();
 }
 
+PromptedValue PromptSlot::entered() const {
+    PromptedValue entered{text()};
+    const LONG choice = findChoice(entered.text);
+    entered.value = choice == ItemBox::none ? value_ : setup_.choices[static_cast<std::size_t>(choice)].value;
+    if (!entered.value) entered.value = parseValueForType(rules_.type(), entered.text);
+    return entered;
+}
+
 CString PromptSlot::shownText() const {
     if (rules_.isPassword()) return u"********";
     return selection() != ItemBox::none && setup_.showsDescriptionOnly ? combo_.item(selection()) : text();
@@ -151,29 +166,32 @@ LONG PromptSlot::findChoice(TextView valueText) const {
     return found == setup_.choices.end() ? ItemBox::none : static_cast<LONG>(found - setup_.choices.begin());
 }
 
-const void* PromptSlot::findDefault(TextView valueText) const {
+bool PromptSlot::hasDefault(TextView valueText) const {
     const LONG index = findChoice(valueText);
-    return index == ItemBox::none ? nullptr : setup_.choices[static_cast<std::size_t>(index)].value.get();
+    return index != ItemBox::none && setup_.choices[static_cast<std::size_t>(index)].value;
 }
 
 void PromptSlot::showText(TextView valueText) {
     masked_.reset();
+    value_ = {};
     if (!editor().hasStyle(controlStyle::keysToModel)) return editor().setText(valueText);
     masked_.emplace(rules_.mask(), valueText);
     showMasked();
 }
 
-void PromptSlot::setText(TextView valueText) {
-    if (const LONG index = findChoice(valueText); index != ItemBox::none) return select(index);
+void PromptSlot::set(const PromptedValue& shown) {
+    if (const LONG index = findChoice(shown.text); index != ItemBox::none) return select(index);
     combo_.select(ItemBox::none);
-    showText(valueText);
+    showText(shown.text);
+    value_ = shown.value;
 }
 
-void PromptSlot::offerText(const CString& valueText) {
+void PromptSlot::offer(const PromptedValue& shown) {
     // The list would show a password.
-    if (usesCombo() && !rules_.isPassword() && findChoice(valueText) == ItemBox::none)
-        combo_.addString(itemTextOf(setup_.choices.emplace_back(CPromptValueData{valueText})));
-    setText(valueText);
+    if (usesCombo() && !rules_.isPassword() && findChoice(shown.text) == ItemBox::none)
+        combo_.addString(
+            itemTextOf(setup_.choices.emplace_back(CPromptValueData{shown.text, {}, shown.value})));
+    set(shown);
 }
 
 void PromptSlot::select(LONG index) {

@@ -20,6 +20,14 @@ struct CPromptValueData {
     ValueCopy value{};
 };
 
+// What stands in a slot. Users tell values by their texts.
+struct PromptedValue {
+    friend bool operator==(const PromptedValue& a, const PromptedValue& b) { return a.text == b.text; }
+
+    CString text;
+    ValueCopy value{};  // none when the text makes none
+};
+
 class PromptSlot {
 public:
     struct Ids {
@@ -49,16 +57,17 @@ public:
 
     // The text of the value, also where the user sees a description or a mask.
     CString text() const;
+    // Only what the user has typed is read from the text: it may tell less than the value that it shows.
+    PromptedValue entered() const;
     // What the user sees of it.
     CString shownText() const;
     LONG selection() const noexcept { return usesCombo() ? combo_.selection() : ItemBox::none; }
-    // The default value with this text, the selected one before others; or none.
-    const void* findDefault(TextView valueText) const;
+    bool hasDefault(TextView valueText) const;
 
     // Selects the choice with this text, if there is one.
-    void setText(TextView valueText);
-    // The same, but a text that is no choice becomes one.
-    void offerText(const CString& valueText);
+    void set(const PromptedValue& shown);
+    // The same, but what is no choice becomes one.
+    void offer(const PromptedValue& shown);
     void select(LONG index);
     void clear();
     // After its value went into the list: to the next choice, or empty.
@@ -88,6 +97,8 @@ private:
     DateTimePicker& timePicker_;
     Setup setup_;
     std::optional<MaskedText> masked_;
+    // Of the text in the edit field; none once the user has typed.
+    ValueCopy value_;
     bool usesPickers_ = false;
 };
 

@@ -156,15 +156,19 @@ void PromptingDialog::loadAnswer() {
         if (parameter.hasValueList()) setRangeFlags(rangeFlag::closed);
     } else {
         for (std::size_t index = 0; index < answer.getValueCount(); ++index) {
-            discrete_.offerText(rules_.textOf(answer.getValueDataAt(index)));
+            discrete_.offer(promptedValue(answer.getValueDataAt(index)));
             if (parameter.hasValueList()) addToList(discreteEntry());
         }
     }
 }
 
+PromptedValue PromptingDialog::promptedValue(const void* value) const {
+    return {rules_.textOf(value), {rules_.type(), value}};
+}
+
 void PromptingDialog::showRange(const DSPromptingVarValue::Range& range) {
-    range.flags& rangeFlag::noLower ? start_.clear() : start_.offerText(rules_.textOf(range.lower));
-    range.flags& rangeFlag::noUpper ? end_.clear() : end_.offerText(rules_.textOf(range.upper));
+    range.flags& rangeFlag::noLower ? start_.clear() : start_.offer(promptedValue(range.lower));
+    range.flags& rangeFlag::noUpper ? end_.clear() : end_.offer(promptedValue(range.upper));
     setRangeFlags(range.flags);
 }
 

@@ -20,8 +20,8 @@ private:
     struct Entry {
         friend bool operator==(const Entry&, const Entry&) = default;
 
-        CString start;
-        CString end{};
+        PromptedValue start;
+        PromptedValue end{};
         std::optional<BYTE> rangeFlags{};
         LONG member = ItemBox::none;
     };
@@ -39,6 +39,7 @@ private:
     void showParameter(std::size_t index);
     void showTexts();
     void loadAnswer();
+    PromptedValue promptedValue(const void* value) const;
     void showRange(const DSPromptingVarValue::Range& range);
     void setRangeFlags(BYTE flags);
     void arrange();
@@ -56,7 +57,7 @@ private:
     // Of what the slots show; an entry that is there is only selected.
     void addToList(const Entry& entry);
     bool makeCanonical(PromptSlot& slot);
-    bool readValue(PromptSlot& slot, const CString& text, ValueCopy& value);
+    bool readValue(PromptSlot& slot, const PromptedValue& entered, ValueCopy& value);
     bool readRange(const Entry& entry, ValueCopy& lower, ValueCopy& upper);
     bool commit();
 

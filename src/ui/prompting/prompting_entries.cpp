@@ -18,7 +18,8 @@ constexpr LONG startBehindEnd = 17240;
 }  // namespace
 
 PromptingDialog::Entry PromptingDialog::discreteEntry() const {
-    return {.start = discrete_.text(), .member = shown().isGroup() ? discrete_.selection() : ItemBox::none};
+    return {.start = discrete_.entered(),
+            .member = shown().isGroup() ? discrete_.selection() : ItemBox::none};
 }
 
 PromptingDialog::Entry PromptingDialog::rangeEntry() const {
@@ -27,8 +28,8 @@ PromptingDialog::Entry PromptingDialog::rangeEntry() const {
     const int flags = flag(includeStart, rangeFlag::lowerIncluded) |
                       flag(includeEnd, rangeFlag::upperIncluded) | flag(noLowerBound, rangeFlag::noLower) |
                       flag(noUpperBound, rangeFlag::noUpper);
-    return {isChecked(noLowerBound) ? CString() : start_.text(),
-            isChecked(noUpperBound) ? CString() : end_.text(), static_cast<BYTE>(flags)};
+    return {isChecked(noLowerBound) ? PromptedValue() : start_.entered(),
+            isChecked(noUpperBound) ? PromptedValue() : end_.entered(), static_cast<BYTE>(flags)};
 }
 
 void PromptingDialog::onAddDiscrete() {
@@ -64,7 +65,7 @@ void PromptingDialog::onDelete() {
 void PromptingDialog::addToList(const Entry& entry) {
     const auto same = std::ranges::find_if(entries_, [&](const Entry& other) {
         const bool arePlain = !entry.rangeFlags && !other.rangeFlags && entry.member == ItemBox::none;
-        return arePlain ? compareStringsNoCase(entry.start, other.start) == 0 : entry == other;
+        return arePlain ? compareStringsNoCase(entry.start.text, other.start.text) == 0 : entry == other;
     });
     if (same != entries_.end()) return valueList_.select(static_cast<LONG>(same - entries_.begin()));
     entries_.push_back(entry);
@@ -80,18 +81,19 @@ void PromptingDialog::addToList(const Entry& entry) {
 bool PromptingDialog::makeCanonical(PromptSlot& slot) {
     if (slot.selection() != ItemBox::none) return true;
     ValueCopy value;
-    if (!readValue(slot, slot.text(), value)) return false;
-    const CString written = rules_.textOf(value.get());
-    slot.setText(rules_.mask().empty() ? trimmed(written) : written.view());
+    if (!readValue(slot, slot.entered(), value)) return false;
+    PromptedValue written = promptedValue(value.get());
+    if (rules_.type() == ValueType::string && rules_.mask().empty())
+        written = {CString(trimmed(written.text))};
+    slot.set(written);
     return true;
 }
 
-bool PromptingDialog::readValue(PromptSlot& slot, const CString& text, ValueCopy& value) {
-    const std::optional<PromptValueRules::Refusal> refusal = rules_.validate(text);
-    const void* given = slot.findDefault(text);
-    value = given ? ValueCopy(rules_.type(), given) : parseValueForType(rules_.type(), text);
+bool PromptingDialog::readValue(PromptSlot& slot, const PromptedValue& entered, ValueCopy& value) {
+    const std::optional<PromptValueRules::Refusal> refusal = rules_.validate(entered.text, entered.value);
+    value = entered.value;
     if (!refusal && value) return true;
-    slot.setText(text);
+    slot.set(entered);
     slot.focus(refusal ? std::optional(refusal->position) : std::nullopt);
     complain(refusal ? refusal->message : rules_.typeHint(),
              messageText(refusal ? prompt_message::refusalCaption : prompt_message::hintCaption));
@@ -140,7 +142,7 @@ bool PromptingDialog::commit() {
                 return false;
         } else if (!readValue(discrete_, entry.start, lower)) {
             return false;
-        } else if (!entry.start.empty() || discrete_.findDefault(entry.start)) {
+        } else if (!entry.start.text.empty() || discrete_.hasDefault(entry.start.text)) {
             answer.addValue(lower.get());
         }
     }

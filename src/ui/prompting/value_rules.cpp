@@ -7,6 +7,7 @@
 #include "fields/values/value_reader.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/text/message_texts.h"
+#include "rows/values/field_values.h"
 
 namespace varnock {
 
@@ -113,25 +114,26 @@ CString PromptValueRules::typeHint() const {
     }
 }
 
-std::optional<PromptValueRules::Refusal> PromptValueRules::validate(TextView text) const {
+std::optional<PromptValueRules::Refusal> PromptValueRules::validate(TextView text, ValueCopy value) const {
     const bool isString = plainType(type_) == ValueType::string;
     if (!isString && !isNumericType(type_) && !isMomentType(type_)) return {};
     if (text.empty() && (isLimited_ || !isString)) return Refusal{messageText(prompt_message::valueRequired)};
-    return isString               ? validateString(text)
-           : isNumericType(type_) ? validateNumber(text)
-                                  : validateMoment(text);
+    if (isString) return validateString(text);
+    if (!value) value = parseValueForType(type_, text);
+    return isNumericType(type_) ? validateNumber(text, value) : validateMoment(value);
 }
 
-std::optional<PromptValueRules::Refusal> PromptValueRules::validateNumber(TextView text) const {
-    const ValueType type = plainType(type_);
-    LONG badIndex = -1;
-    normalizeNumberText(text, type == ValueType::currency, &badIndex);
-    const ValueCopy value = parseValueForType(type, text);
-    if (!value) return Refusal{messageText(digitExpected), std::max(badIndex, 0)};
+std::optional<PromptValueRules::Refusal> PromptValueRules::validateNumber(TextView text,
+                                                                          const ValueCopy& value) const {
+    if (!value) {
+        LONG badIndex = -1;
+        normalizeNumberText(text, type_ == ValueType::currency, &badIndex);
+        return Refusal{messageText(digitExpected), std::max(badIndex, 0)};
+    }
     // Values are kept times 100, which is seldom exact: 0.07 must pass a limit of 0.07.
     const double least = minimum_ * 100;
     const double most = maximum_ * 100;
-    const double number = readStored<double>(value.get());
+    const double number = fieldValueToDouble(type_, value.get());
     const double rounding = std::abs(number) * 1e-15;
     if (!isLimited_ || (number >= least - rounding && number <= most + rounding)) return {};
     return Refusal{promptMessage(numberOutOfRange, promptTextOf(ValueType::number, &least),
@@ -157,8 +159,7 @@ std::optional<PromptValueRules::Refusal> PromptValueRules::validateString(TextVi
     return {};
 }
 
-std::optional<PromptValueRules::Refusal> PromptValueRules::validateMoment(TextView text) const {
-    const ValueCopy value = parseFormulaLiteralValue(type_, text);
+std::optional<PromptValueRules::Refusal> PromptValueRules::validateMoment(const ValueCopy& value) const {
     const PromptMoment moment = value ? PromptMoment::of(type_, value.get()) : PromptMoment{noDay, noTime};
     if (moment.day == noDay || moment.seconds == noTime) return Refusal{typeHint()};
     if (!(hasEarliest_ && moment < earliest_) && !(hasLatest_ && moment > latest_)) return {};

@@ -41,17 +41,17 @@ public:
     PromptMoment earliest() const noexcept { return earliest_; }
     PromptMoment latest() const noexcept { return latest_; }
 
-    // None for a text that is acceptable.
-    std::optional<Refusal> validate(TextView text) const;
+    // None for a text that is acceptable. A value that is given isn't read back from its text.
+    std::optional<Refusal> validate(TextView text, ValueCopy value = {}) const;
     // Tells what kind of value is wanted.
     CString typeHint() const;
     // With all its decimals.
     CString textOf(const void* value) const;
 
 private:
-    std::optional<Refusal> validateNumber(TextView text) const;
+    std::optional<Refusal> validateNumber(TextView text, const ValueCopy& value) const;
     std::optional<Refusal> validateString(TextView text) const;
-    std::optional<Refusal> validateMoment(TextView text) const;
+    std::optional<Refusal> validateMoment(const ValueCopy& value) const;
 
     ValueType type_ = ValueType::none;
     EditMask mask_;
