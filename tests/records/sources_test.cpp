@@ -164,6 +164,21 @@ TEST(DrillDown, ReadsItsOwnRecordsWhereTheServerHasGrouped) {
     EXPECT_TRUE(sameRows(shown(*drillInto(sales.parameters(), {1, 2})), south));
 }
 
+TEST(DrillDown, HasRecordsAfterEachNewSelectionWhereTheServerHasGrouped) {
+    SalesReport sales(1500);
+    sales.report().toggleAreaHideForDrillDown(*sales.details().area());
+    sales.report().setGroupingOnServer(true, true);
+    for (const CString limit : {u"400", u"500", u"600"}) {
+        sales.select(u"{Orders.Id} > " + limit);
+        sales.runToEnd();
+        EXPECT_TRUE(sameRows(
+            walk(preparedSource(*drillInto(sales.parameters(), {1, 2})), {&sales.field(u"Orders.Amount")}),
+            sales.query("SELECT " + money("Amount") +
+                        " FROM Orders WHERE Region = 'North' AND City = 'City B' AND Id > " + toUtf8(limit) +
+                        " ORDER BY Id;")));
+    }
+}
+
 TEST(DrillDown, IntoTheOthersOfTopGroupsFindsTheNullsAmongThem) {
     SalesReport sales(1500, 0);
     while (!sales.details().objects().empty())

@@ -136,7 +136,11 @@ void DataSourceManager::compareWithSavedState(bool discard) {
     if (discard || !std::ranges::all_of(dataSets_, [](const auto& dataSet) {
             return dataSet->analysis().selectionUsesOnlyReadFields();
         })) {
-        return discardAllSavedData(true);
+        discardAllSavedData(true);
+        // The new analyses take note of the selection that they were made for. Drill-downs would discard the
+        // data of their report again.
+        hasRecordLayoutChanged();
+        return;
     }
     document_.rootReport().notifyChange(nullptr, static_cast<DWORD>(ReportChange::alerts), nullptr);
 }
