@@ -111,30 +111,28 @@ struct RunningTotalMembers : SummaryBaseMembers<ReportChange::runningTotal> {
 
     static RDFieldDefinition* SummarizedField(RunningTotal& total) { return total.getSummarizedField(); }
     static void SetSummarizedField(RunningTotal& total, Argument field) {
-        RDReportDocument& document = documentOf(total);
-        setSummarizedField(total, *operand(total, field).get());
-        announce(document, ReportChange::runningTotal);
+        changeSummary(total, &SummarySettings::field, operand(total, field).get(),
+                      ReportChange::runningTotal);
     }
 
     static RDFieldDefinition* SecondarySummarizedField(RunningTotal& total) {
         return total.getSecondaryField();
     }
     static void SetSecondarySummarizedField(RunningTotal& total, Argument field) {
-        RDReportDocument& document = documentOf(total);
-        total.setSecondaryField(operand(total, field).get());
-        announce(document, ReportChange::runningTotal);
+        changeSummary(total, &SummarySettings::secondField, operand(total, field).get(),
+                      ReportChange::runningTotal);
     }
 
     static QVSummaryType SummaryType(RunningTotal& total) { return total.operation(); }
     static void SummaryType(RunningTotal& total, host::QVSummaryType type) {
-        RDReportDocument& document = *changeableReportOf(total).document();
+        changeableReportOf(total);
         requireMember(type, refusal::invalidSummaryType);
         require(type != host::qvSTDPercentage, unsuitableSummaryType);
         if (!total.getSummarizedField()) return;
         require(suitsSummarizedField(type, *total.getSummarizedField()), unsuitableSummaryType);
         if (static_cast<QVSummaryType>(type) == total.operation()) return;
-        total.setOperation(static_cast<QVSummaryType>(type), true);
-        announce(document, ReportChange::runningTotal);
+        changeSummary(total, &SummarySettings::operation, static_cast<QVSummaryType>(type),
+                      ReportChange::runningTotal);
     }
 
 private:

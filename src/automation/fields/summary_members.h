@@ -11,8 +11,17 @@ inline constexpr Outcome unsuitableSummaryType = Outcome::message(31442);
 bool suitsSummarizedField(host::QVSummaryType type, const RDFieldDefinition& field);
 // In use, so that a formula knows its type and its own operands. E_INVALIDARG when it depends on the total.
 FieldReference operandFor(RDSummaryFieldDefinitionBase& total, const Argument& field);
-// An operation that doesn't suit the new field becomes a count.
-void setSummarizedField(RDSummaryFieldDefinitionBase& total, RDFieldDefinition& field);
+// Formulas that named the summary as it was are compiled meanwhile, which may end it.
+template <class Value>
+void changeSummary(RDSummaryFieldDefinitionBase& total, Value SummarySettings::*member,
+                   std::type_identity_t<Value> value, ReportChange told) {
+    RDReportDocument& document = *changeableReportOf(total).document();
+    dropPages(document);
+    SummarySettings settings = total.settings();
+    settings.*member = value;
+    total.change(settings);
+    announce(document, told);
+}
 
 template <ReportChange told>
 struct SummaryBaseMembers : FieldMembers {
@@ -20,9 +29,7 @@ struct SummaryBaseMembers : FieldMembers {
         return total.operationParameter();
     }
     static void SummaryOperationParameter(RDSummaryFieldDefinitionBase& total, LONG number) {
-        changeableReportOf(total);
-        total.setOperationParameter(narrowed<WORD>(number));
-        announce(documentOf(total), told);
+        changeSummary(total, &SummarySettings::operationParameter, narrowed<WORD>(number), told);
     }
 
     static DWORD HierarchicalSummaryType(RDSummaryFieldDefinitionBase& total) {
@@ -30,9 +37,8 @@ struct SummaryBaseMembers : FieldMembers {
     }
     // Also numbers that mean nothing yet are kept, as far as files hold them.
     static void HierarchicalSummaryType(RDSummaryFieldDefinitionBase& total, LONG type) {
-        changeableReportOf(total);
-        total.setHierarchicalSummaryType(narrowed<DWORD>(narrowed<std::int16_t>(type)));
-        announce(documentOf(total), ReportChange::areas);
+        changeSummary(total, &SummarySettings::hierarchicalType,
+                      narrowed<DWORD>(narrowed<std::int16_t>(type)), ReportChange::areas);
     }
 };
 

@@ -24,16 +24,6 @@ FieldReference operandFor(RDSummaryFieldDefinitionBase& total, const Argument& g
     return field;
 }
 
-void setSummarizedField(RDSummaryFieldDefinitionBase& total, RDFieldDefinition& field) {
-    if (!suitsSummarizedField(static_cast<host::QVSummaryType>(total.operation()), field)) {
-        total.setOperation(QVSummaryType::count, false);
-        total.setOperationParameter(0);
-        total.setSecondaryField(nullptr);
-    }
-    total.setSummarizedField(&field);
-    total.updateValueType();
-}
-
 namespace {
 
 constexpr DWORD percentageOfRows = 1;
@@ -95,15 +85,8 @@ private:
     std::unique_ptr<RDSummaryFieldDefinition> whole_;
 };
 
-// With the format of what shows it.
-void setPercentage(RDSummaryFieldDefinition& summary, bool on) {
-    summary.setPercentageOfLevel(0);
-    if (summary.crossTab()) {
-        summary.setCrossTabPercentageKind(on ? percentageOfRows : 0);
-    } else {
-        summary.setPercentage(on);
-    }
-    summary.updateValueType();
+// What shows it as well.
+void formatPercentage(const RDSummaryFieldDefinition& summary, bool on) {
     const RDReportDefinition& report = reportOf(summary);
     if (RDFieldObject* shown = report.findFieldObject(summary))
         applyPercentageFormat(shown->fieldFormatToChange(), on);
@@ -131,13 +114,16 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
         require(suitsSummarizedField(type, *summary.getSummarizedField()), unsuitableSummaryType);
         dropPages(document);
         proxy.dropHelpers();
+        const bool wasPercentage = summary.isAnyPercentage();
         const bool isPercentage = type == host::qvSTDPercentage;
-        if (!isPercentage) summary.setOperation(static_cast<QVSummaryType>(type), false);
-        if (isPercentage || summary.isAnyPercentage()) {
-            setPercentage(summary, isPercentage);
-        } else {
-            summary.updateValueType();
-        }
+        SummarySettings settings = summary.settings();
+        settings.percentageOfLevel = 0;
+        settings.gridPercentageKind = isPercentage && summary.crossTab() ? percentageOfRows : 0;
+        settings.isPercentage = isPercentage && !summary.crossTab();
+        if (!isPercentage) settings.operation = static_cast<QVSummaryType>(type);
+        const FieldReference living(&summary, FieldClaim::hold);
+        summary.change(settings);
+        if (isPercentage || wasPercentage) formatPercentage(summary, isPercentage);
         announce(document, ReportChange::areas);
     }
 
@@ -148,13 +134,18 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
         RDSummaryFieldDefinition& summary = proxy.summary();
         RDReportDocument& document = *changeableReportOf(summary).document();
         if (proxy.isPart(given)) return;
+        SummarySettings settings = summary.settings();
+        FieldReference operand;
         if (summary.isAnyPercentage()) {
             const SummarySettings part = summaryNamed(summary, given);
-            summary.setOperation(part.operation, false);
-            setSummarizedField(summary, existing(part.field, E_INVALIDARG));
+            settings.operation = part.operation;
+            operand.set(&existing(part.field, E_INVALIDARG));
         } else {
-            setSummarizedField(summary, *plainOperand(summary, given).get());
+            operand.set(plainOperand(summary, given).get());
         }
+        settings.field = operand.get();
+        dropPages(document);
+        summary.change(settings);
         announce(document, ReportChange::areas);
     }
 
@@ -163,14 +154,15 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
     }
     // A null is no field, and for a percentage the grand total.
     static void SetSecondarySummarizedField(RDSummaryFieldDefinition& summary, Argument given) {
-        RDReportDocument& document = *changeableReportOf(summary).document();
+        changeableReportOf(summary);
         const bool isNone = given.value().vt == VT_NULL;
         if (summary.isAnyPercentage()) {
-            summary.setPercentageOfLevel(isNone ? 0 : levelOfWhole(summary, given));
+            changeSummary(summary, &SummarySettings::percentageOfLevel,
+                          isNone ? 0 : levelOfWhole(summary, given), ReportChange::areas);
         } else {
-            summary.setSecondaryField(isNone ? nullptr : plainOperand(summary, given).get());
+            const FieldReference field = isNone ? FieldReference() : plainOperand(summary, given);
+            changeSummary(summary, &SummarySettings::secondField, field.get(), ReportChange::areas);
         }
-        announce(document, ReportChange::areas);
     }
 
 private:

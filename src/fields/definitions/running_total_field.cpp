@@ -33,19 +33,6 @@ RDRunningTotalFieldDefinition::RDRunningTotalFieldDefinition(RDFieldManagerBase*
     setName(settings.name);
 }
 
-void RDRunningTotalFieldDefinition::setSummarizedField(RDFieldDefinition* field) {
-    if (field == getSummarizedField()) return;
-    RDSummaryFieldDefinitionBase::setSummarizedField(field);
-    computeValueType().ignore();
-    notifyDependants(hint::fieldNameOrTypeChanged);
-}
-
-void RDRunningTotalFieldDefinition::setOperation(QVSummaryType operation, bool recompute) {
-    const bool isChanged = operation != operation_;
-    RDSummaryFieldDefinitionBase::setOperation(operation, recompute);
-    if (isChanged) notifyDependants(hint::fieldNameOrTypeChanged);
-}
-
 ValueType RDRunningTotalFieldDefinition::getNameAndValueType(CString& text) const {
     text.clear();
     const CString summarized = summarizedField_ ? summarizedField_->getName() : CString();

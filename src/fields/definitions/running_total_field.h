@@ -36,9 +36,6 @@ class RDRunningTotalFieldDefinition : public RDSummaryFieldDefinitionBase {
         evaluateCondition_ = std::move(condition);
     }
 
-    void setSummarizedField(RDFieldDefinition* field) override;
-    void setOperation(QVSummaryType operation, bool recompute) override;
-
     // "#RTotal0: Sum of Orders.Amount"; empty without a summarized field.
     ValueType getNameAndValueType(CString& text) const;
 

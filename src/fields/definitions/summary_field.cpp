@@ -77,17 +77,11 @@ void RDSummaryFieldDefinition::keep() {
 }
 
 SummarySettings RDSummaryFieldDefinition::settings() const {
-    return {.areaPair = areaPair_,
-            .grid = crossTab_,
-            .valueGrid = valueGrid_,
-            .field = summarizedField_.get(),
-            .operation = operation_,
-            .secondField = secondaryField_.get(),
-            .operationParameter = operationParameter_,
-            .hierarchicalType = hierarchicalType_,
-            .percentageOfLevel = percentageOfLevel_,
-            .gridPercentageKind = crossTabPercentageKind_,
-            .isPercentage = isPercentage_};
+    SummarySettings all = RDSummaryFieldDefinitionBase::settings();
+    all.areaPair = areaPair_;
+    all.grid = crossTab_;
+    all.valueGrid = valueGrid_;
+    return all;
 }
 
 void RDSummaryFieldDefinition::update(CZObject* sender, DWORD hint1, WordParam hint2) {
@@ -286,7 +280,7 @@ ErrorNumber RDSummaryFieldDefinition::loadArchive(CArchive& archive) {
     if (fields.error()) return fields.error();
     setPlace(areaPair_, dynamic_cast<ReportAreaPair*>(areaPair));
     if (auto* holder = dynamic_cast<ReportGridHolder*>(crossTab)) setPlace(crossTab_, &holder->reportGrid());
-    setSummarizedField(summarized);
+    summarizedField_.set(summarized);
     return errors::none;
 }
 

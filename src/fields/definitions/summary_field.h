@@ -17,34 +17,28 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     RDSummaryFieldDefinitionBase(RDFieldManagerBase* owner, const SummarySettings& settings);
 
     RDFieldDefinition* getSummarizedField() const override { return summarizedField_.get(); }
-    virtual void setSummarizedField(RDFieldDefinition* field) { summarizedField_.set(field); }
     // For correlation, covariance and weighted averages.
     RDFieldDefinition* getSecondaryField() const noexcept { return secondaryField_.get(); }
-    void setSecondaryField(RDFieldDefinition* field) { secondaryField_.set(field); }
     QVSummaryType operation() const noexcept { return operation_; }
-    // `recompute` brings the value type in line.
-    virtual void setOperation(QVSummaryType operation, bool recompute);
     WORD operationParameter() const noexcept { return operationParameter_; }
-    void setOperationParameter(WORD parameter) noexcept { operationParameter_ = parameter; }
 
     bool isPercentage() const noexcept { return isPercentage_; }
     // The group level whose total is the whole; 0 is the report's.
     WORD percentageOfLevel() const noexcept { return percentageOfLevel_; }
     // In a cross-tab, the direction of the whole; 0 for other summaries.
     DWORD crossTabPercentageKind() const noexcept { return crossTabPercentageKind_; }
-    // The value type stays until `updateValueType`.
-    void setPercentage(bool on) noexcept { isPercentage_ = on; }
-    void setCrossTabPercentageKind(DWORD kind) noexcept { crossTabPercentageKind_ = kind; }
-    void setPercentageOfLevel(WORD level) noexcept { percentageOfLevel_ = level; }
     bool isAnyPercentage() const noexcept { return isPercentage_ || crossTabPercentageKind_ != 0; }
     DWORD hierarchicalSummaryType() const noexcept { return hierarchicalType_; }
-    void setHierarchicalSummaryType(DWORD type) noexcept { hierarchicalType_ = type; }
+    // What makes an equal one.
+    virtual SummarySettings settings() const;
+    // All but the place. An operation that doesn't suit the field becomes a count. The dependants always hear
+    // of it: a formula that names another summary than this has become finds that one. Without another user,
+    // the summary then ends.
+    void change(const SummarySettings& settings);
     // -1 page and none, 0 report, then the groups.
     virtual LONG getGroupLevel() const { return -1; }
 
     ErrorNumber computeValueType() override;
-    // The same, telling the dependants what changed.
-    void updateValueType();
 
     bool isEvaluatedWhilePrinting() const override { return true; }
     bool isUsedAtMostOnce() const override;
@@ -57,6 +51,7 @@ class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
     ErrorNumber resolveFieldReferences(const PendingFieldReferences& references) override;
 
 protected:
+    void take(const SummarySettings& settings);
     // Everything that the value comes from.
     virtual std::vector<RDFieldDefinition*> usedFields() const;
     // The call as formulas begin it, up to its operands: "NthLargest (5, {Orders.Amount}".
@@ -72,6 +67,10 @@ protected:
     DWORD crossTabPercentageKind_ = 0;
     DWORD hierarchicalType_ = 0;
     bool isPercentage_ = false;
+
+private:
+    bool suitOperationTo(ValueType type);
+    void announceChange(ValueType oldType, DWORD oldLength);
 };
 
 // Where in a run record processing asks for a summary.
@@ -104,8 +103,7 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     bool endsWithLastClaim() const override { return true; }
     // It stays without users, as long as its place does: a host has defined it.
     void keep();
-    // What makes an equal one.
-    SummarySettings settings() const;
+    SummarySettings settings() const override;
 
     CString computeName() const override;
     CString getBraceName() const override;

@@ -10,20 +10,57 @@ VARNOCK_CLASS_RECORD(RDSummaryFieldDefinitionBase, RDFieldDefinition)
 
 RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManagerBase* owner,
                                                            const SummarySettings& settings)
-    : RDFieldDefinition(owner),
-      operation_(settings.operation),
-      operationParameter_(settings.operationParameter),
-      percentageOfLevel_(settings.percentageOfLevel),
-      crossTabPercentageKind_(settings.gridPercentageKind),
-      hierarchicalType_(settings.hierarchicalType),
-      isPercentage_(settings.isPercentage) {
+    : RDFieldDefinition(owner) {
+    take(settings);
+}
+
+SummarySettings RDSummaryFieldDefinitionBase::settings() const {
+    return {.field = summarizedField_.get(),
+            .operation = operation_,
+            .secondField = secondaryField_.get(),
+            .operationParameter = operationParameter_,
+            .hierarchicalType = hierarchicalType_,
+            .percentageOfLevel = percentageOfLevel_,
+            .gridPercentageKind = crossTabPercentageKind_,
+            .isPercentage = isPercentage_};
+}
+
+void RDSummaryFieldDefinitionBase::take(const SummarySettings& settings) {
+    operation_ = settings.operation;
+    operationParameter_ = settings.operationParameter;
+    percentageOfLevel_ = settings.percentageOfLevel;
+    crossTabPercentageKind_ = settings.gridPercentageKind;
+    hierarchicalType_ = settings.hierarchicalType;
+    isPercentage_ = settings.isPercentage;
     secondaryField_.set(settings.secondField);
     summarizedField_.set(settings.field);
 }
 
-void RDSummaryFieldDefinitionBase::setOperation(QVSummaryType operation, bool recompute) {
-    operation_ = operation;
-    if (recompute) updateValueType();
+void RDSummaryFieldDefinitionBase::change(const SummarySettings& settings) {
+    const ValueType oldType = valueType();
+    const DWORD oldLength = valueLength();
+    take(settings);
+    if (summarizedField_) suitOperationTo(summarizedField_->valueType());
+    computeValueType().ignore();
+    announceChange(oldType, oldLength);
+}
+
+// What has no numbers can still be counted. True when the operation has changed.
+bool RDSummaryFieldDefinitionBase::suitOperationTo(ValueType type) {
+    if (!isMemoType(type) && (isNumericType(type) || !needsNumbers(operation_))) return false;
+    operationParameter_ = 0;
+    secondaryField_.set(nullptr);
+    return std::exchange(operation_, QVSummaryType::count) != QVSummaryType::count;
+}
+
+void RDSummaryFieldDefinitionBase::announceChange(ValueType oldType, DWORD oldLength) {
+    clearCachedName();
+    notifyDependants(hint::fieldNameOrTypeChanged);
+    if (valueType() != oldType) {
+        notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(oldType));
+    } else {
+        notifyDependants(hint::stateChanged, oldLength);
+    }
 }
 
 ErrorNumber RDSummaryFieldDefinitionBase::computeValueType() {
@@ -38,17 +75,6 @@ ErrorNumber RDSummaryFieldDefinitionBase::computeValueType() {
     storeValueType(shape.type);
     storeValueLength(shape.length);
     return errors::none;
-}
-
-void RDSummaryFieldDefinitionBase::updateValueType() {
-    const ValueType oldType = valueType();
-    const DWORD oldLength = valueLength();
-    computeValueType().ignore();
-    if (valueType() != oldType) {
-        notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(oldType));
-    } else if (valueLength() != oldLength) {
-        notifyDependants(hint::stateChanged, oldLength);
-    }
 }
 
 bool RDSummaryFieldDefinitionBase::isUsedAtMostOnce() const {
@@ -95,13 +121,12 @@ void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
         // The last act: who hears of it may give the summary back, which ends it.
         notifyDependants(hint::deleted);
     } else if (hint1 == hint::valueTypeChanged || hint1 == hint::stateChanged) {
-        const ValueType type = changed->valueType();
-        if (isMemoType(type) || (needsNumbers(operation_) && !isNumericType(type))) {
-            operation_ = QVSummaryType::count;
-            operationParameter_ = 0;
-            secondaryField_.set(nullptr);
-        }
-        updateValueType();
+        const ValueType oldType = valueType();
+        const DWORD oldLength = valueLength();
+        const bool isOther = suitOperationTo(changed->valueType());
+        computeValueType().ignore();
+        if (isOther || valueType() != oldType || valueLength() != oldLength)
+            announceChange(oldType, oldLength);
     }
 }
 
