@@ -43,8 +43,13 @@ void fireFormatEvent(RDSection& section) {
     if (hasFormatSinks(section)) eventSourceOf(section)->fireFormat();
 }
 
+void PageEventPoint::onAdvise(bool) {
+    document_.pageListenersChanged();
+}
+
 SectionEventSource::SectionEventSource(RDSection& section)
-    : CZProxy(section), events_(*this, ISectionEvent::description) {}
+    : CZProxy(section),
+      events_(*this, ISectionEvent::description, static_cast<PagedDocument&>(*getOwnerDocument())) {}
 
 void SectionEventSource::fireFormat() {
     // Kept from event to event, it would keep the report open.

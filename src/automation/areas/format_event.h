@@ -6,12 +6,25 @@
 
 namespace varnock {
 
+class PagedDocument;
 class RDSection;
 
 // For the document's overrides of the event. Whoever fires has put the section in its format event, and
 // given the document the cursor.
 bool hasFormatSinks(const RDSection& section) noexcept;
 void fireFormatEvent(RDSection& section);
+
+// For events that fire while pages are made.
+class PageEventPoint : public CZEventPoint {
+public:
+    PageEventPoint(CCmdTarget& owner, const InterfaceDescription& events, PagedDocument& document)
+        : CZEventPoint(owner, events), document_(document) {}
+
+    void onAdvise(bool connecting) override;
+
+private:
+    PagedDocument& document_;
+};
 
 // The base of a section's proxy.
 class SectionEventSource : public CZProxy {
@@ -22,7 +35,7 @@ public:
     void fireFormat();
 
 private:
-    CZEventPoint events_;
+    PageEventPoint events_;
 };
 
 }  // namespace varnock

@@ -1,6 +1,5 @@
 #include "automation/report/hosted_report.h"
 
-#include "automation/areas/format_event.h"
 #include "automation/report/report_interfaces.h"
 #include "automation/viewers/viewers_interfaces.h"
 
@@ -21,14 +20,14 @@ bool isChangeOfOneObject(DWORD hint) {
 
 HostedReport::HostedReport(CCmdTarget* application)
     : ApplicationHold{application ? CountedPtr<CCmdTarget>(application) : createApplicationObject(false)},
-      reportEvents_(*this, IReportEvent::description),
+      reportEvents_(*this, IReportEvent::description, *this),
       changeSinks_(*this, IReportChangeSink::iid),
       sourceEvents_(*this, IVarnockReportSourceEvents::iid),
       exportEvents_(*this, IVarnockReportExportEvents::iid) {}
 
 HostedReport::HostedReport(HostedReport& parent, DWORD number)
     : RunningDocument(parent, number),
-      reportEvents_(*this, IReportEvent::description),
+      reportEvents_(*this, IReportEvent::description, *this),
       changeSinks_(*this, IReportChangeSink::iid),
       sourceEvents_(*this, IVarnockReportSourceEvents::iid),
       exportEvents_(*this, IVarnockReportExportEvents::iid) {}
@@ -98,6 +97,13 @@ void HostedReport::fireAfterFormatPage(DWORD pageNumber, RecordCursor&) {
 
 bool HostedReport::hasFormatListener(const RDSection& section) const {
     return hasFormatSinks(section);
+}
+
+bool HostedReport::hasPageListener() const {
+    return reportEvents_.hasSinks() ||
+           (reportDefinition() &&
+            std::ranges::any_of(reportDefinition()->sections(),
+                                [](const RDSection* section) { return hasFormatSinks(*section); }));
 }
 
 void HostedReport::fireFormatEvent(RDSection& section, RecordCursor&) {

@@ -1,6 +1,7 @@
 // The report document as hosts hold it: with its application object, its events and the names of its objects.
 #pragma once
 
+#include "automation/areas/format_event.h"
 #include "automation/frame/parents.h"
 #include "automation/report/named_members.h"
 #include "automation/server/application_object.h"
@@ -52,6 +53,7 @@ public:
     void fireBeforeFormatPage(DWORD pageNumber, RecordCursor&) override;
     void fireAfterFormatPage(DWORD pageNumber, RecordCursor&) override;
     bool hasFormatListener(const RDSection& section) const override;
+    bool hasPageListener() const override;
     void fireFormatEvent(RDSection& section, RecordCursor& cursor) override;
 
 protected:
@@ -67,7 +69,7 @@ private:
 
     DWORD runningNumber_ = nextRunningNumber();
     NamedMembers namedMembers_{*this};
-    CZEventPoint reportEvents_;
+    PageEventPoint reportEvents_;
     CZConnectionPoint changeSinks_;
     CZConnectionPoint sourceEvents_;
     CZConnectionPoint exportEvents_;

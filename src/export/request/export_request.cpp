@@ -28,7 +28,7 @@ void ExportRequest::setStatus(PrintingProgress status) {
     if (status == PrintingProgress::inProgress) {
         document_.rootReport().suspendSections();
     } else if (wasRunning) {
-        document_.rootReport().resumeSections();
+        document_.endJob();
     }
 }
 

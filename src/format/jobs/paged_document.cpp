@@ -81,6 +81,28 @@ void PagedDocument::resetFormattedPages(bool discardPages) {
     workLists_.reset();
 }
 
+bool PagedDocument::hasPageListeners() const {
+    return hasPageListener() || std::ranges::any_of(subreportDocuments(), [](const DataDocument* subreport) {
+               return static_cast<const PagedDocument*>(subreport)->hasPageListeners();
+           });
+}
+
+void PagedDocument::pageListenersChanged() {
+    PagedDocument& root = rootPaged();
+    root.pageListenersChanged_ = root.isProcessing();
+    if (!root.isProcessing()) root.discardViewFormatInfos();
+}
+
+void PagedDocument::endJob() {
+    PagedDocument& root = rootPaged();
+    root.resumeSections();
+    if (std::exchange(root.pageListenersChanged_, false)) {
+        root.discardViewFormatInfos();
+    } else if (root.hasPageListeners()) {
+        root.resetFormattedPages(false);
+    }
+}
+
 // All pages of a report have one date and time; new pages get new ones, unless a user has given them.
 void PagedDocument::forgetPrintTimeWithoutPages() {
     if (isSubreport() || !pageStores_.empty() || isPrintDateSet()) return;

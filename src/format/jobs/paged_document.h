@@ -37,6 +37,10 @@ class PagedDocument : public DataDocument {
     void discardViewFormatInfos() override;
     // The finished pages; with `discardPages` also where they begin.
     void resetFormattedPages(bool discardPages);
+    // What hears of pages while they are made may change what they show. When it comes or goes, no page stays
+    // and no place where one begins; while it is there, finished pages don't outlive their job.
+    void pageListenersChanged();
+    void endJob();
     // Of page 1 of a view that isn't a drill-down, if that is at hand.
     void makePreviewPicture();
 
@@ -55,6 +59,8 @@ class PagedDocument : public DataDocument {
     virtual void fireAfterFormatPage(DWORD /*pageNumber*/, RecordCursor&) {}
     // Asked before each page; the event fires only for sections that have a listener.
     virtual bool hasFormatListener(const RDSection&) const { return false; }
+    // Of any of the events, in this document alone.
+    virtual bool hasPageListener() const { return false; }
     // The section is in its format event meanwhile.
     virtual void fireFormatEvent(RDSection&, RecordCursor&) {}
 
@@ -69,6 +75,7 @@ protected:
 
 private:
     PagedDocument& rootPaged() const noexcept { return static_cast<PagedDocument&>(rootReport()); }
+    bool hasPageListeners() const;
     void forgetPrintTimeWithoutPages();
 
     std::vector<std::shared_ptr<FormattedPageCache>> pageStores_;
@@ -77,6 +84,8 @@ private:
     DWORD changeCount_ = 0;
     DWORD workListsCount_ = 0;
     RecordCursor* formattingInfo_ = nullptr;
+    // Of the main document: that happened while a job needed its pages.
+    bool pageListenersChanged_ = false;
 };
 
 }  // namespace varnock

@@ -325,7 +325,7 @@ TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
     EXPECT_EQ(failureOf([&] { kept.call(&IFormattingInfo::get_IsEndOfGroup); }).result, E_ACCESSDENIED);
 
     listener.reset();
-    EXPECT_THAT(printedRows(reopened(report)), Not(Contains(HasSubstr("many"))));
+    EXPECT_THAT(printedRows(report), Not(Contains(HasSubstr("many"))));
     EXPECT_THAT(askReader("pdffonts " + pdf).text, Not(HasSubstr("Bold")));
 }
 
