@@ -82,11 +82,15 @@ struct StoredProperty {
     ValueType valueType = ValueType::string;
     VARTYPE variantType = VT_BSTR;
     CString text;
+
+    friend bool operator==(const StoredProperty&, const StoredProperty&) = default;
 };
 
 struct StoredConnection {
     CString driverName;
     std::vector<StoredProperty> properties;
+
+    friend bool operator==(const StoredConnection&, const StoredConnection&) = default;
 };
 
 template <class Stream>
@@ -235,9 +239,13 @@ QESession readSession(std::span<const BYTE> bytes, QEEngine& engine) {
     }
     std::vector<StoredConnection> stored;
     stream.list(stored, [&](StoredConnection& connection) { moveConnection(stream, connection); });
+    // Tables that were logged on one by one, all to the same place, share a connection again.
     std::vector<QEConnectionPtr> connections;
-    for (const StoredConnection& connection : stored)
-        connections.push_back(connectionFrom(connection, engine));
+    for (const StoredConnection& connection : stored) {
+        const auto same = static_cast<std::size_t>(std::ranges::find(stored, connection) - stored.begin());
+        connections.push_back(same < connections.size() ? connections[same]
+                                                        : connectionFrom(connection, engine));
+    }
     QESession session;
     moveTablesAndLinks(stream, connections, session);
     return session;

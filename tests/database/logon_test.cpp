@@ -57,6 +57,27 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     EXPECT_EQ(third->rows({u"t.n"}), "7\n");
 }
 
+TEST_F(Logon, ToOneTableServesTheReportUntilAnotherHasItsOwn) {
+    run("CREATE TABLE u AS SELECT 8 AS n; DROP DATABASE IF EXISTS other; CREATE DATABASE other;\n"
+        "\\connect other\nCREATE TABLE t AS SELECT 70 AS n; CREATE TABLE u AS SELECT 80 AS n;");
+    add(u"t");
+    add(u"u");
+    const LogOnInfo usual = postgresLogon().info;
+    LogOnInfo other = usual;
+    other.databaseName = u"other";
+    const auto rowsAfter = [&](std::size_t table, const LogOnInfo& info) {
+        EXPECT_EQ(database().setTableLogOnInfo(table, info), errors::none);
+        return document->rows({u"t.n", u"u.n"});
+    };
+    EXPECT_EQ(rowsAfter(0, other), "70|80\n");
+    EXPECT_EQ(rowsAfter(1, usual), "70|8\n");
+    EXPECT_EQ(rowsAfter(0, usual), "7|8\n");
+
+    // Once stored, two logons to one place are one again.
+    document = DatabaseReport::open(saveAndForget());
+    EXPECT_EQ(rowsAfter(0, other), "70|80\n");
+}
+
 TEST_F(Logon, AReportWithAnExpressionOpensBeforeItsLogon) {
     add(u"t");
     RDSQLExpressionFieldDefinition* next = nullptr;

@@ -157,10 +157,12 @@ TEST_P(Verifying, AnotherTableTakesThePlaceOrTheOldOneStays) {
 TEST_F(DatabaseTest, RelativePathsStartAtTheReport) {
     run("CREATE TABLE a (n INT); INSERT INTO a VALUES (1); CREATE VIEW \"b c\" AS SELECT n + 1 AS n FROM a;");
     add(u"");
+    std::filesystem::copy_file(folder.path("data.db"), folder.path("moved; {1}.db"));
+    run("UPDATE a SET n = 10;");
+    // The other table stays where it is.
     ASSERT_EQ(document->report().setTableLocation(0, u"moved; {1}.db", {}, {}), errors::none);
-    std::filesystem::rename(folder.path("data.db"), folder.path("moved; {1}.db"));
     ASSERT_TRUE(document->doSaveCopy(folder.text("report.rpt"), false, 0));
-    EXPECT_EQ(DatabaseReport::open(folder.text("report.rpt"))->rows({u"a.n", u"b_c.n"}), "1|2\n");
+    EXPECT_EQ(DatabaseReport::open(folder.text("report.rpt"))->rows({u"a.n", u"b_c.n"}), "1|11\n");
 }
 
 TEST_P(Verifying, ADamagedSessionIsRefusedOrSound) {

@@ -163,12 +163,11 @@ public:
             value = u"property";
             return errors::none;
         }
-        ErrorNumber setProperty(TextView, const CString&) override { return errors::none; }
         ErrorNumber getConnectText(CString& text) override {
             text = u"Server=x";
             return errors::none;
         }
-        ErrorNumber setConnectText(const CString&) override { return errors::none; }
+        ErrorNumber setDataFile(const CString&, const CString&) override { return errors::none; }
         ErrorNumber getDriverText(CString&) override { return errors::notSupported; }
         PathTable& table;
     };

@@ -18,6 +18,12 @@ struct OfTable : OfDatabase {
     DBDatabaseDefinition& databaseToChange() const { return changeable(database()); }
     // E_POINTER when there aren't so many any more.
     QETableRef& table() const { return existing(database().getTable(index)); }
+    QEObjectRef connectionToLogOn() const {
+        table();
+        QEObjectRef connection;
+        check(database().getConnectionToLogOn(index, connection));
+        return connection;
+    }
 
     WORD index;
 };
@@ -76,10 +82,10 @@ struct TableMembers {
     // --- Its connection. What changes here takes effect when the connection is used next.
     static CString ConnectBufferString(OfTable& place) { return locationOfTable(place).connectText; }
     static HRESULT ConnectBufferString(OfTable& place, TextView text) {
-        return place.table().getConnection().connection()->setConnectionString(text);
+        return place.connectionToLogOn().connection()->setConnectionString(text);
     }
     static CString DllName(OfTable& place) { return place.table().getConnection().getDllName(); }
-    static void DllName(OfTable& place, TextView name) { place.table().getConnection().setDllName(name); }
+    static void DllName(OfTable& place, TextView name) { place.connectionToLogOn().setDllName(name); }
     static CString DecriptiveName(OfTable& place) {
         return place.table().getConnection().getDescriptiveName();
     }

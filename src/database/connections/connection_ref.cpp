@@ -48,6 +48,14 @@ ErrorNumber QEObjectRef::create(const DBDatabaseDefinition* definition, QEObject
     return errors::none;
 }
 
+ErrorNumber QEObjectRef::copy(QEObjectRef& made) const {
+    if (ErrorNumber error = create(definition_, made)) return error;
+    made.setDllName(getDllName());
+    for (const QEPropertyPtr& property : getProperties()->items)
+        made.getProperties()->items.emplace_back(new QEProperty(*property));
+    return errors::none;
+}
+
 bool QEObjectRef::isEquivalentConnection(const QEObjectRef& other, QEMatchMode mode) const {
     return isSameConnection(other) || connection_->isEquivalent(*other.connection_, mode);
 }

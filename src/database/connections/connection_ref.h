@@ -31,6 +31,8 @@ public:
         : connection_(std::move(connection)), definition_(definition) {}
     // A new connection without driver or properties.
     static ErrorNumber create(const DBDatabaseDefinition* definition, QEObjectRef& made);
+    // One like this, which may then be changed without it.
+    ErrorNumber copy(QEObjectRef& made) const;
 
     const QEConnectionPtr& connection() const noexcept { return connection_; }
     bool isSameConnection(const QEObjectRef& other) const noexcept {

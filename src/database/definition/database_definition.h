@@ -152,6 +152,12 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber getCapability(DatabaseCapability capability, bool& answer) const;
     // tableNotFound for an index past the end.
     ErrorNumber getTableConnection(std::size_t index, QEObjectRef& connection) const;
+    // The connection of one table, for a change. Its neighbours on the same one may follow, except those with
+    // a logon of their own; where one must not, the table gets a copy first.
+    ErrorNumber getConnectionToChange(const QETableRef& table, bool neighboursFollow,
+                                      QEObjectRef& connection) const;
+    // For a logon to that table.
+    ErrorNumber getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const;
     ErrorNumber getTableSessionUserId(std::size_t index, CString& userId) const;
     ErrorNumber setTableSessionInfo(std::size_t index, TextView userId, TextView password);
     ErrorNumber getTableLogOnInfo(std::size_t index, LogOnInfo& info) const;

@@ -118,6 +118,28 @@ ErrorNumber DBDatabaseDefinition::getTableConnection(std::size_t index, QEObject
     return errors::none;
 }
 
+ErrorNumber DBDatabaseDefinition::getConnectionToChange(const QETableRef& table, bool neighboursFollow,
+                                                        QEObjectRef& connection) const {
+    connection = table.getConnection();
+    const bool isNeeded = std::ranges::any_of(tables_, [&](const auto& other) {
+        return other->table() != table.table() && other->getConnection().isSameConnection(connection) &&
+               (!neighboursFollow || other->hasOwnLogon);
+    });
+    if (!isNeeded) return errors::none;
+    QEObjectRef own;
+    if (ErrorNumber error = connection.copy(own)) return error;
+    table.table()->connection = own.connection();
+    connection = own;
+    return errors::none;
+}
+
+// Hosts log on to the first table and mean the report, or to each table by itself.
+ErrorNumber DBDatabaseDefinition::getConnectionToLogOn(std::size_t index, QEObjectRef& connection) const {
+    if (index >= tables_.size()) return setError(errors::tableNotFound);
+    tables_[index]->hasOwnLogon = true;
+    return getConnectionToChange(*tables_[index], true, connection);
+}
+
 ErrorNumber DBDatabaseDefinition::getTableSessionUserId(std::size_t index, CString& userId) const {
     QEObjectRef connection;
     if (ErrorNumber error = getTableConnection(index, connection)) return error;
@@ -127,7 +149,7 @@ ErrorNumber DBDatabaseDefinition::getTableSessionUserId(std::size_t index, CStri
 
 ErrorNumber DBDatabaseDefinition::setTableSessionInfo(std::size_t index, TextView userId, TextView password) {
     QEObjectRef connection;
-    if (ErrorNumber error = getTableConnection(index, connection)) return error;
+    if (ErrorNumber error = getConnectionToLogOn(index, connection)) return error;
     connection.setSessionInfo(userId, password);
     return errors::none;
 }
@@ -142,7 +164,7 @@ ErrorNumber DBDatabaseDefinition::getTableLogOnInfo(std::size_t index, LogOnInfo
 ErrorNumber DBDatabaseDefinition::setTableLogOnInfo(std::size_t index, const LogOnInfo& info,
                                                     bool writeEmptyPassword) {
     QEObjectRef connection;
-    if (ErrorNumber error = getTableConnection(index, connection)) return error;
+    if (ErrorNumber error = getConnectionToLogOn(index, connection)) return error;
     connection.writeLogOnInfo(info, writeEmptyPassword);
     return errors::none;
 }

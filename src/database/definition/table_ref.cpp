@@ -1,5 +1,6 @@
 #include "database/definition/table_ref.h"
 
+#include "database/definition/database_definition.h"
 #include "database/engine/code_maps.h"
 #include "database/engine/engine_errors.h"
 #include "foundation/errors/error_chain.h"
@@ -12,7 +13,8 @@ namespace {
 
 class ConnectionDriver final : public TableDriver {
 public:
-    explicit ConnectionDriver(QEObjectRef connection) : connection_(std::move(connection)) {}
+    ConnectionDriver(const QETableRef& table, DBDatabaseDefinition& definition)
+        : table_(table), definition_(definition), connection_(table.getConnection()) {}
 
     CString moduleName() const override { return connection_.getDllName(); }
     bool takesConnectionProperties() const override { return connection_.connection()->isFileConnection(); }
@@ -20,21 +22,24 @@ public:
         value = connection_.getProperty(name);
         return value.empty() ? errors::notSupported : errors::none;
     }
-    ErrorNumber setProperty(TextView name, const CString& value) override {
-        connection_.setProperty(name, value);
-        return errors::none;
-    }
     ErrorNumber getConnectText(CString& text) override {
         text = connection_.getConnectionString();
         return errors::none;
     }
-    ErrorNumber setConnectText(const CString& text) override { return connection_.setConnectionString(text); }
+    ErrorNumber setDataFile(const CString& path, const CString& connectText) override {
+        if (ErrorNumber error = definition_.getConnectionToChange(table_, false, connection_)) return error;
+        if (ErrorNumber error = connection_.setConnectionString(connectText)) return error;
+        connection_.setProperty(property_name::dataFile, path);
+        return errors::none;
+    }
     ErrorNumber getDriverText(CString& text) override {
         text = connection_.getDatabaseText();
         return errors::none;
     }
 
 private:
+    const QETableRef table_;
+    DBDatabaseDefinition& definition_;
     QEObjectRef connection_;
 };
 
@@ -85,7 +90,7 @@ CString QETableRef::location() const {
 }
 
 ErrorNumber QETableRef::getDriver(std::unique_ptr<TableDriver>& driver) {
-    driver = std::make_unique<ConnectionDriver>(getConnection());
+    driver = std::make_unique<ConnectionDriver>(*this, *definition_);
     return errors::none;
 }
 

@@ -36,6 +36,9 @@ public:
     CString dataFile() const override { return table_->dataFile; }
     ErrorNumber setDataFile(const CString& path) override;
 
+    // A host has logged on to this very table.
+    bool hasOwnLogon = false;
+
 private:
     ColumnRefPtr refer(const QEField& field) const;
 

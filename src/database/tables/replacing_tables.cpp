@@ -52,16 +52,6 @@ void adoptMomentTypes(const QETableRef& oldTable, const QETableRef& rows, bool b
     }
 }
 
-// A connection like the other, which may then be changed without it.
-ErrorNumber copyConnection(const QEObjectRef& from, const DBDatabaseDefinition& definition,
-                           QEObjectRef& copy) {
-    if (ErrorNumber error = QEObjectRef::create(&definition, copy)) return error;
-    copy.setDllName(from.getDllName());
-    for (const QEPropertyPtr& property : from.connection()->properties().items)
-        copy.getProperties()->items.emplace_back(new QEProperty(*property));
-    return errors::none;
-}
-
 }  // namespace
 
 ErrorNumber DBDatabaseDefinition::setTableLocation(ReportTable& table, const CString& location,
@@ -78,7 +68,7 @@ ErrorNumber DBDatabaseDefinition::setTableLocation(const CString& alias, const C
 
     // The other tables stay where they are.
     QEObjectRef connection;
-    if (ErrorNumber error = copyConnection(present->getConnection(), *this, connection)) return error;
+    if (ErrorNumber error = present->getConnection().copy(connection)) return error;
     if (ErrorNumber error = connection.setConnectionString(connectText)) return error;
     if (!driverName.empty() || !present->needsConnection()) connection.setDllName(driverName);
     if (!dataFile.empty() && connection.connection()->isFileConnection())
@@ -125,7 +115,7 @@ ErrorNumber DBDatabaseDefinition::replaceTable(QETablePtr oldTable, const QETabl
                                                const ReplaceOptions& options) {
     if (!newTable || findTableIndex(oldTable) < 0) return setError(errors::notSupported);
     // All that can fail comes before the report is touched.
-    const QETableRef replacement(newTable->clone(), this);
+    QETableRef replacement(newTable->clone(), this);
     replacement.table()->alias = oldTable->alias;
     const DatabaseOptionSettings& settings = getDatabaseOptions();
     if ((replacement.isStoredProcedure() && !settings.verifyStoredProceduresOnSetLocation) ||
@@ -147,7 +137,9 @@ ErrorNumber DBDatabaseDefinition::replaceTable(QETablePtr oldTable, const QETabl
 
     const bool isOutermost = !report().isChangingStructure();
     report().beginChangingReportStructure();
-    *tables_[static_cast<std::size_t>(index)] = replacement;
+    QETableRef& place = *tables_[static_cast<std::size_t>(index)];
+    replacement.hasOwnLogon = place.hasOwnLogon;
+    place = replacement;
     applyMapping(oldTable, mapping, !options.byPosition);
     ErrorNumber error = refreshProcedureParameters();
     // A formula that no longer compiles is an error of the next run, not of this change.

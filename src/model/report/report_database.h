@@ -23,10 +23,10 @@ public:
     // Whether properties such as "Data File" say where the data is.
     virtual bool takesConnectionProperties() const = 0;
     virtual ErrorNumber getProperty(TextView name, CString& value) = 0;
-    virtual ErrorNumber setProperty(TextView name, const CString& value) = 0;
     // Without the password.
     virtual ErrorNumber getConnectText(CString& text) = 0;
-    virtual ErrorNumber setConnectText(const CString& text) = 0;
+    // Of this table alone. An empty text leaves the rest of the connection as it is.
+    virtual ErrorNumber setDataFile(const CString& path, const CString& connectText) = 0;
     virtual ErrorNumber getDriverText(CString& text) = 0;
 };
 

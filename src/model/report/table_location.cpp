@@ -30,8 +30,7 @@ ErrorNumber RDReportDefinition::setTableLocation(WORD index, const CString& loca
 
     const bool keepsSubLocation = subLocation.empty() || subLocation == oldSubLocation;
     if (isRelocation && keepsSubLocation && driver->takesConnectionProperties()) {
-        if (ErrorNumber error = driver->setConnectText(connectText)) return error;
-        if (ErrorNumber error = driver->setProperty(dataFile, location)) return error;
+        if (ErrorNumber error = driver->setDataFile(location, connectText)) return error;
     } else {
         const CString& present = oldSubLocation.empty() ? oldLocation : oldSubLocation;
         const CString& wanted = !subLocation.empty() ? subLocation : !location.empty() ? location : present;
