@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "fields/formats/number_format.h"
+#include "formula/evaluator/arithmetic.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/number_text.h"
 #include "platform/text/characters.h"
@@ -14,11 +15,7 @@ namespace {
 
 using Format = RDNumericFieldFormatInstance;
 
-// Halves are rounded up even where a binary number lies a little below them.
-constexpr double half = 0.5000000001;
 constexpr LONG unitRounding = static_cast<LONG>(RoundingType::toUnit);
-constexpr LONG hundredthRounding = static_cast<LONG>(RoundingType::toHundredth);
-constexpr double powersOfTen[] = {1e0, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10};
 constexpr double largestPlain = 1e17;
 constexpr char16_t blanks[] = u"          ";
 constexpr char16_t zeros[] = u"0000000000";
@@ -35,16 +32,6 @@ struct NumberPieces {
 
 TextView decimalsOf(const char16_t* filling, std::size_t count) {
     return {filling, std::min<std::size_t>(count, Format::mostDecimalPlaces)};
-}
-
-// Drops the decimals from the given place on, without rounding.
-double cutDecimals(double engineNumber, int decimals) {
-    const double scaled = std::fabs(engineNumber) * powersOfTen[decimals] / 100;
-    const double nearest = std::round(scaled);
-    // Decimal fractions may lie a little below what they stand for.
-    const bool isWhole = std::fabs(scaled - nearest) <= scaled * 1e-14;
-    const double whole = isWhole ? nearest : std::floor(scaled);
-    return std::copysign(whole / powersOfTen[decimals] * 100, engineNumber);
 }
 
 void addCurrencySymbol(FormattedParts& parts, const Format& format, const NumberPlacement& placement) {
@@ -153,18 +140,8 @@ bool writeZero(FormattedParts& parts, const Format& format, const NumberPlacemen
 }  // namespace
 
 double roundEngineNumber(double engineNumber, RoundingType type) noexcept {
-    const LONG step = static_cast<LONG>(type);
-    const double magnitude = std::fabs(engineNumber);
-    double rounded = magnitude;
-    if (step >= hundredthRounding && type <= RoundingType::toMillion) {
-        const double unit = powersOfTen[step - hundredthRounding];
-        rounded = std::floor(magnitude / unit + half) * unit;
-    } else if (step >= 1 && step < hundredthRounding) {
-        const double whole = std::floor(magnitude);
-        const double scale = powersOfTen[hundredthRounding - step];
-        rounded = whole + std::floor((magnitude - whole) * scale + half) / scale;
-    }
-    return std::copysign(rounded, engineNumber);
+    const bool isKnown = type >= RoundingType::toTenBillionth && type <= RoundingType::toMillion;
+    return isKnown ? roundEngineNumber(engineNumber, unitRounding - static_cast<LONG>(type)) : engineNumber;
 }
 
 ErrorNumber writeNumber(FormattedParts& parts, double engineNumber, const Format& format,
@@ -180,7 +157,7 @@ ErrorNumber writeNumber(FormattedParts& parts, double engineNumber, const Format
     if (rounding >= RoundingType::toTenBillionth && rounding < RoundingType::toUnit) {
         const int roundedTo = unitRounding - static_cast<LONG>(rounding);
         if (decimals < roundedTo) {
-            value = cutDecimals(value, decimals);
+            value = truncateEngineNumber(value, decimals);
         } else {
             written = roundedTo;
         }

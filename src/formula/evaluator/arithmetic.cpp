@@ -1,5 +1,6 @@
 #include "formula/evaluator/arithmetic.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -11,14 +12,17 @@ namespace varnock {
 
 namespace {
 
+// All that are exact.
+constexpr double powersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
+                                  1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+
 bool isNear(double value, double meant) noexcept {
     return std::abs(value - meant) <= 1e-10 || compareNumbers(value, meant) == 0;
 }
 
 double toPlaces(double engineNumber, int decimals, bool rounds) {
     constexpr double mostDigits = 1e15;  // nothing that stands behind them counts
-    // Only whole powers of ten are exact.
-    const double scale = std::pow(10.0, std::abs(decimals - 2));
+    const double scale = powersOfTen[std::min(std::abs(decimals - 2), 22)];
     const double magnitude = std::abs(engineNumber);
     const double scaled = decimals > 2 ? magnitude * scale : magnitude / scale;
     if (!(scaled < mostDigits)) return engineNumber;
