@@ -128,6 +128,24 @@ TEST_F(Formulas, BranchAndLoop) {
     expect(basic, QVFormulaSyntax::basic);
 }
 
+TEST_F(Formulas, HaveRoomForTheirLongestText) {
+    addFormula(u"Sharing", u"global stringVar both := \"changed\"; 1");
+    const FormulaCase cases[] = {
+        {"ToText({Orders.Amount} * 24691357.8, \"0\", 0, \"\", \"\")", "\"123456789\""},
+        {"ToText({Orders.Amount} * 24691357.8, \"#,##0\", 0, \" and \", \"\")", "\"123 and 456 and 789\""},
+        {"ToText(CTime({Orders.Amount}, 0, 0), \"hh tt\", ReplicateString({Orders.Name}, 6))",
+         "\"05 AnnAnnAnnAnnAnnAnn\""},
+        // Wherever a variable is assigned.
+        {"local stringVar s; if Left(s := {Orders.Name}, 1) = \"A\" then s", "\"Ann\""},
+        {"local stringVar s; IIf((s := {Orders.Name}) = \"Ann\", \"yes \", \"no \") & s", "\"yes Ann\""},
+        {"local stringVar s; \"abc\"[Length(s := {Orders.Name})] & s", "\"cAnn\""},
+        {"local stringVar s := {Orders.Name}; if {Orders.Amount} < 0 and (s := \"\") = \"\" then 1; s",
+         "\"Ann\""},
+        {"global stringVar both := \"\"; {@Sharing}; both", "\"changed\""},
+    };
+    expect(cases);
+}
+
 TEST_F(Formulas, GiveTheSameInBothSyntaxes) {
     const struct {
         const char* first;

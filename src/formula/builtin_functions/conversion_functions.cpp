@@ -44,16 +44,16 @@ bool numberToText(FLFunctionCall& call) {
         format.decimalSymbol = u".";
         format.zeroValueString = RDNumericFieldFormatInstance::zeroLikeAnyNumber;
     }
+    LONG places = hasPicture ? std::min(decimalsOfPicture(picture), mostDecimals) : mostDecimals;
     if (call.has(next)) {
-        LONG places = 0;
-        if (!call.argument(next).isNumeric() || !call.whole(next, places) || places < 0 ||
-            places > mostDecimals) {
+        LONG given = 0;
+        if (!call.argument(next).isNumeric() || !call.whole(next, given) || given < 0 || given > mostDecimals)
             return call.fail(evaluationErrors::decimalPlaces);
-        }
-        format.setRoundingType(RoundingType::toTenBillionth);
-        format.setDecimalPlaces(static_cast<WORD>(places));
+        places = std::min(places, given);
         ++next;
     }
+    format.setRoundingType(RoundingType::toTenBillionth);
+    format.setDecimalPlaces(static_cast<WORD>(places));
     for (CString* separator : {&thousands, &decimals}) {
         if (!call.has(next)) break;
         if (!hasText(call, next)) return call.fail(evaluationErrors::badCode);

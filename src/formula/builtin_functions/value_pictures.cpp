@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "formula/evaluator/collections.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/text/number_text.h"
 #include "platform/locale/locale_items.h"
@@ -41,16 +42,19 @@ struct PictureRow {
     DWORD longest;
 };
 
+// Of a month or a day, in any language.
+constexpr DWORD longestName = 30;
+
 constexpr PictureRow pictures[] = {{u"yy", Picture::shortYear, 2},
                                    {u"yyyy", Picture::year, 4},
                                    {u"M", Picture::month, 2},
                                    {u"MM", Picture::paddedMonth, 2},
-                                   {u"MMM", Picture::shortMonthName, 11},
-                                   {u"MMMM", Picture::monthName, 25},
+                                   {u"MMM", Picture::shortMonthName, longestName},
+                                   {u"MMMM", Picture::monthName, longestName},
                                    {u"d", Picture::day, 2},
                                    {u"dd", Picture::paddedDay, 2},
-                                   {u"ddd", Picture::shortDayName, 18},
-                                   {u"dddd", Picture::dayName, 14},
+                                   {u"ddd", Picture::shortDayName, longestName},
+                                   {u"dddd", Picture::dayName, longestName},
                                    {u"h", Picture::hour12, 2},
                                    {u"hh", Picture::paddedHour12, 2},
                                    {u"H", Picture::hour24, 2},
@@ -195,6 +199,8 @@ std::u16string merged(TextView picture, TextView digits, TextView separator, boo
     bool hasDigit = false;
     std::size_t next = 0;
     for (const char16_t position : picture) {
+        // Nothing takes a text that long.
+        if (text.size() > std::size_t{longestText}) break;
         if (position == u',') {
             if (hasDigit && !hasExponent) text += separator;
             continue;
@@ -207,7 +213,27 @@ std::u16string merged(TextView picture, TextView digits, TextView separator, boo
     return text;
 }
 
+// For so many digits that have no place in the picture. They go on in groups as long as its first whole one.
+std::u16string positionsInFront(TextView picture, std::size_t count) {
+    std::u16string positions;
+    const std::size_t leading = picture.find(u',');
+    const std::size_t next = std::min(picture.find(u',', leading + 1), picture.size());
+    const std::size_t group = leading == TextView::npos ? 0 : next - leading - 1;
+    std::size_t placed = std::min(leading, group);
+    for (; count > 0; --count, ++placed) {
+        if (group > 0 && placed % group == 0) positions += u',';
+        positions += u'#';
+    }
+    std::ranges::reverse(positions);
+    return positions;
+}
+
 }  // namespace
+
+LONG decimalsOfPicture(TextView picture) {
+    const std::size_t point = picture.find(u'.');
+    return point == TextView::npos ? 0 : static_cast<LONG>(picture.size() - point - 1);
+}
 
 bool formatDatePicture(LONG day, TextView picture, CString& text) {
     return writePicture(day, 0, picture, true, false, {}, {}, text);
@@ -243,13 +269,10 @@ bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView 
     std::u16string fraction(mantissa.substr(std::min(numberPoint + 1, mantissa.size())));
     fraction.resize(fractionPicture.size(), u' ');
 
-    std::u16string positions(wholePicture);
     const auto count = static_cast<std::size_t>(std::ranges::count_if(wholePicture, isPosition));
-    if (count > whole.size()) {
-        whole.insert(0, count - whole.size(), u' ');
-    } else {
-        positions.insert(0, whole.size() - count, u'#');
-    }
+    if (count > whole.size()) whole.insert(0, count - whole.size(), u' ');
+    std::u16string positions = positionsInFront(wholePicture, whole.size() - count);
+    positions += wholePicture;
     std::u16string result = merged(positions, whole, thousandsSeparator, !exponent.empty());
     if (!fraction.empty())
         result.append(decimalSeparator).append(merged(fractionPicture, fraction, {}, false));

@@ -12,6 +12,8 @@ bool formatTimePicture(LONG seconds, TextView picture, TextView am, TextView pm,
 bool formatDateTimePicture(LONG day, LONG seconds, TextView picture, TextView am, TextView pm, CString& text);
 bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView decimalSeparator,
                         CString& number);
+// Behind the point of a number's picture.
+LONG decimalsOfPicture(TextView picture);
 
 // The most characters that the picture can yield.
 DWORD maxPictureLength(TextView picture, DWORD longestHalfOfDay, bool allowsDates, bool allowsTimes);

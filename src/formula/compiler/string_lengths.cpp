@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "fields/formats/number_format.h"
 #include "formula/builtin_functions/function_names.h"
 #include "formula/builtin_functions/function_table.h"
 #include "formula/builtin_functions/value_pictures.h"
@@ -10,6 +11,7 @@
 #include "formula/custom_functions/function_signature.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/errors/formula_error.h"
+#include "formula/evaluator/arithmetic.h"
 #include "formula/folding/tree_folder.h"
 #include "formula/function_libraries/library_call.h"
 #include "formula/function_libraries/library_types.h"
@@ -34,44 +36,93 @@ bool isTextual(const FLParseNode& node) {
 // The whole number of a literal; false for anything else.
 bool literalNumber(const FLParseNode* node, double& value) {
     if (!node || (node->kind != FLNodeKind::number && node->kind != FLNodeKind::integer)) return false;
-    value = std::max(0.0, std::floor(node->value.engineNumber() / 100.0));
+    value = std::max(0.0, std::floor(wholeIfNear(node->value.engineNumber() / 100.0)));
     return true;
 }
 
-const FLParseNode* at(const std::vector<FLParseNode*>& list, std::size_t index) {
-    return index < list.size() ? list[index] : nullptr;
-}
+// What a value is written with: the arguments of ToText, from the value on, with the sizes of those that are
+// texts.
+struct TextRequest {
+    std::span<FLParseNode* const> arguments;
+    std::span<const DWORD> sizes;
 
-DWORD literalLength(const FLParseNode* node, DWORD otherwise) {
-    return node && node->kind == FLNodeKind::string ? static_cast<DWORD>(node->text.length()) : otherwise;
-}
-
-DWORD charactersOfNumber(const FLParseNode& value, const std::vector<FLParseNode*>& options) {
-    const FLParseNode* second = at(options, 0);
-    const bool hasFormat = second && second->kind == FLNodeKind::string;
-    const std::size_t next = hasFormat ? 1 : 0;
-    DWORD separators = 5;
-    DWORD wholeDigits = 18;
-    DWORD decimals = 10;
-    double given = 0;
-    if (hasFormat) {
-        const TextView format = second->text;
-        separators = static_cast<DWORD>(std::ranges::count(format, u','));
-        const std::size_t point = format.find(u'.');
-        if (point == TextView::npos) {
-            wholeDigits = static_cast<DWORD>(format.empty() ? 0 : format.size() - 1);
-            decimals = 0;
-        } else {
-            wholeDigits = static_cast<DWORD>(std::min<std::size_t>(point, 18));
-            decimals = static_cast<DWORD>(format.size() - point - 1);
-        }
-    } else if (literalNumber(at(options, 0), given)) {
-        decimals = static_cast<DWORD>(std::min(given, 1000.0));
+    const FLParseNode& value() const { return *arguments[0]; }
+    const FLParseNode* at(std::size_t index) const {
+        return index < arguments.size() ? arguments[index] : nullptr;
     }
-    const DWORD separatorLength = literalLength(at(options, next + 1), 5);
-    const DWORD pointLength = literalLength(at(options, next + 2), 15);
-    const DWORD rest = value.type == FLType::currency ? 12 : 7;
-    return separators * separatorLength + decimals + wholeDigits + pointLength + rest;
+    bool hasPicture() const { return at(1) && at(1)->type == FLType::string; }
+    // One that isn't known yet can make any text.
+    bool hasKnownPicture() const { return at(1) && at(1)->kind == FLNodeKind::string; }
+    DWORD lengthOf(std::size_t index, DWORD otherwise) const {
+        return index < sizes.size() ? sizes[index] / 2 - 1 : otherwise;
+    }
+};
+
+DWORD charactersOfNumber(const TextRequest& request) {
+    constexpr DWORD wholeDigits = 18;
+    constexpr DWORD groups = (wholeDigits - 1) / 3;
+    const std::size_t decimalsAt = request.hasPicture() ? 2 : 1;
+    const DWORD separator = request.lengthOf(decimalsAt + 1, 5);
+    const DWORD point = request.lengthOf(decimalsAt + 2, 15);
+    // Signs and symbols.
+    const DWORD rest = request.value().type == FLType::currency ? 12 : 7;
+    if (request.hasPicture()) {
+        CString widest(std::u16string(wholeDigits, u'9'));
+        const std::u16string any(std::max(separator, point), u' ');
+        const bool isSound = applyNumberPicture(request.at(1)->text, TextView(any).substr(0, separator),
+                                                TextView(any).substr(0, point), widest);
+        return isSound ? static_cast<DWORD>(widest.length()) + rest : 0;
+    }
+    double decimals = RDNumericFieldFormatInstance::mostDecimalPlaces;
+    literalNumber(request.at(decimalsAt), decimals);
+    return groups * separator + static_cast<DWORD>(std::min(decimals, 1000.0)) + wholeDigits + point + rest;
+}
+
+// 0 when it may be any length.
+DWORD charactersOfText(const TextRequest& request) {
+    if (request.hasPicture() && !request.hasKnownPicture()) return 0;
+    constexpr DWORD longestHalfOfDay = 16;  // in any language
+    const DWORD half = std::max(request.lengthOf(2, longestHalfOfDay), request.lengthOf(3, longestHalfOfDay));
+    const auto moment = [&](bool hasDate, bool hasTime, DWORD standard) {
+        return request.hasPicture() ? maxPictureLength(request.at(1)->text, half, hasDate, hasTime)
+                                    : standard;
+    };
+    switch (request.value().type) {
+        case FLType::boolean:
+            return 14;
+        case FLType::number:
+        case FLType::currency:
+            return charactersOfNumber(request);
+        case FLType::date:
+            return moment(true, false, 60);
+        case FLType::time:
+            return moment(false, true, half + 20);
+        case FLType::dateTime:
+            return moment(true, true, half + 80);
+        default:
+            return 0;
+    }
+}
+
+DWORD sizeOfText(const TextRequest& request) {
+    if (request.value().type == FLType::string) return request.sizes[0];
+    const DWORD characters = charactersOfText(request);
+    return characters == 0 ? longest : bounded((double(characters) + 1) * 2);
+}
+
+DWORD sizeOfSubscript(const FLParseNode& node, DWORD whole) {
+    if (node.left->type == FLType::stringArray) return whole;
+    const FLParseNode& index = *node.right;
+    if (index.type == FLType::number) return 4;
+    if (index.kind == FLNodeKind::integerRange) {
+        const std::int64_t lower = index.value.asRange().lower.integerValue();
+        const std::int64_t upper = index.value.asRange().upper.integerValue();
+        const std::int64_t length = whole / 2 - 1;
+        if (lower >= 1 && upper >= 1 && lower <= length && upper <= length) {
+            return static_cast<DWORD>((std::abs(upper - lower) + 1) * 2 + emptyText);
+        }
+    }
+    return whole;
 }
 
 }  // namespace
@@ -89,6 +140,12 @@ FLStringLengthAnalyser::FLStringLengthAnalyser(FLFormulaInterface& environment,
 ErrorNumber FLStringLengthAnalyser::run(const FLParseNode* tree, DWORD& size) {
     size = std::max(sizeOf(tree), earlyExit_);
     return error_;
+}
+
+void FLStringLengthAnalyser::forgetSharedVariables() {
+    for (auto& [variable, size] : sizes_) {
+        if (variable->scope() != FLScope::local) size = longest;
+    }
 }
 
 DWORD FLStringLengthAnalyser::fail(const FLParseNode& node) {
@@ -117,6 +174,10 @@ void FLStringLengthAnalyser::assign(const FLParseNode& variable, DWORD size, boo
 DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
     if (!node) return emptyText;
     switch (node->kind) {
+        case FLNodeKind::field:
+            // A formula may run only now, and change the variables that it shares with this one.
+            if (node->field->isFormulaBased()) forgetSharedVariables();
+            break;
         case FLNodeKind::sequence: {
             DWORD size = emptyText;
             for (const FLParseNode* statement : sequenceElements(const_cast<FLParseNode*>(node))) {
@@ -141,6 +202,15 @@ DWORD FLStringLengthAnalyser::sizeOf(const FLParseNode* node) {
             --branches_;
             return std::max(then, otherwise);
         }
+        case FLNodeKind::logicalAnd:
+        case FLNodeKind::logicalOr:
+        case FLNodeKind::logicalImp:
+            // The right side may stay unread.
+            sizeOf(node->left.get());
+            ++branches_;
+            sizeOf(node->right.get());
+            --branches_;
+            return emptyText;
         case FLNodeKind::forLoop:
         case FLNodeKind::preTestedLoop:
         case FLNodeKind::whileWend:
@@ -190,7 +260,7 @@ DWORD FLStringLengthAnalyser::sizeOfTextual(const FLParseNode& node) {
             return static_cast<DWORD>(node.size);
         case FLNodeKind::previous:
         case FLNodeKind::next:
-            return static_cast<DWORD>(right->size);
+            return sizeOf(right);
         case FLNodeKind::variable: {
             const DWORD* size = variableSize(node);
             return size ? *size : fail(node);
@@ -205,27 +275,38 @@ DWORD FLStringLengthAnalyser::sizeOfTextual(const FLParseNode& node) {
             return size;
         }
         case FLNodeKind::elementAssignment: {
+            sizeOf(left->right.get());
             const DWORD size = sizeOf(right);
             assign(*left->left, size, right->kind == FLNodeKind::string, true);
             return size;
         }
-        case FLNodeKind::add:
-            if (node.type == FLType::stringArray) return std::max(sizeOf(left), sizeOf(right));
-            return bounded(double(sizeOf(left)) + sizeOf(right) - emptyText);
+        case FLNodeKind::add: {
+            const DWORD before = sizeOf(left);
+            const DWORD behind = sizeOf(right);
+            if (node.type == FLType::stringArray) return std::max(before, behind);
+            return bounded(double(before) + behind - emptyText);
+        }
         case FLNodeKind::concatenate: {
-            const auto side = [this](const FLParseNode& value) {
-                return value.type == FLType::string ? sizeOf(&value) : sizeOfText(value, {});
+            const auto side = [this](FLParseNode* value) {
+                const DWORD size = sizeOf(value);
+                return sizeOfText({{&value, 1}, {&size, 1}});
             };
-            return bounded(double(side(*left)) + side(*right) - emptyText);
+            const DWORD before = side(node.left.get());
+            return bounded(double(before) + side(node.right.get()) - emptyText);
         }
         case FLNodeKind::redim:
+            sizeOf(right);
             if (DWORD* size = variableSize(*left); size && loops_ == 0 && branches_ == 0) *size = emptyText;
             return emptyText;
         case FLNodeKind::redimPreserve:
+            sizeOf(right);
             return sizeOf(left);
         case FLNodeKind::subscript:
-        case FLNodeKind::variableSubscript:
-            return sizeOfSubscript(node, sizeOf(left));
+        case FLNodeKind::variableSubscript: {
+            const DWORD whole = sizeOf(left);
+            sizeOf(right);
+            return sizeOfSubscript(node, whole);
+        }
         case FLNodeKind::arrayLiteral:
             return left ? sizeOf(left) : longest;
         case FLNodeKind::alertMessage:
@@ -237,105 +318,54 @@ DWORD FLStringLengthAnalyser::sizeOfTextual(const FLParseNode& node) {
     }
 }
 
-DWORD FLStringLengthAnalyser::sizeOfSubscript(const FLParseNode& node, DWORD whole) {
-    if (node.left->type == FLType::stringArray) return whole;
-    const FLParseNode& index = *node.right;
-    if (index.type == FLType::number) return 4;
-    if (index.kind == FLNodeKind::integerRange) {
-        const std::int64_t lower = index.value.asRange().lower.integerValue();
-        const std::int64_t upper = index.value.asRange().upper.integerValue();
-        const std::int64_t length = whole / 2 - 1;
-        if (lower >= 1 && upper >= 1 && lower <= length && upper <= length) {
-            return static_cast<DWORD>((std::abs(upper - lower) + 1) * 2 + emptyText);
-        }
-    }
-    return whole;
-}
-
-DWORD FLStringLengthAnalyser::sizeOfText(const FLParseNode& value, const std::vector<FLParseNode*>& options) {
-    const FLParseNode* format = at(options, 0);
-    const bool hasFormat = format && format->kind == FLNodeKind::string;
-    DWORD characters = 0;
-    switch (value.type) {
-        case FLType::string:
-            return sizeOf(&value);
-        case FLType::boolean:
-            return 30;
-        case FLType::number:
-        case FLType::currency:
-            characters = charactersOfNumber(value, options);
-            break;
-        case FLType::date:
-            characters = hasFormat ? maxPictureLength(format->text, 0, true, false) : 60;
-            break;
-        case FLType::time:
-        case FLType::dateTime: {
-            const bool hasDate = value.type == FLType::dateTime;
-            const DWORD half = std::max(literalLength(at(options, 1), 10), literalLength(at(options, 2), 10));
-            characters =
-                hasFormat ? maxPictureLength(format->text, half, hasDate, true) : half + (hasDate ? 80 : 20);
-            break;
-        }
-        default:
-            return longest;
-    }
-    return characters == 0 ? longest : bounded((double(characters) + 1) * 2);
-}
-
 DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
     using namespace functionIds;
     const std::vector<FLParseNode*> arguments = listElements(call.right.get());
+    // Each of them once, whatever the function: any may assign a variable.
+    std::vector<DWORD> sizes;
+    for (const FLParseNode* argument : arguments) sizes.push_back(sizeOf(argument));
     const LONG id = call.left->functionId;
-    if (id == customFunctionCall) return sizeOfCustomCall(call, arguments);
+    if (id == customFunctionCall) return sizeOfCustomCall(call, std::move(sizes));
     const LONG textSize = functionInfo(id).textSize;
     if (textSize > 0) return static_cast<DWORD>(textSize);
     if (textSize == FunctionInfo::anySize) return longest;
-    if (textSize == FunctionInfo::asFirst) return sizeOf(at(arguments, 0));
-    const auto largestFrom = [&](std::size_t first, std::size_t step) {
-        DWORD size = emptyText;
-        for (std::size_t i = first; i < arguments.size(); i += step)
-            size = std::max(size, sizeOf(arguments[i]));
-        return size;
-    };
+    if (textSize == FunctionInfo::asFirst) return sizes[0];
     double number = 0;
     double length = 0;
     switch (id) {
         case Choose:
         case IIf:
-            return largestFrom(1, 1);
         case Switch:
-            return largestFrom(1, 2);
+            return *std::ranges::max_element(sizes);
         case CurrentFieldValue:
             return formula_.formattedField() ? formula_.formattedField()->valueLength() : longest;
         case Left:
         case Right:
-            return literalNumber(at(arguments, 1), number) ? bounded((number + 1) * 2) : longest;
+            return literalNumber(arguments[1], number) ? bounded((number + 1) * 2) : longest;
         case Replace: {
-            const double text = sizeOf(arguments[0]) - emptyText;
-            const double with = sizeOf(arguments[2]) - emptyText;
+            const double text = sizes[0] - emptyText;
+            const double with = sizes[2] - emptyText;
             // A text that isn't known yet may be as short as one character.
             const bool isLiteral = arguments[1]->kind == FLNodeKind::string;
             const double find = isLiteral ? arguments[1]->text.length() * 2.0 : 2.0;
-            if (find == 0 || find >= with) return bounded(text + emptyText);
+            if (find == 0 || find >= with) return sizes[0];
             const double times = std::floor(text / find);
             return bounded(times * with + (text - times * find) + emptyText);
         }
         case ToText:
-            return sizeOfText(*arguments[0], {arguments.begin() + 1, arguments.end()});
+            return sizeOfText({arguments, sizes});
         case ReplicateString:
-            return literalNumber(at(arguments, 1), number)
-                       ? bounded((double(sizeOf(arguments[0])) - emptyText) * number + emptyText)
+            return literalNumber(arguments[1], number)
+                       ? bounded((double(sizes[0]) - emptyText) * number + emptyText)
                        : longest;
         case Mid: {
-            const double text = sizeOf(arguments[0]);
-            if (!literalNumber(at(arguments, 1), number)) return longest;
-            if (number * 2 > text) return emptyText;
-            const double rest = text - 2 * std::max(0.0, number - 1);
+            if (!literalNumber(arguments[1], number)) return longest;
+            const double rest = sizes[0] - 2 * std::max(0.0, number - 1);
             if (arguments.size() < 3) return bounded(rest);
             return literalNumber(arguments[2], length) ? bounded(std::min((length + 1) * 2, rest)) : longest;
         }
         case Space:
-            return literalNumber(at(arguments, 0), number) ? bounded(number * 2 + emptyText) : longest;
+            return literalNumber(arguments[0], number) ? bounded(number * 2 + emptyText) : longest;
         case libraryFunctionCall: {
             UserFunctionInfo info;
             const bool isText = getUserFunctionInfo(static_cast<WORD>(call.left->libraryFunction), info) &&
@@ -352,16 +382,13 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
     }
 }
 
-DWORD FLStringLengthAnalyser::sizeOfCustomCall(const FLParseNode& call,
-                                               const std::vector<FLParseNode*>& arguments) {
+DWORD FLStringLengthAnalyser::sizeOfCustomCall(const FLParseNode& call, std::vector<DWORD> arguments) {
     auto& function = static_cast<RDFormulaFieldDefinitionBase&>(*call.left->field.get());
     const FLFunctionSignature* signature = function.getCompiledSignature();
     constexpr int mostCalls = 2000;
     if (!signature || !signature->definition || ++*calls_ > mostCalls) return longest;
-    std::vector<DWORD> sizes;
-    for (const FLParseNode* argument : arguments) sizes.push_back(sizeOf(argument));
     FLStringLengthAnalyser analyser(environment_, function, function.variables());
-    analyser.setArguments(std::move(sizes));
+    analyser.setArguments(std::move(arguments));
     analyser.calls_ = calls_;
     DWORD size = longest;
     if (ErrorNumber error = analyser.run(signature->definition.get(), size)) {

@@ -25,11 +25,10 @@ private:
     DWORD sizeOf(const FLParseNode* node);
     DWORD sizeOfTextual(const FLParseNode& node);
     DWORD sizeOfCall(const FLParseNode& call);
-    DWORD sizeOfCustomCall(const FLParseNode& call, const std::vector<FLParseNode*>& arguments);
-    DWORD sizeOfText(const FLParseNode& value, const std::vector<FLParseNode*>& format);
-    DWORD sizeOfSubscript(const FLParseNode& node, DWORD whole);
+    DWORD sizeOfCustomCall(const FLParseNode& call, std::vector<DWORD> arguments);
     void assign(const FLParseNode& variable, DWORD size, bool isLiteral, bool isElement);
     DWORD* variableSize(const FLParseNode& variable);
+    void forgetSharedVariables();
     DWORD fail(const FLParseNode& node);
 
     FLFormulaInterface& environment_;
