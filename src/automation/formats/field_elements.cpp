@@ -15,7 +15,7 @@ namespace {
 
 struct FieldElementMembers;
 
-// But for its font, its changes are made to the text itself, in whatever state the section is.
+// Changed in whatever state the section is; in its format event, looks hold for that record.
 class CMFieldElement final
     : public Automates<CZDualWrapperObject, IFieldElementFace<CMFieldElement, FieldElementMembers>>,
       public FieldFormatOwner,
@@ -36,7 +36,7 @@ public:
 
     // A job that runs goes on reading what the element needed before.
     template <class Change>
-    void change(Change&& apply) {
+    void change(Change&& apply, bool lasts) {
         RDReportDocument& document = documentOf(text());
         if (document.isProcessing()) {
             FieldCollector needed(FieldCollector::Choice::all, true);
@@ -44,9 +44,9 @@ public:
             for (RDFieldDefinition* field : needed.fields()) document.keepForJob(*field);
         }
         dropPages(document);
-        text().contentChanged();
+        text().beginElementChange(element());
         apply(element());
-        markChanged(document);
+        if (lasts) markChanged(document);
     }
     void announceText() {
         RDTextObjectChangeData record(text());
@@ -60,7 +60,7 @@ public:
     }
     RDSection& owningSection() override { return sectionOf(text()); }
     void changeFormat(const std::function<void(RDFieldFormat&)>& apply) override {
-        change([&](RDFieldElement& changed) { apply(changed.fieldFormat()); });
+        change([&](RDFieldElement& changed) { apply(changed.fieldFormat()); }, !text().isInFormatEvent());
     }
 
     // A font that is given as a whole is taken in every state, and told as a change of the text.
@@ -79,7 +79,8 @@ private:
     void showFont(LogicalFont& font) override {
         const bool isWhole = std::exchange(takesWholeFont_, false);
         if (!isWhole) requireEditable(owningSection());
-        text().setElementFont(element(), &font);
+        text().beginElementChange(element());
+        element().setFont(&font);
         if (isWhole) return announceText();
         if (text().isInFormatEvent()) return;
         CZTargetChangeData record(text());
@@ -105,8 +106,8 @@ struct FieldElementMembers : FieldFormatMembers {
     static COLORREF Color(RDFieldElement& element) { return element.colour(); }
     static void Color(CMFieldElement& wrapper, COLORREF colour) {
         requireEditable(wrapper.owningSection());
+        wrapper.text().beginElementChange(wrapper.element());
         wrapper.element().setColour(rgbOf(colour));
-        wrapper.text().contentChanged();
         wrapper.announceText();
     }
 
@@ -116,7 +117,7 @@ struct FieldElementMembers : FieldFormatMembers {
     static void FieldDefinition(CMFieldElement& wrapper, IFieldDefinition* given) {
         const FieldReference field = requireField(reportOf(wrapper.text()), given);
         RDFieldDefinition& shown = fieldForText(field);
-        wrapper.change([&](RDFieldElement& element) { element.setFieldDefinition(&shown); });
+        wrapper.change([&](RDFieldElement& element) { element.setFieldDefinition(&shown); }, true);
     }
 
     static auto DateWindowsDefaultType(FieldFormatOwner& owner) {
@@ -138,11 +139,14 @@ struct FieldElementMembers : FieldFormatMembers {
     }
     static void ConditionFormula(CMFieldElement& wrapper, Argument type, TextView text) {
         const ConditionId option = conditionOfType(conditionTypeOf(type));
-        RDFormatOptionsBase& record = recordFor(wrapper.element(), option);
+        recordFor(wrapper.element(), option);
         RDReportDocument& document = documentOf(wrapper.text());
-        wrapper.change([&](RDFieldElement& element) {
-            writeCondition(document, record, option, text, {.field = element.getFieldDefinition()});
-        });
+        wrapper.change(
+            [&](RDFieldElement& element) {
+                writeCondition(document, recordFor(element, option), option, text,
+                               {.field = element.getFieldDefinition()});
+            },
+            !wrapper.text().isInFormatEvent());
     }
 
     static LONG BeginPosition(CMFieldElement& wrapper) { return positions(wrapper).first; }

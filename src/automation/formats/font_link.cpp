@@ -16,9 +16,8 @@ HRESULT findPropertyNotifyPoint(IUnknown& source, CountedPtr<IConnectionPoint>& 
     return container ? container->FindConnectionPoint(IPropertyNotifySink::iid, point.out()) : E_NOINTERFACE;
 }
 
-}  // namespace
-
-LogicalFont* getFontForOleFont(FontManager& fonts, IFontDisp& font) {
+// None when the printer has no such font.
+LogicalFont* findFont(FontManager& fonts, IFontDisp& font) {
     Bstr name;
     CY size{};
     std::int16_t weight = 0;
@@ -36,28 +35,27 @@ LogicalFont* getFontForOleFont(FontManager& fonts, IFontDisp& font) {
 
 // With the name that the report asks for, not that of this machine's substitute: the next change would save
 // it.
-CountedPtr<IFontDisp> createOleFont(const LogicalFont& font) {
-    CountedPtr<IFontDisp> made;
-    check(varnockCreateFont(font.getFaceName().c_str(), made.out()));
-    made->put_Size(CY{font.size() * sizeUnitsPerTwip});
-    made->put_Weight(static_cast<std::int16_t>(font.weight()));
-    made->put_Italic(variantBool(font.italic()));
-    made->put_Underline(variantBool(font.underline()));
-    made->put_Strikethrough(variantBool(font.strikeout()));
-    return made;
+FontValues valuesOf(const LogicalFont& font) {
+    return {.name = font.getFaceName(),
+            .size = {font.size() * sizeUnitsPerTwip},
+            .weight = static_cast<std::int16_t>(font.weight()),
+            .italic = font.italic(),
+            .underline = font.underline(),
+            .strikethrough = font.strikeout()};
 }
 
-HRESULT advisePropertyNotifySink(IUnknown& source, IPropertyNotifySink& sink, DWORD& cookie) {
+HRESULT advise(IFontDisp& font, IPropertyNotifySink& sink, DWORD& cookie) {
     CountedPtr<IConnectionPoint> point;
-    const HRESULT result = findPropertyNotifyPoint(source, point);
+    const HRESULT result = findPropertyNotifyPoint(font, point);
     return failed(result) ? result : point->Advise(&sink, &cookie);
 }
 
-HRESULT unadvisePropertyNotifySink(IUnknown& source, DWORD cookie) {
+void unadvise(IFontDisp& font, DWORD cookie) {
     CountedPtr<IConnectionPoint> point;
-    const HRESULT result = findPropertyNotifyPoint(source, point);
-    return failed(result) ? result : point->Unadvise(cookie);
+    if (!failed(findPropertyNotifyPoint(font, point))) point->Unadvise(cookie);
 }
+
+}  // namespace
 
 class FontLink::Sink final : public InterfaceObject<IPropertyNotifySink> {
 public:
@@ -67,7 +65,7 @@ public:
         if (!link) return E_POINTER;
         const frame::Call call(link->owner_, IFontDisp::iid);
         try {
-            link->showFont(link->reportsFontFor(*link->font_));
+            link->change(link->reportsFontFor(*link->font_));
             return S_OK;
         } catch (...) {
             return call.failure();
@@ -86,30 +84,59 @@ FontLink::~FontLink() {
 }
 
 IFontDisp& FontLink::fontObject() {
-    if (!font_) connect(*createOleFont(existing(shownFont(), E_FAIL)));
+    if (!font_) {
+        CountedPtr<IFontDisp> made;
+        check(varnockCreateFont(existing(shownFont(), E_FAIL).getFaceName().c_str(), made.out()));
+        connect(*made);
+    }
     return *font_;
 }
 
 void FontLink::setFontObject(IFontDisp* font) {
     const LogicalFontPtr wanted(&reportsFontFor(existing(font, E_INVALIDARG)));
     if (font_ != font) connect(*font);
-    showFont(*wanted);
+    change(*wanted);
+}
+
+void FontLink::change(LogicalFont& font) {
+    // When the report refuses it, the object goes back to what the report has.
+    told_.reset();
+    showFont(font);
+    told_ = fontNow();
+}
+
+LogicalFont* FontLink::fontNow() noexcept {
+    try {
+        return shownFont();
+    } catch (...) {
+        return nullptr;
+    }
+}
+
+std::optional<FontValues> FontLink::takeNewValues() noexcept {
+    const frame::Call call(owner_, IFontDisp::iid);
+    LogicalFont* const font = fontNow();
+    if (!font || font == told_) return {};
+    told_ = font;
+    return valuesOf(*font);
 }
 
 void FontLink::connect(IFontDisp& font) {
     CountedPtr<Sink> sink(new Sink(*this));
     DWORD cookie = 0;
-    check(advisePropertyNotifySink(font, *sink, cookie));
+    check(advise(font, *sink, cookie));
     disconnectFont();
     font_ = &font;
     sink_ = std::move(sink);
     cookie_ = cookie;
+    followFontSource(font, *this);
 }
 
 void FontLink::disconnectFont() noexcept {
     if (!font_) return;
     sink_->link = nullptr;
-    unadvisePropertyNotifySink(*font_, cookie_);
+    leaveFontSource(*font_, *this);
+    unadvise(*font_, cookie_);
     sink_.reset();
     font_.reset();
 }
@@ -117,7 +144,7 @@ void FontLink::disconnectFont() noexcept {
 LogicalFont& FontLink::reportsFontFor(IFontDisp& font) const {
     const auto& document = static_cast<RDReportDocument&>(existing(owner_.getOwnerDocument()));
     FontManager& fonts = existing(existing(document.reportDefinition()).getFontCache());
-    return existing(getFontForOleFont(fonts, font), E_INVALIDARG);
+    return existing(findFont(fonts, font), E_INVALIDARG);
 }
 
 }  // namespace varnock

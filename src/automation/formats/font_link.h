@@ -1,23 +1,16 @@
 // The font object that hosts have of something in a report. What they change of it reaches the report.
 #pragma once
 
+#include "foundation/drawing/logical_font.h"
 #include "platform/com/stock_objects.h"
 
 namespace varnock {
 
 class CZCOMObject;
-class FontManager;
-class LogicalFont;
 
-// None when the printer has no such font.
-LogicalFont* getFontForOleFont(FontManager& fonts, IFontDisp& font);
-CountedPtr<IFontDisp> createOleFont(const LogicalFont& font);
-
-HRESULT advisePropertyNotifySink(IUnknown& source, IPropertyNotifySink& sink, DWORD& cookie);
-HRESULT unadvisePropertyNotifySink(IUnknown& source, DWORD cookie);
-
-// A base of the automation object. The font object doesn't keep that alive.
-class FontLink {
+// A base of the automation object. The font object doesn't keep that alive, and always tells the font that
+// the report has by now, whoever has changed it.
+class FontLink : private FontSource {
 public:
     FontLink(const FontLink&) = delete;
     FontLink& operator=(const FontLink&) = delete;
@@ -40,12 +33,18 @@ private:
     class Sink;
 
     void connect(IFontDisp& font);
+    void change(LogicalFont& font);
+    // None when what has the font is gone.
+    LogicalFont* fontNow() noexcept;
+    std::optional<FontValues> takeNewValues() noexcept override;
     LogicalFont& reportsFontFor(IFontDisp& font) const;
 
     CZCOMObject& owner_;
     CountedPtr<IFontDisp> font_;
     CountedPtr<Sink> sink_;
     DWORD cookie_ = 0;
+    // The report's font when the object was last the same.
+    LogicalFontPtr told_;
 };
 
 }  // namespace varnock

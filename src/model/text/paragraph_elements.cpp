@@ -44,15 +44,27 @@ RDFieldElement::RDFieldElement(RDFieldDefinition* field, LogicalFont* font, COLO
 }
 
 RDFieldElement::RDFieldElement(const RDFieldElement& other)
-    : RDParagraphElement(other), format_(other.format_) {
+    : RDParagraphElement(other), format_(other.fieldFormat()) {
     field_.set(other.field_.get());
 }
 
 void RDFieldElement::setFieldDefinition(RDFieldDefinition* field) {
+    resumeLooks();
     field_.set(field);
     // Formulas that don't fit the new field have no effect; the report's check tells about them.
     fontColour().compileConditions(field).ignore();
     format_.compileConditions(field).ignore();
+}
+
+void RDFieldElement::shadowLooks() {
+    if (formatOfRecord_) return;
+    ofRecord_ = makeCounted<RDFontColour>(fontColour());
+    formatOfRecord_ = makeCounted<RDFieldFormat>(format_);
+}
+
+void RDFieldElement::resumeLooks() noexcept {
+    ofRecord_.reset();
+    formatOfRecord_.reset();
 }
 
 bool RDFieldElement::applySystemDefaults() {

@@ -18,13 +18,14 @@ class RDSection;
 class RDParagraphElement : public CZObjectWithDependencies {
     VARNOCK_RUNTIME_CLASS(RDParagraphElement)
 
-    RDFontColour& fontColour() noexcept { return fontColour_; }
-    const RDFontColour& fontColour() const noexcept { return fontColour_; }
-    LogicalFont* font() const noexcept { return fontColour_.font.get(); }
-    COLORREF colour() const noexcept { return fontColour_.colour; }
+    // As in effect.
+    RDFontColour& fontColour() noexcept { return ofRecord_ ? *ofRecord_ : fontColour_; }
+    const RDFontColour& fontColour() const noexcept { return ofRecord_ ? *ofRecord_ : fontColour_; }
+    LogicalFont* font() const noexcept { return fontColour().font.get(); }
+    COLORREF colour() const noexcept { return fontColour().colour; }
     // The formulas stay.
-    void setFont(LogicalFont* font) { fontColour_.font = font; }
-    void setColour(COLORREF colour) { fontColour_.colour = colour; }
+    void setFont(LogicalFont* font) { fontColour().font = font; }
+    void setColour(COLORREF colour) { fontColour().colour = colour; }
 
     virtual bool isText() const { return false; }
     virtual bool isField() const { return false; }
@@ -48,10 +49,17 @@ protected:
     RDParagraphElement() = default;
     RDParagraphElement(const RDFontColour& fontColour, LONG characterSpacing)
         : characterSpacing(characterSpacing), fontColour_(fontColour) {}
-    RDParagraphElement(const RDParagraphElement&) = default;
+    RDParagraphElement(const RDParagraphElement& other)
+        : CZObjectWithDependencies(other),
+          characterSpacing(other.characterSpacing),
+          fontColour_(other.fontColour()) {}
     RDParagraphElement& operator=(const RDParagraphElement&) = delete;
 
     ErrorNumber loadFontColour(TslvStream& stream, RDReportDefinition& report);
+    const RDFontColour& storedFontColour() const noexcept { return fontColour_; }
+
+    // What a host changes for the current record; none at other times.
+    CountedPtr<RDFontColour> ofRecord_;
 
 private:
     friend class RDParagraph;
@@ -106,8 +114,12 @@ class RDFieldElement : public RDParagraphElement {
         if (!self_) self_ = std::make_shared<RDFieldElement*>(this);
         return self_;
     }
-    RDFieldFormat& fieldFormat() noexcept { return format_; }
-    const RDFieldFormat& fieldFormat() const noexcept { return format_; }
+    // As in effect.
+    RDFieldFormat& fieldFormat() noexcept { return formatOfRecord_ ? *formatOfRecord_ : format_; }
+    const RDFieldFormat& fieldFormat() const noexcept { return formatOfRecord_ ? *formatOfRecord_ : format_; }
+    // From now on, changes of its looks hold for the current record, until the stored ones are resumed.
+    void shadowLooks();
+    void resumeLooks() noexcept;
     // For a format that follows the user's settings; false when it doesn't.
     bool applySystemDefaults();
 
@@ -131,6 +143,7 @@ private:
 
     FieldReference field_{FieldClaim::use, this};
     RDFieldFormat format_;
+    CountedPtr<RDFieldFormat> formatOfRecord_;
     std::shared_ptr<RDFieldElement*> self_;
 };
 

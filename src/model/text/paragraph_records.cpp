@@ -97,7 +97,7 @@ ErrorNumber RDTextElement::save(TslvStream& stream) const {
         })) {
         return error;
     }
-    if (ErrorNumber error = fontColour().save(stream)) return error;
+    if (ErrorNumber error = storedFontColour().save(stream)) return error;
     return saveMark(stream, textEnd);
 }
 
@@ -131,7 +131,7 @@ ErrorNumber RDFieldElement::save(TslvStream& stream) const {
         })) {
         return error;
     }
-    if (ErrorNumber error = fontColour().save(stream)) return error;
+    if (ErrorNumber error = storedFontColour().save(stream)) return error;
     if (ErrorNumber error = format_.save(stream)) return error;
     return saveMark(stream, fieldEnd);
 }

@@ -386,17 +386,19 @@ void RDTextObject::releaseResources() {
     if (RDReportDefinition* report = getReportDefinition()) report->unregisterLoadedObject(*this);
 }
 
-void RDTextObject::setElementFont(RDFieldElement& element, LogicalFont* font) {
-    if (isInFormatEvent()) fontsBeforeFormat_.emplace_back(element.weakSelf(), element.font());
-    element.setFont(font);
+void RDTextObject::beginElementChange(RDFieldElement& element) {
     contentChanged();
+    if (!isInFormatEvent()) return element.resumeLooks();
+    element.shadowLooks();
+    hasShadowedElements_ = true;
 }
 
 void RDTextObject::releaseTemporaryState() {
     temporary_ = {};
-    for (; !fontsBeforeFormat_.empty(); fontsBeforeFormat_.pop_back()) {
-        const auto& [weak, font] = fontsBeforeFormat_.back();
-        if (const auto element = weak.lock()) (*element)->setFont(font.get());
+    if (std::exchange(hasShadowedElements_, false)) {
+        content_->forEachElement([](RDParagraphElement& element) {
+            if (element.isField()) static_cast<RDFieldElement&>(element).resumeLooks();
+        });
         contentChanged();
     }
     RDReportObject::releaseTemporaryState();
@@ -404,7 +406,7 @@ void RDTextObject::releaseTemporaryState() {
 
 bool RDTextObject::hasTemporaryState() const noexcept {
     return temporary_.text || temporary_.font || temporary_.colour || temporary_.alignment ||
-           temporary_.suppressIfDuplicated || temporary_.maxNumberOfLines || !fontsBeforeFormat_.empty() ||
+           temporary_.suppressIfDuplicated || temporary_.maxNumberOfLines || hasShadowedElements_ ||
            RDReportObject::hasTemporaryState();
 }
 

@@ -63,8 +63,8 @@ class RDTextObject : public RDReportObject {
     // None past the end.
     RDFieldElement* getEmbeddedFieldElement(WORD index) const;
     bool insertFieldElement(RDFieldDefinition* field, LogicalFont* font, COLORREF colour, LONG position);
-    // While the section is formatted, it holds for that record.
-    void setElementFont(RDFieldElement& element, LogicalFont* font);
+    // Comes before each change of a field's looks. While the section is formatted, they hold for that record.
+    void beginElementChange(RDFieldElement& element);
     // False when it isn't here.
     bool removeElement(const RDParagraphElement& element);
     bool getElementPosition(const RDParagraphElement& element, LONG& start, LONG& end) const;
@@ -138,8 +138,8 @@ private:
     mutable CountedPtr<const RDTextLayout> layout_;
     LONG reservedValue_ = 0;  // kept for other readers of the report
     Temporary temporary_;
-    // The own fonts of the fields that a host has given others for the current record, the oldest first.
-    std::vector<std::pair<std::weak_ptr<RDFieldElement*>, LogicalFontPtr>> fontsBeforeFormat_;
+    // A host has changed the looks of a field for the current record.
+    bool hasShadowedElements_ = false;
 
     CountedPtr<RDTextContent> makeContent();
 };

@@ -81,42 +81,66 @@ private:
 
 class StockFont final : public Automates<CCmdTarget, IFontDisp> {
 public:
-    explicit StockFont(TextView name) : name_(name) {}
+    explicit StockFont(TextView name) { values_.name = name; }
+
+    // None for the objects of others.
+    static CountedPtr<StockFont> of(IFontDisp& font) {
+        void* found = nullptr;
+        if (failed(font.QueryInterface(ownId, &found))) return {};
+        return CountedPtr<StockFont>::adopt(static_cast<StockFont*>(static_cast<IFontDisp*>(found)));
+    }
+    FontSource* source = nullptr;
 
     HRESULT get_Name(BSTR* out) override {
         if (!out) return E_POINTER;
-        *out = allocateBstr(name_);
+        *out = allocateBstr(current().name);
         return *out ? S_OK : E_OUTOFMEMORY;
     }
     HRESULT put_Name(BSTR name) override {
         if (bstrView(name).empty()) return E_INVALIDARG;
         try {
-            return put(name_, CString(bstrView(name)), nameId);
+            return put(&FontValues::name, CString(bstrView(name)), nameId);
         } catch (...) {
             return E_OUTOFMEMORY;
         }
     }
-    HRESULT get_Size(CY* out) override { return get(size_, out); }
+    HRESULT get_Size(CY* out) override { return get(current().size, out); }
     HRESULT put_Size(CY size) override {
         const bool fits = size.int64 >= smallest.int64 && size.int64 <= largest.int64;
-        return fits ? put(size_, size, sizeId) : E_INVALIDARG;
+        return fits ? put(&FontValues::size, size, sizeId) : E_INVALIDARG;
     }
-    HRESULT get_Bold(VARIANT_BOOL* out) override { return get(variantBool(weight_ > heaviestRegular), out); }
-    HRESULT put_Bold(VARIANT_BOOL on) override { return put(weight_, on ? bold : regular, boldId); }
-    HRESULT get_Italic(VARIANT_BOOL* out) override { return get(italic_, out); }
-    HRESULT put_Italic(VARIANT_BOOL on) override { return put(italic_, variantBool(on), italicId); }
-    HRESULT get_Underline(VARIANT_BOOL* out) override { return get(underline_, out); }
-    HRESULT put_Underline(VARIANT_BOOL on) override { return put(underline_, variantBool(on), underlineId); }
-    HRESULT get_Strikethrough(VARIANT_BOOL* out) override { return get(strikethrough_, out); }
+    HRESULT get_Bold(VARIANT_BOOL* out) override {
+        return get(variantBool(current().weight > heaviestRegular), out);
+    }
+    HRESULT put_Bold(VARIANT_BOOL on) override {
+        return put(&FontValues::weight, on ? bold : regular, boldId);
+    }
+    HRESULT get_Italic(VARIANT_BOOL* out) override { return get(variantBool(current().italic), out); }
+    HRESULT put_Italic(VARIANT_BOOL on) override { return put(&FontValues::italic, on != 0, italicId); }
+    HRESULT get_Underline(VARIANT_BOOL* out) override { return get(variantBool(current().underline), out); }
+    HRESULT put_Underline(VARIANT_BOOL on) override {
+        return put(&FontValues::underline, on != 0, underlineId);
+    }
+    HRESULT get_Strikethrough(VARIANT_BOOL* out) override {
+        return get(variantBool(current().strikethrough), out);
+    }
     HRESULT put_Strikethrough(VARIANT_BOOL on) override {
-        return put(strikethrough_, variantBool(on), strikethroughId);
+        return put(&FontValues::strikethrough, on != 0, strikethroughId);
     }
-    HRESULT get_Weight(std::int16_t* out) override { return get(weight_, out); }
+    HRESULT get_Weight(std::int16_t* out) override { return get(current().weight, out); }
     HRESULT put_Weight(std::int16_t weight) override {
-        return weight >= 0 && weight <= heaviest ? put(weight_, weight, weightId) : E_INVALIDARG;
+        return weight >= 0 && weight <= heaviest ? put(&FontValues::weight, weight, weightId) : E_INVALIDARG;
     }
     HRESULT get_Charset(std::int16_t* out) override { return get(charset_, out); }
-    HRESULT put_Charset(std::int16_t charset) override { return put(charset_, charset, charsetId); }
+    HRESULT put_Charset(std::int16_t charset) override {
+        charset_ = charset;
+        return tell(charsetId);
+    }
+
+protected:
+    IUnknown* findInterface(const IID& id) override {
+        return id == ownId ? static_cast<IFontDisp*>(this) : Automates::findInterface(id);
+    }
 
 private:
     enum : DISPID {
@@ -129,6 +153,8 @@ private:
         weightId,
         charsetId
     };
+    // Nobody else has it.
+    static constexpr IID ownId{0x6F2B9C41, 0x3D5E, 0x4A77, {0x9B, 0x10, 0x52, 0xC8, 0xE1, 0x7A, 0x4D, 0x36}};
     static constexpr std::int16_t regular = 400, heaviestRegular = 550, bold = 700, heaviest = 1000;
     // In ten-thousandths of a point: from one twip to as many as 15 bits count.
     static constexpr CY smallest{500}, largest{32767 * 500};
@@ -139,25 +165,38 @@ private:
         *out = value;
         return S_OK;
     }
-    // Also an equal value is told: what a report took of it in a format event is gone by the next one.
+    const FontValues& current() {
+        if (std::optional<FontValues> fresh = source ? source->takeNewValues() : std::nullopt)
+            values_ = std::move(*fresh);
+        return values_;
+    }
     template <class Value>
-    HRESULT put(Value& property, Value value, DISPID id) {
-        property = std::move(value);
+    HRESULT put(Value FontValues::*property, std::type_identity_t<Value> value, DISPID id) {
+        current();
+        values_.*property = std::move(value);
+        return tell(id);
+    }
+    // Also of an equal value: several may have the font, and not all of them as it is here.
+    HRESULT tell(DISPID id) {
         sinks_.notify(id);
         return S_OK;
     }
 
-    CString name_;
-    CY size_{100000};
-    std::int16_t weight_ = regular;
-    VARIANT_BOOL italic_ = VARIANT_FALSE;
-    VARIANT_BOOL underline_ = VARIANT_FALSE;
-    VARIANT_BOOL strikethrough_ = VARIANT_FALSE;
+    FontValues values_;
     std::int16_t charset_ = 1;
     PropertySinks sinks_{*this};
 };
 
 }  // namespace
+
+void followFontSource(IFontDisp& font, FontSource& source) noexcept {
+    if (const auto own = StockFont::of(font)) own->source = &source;
+}
+
+void leaveFontSource(IFontDisp& font, const FontSource& source) noexcept {
+    const auto own = StockFont::of(font);
+    if (own && own->source == &source) own->source = nullptr;
+}
 
 HRESULT varnockCreateFont(const char16_t* name, IFontDisp** out) noexcept {
     if (!out) return E_POINTER;

@@ -1,7 +1,10 @@
 // The fonts, pictures and colours that hosts make and hand to reports.
 #pragma once
 
+#include <optional>
+
 #include "platform/com/stock_objects_interfaces.h"
+#include "platform/text/string.h"
 
 namespace varnock {
 
@@ -13,6 +16,31 @@ HRESULT varnockCreatePicture(const void* bytes, std::size_t count, IPictureDisp*
 // STG_E_FILENOTFOUND when the file can't be opened.
 HRESULT varnockLoadPicture(const char16_t* path, IPictureDisp** out) noexcept;
 }
+
+// What a font object says of itself.
+struct FontValues {
+    CString name;
+    CY size{100000};  // ten-thousandths of a point
+    std::int16_t weight = 400;
+    bool italic = false;
+    bool underline = false;
+    bool strikethrough = false;
+};
+
+// What has the font that a font object stands for.
+class FontSource {
+public:
+    // Asked before each use of the object; nothing when that is up to date.
+    virtual std::optional<FontValues> takeNewValues() noexcept = 0;
+
+protected:
+    ~FontSource() = default;
+};
+
+// For objects of varnockCreateFont; others keep what their host has given them. The last one to follow
+// counts.
+void followFontSource(IFontDisp& font, FontSource& source) noexcept;
+void leaveFontSource(IFontDisp& font, const FontSource& source) noexcept;
 
 // Red, green and blue pass; 0x800000nn is a colour of the desktop. E_INVALIDARG for anything else.
 HRESULT translateOleColor(COLORREF colour, COLORREF& rgb) noexcept;
