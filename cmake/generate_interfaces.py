@@ -8,6 +8,8 @@ import sys
 from dataclasses import dataclass, field
 from pathlib import Path
 
+from host_classes import HostClasses, comment_lines
+
 # The type's name in C++ and as a value.
 TYPES = {
     'short': ('std::int16_t', 'VT_I2'),
@@ -40,12 +42,12 @@ KINDS = {
 PASSING = ('in', 'optional', 'inout', 'out')
 RESERVED = {'default', 'delete', 'new', 'operator', 'register', 'template', 'this', 'private', 'public', 'class',
             'export', 'out', 'call', 'iid'}
-# The folder whose interfaces get faces.
+# The folder whose interfaces get faces, and classes for hosts.
 FACED_FOLDER = 'automation'
 MAX_PARAMETERS = 16
 GUID = r'\{([0-9A-Fa-f]{8})-([0-9A-Fa-f]{4})-([0-9A-Fa-f]{4})-([0-9A-Fa-f]{4})-([0-9A-Fa-f]{12})\}'
-HEADING = re.compile(rf'(enum|block) (\w+)$|(dual|custom|events|declare) (\w+) {GUID}$|'
-                     rf'class (\w+) {GUID} (\w+)( \w+)?$')
+HEADING = re.compile(rf'(enum|flags|block) (\w+)$|(dual|custom|events|declare) (\w+) {GUID}$|'
+                     rf'(creatable )?class (\w+) {GUID} (\w+)( \w+)?$')
 MEMBER = re.compile(r'((?:(?:get|put|putref) )*(?:get|put|putref|method))\s+(0x[0-9A-Fa-f]+|-?\d+)?\s*'
                     r'([A-Za-z_]\w*)\s*(?:\((.*)\))?\s*(\w+)?$')
 PARAMETER = re.compile(r'(?:(in|optional|inout|out)\s+)?(\w+)\s+(\w+)(?:\s*=\s*(-?\w+))?$')
@@ -66,6 +68,7 @@ class Member:
     name: str
     parameters: list
     result: str  # '' for none
+    comment: str = ''
 
     def method(self):
         return self.name if self.kind == 'method' else f'{self.kind}_{self.name}'
@@ -86,6 +89,10 @@ class Type:
     members: list = field(default_factory=list)
     interface: str = ''  # of a class, as its events
     events: str = ''
+    comment: str = ''
+    comments: dict = field(default_factory=dict)  # of an enumeration's members
+    is_combined: bool = False  # an enumeration whose values hosts add up
+    is_creatable: bool = False
 
 
 class Fault(Exception):
@@ -137,30 +144,35 @@ class Descriptions:
 
     def read(self, file):
         current = None
+        comment = []  # what stands right above, and behind
         for number, line in enumerate(file.read_text().splitlines(), 1):
-            text = line.split('#')[0].rstrip()
+            text, mark, remark = line.partition('#')
+            text = text.rstrip()
+            comment = [*comment, remark.strip()] if mark else comment if text else []
             if not text:
                 continue
             try:
                 if text[0].isspace():
-                    self.add_line(current, text.strip(), f'{file}:{number}')
+                    self.add_line(current, text.strip(), f'{file}:{number}', ' '.join(comment))
                 else:
-                    current = self.add_heading(text, file)
+                    current = self.add_heading(text, file, ' '.join(comment))
             except Fault as fault:
                 sys.exit(f'{file}:{number}: {fault}')
+            comment = []
 
-    def add_heading(self, text, file):
+    def add_heading(self, text, file, comment):
         match = HEADING.match(text)
         if not match:
             raise Fault(f'"{text}" begins nothing that is known')
         groups = match.groups()
         if groups[0]:
-            made = Type(groups[0], groups[1], file)
+            made = Type('block' if groups[0] == 'block' else 'enum', groups[1], file, is_combined=groups[0] == 'flags')
         elif groups[2]:
             made = Type(groups[2], groups[3], file, guid_of(groups[4:9]))
         else:
-            made = Type('class', groups[9], file, guid_of(groups[10:15]), interface=groups[15],
-                        events=(groups[16] or '').strip())
+            made = Type('class', groups[10], file, guid_of(groups[11:16]), interface=groups[16],
+                        events=(groups[17] or '').strip(), is_creatable=bool(groups[9]))
+        made.comment = comment
         if made.kind == 'declare':
             made.kind = 'dual'
             self.declared.setdefault(made.name, made)
@@ -170,7 +182,7 @@ class Descriptions:
         self.types[made.name] = made
         return made
 
-    def add_line(self, current, text, place):
+    def add_line(self, current, text, place, comment):
         if not current or current.kind == 'class':
             raise Fault(f'"{text}" belongs to nothing')
         words = text.split()
@@ -178,10 +190,13 @@ class Descriptions:
             if len(words) != 2:
                 raise Fault(f'"{text}" is no name with its value')
             current.members.append((words[0], int(words[1], 0)))
+            current.comments[words[0]] = comment
         elif words[0] == 'include':
             current.members.append(Inclusion(words[1], place))
         else:
-            current.members += parse_members(text, current.kind not in ('custom', 'block'))
+            for member in parse_members(text, current.kind not in ('custom', 'block')):
+                member.comment = comment
+                current.members.append(member)
 
     def finish(self):
         """When all files are read."""
@@ -278,11 +293,15 @@ class Descriptions:
             if type_.kind != 'block':
                 out.append('')
             if type_.kind == 'enum':
-                out += ['namespace host {', f'enum {type_.name} : LONG {{']
-                out += [f'    {name} = {value},' for name, value in type_.members]
+                out += ['namespace host {', *comment_lines(type_.comment), f'enum {type_.name} : LONG {{']
+                for name, value in type_.members:
+                    out += [*comment_lines(type_.comments[name], '    '), f'    {name} = {value},']
                 out += ['};', f'extern const EnumerationDescription describe{type_.name};',
-                        f'inline const EnumerationDescription& describe({type_.name}) {{ return describe{type_.name}; }}',
-                        '}  // namespace host']
+                        f'inline const EnumerationDescription& describe({type_.name}) {{ return describe{type_.name}; }}']
+                if type_.is_combined:
+                    out += [f'constexpr {type_.name} operator|({type_.name} a, {type_.name} b) {{',
+                            f'    return static_cast<{type_.name}>(LONG{{a}} | LONG{{b}});', '}']
+                out.append('}  // namespace host')
             elif type_.kind == 'class':
                 out += [f'inline constexpr CLSID CLSID_{type_.name}{type_.guid};',
                         f'extern const CoclassDescription describe{type_.name};']
@@ -403,6 +422,14 @@ def main():
         write(header.with_suffix('.cpp'), descriptions.source(file, described))
         if file.relative_to(root).parts[0] == FACED_FOLDER:
             write(output / descriptions.include_path(file, '_faces.h'), descriptions.faces(file, described))
+    if files[0].relative_to(root).parts[0] == FACED_FOLDER:
+        fonts_and_pictures = Descriptions(root)
+        fonts_and_pictures.read(root / 'platform/com/stock_objects.interfaces')
+        types = descriptions.types | {name: fonts_and_pictures.types[name] for name in sorted(STOCK_OBJECTS)}
+        classes, members = HostClasses(types).headers(descriptions.include_path(file) for file in files)
+        write(output / FACED_FOLDER / 'host_classes.h', classes)
+        write(output / FACED_FOLDER / 'host_members.h', members)
 
 
-main()
+if __name__ == '__main__':
+    main()

@@ -10,14 +10,10 @@ add_custom_target(library DEPENDS ${installed})
 configure_file(cmake/varnock.pc.in varnock.pc @ONLY)
 install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/pkgconfig)
 
-# The headers of all interfaces that hosts call, and one that includes them.
+# The headers of all interfaces that hosts call, and of the classes by which they do.
 set(generated ${CMAKE_BINARY_DIR}/interfaces/src)
-file(GLOB_RECURSE described RELATIVE ${PROJECT_SOURCE_DIR}/src CONFIGURE_DEPENDS src/automation/*.interfaces)
-list(TRANSFORM described REPLACE "(.+)\\.interfaces$" "#include \"\\1_interfaces.h\"\n")
-list(JOIN described "" includes)
-file(CONFIGURE OUTPUT ${generated}/automation/all_interfaces.h CONTENT "#pragma once\n\n${includes}")
 install(DIRECTORY ${generated}/automation ${generated}/platform DESTINATION include/varnock
-    FILES_MATCHING PATTERN *_interfaces.h)
+    FILES_MATCHING PATTERN *_interfaces.h PATTERN host_*.h)
 
 # varnock_install_header(file folder)
 # Installs a header with those of src/ that it includes.

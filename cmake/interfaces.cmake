@@ -23,11 +23,14 @@ function(varnock_interfaces target root folder)
       list(APPEND generated ${output}/${path}.h)
     endif()
   endforeach()
+  if(folder STREQUAL automation)
+    list(APPEND generated ${output}/automation/host_classes.h ${output}/automation/host_members.h)
+  endif()
   set(generator ${PROJECT_SOURCE_DIR}/cmake/generate_interfaces.py)
   add_custom_command(
       OUTPUT ${generated}
-      COMMAND ${PYTHON} ${generator} ${PROJECT_SOURCE_DIR}/${root} ${output} ${descriptions}
-      DEPENDS ${generator} ${descriptions}
+      COMMAND ${PYTHON} -B ${generator} ${PROJECT_SOURCE_DIR}/${root} ${output} ${descriptions}
+      DEPENDS ${generator} ${PROJECT_SOURCE_DIR}/cmake/host_classes.py ${descriptions}
       COMMENT "Interfaces of ${root}/${folder}"
       VERBATIM)
   target_sources(${target} PRIVATE ${generated})

@@ -7,60 +7,27 @@
 //     const std::string title = report.call(&IReport::get_ReportTitle);
 #pragma once
 
-#include <cstdio>
-#include <stdexcept>
 #include <string>
 #include <tuple>
 #include <utility>
 
-#include "automation/all_interfaces.h"
-#include "automation/server/entry_points.h"
+#include "automation/host_classes.h"
+#include "automation/server/create_object.h"
 #include "platform/com/error_info.h"
 #include "platform/com/persistence.h"
 #include "platform/com/safe_array.h"
 #include "platform/com/stock_objects.h"
+#include "platform/hosts/arguments.h"
+#include "platform/hosts/elements.h"
+#include "platform/hosts/listening.h"
 #include "platform/text/code_page.h"
 
 namespace varnock {
 
-// A call that failed, with what the library said about it.
-class CallError : public std::runtime_error {
-public:
-    explicit CallError(HRESULT failure) : runtime_error(takeText(failure)), result(failure) {}
-
-    HRESULT result;
-
-private:
-    static std::string takeText(HRESULT failure) {
-        Bstr text;
-        if (const CountedPtr<IErrorInfo> error = getErrorInfo()) error->GetDescription(text.out());
-        if (!text.view().empty()) return toUtf8(text.view());
-        switch (failure) {
-            case E_INVALIDARG:
-                return "An argument is not valid here.";
-            case DISP_E_TYPEMISMATCH:
-                return "An argument has the wrong type.";
-            case DISP_E_BADINDEX:
-                return "There is no such item.";
-            case E_ACCESSDENIED:
-                return "Not possible in the report's present state.";
-            case E_POINTER:
-                return "The object, or one that it needs, is not there.";
-            default:
-                char number[32];
-                std::snprintf(number, sizeof number, "Failure 0x%08X.", static_cast<unsigned>(failure));
-                return number;
-        }
-    }
-};
-
-inline void throwIfFailed(HRESULT result) {
-    if (failed(result)) throw CallError(result);
-}
-
-// For an optional argument in front of one that is given.
-inline constexpr struct Omitted {
-} omitted;
+// The former way to call, until everything uses the classes of varnock::host.
+using CallError = host::Error;
+using host::Omitted;
+using host::omitted;
 
 template <class Interface>
 class Ref;
@@ -113,6 +80,8 @@ template <>
 struct Passed<VARIANT> {
     Passed(Omitted = {}) : value(Variant::missing()) {}
     Passed(const VARIANT& given) : value(given) {}
+    template <std::same_as<host::Value> Given>
+    Passed(const Given& given) : value(given.variant()) {}
     Passed(const char* given) : value(fromUtf8(given)) {}
     Passed(std::string_view given) : value(fromUtf8(given)) {}
     Passed(const char16_t* given) : value(given) {}
@@ -201,31 +170,11 @@ private:
     }
 };
 
-// An object of one of the classes that hosts make: CLSID_Application, CLSID_ParameterValue ...
-template <class Interface>
-Ref<Interface> createObject(const CLSID& classId) {
-    void* made = nullptr;
-    throwIfFailed(DllGetClassObject(classId, IClassFactory::iid, &made));
-    const auto factory = CountedPtr<IClassFactory>::adopt(static_cast<IClassFactory*>(made));
-    throwIfFailed(factory->CreateInstance(nullptr, Interface::iid, &made));
-    return CountedPtr<Interface>::adopt(static_cast<Interface*>(made));
-}
-
 // A host's first object. The last one unloads the library's modules, so a server keeps one for its lifetime.
 inline Ref<IApplication> createApplication() {
     return createObject<IApplication>(CLSID_Application);
 }
 
-// For the members that take several values as one, such as the fields of a link.
-template <class... Given>
-Variant arrayOf(const Given&... given) {
-    Variant array;
-    array.array = safeArrayCreateVector(VT_VARIANT, 0, sizeof...(Given));
-    if (!array.array) throw CallError(E_OUTOFMEMORY);
-    array.vt = VT_ARRAY | VT_VARIANT;
-    [[maybe_unused]] auto* element = static_cast<VARIANT*>(array.array->data);
-    ((*element++ = calling::Passed<VARIANT>(given).value.detach()), ...);
-    return array;
-}
+using host::arrayOf;
 
 }  // namespace varnock

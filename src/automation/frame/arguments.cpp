@@ -14,6 +14,7 @@
 #include "model/report/report_definition.h"
 #include "platform/base/date_fields.h"
 #include "platform/com/safe_array.h"
+#include "platform/com/stock_objects_interfaces.h"
 
 namespace varnock {
 
@@ -167,7 +168,11 @@ FieldReference requireField(RDReportDefinition& report, const Argument& field, O
 }
 
 FieldReference requireField(RDReportDefinition& report, IUnknown* field, Outcome failure) {
-    return requireField(report, Argument(Variant(field)), failure);
+    const auto name = queryInterface<IFieldName>(field);
+    if (!name) return requireField(report, Argument(Variant(field)), failure);
+    Bstr text;
+    require(succeeded(name->get_Text(text.out())), E_OUTOFMEMORY);
+    return requireField(report, Argument(Variant(text.view())), failure);
 }
 
 }  // namespace varnock

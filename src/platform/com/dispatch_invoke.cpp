@@ -1,4 +1,5 @@
 #include "platform/com/error_info.h"
+#include "platform/com/field_name.h"
 #include "platform/com/interface_description.h"
 
 namespace varnock {
@@ -113,6 +114,11 @@ private:
         VARIANT& value = values_[index];
         value.reference = nullptr;
         if (object.vt == VT_EMPTY) return S_OK;
+        // What members take as any object is a field of the report, which hosts may also name.
+        if (object.vt == VT_BSTR && type.type == VT_DISPATCH && !type.interface) {
+            object = Variant(createFieldName(object.textView()).get());
+            if (!object.dispatch) return E_OUTOFMEMORY;
+        }
         if (!isObjectType(object.vt)) return DISP_E_TYPEMISMATCH;
         if (!object.unknown) return S_OK;
         const IID& wanted = type.interface             ? *type.interface->id

@@ -202,7 +202,7 @@ protected:
             add(u"{Orders.Price}", 1, 0, 2, 40, 60, 180, 65537, -1, 1e300, true, u"", u"Suppress",
                 u"{Customers.Logo}", u"{#SoFar}", u"Sum({@Amount}, {Orders.Ordered}, \"annually\")",
                 Variant(), Variant::missing(), Variant::fromDate(45000.5), Variant::fromDate(1e9), CY{1},
-                arrayOf(), arrayOf(1, "a"));
+                arrayOf().variant(), arrayOf(1, "a").variant());
             addObjects(all, IFieldDefinition::description);
             add(strangers.front().get(), static_cast<IUnknown*>(sectionOf(report, "RH").get()));
         } else {

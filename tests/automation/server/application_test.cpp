@@ -83,9 +83,9 @@ TEST_F(Application, RegistersItsClassesAndTakesThemOutAgain) {
 TEST_F(Application, MakesListsOfParameterValues) {
     CLSID id;
     ASSERT_EQ(classIdFromProgramId(u"VarnockRuntime.ParameterValues.9", id), S_OK);
-    const auto values = createObject<IParameterValues>(id);
-    const auto value =
-        createObject<IParameterValue>(CLSID_ParameterValue).call(&IParameterValue::put_StartValue, "a");
+    const Ref<IParameterValues> values = createObject<IParameterValues>(id);
+    const auto value = Ref<IParameterValue>(createObject<IParameterValue>(CLSID_ParameterValue))
+                           .call(&IParameterValue::put_StartValue, "a");
     values.call(&IParameterValues::Add, value).call(&IParameterValues::Add, value);
     const auto before = values.call(&IParameterValues::get__NewEnum).as<IEnumVARIANT>();
     values.call(&IParameterValues::Delete, 1);

@@ -283,7 +283,7 @@ TEST_F(ReportForHosts, IsKeptInAContainersStorage) {
     ASSERT_EQ(report.as<IPersistStorage>()->Save(storage.get(), false), S_OK);
     ASSERT_EQ(storage->Commit(0), S_OK);
 
-    const auto embedded = createObject<IPersistStorage>(CLSID_Report);
+    const Ref<IPersistStorage> embedded = createObject<IPersistStorage>(CLSID_Report);
     EXPECT_EQ(failureOf([&] { embedded.as<IReport>().call(&IReport::get_Sections); }).result, E_POINTER);
     ASSERT_EQ(embedded->Load(storage.get()), S_OK);
     EXPECT_EQ(embedded->IsDirty(), S_FALSE);
@@ -297,7 +297,7 @@ TEST_F(ReportForHosts, IsKeptInAContainersStorage) {
         S_OK);
     stream->Write(bytes.data(), static_cast<ULONG>(bytes.size()), nullptr);
     stream->Seek(0, SeekOrigin{}, nullptr);
-    const auto streamed = createObject<IPersistStreamInit>(CLSID_Report);
+    const Ref<IPersistStreamInit> streamed = createObject<IPersistStreamInit>(CLSID_Report);
     ASSERT_EQ(streamed->Load(stream.get()), S_OK);
     EXPECT_EQ(printedRows(streamed.as<IReport>()), expected);
 }

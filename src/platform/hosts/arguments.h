@@ -1,0 +1,64 @@
+// How the classes of hosts take their arguments, so that a wrong one doesn't compile.
+#pragma once
+
+#include "platform/hosts/value.h"
+
+namespace varnock::host {
+
+// Nothing but a bool: a text or a number would silently count as true.
+class Flag {
+public:
+    template <std::same_as<bool> Bool>
+    Flag(Bool value) noexcept : value_(variantBool(value)) {}
+    operator VARIANT_BOOL() const noexcept { return value_; }
+
+private:
+    VARIANT_BOOL value_;
+};
+
+// An object of that class, or of any other that has its interface.
+template <class Class>
+class Given {
+public:
+    using Interface = typename Class::Interface;
+
+    Given(const Object& object) {
+        if (object) object_ = object.as<Interface>();
+    }
+    operator Interface*() const noexcept { return object_.get(); }
+
+private:
+    CountedPtr<Interface> object_;
+};
+
+// A field of the report, or its name as formulas write it: "{Orders.Region}".
+class GivenField {
+public:
+    GivenField(const Object& field);
+    template <calling::Text Name>
+    GivenField(const Name& name) : field_(named(name)) {}
+    operator IDispatch*() const noexcept { return field_.get(); }
+
+private:
+    static CountedPtr<IDispatch> named(std::string_view name);
+
+    CountedPtr<IDispatch> field_;
+};
+
+}  // namespace varnock::host
+
+namespace varnock::calling {
+
+// A text on its way into a slot; one without data was left out.
+class SentText {
+public:
+    explicit SentText(std::string_view text);
+    operator BSTR() const noexcept { return text_.get(); }
+
+private:
+    Bstr text_;
+};
+
+CY currency(double amount);
+
+}  // namespace varnock::calling

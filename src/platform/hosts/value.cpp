@@ -1,0 +1,145 @@
+#include "platform/hosts/value.h"
+
+#include <chrono>
+
+#include "platform/com/field_name.h"
+#include "platform/com/safe_array.h"
+#include "platform/hosts/arguments.h"
+#include "platform/hosts/elements.h"
+#include "platform/text/code_page.h"
+
+namespace varnock {
+
+namespace host {
+
+namespace {
+
+Variant ofFields(const DateFields& moment) {
+    const std::optional<DATE> date = dateFromFields(moment);
+    if (!date) throw Error(E_INVALIDARG);
+    return Variant::fromDate(*date);
+}
+
+SAFEARRAY& arrayIn(const VARIANT& value) {
+    if (!(value.vt & VT_ARRAY) || !value.array) throw Error(DISP_E_TYPEMISMATCH);
+    return *value.array;
+}
+
+}  // namespace
+
+Value::Value(const Object& object) : value_(object ? object.as<IDispatch>().get() : nullptr) {}
+
+Variant Value::ofText(std::string_view text) {
+    return Variant(fromUtf8(text));
+}
+
+Variant Value::ofDate(int year, unsigned month, unsigned day) {
+    return ofFields({.year = year, .month = static_cast<int>(month), .day = static_cast<int>(day)});
+}
+
+Variant Value::ofSeconds(std::int64_t seconds) {
+    const std::chrono::sys_seconds moment{std::chrono::seconds(seconds)};
+    const auto day = std::chrono::floor<std::chrono::days>(moment);
+    const std::chrono::year_month_day date(day);
+    const std::chrono::hh_mm_ss time(moment - day);
+    return ofFields({.year = static_cast<int>(date.year()),
+                     .month = static_cast<int>(static_cast<unsigned>(date.month())),
+                     .day = static_cast<int>(static_cast<unsigned>(date.day())),
+                     .hour = static_cast<int>(time.hours().count()),
+                     .minute = static_cast<int>(time.minutes().count()),
+                     .second = static_cast<int>(time.seconds().count())});
+}
+
+Variant Value::changed(VARTYPE type) const {
+    Variant result;
+    throwIfFailed(variantChangeType(result, value_, 0, type));
+    return result;
+}
+
+std::string Value::text() const {
+    if (value_.vt != (VT_ARRAY | VT_UI1)) return empty() ? "" : toUtf8(changed(VT_BSTR).textView());
+    const SafeArrayAccess<char> bytes(arrayIn(value_));
+    return {bytes.elements().begin(), bytes.elements().end()};
+}
+
+DateFields Value::dateFields() const {
+    const std::optional<DateFields> fields = fieldsFromDate(date());
+    if (!fields) throw Error(DISP_E_OVERFLOW);
+    return *fields;
+}
+
+std::int64_t Value::seconds() const {
+    const DateFields moment = dateFields();
+    const std::chrono::sys_days day = std::chrono::year(moment.year) / moment.month / moment.day;
+    return std::chrono::sys_seconds(day).time_since_epoch().count() + moment.hour * 3600 +
+           moment.minute * 60 + moment.second;
+}
+
+Object Value::object() const {
+    if (value_.vt != VT_DISPATCH && value_.vt != VT_UNKNOWN) throw Error(DISP_E_TYPEMISMATCH);
+    return Object(value_.unknown);
+}
+
+std::size_t Value::elementCount() const {
+    return static_cast<std::size_t>(arrayIn(value_).elementCount());
+}
+
+Value Value::element(std::size_t place) const {
+    const SAFEARRAY& array = arrayIn(value_);
+    const void* const element = static_cast<const char*>(array.data) + place * array.elementSize;
+    if (array.type == VT_VARIANT) return *static_cast<const VARIANT*>(element);
+    VARIANT shared{};
+    // Decimals fill a whole variant.
+    std::memcpy(array.type == VT_DECIMAL ? static_cast<void*>(&shared) : &shared.ui8, element,
+                array.elementSize);
+    shared.vt = array.type;
+    return shared;
+}
+
+Value arrayOfValues(std::initializer_list<Value> elements) {
+    Variant array;
+    array.array = safeArrayCreateVector(VT_VARIANT, 0, static_cast<ULONG>(elements.size()));
+    if (!array.array) throw std::bad_alloc();
+    array.vt = VT_ARRAY | VT_VARIANT;
+    auto* place = static_cast<VARIANT*>(array.array->data);
+    for (const Value& element : elements) throwIfFailed(variantCopy(*place++, element.variant()));
+    return array;
+}
+
+GivenField::GivenField(const Object& field) {
+    if (field) field_ = field.as<IDispatch>();
+}
+
+CountedPtr<IDispatch> GivenField::named(std::string_view name) {
+    CountedPtr<IDispatch> field = createFieldName(fromUtf8(name));
+    if (!field) throw std::bad_alloc();
+    return field;
+}
+
+}  // namespace host
+
+namespace calling {
+
+SentText::SentText(std::string_view text) : text_(text.data() ? Bstr(fromUtf8(text)) : Bstr()) {}
+
+CY currency(double amount) {
+    Variant changed;
+    throwIfFailed(variantChangeType(changed, Variant(amount), 0, VT_CY));
+    return changed.cy;
+}
+
+Enumerator::Enumerator(IUnknown* enumerator) : enumerator_(queryInterface<IEnumVARIANT>(enumerator)) {
+    if (!enumerator_) throw host::Error(E_POINTER);
+    advance();
+}
+
+void Enumerator::advance() {
+    ULONG fetched = 0;
+    const HRESULT result = enumerator_->Next(1, current_.out(), &fetched);
+    throwIfFailed(result);
+    atEnd_ = fetched == 0;
+}
+
+}  // namespace calling
+
+}  // namespace varnock

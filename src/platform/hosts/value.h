@@ -1,0 +1,149 @@
+// What a host hands in where the library takes a variant or a date, and what it gets for one.
+#pragma once
+
+#include <concepts>
+#include <string>
+
+#include "platform/base/date_fields.h"
+#include "platform/hosts/object.h"
+
+namespace varnock {
+
+namespace calling {
+
+template <class T>
+concept Text = std::convertible_to<const T&, std::string_view> && !std::same_as<T, std::nullptr_t>;
+template <class T>
+concept Character = std::same_as<T, char> || std::same_as<T, wchar_t> || std::same_as<T, char8_t> ||
+    std::same_as<T, char16_t> || std::same_as<T, char32_t>;
+template <class T>
+concept Number = std::is_arithmetic_v<T> && !std::same_as<T, bool> && !Character<T>;
+template <class T>
+concept Enumeration = std::is_enum_v<T> && std::convertible_to<T, LONG>;
+// The types of <chrono> are known by their members, for the header takes long to compile.
+template <class T>
+concept CalendarDay = requires(const T& date) {
+    date.year(), date.month(), date.day(), date.ok();
+};
+template <class T>
+concept SystemTime = requires(const T& time) {
+    time.time_since_epoch();
+}
+&&!T::clock::is_steady;
+template <class T>
+concept List = !Text<T> && requires(T & list, const typename T::value_type& one) {
+    list.push_back(one);
+};
+
+}  // namespace calling
+
+namespace host {
+
+// For an optional argument in front of one that is given.
+inline constexpr struct Omitted {
+} omitted;
+
+class Value {
+public:
+    Value() noexcept = default;
+    Value(Omitted) : value_(Variant::missing()) {}
+    Value(const VARIANT& value) : value_(value) {}
+    Value(const Object& object);
+    template <class Interface>
+    Value(const CountedPtr<Interface>& object) : Value(Object(object.get())) {}
+    template <std::same_as<bool> Flag>
+    Value(Flag flag) : value_(flag) {}
+    template <calling::Enumeration T>
+    Value(T value) : value_(static_cast<LONG>(value)) {}
+    template <calling::Number T>
+    Value(T number) : value_(static_cast<double>(number)) {
+        if constexpr (std::is_integral_v<T>) {
+            if (std::in_range<LONG>(number)) value_ = Variant(static_cast<LONG>(number));
+        }
+    }
+    template <calling::Text T>
+    Value(const T& text) : value_(ofText(text)) {}
+    template <calling::CalendarDay T>
+    Value(const T& date)
+        : value_(ofDate(static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
+                        static_cast<unsigned>(date.day()))) {}
+    template <calling::SystemTime T>
+    Value(const T& time) {
+        using Period = typename T::period;
+        const auto ticks = static_cast<std::int64_t>(time.time_since_epoch().count()) * Period::num;
+        value_ = ofSeconds(ticks / Period::den - (ticks % Period::den < 0));
+    }
+
+    // Left out, or a null of the database.
+    bool empty() const noexcept { return value_.vt <= VT_NULL || isMissing(value_); }
+
+    // As a text, number, flag, enumeration, date, time or object; an array as a std::vector of these, and one
+    // of bytes also as a std::string. Throws Error when it is nothing of the kind.
+    template <class Wanted>
+    Wanted as() const {
+        if constexpr (std::same_as<Wanted, Value>) {
+            return *this;
+        } else if constexpr (std::same_as<Wanted, std::string>) {
+            return text();
+        } else if constexpr (std::same_as<Wanted, bool>) {
+            return changed(VT_BOOL).boolean != 0;
+        } else if constexpr (std::is_floating_point_v<Wanted>) {
+            return static_cast<Wanted>(changed(VT_R8).r8);
+        } else if constexpr (std::is_enum_v<Wanted>) {
+            return static_cast<Wanted>(changed(VT_I4).i4);
+        } else if constexpr (calling::Number<Wanted>) {
+            const std::int64_t number = changed(VT_I8).i8;
+            if (!std::in_range<Wanted>(number)) throw Error(DISP_E_OVERFLOW);
+            return static_cast<Wanted>(number);
+        } else if constexpr (calling::CalendarDay<Wanted>) {
+            const DateFields date = dateFields();
+            return Wanted(decltype(Wanted().year())(date.year),
+                          decltype(Wanted().month())(static_cast<unsigned>(date.month)),
+                          decltype(Wanted().day())(static_cast<unsigned>(date.day)));
+        } else if constexpr (calling::SystemTime<Wanted>) {
+            using Period = typename Wanted::period;
+            const std::int64_t ticks = seconds() * Period::den;
+            return Wanted(typename Wanted::duration(ticks / Period::num - (ticks % Period::num < 0)));
+        } else if constexpr (calling::List<Wanted>) {
+            Wanted list;
+            for (std::size_t place = 0, count = elementCount(); place < count; ++place)
+                list.push_back(element(place).template as<typename Wanted::value_type>());
+            return list;
+        } else {
+            return object().as<Wanted>();
+        }
+    }
+
+    // For the raw interfaces.
+    const VARIANT& variant() const noexcept { return value_; }
+    VARIANT* out() noexcept { return value_.out(); }
+    VARIANT* inOut() noexcept { return &value_; }
+    DATE date() const { return changed(VT_DATE).date; }
+
+private:
+    static Variant ofText(std::string_view text);
+    static Variant ofDate(int year, unsigned month, unsigned day);
+    // Since the beginning of 1970.
+    static Variant ofSeconds(std::int64_t seconds);
+
+    Variant changed(VARTYPE type) const;
+    std::string text() const;
+    DateFields dateFields() const;
+    std::int64_t seconds() const;
+    Object object() const;
+    std::size_t elementCount() const;
+    Value element(std::size_t place) const;
+
+    Variant value_;
+};
+
+Value arrayOfValues(std::initializer_list<Value> elements);
+// For the members that take several values as one, such as the fields of a link.
+template <std::convertible_to<Value>... Element>
+Value arrayOf(const Element&... elements) {
+    return arrayOfValues({Value(elements)...});
+}
+
+}  // namespace host
+
+}  // namespace varnock
