@@ -76,20 +76,28 @@ void reportRounded(sqlite3_context* context, sqlite3_value** arguments) {
 // SQLite hands it out filled with zeros.
 struct RunningSummary {
     double count;
-    double sum;
+    double sum;   // in ten-thousandths
     double lost;  // what the additions have rounded away
     double mean;
     double squares;  // of the distances from the mean
 };
+
+// Amounts with no more than four decimals are whole numbers then, and add up exactly: 0.3 - 0.1 - 0.2 is 0.
+double tenThousandthsOf(double value) {
+    const double scaled = value * 1e4;
+    const double whole = std::nearbyint(scaled);
+    return whole / 1e4 == value ? whole : scaled;
+}
 
 void addToSummary(sqlite3_context* context, sqlite3_value** arguments) {
     if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
     auto* state = static_cast<RunningSummary*>(sqlite3_aggregate_context(context, sizeof(RunningSummary)));
     if (!state) return sqlite3_result_error_nomem(context);
     const double value = sqlite3_value_double(arguments[0]);
-    const double sum = state->sum + value;
+    const double added = tenThousandthsOf(value);
+    const double sum = state->sum + added;
     state->lost +=
-        std::abs(state->sum) >= std::abs(value) ? state->sum - sum + value : value - sum + state->sum;
+        std::abs(state->sum) >= std::abs(added) ? state->sum - sum + added : added - sum + state->sum;
     state->sum = sum;
     const double distance = value - state->mean;
     state->mean += distance / ++state->count;
@@ -103,7 +111,7 @@ void finishSummary(sqlite3_context* context) noexcept {
     if (!state) return;
     if (operation == sum || operation == average) {
         const double total =
-            roundTo15Digits(std::isfinite(state->sum) ? state->sum + state->lost : state->sum);
+            roundTo15Digits((std::isfinite(state->sum) ? state->sum + state->lost : state->sum) / 1e4);
         return sqlite3_result_double(context, operation == sum ? total : total / state->count);
     }
     const double divisor =

@@ -138,8 +138,13 @@ std::optional<Sql> PostgresDialect::startsWith(const Term& term, TextView prefix
     return inReportOrder(start, term.matchCase) + u" = " + comparableText(term, prefix, write);
 }
 
-// The least and greatest text must come back as it is written, not in small letters.
+// The least and greatest text must come back as it is written, not in small letters. Binary numbers add up as
+// the decimals that they stand for: 0.3 - 0.1 - 0.2 is 0.
 Sql PostgresDialect::summary(const Term& term, QESummary operation) const {
+    const CString& native = term.operand.field().nativeType;
+    const bool isBinary = native == u"float4" || native == u"float8";
+    if (isBinary && (operation == QESummary::sum || operation == QESummary::average))
+        return Sql(operation == QESummary::sum ? u"SUM(" : u"AVG(") + *rounded(term) + u")";
     if (!term.isText() || (operation != QESummary::minimum && operation != QESummary::maximum))
         return Dialect::summary(term, operation);
     const bool greatest = operation == QESummary::maximum;
