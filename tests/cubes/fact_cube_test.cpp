@@ -50,7 +50,7 @@ protected:
                      << ':';
             for (DWORD column = 0; column < cells.axes.columns.count; ++column) {
                 if (cell != cells.cells.end() && cell->position == PerAxis<DWORD>{row, column})
-                    text << (cell++)->value;
+                    text << (cell++)->value / 100;
                 text << '|';
             }
             text << '\n';
@@ -87,6 +87,17 @@ TEST_P(FactCubes, RollUpTheirFactsForAnyView) {
     EXPECT_EQ(cellsOf(view, sales), "31779");
     view.moveDimension(u"Colour", GridAxis::columns);
     EXPECT_EQ(cellsOf(view, sales), "29464");
+}
+
+// In one member and over several.
+TEST_P(FactCubes, AddDecimalsWithoutBinaryRemains) {
+    run(R"(DELETE FROM "Sa les"; INSERT INTO "Sa les" ("a""rea", shop, amount) VALUES
+        ('none', 1, 0.3), ('none', 1, -0.1), ('none', 1, -0.2), ('none', 2, 0.7), ('none', 3, -0.6), ('none', 4, -0.1))");
+    const OlapCubePtr info = cube();
+    ASSERT_EQ(olapOpenConnection(*info, *document), errors::none) << lastErrorText();
+    OlapView view;
+    view.moveDimension(u"Place", GridAxis::rows).selection.selectAll();
+    EXPECT_EQ(cellsOf(view, *info->connection()), "All:0|\nnone:0|\n1:0|\n2:0.7|\n3:-0.6|\n4:-0.1|\n");
 }
 
 TEST_P(FactCubes, TakeNoSqlFromTheirDescription) {

@@ -28,6 +28,8 @@ protected:
     OlapGrids() {
         sales.query(
             "UPDATE Orders SET City = 'City H' WHERE City IS NULL;"
+            // Some cities have the name of their region.
+            "UPDATE Orders SET City = Region WHERE City = 'City A';"
             "CREATE VIEW Cube AS SELECT Region, City, 'H' || ((strftime('%m', Day) + 5) / 6) AS Half, "
             "strftime('%m', Day) AS Month, CASE Id % 3 WHEN 0 THEN 'shop' ELSE 'web' END AS Way, Amount FROM "
             "Orders;"
@@ -243,6 +245,38 @@ TEST_F(OlapGrids, ShowEachGroupItsOwnSliceAlsoFromSavedDataAlone) {
     EXPECT_EQ(shownCells(), expected);
     EXPECT_FALSE(sales.pageData(1).empty());
     EXPECT_EQ(decryptConnectionText(grid->getCubeInfo()->source().connectionText).find(u"sesame"), -1);
+}
+
+// Its groups ignore letter case, have one for null, and city names may be those of regions.
+TEST_F(OlapGrids, AreSlicedAsTheReportGroupsItsRecords) {
+    sales.query(
+        "UPDATE Orders SET Region = NULL WHERE Id % 7 = 0; UPDATE Orders SET City = 'West' WHERE City = "
+        "'City B';"
+        "UPDATE Orders SET Region = 'EAST', City = upper(City) WHERE Region = 'East' AND Id % 3 = 0");
+    for (const CString name : {u"Orders.Region", u"Orders.City"}) sales.report().addGroup(sales.field(name));
+    sales.clearAll();
+    const auto addSlicedGrid = [&](LONG group, std::initializer_list<CString> fields) {
+        addGrid(sales.header(group), {{{u"Way", 2, 2}}, {{u"Time", 2, 2}}});
+        sales.header(group).ownOptions().keepTogether = true;
+        RDOlapGridQualifyDimCondition ofGroup = conditionOf(u"Place");
+        for (const CString& name : fields) ofGroup.addField(sales.field(name));
+        hold(ofGroup);
+    };
+    addSlicedGrid(1, {u"Orders.Region"});
+    addSlicedGrid(2, {u"Orders.Region", u"Orders.City"});
+    const auto linesOf = [](std::string text) {
+        std::ranges::transform(text, text.begin(), [](char c) { return static_cast<char>(std::tolower(c)); });
+        std::istringstream all(text);
+        std::multiset<std::string> lines;
+        for (std::string line; std::getline(all, line);) lines.insert(line);
+        return lines;
+    };
+    EXPECT_EQ(linesOf(shownCells()), linesOf(sales.query(R"(
+        WITH facts AS (SELECT ifnull(lower(Region), '') AS r, lower(City) AS c, Way || '|' || Half AS place,
+                              Amount FROM Cube WHERE Amount IS NOT NULL),
+             sums AS (SELECT r AS label, place, sum(Amount) AS total FROM facts GROUP BY r, place UNION ALL
+                      SELECT iif(r = '', c, r), place, sum(Amount) FROM facts GROUP BY r, c, place)
+        SELECT replace(label, ' ', '') || '|' || place || '|' || printf('%.2f', total) FROM sums)")));
 }
 
 TEST_F(OlapGrids, KeepWhatAnotherProgramHasSavedForOneSlice) {

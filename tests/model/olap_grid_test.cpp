@@ -43,6 +43,41 @@ protected:
     RDOlapGridObject* grid = nullptr;
 };
 
+TEST(OlapDimensions, FindTheMembersThatAValueMeans) {
+    OlapDimension place(u"Place", false, {u"State", u"City"});
+    const OlapMemberIndex all = place.addMember(OlapMember::noParent, u"All", u"All");
+    for (const auto& [state, cities] : {std::pair<CString, std::vector<CString>>{{}, {{}}},
+                                        {u"New York", {u"New York", u"Rochester"}},
+                                        {u"Minnesota", {u"Rochester", u"ROCHESTER"}}}) {
+        const OlapMemberIndex added = place.addMember(all, state, state);
+        for (const CString& city : cities) place.addMember(added, city, city);
+    }
+    const struct {
+        std::vector<OlapSliceKey> path;
+        bool ignoresCase;
+        std::vector<CString> members;
+    } cases[] = {
+        {{{u"New York"}}, false, {u"Place@All@New York"}},
+        {{{u"New York", u"city"}}, false, {u"Place@All@New York@New York"}},
+        {{{u"New York"}, {u"New York"}}, false, {u"Place@All@New York@New York"}},
+        {{{u"Rochester", u"State"}}, true, {}},
+        {{{u"Rochester"}}, false, {u"Place@All@New York@Rochester", u"Place@All@Minnesota@Rochester"}},
+        {{{u"rochester", u"City"}, {u"Minnesota", u"State"}},
+         true,
+         {u"Place@All@Minnesota@Rochester", u"Place@All@Minnesota@ROCHESTER"}},
+        {{{u"", u"State"}}, false, {u"Place@All@"}},
+        {{{u"", u"City"}}, false, {u"Place@All@@"}},
+        {{{u"Place@All@Minnesota"}}, false, {u"Place@All@Minnesota"}},
+        {{{u"All"}}, false, {u"Place@All"}},
+    };
+    for (const auto& [path, ignoresCase, expected] : cases) {
+        std::vector<CString> found;
+        for (const OlapMemberIndex index : place.findSlice(path, ignoresCase))
+            found.push_back(place.member(index).uniqueName);
+        EXPECT_EQ(found, expected) << narrow(path.front().text);
+    }
+}
+
 TEST_F(OlapGridDesign, ComesBackFromItsRecords) {
     addSlice(u"Measures", u"Measures@<\"Amount\">");
     addSlice(u"Channel", {}, &document_->field(u"Orders.City"));

@@ -7,6 +7,7 @@
 #include "cubes/facts/member_tree.h"
 #include "database/engine/engine_errors.h"
 #include "database/engine/session_cache.h"
+#include "database/engine/value_conversions.h"
 #include "database/queries/selection_filter.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/number_text.h"
@@ -67,7 +68,10 @@ public:
         std::vector<OlapDimension> dimensions;
         for (const auto& [name, levels] : levels_) {
             const std::size_t index = dimensions.size();
-            const auto members = trees[index].addMembersTo(dimensions.emplace_back(name, namesInBrackets));
+            std::vector<CString> keyColumns;
+            for (const auto& [position, level] : levels) keyColumns.push_back(level.keyColumn);
+            const auto members = trees[index].addMembersTo(
+                dimensions.emplace_back(name, namesInBrackets, std::move(keyColumns)));
             for (std::size_t at = index; at < facts.members.size(); at += levels_.size())
                 facts.members[at] = members[facts.members[at]];
         }
@@ -152,9 +156,9 @@ private:
             ++tree;
         }
         for (; value != row.end(); ++value) {
-            facts.values.push_back(value->kind == QEValue::Kind::real ? value->real
+            facts.values.push_back(value->kind == QEValue::Kind::real ? toEngineNumber(value->real)
                                    : value->kind == QEValue::Kind::integer
-                                       ? static_cast<double>(value->integer)
+                                       ? static_cast<double>(value->integer) * 100
                                        : std::numeric_limits<double>::quiet_NaN());
         }
         ++facts.count;

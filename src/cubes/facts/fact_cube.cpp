@@ -16,9 +16,8 @@ public:
         for (const GridAxis axis : gridAxes) {
             if (!countPositions(axis)) return tooManyGridLines();
         }
-        if (std::ranges::all_of(query_.slice,
-                                [](const OlapQuery::Fixed& held) { return held.member.has_value(); })) {
-            for (const DWORD fact : cube_.findCandidates(query_)) addFact(fact);
+        for (const std::span<const DWORD> facts : cube_.findCandidates(query_)) {
+            for (const DWORD fact : facts) addFact(fact);
         }
         std::vector<std::pair<Crossing, double>> sums(sums_.begin(), sums_.end());
         std::ranges::sort(sums);
@@ -69,8 +68,7 @@ private:
         for (OlapMemberIndex measure = 0; measure < measures; ++measure) {
             const double value = cube_.facts_.values[fact * measures + measure];
             const auto holdsFact = [&](const OlapQuery::Fixed& held) {
-                const OlapMemberIndex own = memberOf(fact, measure, *held.dimension);
-                return own >= *held.member && own < held.dimension->member(*held.member).end;
+                return held.dimension->isWithin(held.members, memberOf(fact, measure, *held.dimension));
             };
             if (std::isnan(value) || !std::ranges::all_of(query_.slice, holdsFact)) continue;
             for (const GridAxis axis : gridAxes) findPositions(axis, fact, measure);
@@ -145,17 +143,25 @@ FactCube::FactCube(std::vector<OlapDimension> dimensions, Facts facts)
     }
 }
 
-std::span<const DWORD> FactCube::findCandidates(const OlapQuery& query) const {
-    std::span<const DWORD> fewest = factsByMember_.front();
-    for (const auto& [dimension, member] : query.slice) {
+std::vector<std::span<const DWORD>> FactCube::findCandidates(const OlapQuery& query) const {
+    std::vector<std::span<const DWORD>> fewest{factsByMember_.front()};
+    std::size_t least = facts_.count;
+    for (const auto& [dimension, members] : query.slice) {
         const std::size_t index = indexOf(*dimension);
         if (index == width()) continue;
         const auto firstFrom = [&](OlapMemberIndex from) {
             return std::ranges::lower_bound(factsByMember_[index], from, {},
                                             [&](DWORD fact) { return memberOf(fact, index); });
         };
-        const std::span<const DWORD> below(firstFrom(*member), firstFrom(dimension->member(*member).end));
-        if (below.size() < fewest.size()) fewest = below;
+        std::vector<std::span<const DWORD>> below;
+        std::size_t count = 0;
+        for (const OlapMemberIndex member : members) {
+            below.emplace_back(firstFrom(member), firstFrom(dimension->member(member).end));
+            count += below.back().size();
+        }
+        if (count >= least) continue;
+        fewest = std::move(below);
+        least = count;
     }
     return fewest;
 }

@@ -12,7 +12,7 @@ public:
         std::size_t count = 0;
         // For each fact, its member in each dimension but the last.
         std::vector<OlapMemberIndex> members;
-        // For each fact, its value of each measure; NaN for none.
+        // For each fact, its value of each measure, times 100; NaN for none.
         std::vector<double> values;
     };
 
@@ -33,8 +33,8 @@ private:
     OlapMemberIndex memberOf(std::size_t fact, std::size_t dimension) const noexcept {
         return facts_.members[fact * width() + dimension];
     }
-    // Those below the member of the slice that has the fewest.
-    std::span<const DWORD> findCandidates(const OlapQuery& query) const;
+    // Those below the members that one dimension is held at, where these are the fewest.
+    std::vector<std::span<const DWORD>> findCandidates(const OlapQuery& query) const;
 
     std::vector<OlapDimension> dimensions_;
     Facts facts_;

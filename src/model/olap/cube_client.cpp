@@ -1,11 +1,25 @@
 #include "model/olap/cube_client.h"
 
+#include "foundation/text/text_compare.h"
 #include "model/olap/member_names.h"
 
 namespace varnock {
 
-OlapDimension::OlapDimension(const CString& name, bool namesInBrackets)
-    : name_(name), namesInBrackets_(namesInBrackets), uniqueName_(joinName({}, name)) {}
+namespace {
+
+std::string sortKeyOf(TextView text) {
+    std::vector<BYTE> key;
+    appendSortKeyLocale(ignoreCase, text, key);
+    return {key.begin(), key.end()};
+}
+
+}  // namespace
+
+OlapDimension::OlapDimension(const CString& name, bool namesInBrackets, std::vector<CString> keyColumns)
+    : name_(name),
+      namesInBrackets_(namesInBrackets),
+      uniqueName_(joinName({}, name)),
+      keyColumns_(std::move(keyColumns)) {}
 
 CString OlapDimension::joinName(const CString& above, CString key) const {
     if (namesInBrackets_) {
@@ -18,18 +32,19 @@ CString OlapDimension::joinName(const CString& above, CString key) const {
 OlapMemberIndex OlapDimension::addMember(OlapMemberIndex parent, const CString& key, const CString& caption) {
     const auto index = static_cast<OlapMemberIndex>(members_.size());
     const bool isTop = parent == OlapMember::noParent;
-    members_.push_back({.uniqueName = joinName(isTop ? uniqueName_ : members_[parent].uniqueName, key),
+    members_.push_back({.key = key,
+                        .uniqueName = joinName(isTop ? uniqueName_ : members_[parent].uniqueName, key),
                         .caption = caption,
                         .level = static_cast<WORD>(isTop ? 1 : members_[parent].level + 1),
                         .parent = parent});
     for (OlapMemberIndex above = index; above != OlapMember::noParent; above = members_[above].parent)
         members_[above].end = index + 1;
     byUniqueName_.try_emplace(members_.back().uniqueName, index);
-    if (const auto [known, isNew] = byKey_.try_emplace(key, index); !isNew) known->second.reset();
+    byKey_[sortKeyOf(key)].push_back(index);
     return index;
 }
 
-std::optional<OlapMemberIndex> OlapDimension::findMember(const CString& name) const {
+std::optional<OlapMemberIndex> OlapDimension::findNamedMember(const CString& name) const {
     if (name.empty()) return std::nullopt;
     const CString ofPath =
         uniqueName_ + (namesInBrackets_ ? u"." : u"") + olapPathToUniqueName(name, namesInBrackets_);
@@ -38,8 +53,73 @@ std::optional<OlapMemberIndex> OlapDimension::findMember(const CString& name) co
         if (const auto found = byUniqueName_.find(candidate); found != byUniqueName_.end())
             return found->second;
     }
-    const auto found = byKey_.find(name);
-    return found == byKey_.end() ? std::nullopt : found->second;
+    return std::nullopt;
+}
+
+const std::vector<OlapMemberIndex>& OlapDimension::membersLike(TextView key) const {
+    static const std::vector<OlapMemberIndex> none;
+    const auto found = byKey_.find(sortKeyOf(key));
+    return found == byKey_.end() ? none : found->second;
+}
+
+std::optional<OlapMemberIndex> OlapDimension::findMember(const CString& name) const {
+    if (const std::optional<OlapMemberIndex> named = findNamedMember(name); named || name.empty())
+        return named;
+    std::optional<OlapMemberIndex> only;
+    for (const OlapMemberIndex index : membersLike(name)) {
+        if (members_[index].key != name) continue;
+        if (only) return std::nullopt;
+        only = index;
+    }
+    return only;
+}
+
+std::vector<OlapMemberIndex> OlapDimension::findSlice(std::span<const OlapSliceKey> path,
+                                                      bool ignoresCase) const {
+    std::vector<OlapMemberIndex> slice{0};
+    for (const OlapSliceKey& key : path) {
+        const std::vector<OlapMemberIndex> above = std::exchange(slice, {});
+        const std::vector<OlapMemberIndex> found = findKey(key, above, ignoresCase);
+        // What both have in common are the deeper members of either.
+        std::ranges::copy_if(found, std::back_inserter(slice),
+                             [&](OlapMemberIndex index) { return isWithin(above, index); });
+        std::ranges::copy_if(above, std::back_inserter(slice),
+                             [&](OlapMemberIndex index) { return isWithin(found, index); });
+        std::ranges::sort(slice);
+        slice.erase(std::unique(slice.begin(), slice.end()), slice.end());
+    }
+    return slice;
+}
+
+std::vector<OlapMemberIndex> OlapDimension::findKey(const OlapSliceKey& key,
+                                                    std::span<const OlapMemberIndex> above,
+                                                    bool ignoresCase) const {
+    if (const std::optional<OlapMemberIndex> named = findNamedMember(key.text)) return {*named};
+    const auto column = std::ranges::find_if(keyColumns_, [&](const CString& one) {
+        return !key.column.empty() && compareStringsNoCase(one, key.column) == 0;
+    });
+    const bool hasLevel = column != keyColumns_.end();
+    LONG level = hasLevel ? static_cast<LONG>(column - keyColumns_.begin()) + 2 : 0;
+
+    std::vector<OlapMemberIndex> found;
+    for (const OlapMemberIndex index : membersLike(key.text)) {
+        const OlapMember& member = members_[index];
+        if (!ignoresCase && compareStrings(member.key, key.text) != 0) continue;
+        if (hasLevel ? member.level != level
+                     : !isWithin(above, member.parent == OlapMember::noParent ? index : member.parent))
+            continue;
+        if (!hasLevel && (found.empty() || member.level < level)) {
+            level = member.level;
+            found.clear();
+        }
+        if (member.level == level) found.push_back(index);
+    }
+    return found;
+}
+
+bool OlapDimension::isWithin(std::span<const OlapMemberIndex> members, OlapMemberIndex index) const {
+    const auto next = std::ranges::upper_bound(members, index);
+    return next != members.begin() && index < members_[*std::prev(next)].end;
 }
 
 std::optional<OlapMemberIndex> OlapDimension::findAncestor(OlapMemberIndex index, LONG level) const {

@@ -18,6 +18,7 @@ using OlapMemberIndex = DWORD;
 struct OlapMember {
     static constexpr OlapMemberIndex noParent = 0xFFFFFFFF;
 
+    CString key;
     // "Time@All@2024", or "[Time].[All].[2024]".
     CString uniqueName;
     CString caption;
@@ -28,10 +29,19 @@ struct OlapMember {
     OlapMemberIndex end = 0;
 };
 
+// A value of the report that says at which member a dimension is held.
+struct OlapSliceKey {
+    // As the keys of members are written; empty for null.
+    CString text;
+    // Empty for a value that comes from no column.
+    CString column{};
+};
+
 // Each member is followed by those below it. The first one is the top member.
 class OlapDimension {
 public:
-    OlapDimension(const CString& name, bool namesInBrackets);
+    // The columns of the keys are those of the levels below the top member.
+    OlapDimension(const CString& name, bool namesInBrackets, std::vector<CString> keyColumns = {});
 
     const CString& name() const noexcept { return name_; }
     const CString& uniqueName() const noexcept { return uniqueName_; }
@@ -40,6 +50,11 @@ public:
 
     // By its unique name, by its path as reports store it, or by its key where no other member has that.
     std::optional<OlapMemberIndex> findMember(const CString& name) const;
+    // A key is looked up on the level of its column, else on the outermost one that has it; each further key
+    // leads on from there. One key may have several members, as texts count as equal by the report's rules.
+    std::vector<OlapMemberIndex> findSlice(std::span<const OlapSliceKey> path, bool ignoresCase) const;
+    // Whether the member is one of these or stands below one. They are in rising order.
+    bool isWithin(std::span<const OlapMemberIndex> members, OlapMemberIndex index) const;
     // The member itself on its own level; none for a level below it.
     std::optional<OlapMemberIndex> findAncestor(OlapMemberIndex index, LONG level) const;
 
@@ -48,14 +63,19 @@ public:
 
 private:
     CString joinName(const CString& above, CString key) const;
+    std::optional<OlapMemberIndex> findNamedMember(const CString& name) const;
+    const std::vector<OlapMemberIndex>& membersLike(TextView key) const;
+    std::vector<OlapMemberIndex> findKey(const OlapSliceKey& key, std::span<const OlapMemberIndex> above,
+                                         bool ignoresCase) const;
 
     CString name_;
     bool namesInBrackets_;
     CString uniqueName_;
     std::vector<OlapMember> members_;
     std::unordered_map<CString, OlapMemberIndex> byUniqueName_;
-    // None for a key that several members have.
-    std::unordered_map<CString, std::optional<OlapMemberIndex>> byKey_;
+    std::vector<CString> keyColumns_;
+    // By sort keys without regard to letter case.
+    std::unordered_map<std::string, std::vector<OlapMemberIndex>> byKey_;
 };
 
 // Each dimension of the cube stands on an axis or in the slice, once.
@@ -67,8 +87,8 @@ struct OlapQuery {
     };
     struct Fixed {
         const OlapDimension* dimension;
-        // None: no fact belongs to the slice.
-        std::optional<OlapMemberIndex> member;
+        // In rising order, none below another. Without any, no fact belongs to the slice.
+        std::vector<OlapMemberIndex> members;
     };
 
     // From the outermost dimension on.
@@ -93,6 +113,7 @@ struct OlapPositions {
 struct OlapCellSet {
     struct Cell {
         PerAxis<DWORD> position;
+        // Times 100, as all numbers of a report.
         double value;
     };
 

@@ -102,12 +102,14 @@ ErrorNumber OlapView::readCells(const OlapConnection& cube, OlapCellSet& cells) 
     for (const OlapDimension& held : cube.dimensions()) {
         const DimensionState* state = findDimension(held.name());
         if (state && state->axis) continue;
-        std::optional<OlapMemberIndex>& member = query.slice.emplace_back(OlapQuery::Fixed{&held, 0}).member;
-        if (state && state->isOutsideCube) {
-            member.reset();
+        std::vector<OlapMemberIndex>& members =
+            query.slice.emplace_back(OlapQuery::Fixed{&held, {0}}).members;
+        if (state && state->slice) {
+            members = *state->slice;
         } else if (state && !state->currentMember.empty()) {
-            member = held.findMember(state->currentMember);
+            const std::optional<OlapMemberIndex> member = held.findMember(state->currentMember);
             if (!member) return setError(olapErrors::notInCube, errors::none, state->currentMember);
+            members = {*member};
         }
     }
     return cube.readCells(query, cells);

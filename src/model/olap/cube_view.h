@@ -50,8 +50,8 @@ public:
         OlapMemberSelection selection{};
         // Empty for the top member.
         CString currentMember{};
-        // It is held at a member that the cube doesn't have, so there are no values. This isn't saved.
-        bool isOutsideCube = false;
+        // The members that a record chooses in place of the current one. This isn't saved.
+        std::optional<std::vector<OlapMemberIndex>> slice{};
 
         friend bool operator==(const DimensionState&, const DimensionState&) = default;
     };

@@ -17,12 +17,16 @@ VARNOCK_STORED_CLASS_RECORD(DSOlapGridInstance, DSGridInstance)
 
 namespace {
 
+// Parameters have their values without a record, too.
+bool hasNoValue(const RecordCursor& cursor, const RDFieldDefinition& field) {
+    return cursor.hasNoRecords() && field.getKind() == FieldKind::database;
+}
+
 // As the keys of members are written. Empty for null, and for what names no member.
 ErrorNumber readMemberName(RecordCursor& cursor, const RDFieldDefinition& field, CString& name) {
     name.clear();
     const void* value = nullptr;
-    // Parameters have their values without a record, too.
-    if (cursor.hasNoRecords() && field.getKind() == FieldKind::database) return errors::none;
+    if (hasNoValue(cursor, field)) return errors::none;
     if (ErrorNumber error = cursor.getValue(RecordPlace::current, field, value); error || !value)
         return error;
     const ValueType type = plainType(field.recordValueType());
@@ -53,9 +57,22 @@ ErrorNumber readFirstMemberName(RecordCursor& cursor, const std::vector<RDFieldD
     return errors::none;
 }
 
+ErrorNumber readMemberKeys(RecordCursor& cursor, const std::vector<RDFieldDefinition*>& fields,
+                           CString& keys) {
+    keys.clear();
+    for (const RDFieldDefinition* field : fields) {
+        CString key;
+        if (ErrorNumber error = readMemberName(cursor, *field, key)) return error;
+        if (hasNoValue(cursor, *field)) key = noOlapKey;
+        if (field != fields.front()) keys += olapKeySeparator;
+        keys += key;
+    }
+    return errors::none;
+}
+
 ErrorNumber readConditionMember(RecordCursor& cursor, const RDOlapGridQualifyDimCondition& condition,
                                 CString& name) {
-    if (condition.isFieldForm()) return readFirstMemberName(cursor, condition.getFields(), name);
+    if (condition.isFieldForm()) return readMemberKeys(cursor, condition.getFields(), name);
     name = condition.memberName;
     if (condition.isFixed()) return errors::none;
     const RDFieldDefinition* parameter = condition.findParameter();

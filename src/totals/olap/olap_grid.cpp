@@ -49,14 +49,19 @@ private:
         return showsCaptions_ ? member.caption : member.uniqueName;
     }
 
+    bool shareHeader(const Dimension& dimension, OlapMemberIndex a, OlapMemberIndex b) const {
+        const CString& text = textOf(dimension, a);
+        return dimension.ofCube.member(a).parent == dimension.ofCube.member(b).parent && !text.empty() &&
+               text == textOf(dimension, b);
+    }
+
     // The outermost one that reads otherwise than in the position before; the innermost at least.
     std::size_t findChangedDimension(DWORD position) const {
         std::size_t index = 0;
         for (; position > 0 && index + 1 < dimensions_.size(); ++index) {
             const OlapMemberIndex before = positions_.at(position - 1)[index];
             const OlapMemberIndex now = positions_.at(position)[index];
-            const CString& text = textOf(dimensions_[index], now);
-            if (now != before && (text.empty() || text != textOf(dimensions_[index], before))) break;
+            if (now != before && !shareHeader(dimensions_[index], before, now)) break;
         }
         return index;
     }
@@ -100,7 +105,7 @@ ErrorNumber DSOLAPGrid::build(RDOlapGridObject& object, const OlapCellSet& cells
             return error;
     }
     for (const auto& [position, value] : cells.cells)
-        made->rows_[leaves.rows[position.rows]].push_back({leaves.columns[position.columns], value * 100});
+        made->rows_[leaves.rows[position.rows]].push_back({leaves.columns[position.columns], value});
     made->linkHeaders(true);
     grid = std::move(made);
     return errors::none;

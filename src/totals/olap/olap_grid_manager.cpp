@@ -33,6 +33,16 @@ OlapSliceMembers membersOfKeyText(const CString& text) {
     return members;
 }
 
+// Files of other programs name the slice of several fields by the first one that has a value.
+OlapSliceMembers firstKeysOf(OlapSliceMembers members) {
+    for (CString& member : members) {
+        const TextView keys = member;
+        const std::size_t first = std::min(keys.find_first_not_of(olapKeySeparator), keys.size());
+        member = CString(keys.substr(first, keys.find(olapKeySeparator, first) - first));
+    }
+    return members;
+}
+
 }  // namespace
 
 DSOlapGridManager::DSOlapGridManager(RDReportDocument& document)
@@ -57,8 +67,9 @@ ErrorNumber DSOlapGridManager::getGrid(RDOlapGridObject& object, const OlapSlice
                                        CountedPtr<DSValueGrid>& grid, DSStatusSink* sink) {
     grid.reset();
     Entries& entries = entriesOf(object);
-    if (const auto kept = entries.find(olapKeyText(object, members)); kept != entries.end())
-        grid = kept->second.grid = gridOf(object, kept->second);
+    auto kept = entries.find(olapKeyText(object, members));
+    if (kept == entries.end()) kept = entries.find(olapKeyText(object, firstKeysOf(members)));
+    if (kept != entries.end()) grid = kept->second.grid = gridOf(object, kept->second);
     if (grid) return errors::none;
 
     if (sink) sink->stageNotice(StatusStage::readingOlapCube);

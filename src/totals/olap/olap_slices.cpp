@@ -1,29 +1,51 @@
 #include "totals/olap/olap_slices.h"
 
+#include "fields/definitions/database_field.h"
+#include "fields/report/field_database.h"
 #include "model/olap/olap_errors.h"
+#include "model/report/report_definition.h"
+#include "rows/values/text_order.h"
 #include "totals/chart_values/chart_value_grid.h"
 
 namespace varnock {
 
 namespace {
 
+CString columnOf(const RDFieldDefinition& field) {
+    const auto* const ofTable = objectCast<const RDDatabaseFieldDefinition>(&field);
+    return ofTable && ofTable->getColumn() ? ofTable->getColumn()->columnName() : CString();
+}
+
 const OlapConnection& openCubeOf(const RDOlapGridObject& grid) {
     return *grid.getCubeInfo()->connection();
+}
+
+std::vector<OlapSliceKey> sliceKeysOf(const RDOlapGridQualifyDimCondition& condition, const CString& name) {
+    const std::vector<RDFieldDefinition*> fields = condition.getFields();
+    if (fields.size() <= 1) return {{name, fields.empty() ? CString() : columnOf(*fields.front())}};
+    std::vector<OlapSliceKey> path;
+    LONG start = 0;
+    for (const RDFieldDefinition* field : fields) {
+        const LONG end = name.find(olapKeySeparator, start);
+        path.push_back({end < 0 ? name.mid(start) : name.mid(start, end - start), columnOf(*field)});
+        start = end < 0 ? name.length() : end + 1;
+    }
+    return path;
 }
 
 // The grid's own view stays as it is.
 ErrorNumber makeViewOfSlice(RDOlapGridObject& grid, const OlapSliceMembers& members, OlapView& view) {
     if (ErrorNumber error = grid.prepareView()) return error;
     if (members.size() < grid.qualifyDimConditions().size()) return setError(errors::notSupported);
+    const TextOrder texts(*grid.getReportDefinition());
     view = *grid.getView();
     for (std::size_t index = 0; index < grid.qualifyDimConditions().size(); ++index) {
         const RDOlapGridQualifyDimCondition& condition = grid.qualifyDimConditions()[index];
         if (condition.isFixed()) continue;
         const OlapDimension* dimension = openCubeOf(grid).findDimension(condition.dimensionName());
         if (!dimension) return setError(olapErrors::notInCube, errors::none, condition.dimensionName());
-        OlapView::DimensionState& held = view.dimension(dimension->name());
-        held.currentMember = members[index];
-        held.isOutsideCube = !dimension->findMember(members[index]);
+        view.dimension(dimension->name()).slice =
+            dimension->findSlice(sliceKeysOf(condition, members[index]), texts.ignoresCase());
         if (!condition.isFieldForm()) grid.rememberParameterMember(index, members[index]);
     }
     return errors::none;
@@ -81,7 +103,7 @@ private:
         return index;
     }
     void setValue(DWORD row, DWORD column, double value) {
-        values_.addValue(static_cast<WORD>(row), static_cast<WORD>(column), 0, value);
+        values_.addValue(static_cast<WORD>(row), static_cast<WORD>(column), 0, value / 100);
     }
 
     const OlapCellSet& cells_;

@@ -7,9 +7,13 @@ namespace varnock {
 
 class DSGridValueBase;
 
-// One for each condition of a grid. A member that the cube doesn't have gives no values, and so does an empty
-// name; those of fixed conditions only tell slices apart.
+// One for each condition of a grid: the key that its field or parameter holds, or the keys of several fields
+// with separators. Null is the empty key. A member that the cube doesn't have gives no values; those of fixed
+// conditions only tell slices apart.
 using OlapSliceMembers = std::vector<CString>;
+inline constexpr char16_t olapKeySeparator = u'\x1E';
+// The key of a report without records.
+inline constexpr TextView noOlapKey = u"\x1D";
 
 ErrorNumber readOlapGridCells(RDOlapGridObject& grid, const OlapSliceMembers& members, OlapCellSet& cells);
 // Into an empty grid of a chart or map.
