@@ -5,10 +5,24 @@ set(installed runtime platform ${VARNOCK_MODULES})
 set_target_properties(${installed} PROPERTIES INSTALL_RPATH "$ORIGIN")
 install(TARGETS ${installed} LIBRARY DESTINATION lib/varnock)
 install(DIRECTORY modules/map_control/maps DESTINATION lib/varnock)
-add_custom_target(library DEPENDS ${installed})
+
+# Python looks for the library beside its module.
+file(GLOB_RECURSE described CONFIGURE_DEPENDS src/automation/*.interfaces)
+set(python_module ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/varnock.py)
+add_custom_command(
+    OUTPUT ${python_module}
+    COMMAND ${PYTHON} -B cmake/generate_python.py ${PROJECT_SOURCE_DIR}/src python/varnock.py ${python_module} ${described}
+    DEPENDS cmake/generate_python.py cmake/generate_interfaces.py python/varnock.py ${described}
+    WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
+    VERBATIM)
+install(FILES ${python_module} DESTINATION lib/varnock)
+add_custom_target(library DEPENDS ${installed} ${python_module})
 
 configure_file(cmake/varnock.pc.in varnock.pc @ONLY)
 install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/pkgconfig)
+include(CMakePackageConfigHelpers)
+write_basic_package_version_file(VarnockConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES cmake/VarnockConfig.cmake ${CMAKE_BINARY_DIR}/VarnockConfigVersion.cmake DESTINATION lib/cmake/Varnock)
 
 # The headers of all interfaces that hosts call, and of the classes by which they do.
 set(generated ${CMAKE_BINARY_DIR}/interfaces/src)

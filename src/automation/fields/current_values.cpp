@@ -145,7 +145,8 @@ void CurrentValueMembers::AddCurrentRange(Parameter& parameter, Argument givenSt
     constexpr Outcome takesNoRanges = Outcome::message(31419);
     changeableReportOf(parameter);
     require(discreteOrRangeKindOf(parameter) != host::qvDiscreteValue, takesNoRanges);
-    require(givenStart.value().vt == givenEnd.value().vt, DISP_E_TYPEMISMATCH);
+    const bool areNumbers = givenStart.find<double>() && givenEnd.find<double>();
+    require(areNumbers || givenStart.value().vt == givenEnd.value().vt, DISP_E_TYPEMISMATCH);
     require(areSoundBounds(bounds));
     const ValueType type = parameterTypeOf(parameter, Argument(Variant()));
     // An open side has the value of the other.

@@ -155,7 +155,7 @@ struct SummaryMembers : SummaryBaseMembers<ReportChange::areas> {
     // A null is no field, and for a percentage the grand total.
     static void SetSecondarySummarizedField(RDSummaryFieldDefinition& summary, Argument given) {
         changeableReportOf(summary);
-        const bool isNone = given.value().vt == VT_NULL;
+        const bool isNone = !given.isGiven() || given.value().vt == VT_NULL;
         if (summary.isAnyPercentage()) {
             changeSummary(summary, &SummarySettings::percentageOfLevel,
                           isNone ? 0 : levelOfWhole(summary, given), ReportChange::areas);

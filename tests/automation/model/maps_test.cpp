@@ -45,8 +45,9 @@ TEST_F(HostMaps, ArePlacedFormattedDrilledAndExported) {
 TEST_F(HostMaps, FindTheSampleLayerOfAnInstalledLibrary) {
     const std::string prefix = folder.path("installed");
     ASSERT_TRUE(askReader("cmake --install " PROJECT_BUILD " --prefix " + prefix).succeeded);
-    const std::string print = "env -i " PYTHON_HOST " " PROJECT_SOURCES "/examples/export_report.py " +
-                              prefix + "/lib/varnock/libqelvrun.so " + file + " " + pdf;
+    const std::string print = "env -i PYTHONPATH=" + prefix +
+                              "/lib/varnock " PYTHON_HOST " " PROJECT_SOURCES "/examples/export_report.py " +
+                              file + " " + pdf;
     EXPECT_TRUE(askReader(print).succeeded);
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("The island"), HasSubstr("Hollowmere")));
 

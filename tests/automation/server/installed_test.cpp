@@ -1,5 +1,5 @@
-// The examples, as a stranger runs them: against a library that was installed and then moved, with an empty
-// environment.
+// The examples, as a stranger builds and runs them: against a library that was installed and then moved, with
+// an empty environment.
 #include "host_commands.h"
 #include "support/host_report.h"
 #include "support/sanitizer_options.h"
@@ -17,6 +17,21 @@ protected:
     static void run(const std::string& command) {
         const ReaderAnswer answer = askReader(command);
         ASSERT_TRUE(answer.succeeded) << command << '\n' << answer.text;
+    }
+
+    void install() const {
+        run("cmake --install " PROJECT_BUILD " --prefix " + folder.path("first"));
+        std::filesystem::rename(folder.path("first"), prefix);
+    }
+
+    void writeHostOfReadme(const std::string& name) const {
+        folder.write(name, runShell("sed -n '/^```cpp/,/^```/{/^```/!p}' " PROJECT_SOURCES "/README.md"));
+    }
+    void runHostOfReadme(const std::string& program) const {
+        run("cd " + folder.path() + " && " EMPTY_ENVIRONMENT + program + " sales.db");
+        EXPECT_THAT(
+            rowsOfText(textOfPdf(folder.path("orders.pdf"))),
+            testing::UnorderedElementsAreArray(sqlRows("SELECT Product, printf('%.2f', Price) FROM Orders")));
     }
 
     // The rows of the demo's report, as SQLite computes them.
@@ -60,23 +75,51 @@ protected:
         });
         return rows;
     }
+
+    std::string prefix = folder.path("moved");
 };
 
+TEST_F(HostTest, PythonHostsGetWhatTheyExpect) {
+    const ReaderAnswer answer = askReader("env -i PYTHONPATH=" PROJECT_BUILD "/bin " PYTHON_HOST
+                                          " " PROJECT_SOURCES "/tests/automation/server/python_host.py " +
+                                          database + " 2>&1");
+    EXPECT_TRUE(answer.succeeded) << answer.text;
+}
+
+TEST_F(InstalledLibrary, IsFoundByCMake) {
+    install();
+    writeHostOfReadme("host.cpp");
+    folder.write("CMakeLists.txt", R"(
+        cmake_minimum_required(VERSION 3.25)
+        project(host CXX)
+        find_package(Varnock 9 REQUIRED)
+        add_executable(host host.cpp)
+        target_link_libraries(host PRIVATE Varnock::varnock))");
+    run("cd " + folder.path() + " && export CXX='" HOST_COMPILER "' && cmake -B built -DCMAKE_PREFIX_PATH=" +
+        prefix + " && cmake --build built");
+    runHostOfReadme("built/host");
+}
+
+TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
+    install();
+    writeHostOfReadme("host.cpp");
+    for (const std::string compiler : {"g++", "clang++-19"}) {
+        if (!askReader("command -v " + compiler).succeeded) GTEST_SKIP() << compiler << " isn't installed";
+        run(compiler + " -std=c++20 -Wall -Wextra -Werror -fsyntax-only " + folder.path("host.cpp") +
+            " $(PKG_CONFIG_PATH=" + prefix + "/lib/pkgconfig pkg-config --cflags varnock)");
+    }
+}
+
 TEST_F(InstalledLibrary, ServesTheExamples) {
-    const std::string prefix = folder.path("moved");
-    run("cmake --install " PROJECT_BUILD " --prefix " + folder.path("first"));
-    std::filesystem::rename(folder.path("first"), prefix);
+    install();
     const auto compile = [&](const std::string& source) {
         run("export PKG_CONFIG_PATH=" + prefix +
             "/lib/pkgconfig; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " + source +
             " $(pkg-config --cflags --libs varnock) -o " + folder.path("host"));
     };
-    folder.write("readme.cpp", runShell("sed -n '/^```cpp/,/^```/{/^```/!p}' " PROJECT_SOURCES "/README.md"));
+    writeHostOfReadme("readme.cpp");
     compile(folder.path("readme.cpp"));
-    run("cd " + folder.path() + " && " EMPTY_ENVIRONMENT "./host sales.db");
-    EXPECT_THAT(
-        rowsOfText(textOfPdf(folder.path("orders.pdf"))),
-        testing::UnorderedElementsAreArray(sqlRows("SELECT Product, printf('%.2f', Price) FROM Orders")));
+    runHostOfReadme("./host");
 
     compile(PROJECT_SOURCES "/examples/sales_report.cpp");
     run(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + folder.path());
@@ -92,11 +135,19 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
                 testing::AllOf(HasSubstr("Asia Pacific"), HasSubstr("Q4"), HasSubstr("Total")));
     EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text) << "the saved data gives the same pages";
 
-    const std::string python = "env -i " PYTHON_HOST " " PROJECT_SOURCES "/examples/export_report.py " +
-                               prefix + "/lib/varnock/libqelvrun.so " + folder.path("sales.rpt") + " " + pdf;
-    run(python + " Year=2024");
+    const std::string python =
+        "env -i PYTHONPATH=" + prefix + "/lib/varnock " PYTHON_HOST " " PROJECT_SOURCES "/examples/";
+    const std::string exportReport = python + "export_report.py " + folder.path("sales.rpt") + " " + pdf;
+    run(exportReport + " Year=2024");
     EXPECT_THAT(figuresOf(pdf), testing::UnorderedElementsAreArray(expectedRows("2024")));
-    EXPECT_THAT(askReader(python + " Month=1").text, HasSubstr("GetItemByName: Invalid Name."));
+    EXPECT_THAT(askReader(exportReport + " Month=1").text, HasSubstr("Invalid Name."));
+    run(python + "table_report.py " + database + " " + pdf);
+    const std::string total =
+        "printf('%,d', sum(Quantity * Price)) || substr(printf('%.2f', sum(Quantity * Price)), -3) FROM "
+        "Orders";
+    EXPECT_THAT(rowsOfText(textOfPdf(pdf)),
+                testing::IsSupersetOf(sqlRows("SELECT 'Total|' || " + total +
+                                              " GROUP BY Product; SELECT 'All products|' || " + total)));
 
     // The same report on a server.
     const PostgresCluster& server = sharedPostgresCluster();

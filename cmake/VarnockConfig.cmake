@@ -1,0 +1,13 @@
+# find_package(Varnock) gives the target Varnock::varnock. It finds everything from its own place.
+get_filename_component(prefix ${CMAKE_CURRENT_LIST_DIR}/../../.. ABSOLUTE)
+if(NOT TARGET Varnock::varnock)
+  add_library(Varnock::platform SHARED IMPORTED)
+  set_target_properties(Varnock::platform PROPERTIES IMPORTED_LOCATION ${prefix}/lib/varnock/libvarnock_platform.so)
+  add_library(Varnock::varnock SHARED IMPORTED)
+  set_target_properties(Varnock::varnock PROPERTIES
+      IMPORTED_LOCATION ${prefix}/lib/varnock/libqelvrun.so
+      INTERFACE_INCLUDE_DIRECTORIES ${prefix}/include/varnock
+      INTERFACE_COMPILE_FEATURES cxx_std_20
+      INTERFACE_LINK_LIBRARIES Varnock::platform)
+endif()
+unset(prefix)

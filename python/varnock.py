@@ -1,0 +1,376 @@
+"""Makes reports of databases.
+
+    import varnock
+    report = varnock.Application().OpenReport('sales.rpt')
+    report.ParameterFields.GetItemByName('Year').AddCurrentValue(2025)
+    report.ExportOptions.FormatType = varnock.qvEFTPortableDocFormat
+    for section in report.Sections:
+        print(section.Name, section.Height)
+
+Properties are attributes, methods are called. A property with arguments is called to read it, and written by index:
+`section.ConditionFormula[varnock.qvColorConditionFormulaType] = 'qvRed'`.
+
+None stands for an argument that is left out, for a null, and for no object; arguments can also be named. A member
+that answers several values answers them as a tuple. A failed call raises `varnock.Error`.
+"""
+import ctypes as c
+import datetime
+import itertools
+import math
+import numbers
+import uuid
+from decimal import Decimal
+from pathlib import Path
+
+_DAY_ZERO = datetime.datetime(1899, 12, 30)
+_IUNKNOWN, _ICLASSFACTORY, _IDISPATCH, _IENUMVARIANT = (
+    uuid.UUID(f'{number:08X}-0000-0000-C000-000000000046').bytes_le for number in (0, 1, 0x20400, 0x20404))
+_NO_ID = bytes(16)
+_METHOD, _GET, _PUT, _PUTREF = 1, 2, 4, 8
+_NO_NUMBER = -1
+_NOT_OF_THIS_KIND, _NEEDS_ARGUMENTS = 0x80020003, 0x8002000F
+# Failures that come without a text.
+_PLAIN_FAILURES = {
+    0x80004003: 'The object, or one that it needs, is not there.',
+    0x80020005: 'An argument has the wrong type.',
+    0x8002000B: 'There is no such item.',
+    0x8002000E: 'There are too many arguments.',
+    0x8002000F: 'An argument is missing.',
+    0x80070005: "Not possible in the report's present state.",
+    0x80070057: 'An argument is not valid here.',
+}
+
+
+class Error(Exception):
+    """A call that failed, with what the library said about it; `result` is its number."""
+
+    def __init__(self, result, text):
+        super().__init__(text)
+        self.result = result
+
+
+# These are as in platform/com/c_values.h.
+class _Bound(c.Structure):
+    _fields_ = [('count', c.c_uint32), ('lower', c.c_int32)]
+
+
+class _Array(c.Structure):
+    _fields_ = [('dimensions', c.c_uint16), ('type', c.c_uint16), ('element_size', c.c_uint32), ('locks', c.c_uint32),
+                ('data', c.c_void_p), ('bounds', _Bound * 1)]
+
+
+class _Variant(c.Structure):
+    class _Value(c.Union):
+        _fields_ = [('i1', c.c_int8), ('u1', c.c_uint8), ('i2', c.c_int16), ('u2', c.c_uint16), ('i4', c.c_int32),
+                    ('u4', c.c_uint32), ('i8', c.c_int64), ('u8', c.c_uint64), ('r4', c.c_float), ('r8', c.c_double),
+                    ('pointer', c.c_void_p), ('array', c.POINTER(_Array))]
+    _anonymous_ = ['value']
+    _fields_ = [('type', c.c_uint16), ('reserved', c.c_uint16 * 3), ('value', _Value)]
+
+
+class _Arguments(c.Structure):
+    _fields_ = [('arguments', c.POINTER(_Variant)), ('named', c.POINTER(c.c_int32)), ('count', c.c_uint32),
+                ('named_count', c.c_uint32)]
+
+
+class _Exception(c.Structure):
+    _fields_ = [('code', c.c_uint16), ('source', c.c_void_p), ('description', c.c_void_p), ('help_file', c.c_void_p),
+                ('help_context', c.c_uint32), ('result', c.c_int32)]
+
+
+_I4, _R8, _CURRENCY, _DATE, _TEXT, _DISPATCH, _BOOL, _VARIANT, _UNKNOWN = 3, 5, 6, 7, 8, 9, 11, 12, 13
+_ARRAY, _REFERENCE = 0x2000, 0x4000
+_NUMBERS = {2: 'i2', 3: 'i4', 4: 'r4', 5: 'r8', 16: 'i1', 17: 'u1', 18: 'u2', 19: 'u4', 20: 'i8', 21: 'u8', 22: 'i4',
+            23: 'u4'}
+
+_library = c.CDLL(str(Path(__file__).with_name('libqelvrun.so')))
+
+
+def _function(name, result, *types):
+    function = getattr(_library, name)
+    function.restype, function.argtypes = result, types
+    return function
+
+
+_allocate_text = _function('varnockAllocateText', c.c_void_p, c.c_char_p, c.c_uint32)
+_free_text = _function('varnockFreeText', None, c.c_void_p)
+_text_length = _function('varnockTextLength', c.c_uint32, c.c_void_p)
+_clear = _function('varnockClearVariant', c.c_int32, c.POINTER(_Variant))
+_create_array = _function('varnockCreateArray', c.POINTER(_Array), c.c_uint16, c.c_uint32, c.POINTER(_Bound))
+_class_object = _function('DllGetClassObject', c.c_int32, c.c_char_p, c.c_char_p, c.POINTER(c.c_void_p))
+
+
+def _slot(number, *types):
+    """A function of every object's table, which gets the object first."""
+    prototype, address, offset = c.CFUNCTYPE(c.c_int32, c.c_void_p, *types), c.c_void_p.from_address, 8 * number
+    return lambda pointer, *arguments: prototype(address(address(pointer).value + offset).value)(pointer, *arguments)
+
+
+_query_interface = _slot(0, c.c_char_p, c.POINTER(c.c_void_p))
+_add_reference = _slot(1)
+_release = _slot(2)
+_create_instance = _slot(3, c.c_void_p, c.c_char_p, c.POINTER(c.c_void_p))
+_next_item = _slot(3, c.c_uint32, c.POINTER(_Variant), c.POINTER(c.c_uint32))
+_ids_of_names = _slot(5, c.c_char_p, c.POINTER(c.c_char_p), c.c_uint32, c.c_uint32, c.POINTER(c.c_int32))
+_invoke = _slot(6, c.c_int32, c.c_char_p, c.c_uint32, c.c_uint16, c.POINTER(_Arguments), c.POINTER(_Variant),
+                c.POINTER(_Exception), c.c_void_p)
+
+
+def _query(pointer, interface):
+    found = c.c_void_p()
+    _query_interface(pointer, interface, c.byref(found))
+    return found.value
+
+
+def _create(class_id):
+    factory, made = c.c_void_p(), c.c_void_p()
+    _check(_class_object(uuid.UUID(class_id).bytes_le, _ICLASSFACTORY, c.byref(factory)))
+    try:
+        _check(_create_instance(factory.value, None, _IDISPATCH, c.byref(made)))
+    finally:
+        _release(factory.value)
+    return made.value
+
+
+def _check(result, text='', member=''):
+    if result < 0:
+        code = result & 0xFFFFFFFF
+        plain = _PLAIN_FAILURES.get(code, f'Failure 0x{code:08X}.')
+        raise Error(code, text or (f'{member}: {plain}' if member else plain))
+
+
+def _read_text(text):
+    return c.string_at(text, 2 * _text_length(text)).decode('utf-16-le', 'surrogatepass') if text else ''
+
+
+def _take_text(text):
+    try:
+        return _read_text(text)
+    finally:
+        _free_text(text)
+
+
+def _read(variant):
+    """The value, which the variant keeps as well."""
+    kind = variant.type
+    if kind & _ARRAY:
+        return _read_array(variant.array[0])
+    if kind in _NUMBERS:
+        return getattr(variant, _NUMBERS[kind])
+    if kind == _BOOL:
+        return variant.i2 != 0
+    if kind == _TEXT:
+        return _read_text(variant.pointer)
+    if kind == _CURRENCY:
+        return variant.i8 / 10000
+    if kind == _DATE:
+        return _read_date(variant.r8)
+    if kind == _UNKNOWN and variant.pointer:
+        return _Items(_query(variant.pointer, _IENUMVARIANT))
+    if kind == _DISPATCH and variant.pointer:
+        _add_reference(variant.pointer)
+        return Object(variant.pointer)
+    return None
+
+
+def _read_date(date):
+    """A time alone stands on day zero. The time is counted forwards on the days before it too."""
+    day = int(date)
+    moment = _DAY_ZERO + datetime.timedelta(days=day, seconds=round(abs(date - day) * 86400))
+    return moment if day else moment.time()
+
+
+def _read_array(array):
+    bounds = c.cast(c.byref(array, _Array.bounds.offset), c.POINTER(_Bound))
+    counts = [bounds[i].count for i in range(array.dimensions)]
+    values = []
+    for number in range(math.prod(counts)):
+        place = array.data + number * array.element_size
+        if array.type == _VARIANT:
+            element = _Variant.from_address(place)
+        else:
+            element = _Variant(type=array.type)
+            c.memmove(c.addressof(element) + _Variant.value.offset, place, array.element_size)
+        values.append(_read(element))
+    return _nested(values, counts)
+
+
+def _nested(values, counts):
+    """One list in another for each dimension. The first index varies fastest."""
+    if len(counts) < 2:
+        return values
+    return [_nested(values[i::counts[0]], counts[1:]) for i in range(counts[0])]
+
+
+def _write(variant, value):
+    """Into an empty variant, which owns what it gets."""
+    if value is None:
+        return
+    if isinstance(value, bool):
+        variant.type, variant.i2 = _BOOL, -value
+    elif isinstance(value, numbers.Integral) and -2**31 <= value < 2**31:
+        variant.type, variant.i4 = _I4, int(value)
+    elif isinstance(value, (numbers.Real, Decimal)):
+        variant.type, variant.r8 = _R8, float(value)
+    elif isinstance(value, str):
+        units = value.encode('utf-16-le', 'surrogatepass')
+        variant.type, variant.pointer = _TEXT, _allocate_text(units, len(units) // 2)
+    elif isinstance(value, (datetime.date, datetime.time)):
+        variant.type, variant.r8 = _DATE, _date_number(value)
+    elif isinstance(value, Object):
+        _add_reference(value._pointer)
+        variant.type, variant.pointer = _DISPATCH, value._pointer
+    elif isinstance(value, (list, tuple)):
+        array = _create_array(_VARIANT, 1, _Bound(len(value), 0))
+        variant.type, variant.array = _ARRAY | _VARIANT, array
+        for element, item in zip((_Variant * len(value)).from_address(array[0].data or 0), value):
+            _write(element, item)
+    else:
+        raise TypeError(f'the library takes no {type(value).__name__}')
+
+
+def _date_number(value):
+    if isinstance(value, datetime.time):
+        value = datetime.datetime.combine(_DAY_ZERO, value)
+    elif not isinstance(value, datetime.datetime):
+        value = datetime.datetime(value.year, value.month, value.day)
+    since = value - _DAY_ZERO
+    time = since.seconds / 86400 + since.microseconds / 86400e6
+    return since.days + time if since.days >= 0 else since.days - time
+
+
+class Object:
+    """An object of the library: a report, a section ... Two are equal when they stand for the same one."""
+    _pointer = None
+
+    def __init__(self, pointer):
+        """Takes over the reference."""
+        self.__dict__['_pointer'] = pointer
+
+    def __del__(self, release=_release):
+        if self._pointer:
+            release(self._pointer)
+
+    def __reduce__(self):
+        raise TypeError('an object of the library can neither be copied nor pickled')
+
+    def __getattr__(self, name):
+        try:
+            return self._call(name, _GET)
+        except Error as error:
+            if error.result not in (_NOT_OF_THIS_KIND, _NEEDS_ARGUMENTS):
+                raise
+        return _Member(self, name)
+
+    def __setattr__(self, name, value):
+        try:
+            self._call(name, _PUT | _PUTREF, [value])
+        except Error as error:
+            if error.result != _NOT_OF_THIS_KIND:
+                raise
+            raise AttributeError(f"{name} can't be written") from None
+
+    def __iter__(self):
+        return self._NewEnum
+
+    def __len__(self):
+        return self.Count
+
+    def __getitem__(self, index):
+        return self.Item(index)
+
+    def __bool__(self):
+        return True
+
+    def __eq__(self, other):
+        return isinstance(other, Object) and self._identity() == other._identity()
+
+    def __hash__(self):
+        return hash(self._identity())
+
+    def _identity(self):
+        pointer = _query(self._pointer, _IUNKNOWN)
+        _release(pointer)
+        return pointer
+
+    def _numbers(self, member, *parameters):
+        names = [name.encode('utf-16-le') + bytes(2) for name in (member, *parameters)]
+        numbers = (c.c_int32 * len(names))()
+        _ids_of_names(self._pointer, _NO_ID, (c.c_char_p * len(names))(*names), len(names), 0, numbers)
+        if numbers[0] == _NO_NUMBER:
+            raise AttributeError(f'the object has no member {member}')
+        for parameter, number in zip(parameters, numbers[1:]):
+            if number == _NO_NUMBER:
+                raise TypeError(f'{member} has no parameter {parameter}')
+        return numbers
+
+    def _call(self, name, kind, values=(), named={}):
+        """Every argument goes with the number of its parameter."""
+        member, *places = self._numbers(name, *named)
+        passing = _BY_REFERENCE.get(name.lower(), ())
+        taken = (place for place in itertools.count() if passing[place:place + 1] != ('out',))
+        given = {**dict(zip(taken, values)), **dict(zip(places, named.values()))}
+        answers = {place: _Variant() for place, way in enumerate(passing) if way in ('out', 'inout')}
+        places = [*given, *(answers.keys() - given.keys())]
+        arguments, result, failure = (_Variant * len(places))(), _Variant(), _Exception()
+        try:
+            for place, argument in zip(places, arguments):
+                _write(answers.get(place, argument), given.get(place))
+                if place in answers:
+                    argument.type, argument.pointer = _REFERENCE | _VARIANT, c.addressof(answers[place])
+            all_arguments = _Arguments(arguments, (c.c_int32 * len(places))(*places), len(places), len(places))
+            code = _invoke(self._pointer, member, _NO_ID, 0, kind, all_arguments, result, failure, None)
+            _free_text(failure.source)
+            _free_text(failure.help_file)
+            _check(code, _take_text(failure.description), name)
+            answered = [_read(answer) for answer in answers.values()]
+            if not answers or 'result' in passing:
+                answered.insert(0, _read(result))
+            return answered[0] if len(answered) == 1 else tuple(answered)
+        finally:
+            for variant in (*arguments, *answers.values(), result):
+                _clear(variant)
+
+
+class _Member:
+    """A method, or a property with arguments."""
+
+    def __init__(self, owner, name):
+        self._owner, self._name = owner, name
+
+    def __call__(self, *values, **named):
+        return self._owner._call(self._name, _METHOD | _GET, values, named)
+
+    def __getitem__(self, index):
+        return self(*_indices(index))
+
+    def __setitem__(self, index, value):
+        self._owner._call(self._name, _PUT | _PUTREF, [*_indices(index), value])
+
+
+def _indices(index):
+    return index if isinstance(index, tuple) else (index,)
+
+
+class _Items:
+    """Walks over a collection."""
+
+    def __init__(self, pointer):
+        self._pointer = pointer
+
+    def __del__(self, release=_release):
+        release(self._pointer)
+
+    def __iter__(self):
+        return self
+
+    def __next__(self):
+        item = _Variant()
+        result = _next_item(self._pointer, 1, item, None)
+        _check(result)
+        if result:
+            raise StopIteration
+        try:
+            return _read(item)
+        finally:
+            _clear(item)

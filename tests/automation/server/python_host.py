@@ -1,0 +1,94 @@
+"""What Python's hosts rely on: values, objects and mistakes. The argument is a database like that of the demo."""
+import datetime
+import sys
+import unittest
+
+import varnock
+
+
+class PythonHost(unittest.TestCase):
+    def setUp(self):
+        self.report = varnock.Application().NewReport()
+        self.report.Database.Tables.Add(database, 'Orders')
+
+    def parameter(self, type_):
+        parameter = self.report.ParameterFields.Add('Given', type_)
+        self.report.RecordSelectionFormula = '{?Given} = {?Given}'
+        return parameter
+
+    def test_collections_are_walked_counted_and_indexed(self):
+        sections = self.report.Sections
+        found = list(sections)
+        self.assertEqual(len(sections), 5)
+        self.assertEqual(found, [sections[number] for number in range(1, 6)])
+        self.assertEqual({found[2]: 'details'}[sections['D']], 'details')
+        self.assertNotEqual(sections['D'], sections['PH'])
+
+    def test_values_keep_their_types(self):
+        moment = datetime.datetime(2025, 3, 4, 5, 6, 7)
+        for type_, given, expected in (
+                (varnock.qvStringField, 'Café 東京 😀', 'Café 東京 😀'),
+                (varnock.qvNumberField, 2**40, 2.0**40),
+                (varnock.qvBooleanField, True, True),
+                (varnock.qvDateField, datetime.date(1850, 1, 2), datetime.datetime(1850, 1, 2)),
+                (varnock.qvTimeField, moment.time(), moment.time()),
+                (varnock.qvDateTimeField, moment, moment),
+                (varnock.qvDateTimeField, moment.replace(year=1850), moment.replace(year=1850))):
+            with self.subTest(given=given):
+                parameter = self.parameter(type_)
+                parameter.AddCurrentValue(given)
+                answered = parameter.GetNthCurrentValue(1)
+                self.assertEqual((type(answered), answered), (type(expected), expected))
+                self.report.RecordSelectionFormula = ''
+                self.report.ParameterFields.Delete('Given')
+
+    def test_members_answer_several_values(self):
+        parameter = self.parameter(varnock.qvNumberField)
+        parameter.DiscreteOrRangeKind = varnock.qvRangeValue
+        parameter.AddCurrentRange(start=1, end=5.5, rangeInfo=varnock.qvRangeIncludeLowerBound)
+        self.assertEqual(parameter.GetNthCurrentRange(1), (1, 5.5, varnock.qvRangeIncludeLowerBound))
+        self.assertEqual(self.report.FormulaFields.Add('Sound', '1 + 1').Check(), (True, ''))
+
+        for field in '{Orders.Id}', '{Orders.Product}':
+            self.report.Sections['D'].AddFieldObject(field, 0, 0)
+        self.report.RecordSelectionFormula = '{Orders.Id} in [10001, 10003]'
+        self.report.ReadRecords()
+        rows, count = self.report.GetNextRows(0, 2)
+        self.assertEqual((count, [row[0] for row in rows]), (2, [10001, 10003]))
+
+    def test_properties_with_arguments_are_read_and_written(self):
+        field = self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
+        field.ConditionFormula[varnock.qvColorConditionFormulaType] = 'qvRed'
+        self.assertEqual(field.ConditionFormula(varnock.qvColorConditionFormulaType), 'qvRed')
+        self.assertEqual(field.ConditionFormula[varnock.qvFontStyleConditionFormulaType], '')
+        field.Font.Size = 12.5
+        self.assertEqual(field.Font.Size, 12.5)
+
+    def test_naming_a_method_runs_nothing(self):
+        self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
+        self.report.ReadRecords()
+        self.report.DiscardSavedData
+        self.assertTrue(self.report.HasSavedData)
+
+    def test_hosts_make_values_of_parameters(self):
+        values, value = varnock.ParameterValues(), varnock.ParameterValue()
+        value.StartValue = 'West'
+        values.Add(value)
+        self.assertEqual([each.StartValue for each in values], ['West'])
+
+    def test_mistakes_are_explained(self):
+        report = self.report
+        for mistake, kind, text in (
+                (lambda: report.Titel, AttributeError, 'no member Titel'),
+                (lambda: setattr(report, 'Titel', ''), AttributeError, 'no member Titel'),
+                (lambda: setattr(report, 'NumberOfGroup', 1), AttributeError, "can't be written"),
+                (lambda: report.Export(prompt=False), TypeError, 'no parameter prompt'),
+                (lambda: report.Save(object()), TypeError, 'takes no object'),
+                (lambda: report.Save(), varnock.Error, 'Save: An argument is missing.'),
+                (lambda: report.Sections['X'], varnock.Error, 'There is no such section.')):
+            with self.subTest(text=text), self.assertRaisesRegex(kind, text):
+                mistake()
+
+
+database = sys.argv.pop()
+unittest.main()
