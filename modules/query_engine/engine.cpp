@@ -52,7 +52,7 @@ public:
     }
 
 private:
-    const std::shared_ptr<LinkPool> pool_ = std::make_shared<LinkPool>();
+    const std::shared_ptr<LinkPool> pool_ = std::make_shared<LinkPool>(connectTo);
 };
 
 }  // namespace

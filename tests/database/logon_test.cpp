@@ -57,6 +57,27 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     EXPECT_EQ(third->rows({u"t.n"}), "7\n");
 }
 
+TEST_F(Logon, OutlivesACrashOfTheServer) {
+    add(u"t");
+    const CString path = saveAndForget();
+    ServerLogon logon = postgresLogon();
+    ASSERT_EQ(logOnServer(logon), errors::none) << lastErrorText();
+    const auto held = DatabaseReport::open(path);
+    const PostgresCluster& server = sharedPostgresCluster();
+    for (const bool onlyASession : {false, true, false}) {
+        ASSERT_EQ(held->rows({u"t.n"}), "7\n");
+        if (onlyASession) {
+            server.crashSession();
+        } else {
+            server.stop();
+            EXPECT_NE(held->database().testTableConnectivity(0, false), errors::none);
+            server.start();
+        }
+        EXPECT_EQ(DatabaseReport::open(path)->rows({u"t.n"}), "7\n");
+    }
+    EXPECT_EQ(held->rows({u"t.n"}), "7\n");
+}
+
 TEST_F(Logon, ToOneTableServesTheReportUntilAnotherHasItsOwn) {
     run("CREATE TABLE u AS SELECT 8 AS n; DROP DATABASE IF EXISTS other; CREATE DATABASE other;\n"
         "\\connect other\nCREATE TABLE t AS SELECT 70 AS n; CREATE TABLE u AS SELECT 80 AS n;");

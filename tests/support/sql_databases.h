@@ -78,6 +78,23 @@ public:
     }
     // Without a word to its clients.
     void stop() const { tool("pg_ctl -w -D data -m immediate stop"); }
+    // One session ends by a fault; the server then ends all others, and is back when this returns.
+    void crashSession() const {
+        const std::string writer =
+            "SELECT pid FROM pg_stat_activity WHERE backend_type = 'background writer'";
+        const std::string before = run(writer);
+        runShell("kill -9 " + run("SELECT pid FROM pg_stat_activity WHERE usename = current_user AND pid <> "
+                                  "pg_backend_pid() LIMIT 1"));
+        for (int attempt = 0; attempt < 300; ++attempt) {
+            usleep(100'000);
+            try {
+                if (run(writer) != before) return;
+            } catch (const std::runtime_error&) {
+                // Not yet.
+            }
+        }
+        throw std::runtime_error("the server didn't come back");
+    }
 
 private:
     void tool(const std::string& command) const {

@@ -37,16 +37,6 @@ constexpr std::pair<TextView, Answer> information[] = {
     {u"Sort Links By Level", Answer::no},
 };
 
-LinkPtr connectTo(const Settings& settings) {
-    if (settings.kind == DriverKind::sqlite) return openSqliteFile(settings.source);
-    if (settings.kind == DriverKind::odbc) return openOdbcLink(settings);
-    const CString what = settings.source == property_name::connectionHandle
-                             ? CString(u"A connection of the host can't be taken over by its handle.")
-                             : u"There is no database driver " + inQuotes(settings.source) + u" here.";
-    fail(what + u" Use \"qvdb_sqlite.dll\" for a SQLite file, or \"qvdb_odbc.dll\" for an ODBC data source.",
-         engine_result::cannotOpen);
-}
-
 // In the bits of QETableChanges.
 template <class Named>
 DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Named>& now) {
@@ -66,6 +56,16 @@ DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Nam
 }
 
 }  // namespace
+
+LinkPtr connectTo(const Settings& settings) {
+    if (settings.kind == DriverKind::sqlite) return openSqliteFile(settings.source);
+    if (settings.kind == DriverKind::odbc) return openOdbcLink(settings);
+    const CString what = settings.source == property_name::connectionHandle
+                             ? CString(u"A connection of the host can't be taken over by its handle.")
+                             : u"There is no database driver " + inQuotes(settings.source) + u" here.";
+    fail(what + u" Use \"qvdb_sqlite.dll\" for a SQLite file, or \"qvdb_odbc.dll\" for an ODBC data source.",
+         engine_result::cannotOpen);
+}
 
 LinkPtr linkOfTable(const QETable& table) {
     return table.holdsHostRows() ? linkOfHostRows(table) : Connection::of(*table.connection).link();

@@ -58,6 +58,7 @@ private:
     mutable Settings resolved_;
 };
 
+LinkPtr connectTo(const Settings& settings);
 // The link on which the table's rows are.
 LinkPtr linkOfTable(const QETable& table);
 

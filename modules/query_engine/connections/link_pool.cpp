@@ -1,5 +1,9 @@
 #include "query_engine/connections/link_pool.h"
 
+#include <algorithm>
+
+#include "query_engine/failure.h"
+
 namespace varnock::engine {
 
 struct LinkPool::Share {
@@ -29,19 +33,55 @@ LinkPool::SharePtr LinkPool::add(const Settings& settings, LinkPtr link) {
     return enter(settings, std::move(link), true);
 }
 
+// No lock is held while servers are asked: one that has gone may take its time.
 LinkPool::SharePtr LinkPool::share(const Settings& settings, QEMatchMode mode) {
-    const std::lock_guard hold(lock_);
-    SharePtr best;
-    for (const SharePtr& open : liveShares()) {
-        if (!open->ownsLogon || !settings.matches(open->settings, mode) || !open->link->isAlive()) continue;
-        if (!best || open->settings.user == settings.user) best = open;
+    struct Candidate {
+        Settings settings;
+        LinkPtr link;
+        bool isAlive = false;
+    };
+    std::vector<Candidate> candidates;
+    {
+        const std::lock_guard hold(lock_);
+        for (const SharePtr& open : liveShares()) {
+            if (open->ownsLogon && settings.matches(open->settings, mode))
+                candidates.push_back({open->settings, open->link});
+        }
     }
-    return best ? enter(settings, best->link, settings.hasSameLogon(best->settings)) : nullptr;
+    for (Candidate& one : candidates) one.isAlive = one.link->isAlive();
+    std::ranges::stable_sort(candidates, std::greater(), [&](const Candidate& one) {
+        return std::pair(one.isAlive, one.settings.user == settings.user);
+    });
+    for (const Candidate& one : candidates) {
+        const LinkPtr link = one.isAlive ? one.link : replaceLost(one.settings, one.link);
+        if (!link) continue;
+        const std::lock_guard hold(lock_);
+        return enter(settings, link, settings.hasSameLogon(one.settings));
+    }
+    return nullptr;
+}
+
+LinkPtr LinkPool::replaceLost(const Settings& settings, const LinkPtr& lost) {
+    LinkPtr link;
+    try {
+        link = connect_(settings);
+    } catch (const Failure&) {
+        return nullptr;
+    }
+    const std::lock_guard hold(lock_);
+    for (const SharePtr& open : liveShares()) {
+        if (open->link == lost) open->link = link;
+    }
+    return link;
 }
 
 LinkPtr LinkPool::linkOf(const Share& share, const Settings& settings) const {
-    const std::lock_guard hold(lock_);
-    return share.link && share.settings == settings && share.link->isAlive() ? share.link : nullptr;
+    LinkPtr link;
+    {
+        const std::lock_guard hold(lock_);
+        if (share.settings == settings) link = share.link;
+    }
+    return link && link->isAlive() ? link : nullptr;
 }
 
 bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {

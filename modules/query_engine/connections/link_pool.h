@@ -11,9 +11,12 @@ public:
     // That of one connection, for as long as that holds it.
     struct Share;
     using SharePtr = std::shared_ptr<Share>;
+    using Connect = LinkPtr (*)(const Settings& settings);
+
+    explicit LinkPool(Connect connect) : connect_(connect) {}
 
     SharePtr add(const Settings& settings, LinkPtr link);
-    // None when no open link matches.
+    // None when no open link matches. One that is lost is made anew, with the logon that it had.
     SharePtr share(const Settings& settings, QEMatchMode mode);
     // None once the link is lost or was closed for all, and for settings other than those of the share.
     LinkPtr linkOf(const Share& share, const Settings& settings) const;
@@ -23,7 +26,10 @@ public:
 private:
     SharePtr enter(const Settings& settings, LinkPtr link, bool ownsLogon);
     std::vector<SharePtr> liveShares();
+    // None when that fails.
+    LinkPtr replaceLost(const Settings& settings, const LinkPtr& lost);
 
+    const Connect connect_;
     mutable std::mutex lock_;
     std::vector<std::weak_ptr<Share>> shares_;
 };

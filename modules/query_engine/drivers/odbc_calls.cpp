@@ -4,11 +4,49 @@
 
 namespace varnock::engine {
 
+// It tells nothing of what has happened.
+constexpr TextView generalState = u"HY000";
+
+bool OdbcSession::isAlive() {
+    // Far longer than the answer takes, so that the question costs nothing where queries follow each other.
+    constexpr std::chrono::milliseconds longestTrust{50};
+    if (isLost_) return false;
+    SQLULEN isDead = SQL_CD_FALSE;
+    SQLGetConnectAttrW(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
+    const bool isCurrent = callsUnderWay_ > 0 || Clock::now() - lastCall_.load() < longestTrust;
+    if (isDead != SQL_CD_FALSE || (!isCurrent && !answers())) isLost_ = true;
+    return !isLost_;
+}
+
+bool OdbcSession::isLostAfter(const CString& state) {
+    const bool isLost = driver->faultOf(state) == OdbcDriver::Fault::link ||
+                        (state == generalState && connection && !answers());
+    if (isLost) isLost_ = true;
+    return isLost;
+}
+
+bool OdbcSession::answers() {
+    if (driver->probe().empty()) return true;
+    const Call underWay(*this);
+    SQLHANDLE statement = nullptr;
+    if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, connection, &statement))) return false;
+    const bool succeeded =
+        SQL_SUCCEEDED(SQLExecDirectW(statement, odbcText(driver->probe().data()), SQL_NTS));
+    // A refusal is an answer, too.
+    char16_t state[6] = {};
+    SQLINTEGER nativeError = 0;
+    if (!succeeded)
+        SQLGetDiagRecW(SQL_HANDLE_STMT, statement, 1, odbcText(state), &nativeError, nullptr, 0, nullptr);
+    SQLFreeHandle(SQL_HANDLE_STMT, statement);
+    return succeeded || (state != generalState && driver->faultOf(state) != OdbcDriver::Fault::link);
+}
+
 OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle& parent)
-    : type_(type), isLost_(type == SQL_HANDLE_STMT ? parent.isLost_ : std::make_shared<std::atomic<bool>>()) {
+    : type_(type), session_(type == SQL_HANDLE_STMT ? parent.session_ : std::make_shared<OdbcSession>()) {
     const SQLRETURN result = SQLAllocHandle(type, parent, &handle_);
     if (!parent.handle_ && !SQL_SUCCEEDED(result)) fail(u"The ODBC driver manager can't be started.");
     parent.check(result);
+    if (type == SQL_HANDLE_DBC) session_->connection = handle_;
 }
 
 OdbcHandle::~OdbcHandle() {
@@ -45,15 +83,13 @@ OdbcHandle::Diagnosis OdbcHandle::diagnosis() const {
 bool OdbcHandle::check(SQLRETURN result) const {
     if (SQL_SUCCEEDED(result) || result == SQL_NO_DATA) return result != SQL_NO_DATA;
     const auto [state, text] = diagnosis();
-    // The standard's states, then PostgreSQL's own.
-    if (state == u"42S22" || state == u"42703") failForColumn(text);
-    if (state == u"42S02" || state == u"42P01")
+    const OdbcDriver::Fault fault = session_->driver->faultOf(state);
+    if (fault == OdbcDriver::Fault::column) failForColumn(text);
+    if (fault == OdbcDriver::Fault::table)
         fail(text + u". Check the table's name and the database that the report logs on to.",
              engine_result::tableGone);
-    if (state.left(2) == u"08" || state.left(3) == u"57P") {
-        *isLost_ = true;
+    if (session_->isLostAfter(state))
         fail(text + u". The connection to the server is lost; run the report again when it is back.");
-    }
     fail(text);
 }
 

@@ -1,8 +1,11 @@
 // The handles of ODBC, and its failures as the engine's.
 #pragma once
 
+#include <atomic>
+#include <chrono>
+
 // Ours first: ODBC's headers have their own idea of some basic names.
-#include "query_engine/drivers/driver.h"
+#include "query_engine/drivers/odbc_driver.h"
 // clang-format off
 #include <sql.h>
 #include <sqlext.h>
@@ -11,6 +14,42 @@
 namespace varnock::engine {
 
 static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
+
+// What the handles of one connection share.
+class OdbcSession {
+public:
+    // Marks a call that may wait for the server.
+    class Call {
+    public:
+        explicit Call(OdbcSession& session) noexcept : session_(session) { ++session.callsUnderWay_; }
+        ~Call() {
+            session_.lastCall_ = Clock::now();
+            --session_.callsUnderWay_;
+        }
+        Call(const Call&) = delete;
+        Call& operator=(const Call&) = delete;
+
+    private:
+        OdbcSession& session_;
+    };
+
+    // Asks a server that hasn't been asked for a while.
+    bool isAlive();
+    // Whether the failure means that the server is gone.
+    bool isLostAfter(const CString& state);
+
+    SQLHANDLE connection = nullptr;
+    const OdbcDriver* driver = &odbcDriverNamed({});
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    bool answers();
+
+    std::atomic<bool> isLost_ = false;
+    std::atomic<int> callsUnderWay_ = 0;
+    std::atomic<Clock::time_point> lastCall_ = Clock::now();
+};
 
 class OdbcHandle {
 public:
@@ -21,7 +60,7 @@ public:
     OdbcHandle& operator=(OdbcHandle&& other) noexcept {
         std::swap(type_, other.type_);
         std::swap(handle_, other.handle_);
-        std::swap(isLost_, other.isLost_);
+        std::swap(session_, other.session_);
         return *this;
     }
     // Disconnects a connection.
@@ -36,13 +75,22 @@ public:
     Diagnosis diagnosis() const;
     // Answers false for "no data".
     bool check(SQLRETURN result) const;
-    // A call on the connection or one of its statements has found the server gone.
-    bool isLost() const noexcept { return *isLost_; }
+    // The same for a call that may wait for the server.
+    template <class Call>
+    bool ask(Call&& call) const {
+        SQLRETURN result;
+        {
+            const OdbcSession::Call underWay(*session_);
+            result = call();
+        }
+        return check(result);
+    }
+    OdbcSession& session() const noexcept { return *session_; }
 
 private:
     SQLSMALLINT type_ = 0;
     SQLHANDLE handle_ = nullptr;
-    std::shared_ptr<std::atomic<bool>> isLost_;
+    std::shared_ptr<OdbcSession> session_;
 };
 
 // ODBC changes none of the texts that it is given.

@@ -95,7 +95,7 @@ void executeOdbc(const OdbcHandle& statement, const std::vector<QEValue>& values
     std::vector<OdbcArgument> arguments(values.size());
     for (std::size_t i = 0; i < values.size(); ++i)
         arguments[i].bind(statement, static_cast<SQLUSMALLINT>(i + 1), values[i]);
-    statement.check(SQLExecute(statement));
+    statement.ask([&] { return SQLExecute(statement); });
     SQLFreeStmt(statement, SQL_RESET_PARAMS);
 }
 
@@ -208,15 +208,16 @@ void OdbcRowReader::bindBlock() {
 }
 
 bool OdbcRowReader::fetch(std::span<QEValue> row) {
+    const auto next = [this] { return SQLFetch(statement_); };
     if (!usesBlocks_) {
-        if (!statement_.check(SQLFetch(statement_))) return false;
+        if (!statement_.ask(next)) return false;
         for (const Column& column : columns_) readWhole(column, row[column.target]);
         return true;
     }
     if (nextRow_ >= rowsInBlock_) {
         if (!block_) bindBlock();
         nextRow_ = 0;
-        if (!statement_.check(SQLFetch(statement_)) || rowsInBlock_ == 0) return false;
+        if (!statement_.ask(next) || rowsInBlock_ == 0) return false;
         if (std::ranges::count(std::span(statuses_).first(rowsInBlock_), SQL_ROW_ERROR) > 0)
             statement_.check(SQL_ERROR);
     }

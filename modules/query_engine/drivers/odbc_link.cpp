@@ -4,7 +4,6 @@
 #include "query_engine/drivers/odbc_cursor.h"
 #include "query_engine/drivers/odbc_logon.h"
 #include "query_engine/failure.h"
-#include "query_engine/sql/postgres_dialect.h"
 #include "query_engine/values.h"
 
 namespace varnock::engine {
@@ -108,7 +107,7 @@ public:
     explicit OdbcLink(const Settings& settings);
 
     std::shared_ptr<const Dialect> dialect() override;
-    bool isAlive() const override;
+    bool isAlive() const override { return connection_.session().isAlive(); }
     std::vector<CatalogueEntry> listTables() override { return tablesLike({}, u"%"); }
     std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
@@ -130,12 +129,11 @@ private:
     CString patternFor(TextView name) const;
     CatalogueEntry chooseBySchema(const std::vector<CatalogueEntry>& candidates);
     QEField fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size, bool isUnsigned) const;
-    std::shared_ptr<const Dialect> postgresDialectFor(const CString& languageTag);
+    const OdbcDriver& driver() const noexcept { return *connection_.session().driver; }
 
     const OdbcHandle environment_ = createOdbcEnvironment();
     const OdbcHandle connection_;
     IdleStatements<OdbcHandle> idle_;
-    bool isPostgres_ = false;
     bool canReadAgain_ = false;
 
     std::mutex dialectLock_;
@@ -198,9 +196,7 @@ OdbcLink::OdbcLink(const Settings& settings) : connection_(logOnThroughOdbc(envi
     SQLUINTEGER abilities = 0;
     SQLGetInfoW(connection_, SQL_GETDATA_EXTENSIONS, &abilities, sizeof abilities, nullptr);
     canReadAgain_ = (abilities & readingAgain) == readingAgain;
-    isPostgres_ = information(SQL_DBMS_NAME) == u"PostgreSQL";
-    const CString quote = information(SQL_IDENTIFIER_QUOTE_CHAR);
-    if (!isPostgres_) dialect_ = std::make_shared<Dialect>(quote.empty() ? u' ' : quote[0]);
+    connection_.session().driver = &odbcDriverNamed(information(SQL_DBMS_NAME));
 }
 
 CString OdbcLink::information(SQLUSMALLINT item) const {
@@ -209,38 +205,16 @@ CString OdbcLink::information(SQLUSMALLINT item) const {
     });
 }
 
-bool OdbcLink::isAlive() const {
-    SQLULEN isDead = SQL_CD_FALSE;
-    SQLGetConnectAttrW(connection_, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
-    return isDead == SQL_CD_FALSE && !connection_.isLost();
-}
-
 std::shared_ptr<const Dialect> OdbcLink::dialect() {
-    if (!isPostgres_) return dialect_;
     const CString language = userTextOrderTag();
     const std::lock_guard hold(dialectLock_);
     if (!dialect_ || language != dialectLanguage_) {
-        dialect_ = postgresDialectFor(language);
+        const CString quote = information(SQL_IDENTIFIER_QUOTE_CHAR);
+        dialect_ = driver().dialect(quote.empty() ? u' ' : quote[0], language,
+                                    [this](const Sql& question) { return firstValue(question); });
         dialectLanguage_ = language;
     }
     return dialect_;
-}
-
-std::shared_ptr<const Dialect> OdbcLink::postgresDialectFor(const CString& languageTag) {
-    const auto firstCollation = [&](std::initializer_list<CString> names) {
-        for (const CString& name : names) {
-            // Only such servers can normalize texts.
-            Sql question =
-                u"SELECT 1 FROM pg_collation WHERE collname = ? AND getdatabaseencoding() = 'UTF8' AND "
-                u"CAST(current_setting('server_version_num') AS integer) >= 130000";
-            question.values.push_back(QEValue::ofText(name));
-            if (!firstValue(question).isNull()) return name;
-        }
-        return CString();
-    };
-    const CString order = firstCollation({languageTag + u"-x-icu"});
-    return std::make_shared<PostgresDialect>(
-        order, firstCollation({u"pg_c_utf8", u"C.utf8", u"C.UTF-8", u"und-x-icu", order}));
 }
 
 OdbcHandle OdbcLink::prepare(const Sql& statement) const {
@@ -263,7 +237,7 @@ QEValue OdbcLink::firstValue(const Sql& statement) {
 template <class Call>
 std::vector<CatalogueRow> OdbcLink::catalogue(std::size_t columns, Call&& call) const {
     const OdbcHandle statement(SQL_HANDLE_STMT, connection_);
-    statement.check(call(statement));
+    statement.ask([&] { return call(statement); });
     OdbcRowReader reader(statement, {{}, std::vector<QEField>(columns)}, false);
     std::vector<CatalogueRow> rows;
     for (CatalogueRow row(columns); reader.fetch(row);) rows.push_back(row);
@@ -325,7 +299,8 @@ std::optional<CatalogueEntry> OdbcLink::findTable(TextView schema, TextView name
             if (found.empty()) continue;
             const CatalogueEntry chosen = chooseBySchema(found);
             // The catalogue would list the parameters of them all as those of one.
-            if (isPostgres_ && std::ranges::count(found, chosen.schema, &CatalogueEntry::schema) > 1) {
+            if (driver().hasOverloads() &&
+                std::ranges::count(found, chosen.schema, &CatalogueEntry::schema) > 1) {
                 fail(u"Several functions have the name " + inQuotes(chosen.name) +
                      u". Add a command that calls the one that is meant.");
             }
@@ -340,8 +315,9 @@ CatalogueEntry OdbcLink::chooseBySchema(const std::vector<CatalogueEntry>& candi
     if (std::ranges::all_of(candidates,
                             [&](const CatalogueEntry& one) { return one.schema == first.schema; }))
         return first;
-    const CString own = isPostgres_ ? CString(TextView(firstValue(u"SELECT current_schema()").text))
-                                    : information(SQL_USER_NAME);
+    const TextView question = driver().schemaQuestion();
+    const CString own =
+        question.empty() ? information(SQL_USER_NAME) : CString(TextView(firstValue(question).text));
     for (const CatalogueEntry& candidate : candidates) {
         if (isSameEngineName(candidate.schema, own)) return candidate;
     }
@@ -351,20 +327,11 @@ CatalogueEntry OdbcLink::chooseBySchema(const std::vector<CatalogueEntry>& candi
 
 QEField OdbcLink::fieldOf(const CString& typeName, SQLLEN sqlType, std::uint64_t size,
                           bool isUnsigned) const {
-    // What PostgreSQL's driver says of a text that has no limit.
-    constexpr std::uint64_t sizeOfUnlimitedText = 255;
     CString native = typeName;
     native.makeLower();
     QEField field = fieldOfOdbcType(sqlType, size, isUnsigned);
-    if (native == u"money" || native == u"smallmoney" || native == u"currency")
-        field = fieldOfType(ValueType::currency);
-    if (isPostgres_ && native == u"bool") field = fieldOfType(ValueType::boolean);
-    if (isPostgres_ && plainType(field.type) == ValueType::string) {
-        const bool hasLimit =
-            (native == u"varchar" || native == u"char" || native == u"bpchar") && size != sizeOfUnlimitedText;
-        field = stringField(hasLimit ? size : 0);
-    }
     field.nativeType = native;
+    driver().correct(field, size);
     return field;
 }
 

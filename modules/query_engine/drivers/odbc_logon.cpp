@@ -20,10 +20,6 @@ constexpr TextView hostOnlySettings[] = {u"filedsn",    u"savefile",   u"driver6
 constexpr TextView machineSettings[] = {u"server",  u"servername", u"host",   u"hostname",
                                         u"address", u"addr",       u"socket", u"failover_partner"};
 
-// Without the first two, the driver holds all rows in memory.
-constexpr std::pair<TextView, TextView> postgresDefaults[] = {
-    {u"usedeclarefetch", u"1"}, {u"fetch", u"10000"}, {u"boolsaschar", u"0"}};
-
 CString odbcProfileText(TextView section, TextView entry, const char* file) {
     char text[1024] = {};
     if (!section.empty())
@@ -75,9 +71,8 @@ CString odbcConnectText(const Settings& settings) {
 
     const CString driverName =
         driver ? driver->value : odbcProfileText(settings.source, u"Driver", "odbc.ini");
-    if ((driverName + odbcProfileText(driverName, u"Driver", "odbcinst.ini")).findNoCase(u"psqlodbc") < 0)
-        return text;
-    for (const auto& [name, value] : postgresDefaults) {
+    const CString driverFile = odbcProfileText(driverName, u"Driver", "odbcinst.ini");
+    for (const auto& [name, value] : odbcDriverNamed(driverName + driverFile).settings()) {
         if (!findSetting(settings, name) &&
             (driver || odbcProfileText(settings.source, name, "odbc.ini").empty()))
             add({name, value});

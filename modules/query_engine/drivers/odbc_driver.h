@@ -1,0 +1,38 @@
+// Where ODBC's drivers and the servers behind them differ.
+#pragma once
+
+#include "query_engine/drivers/driver.h"
+
+namespace varnock::engine {
+
+// As it stands here, it is one of which nothing is known.
+class OdbcDriver {
+public:
+    using Setting = std::pair<TextView, TextView>;
+    // Answers the first value of a statement, and null for no rows.
+    using Ask = std::function<QEValue(const Sql&)>;
+    enum class Fault { statement, column, table, link };
+
+    virtual ~OdbcDriver() = default;
+
+    // For a logon, where neither that nor the data source says otherwise.
+    virtual std::span<const Setting> settings() const { return {}; }
+    virtual Fault faultOf(TextView state) const;
+    // Every server answers it. Empty where the driver knows by itself whether its server is there.
+    virtual TextView probe() const { return {}; }
+
+    virtual std::shared_ptr<const Dialect> dialect(char16_t quote, const CString& language,
+                                                   const Ask& ask) const;
+    // Gives the schema in which the user works; empty where that has the user's name.
+    virtual TextView schemaQuestion() const { return {}; }
+    // Whether several procedures may have one name.
+    virtual bool hasOverloads() const { return false; }
+    // `field` is what ODBC's type and size make of the column.
+    virtual void correct(QEField& field, std::uint64_t size) const;
+};
+
+// By the name of the driver's file or of the server's system.
+const OdbcDriver& odbcDriverNamed(const CString& name);
+const OdbcDriver& postgresOdbcDriver();
+
+}  // namespace varnock::engine

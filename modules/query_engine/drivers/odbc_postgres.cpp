@@ -1,0 +1,68 @@
+// PostgreSQL and its own ODBC driver.
+#include "query_engine/drivers/odbc_driver.h"
+#include "query_engine/sql/postgres_dialect.h"
+
+namespace varnock::engine {
+
+namespace {
+
+class PostgresOdbcDriver final : public OdbcDriver {
+public:
+    std::span<const Setting> settings() const override {
+        // Without the first two, the driver holds all rows in memory.
+        static constexpr Setting own[] = {
+            {u"usedeclarefetch", u"1"}, {u"fetch", u"10000"}, {u"boolsaschar", u"0"}};
+        return own;
+    }
+
+    Fault faultOf(TextView state) const override {
+        if (state == u"42703") return Fault::column;
+        if (state == u"42P01") return Fault::table;
+        return state.starts_with(u"57P") ? Fault::link : OdbcDriver::faultOf(state);
+    }
+    // Of a server that went without a farewell, the driver has only a general state to tell, and it takes the
+    // connection for alive. A SELECT would open a cursor.
+    TextView probe() const override { return u"SHOW server_version"; }
+
+    std::shared_ptr<const Dialect> dialect(char16_t, const CString& language, const Ask& ask) const override {
+        const auto firstCollation = [&](std::initializer_list<CString> names) {
+            for (const CString& name : names) {
+                // Only such servers can normalize texts.
+                Sql question =
+                    u"SELECT 1 FROM pg_collation WHERE collname = ? AND getdatabaseencoding() = 'UTF8' AND "
+                    u"CAST(current_setting('server_version_num') AS integer) >= 130000";
+                question.values.push_back(QEValue::ofText(name));
+                if (!ask(question).isNull()) return name;
+            }
+            return CString();
+        };
+        const CString order = firstCollation({language + u"-x-icu"});
+        return std::make_shared<PostgresDialect>(
+            order, firstCollation({u"pg_c_utf8", u"C.utf8", u"C.UTF-8", u"und-x-icu", order}));
+    }
+    TextView schemaQuestion() const override { return u"SELECT current_schema()"; }
+    bool hasOverloads() const override { return true; }
+
+    void correct(QEField& field, std::uint64_t size) const override {
+        // What the driver says of a text that has no limit.
+        constexpr std::uint64_t sizeOfUnlimitedText = 255;
+        OdbcDriver::correct(field, size);
+        const CString native = field.nativeType;
+        if (native == u"bool") field = fieldOfType(ValueType::boolean);
+        if (plainType(field.type) == ValueType::string) {
+            const bool hasLimit = (native == u"varchar" || native == u"char" || native == u"bpchar") &&
+                                  size != sizeOfUnlimitedText;
+            field = stringField(hasLimit ? size : 0);
+        }
+        field.nativeType = native;
+    }
+};
+
+}  // namespace
+
+const OdbcDriver& postgresOdbcDriver() {
+    static const PostgresOdbcDriver driver;
+    return driver;
+}
+
+}  // namespace varnock::engine
