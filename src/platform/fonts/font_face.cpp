@@ -3,6 +3,7 @@
 #include <cairo-ft.h>
 #include <fontconfig/fontconfig.h>
 #include <hb-ot.h>
+#include <hb-subset.h>
 #include <hb.h>
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>
@@ -163,6 +164,17 @@ _cairo_font_face* FontFace::outlines(bool embolden) const {
     if (kept.compare_exchange_strong(former, face, std::memory_order_acq_rel)) return face;
     cairo_font_face_destroy(face);
     return former;
+}
+
+hb_face_t* FontFace::subsetSource() const {
+    constexpr unsigned cutsBeforeItPays = 20;
+    if (hb_face_t* prepared = prepared_.load(std::memory_order_acquire)) return prepared;
+    hb_face_t* const face = hb_font_get_face(font_);
+    // Others go on with the plain face meanwhile.
+    if (subsetCount_.fetch_add(1, std::memory_order_relaxed) + 1 != cutsBeforeItPays) return face;
+    hb_face_t* const prepared = hb_subset_preprocess(face);
+    prepared_.store(prepared, std::memory_order_release);
+    return prepared;
 }
 
 std::uint32_t FontFace::glyph(char32_t character) const noexcept {

@@ -7,6 +7,7 @@
 
 #include "platform/fonts/device_font.h"
 
+struct hb_face_t;
 struct hb_font_t;
 struct _cairo_font_face;
 
@@ -40,6 +41,9 @@ public:
     bool isItalic() const noexcept { return italic_; }
     hb_font_t* shaper() const noexcept { return font_; }
     _cairo_font_face* outlines(bool embolden) const;
+    // What subsets are cut from. A face that is cut again and again is prepared for it, which costs as much as some
+    // tens of cuts, and up to 15 MB.
+    hb_face_t* subsetSource() const;
     // 0 when the face lacks the character.
     std::uint32_t glyph(char32_t character) const noexcept;
 
@@ -68,6 +72,8 @@ private:
     bool italic_ = false;
     hb_font_t* font_ = nullptr;
     mutable std::atomic<_cairo_font_face*> outlines_[2] = {};
+    mutable std::atomic<unsigned> subsetCount_{0};
+    mutable std::atomic<hb_face_t*> prepared_{nullptr};
     mutable std::array<std::atomic<const PlainPage*>, 256> plain_ = {};
 };
 

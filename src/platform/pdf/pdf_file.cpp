@@ -1,6 +1,6 @@
 #include "platform/pdf/pdf_file.h"
 
-#include <zlib.h>
+#include <libdeflate.h>
 
 #include <cinttypes>
 #include <cstdio>
@@ -18,31 +18,37 @@ constexpr std::uint64_t lastPlace = 9'999'999'999;
 
 }  // namespace
 
+// One for each thread and kind of data: making one costs as much as packing a page.
 class File::Packer {
 public:
-    explicit Packer(int level) {
-        if (deflateInit(&stream_, level) != Z_OK) throw std::bad_alloc();
+    static Packer& forThread(Packing packing) {
+        constexpr int fastLevel = 1;
+        constexpr int tightLevel = 6;
+        thread_local std::unique_ptr<Packer> packers[2];
+        const bool fast = packing == Packing::fast;
+        std::unique_ptr<Packer>& packer = packers[fast];
+        if (!packer) packer.reset(new Packer(fast ? fastLevel : tightLevel));
+        return *packer;
     }
-    ~Packer() { deflateEnd(&stream_); }
+    ~Packer() { libdeflate_free_compressor(compressor_); }
     Packer(const Packer&) = delete;
     Packer& operator=(const Packer&) = delete;
 
-    // Lasts until the next call.
-    std::string_view pack(std::string_view data) {
-        deflateReset(&stream_);
-        packed_.resize(std::max<std::size_t>(packed_.size(), deflateBound(&stream_, data.size())));
-        if (packed_.size() > std::numeric_limits<uInt>::max()) throw std::bad_alloc();
-        stream_.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
-        stream_.avail_in = static_cast<uInt>(data.size());
-        stream_.next_out = reinterpret_cast<Bytef*>(packed_.data());
-        stream_.avail_out = static_cast<uInt>(packed_.size());
-        if (deflate(&stream_, Z_FINISH) != Z_STREAM_END) throw std::bad_alloc();
-        return {packed_.data(), stream_.total_out};
+    // The answer lies in `room`.
+    std::string_view pack(std::string_view data, std::vector<char>& room) {
+        room.resize(std::max(room.size(), libdeflate_zlib_compress_bound(compressor_, data.size())));
+        const std::size_t size =
+            libdeflate_zlib_compress(compressor_, data.data(), data.size(), room.data(), room.size());
+        if (size == 0) throw std::bad_alloc();
+        return {room.data(), size};
     }
 
 private:
-    z_stream stream_{};
-    std::vector<char> packed_;
+    explicit Packer(int level) : compressor_(libdeflate_alloc_compressor(level)) {
+        if (!compressor_) throw std::bad_alloc();
+    }
+
+    libdeflate_compressor* compressor_;
 };
 
 File::File(const ReplacementFile& output) : output_(output) {
@@ -108,10 +114,8 @@ void File::write(const Object& object) noexcept {
         if (object.packing == Packing::none) {
             unwritten_ << object.text.view();
         } else {
-            const bool fast = object.packing == Packing::fast;
-            std::unique_ptr<Packer>& packer = fast ? fastPacker_ : tightPacker_;
-            if (!packer) packer = std::make_unique<Packer>(fast ? Z_BEST_SPEED : Z_DEFAULT_COMPRESSION);
-            const std::string_view packed = packer->pack(object.data.view());
+            const std::string_view packed =
+                Packer::forThread(object.packing).pack(object.data.view(), packingRoom_);
             unwritten_ << "<<" << object.text.view() << "/Filter/FlateDecode/Length " << packed.size()
                        << ">>stream\n"
                        << packed << "\nendstream";

@@ -52,10 +52,10 @@ std::vector<WORD> ownCodesOf(hb_face_t* face) {
     return codes;
 }
 
-Owned<hb_face_t> subsetOf(hb_face_t* face, const std::vector<WORD>& glyphs, bool keepNumbers) {
+Owned<hb_subset_plan_t> planSubset(hb_face_t* face, const auto& glyphs, bool keepNumbers) {
     const Owned<hb_subset_input_t> input(hb_subset_input_create_or_fail(), hb_subset_input_destroy);
     if (!input) throw std::bad_alloc();
-    for (const WORD glyph : glyphs) hb_set_add(hb_subset_input_glyph_set(input.get()), glyph);
+    for (const auto* glyph : glyphs) hb_set_add(hb_subset_input_glyph_set(input.get()), glyph->number);
     // The text is shaped already.
     for (const char* table : {"GSUB", "GPOS", "GDEF", "MATH", "BASE", "gvar", "fvar", "avar", "HVAR"}) {
         hb_set_add(hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG),
@@ -63,7 +63,7 @@ Owned<hb_face_t> subsetOf(hb_face_t* face, const std::vector<WORD>& glyphs, bool
     }
     hb_subset_input_set_flags(
         input.get(), HB_SUBSET_FLAGS_NOTDEF_OUTLINE | (keepNumbers ? HB_SUBSET_FLAGS_RETAIN_GIDS : 0));
-    return {hb_subset_or_fail(face, input.get()), hb_face_destroy};
+    return {hb_subset_plan_create_or_fail(face, input.get()), hb_subset_plan_destroy};
 }
 
 }  // namespace
@@ -71,17 +71,27 @@ Owned<hb_face_t> subsetOf(hb_face_t* face, const std::vector<WORD>& glyphs, bool
 EmbeddedFace::EmbeddedFace(const FontFace& face)
     : face_(face),
       hasTrueTypeOutlines_(!bytesOf(tableOf(tablesOf(face), trueTypeOutlines)).empty()),
-      glyphs_(hb_face_get_glyph_count(tablesOf(face))) {
+      glyphCount_(hb_face_get_glyph_count(tablesOf(face))),
+      pages_(glyphCount_ / std::tuple_size_v<GlyphPage> + 1) {
     if (!hasTrueTypeOutlines_) ownCodes_ = ownCodesOf(tablesOf(face));
 }
 
 EmbeddedFace::Glyph& EmbeddedFace::useFirst(std::uint32_t number) {
-    used_.push_back(static_cast<WORD>(number));
+    if (number >= glyphCount_) return use(0);
+    auto& page = pages_[number / std::tuple_size_v<GlyphPage>];
+    if (!page) page = std::make_unique<GlyphPage>();
+    Glyph& glyph = *find(number);
     hb_glyph_extents_t ink{};
     hb_font_get_glyph_extents(face_.shaper(), number, &ink);
-    Glyph& glyph = glyphs_[number];
     glyph.isUsed = true;
-    glyph.code = ownCodes_.empty() ? static_cast<WORD>(number) : ownCodes_[number];
+    glyph.number = static_cast<WORD>(number);
+    // Codes in the order of first use keep the subset and its tables short; 0 stays the missing character's.
+    if (hasTrueTypeOutlines_) {
+        glyph.code = number == 0 ? WORD{0} : ++lastCode_;
+    } else {
+        glyph.code = ownCodes_.empty() ? glyph.number : ownCodes_[number];
+    }
+    used_.push_back(&glyph);
     glyph.advance = static_cast<WORD>(hb_font_get_glyph_h_advance(face_.shaper(), number));
     glyph.left = static_cast<std::int16_t>(ink.x_bearing);
     glyph.right = static_cast<std::int16_t>(ink.x_bearing + ink.width);
@@ -105,7 +115,7 @@ bool EmbeddedFace::learnText(Glyph& glyph, TextView text) {
 // Six letters tell this choice of glyphs from others of the same face.
 std::string EmbeddedFace::subsetName() const {
     std::uint32_t mark = 2166136261U;
-    for (const WORD glyph : used_) mark = (mark ^ glyph) * 16777619U;
+    for (const Glyph* glyph : used_) mark = (mark ^ glyph->number) * 16777619U;
     std::string name;
     for (int i = 0; i < 6; ++i, mark /= 26) name += static_cast<char>('A' + mark % 26);
     name += '+';
@@ -118,9 +128,25 @@ std::string EmbeddedFace::subsetName() const {
     return name.back() == '+' ? name + "Font" : name;
 }
 
-bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) const {
-    const Owned<hb_face_t> subset = subsetOf(tablesOf(face_), used_, ownCodes_.empty());
+bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
+    // Readers find a glyph by its number in a compact face that has no codes, and by a map in all others.
+    const bool keepNumbers = !hasTrueTypeOutlines_ && ownCodes_.empty();
+    const Owned<hb_subset_plan_t> plan = planSubset(face_.subsetSource(), used_, keepNumbers);
+    if (!plan) return false;
+    const Owned<hb_face_t> subset(hb_subset_plan_execute_or_fail(plan.get()), hb_face_destroy);
     if (!subset) return false;
+    if (hasTrueTypeOutlines_) {
+        const hb_map_t* numbers = hb_subset_plan_old_to_new_glyph_mapping(plan.get());
+        std::string places(2 * (std::size_t{lastCode_} + 1), '\0');
+        for (const Glyph* glyph : used_) {
+            const hb_codepoint_t place = hb_map_get(numbers, glyph->number);
+            places[2 * std::size_t{glyph->code}] = static_cast<char>(place >> 8);
+            places[2 * std::size_t{glyph->code} + 1] = static_cast<char>(place);
+        }
+        Syntax map;
+        map << std::string_view(places);
+        file.putStream(glyphMap_ = file.reserve(), {}, std::move(map), File::Packing::tight);
+    }
     const Owned<hb_blob_t> whole(hb_face_reference_blob(subset.get()), hb_blob_destroy);
     const Owned<hb_blob_t> compact = tableOf(subset.get(), compactOutlines);
     Syntax entries;
@@ -166,15 +192,14 @@ Syntax EmbeddedFace::characterMap() const {
 }
 
 bool EmbeddedFace::write(File& file) {
-    std::ranges::sort(used_, {}, [this](WORD number) { return glyphs_[number].code; });
+    std::ranges::sort(used_, {}, &Glyph::code);
     name_ = subsetName();
     const FontFace::Metrics& metrics = face_.metrics();
     const auto thousandths = [&](LONG units) { return std::int64_t{units} * 1000 / metrics.unitsPerEm; };
     RECT ink;
-    for (const WORD number : used_) {
-        const Glyph& glyph = glyphs_[number];
-        ink = {std::min<LONG>(ink.left, glyph.left), std::max<LONG>(ink.top, glyph.top),
-               std::max<LONG>(ink.right, glyph.right), std::max<LONG>(ink.bottom, glyph.bottom)};
+    for (const Glyph* glyph : used_) {
+        ink = {std::min<LONG>(ink.left, glyph->left), std::max<LONG>(ink.top, glyph->top),
+               std::max<LONG>(ink.right, glyph->right), std::max<LONG>(ink.bottom, glyph->bottom)};
     }
     constexpr int symbolic = 4;
     constexpr int italic = 64;
@@ -194,16 +219,18 @@ bool EmbeddedFace::write(File& file) {
 
 void EmbeddedFace::writeSize(File& file, Reference number, const ScaledFont& size) const {
     Syntax widths;
-    widths << "<</Type/Font/Subtype"
-           << (hasTrueTypeOutlines_ ? "/CIDFontType2/CIDToGIDMap/Identity" : "/CIDFontType0") << "/BaseFont/"
-           << name_ << "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"
-           << "/FontDescriptor " << descriptor_ << "/W[";
-    for (const WORD used : used_) {
-        const Glyph& glyph = glyphs_[used];
-        widths << glyph.code << "[" << size.toDevice(glyph.advance) * 1000.0 / (size.em * size.stretch)
-               << "]";
+    widths << "<</Type/Font/Subtype" << (hasTrueTypeOutlines_ ? "/CIDFontType2" : "/CIDFontType0")
+           << "/BaseFont/" << name_ << "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"
+           << "/FontDescriptor " << descriptor_;
+    if (hasTrueTypeOutlines_) widths << "/CIDToGIDMap " << glyphMap_;
+    widths << "/W[";
+    // Each list of widths begins with the code of its first.
+    for (std::size_t i = 0; i < used_.size(); ++i) {
+        const Glyph& glyph = *used_[i];
+        if (i == 0 || glyph.code != used_[i - 1]->code + 1) widths << (i == 0 ? "" : "]") << glyph.code << "[";
+        widths << size.toDevice(glyph.advance) * 1000.0 / (size.em * size.stretch);
     }
-    widths << "]>>";
+    widths << "]]>>";
     const Reference descendant = file.reserve();
     file.put(descendant, std::move(widths));
 

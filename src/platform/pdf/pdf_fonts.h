@@ -14,6 +14,7 @@ public:
     struct Glyph {
         bool isUsed = false;
         char16_t character = 0;  // that it stands for, when that is one unit
+        WORD number = 0;         // in the face
         WORD code = 0;           // in strings
         WORD advance = 0;
         // Its ink; `top` is above the baseline and `bottom` below it.
@@ -27,8 +28,8 @@ public:
 
     // A number that the face lacks gives its glyph for missing characters.
     Glyph& use(std::uint32_t number) {
-        if (number >= glyphs_.size()) number = 0;
-        return glyphs_[number].isUsed ? glyphs_[number] : useFirst(number);
+        Glyph* const known = find(number);
+        return known && known->isUsed ? *known : useFirst(number);
     }
     // Readers learn one text for each glyph: the first that it is shown for. False for any other.
     bool standsFor(Glyph& glyph, TextView text) {
@@ -36,9 +37,8 @@ public:
     }
     // None unless it was shown for just that character.
     const Glyph* findKnown(std::uint32_t number, char16_t character) const {
-        const bool isKnown =
-            number < glyphs_.size() && glyphs_[number].character == character && character != 0;
-        return isKnown ? &glyphs_[number] : nullptr;
+        const Glyph* const known = find(number);
+        return known && known->character == character && character != 0 ? known : nullptr;
     }
     // How far the ink of any used glyph goes before its start, above the baseline, behind its advance and
     // below.
@@ -50,22 +50,33 @@ public:
     void writeSize(File& file, Reference number, const ScaledFont& size) const;
 
 private:
+    // Of a face with 50,000 glyphs a report shows a few, so only their neighbours get room.
+    using GlyphPage = std::array<Glyph, 128>;
+
+    Glyph* find(std::uint32_t number) const {
+        const std::size_t page = number / std::tuple_size_v<GlyphPage>;
+        return page < pages_.size() && pages_[page] ? &(*pages_[page])[number % std::tuple_size_v<GlyphPage>]
+                                                    : nullptr;
+    }
     Glyph& useFirst(std::uint32_t number);
     bool learnText(Glyph& glyph, TextView text);
     std::string subsetName() const;
-    bool writeOutlines(File& file, Syntax& descriptor) const;
+    bool writeOutlines(File& file, Syntax& descriptor);
     Syntax characterMap() const;
 
     const FontFace& face_;
     bool hasTrueTypeOutlines_;
     std::vector<WORD> ownCodes_;  // of a face that numbers its glyphs itself; else empty
-    std::vector<Glyph> glyphs_;
-    std::vector<WORD> used_;
+    std::uint32_t glyphCount_;
+    std::vector<std::unique_ptr<GlyphPage>> pages_;
+    std::vector<const Glyph*> used_;
+    WORD lastCode_ = 0;
     RECT reach_{};
     std::map<WORD, CString> texts_;  // by code
     std::string name_;
     Reference descriptor_{};
     Reference characterMap_{};
+    Reference glyphMap_{};  // from codes to the glyphs of the subset; none when they are the same
 };
 
 class Fonts {
