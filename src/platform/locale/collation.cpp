@@ -30,6 +30,9 @@ std::unique_ptr<icu::Collator> openCollator(const icu::Locale& locale) {
 // Locales in which some letters count as one ("ch") order no ASCII text letter by letter.
 bool joinsAsciiLetters(const icu::Collator& collator) {
     UErrorCode status = U_ZERO_ERROR;
+    // Most locales keep the common order, which joins none; the search would take a third of a first report's time.
+    const std::unique_ptr<icu::UnicodeSet> tailored(collator.getTailoredSet(status));
+    if (tailored && U_SUCCESS(status) && tailored->isEmpty()) return false;
     icu::UnicodeSet joined;
     ucol_getContractionsAndExpansions(collator.toUCollator(), joined.toUSet(), nullptr, false, &status);
     if (U_FAILURE(status)) return true;
