@@ -44,6 +44,14 @@ std::optional<QEMoment> momentOfNumber(double number) {
         std::llround((isJulianDay ? (number - julianDayOf1970) * secondsInDay : number) * 1000));
 }
 
+// SQLite keeps '20240102' as a number in a column of dates. No Julian day is that great.
+std::optional<QEMoment> dayOfDigits(std::int64_t number) {
+    if (number < 10000101 || number > 99991231) return {};
+    const QEMoment day{static_cast<int>(number / 10000), static_cast<int>(number / 100 % 100),
+                       static_cast<int>(number % 100)};
+    return calendarDayOf(day).ok() ? std::optional(day) : std::nullopt;
+}
+
 class IsoReader {
 public:
     explicit IsoReader(TextView text) : text_(text) {}
@@ -128,8 +136,11 @@ void convertToMoment(QEValue& value, ValueKind wanted) {
     } else if (value.kind == ValueKind::text) {
         moment = IsoReader(trimmed(value.text)).read(wanted != ValueKind::time);
     } else if (value.kind == ValueKind::integer || value.kind == ValueKind::real) {
-        moment =
-            momentOfNumber(value.kind == ValueKind::real ? value.real : static_cast<double>(value.integer));
+        if (wanted == ValueKind::date && value.kind == ValueKind::integer)
+            moment = dayOfDigits(value.integer);
+        if (!moment)
+            moment = momentOfNumber(value.kind == ValueKind::real ? value.real
+                                                                  : static_cast<double>(value.integer));
     }
     value.kind = moment ? wanted : ValueKind::null;
     if (!moment) return;

@@ -73,13 +73,13 @@ protected:
                wordChunk(0x200C, {0});
     }
 
-    static std::string description() {
+    static std::string description(const std::string& sales = "public.sales") {
         const std::string parameter = wordChunk(0x202A, {1}) + textChunk(0x202B, "n") +
                                       wordChunk(0x202C, {4, 0, 0, 0, 4}) + wordChunk(0x202D, {12, 0});
         return chunkOf(0x2044, wordBytes({8, 0}) + "A") + chunkOf(0x2000, wordBytes({0, 1, 0}) + "T") +
                wordChunk(0x2023, {}, 12) + wordChunk(0x2003, {4, 1}) +
                table("postgres.public.people", "people", {{"id", 4}, {"name", 11}}) +
-               table("public.sales", "sales", {{"amount", 6}, {"who", 4}}) +
+               table(sales, "sales", {{"amount", 6}, {"who", 4}}) +
                table("public.Proc(twice;1)", "twice", {{"twice", 4}}, parameter) +
                table("ado", "one", {{"n", 4}}) + wordChunk(0x200D, {1}) + textChunk(0x200E, "people") +
                wordChunk(0x2013, {1}) + textChunk(0x200F, "id") + textChunk(0x200E, "sales") +
@@ -149,6 +149,22 @@ TEST_F(OlderFormats, ADescriptionGivesTablesLinksAndOptions) {
     EXPECT_EQ(document->rows({u"people.name", u"sales.amount", u"twice.twice"},
                              [&](QEQueryBuilder& query) { return query.setParameterValue(twelve); }),
               "Bo|5|24\nBo|7|24\nBea|1|24\nBea|4|24\nAl|9|24\n");
+}
+
+TEST_F(OlderFormats, ALocationIsSplitOutsideItsQuotes) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"shop.public.sales", "public|sales"},
+        {R"("public"."Order Details")", "public|Order Details"},
+        {R"(shop."a.b".'c.d')", "a.b|c.d"},
+        {"'sales'", "|sales"},
+        {R"("sales.2024)", "sales|2024"},
+        {"data/sales.dbf", "|data/sales.dbf"},
+        {"sales.", "|sales."}};
+    for (const auto& [location, expected] : cases) {
+        ASSERT_EQ(load(description(location)), errors::none) << lastErrorText();
+        const QETable& table = *database().getTable(1)->table();
+        EXPECT_EQ(toUtf8(table.schema + u"|" + table.name), expected) << location;
+    }
 }
 
 // They have shorter records and no logon texts.

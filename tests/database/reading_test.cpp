@@ -63,6 +63,8 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         // What a column of SQLite may hold against its declaration.
         {"INTEGER", "", "''", ValueType::number, ""},
         {"DATE", "", "'2023-02-30'", ValueType::date, ""},
+        {"DATE", "", "'20240102'", ValueType::date, "2024-01-02"},
+        {"DATE", "", "20241302", ValueType::date, "1970-08-23"},
         {"TIMESTAMP", "", "1700000000", ValueType::dateTime, "2023-11-14 22:13:20"},
     };
     std::vector<const Case*> used;

@@ -65,31 +65,22 @@ void nameTableByLocation(CString location, const CString& serverType, QETable& t
         location.erase(call, 5);
         if (const LONG end = location.find(u')', call + 1); end >= 0) location.erase(end);
     }
-    const auto unquoted = [](TextView text) {
-        const auto isQuote = [](char16_t c) { return c == u'"' || c == u'\'' || c == u'`'; };
-        if (text.empty() || !isQuote(text.front())) return CString(text);
-        text.remove_prefix(1);
-        return CString(!text.empty() && isQuote(text.back()) ? text.substr(0, text.size() - 1) : text);
-    };
     if (location.view().ends_with(u'`')) {
         const CString inner = location.left(location.length() - 1);
         table.name = inner.mid(inner.findLast(u'`') + 1);
         return;
     }
-    location = unquoted(location);
-    const LONG point = location.left(location.length() - 1).findLast(u'.');
-    const CString last = location.mid(point + 1);
+    const std::vector<CString> parts = partsOfLocation(location);
     const auto isAmong = [](const CString& text, std::initializer_list<TextView> all) {
         return std::ranges::any_of(all, [&](TextView one) { return isSameEngineName(text, one); });
     };
     const bool staysWhole =
-        point < 0 || isAmong(last, {u"csv", u"txt", u"xls", u"dbf", u"db"}) ||
+        parts.size() == 1 || isAmong(parts.back(), {u"csv", u"txt", u"xls", u"dbf", u"db"}) ||
         isAmong(serverType, {u"Local File System", u"Exchange Folders/Address Book", u"Outlook"});
-    table.name = staysWhole ? location : last;
+    table.name = !staysWhole ? parts.back() : parts.size() == 1 ? parts.front() : location;
     if (table.kind == QETableKind::procedure)
         table.name = CString(table.name.view().substr(0, table.name.view().rfind(u';')));
-    const CString qualifier = staysWhole ? CString() : location.left(point);
-    table.schema = qualifier.mid(qualifier.findLast(u'.') + 1);
+    if (!staysWhole) table.schema = parts[parts.size() - 2];
 }
 
 // The copy that the description has of a file that may be gone.

@@ -25,6 +25,26 @@ CString protectedCubeText(const CString& scrambled, const CString& database) {
 
 }  // namespace
 
+std::vector<CString> partsOfLocation(TextView location) {
+    constexpr TextView quotes = u"\"'`";
+    const auto isEnd = [&](std::size_t at) { return at >= location.size() || location[at] == u'.'; };
+    std::vector<CString> parts;
+    while (true) {
+        const bool isQuoted = !location.empty() && quotes.find(location.front()) != TextView::npos;
+        std::size_t closing = isQuoted ? location.find(location.front(), 1) : TextView::npos;
+        while (closing != TextView::npos && !isEnd(closing + 1))
+            closing = location.find(location.front(), closing + 1);
+        const std::size_t end =
+            closing != TextView::npos ? closing + 1 : std::min(location.find(u'.'), location.size());
+        const bool isLast = end + 1 >= location.size();
+        TextView part = location.substr(0, isLast && closing == TextView::npos ? location.size() : end);
+        if (isQuoted) part = part.substr(1, part.size() - (closing == TextView::npos ? 1 : 2));
+        parts.emplace_back(part);
+        if (isLast) return parts;
+        location.remove_prefix(end + 1);
+    }
+}
+
 bool startsWithAnyOf(TextView text, std::initializer_list<TextView> starts) {
     return std::ranges::any_of(
         starts, [&](TextView start) { return isSameEngineName(text.substr(0, start.size()), start); });

@@ -38,6 +38,9 @@ void markPropertiesAsFromFile(const QEObjectRef& connection);
 // `length` counts characters. A type that this system doesn't have makes a string.
 QEField legacyField(const CString& name, WORD type, WORD length);
 void legacyJoinToLinkOperator(WORD joinCode, QELink& link);
+// Of "database.owner.table". Each part may stand in quotes, and then hold points; a point at the very end
+// counts as a letter. Never empty.
+std::vector<CString> partsOfLocation(TextView location);
 bool startsWithAnyOf(TextView text, std::initializer_list<TextView> starts);
 
 }  // namespace varnock

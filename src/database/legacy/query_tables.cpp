@@ -47,12 +47,9 @@ public:
             const QETablePtr made = tables_[number] = new QETable;
             made->name = table.name;
             made->alias = table.alias;
-            // "database.owner.table"
-            if (endsWith(table.location, u"." + table.name, false)) {
-                const CString qualifier =
-                    table.location.left(table.location.length() - table.name.length() - 1);
-                made->schema = qualifier.mid(qualifier.findLast(u'.') + 1);
-            }
+            const std::vector<CString> parts = partsOfLocation(table.location);
+            if (parts.size() > 1 && isSameEngineName(parts.back(), table.name))
+                made->schema = parts[parts.size() - 2];
         }
     }
 
