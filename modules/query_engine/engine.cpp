@@ -36,8 +36,10 @@ public:
         return answering([&] {
             const LinkPtr link = expression.tables.empty() ? Connection::of(*expression.connection).link()
                                                            : linkOfTable(*expression.tables.front());
-            const std::vector<QEField> columns =
-                link->describe(SqlWriter(*link->dialect(), ValueForm::bound).describe(expression), nullptr);
+            const std::shared_ptr<const Dialect> dialect = link->dialect();
+            SqlWriter writer(*dialect, ValueForm::bound);
+            for (const QETablePtr& table : expression.tables) nameSharedColumns(writer, *link, *table, {});
+            const std::vector<QEField> columns = link->describe(writer.describe(expression), nullptr);
             if (columns.size() != 1) fail(u"An SQL expression must give exactly one value.");
             expression.result = columns.front();
             expression.result.name = expression.name;

@@ -284,6 +284,27 @@ TEST_F(DatabaseTest, LongTextsLeaveTheRecord) {
     EXPECT_EQ(sink.taken, std::vector{tooLong});
 }
 
+TEST_F(PostgresTest, ColumnsOfACommandThatShareANameAreToldApart) {
+    run("CREATE TABLE a (id integer, x text, other integer); INSERT INTO a VALUES (1, 'one', 20);"
+        "CREATE TABLE b (id integer, y text); INSERT INTO b VALUES (20, 'twenty');");
+    add(u"a");
+    ASSERT_EQ(document->addCommand(u"both", u"SELECT * FROM a JOIN b ON b.id = a.other"), errors::none)
+        << lastErrorText();
+    RDSQLExpressionFieldDefinition* sum = nullptr;
+    ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Sum", sum), errors::none);
+    sum->setSQLText(u"\"both\".\"id\" + \"both\".\"id_1\"");
+    const FieldReference used(sum);
+    ASSERT_EQ(sum->prepare(), errors::none) << lastErrorText();
+    EXPECT_EQ(document->rows({u"%Sum"}), "21\n");
+    const std::vector<CString> names{u"both.id", u"both.id_1", u"both.y"};
+    EXPECT_EQ(document->rows(names), "1|20|twenty\n");
+    run("ALTER TABLE a ADD COLUMN more text;");
+    EXPECT_EQ(document->rows(names), "1|20|twenty\n");
+    // What was the second is now the first.
+    run("ALTER TABLE a DROP COLUMN id;");
+    EXPECT_THAT(document->rows({u"both.id"}), HasSubstr("use Verify Database"));
+}
+
 TEST_F(PostgresTest, TablesAreFoundInTheirSchemas) {
     run("CREATE SCHEMA other; CREATE TABLE other.t_1 AS SELECT 1 AS n; CREATE TABLE t_1 AS SELECT 2 AS n; "
         "CREATE TABLE tx1 AS SELECT 3 AS n;");

@@ -1,6 +1,9 @@
 #include "query_engine/drivers/driver.h"
 
+#include <unordered_set>
+
 #include "query_engine/failure.h"
+#include "query_engine/values.h"
 
 namespace varnock::engine {
 
@@ -16,6 +19,34 @@ QEField stringField(std::uint64_t characters) {
     if (characters > 0 && characters < longestStringLength / 2)
         field.length = static_cast<DWORD>(2 * (characters + 1));
     return field;
+}
+
+void nameApart(std::span<CString* const> names) {
+    std::unordered_set<CString> taken, seen;
+    for (const CString* name : names) taken.insert(*name);
+    if (taken.size() == names.size()) return;
+    for (CString* name : names) {
+        if (seen.insert(*name).second) continue;
+        CString own;
+        for (std::int64_t number = 1; !taken.insert(own = *name + u"_" + integerText(number)).second;)
+            ++number;
+        *name = own;
+    }
+}
+
+std::vector<CString> namesGivenApart(const std::vector<QEField>& fields) {
+    std::vector<CString> names, found;
+    std::vector<CString*> places;
+    for (const QEField& field : fields) names.push_back(field.name);
+    for (CString& name : names) places.push_back(&name);
+    nameApart(places);
+    const std::unordered_set<CString> all(names.begin(), names.end());
+    std::ranges::copy_if(names, std::back_inserter(found), [&](const CString& name) {
+        const std::size_t mark = name.view().find_last_not_of(u"0123456789");
+        return mark != TextView::npos && mark + 1 < name.view().size() && name.view()[mark] == u'_' &&
+               all.contains(CString(name.view().substr(0, mark)));
+    });
+    return found;
 }
 
 void failAsCancelled() {

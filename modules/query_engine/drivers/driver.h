@@ -85,6 +85,11 @@ QEField fieldOfType(ValueType type);
 // A string of that many characters; of the greatest length for 0.
 QEField stringField(std::uint64_t characters);
 
+// Columns that share a name, as those of joined tables do, become "id", "id_1", "id_2".
+void nameApart(std::span<CString* const> names);
+// Those that may have got their name so, in their order.
+std::vector<CString> namesGivenApart(const std::vector<QEField>& fields);
+
 [[noreturn]] void failAsCancelled();
 [[noreturn]] void failForColumn(const CString& reason);
 

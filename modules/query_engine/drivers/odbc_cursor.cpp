@@ -115,6 +115,9 @@ std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement) {
                                    &column.size, &decimals, &nullable);
         });
     }
+    std::vector<CString*> names;
+    for (OdbcColumn& column : columns) names.push_back(&column.name);
+    nameApart(names);
     return columns;
 }
 

@@ -68,6 +68,18 @@ bool takesRowsAsTheyAre(const QEQuery& query) {
 
 }  // namespace
 
+void nameSharedColumns(SqlWriter& writer, Link& link, const QETable& table, const QEArguments& arguments) {
+    if (table.kind != QETableKind::command || table.holdsHostRows() || writer.standsAlone(table)) return;
+    const std::vector<CString> known = namesGivenApart(table.fields);
+    if (known.empty()) return;
+    const std::vector<QEField> present = link.describe(writer.describe(table, arguments), &table);
+    if (namesGivenApart(present) != known)
+        failForColumn(u"The command " + inQuotes(table.alias) + u" has other columns than before");
+    std::vector<CString> names;
+    for (const QEField& field : present) names.push_back(field.name);
+    writer.nameColumns(table, std::move(names));
+}
+
 QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
     const std::vector<QETablePtr> tables = tablesOf(query);
     if (query.fields.empty()) fail(u"The query reads no field.", E_INVALIDARG);
@@ -80,7 +92,9 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
 
     if (std::ranges::count(links, links.front()) == std::ssize(links)) {
         const std::shared_ptr<const Dialect> dialect = links.front()->dialect();
-        const SqlWriter writer(*dialect, form);
+        SqlWriter writer(*dialect, form);
+        for (const QETablePtr& table : tables)
+            nameSharedColumns(writer, *links.front(), *table, query.arguments);
         request_.byName =
             std::ranges::any_of(tables, [&](const QETablePtr& table) { return writer.standsAlone(*table); });
         if (!request_.byName || (tables.size() == 1 && takesRowsAsTheyAre(query))) {
@@ -93,9 +107,12 @@ QueryPlan::QueryPlan(const QEQuery& query, ValueForm form) {
             return;
         }
     }
-    for (std::size_t i = 0; i < tables.size(); ++i)
-        copies_.push_back(
-            {links[i], requestForCopy(query, tables[i], SqlWriter(*links[i]->dialect(), form))});
+    for (std::size_t i = 0; i < tables.size(); ++i) {
+        const std::shared_ptr<const Dialect> dialect = links[i]->dialect();
+        SqlWriter writer(*dialect, form);
+        nameSharedColumns(writer, *links[i], *tables[i], query.arguments);
+        copies_.push_back({links[i], requestForCopy(query, tables[i], writer)});
+    }
     request_.byName = false;
     request_.statement = SqlWriter(*sqliteDialect(), form).select(query, true);
 }

@@ -6,6 +6,10 @@
 
 namespace varnock::engine {
 
+// Where columns of a command share a name. The names that they got go by position, so the command must still
+// have the same ones.
+void nameSharedColumns(SqlWriter& writer, Link& link, const QETable& table, const QEArguments& arguments);
+
 // Stands by itself: the query and its tables may change afterwards.
 class QueryPlan {
 public:

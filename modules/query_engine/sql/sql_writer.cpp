@@ -167,9 +167,14 @@ Sql SqlWriter::from(const QEQuery& query, bool fromCopies) const {
         text += step.words;
         text += fromCopies ? dialect_.quoted(storedTableName(place)) : source(table, query.arguments);
         text += u" " + dialect_.quoted(table.alias);
+        Sql names;
         // A function that gives single values would name its column after the alias.
-        if (table.kind == QETableKind::procedure && !fromCopies && table.fields.size() == 1)
-            text += u"(" + dialect_.quoted(table.fields.front().name) + u")";
+        if (table.kind == QETableKind::procedure && table.fields.size() == 1)
+            names = dialect_.quoted(table.fields.front().name);
+        if (const auto own = columnNames_.find(&table); own != columnNames_.end()) {
+            for (const CString& name : own->second) names.add(dialect_.quoted(name));
+        }
+        if (!fromCopies && !names.empty()) text += u"(" + names + u")";
         Sql conditions;
         for (const QELink* link : step.links)
             conditions.add(column(link->from) + comparisonSign(link->comparison) + column(link->to),

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <span>
+#include <unordered_map>
 
 #include "query_engine/sql/dialect.h"
 
@@ -25,6 +26,10 @@ struct SelectStatement : Sql {
 class SqlWriter {
 public:
     SqlWriter(const Dialect& dialect, ValueForm form);
+    // All columns of a command, in their order, get these names where it stands as a table.
+    void nameColumns(const QETable& command, std::vector<CString> names) {
+        columnNames_[&command] = std::move(names);
+    }
 
     // With `fromCopies`, each table stands in a temporary store.
     SelectStatement select(const QEQuery& query, bool fromCopies = false,
@@ -42,6 +47,7 @@ private:
 
     const Dialect& dialect_;
     ValueWriter write_;
+    std::unordered_map<const QETable*, std::vector<CString>> columnNames_;
 };
 
 }  // namespace varnock::engine
