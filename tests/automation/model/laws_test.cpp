@@ -1,0 +1,196 @@
+// A report is the same however it came to be: its file gives back what a host has made of it, and what has
+// passed leaves no trace. The report's own records are the measure.
+#include "automation/report/hosted_report.h"
+#include "foundation/automation/object_proxy.h"
+#include "foundation/files/memory_files.h"
+#include "foundation/records/record_fields.h"
+#include "model/report/report_definition.h"
+#include "records/parameters/shared_object_pool.h"
+#include "records/source/data_source_base.h"
+#include "support/compound_files.h"
+#include "support/member_sweep.h"
+
+namespace varnock {
+namespace {
+
+class ReportLaws : public MemberSweep {
+protected:
+    using Names = std::set<std::string>;
+    using Records = std::vector<BYTE>;
+
+    ReportLaws() {
+        HostedReport& other = documentOf(foreign);
+        std::unique_ptr<DSReportParametersRef> run;
+        EXPECT_EQ(DSReportParametersRef::create(other, {}, run), errors::none);
+        EXPECT_EQ(other.internSharedObject(std::move(run)).prepareDataSource(anySource), errors::none);
+        start();
+    }
+
+    static HostedReport& documentOf(Ref<IReport> of) {
+        const CZObjectWithProxy* const section = getModelObjectFromUnknown(sectionOf(of, "D").get());
+        return static_cast<HostedReport&>(*section->getDocument());
+    }
+    static Records written(HostedReport& document) {
+        TslvStream stream(std::make_unique<CZMemoryFile>(1 << 16), TslvStream::reportVersion);
+        stream.setDocument(&document);
+        EXPECT_EQ(document.reportDefinition()->save(stream), errors::none);
+        std::unique_ptr<CZFileBase> bytes;
+        EXPECT_EQ(stream.detachFile(bytes), errors::none);
+        return static_cast<CZMemoryFile&>(*bytes).detach();
+    }
+    // With all names, which objects get when somebody asks, and without the numbers of the streams that
+    // charts are saved in, which are others each time.
+    static Records recordsOf(Ref<IReport> of) {
+        constexpr std::size_t width = 4;
+        documentOf(of).reportDefinition()->forEachObject([](RDReportObject& object) { object.getName(); });
+        Records records = written(documentOf(of));
+        const Records again = written(documentOf(of));
+        EXPECT_EQ(records.size(), again.size());
+        for (std::size_t end = std::min(records.size(), again.size()); end >= width; --end) {
+            if (records[end - 1] == again[end - 1]) continue;
+            end -= width - 1;
+            std::fill_n(records.begin() + static_cast<std::ptrdiff_t>(end - 1), width, 0);
+        }
+        return records;
+    }
+    static Records onceOpened(Ref<IReport> what) {
+        CountedPtr<IStorage> storage;
+        EXPECT_EQ(StgCreateDocfileOnILockBytes(createMemoryLockBytes().get(), stgm::create | ownReadWrite,
+                                               storage.out()),
+                  S_OK);
+        EXPECT_EQ(what.as<IPersistStorage>()->Save(storage.get(), false), S_OK);
+        const Ref<IPersistStorage> copy = createObject<IPersistStorage>(CLSID_Report);
+        EXPECT_EQ(copy->Load(storage.get()), S_OK);
+        return recordsOf(copy.as<IReport>());
+    }
+
+    void start() {
+        report = opened(file);
+        before = recordsOf(report);
+    }
+    // Whatever it was made of: the change must end it.
+    void keepAPage() {
+        documentOf(report).getViewFormatInfo(*anySource, nullptr);
+        documentOf(report).setModified(false, false);
+    }
+
+    std::vector<Route> withReport() const {
+        std::vector<Route> all = routes;
+        all.push_back({{}, &IReport::description});
+        return all;
+    }
+    // What all objects have in common is tried on each kind's own interface, but for their places.
+    static std::vector<const MemberDescription*> putsOf(const Route& route) {
+        std::vector<const MemberDescription*> puts;
+        for (const MemberDescription& member : route.interface->members) {
+            const bool isPlace = std::ranges::count(std::array{u"Left", u"Top", u"Width", u"Height"},
+                                                    TextView(member.name)) > 0;
+            if (member.kind & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF) &&
+                (isPlace || route.interface != &IReportObject::description))
+                puts.push_back(&member);
+        }
+        return puts;
+    }
+
+    DSDataSourceBase* anySource = nullptr;
+    Records before;
+};
+
+TEST_F(ReportLaws, WhatAHostHasChangedIsWhatTheFileGivesBack) {
+    ASSERT_EQ(onceOpened(report), before);
+    Names lost, untold, lasting;
+    for (const Route& route : withReport()) {
+        for (const MemberDescription* const member : putsOf(route)) {
+            const MemberDescription& put = *member;
+            const MemberDescription* const get = route.interface->find(put.id, DISPATCH_PROPERTYGET);
+            auto face = route.follow(report);
+            const auto putTo = [&](const std::vector<Variant>& arguments) {
+                return succeeded(callSlot(face.get(), put, arguments).result);
+            };
+            for (const auto& arguments : argumentsFor(put)) {
+                const std::vector<Variant> place(arguments.begin(), arguments.end() - 1);
+                const Answer old = get ? callSlot(face.get(), *get, place) : Answer{E_FAIL, {}};
+                keepAPage();
+                if (!putTo(arguments)) {
+                    // A formula that doesn't compile stays, for the host to mend.
+                    if (get && callSlot(face.get(), *get, place).shown() == old.shown()) continue;
+                    start();
+                    face = route.follow(report);
+                    continue;
+                }
+                const Records changed = recordsOf(report);
+                if (changed == before) continue;
+                if (!documentOf(report).isModified() || documentOf(report).hasViewFormatInfos())
+                    untold.insert(route.nameOf(put));
+                if (onceOpened(report) != changed) lost.insert(route.nameOf(put));
+                bool isBack = false;
+                if (succeeded(old.result)) {
+                    std::vector<Variant> former = place;
+                    former.push_back(old.value);
+                    // Some options end others, such as the user's own formats. That shows the first time
+                    // only.
+                    putTo(former);
+                    const Records back = recordsOf(report);
+                    isBack = back == before;
+                    if (!isBack && (!putTo(arguments) || !putTo(former) || recordsOf(report) != back))
+                        lasting.insert(route.nameOf(put));
+                }
+                if (!isBack) {
+                    start();
+                    face = route.follow(report);
+                }
+                break;
+            }
+        }
+    }
+    // These lists may only become shorter.
+    EXPECT_THAT(
+        lost, testing::ElementsAre(
+                  // Summaries change places in the list of fields.
+                  "IArea.DiscardOtherGroups", "IArea.EnableHierarchicalGroupSorting", "IArea.GroupCondition",
+                  "IArea.GroupConditionField", "IArea.NumberOfTopOrBottomNGroups", "IArea.SortDirection",
+                  "IArea.TopOrBottomNGroupSortOrder", "IArea.TopOrBottomNSortField",
+                  // Opening lets every cross-tab break.
+                  "ICrossTabObject.KeepTogether",
+                  // Opening takes the user's own currency for numbers.
+                  "IFieldElement.CurrencyPositionType", "IFieldElement.CurrencySymbol",
+                  "IFieldElement.CurrencySymbolType", "IFieldObject.CurrencyPositionType",
+                  "IFieldObject.CurrencySymbol", "IFieldObject.CurrencySymbolType",
+                  // A formula that doesn't compile any more goes on using its former fields.
+                  "IFormulaFieldDefinition.Text", "IParameterFieldDefinition.EnableMultipleValues",
+                  // Opening lets the parameter be null.
+                  "IParameterFieldDefinition.EnableNullValue",
+                  "IReport.SQLQueryString",  // as with the formulas
+
+                  "IReportObject.Top"));  // of lines and boxes
+    EXPECT_THAT(untold, testing::IsEmpty());
+    EXPECT_THAT(lasting,
+                testing::ElementsAre("IArea.TopOrBottomNSortField", "IQVOleObject.Height",
+                                     "IQVOleObject.Width", "IReportObject.Height", "IReportObject.Left",
+                                     "IReportObject.Width", "ISubreportObject.Left"));
+}
+
+TEST_F(ReportLaws, FormatEventsLeaveTheReportAsItWas) {
+    Names lasting;
+    for (const Route& route : withReport()) {
+        for (const MemberDescription* const member : putsOf(route)) {
+            const MemberDescription& put = *member;
+            HostedReport& document = documentOf(report);
+            const auto face = route.follow(report);
+            document.suspendSections();
+            for (RDSection* section : document.reportDefinition()->sections()) section->beginFormatEvent();
+            for (const auto& arguments : argumentsFor(put)) callSlot(face.get(), put, arguments);
+            for (RDSection* section : document.reportDefinition()->sections()) section->endFormatEvent();
+            document.resumeSections();
+            if (recordsOf(report) == before) continue;
+            lasting.insert(route.nameOf(put));
+            start();
+        }
+    }
+    // Another field within a text stays, and new formulas do. This list may only become shorter.
+    EXPECT_THAT(lasting, testing::ElementsAre("IFieldElement.FieldDefinition", "ISection.ConditionFormula",
+                                              "ISubreportObject.ConditionFormula"));
+}
+
+}  // namespace
+}  // namespace varnock
