@@ -1,4 +1,6 @@
 // Whole formulas of both syntaxes: what they give, and what is said of wrong ones.
+#include <gmock/gmock.h>
+
 #include "formula/compiler/compiler_front.h"
 #include "formula/errors/formula_error.h"
 #include "platform/text/code_page.h"
@@ -224,6 +226,19 @@ TEST_F(Formulas, TellWhatIsWrong) {
     }
     const std::u16string endless(400, u'9');
     EXPECT_EQ(errorOf(TextView(endless)), ErrorNumber{29313});
+
+    const std::pair<const char16_t*, const char16_t*> places[] = {
+        {u"if {Orders.Amount} > 5 then\ncrGreen", u"At 'crGreen' (line 2)."},
+        {u"{Orders.Name} + {Orders.None}", u"At '{Orders.None}' (line 1)."},
+        {u"1 +\r\n \"a b\"", u"At '\"a b\"' (line 2)."},
+        {u"1 + \"a b", u"At '\"a b' (line 1)."},
+        {u"(1 + 2 ", u"At the end of the formula."}};
+    for (const auto& [formula, place] : places) {
+        EXPECT_NE(errorOf(formula), errors::none);
+        EXPECT_THAT(narrow(getCurrentError()->formatMessage()), testing::EndsWith("\n" + narrow(place)));
+    }
+    EXPECT_NE(errorOf(u"formula = Left(\"a\"\nx = 1", QVFormulaSyntax::basic), errors::none);
+    EXPECT_THAT(narrow(getCurrentError()->formatMessage()), testing::EndsWith("\nAt the end of line 1."));
 
     // A select is shown up to the token behind it.
     EXPECT_EQ(errorOf(u"1 + (2 + select 3 case 1: 'a' default: 'b')"), ErrorNumber{29202});

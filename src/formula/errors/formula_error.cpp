@@ -3,10 +3,47 @@
 #include <new>
 
 #include "fields/definitions/formula_field_base.h"
+#include "foundation/text/message_texts.h"
+#include "platform/text/characters.h"
 
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(FLFormulaErrorInfo, CZErrorInfo)
+
+namespace {
+
+bool isOfWord(char16_t character) {
+    return isAlphaOrDigitChar(character) || character == u'_';
+}
+
+// The field in its braces, the text in its quotes, the name or number, or the character that the text begins
+// with.
+TextView firstWord(TextView text) {
+    constexpr std::size_t longest = 60;
+    const char16_t first = text[0];
+    text = text.substr(
+        0, std::min<std::size_t>(std::ranges::find_if(text, isLineBreak) - text.begin(), longest));
+    if (first == u'{' || first == u'"' || first == u'\'')
+        return text.substr(0, std::min(text.find(first == u'{' ? u'}' : first, 1), text.size() - 1) + 1);
+    const auto length = static_cast<std::size_t>(std::ranges::find_if_not(text, isOfWord) - text.begin());
+    return text.substr(0, std::max<std::size_t>(length, 1));
+}
+
+CString placeInText(TextView text, LONG start) {
+    const auto at = std::min(static_cast<std::size_t>(start), text.size());
+    const TextView rest = text.substr(at);
+    if (trimmed(rest).empty()) return u"At the end of the formula.";
+    const auto line = static_cast<LONG>(1 + std::ranges::count(text.substr(0, at), u'\n'));
+    CString place;
+    if (isLineBreak(rest[0])) {
+        formatMessageArgs(place, u"At the end of line %1l.", {line});
+    } else {
+        formatMessageArgs(place, u"At '%1s' (line %2l).", {CString(firstWord(rest)), line});
+    }
+    return place;
+}
+
+}  // namespace
 
 FLFormulaErrorInfo::FLFormulaErrorInfo(ErrorNumber code, const RDFormulaFieldDefinitionBase* formula,
                                        LONG start, LONG end, CZErrorInfoPtr cause, CString detail)
@@ -17,6 +54,11 @@ FLFormulaErrorInfo::FLFormulaErrorInfo(ErrorNumber code, const RDFormulaFieldDef
     if (!formula) return;
     formulaOwner_ = formula->owner();
     formulaName_ = formula->getName();
+}
+
+CString FLFormulaErrorInfo::formatMessage() const {
+    const CString text = CZErrorInfo::formatMessage();
+    return text.empty() || place_.empty() ? text : text + u"\n" + place_;
 }
 
 CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, LONG start,
@@ -36,6 +78,14 @@ ErrorNumber setFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBas
     CZErrorInfoPtr causeRecord;
     if (cause) causeRecord = ensureCurrentError(cause);
     setCurrentError(createFormulaError(error, formula, start, end, causeRecord, detail)).ignore();
+    return error;
+}
+
+ErrorNumber setFormulaTextError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, TextView text,
+                                LONG start, LONG end, ErrorNumber cause, const CString& detail) {
+    setFormulaError(error, formula, start, end, cause, detail).ignore();
+    if (auto* const info = objectCast<FLFormulaErrorInfo>(getCurrentError().get()))
+        info->setPlace(placeInText(text, start));
     return error;
 }
 

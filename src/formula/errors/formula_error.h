@@ -34,6 +34,10 @@ class FLFormulaErrorInfo : public CZErrorInfo {
     LONG sourceStart() const noexcept { return sourceStart_; }
     LONG sourceEnd() const noexcept { return sourceEnd_; }
 
+    // At which word the text is wrong, for the message.
+    void setPlace(CString place) { place_ = std::move(place); }
+    CString formatMessage() const override;
+
     void addValueItem(FLErrorValueItem item) { valueItems_.push_back(std::move(item)); }
     const std::vector<FLErrorValueItem>& valueItems() const noexcept { return valueItems_; }
 
@@ -43,6 +47,7 @@ private:
     CString formulaName_;
     LONG sourceStart_;
     LONG sourceEnd_;
+    CString place_;
     std::vector<FLErrorValueItem> valueItems_;
 };
 
@@ -51,6 +56,9 @@ CZErrorInfoPtr createFormulaError(ErrorNumber error, const RDFormulaFieldDefinit
 // Makes the formula error the thread's last one, on top of `cause`, and answers its number.
 ErrorNumber setFormulaError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, LONG start,
                             LONG end, ErrorNumber cause = errors::none, const CString& detail = {});
+// The same for what is wrong with the formula's text.
+ErrorNumber setFormulaTextError(ErrorNumber error, const RDFormulaFieldDefinitionBase* formula, TextView text,
+                                LONG start, LONG end, ErrorNumber cause, const CString& detail);
 
 // What the parser finds wrong.
 namespace formulaErrors {

@@ -74,7 +74,8 @@ bool FLLexer::reportError(ErrorNumber error, const CString& text) {
             detail = isAutomationLibrary ? CString() : library;
         }
     }
-    firstError_ = setFormulaError(error, formula_, token_.start, token_.end, errors::none, detail);
+    firstError_ = setFormulaTextError(error, formula_, reader_->part(0, reader_->getLength()), token_.start,
+                                      token_.end, errors::none, detail);
     return false;
 }
 
