@@ -230,8 +230,8 @@ TEST_F(Formulas, TellWhatIsWrong) {
     const std::pair<const char16_t*, const char16_t*> places[] = {
         {u"if {Orders.Amount} > 5 then\ncrGreen", u"At 'crGreen' (line 2)."},
         {u"{Orders.Name} + {Orders.None}", u"At '{Orders.None}' (line 1)."},
-        {u"1 +\r\n \"a b\"", u"At '\"a b\"' (line 2)."},
-        {u"1 + \"a b", u"At '\"a b' (line 1)."},
+        {u"1 +\r\n \"a b\"", u"At \"a b\" (line 2)."},
+        {u"1 + \"a b", u"At \"a b (line 1)."},
         {u"(1 + 2 ", u"At the end of the formula."}};
     for (const auto& [formula, place] : places) {
         EXPECT_NE(errorOf(formula), errors::none);

@@ -16,6 +16,10 @@ bool isOfWord(char16_t character) {
     return isAlphaOrDigitChar(character) || character == u'_';
 }
 
+bool isQuote(char16_t character) {
+    return character == u'"' || character == u'\'';
+}
+
 // The field in its braces, the text in its quotes, the name or number, or the character that the text begins
 // with.
 TextView firstWord(TextView text) {
@@ -23,7 +27,7 @@ TextView firstWord(TextView text) {
     const char16_t first = text[0];
     text = text.substr(
         0, std::min<std::size_t>(std::ranges::find_if(text, isLineBreak) - text.begin(), longest));
-    if (first == u'{' || first == u'"' || first == u'\'')
+    if (first == u'{' || isQuote(first))
         return text.substr(0, std::min(text.find(first == u'{' ? u'}' : first, 1), text.size() - 1) + 1);
     const auto length = static_cast<std::size_t>(std::ranges::find_if_not(text, isOfWord) - text.begin());
     return text.substr(0, std::max<std::size_t>(length, 1));
@@ -38,7 +42,9 @@ CString placeInText(TextView text, LONG start) {
     if (isLineBreak(rest[0])) {
         formatMessageArgs(place, u"At the end of line %1l.", {line});
     } else {
-        formatMessageArgs(place, u"At '%1s' (line %2l).", {CString(firstWord(rest)), line});
+        const CString word(firstWord(rest));
+        formatMessageArgs(place, isQuote(rest[0]) ? u"At %1s (line %2l)." : u"At '%1s' (line %2l).",
+                          {word, line});
     }
     return place;
 }

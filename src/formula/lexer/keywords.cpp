@@ -100,19 +100,25 @@ const WordTable& booleanWords() {
 }
 
 const WordTable& firstSyntaxFunctions() {
-    static constexpr WordEntry words[] = {{u"Date", functionIds::CDate},
-                                          {u"Time", functionIds::CTime},
-                                          {u"DateTime", functionIds::CDateTime},
-                                          {u"Previous", functionIds::Previous},
-                                          {u"Next", functionIds::Next}};
+    static constexpr WordEntry words[] = {
+#define FUNCTION(number, name, ...)
+#define ALIAS(name, other)
+#define CONSTANT(number, name, ...)
+#define FIRST_SYNTAX_ALIAS(name, other) {u"" #other, functionIds::name},
+#include "formula/builtin_functions/functions.inc"
+    };
     static const WordTable table(words);
     return table;
 }
 
 const WordTable& basicFunctions() {
-    static constexpr WordEntry words[] = {{u"Array", functionIds::MakeArray},
-                                          {u"PreviousValue", functionIds::Previous},
-                                          {u"NextValue", functionIds::Next}};
+    static constexpr WordEntry words[] = {
+#define FUNCTION(number, name, ...)
+#define ALIAS(name, other)
+#define CONSTANT(number, name, ...)
+#define BASIC_ALIAS(name, other) {u"" #other, functionIds::name},
+#include "formula/builtin_functions/functions.inc"
+    };
     static const WordTable table(words);
     return table;
 }

@@ -1,0 +1,134 @@
+// docs/formula-reference.md, whose tables are made of functions.inc. After a change there, run this test with
+// REFERENCE=write.
+#include <regex>
+
+#include "support/full_report.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+
+struct Entry {
+    enum Kind { heading, word, otherWord, basicWord, description } kind;
+    std::string text = {}, more = {}, example = {};
+};
+
+const Entry entries[] = {
+#define FAMILY(title, text) {Entry::heading, title, text},
+#define FUNCTION(number, name, ...) {Entry::word, #name},
+#define CONSTANT(number, name, ...) {Entry::word, #name},
+#define ALIAS(name, other) {Entry::otherWord, #other},
+#define FIRST_SYNTAX_ALIAS(name, other) {Entry::otherWord, #other},
+#define BASIC_ALIAS(name, other) {Entry::basicWord, #other},
+#define ABOUT(arguments, text, example) {Entry::description, arguments, text, example},
+#include "formula/builtin_functions/functions.inc"
+};
+
+std::string tablesOfFunctions() {
+    std::string text, names;
+    for (const Entry& entry : entries) {
+        switch (entry.kind) {
+            case Entry::heading:
+                EXPECT_EQ(names, "") << "needs an ABOUT";
+                text += "\n### " + entry.text + "\n\n" + (entry.more.empty() ? "" : entry.more + "\n\n") +
+                        "| | | |\n|---|---|---|\n";
+                break;
+            case Entry::word:
+                names += (names.empty() ? "`" : ", `") + entry.text + "`";
+                break;
+            case Entry::otherWord:
+                names += (names.empty() ? "`" : names.ends_with(')') ? ", `" : " or `") + entry.text + "`";
+                break;
+            case Entry::basicWord:
+                names += " (Basic: `" + entry.text + "`)";
+                break;
+            case Entry::description:
+                text += "| " + std::exchange(names, {}) +
+                        (entry.text.empty() ? "" : " (" + entry.text + ")") + " | " + entry.more + " | " +
+                        (entry.example.empty() ? "" : "`" + entry.example + "`") + " |\n";
+                break;
+        }
+    }
+    EXPECT_EQ(names, "") << "needs an ABOUT";
+    return text;
+}
+
+class FormulaReference : public ModelTest {
+protected:
+    FormulaReference() {
+        report.call(&IReport::AddGroup, 0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
+        addFormula(report, "Amount", "{Orders.Quantity} * {Orders.Price}");
+        report.call(&IReport::get_ReportAlerts)
+            .call(&IReportAlerts::Add, "Large", "A large order", true, "{Orders.Quantity} > 1000");
+        // Texts are equal only to the letter.
+        report.call(&IReport::put_CaseInsensitiveSQLData, false);
+    }
+    // A formula that is shown for each order; none when it is wrong.
+    std::optional<Ref<IFormulaFieldDefinition>> add(const std::string& text) {
+        const auto formula = addFormula(report, ("F" + std::to_string(count_++)).c_str(), text.c_str());
+        VARIANT_BOOL isGood = 0;
+        Bstr message;
+        EXPECT_EQ(formula->Check(&isGood, message.out()), S_OK);
+        EXPECT_TRUE(isGood) << text << "\n" << toUtf8(message.view());
+        if (!isGood) return {};
+        sectionOf(report, "D").call(&ISection::AddFieldObject, formula, 0, 0);
+        return formula;
+    }
+
+    Ref<IReport> report = newReport({"Orders"});
+
+private:
+    int count_ = 0;
+};
+
+TEST_F(FormulaReference, HasEveryFunctionAndTrueExamples) {
+    const std::string path = PROJECT_SOURCES "/docs/formula-reference.md";
+    const std::string text = folder.read(path);
+    const std::string own = text.substr(0, text.find("\n### "));
+    const std::string made = own + tablesOfFunctions();
+    if (std::getenv("REFERENCE")) folder.write(path, made);
+    EXPECT_EQ(text, made) << "functions.inc has changed: run this test with REFERENCE=write";
+
+    // Whole formulas stand in fences, true statements among what stands between backticks.
+    const std::regex fences("```(vb)?\n([^`]+)```"), code("`([^`\n]+)`"),
+        relation(" (=|in|like|startsWith) ");
+    for (std::sregex_iterator one(own.begin(), own.end(), fences), end; one != end; ++one) {
+        const bool isBasic = (*one)[1].matched;
+        report.call(&IReport::put_FormulaSyntax, isBasic ? qvBasicSyntaxFormula : qvVarnockSyntaxFormula);
+        add((*one)[2]);
+    }
+    report.call(&IReport::put_FormulaSyntax, qvVarnockSyntaxFormula);
+    std::vector<std::pair<std::string, Ref<IFormulaFieldDefinition>>> examples;
+    const auto addExample = [&](const std::string& example) {
+        if (const auto formula = add(example)) examples.emplace_back(example, *formula);
+    };
+    const std::string prose = std::regex_replace(own, fences, "");
+    for (std::sregex_iterator one(prose.begin(), prose.end(), code), end; one != end; ++one) {
+        if (const std::string span = (*one)[1]; std::regex_search(span, relation)) addExample(span);
+    }
+    for (const Entry& entry : entries) {
+        if (entry.example.starts_with("if ")) {
+            // These decide about colours.
+            sectionOf(report, "D")
+                .call(&ISection::AddFieldObject, "{Orders.Quantity}", 0, 0)
+                .call(&IFieldObject::put_ConditionFormula, qvColorConditionFormulaType, entry.example);
+        } else if (!entry.example.empty()) {
+            addExample(entry.example);
+        }
+    }
+    std::vector<std::string> wrong;
+    std::optional<EventListener> listener;
+    listener.emplace(sectionOf(report, "D").get(), ISectionEvent::iid, [&](DISPID, auto) {
+        for (const auto& [example, formula] : std::exchange(examples, {})) {
+            const Variant value = formula.call(&IFormulaFieldDefinition::get_Value);
+            if (value.vt != VT_BOOL || !value.boolean) wrong.push_back(example);
+        }
+    });
+    exportTo(report, pdf);
+    EXPECT_THAT(examples, testing::IsEmpty());
+    EXPECT_THAT(wrong, testing::IsEmpty());
+}
+
+}  // namespace
+}  // namespace varnock
