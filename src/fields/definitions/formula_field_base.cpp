@@ -1,6 +1,7 @@
 #include "fields/definitions/formula_field_base.h"
 
 #include <algorithm>
+#include <ranges>
 #include <unordered_set>
 
 #include "fields/definitions/field_collector.h"
@@ -229,7 +230,9 @@ void RDFormulaFieldDefinitionBase::claimVariables(const std::vector<FLFormulaVar
 }
 
 void RDFormulaFieldDefinitionBase::releaseVariables() {
-    for (FLFormulaVariable* variable : std::exchange(variables_, {})) {
+    // Their manager finds the latest ones first.
+    const std::vector<FLFormulaVariable*> released = std::exchange(variables_, {});
+    for (FLFormulaVariable* variable : released | std::views::reverse) {
         registerUse(*variable, variableTime_, false);
         variable->releaseReference();
     }

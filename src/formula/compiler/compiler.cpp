@@ -1,6 +1,7 @@
 #include "formula/compiler/compiler.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "formula/compiler/compiler_front.h"
 #include "formula/compiler/string_lengths.h"
@@ -120,8 +121,9 @@ ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const 
         formula.discardCompiledCode();
     }
 
-    for (FLFormulaVariable* variable : held) variable->unhold();
-    for (FLFormulaVariable* variable : variables_) variable->unhold();
+    // Their manager finds the latest ones first.
+    for (FLFormulaVariable* variable : held | std::views::reverse) variable->unhold();
+    for (FLFormulaVariable* variable : variables_ | std::views::reverse) variable->unhold();
     tree.reset();
     claims_.clear();
     front.announceChanges(formula, oldShape);

@@ -1,6 +1,7 @@
 #include "formula/variables/variable.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "formula/environment/formula_interface.h"
 #include "formula/lexer/word_table.h"
@@ -145,8 +146,10 @@ FLFormulaVariable* FLFormulaVariableManager::create(const CString& name, FLType:
 }
 
 void FLFormulaVariableManager::remove(FLFormulaVariable& variable) {
-    const auto found = std::ranges::find(variables_, &variable, &std::unique_ptr<FLFormulaVariable>::get);
-    if (found == variables_.end()) return;
+    const auto last = std::ranges::find(variables_ | std::views::reverse, &variable,
+                                        &std::unique_ptr<FLFormulaVariable>::get);
+    if (last == variables_.rend()) return;
+    const auto found = std::prev(last.base());
     unlist(variable);
     // Whoever hears of its end no longer finds it here.
     const std::unique_ptr<FLFormulaVariable> removed = std::move(*found);
