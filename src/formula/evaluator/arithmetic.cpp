@@ -99,7 +99,7 @@ ErrorNumber computeBinary(FLArithmetic operation, double left, double right, dou
             break;
         case FLArithmetic::modulo:
         case FLArithmetic::remainder:
-            result = isNearMultiple(left, right) ? 0 : std::fmod(left, right);
+            result = isNearMultiple(left, right) ? 0 : left - std::trunc(left / right) * right;
             break;
         case FLArithmetic::percent:
             result = 100.0 * (100.0 * left) / right;
