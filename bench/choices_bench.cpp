@@ -12,36 +12,27 @@ int main(int count, char** arguments) try {
     const std::string pdf = workFile("choice.pdf");
     const std::string saved = workFile("choice.rpt");
 
-    using Choice = std::function<Ref<IReport>(bool withDetails)>;
-    const Choice plain = [&](bool withDetails) {
-        return ordersReport(createApplication(), database, withDetails);
-    };
+    using Choice = std::function<Report(bool withDetails)>;
+    const Choice plain = [&](bool withDetails) { return ordersReport(Application(), database, withDetails); };
     // One average keeps a report from being grouped on the server.
     const Choice withoutAverages = [&](bool withDetails) {
         const auto report = plain(withDetails);
         for (const auto& [footer, place] : {std::pair("GF2", 3), {"GF1", 3}, {"RF", 2}}) {
-            const auto section = report.call(&IReport::get_Sections).call(&ISections::get_Item, footer);
-            section.call(&ISection::DeleteObject,
-                         section.call(&ISection::get_ReportObjects).call(&IReportObjects::get_Item, place));
+            const auto section = report.Sections().Item(footer);
+            section.DeleteObject(section.ReportObjects().Item(place));
         }
         return report;
     };
     const Choice groupedByServer = [&](bool withDetails) {
-        return withoutAverages(withDetails).call(&IReport::put_PerformGroupingOnServer, true);
+        return withoutAverages(withDetails).PerformGroupingOnServer(true);
     };
     const Choice withPageCount = [&](bool withDetails) {
         const auto report = plain(withDetails);
-        report.call(&IReport::get_Sections)
-            .call(&ISections::get_Item, "PF")
-            .call(&ISection::AddSpecialVarFieldObject, qvSVTTotalPageCount, 0, 0);
+        report.Sections().Item("PF").AddSpecialVarFieldObject(qvSVTTotalPageCount, 0, 0);
         return report;
     };
-    const Choice savingData = [&](bool withDetails) {
-        return plain(withDetails).call(&IReport::ReadRecords).call(&IReport::Save, saved);
-    };
-    const Choice fromSavedData = [&](bool) {
-        return createApplication().call(&IApplication::OpenReport, saved);
-    };
+    const Choice savingData = [&](bool withDetails) { return plain(withDetails).ReadRecords().Save(saved); };
+    const Choice fromSavedData = [&](bool) { return Application().OpenReport(saved); };
     const std::pair<const char*, Choice> choices[] = {{"as it is", plain},
                                                       {"without averages", withoutAverages},
                                                       {"and grouped on the server", groupedByServer},

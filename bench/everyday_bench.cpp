@@ -1,5 +1,6 @@
-// The everyday work of a server: the demo's saved report (140 rows, two charts, a cross-tab, 4 pages of PDF), again
-// and again on new data. Arguments: other numbers of reports. To count the work of one report, compare two numbers:
+// The everyday work of a server: the demo's saved report (140 rows, two charts, a cross-tab, 4 pages of PDF),
+// again and again on new data. Arguments: other numbers of reports. To count the work of one report, compare
+// two numbers:
 //     valgrind --tool=callgrind build/release/bin/everyday_bench 10   (and 30)
 #include <fstream>
 
@@ -10,7 +11,8 @@ using namespace varnock::road;
 
 namespace {
 
-// The demo's database with other names in every variant, so that nothing which is kept of one report fits the next.
+// The demo's database with other names in every variant, so that nothing which is kept of one report fits the
+// next.
 std::string variantDatabase(int variant) {
     const std::string file = workFile("sales" + std::to_string(variant) + ".db");
     if (std::filesystem::exists(file)) return file;
@@ -52,19 +54,14 @@ int main(int argc, char** argv) try {
                  "/sales_report' '" + databases[0] + "' '" + workFile("") + "'");
     }
 
-    const auto application = createApplication();
+    const Application application;
     int made = 0;
     const auto makeReport = [&] {
-        const auto report = application.call(&IApplication::OpenReport, saved)
-                                .call(&IReport::put_DisplayProgressDialog, false)
-                                .call(&IReport::DiscardSavedData);
-        report.call(&IReport::get_ParameterFields)
-            .call(&IParameterFieldDefinitions::GetItemByName, "Year")
-            .call(&IParameterFieldDefinition::AddCurrentValue, 2025);
-        const auto tables = report.call(&IReport::get_Database).call(&IDatabase::get_Tables);
+        const auto report = application.OpenReport(saved).DisplayProgressDialog(false).DiscardSavedData();
+        report.ParameterFields().GetItemByName("Year").AddCurrentValue(2025);
+        const auto tables = report.Database().Tables();
         for (int table = 1; table <= 2; ++table)
-            tables.call(&IDatabaseTables::get_Item, table)
-                .call(&IDatabaseTable::put_Location, databases[static_cast<std::size_t>(made) % variants]);
+            tables.Item(table).Location(databases[static_cast<std::size_t>(made) % variants]);
         exportTo(report, workFile("everyday.pdf"));
         ++made;
     };

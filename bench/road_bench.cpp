@@ -18,8 +18,8 @@ int main(int count, char** arguments) try {
         std::printf("%9d %-8s %7s %9.2f\n", rows, "floor", "", floor.seconds);
         for (const std::string name : {"summary", "listing"}) {
             const std::string pdf = workFile(name + ".pdf");
-            const Cost cost = measure(
-                [&] { exportTo(ordersReport(createApplication(), database, name == "listing"), pdf); });
+            const Cost cost =
+                measure([&] { exportTo(ordersReport(Application(), database, name == "listing"), pdf); });
             checkGrandTotal(pdf, database);
             std::printf("%9d %-8s %7d %9.2f %9.2f %9.2f %7.0f\n", rows, name.c_str(), pagesOf(pdf),
                         cost.seconds, cost.seconds / floor.seconds, cost.processorSeconds, cost.mebibytes);

@@ -86,39 +86,28 @@ inline Cost measureFloor(const std::string& database) {
 }
 
 // Grouped by region and customer, with five totals at each level. Without details it is the summary.
-inline Ref<IReport> ordersReport(Ref<IApplication> application, const std::string& database,
-                                 bool withDetails) {
-    const auto report = application.call(&IApplication::NewReport);
-    report.call(&IReport::put_PaperSize, qvPaperLetter).call(&IReport::put_DisplayProgressDialog, false);
-    const auto columns = report.call(&IReport::get_Database)
-                             .call(&IDatabase::get_Tables)
-                             .call(&IDatabaseTables::Add, database, "Orders")
-                             .call(&IDatabaseTables::get_Item, 1)
-                             .call(&IDatabaseTable::get_Fields);
-    const auto column = [&](const char* name) {
-        return columns.call(&IDatabaseFieldDefinitions::GetItemByName, name);
-    };
-    report.call(&IReport::AddGroup, 0, column("Region"), qvGCAnyValue, qvAscendingOrder);
-    report.call(&IReport::AddGroup, 1, column("Customer"), qvGCAnyValue, qvAscendingOrder);
+inline Report ordersReport(Application application, const std::string& database, bool withDetails) {
+    const auto report = application.NewReport();
+    report.PaperSize(qvPaperLetter).DisplayProgressDialog(false);
+    const auto columns = report.Database().Tables().Add(database, "Orders").Item(1).Fields();
+    const auto column = [&](const char* name) { return columns.GetItemByName(name); };
+    report.AddGroup(0, column("Region"), qvGCAnyValue, qvAscendingOrder);
+    report.AddGroup(1, column("Customer"), qvGCAnyValue, qvAscendingOrder);
 
     constexpr int line = 260, step = 1800;
-    const auto section = [&](const char* name) {
-        return report.call(&IReport::get_Sections).call(&ISections::get_Item, name);
+    const auto section = [&](const char* name) { return report.Sections().Item(name); };
+    const auto shape = [](const auto& object) {
+        object.Font().Name("Liberation Sans").Size(10.0);
+        object.Width(step - 60).Height(line - 20);
     };
-    const auto shape = [&]<class Object>(Ref<Object> object) {
-        object.call(&Object::get_Font)
-            .call(&IFontDisp::put_Name, "Liberation Sans")
-            .call(&IFontDisp::put_Size, 10.0);
-        object.call(&Object::put_Width, step - 60).call(&Object::put_Height, line - 20);
-    };
-    shape(section("PH").call(&ISection::AddTextObject, "Orders", 0, 0));
-    shape(section("PF").call(&ISection::AddSpecialVarFieldObject, qvSVTPageNumber, 5 * step, 0));
+    shape(section("PH").AddTextObject("Orders", 0, 0));
+    shape(section("PF").AddSpecialVarFieldObject(qvSVTPageNumber, 5 * step, 0));
     int left = 0;
     for (const char* name : {"Id", "Ordered", "Product", "Quantity", "Amount"}) {
-        if (withDetails) shape(section("D").call(&ISection::AddFieldObject, column(name), left += step, 0));
+        if (withDetails) shape(section("D").AddFieldObject(column(name), left += step, 0));
     }
-    shape(section("GF1").call(&ISection::AddFieldObject, column("Region"), 0, 0));
-    shape(section("GF2").call(&ISection::AddFieldObject, column("Customer"), 0, 0));
+    shape(section("GF1").AddFieldObject(column("Region"), 0, 0));
+    shape(section("GF2").AddFieldObject(column("Customer"), 0, 0));
     const std::pair<const char*, QVSummaryType> totals[] = {{"Id", qvSTCount},
                                                             {"Amount", qvSTAverage},
                                                             {"Amount", qvSTMaximum},
@@ -127,14 +116,12 @@ inline Ref<IReport> ordersReport(Ref<IApplication> application, const std::strin
     for (const char* footer : {"GF2", "GF1", "RF"}) {
         left = 0;
         for (const auto& [name, operation] : totals) {
-            shape(section(footer).call(&ISection::AddSummaryFieldObject, column(name), operation,
-                                       left += step, 0));
+            shape(section(footer).AddSummaryFieldObject(column(name), operation, left += step, 0));
         }
     }
-    for (const char* name : {"PH", "D", "GF2", "GF1", "RF", "PF"})
-        section(name).call(&ISection::put_Height, line);
-    for (const char* name : {"RH", "GH1", "GH2"}) section(name).call(&ISection::put_Suppress, true);
-    section("D").call(&ISection::put_Suppress, !withDetails);
+    for (const char* name : {"PH", "D", "GF2", "GF1", "RF", "PF"}) section(name).Height(line);
+    for (const char* name : {"RH", "GH1", "GH2"}) section(name).Suppress(true);
+    section("D").Suppress(!withDetails);
     return report;
 }
 
@@ -154,13 +141,10 @@ inline void checkGrandTotal(const std::string& pdf, const std::string& database)
         throw std::runtime_error(pdf + " lacks the grand total " + total);
 }
 
-inline void exportTo(Ref<IReport> report, const std::string& file,
+inline void exportTo(Report report, const std::string& file,
                      QVExportFormatType format = qvEFTPortableDocFormat) {
-    report.call(&IReport::get_ExportOptions)
-        .call(&IExportOptions::put_FormatType, format)
-        .call(&IExportOptions::put_DestinationType, qvEDTDiskFile)
-        .call(&IExportOptions::put_DiskFileName, file);
-    report.call(&IReport::Export, false);
+    report.ExportOptions().FormatType(format).DestinationType(qvEDTDiskFile).DiskFileName(file);
+    report.Export(false);
 }
 
 }  // namespace varnock::road

@@ -28,32 +28,28 @@ std::string customersDatabase(int customers, bool isIndexed) {
 }
 
 // Gives the report that table, and answers its details section with those columns.
-Ref<ISection> listColumns(Ref<IReport> report, const std::string& database, const std::string& table,
-                          std::initializer_list<const char*> columns) {
-    report.call(&IReport::get_Database)
-        .call(&IDatabase::get_Tables)
-        .call(&IDatabaseTables::Add, database, table);
-    const auto sections = report.call(&IReport::get_Sections);
-    for (const char* name : {"RH", "RF"})
-        sections.call(&ISections::get_Item, name).call(&ISection::put_Suppress, true);
-    const auto details = sections.call(&ISections::get_Item, "D");
+Section listColumns(Report report, const std::string& database, const std::string& table,
+                    std::initializer_list<const char*> columns) {
+    report.Database().Tables().Add(database, table);
+    const auto sections = report.Sections();
+    for (const char* name : {"RH", "RF"}) sections.Item(name).Suppress(true);
+    const auto details = sections.Item("D");
     int left = 0;
     for (const char* column : columns) {
-        details.call(&ISection::AddFieldObject, "{" + table + "." + column + "}", left, 0);
+        details.AddFieldObject("{" + table + "." + column + "}", left, 0);
         left += 2000;
     }
     return details;
 }
 
-Ref<IReport> customersReport(const std::string& database, const std::string& key) {
-    const auto report = createApplication().call(&IApplication::NewReport);
-    report.call(&IReport::put_DisplayProgressDialog, false);
-    const auto orders = listColumns(report, database, "Customers", {"Code"})
-                            .call(&ISection::AddSubreportObject, "Orders", 2000, 0);
-    orders.call(&ISubreportObject::put_Width, 6000);
-    listColumns(orders.call(&ISubreportObject::OpenSubreport), database, "Orders", {"Id", "Amount"});
-    orders.call(&ISubreportObject::get_Links)
-        .call(&ISubreportLinks::Add, "{Customers." + key + "}", "{Orders." + key + "}");
+Report customersReport(const std::string& database, const std::string& key) {
+    const auto report = Application().NewReport();
+    report.DisplayProgressDialog(false);
+    const auto orders =
+        listColumns(report, database, "Customers", {"Code"}).AddSubreportObject("Orders", 2000, 0);
+    orders.Width(6000);
+    listColumns(orders.OpenSubreport(), database, "Orders", {"Id", "Amount"});
+    orders.Links().Add("{Customers." + key + "}", "{Orders." + key + "}");
     return report;
 }
 

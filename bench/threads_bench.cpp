@@ -12,7 +12,7 @@ int main() try {
     double alone = 0;
     for (const int count : {1, 8}) {
         const Cost cost = measure([&] {
-            const auto application = createApplication();
+            const Application application;
             std::vector<std::jthread> threads;
             for (int number = 0; number < count; ++number) {
                 threads.emplace_back([&, pdf = workFile("thread" + std::to_string(number) + ".pdf")] {

@@ -8,39 +8,36 @@ using namespace host;
 
 class FailedFormulas : public HostTest {
 protected:
-    static void showFormula(Ref<IReport> report, const char* text) {
-        report.call(&IReport::get_FormulaFields).call(&IFormulaFieldDefinitions::Add, "Ratio", text);
+    static void showFormula(Report report, const char* text) {
+        report.FormulaFields().Add("Ratio", text);
         show(report, "D", {"{@Ratio}"});
     }
 };
 
 TEST_F(FailedFormulas, AreNamedWithTheirPlaceWhicheverTheFormat) {
     struct Case {
-        void (*spoil)(Ref<IReport>);
+        void (*spoil)(Report);
         LONG error;
         const char* text;
     };
     const Case cases[] = {
-        {[](Ref<IReport> report) { showFormula(report, "1 / ({Orders.Id} - {Orders.Id})"); }, 29314,
+        {[](Report report) { showFormula(report, "1 / ({Orders.Id} - {Orders.Id})"); }, 29314,
          "Division by zero.\nDetails: formula @Ratio"},
-        {[](Ref<IReport> report) { showFormula(report, "1 / (RecordNumber - 2)"); }, 29314,
+        {[](Report report) { showFormula(report, "1 / (RecordNumber - 2)"); }, 29314,
          "Division by zero.\nDetails: formula @Ratio"},
-        {[](Ref<IReport> report) {
-             report.call(&IReport::put_RecordSelectionFormula,
-                         "{Orders.Id} > 0 And 1 / ({Orders.Id} - {Orders.Id}) > 0");
+        {[](Report report) {
+             report.RecordSelectionFormula("{Orders.Id} > 0 And 1 / ({Orders.Id} - {Orders.Id}) > 0");
          },
          29314, "Division by zero.\nDetails: formula @Record_Selection"},
-        {[](Ref<IReport> report) {
-             sectionOf(report, "D")
-                 .call(&ISection::put_ConditionFormula, qvSectionAreaBackgroundColorConditionFormulaType,
-                       "-1");
+        {[](Report report) {
+             sectionOf(report, "D").ConditionFormula(qvSectionAreaBackgroundColorConditionFormulaType, "-1");
          },
          28931, "Bad formula result.\nDetails: formula @Section_Back_Color of section Details"},
-        {[](Ref<IReport> report) {
+        {[](Report report) {
              sectionOf(report, "D")
-                 .call(&ISection::AddFieldObject, "{Orders.Quantity}", 0, 0)
-                 .call(&IFieldObject::put_Name, "Count")
-                 .call(&IFieldObject::put_ConditionFormula, qvNDecimalPlacesConditionFormulaType, "99");
+                 .AddFieldObject("{Orders.Quantity}", 0, 0)
+                 .Name("Count")
+                 .ConditionFormula(qvNDecimalPlacesConditionFormulaType, "99");
          },
          28931, "Bad formula result.\nDetails: formula @N_Decimal_Places of object Count"}};
     for (const Case& one : cases) {
@@ -48,10 +45,8 @@ TEST_F(FailedFormulas, AreNamedWithTheirPlaceWhicheverTheFormat) {
             const auto report = newReport({"Orders"});
             auto spoiled = report;
             if (inSubreport) {
-                spoiled = sectionOf(report, "RF")
-                              .call(&ISection::AddSubreportObject, "Inner", 0, 0)
-                              .call(&ISubreportObject::OpenSubreport);
-                tablesOf(spoiled).call(&IDatabaseTables::Add, database, "Orders");
+                spoiled = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
+                tablesOf(spoiled).Add(database, "Orders");
             }
             show(spoiled, "D", {"{Orders.Id}"});
             one.spoil(spoiled);

@@ -15,99 +15,80 @@ protected:
         folder.write("dots.bmp", std::string(bitmap, sizeof bitmap - 1));
     }
 
-    static Ref<IArea> areaOf(Ref<IReport> of, const char* name) {
-        return of.call(&IReport::get_Areas).call(&IAreas::get_Item, name);
+    static host::Area areaOf(host::Report of, const char* name) { return of.Areas().Item(name); }
+    template <class Object>
+    static Object objectOf(host::Report of, const char* section, int position) {
+        return sectionOf(of, section).ReportObjects().Item(position).template as<Object>();
     }
-    template <class Interface>
-    static Ref<Interface> objectOf(Ref<IReport> of, const char* section, int position) {
-        return sectionOf(of, section)
-            .call(&ISection::get_ReportObjects)
-            .call(&IReportObjects::get_Item, position)
-            .template as<Interface>();
+    static host::FormulaFieldDefinition addFormula(host::Report to, const char* name, const char* text) {
+        return to.FormulaFields().Add(name, text);
     }
-    static Ref<IFormulaFieldDefinition> addFormula(Ref<IReport> to, const char* name, const char* text) {
-        return to.call(&IReport::get_FormulaFields).call(&IFormulaFieldDefinitions::Add, name, text);
-    }
-    static Ref<IParameterFieldDefinition> addParameter(Ref<IReport> to, const char* name,
+    static host::ParameterFieldDefinition addParameter(host::Report to, const char* name,
                                                        host::QVFieldValueType type) {
-        return to.call(&IReport::get_ParameterFields).call(&IParameterFieldDefinitions::Add, name, type);
+        return to.ParameterFields().Add(name, type);
     }
     // The first two tables: customers and their orders.
-    static void linkTables(Ref<IReport> of) {
-        const auto table = [&](int number) { return tablesOf(of).call(&IDatabaseTables::get_Item, number); };
-        of.call(&IReport::get_Database)
-            .call(&IDatabase::get_Links)
-            .call(&ITableLinks::Add, table(1), table(2), columnOf(of, "Id"), columnOf(of, "CustomerId", 2),
-                  host::qvJTEqual, host::qvLTLookupParallel);
+    static void linkTables(host::Report of) {
+        const auto table = [&](int number) { return tablesOf(of).Item(number); };
+        of.Database().Links().Add(table(1), table(2), columnOf(of, "Id"), columnOf(of, "CustomerId", 2),
+                                  host::qvJTEqual, host::qvLTLookupParallel, false, 0);
     }
     // With the table of the orders.
-    Ref<ISubreportObject> addSubreport(Ref<IReport> to, const char* section, const char* name) const {
-        const auto object = sectionOf(to, section).call(&ISection::AddSubreportObject, name, 0, 300);
-        tablesOf(object.call(&ISubreportObject::OpenSubreport))
-            .call(&IDatabaseTables::Add, database, "Orders");
+    host::SubreportObject addSubreport(host::Report to, const char* section, const char* name) const {
+        const auto object = sectionOf(to, section).AddSubreportObject(name, 0, 300);
+        tablesOf(object.OpenSubreport()).Add(database, "Orders");
         return object;
     }
-    Ref<IReport> reopened(Ref<IReport> what) {
+    host::Report reopened(host::Report what) {
         const std::string file = folder.path(std::to_string(++savedReports_) + ".rpt");
-        what.call(&IReport::Save, file);
+        what.Save(file);
         return opened(file);
     }
-    Ref<IReport> opened(const std::string& file) const {
-        return application.call(&IApplication::OpenReport, file, host::qvOpenReportByTempCopy)
-            .call(&IReport::put_DisplayProgressDialog, false)
-            .call(&IReport::put_EnableParameterPrompting, false);
+    host::Report opened(const std::string& file) const {
+        return application.OpenReport(file, host::qvOpenReportByTempCopy)
+            .DisplayProgressDialog(false)
+            .EnableParameterPrompting(false);
     }
 
-    Ref<IReport> fullReport() const {
+    host::Report fullReport() const {
         using namespace host;
         askSqlite(database, "ALTER TABLE Customers ADD Logo BLOB; DELETE FROM Orders WHERE Id > 10004");
         const auto made = newReport({"Customers", "Orders"});
         linkTables(made);
-        made.call(&IReport::AddGroup, 0, columnOf(made, "Ordered", 2), qvGCAnnually, qvAscendingOrder);
-        made.call(&IReport::get_RecordSortFields)
-            .call(&ISortFields::Add, columnOf(made, "Name"), qvAscendingOrder);
+        made.AddGroup(0, columnOf(made, "Ordered", 2), qvGCAnnually, qvAscendingOrder);
+        made.RecordSortFields().Add(columnOf(made, "Name"), qvAscendingOrder);
         addFormula(made, "Amount", "{Orders.Quantity} * {Orders.Price}");
         const auto least = addParameter(made, "Least", qvNumberField);
-        made.call(&IReport::put_RecordSelectionFormula, "{Orders.Quantity} > {?Least}");
-        least.call(&IParameterFieldDefinition::AddDefaultValue, 1)
-            .call(&IParameterFieldDefinition::AddCurrentValue, 1);
-        made.call(&IReport::get_SQLExpressionFields)
-            .call(&ISQLExpressionFieldDefinitions::Add, "Two", "1 + 1");
-        made.call(&IReport::get_RunningTotalFields)
-            .call(&IRunningTotalFieldDefinitions::Add, "SoFar")
-            .call(&IRunningTotalFieldDefinition::SetSummarizedField, "{Orders.Quantity}");
+        made.RecordSelectionFormula("{Orders.Quantity} > {?Least}");
+        least.AddDefaultValue(1).AddCurrentValue(1);
+        made.SQLExpressionFields().Add("Two", "1 + 1");
+        made.RunningTotalFields().Add("SoFar").SetSummarizedField("{Orders.Quantity}");
 
         show(made, "D", {"{@Amount}", "{#SoFar}", "{Customers.Name}"});
-        sectionOf(made, "D").call(&ISection::AddBlobFieldObject, "{Customers.Logo}", 9000, 0);
+        sectionOf(made, "D").AddBlobFieldObject("{Customers.Logo}", 9000, 0);
         const auto header = sectionOf(made, "GH1");
-        header.call(&ISection::AddTextObject, "Orders of ", 0, 0)
-            .call(&ITextObject::get_FieldElements)
-            .call(&IFieldElements::Add, 10, "{Orders.Quantity}");
-        header.call(&ISection::AddLineObject, 0, 300, 4000, 300);
-        header.call(&ISection::AddBoxObject, 0, 0, 5000, 200, sectionOf(made, "GF1"));
-        header.call(&ISection::AddPictureObject, picture, 6000, 0);
-        sectionOf(made, "GF1").call(&ISection::AddSummaryFieldObject, "{@Amount}", qvSTSum, 0, 0);
-        sectionOf(made, "PF").call(&ISection::AddSpecialVarFieldObject, qvSVTPageNumber, 0, 0);
+        header.AddTextObject("Orders of ", 0, 0).FieldElements().Add(10, "{Orders.Quantity}");
+        header.AddLineObject(0, 300, 4000, 300);
+        header.AddBoxObject(0, 0, 5000, 200, sectionOf(made, "GF1"));
+        header.AddPictureObject(picture, 6000, 0);
+        sectionOf(made, "GF1").AddSummaryFieldObject("{@Amount}", qvSTSum, 0, 0);
+        sectionOf(made, "PF").AddSpecialVarFieldObject(qvSVTPageNumber, 0, 0);
 
         const auto subreport = addSubreport(made, "GF1", "Others");
-        show(subreport.call(&ISubreportObject::OpenSubreport), "D", {"{Orders.Id}"});
-        subreport.call(&ISubreportObject::get_Links)
-            .call(&ISubreportLinks::Add, "{Orders.Product}", "{Orders.Product}");
-        const auto crossTab = sectionOf(made, "RF").call(&ISection::AddCrossTabObject, 0, 0);
-        crossTab.call(&ICrossTabObject::get_RowGroups).call(&ICrossTabGroups::Add, "{Orders.Ordered}");
-        crossTab.call(&ICrossTabObject::get_SummaryFields)
-            .call(&IObjectSummaryFieldDefinitions::Add, "{Orders.Price}");
+        show(subreport.OpenSubreport(), "D", {"{Orders.Id}"});
+        subreport.Links().Add("{Orders.Product}", "{Orders.Product}");
+        const auto crossTab = sectionOf(made, "RF").AddCrossTabObject(0, 0);
+        crossTab.RowGroups().Add("{Orders.Ordered}");
+        crossTab.SummaryFields().Add("{Orders.Price}");
         const auto addChart = [&](const char* section, QVGraphDataType type, int left,
                                   const char* condition) {
-            const auto chart =
-                sectionOf(made, section).call(&ISection::AddGraphObject, type, left, 0, crossTab);
-            chart.call(&IGraphObject::get_ConditionFields).call(&IFieldDefinitions::Add, condition);
-            return chart.call(&IGraphObject::get_SummaryFields);
+            const auto chart = sectionOf(made, section).AddGraphObject(type, left, 0, crossTab);
+            chart.ConditionFields().Add(condition);
+            return chart.SummaryFields();
         };
-        addChart("RH", qvDetailGraph, 0, "{Orders.Product}")
-            .call(&IObjectSummaryFieldDefinitions::Add, "{@Amount}");
+        addChart("RH", qvDetailGraph, 0, "{Orders.Product}").Add("{@Amount}");
         addChart("RH", qvGroupGraph, 5800, "{Orders.Ordered}")
-            .call(&IObjectSummaryFieldDefinitions::Add, "Sum({Orders.Price}, {Orders.Ordered}, 'annually')");
+            .Add("Sum({Orders.Price}, {Orders.Ordered}, 'annually')");
         addChart("RF", qvCrossTabGraph, 5800, "{Orders.Ordered}");
         return made;
     }

@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 #include <varnock.h>
 
-#include "platform/com/interface_object.h"
 #include "support/outside_readers.h"
 #include "support/temp_folder.h"
 
@@ -25,7 +24,7 @@ HostFailure failureOf(Calls&& calls) {
     try {
         calls();
         return {};
-    } catch (const CallError& error) {
+    } catch (const host::Error& error) {
         return {error.result, error.what()};
     }
 }
@@ -56,92 +55,44 @@ inline std::vector<std::string> rowsOfText(const std::string& text) {
     return rows;
 }
 
-// Hears the events of an object for as long as it lives. The handler gets the arguments in their order.
-class EventListener {
-public:
-    using Handler = std::function<void(DISPID event, std::span<const VARIANT> arguments)>;
-
-    EventListener(IUnknown* source, const IID& events, Handler handler) {
-        throwIfFailed(
-            queryInterface<IConnectionPointContainer>(source)->FindConnectionPoint(events, point_.out()));
-        throwIfFailed(point_->Advise(CountedPtr<IDispatch>(new Sink(std::move(handler))).get(), &cookie_));
-    }
-    ~EventListener() { point_->Unadvise(cookie_); }
-
-private:
-    struct Sink : InterfaceObject<IDispatch> {
-        explicit Sink(Handler given) : handler(std::move(given)) {}
-        HRESULT GetTypeInfoCount(ULONG*) override { return E_NOTIMPL; }
-        HRESULT GetTypeInfo(ULONG, LCID, ITypeInfo**) override { return E_NOTIMPL; }
-        HRESULT GetIDsOfNames(const IID&, const char16_t* const*, ULONG, LCID, DISPID*) override {
-            return E_NOTIMPL;
-        }
-        HRESULT Invoke(DISPID event, const IID&, LCID, WORD, DISPPARAMS* given, VARIANT*, EXCEPINFO*,
-                       ULONG*) override {
-            std::vector<VARIANT> arguments(given->arguments, given->arguments + given->count);
-            std::ranges::reverse(arguments);
-            EXPECT_EQ(failureOf([&] { handler(event, arguments); }).text, "");
-            return S_OK;
-        }
-        Handler handler;
-    };
-
-    CountedPtr<IConnectionPoint> point_;
-    DWORD cookie_ = 0;
-};
-
 class HostTest : public testing::Test {
 protected:
     HostTest() { askSqlite(database, ".read " PROJECT_SOURCES "/examples/sales.sql"); }
 
-    Ref<IReport> newReport(std::initializer_list<const char*> tableNames) const {
-        const auto made =
-            application.call(&IApplication::NewReport).call(&IReport::put_DisplayProgressDialog, false);
-        for (const char* name : tableNames) tablesOf(made).call(&IDatabaseTables::Add, database, name);
+    host::Report newReport(std::initializer_list<const char*> tableNames) const {
+        const auto made = application.NewReport().DisplayProgressDialog(false);
+        for (const char* name : tableNames) tablesOf(made).Add(database, name);
         return made;
     }
-    static Ref<IDatabaseTables> tablesOf(Ref<IReport> of) {
-        return of.call(&IReport::get_Database).call(&IDatabase::get_Tables);
+    static host::DatabaseTables tablesOf(host::Report of) { return of.Database().Tables(); }
+    static host::DatabaseFieldDefinition columnOf(host::Report of, const char* name, int table = 1) {
+        return tablesOf(of).Item(table).Fields().GetItemByName(name);
     }
-    static Ref<IDatabaseFieldDefinition> columnOf(Ref<IReport> of, const char* name, int table = 1) {
-        return tablesOf(of)
-            .call(&IDatabaseTables::get_Item, table)
-            .call(&IDatabaseTable::get_Fields)
-            .call(&IDatabaseFieldDefinitions::GetItemByName, name);
-    }
-    static Ref<ISection> sectionOf(Ref<IReport> of, const char* name) {
-        return of.call(&IReport::get_Sections).call(&ISections::get_Item, name);
-    }
+    static host::Section sectionOf(host::Report of, const char* name) { return of.Sections().Item(name); }
     // Side by side.
-    static void show(Ref<IReport> in, const char* section, std::initializer_list<const char*> fields) {
+    static void show(host::Report in, const char* section, std::initializer_list<const char*> fields) {
         int left = -2600;
         for (const char* field : fields) {
-            sectionOf(in, section)
-                .call(&ISection::AddFieldObject, field, left += 2600, 0)
-                .call(&IFieldObject::put_Width, 2200);
+            sectionOf(in, section).AddFieldObject(field, left += 2600, 0).Width(2200);
         }
     }
     // Four pages: all orders by product, with the sums of their quantities.
-    Ref<IReport> ordersByProduct() const {
+    host::Report ordersByProduct() const {
         const auto made = newReport({"Orders"});
-        made.call(&IReport::AddGroup, 0, columnOf(made, "Product"), host::qvGCAnyValue,
-                  host::qvAscendingOrder);
+        made.AddGroup(0, columnOf(made, "Product"), host::qvGCAnyValue, host::qvAscendingOrder);
         show(made, "D", {"{Orders.Id}", "{Orders.Quantity}"});
         show(made, "GF1", {"{Orders.Product}", "Sum({Orders.Quantity}, {Orders.Product})"});
-        sectionOf(made, "D").call(&ISection::put_Height, 300);
+        sectionOf(made, "D").Height(300);
         return made;
     }
 
-    static void exportTo(Ref<IReport> what, const std::string& file,
+    static void exportTo(host::Report what, const std::string& file,
                          host::QVExportFormatType format = host::qvEFTPortableDocFormat) {
-        what.call(&IReport::get_ExportOptions)
-            .call(&IExportOptions::put_FormatType, format)
-            .call(&IExportOptions::put_DestinationType, host::qvEDTDiskFile)
-            .call(&IExportOptions::put_DiskFileName, file);
-        what.call(&IReport::Export, false);
+        what.ExportOptions().FormatType(format).DestinationType(host::qvEDTDiskFile).DiskFileName(file);
+        what.Export(false);
     }
     // Exports to `pdf`.
-    std::vector<std::string> printedRows(Ref<IReport> what) const {
+    std::vector<std::string> printedRows(host::Report what) const {
         exportTo(what, pdf);
         EXPECT_EQ(faultsOfPdf(pdf), "");
         return rowsOfText(textOfPdf(pdf));
@@ -153,7 +104,7 @@ protected:
     TempFolder folder;
     std::string database = folder.path("sales.db");
     std::string pdf = folder.path("report.pdf");
-    Ref<IApplication> application = createApplication();
+    host::Application application;
 };
 
 }  // namespace varnock

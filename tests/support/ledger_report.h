@@ -31,35 +31,29 @@ protected:
     void groupBy(std::initializer_list<const char*> columns) {
         int level = 0;
         for (const char* column : columns) {
-            report.call(&IReport::AddGroup, level++, columnOf(report, column), host::qvGCAnyValue,
-                        host::qvAscendingOrder);
+            report.AddGroup(level++, columnOf(report, column), host::qvGCAnyValue, host::qvAscendingOrder);
             put(footer(level), "GroupName({L." + std::string(column) + "})");
         }
-        areaOf(report, "D").call(&IArea::put_Suppress, true);
+        areaOf(report, "D").Suppress(true);
     }
     static std::string footer(int level) { return level == 0 ? "RF" : "GF" + std::to_string(level); }
     // Behind what the section has.
-    Ref<IFieldObject> put(const std::string& section, const std::string& field) {
-        return placed(sectionOf(report, section.c_str()).call(&ISection::AddFieldObject, field, 0, 0),
-                      section);
+    host::FieldObject put(const std::string& section, const std::string& field) {
+        return placed(sectionOf(report, section.c_str()).AddFieldObject(field, 0, 0), section);
     }
     template <class... More>
-    Ref<ISummaryFieldDefinition> summarize(int level, const char* field, host::QVSummaryType type,
+    host::SummaryFieldDefinition summarize(int level, const char* field, host::QVSummaryType type,
                                            More... more) {
-        const auto object = sectionOf(report, footer(level).c_str())
-                                .call(&ISection::AddSummaryFieldObject, field, type, 0, 0, more...);
-        return placed(object, footer(level))
-            .call(&IFieldObject::get_Field)
-            .template as<ISummaryFieldDefinition>();
+        const auto object =
+            sectionOf(report, footer(level).c_str()).AddSummaryFieldObject(field, type, 0, 0, more...);
+        return placed(object, footer(level)).Field().template as<host::SummaryFieldDefinition>();
     }
-    Ref<ICrossTabObject> addCrossTab(const char* section, std::initializer_list<const char*> rows,
+    host::CrossTabObject addCrossTab(const char* section, std::initializer_list<const char*> rows,
                                      std::initializer_list<const char*> columns, const char* summed) {
-        const auto made = sectionOf(report, section).call(&ISection::AddCrossTabObject, 0, 300);
-        for (const char* field : rows)
-            made.call(&ICrossTabObject::get_RowGroups).call(&ICrossTabGroups::Add, field);
-        for (const char* field : columns)
-            made.call(&ICrossTabObject::get_ColumnGroups).call(&ICrossTabGroups::Add, field);
-        made.call(&ICrossTabObject::get_SummaryFields).call(&IObjectSummaryFieldDefinitions::Add, summed);
+        const auto made = sectionOf(report, section).AddCrossTabObject(0, 300);
+        for (const char* field : rows) made.RowGroups().Add(field);
+        for (const char* field : columns) made.ColumnGroups().Add(field);
+        made.SummaryFields().Add(summed);
         return made;
     }
 
@@ -86,15 +80,12 @@ protected:
         std::filesystem::rename(database + ".away", database);
     }
 
-    Ref<IReport> report;
+    host::Report report = nullptr;
 
 private:
-    Ref<IFieldObject> placed(Ref<IFieldObject> object, const std::string& section) {
-        const int others = sectionOf(report, section.c_str())
-                               .call(&ISection::get_ReportObjects)
-                               .call(&IReportObjects::get_Count) -
-                           1;
-        return object.call(&IFieldObject::put_Left, others * 1500).call(&IFieldObject::put_Width, 1200);
+    host::FieldObject placed(host::FieldObject object, const std::string& section) {
+        const int others = sectionOf(report, section.c_str()).ReportObjects().Count() - 1;
+        return object.Left(others * 1500).Width(1200);
     }
 
     // Words and numbers with one blank between them; numbers to two places, rounded as pages round them.

@@ -97,8 +97,8 @@ struct Route {
         std::vector<Variant> arguments;
     };
 
-    CountedPtr<IUnknown> follow(Ref<IReport> report) const {
-        CountedPtr<IUnknown> object = queryInterface<IUnknown>(report.get());
+    CountedPtr<IUnknown> follow(host::Report report) const {
+        CountedPtr<IUnknown> object = report.as<IUnknown>();
         for (const Step& step : steps) {
             const Answer answer =
                 callSlot(faceOf(object.get(), *step.interface).get(), *step.getter, step.arguments);
@@ -116,7 +116,7 @@ struct Route {
 };
 
 // One for each interface and kind of object, the nearest first.
-inline std::vector<Route> findRoutes(Ref<IReport> report) {
+inline std::vector<Route> findRoutes(host::Report report) {
     std::vector<Route> walked{{{}, &IReport::description}}, routes;
     std::set<std::pair<const InterfaceDescription*, std::string>> kinds;
     const auto visit = [&](Route route, Route::Step step) {
@@ -159,13 +159,13 @@ inline std::vector<Route> findRoutes(Ref<IReport> report) {
 class MemberSweep : public ModelTest {
 protected:
     MemberSweep() {
-        report.call(&IReport::Save, file);
+        report.Save(file);
         const auto section = sectionOf(foreign, "D");
         const auto doomed = addFormula(foreign, "Gone", "1");
-        foreign.call(&IReport::get_FormulaFields).call(&IFormulaFieldDefinitions::Delete, "Gone");
-        for (IUnknown* object : std::initializer_list<IUnknown*>{section.get(), doomed.get()})
-            strangers.emplace_back(object);
-        strangers.emplace_back(columnOf(foreign, "Quantity").get());
+        foreign.FormulaFields().Delete("Gone");
+        for (const host::Object& object :
+             std::initializer_list<host::Object>{section, doomed, columnOf(foreign, "Quantity")})
+            strangers.push_back(object.as<IUnknown>());
         CountedPtr<IFontDisp> font;
         CountedPtr<IPictureDisp> dots;
         varnockCreateFont(u"Courier New", font.out());
@@ -202,9 +202,9 @@ protected:
             add(u"{Orders.Price}", 1, 0, 2, 40, 60, 180, 65537, -1, 1e300, true, u"", u"Suppress",
                 u"{Customers.Logo}", u"{#SoFar}", u"Sum({@Amount}, {Orders.Ordered}, \"annually\")",
                 Variant(), Variant::missing(), Variant::fromDate(45000.5), Variant::fromDate(1e9), CY{1},
-                arrayOf().variant(), arrayOf(1, "a").variant());
+                host::arrayOf().variant(), host::arrayOf(1, "a").variant());
             addObjects(all, IFieldDefinition::description);
-            add(strangers.front().get(), static_cast<IUnknown*>(sectionOf(report, "RH").get()));
+            add(strangers.front().get(), sectionOf(report, "RH").as<IUnknown>().get());
         } else {
             add(120, 0, 3000, 1, 2, -1, 65537, INT32_MAX, INT32_MIN);
         }
@@ -213,9 +213,8 @@ protected:
 
     void addObjects(std::vector<Variant>& all, const InterfaceDescription& interface) const {
         std::vector<CountedPtr<IUnknown>> objects;
-        objects.emplace_back(columnOf(report, "Region").get());
-        for (const int table : {1, 2})
-            objects.emplace_back(tablesOf(report).call(&IDatabaseTables::get_Item, table).get());
+        objects.push_back(columnOf(report, "Region").as<IUnknown>());
+        for (const int table : {1, 2}) objects.push_back(tablesOf(report).Item(table).as<IUnknown>());
         for (const Route& route : routes) {
             if (route.interface == &IFieldDefinition::description) objects.push_back(route.follow(report));
         }
@@ -271,10 +270,10 @@ protected:
         }
     }
 
-    Ref<IReport> foreign = newReport({"Orders"});
+    host::Report foreign = newReport({"Orders"});
     // Of another report, gone, or of no report.
     std::vector<CountedPtr<IUnknown>> strangers;
-    Ref<IReport> report = fullReport();
+    host::Report report = fullReport();
     std::string file = folder.path("full.rpt");
     std::vector<Route> routes = findRoutes(report);
 };

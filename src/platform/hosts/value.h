@@ -49,8 +49,6 @@ public:
     Value(Omitted) : value_(Variant::missing()) {}
     Value(const VARIANT& value) : value_(value) {}
     Value(const Object& object);
-    template <class Interface>
-    Value(const CountedPtr<Interface>& object) : Value(Object(object.get())) {}
     template <std::same_as<bool> Flag>
     Value(Flag flag) : value_(flag) {}
     template <calling::Enumeration T>

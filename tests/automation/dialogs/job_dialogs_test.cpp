@@ -21,11 +21,9 @@ protected:
     JobDialogs() { profile::setFile(folder.text("profile.ini")); }
     ~JobDialogs() override { profile::setFile({}); }
 
-    QVPrintingProgress progress() const {
-        return report.call(&IReport::get_PrintingStatus).call(&IPrintingStatus::get_Progress);
-    }
+    QVPrintingProgress progress() const { return report.PrintingStatus().Progress(); }
 
-    Ref<IReport> report = ordersByProduct();
+    Report report = ordersByProduct();
     ScriptedView user;
 };
 
@@ -34,7 +32,7 @@ TEST_F(JobDialogs, EveryFormatThatIsOfferedEndsInTheChosenFile) {
     constexpr DWORD destinationBox = 16934;
     std::vector<std::string> formats;
     user.expect("Export", [&](ScriptedWindow& dialog) { formats = dialog.items(formatBox); });
-    report.call(&IReport::Export, true);
+    report.Export(true);
     EXPECT_EQ(progress(), qvPrintingCancelled);
     ASSERT_THAT(formats, AllOf(Contains("XML"), testing::WhenSorted(formats)));
 
@@ -50,7 +48,7 @@ TEST_F(JobDialogs, EveryFormatThatIsOfferedEndsInTheChosenFile) {
                     })
             .expect("Choose Export File",
                     [&](ScriptedWindow& files) { files.choosePath(folder.path("chosen")); });
-        report.call(&IReport::Export, true);
+        report.Export(true);
         EXPECT_EQ(progress(), qvPrintingCompleted);
         EXPECT_NE(folder.read("chosen"), "");
         std::filesystem::remove(folder.path("chosen"));
@@ -62,7 +60,7 @@ TEST_F(JobDialogs, EveryFormatThatIsOfferedEndsInTheChosenFile) {
     user.expect("Export", [](ScriptedWindow& dialog) { dialog.click(dialogId::ok); })
         .expect("Choose Export File",
                 [](ScriptedWindow& files) { EXPECT_EQ(files.shown.state.file.extension, u"pdf"); });
-    report.call(&IReport::Export, true);
+    report.Export(true);
     EXPECT_EQ(progress(), qvPrintingCancelled);
 }
 
@@ -70,9 +68,9 @@ TEST_F(JobDialogs, CancelExportingEndsALongExport) {
     askSqlite(database,
               "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200000) "
               "INSERT INTO Orders SELECT 20000 + i, 1, '2024-01-01', 'Tea', i, 1 FROM n");
-    report.call(&IReport::put_DisplayProgressDialog, true);
+    report.DisplayProgressDialog(true);
     for (const bool isRead : {false, true}) {
-        if (isRead) report.call(&IReport::ReadRecords);
+        if (isRead) report.ReadRecords();
         // The time of the processor, which a busy machine doesn't stretch.
         std::clock_t cancelled = 0;
         user.expect("Exporting Records", [&](ScriptedWindow& dialog) {
@@ -109,10 +107,10 @@ TEST_F(JobDialogs, ThePrinterThatIsSetUpPrintsTheChosenPages) {
         dialog.click(landscape);
         dialog.click(dialogId::ok);
     });
-    EXPECT_EQ(report.call(&IReport::PrinterSetupEx, 0), 0);
-    EXPECT_EQ(report.call(&IReport::get_PrinterName), "Floor 2");
-    EXPECT_EQ(report.call(&IReport::get_PaperSize), qvPaperA5);
-    EXPECT_EQ(report.call(&IReport::get_PaperOrientation), qvLandscape);
+    EXPECT_EQ(report.PrinterSetupEx(0), 0);
+    EXPECT_EQ(report.PrinterName(), "Floor 2");
+    EXPECT_EQ(report.PaperSize(), qvPaperA5);
+    EXPECT_EQ(report.PaperOrientation(), qvLandscape);
 
     user.expect("Print", [&](ScriptedWindow& dialog) {
         for (const auto& [id, text] :
@@ -122,7 +120,7 @@ TEST_F(JobDialogs, ThePrinterThatIsSetUpPrintsTheChosenPages) {
         }
         dialog.click(dialogId::ok);
     });
-    report.call(&IReport::PrintOut);
+    report.PrintOut();
     EXPECT_EQ(user.takeMessages(),
               "This value is not within the page range.\nEnter a number between 1 and 65535.\n"
               "The first page must not lie behind the last.\nEnter a number of copies between 1 and 65535.");
@@ -132,16 +130,16 @@ TEST_F(JobDialogs, ThePrinterThatIsSetUpPrintsTheChosenPages) {
     folder.write("job.pdf", job.document);
     EXPECT_EQ(std::ranges::count(textOfPdf(folder.path("job.pdf")), '\f'), 2);
 
-    report.call(&IReport::put_DisplayProgressDialog, true);
+    report.DisplayProgressDialog(true);
     user.expect("Printing Records",
                 [](ScriptedWindow& dialog) { EXPECT_THAT(dialog.texts(), Contains("Copy:  1")); });
-    report.call(&IReport::PrintOut, false);
+    report.PrintOut(false);
     EXPECT_EQ(progress(), qvPrintingCancelled);
     EXPECT_EQ(peer.takeJob().document, "");
 
     user.expect("Print Setup", [&](ScriptedWindow& dialog) { dialog.click(reset); });
-    report.call(&IReport::PrinterSetup, 0);
-    EXPECT_NE(report.call(&IReport::get_PrinterName), "Floor 2");
+    report.PrinterSetup(0);
+    EXPECT_NE(report.PrinterName(), "Floor 2");
 }
 
 TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
@@ -149,8 +147,8 @@ TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
     constexpr DWORD matchType = 17825, map = 17826, unmap = 17827;
     const std::vector<std::string> before = printedRows(report);
     askSqlite(database, "ALTER TABLE Orders RENAME COLUMN Quantity TO Pieces");
-    report.call(&IReport::put_FieldMappingType, qvPromptFieldMapping);
-    const auto verify = [&] { report.call(&IReport::get_Database).call(&IDatabase::Verify); };
+    report.FieldMappingType(qvPromptFieldMapping);
+    const auto verify = [&] { report.Database().Verify(); };
 
     RECT tree;
     user.expect("Map Fields", [&](ScriptedWindow& dialog) {
@@ -184,14 +182,13 @@ TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
         dialog.click(dialogId::ok);
     });
     verify();
-    report.call(&IReport::DiscardSavedData);
+    report.DiscardSavedData();
     EXPECT_EQ(printedRows(report), before);
 }
 
 TEST_F(JobDialogs, TheFileDialogShowsWhatAReportFileTells) {
-    printedRows(
-        report.call(&IReport::put_ReportTitle, "Orders").call(&IReport::put_SavePreviewPicture, true));
-    report.call(&IReport::SaveAs, folder.path("orders.rpt"), QVReportFileFormat{});
+    printedRows(report.ReportTitle("Orders").SavePreviewPicture(true));
+    report.SaveAs(folder.path("orders.rpt"), QVReportFileFormat{});
     user.expect("Open", [&](ScriptedWindow& files) {
         files.choosePath(folder.path("orders.rpt"), wire::EventKind::pathShown);
         files.click(CZFileDialog::propertiesId);

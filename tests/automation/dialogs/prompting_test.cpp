@@ -9,21 +9,21 @@ namespace {
 using namespace host;
 using namespace prompt_item;
 using testing::ElementsAre;
-using Parameter = Ref<IParameterFieldDefinition>;
+using Parameter = ParameterFieldDefinition;
 
 constexpr const char* promptCaption = "Enter Parameter Values";
 
 class Prompting : public HostTest {
 protected:
-    Ref<IReport> orderIds() const {
+    Report orderIds() const {
         const auto made = newReport({"Orders"});
         show(made, "D", {"{Orders.Id}"});
         return made;
     }
-    static Parameter addParameter(Ref<IReport> to, const char* name, QVFieldValueType type) {
-        return to.call(&IReport::get_ParameterFields).call(&IParameterFieldDefinitions::Add, name, type);
+    static Parameter addParameter(Report to, const char* name, QVFieldValueType type) {
+        return to.ParameterFields().Add(name, type);
     }
-    void expectOrders(Ref<IReport> report, const std::string& where) {
+    void expectOrders(Report report, const std::string& where) {
         const std::vector<std::string> expected =
             sqlRows("SELECT printf('%,d.00', Id) FROM Orders WHERE " + where);
         ASSERT_FALSE(expected.empty());
@@ -35,12 +35,8 @@ protected:
 
 TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
     const auto plain = [](Parameter) {};
-    const auto several = [](Parameter p) {
-        p.call(&IParameterFieldDefinition::put_EnableMultipleValues, true);
-    };
-    const auto range = [](Parameter p) {
-        p.call(&IParameterFieldDefinition::put_DiscreteOrRangeKind, qvRangeValue);
-    };
+    const auto several = [](Parameter p) { p.EnableMultipleValues(true); };
+    const auto range = [](Parameter p) { p.DiscreteOrRangeKind(qvRangeValue); };
     const auto add = [](ScriptedWindow& dialog, const char* text) {
         dialog.type(discreteSlot.edit, text);
         dialog.click(addDiscrete);
@@ -78,10 +74,7 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
              dialog.click(includeEnd);
          },
          "Quantity >= 20 AND Quantity < 40", "The start of the range must not lie behind its end."},
-        {qvNumberField,
-         [&](Parameter p) {
-             several(p.call(&IParameterFieldDefinition::put_DiscreteOrRangeKind, qvDiscreteAndRangeValue));
-         },
+        {qvNumberField, [&](Parameter p) { several(p.DiscreteOrRangeKind(qvDiscreteAndRangeValue)); },
          "{Orders.Quantity} = {?p}",
          [&](auto& dialog) {
              add(dialog, "40");
@@ -94,9 +87,8 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
          "Quantity = 40 OR Quantity <= 10"},
         {qvStringField,
          [](Parameter p) {
-             p.call(&IParameterFieldDefinition::AddDefaultValue, "Sea salt, 25 kg")
-                 .call(&IParameterFieldDefinition::AddDefaultValue, "Olive oil, 5 l");
-             p.call(&IParameterFieldDefinition::put_NthValueDescription, 2, "Oil");
+             p.AddDefaultValue("Sea salt, 25 kg").AddDefaultValue("Olive oil, 5 l");
+             p.NthValueDescription(2, "Oil");
          },
          "{Orders.Product} = {?p}",
          [](auto& dialog) {
@@ -104,8 +96,7 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
              dialog.select(discreteSlot.combo, "Olive oil, 5 l - Oil");
          },
          "Product = 'Olive oil, 5 l'"},
-        {qvStringField, [](Parameter p) { p.call(&IParameterFieldDefinition::put_EditMask, ">L<LL???"); },
-         "{Orders.Product} startswith {?p}",
+        {qvStringField, [](Parameter p) { p.EditMask(">L<LL???"); }, "{Orders.Product} startswith {?p}",
          [](auto& dialog) {
              dialog.type(discreteSlot.edit, "sE");
              dialog.click(dialogId::ok);
@@ -128,7 +119,7 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
         SCOPED_TRACE(one.where);
         const auto report = orderIds();
         one.define(addParameter(report, "p", one.type));
-        report.call(&IReport::put_RecordSelectionFormula, one.formula);
+        report.RecordSelectionFormula(one.formula);
         user.expect(promptCaption, [&](ScriptedWindow& dialog) {
             one.answer(dialog);
             dialog.click(dialogId::ok);
@@ -141,18 +132,15 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
 TEST_F(Prompting, GroupsAreOneEntryAndOkFillsWhatIsMissing) {
     const auto report = orderIds();
     for (const char* name : {"small", "large"}) {
-        addParameter(report, name, qvBooleanField)
-            .call(&IParameterFieldDefinition::put_PlaceInGroup, true)
-            .call(&IParameterFieldDefinition::put_GroupNumber, 4)
-            .call(&IParameterFieldDefinition::put_Prompt, "Size");
+        addParameter(report, name, qvBooleanField).PlaceInGroup(true).GroupNumber(4).Prompt("Size");
     }
     addParameter(report, "customer", qvNumberField);
-    addParameter(report, "most", qvNumberField).call(&IParameterFieldDefinition::AddDefaultValue, 55);
+    addParameter(report, "most", qvNumberField).AddDefaultValue(55);
     addParameter(report, "start", qvStringField);
-    report.call(&IReport::put_RecordSelectionFormula,
-                "({?small} and {Orders.Quantity} < 20 or {?large} and {Orders.Quantity} > 30) and "
-                "{Orders.Quantity} <= {?most} and "
-                "{Orders.CustomerId} >= {?customer} and {Orders.Product} startswith ({?start} + 'A')");
+    report.RecordSelectionFormula(
+        "({?small} and {Orders.Quantity} < 20 or {?large} and {Orders.Quantity} > 30) and "
+        "{Orders.Quantity} <= {?most} and "
+        "{Orders.CustomerId} >= {?customer} and {Orders.Product} startswith ({?start} + 'A')");
     user.expect(promptCaption, [](ScriptedWindow& dialog) {
         EXPECT_THAT(dialog.items(parameterList), ElementsAre("Group #4", "customer", "most", "start"));
         dialog.select(discreteSlot.combo, "Size (large)");
@@ -172,10 +160,10 @@ TEST_F(Prompting, SubreportsOfOneNameAreEachAsked) {
     const auto inner = newReport({});
     addParameter(inner, "word", qvStringField);
     show(inner, "RH", {"{?word}"});
-    inner.call(&IReport::SaveAs, folder.path("part.rpt"), QVReportFileFormat{});
+    inner.SaveAs(folder.path("part.rpt"), QVReportFileFormat{});
     const auto report = newReport({});
     for (const char* section : {"RH", "RF"})
-        sectionOf(report, section).call(&ISection::ImportSubreport, folder.path("part.rpt"), 0, 0);
+        sectionOf(report, section).ImportSubreport(folder.path("part.rpt"), 0, 0);
     user.expect(promptCaption, [](ScriptedWindow& dialog) {
         ASSERT_THAT(dialog.items(parameterList), testing::SizeIs(2));
         dialog.type(discreteSlot.edit, "one");
@@ -189,11 +177,10 @@ TEST_F(Prompting, SubreportsOfOneNameAreEachAsked) {
 TEST_F(Prompting, ACancelIsNoFailure) {
     const auto report = orderIds();
     addParameter(report, "p", qvNumberField);
-    report.call(&IReport::put_RecordSelectionFormula, "{Orders.Quantity} = {?p}");
+    report.RecordSelectionFormula("{Orders.Quantity} = {?p}");
     user.expect(promptCaption, [](ScriptedWindow& dialog) { dialog.type(discreteSlot.edit, "10"); });
     exportTo(report, pdf);
-    EXPECT_EQ(report.call(&IReport::get_PrintingStatus).call(&IPrintingStatus::get_Progress),
-              qvPrintingCancelled);
+    EXPECT_EQ(report.PrintingStatus().Progress(), qvPrintingCancelled);
     EXPECT_FALSE(std::filesystem::exists(pdf));
 }
 

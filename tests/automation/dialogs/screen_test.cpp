@@ -14,16 +14,13 @@ class Screens : public HostTest {
 protected:
     ~Screens() override { setDialogView(nullptr); }
 
-    Ref<IReport> ordersOfACustomer() const {
+    Report ordersOfACustomer() const {
         const auto made = newReport({"Orders"});
         show(made, "D", {"{Orders.Id}"});
-        made.call(&IReport::get_ParameterFields)
-            .call(&IParameterFieldDefinitions::Add, "Customer", qvNumberField);
-        return made.call(&IReport::put_RecordSelectionFormula, "{Orders.CustomerId} = {?Customer}");
+        made.ParameterFields().Add("Customer", qvNumberField);
+        return made.RecordSelectionFormula("{Orders.CustomerId} = {?Customer}");
     }
-    static QVPrintingProgress progressOf(Ref<IReport> report) {
-        return report.call(&IReport::get_PrintingStatus).call(&IPrintingStatus::get_Progress);
-    }
+    static QVPrintingProgress progressOf(Report report) { return report.PrintingStatus().Progress(); }
 };
 
 TEST_F(Screens, WithoutOneNothingWaits) {
@@ -34,20 +31,20 @@ TEST_F(Screens, WithoutOneNothingWaits) {
         setenv("DISPLAY", display, 1);
         CString logged;
         setDebugOutput([&](TextView line) { logged += line; });
-        const auto report = ordersByProduct().call(&IReport::put_DisplayProgressDialog, true);
-        EXPECT_EQ(progressOf(report.call(&IReport::Export, true)), qvPrintingCancelled);
+        const auto report = ordersByProduct().DisplayProgressDialog(true);
+        EXPECT_EQ(progressOf(report.Export(true)), qvPrintingCancelled);
         EXPECT_FALSE(printedRows(report).empty());
-        EXPECT_EQ(progressOf(report.call(&IReport::PrintOut)), qvPrintingCancelled);
-        EXPECT_EQ(report.call(&IReport::PrinterSetupEx, 0), 1);
-        EXPECT_NE(failureOf([&] { report.call(&IReport::SetDialogParentWindow, 5); }).result, S_OK);
+        EXPECT_EQ(progressOf(report.PrintOut()), qvPrintingCancelled);
+        EXPECT_EQ(report.PrinterSetupEx(0), 1);
+        EXPECT_NE(failureOf([&] { report.SetDialogParentWindow(5); }).result, S_OK);
         EXPECT_THAT(toUtf8(logged),
                     AllOf(HasSubstr("\"Export\""), HasSubstr("\"Print\""), HasSubstr("\"Print Setup\"")));
 
         const auto asking = ordersOfACustomer();
         const std::function<void()> jobs[] = {
             [&] { exportTo(asking, pdf); },
-            [&] { asking.call(&IReport::PrintOutEx, false, 1, true, 1, -1, pdf); },
-            [&] { asking.call(&IReport::ReadRecords); },
+            [&] { asking.PrintOutEx(false, 1, true, 1, -1, pdf); },
+            [&] { asking.ReadRecords(); },
         };
         for (const auto& job : jobs) {
             const HostFailure failure = failureOf(job);
@@ -61,9 +58,8 @@ TEST_F(Screens, WithoutOneNothingWaits) {
 }
 
 TEST_F(Screens, WithPromptingOffAMissingValueIsNull) {
-    const auto report = ordersOfACustomer().call(&IReport::put_EnableParameterPrompting, false);
-    report.call(&IReport::put_RecordSelectionFormula,
-                "IsNull({?Customer}) or {Orders.CustomerId} = {?Customer}");
+    const auto report = ordersOfACustomer().EnableParameterPrompting(false);
+    report.RecordSelectionFormula("IsNull({?Customer}) or {Orders.CustomerId} = {?Customer}");
     EXPECT_EQ(printedRows(report).size(), sqlRows("SELECT Id FROM Orders").size());
     EXPECT_EQ(progressOf(report), qvPrintingCompleted);
 }
@@ -72,8 +68,8 @@ TEST_F(Screens, ATypedValueSelectsTheRecords) {
     const VirtualScreen screen;
     const auto report = ordersOfACustomer();
     const auto root = static_cast<LONG>(std::stol(runShell("xdotool search --maxdepth 0 --name ''")));
-    EXPECT_NE(failureOf([&] { report.call(&IReport::SetDialogParentWindow, 0x7654321); }).result, S_OK);
-    report.call(&IReport::SetDialogParentWindow, root);
+    EXPECT_NE(failureOf([&] { report.SetDialogParentWindow(0x7654321); }).result, S_OK);
+    report.SetDialogParentWindow(root);
 
     auto user = screen.whenShown("Enter Parameter Values", [] {
         runShell("xdotool key x Return");
@@ -106,13 +102,12 @@ TEST_F(Screens, TheHostOutlivesTheProgram) {
 
     // Another one dies while the report is being formatted.
     VirtualScreen::startProgram();
-    const auto report = ordersByProduct().call(&IReport::put_DisplayProgressDialog, true);
+    const auto report = ordersByProduct().DisplayProgressDialog(true);
     bool isKilled = false;
-    const EventListener formatting(
-        sectionOf(report, "D").get(), ISectionEvent::iid, [&](DISPID, std::span<const VARIANT>) {
-            if (!std::exchange(isKilled, true))
-                screen.whenShown("Exporting Records", VirtualScreen::killProgram).get();
-        });
+    const auto formatting = sectionOf(report, "D").format([&](const auto&) {
+        if (!std::exchange(isKilled, true))
+            screen.whenShown("Exporting Records", VirtualScreen::killProgram).get();
+    });
     EXPECT_EQ(printedRows(report), printedRows(ordersByProduct()));
     EXPECT_TRUE(isKilled);
     EXPECT_EQ(progressOf(report), qvPrintingCompleted);

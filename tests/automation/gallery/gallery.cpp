@@ -19,72 +19,59 @@ struct Place {
 
 // A section whose objects share a font.
 struct Band {
-    Band(Ref<IReport> report, const char* name, int height, double fontSize = 10, bool isBold = false)
-        : section(report.call(&IReport::get_Sections).call(&ISections::get_Item, name)),
-          size(fontSize),
-          bold(isBold) {
-        section.call(&ISection::put_Height, height);
+    Band(Report report, const char* name, int height, double fontSize = 10, bool isBold = false)
+        : section(report.Sections().Item(name)), size(fontSize), bold(isBold) {
+        section.Height(height);
     }
 
     template <class Object>
-    Ref<Object> fit(Ref<Object> object, Place place) const {
-        object.call(&Object::get_Font).call(&IFontDisp::put_Size, size).call(&IFontDisp::put_Bold, bold);
-        return object.call(&Object::put_Width, place.width)
-            .call(&Object::put_Height, size * 25)
-            .call(&Object::put_HorAlignment, place.alignment);
+    Object fit(Object object, Place place) const {
+        object.Font().Size(size).Bold(bold);
+        return object.Width(place.width).Height(size * 25).HorAlignment(place.alignment);
     }
     auto text(const char* words, Place place) const {
-        return fit(section.call(&ISection::AddTextObject, words, place.left, place.top), place);
+        return fit(section.AddTextObject(words, place.left, place.top), place);
     }
     auto field(const auto& shown, Place place) const {
-        return fit(section.call(&ISection::AddFieldObject, shown, place.left, place.top), place);
+        return fit(section.AddFieldObject(shown, place.left, place.top), place);
     }
     auto whole(const auto& shown, Place place) const {
-        return field(shown, place)
-            .call(&IFieldObject::put_DecimalPlaces, 0)
-            .call(&IFieldObject::put_ThousandsSeparators, false);
+        return field(shown, place).DecimalPlaces(0).ThousandsSeparators(false);
     }
     auto sum(const char* summed, Place place) const {
-        return fit(section.call(&ISection::AddSummaryFieldObject, summed, qvSTSum, place.left, place.top),
-                   place);
+        return fit(section.AddSummaryFieldObject(summed, qvSTSum, place.left, place.top), place);
     }
     auto special(host::QVSpecialVarType kind, Place place) const {
-        return fit(section.call(&ISection::AddSpecialVarFieldObject, kind, place.left, place.top), place);
+        return fit(section.AddSpecialVarFieldObject(kind, place.left, place.top), place);
     }
     void headings(std::initializer_list<std::pair<const char*, Place>> columns, int top = 30) const {
         for (auto [words, place] : columns) text(words, {place.left, place.width, place.alignment, top});
         rule(top + 280);
     }
-    void rule(int y) const {
-        section.call(&ISection::AddLineObject, 0, y, lineWidth, y).call(&ILineObject::put_LineColor, navy);
-    }
+    void rule(int y) const { section.AddLineObject(0, y, lineWidth, y).LineColor(navy); }
 
-    Ref<ISection> section;
+    Section section;
     double size;
     bool bold;
 };
 
-void addFormula(Ref<IReport> report, const char* name, const char* text) {
-    report.call(&IReport::get_FormulaFields).call(&IFormulaFieldDefinitions::Add, name, text);
+void addFormula(Report report, const char* name, const char* text) {
+    report.FormulaFields().Add(name, text);
 }
 
-Ref<IArea> groupBy(Ref<IReport> report, Ref<IDatabaseFieldDefinition> field) {
-    report.call(&IReport::AddGroup, 0, field, qvGCAnyValue, qvAscendingOrder);
-    return report.call(&IReport::get_Areas).call(&IAreas::get_Item, "GH1");
+Area groupBy(Report report, DatabaseFieldDefinition field) {
+    report.AddGroup(0, field, qvGCAnyValue, qvAscendingOrder);
+    return report.Areas().Item("GH1");
 }
 
-void sortBy(Ref<IReport> report, Ref<IDatabaseFieldDefinition> field) {
-    report.call(&IReport::get_RecordSortFields).call(&ISortFields::Add, field, qvAscendingOrder);
+void sortBy(Report report, DatabaseFieldDefinition field) {
+    report.RecordSortFields().Add(field, qvAscendingOrder);
 }
 
-void join(Ref<IReport> report, Ref<IDatabaseFieldDefinition> from, int fromTable,
-          Ref<IDatabaseFieldDefinition> to) {
-    const auto tables = report.call(&IReport::get_Database).call(&IDatabase::get_Tables);
-    report.call(&IReport::get_Database)
-        .call(&IDatabase::get_Links)
-        .call(&ITableLinks::Add, tables.call(&IDatabaseTables::get_Item, fromTable),
-              tables.call(&IDatabaseTables::get_Item, fromTable + 1), from, to, qvJTEqual,
-              qvLTLookupParallel);
+void join(Report report, DatabaseFieldDefinition from, int fromTable, DatabaseFieldDefinition to) {
+    const auto tables = report.Database().Tables();
+    report.Database().Links().Add(tables.Item(fromTable), tables.Item(fromTable + 1), from, to, qvJTEqual,
+                                  qvLTLookupParallel, false, 0);
 }
 
 // A bitmap file of 96 by 96 pixels: a ring.
@@ -112,41 +99,35 @@ Gallery::Gallery() {
     askSqlite(database, ".read " PROJECT_SOURCES "/tests/automation/gallery/gallery.sql");
 }
 
-Ref<IReport> Gallery::titled(const char* title, std::initializer_list<const char*> tables) const {
+Report Gallery::titled(const char* title, std::initializer_list<const char*> tables) const {
     const auto report = newReport(tables);
-    report.call(&IReport::put_ReportTitle, title).call(&IReport::put_PaperSize, qvPaperLetter);
-    report.call(&IReport::put_LeftMargin, 1080).call(&IReport::put_RightMargin, 1080);
-    report.call(&IReport::put_TopMargin, 900).call(&IReport::put_BottomMargin, 720);
-    Band(report, "RH", 700, 18, true)
-        .special(qvSVTReportTitle, {0, 9000})
-        .call(&IFieldObject::put_TextColor, navy);
+    report.ReportTitle(title).PaperSize(qvPaperLetter);
+    report.LeftMargin(1080).RightMargin(1080);
+    report.TopMargin(900).BottomMargin(720);
+    Band(report, "RH", 700, 18, true).special(qvSVTReportTitle, {0, 9000}).TextColor(navy);
     Band(report, "PF", 300, 8).special(qvSVTPageNofM, {8080, 2000, qvRightAlign});
     return report;
 }
 
-Ref<IReport> Gallery::invoices() const {
+Report Gallery::invoices() const {
     const auto report = titled("Invoices", {"Customers", "Orders", "Notes"});
     join(report, columnOf(report, "Id"), 1, columnOf(report, "CustomerId", 2));
     join(report, columnOf(report, "Product", 2), 2, columnOf(report, "Product", 3));
-    report.call(&IReport::put_RecordSelectionFormula,
-                "{Orders.Ordered} >= Date(2025, 7, 1) And {Customers.Id} <= 4");
+    report.RecordSelectionFormula("{Orders.Ordered} >= Date(2025, 7, 1) And {Customers.Id} <= 4");
     groupBy(report, columnOf(report, "Id"));
     sortBy(report, columnOf(report, "Id", 2));
     addFormula(report, "Amount", "{Orders.Quantity} * {Orders.Price}");
     addFormula(report, "Address",
                "{Customers.Name} + Chr(10) + {Customers.Street} + Chr(10) + {Customers.Town}");
     addFormula(report, "Words", "'In words: ' + ToWords(Sum({@Amount}, {Customers.Id}))");
-    for (const char* unused : {"RH", "PH", "RF"})
-        sectionOf(report, unused).call(&ISection::put_Suppress, true);
+    for (const char* unused : {"RH", "PH", "RF"}) sectionOf(report, unused).Suppress(true);
 
     const Place item{0, 5400}, count{5600, 1200, qvRightAlign}, price{6900, 1400, qvRightAlign};
     const Place amount{8400, 1680, qvRightAlign};
-    Band(report, "GH1", 3100, 24, true).text("Invoice", {0, 4000}).call(&ITextObject::put_TextColor, navy);
+    Band(report, "GH1", 3100, 24, true).text("Invoice", {0, 4000}).TextColor(navy);
     folder.write("logo.bmp", logoFile());
-    sectionOf(report, "GH1").call(&ISection::AddPictureObject, folder.path("logo.bmp"), 9100, 0);
-    Band(report, "GH1", 3100, 11)
-        .field("{@Address}", {0, 4500, qvLeftAlign, 1200})
-        .call(&IFieldObject::put_CanGrow, true);
+    sectionOf(report, "GH1").AddPictureObject(folder.path("logo.bmp"), 9100, 0);
+    Band(report, "GH1", 3100, 11).field("{@Address}", {0, 4500, qvLeftAlign, 1200}).CanGrow(true);
     Band(report, "GH1", 3100, 10, true)
         .headings({{"Item", item}, {"Quantity", count}, {"Price", price}, {"Amount", amount}}, 2740);
 
@@ -155,25 +136,22 @@ Ref<IReport> Gallery::invoices() const {
     details.whole("{Orders.Quantity}", count);
     details.field("{Orders.Price}", price);
     details.field("{@Amount}", amount);
-    Band(report, "D", 620, 8)
-        .field("{Notes.Note}", {200, 5200, qvLeftAlign, 300})
-        .call(&IFieldObject::put_CanGrow, true);
+    Band(report, "D", 620, 8).field("{Notes.Note}", {200, 5200, qvLeftAlign, 300}).CanGrow(true);
 
     const Band total(report, "GF1", 900, 11, true);
     total.rule(10);
     total.text("Total", {6900, 1400, qvRightAlign, 90});
     total.sum("{@Amount}", {8400, 1680, qvRightAlign, 90});
     Band(report, "GF1", 900, 9).field("{@Words}", {0, lineWidth, qvRightAlign, 480});
-    total.section.call(&ISection::put_ConditionFormula, qvSectionAreaEnableNewPageAfterConditionFormulaType,
-                       "Not OnLastRecord");
+    total.section.ConditionFormula(qvSectionAreaEnableNewPageAfterConditionFormulaType, "Not OnLastRecord");
     return report;
 }
 
-Ref<IReport> Gallery::labels() const {
+Report Gallery::labels() const {
     const auto report = newReport({"Customers"});
     sortBy(report, columnOf(report, "Id"));
     // Labels come from report files alone: no member makes them.
-    RDReportDefinition& definition = *dynamic_cast<HostedReport&>(*report).reportDefinition();
+    RDReportDefinition& definition = *dynamic_cast<HostedReport&>(*report.as<IReport>()).reportDefinition();
     definition.reportKind = ReportKind::label;
     DetailColumnLayout& layout = definition.detailColumnLayout;
     layout.detailWidth = 3600;
@@ -187,55 +165,47 @@ Ref<IReport> Gallery::labels() const {
     return report;
 }
 
-Ref<IReport> Gallery::topFive() const {
+Report Gallery::topFive() const {
     const auto report = titled("Top five customers", {"Customers", "Orders"});
     join(report, columnOf(report, "Id"), 1, columnOf(report, "CustomerId", 2));
     addFormula(report, "Amount", "{Orders.Quantity} * {Orders.Price}");
     const auto group = groupBy(report, columnOf(report, "Name"));
-    for (const char* unused : {"GH1", "D"}) sectionOf(report, unused).call(&ISection::put_Suppress, true);
+    for (const char* unused : {"GH1", "D"}) sectionOf(report, unused).Suppress(true);
 
     const Place name{0, 5000}, amount{6400, 2000, qvRightAlign}, share{8580, 1500, qvRightAlign};
     Band(report, "PH", 360, 10, true).headings({{"Customer", name}, {"Sales", amount}, {"Share", share}});
     const Band footer(report, "GF1", 320);
-    footer.field(report.call(&IReport::get_GroupNameFields).call(&IGroupNameFieldDefinitions::get_Item, 1),
-                 name);
-    const auto sum = footer.sum("{@Amount}", amount).call(&IFieldObject::get_Field);
-    footer
-        .fit(footer.section.call(&ISection::AddSummaryFieldObject, sum, qvSTDPercentage, share.left,
-                                 share.top, 0),
-             share)
-        .call(&IFieldObject::put_DecimalPlaces, 1);
-    group.call(&IArea::put_TopOrBottomNGroupSortOrder, qvTopNGroups)
-        .call(&IArea::put_TopOrBottomNSortField, sum)
-        .call(&IArea::put_NumberOfTopOrBottomNGroups, 5)
-        .call(&IArea::put_DiscardOtherGroups, false);
+    footer.field(report.GroupNameFields().Item(1), name);
+    const auto sum = footer.sum("{@Amount}", amount).Field();
+    footer.fit(footer.section.AddSummaryFieldObject(sum, qvSTDPercentage, share.left, share.top, 0), share)
+        .DecimalPlaces(1);
+    group.TopOrBottomNGroupSortOrder(qvTopNGroups)
+        .TopOrBottomNSortField(sum)
+        .NumberOfTopOrBottomNGroups(5)
+        .DiscardOtherGroups(false);
 
-    const auto pie = sectionOf(report, "RF").call(&ISection::AddGraphObject, qvGroupGraph, 0, 400);
-    pie.call(&IGraphObject::get_ConditionFields).call(&IFieldDefinitions::Add, "{Customers.Name}");
-    pie.call(&IGraphObject::get_SummaryFields).call(&IObjectSummaryFieldDefinitions::Add, sum);
-    pie.call(&IGraphObject::put_GraphType, qvRegularPieGraph)
-        .call(&IGraphObject::put_Title, "Shares of all sales");
-    pie.call(&IGraphObject::put_Width, lineWidth).call(&IGraphObject::put_Height, 5600);
+    const auto pie = sectionOf(report, "RF").AddGraphObject(qvGroupGraph, 0, 400);
+    pie.ConditionFields().Add("{Customers.Name}");
+    pie.SummaryFields().Add(sum);
+    pie.GraphType(qvRegularPieGraph).Title("Shares of all sales");
+    pie.Width(lineWidth).Height(5600);
     return report;
 }
 
-Ref<IReport> Gallery::ledger() const {
+Report Gallery::ledger() const {
     const auto report = titled("Ledger", {"Ledger"});
-    groupBy(report, columnOf(report, "Account")).call(&IArea::put_RepeatGroupHeader, true);
+    groupBy(report, columnOf(report, "Account")).RepeatGroupHeader(true);
     sortBy(report, columnOf(report, "Id"));
-    const auto balance = report.call(&IReport::get_RunningTotalFields)
-                             .call(&IRunningTotalFieldDefinitions::Add, "Balance")
-                             .call(&IRunningTotalFieldDefinition::SetSummarizedField, "{Ledger.Amount}")
-                             .call(&IRunningTotalFieldDefinition::put_SummaryType, qvSTSum)
-                             .call(&IRunningTotalFieldDefinition::put_ResetGroupNumber, 1);
-    for (const char* unused : {"RH", "PH", "RF"})
-        sectionOf(report, unused).call(&ISection::put_Suppress, true);
+    const auto balance = report.RunningTotalFields()
+                             .Add("Balance")
+                             .SetSummarizedField("{Ledger.Amount}")
+                             .SummaryType(qvSTSum)
+                             .ResetGroupNumber(1);
+    for (const char* unused : {"RH", "PH", "RF"}) sectionOf(report, unused).Suppress(true);
 
     const Place day{0, 1400}, entry{1600, 4000}, amount{6400, 1700, qvRightAlign},
         sum{8380, 1700, qvRightAlign};
-    Band(report, "GH1", 960, 16, true)
-        .field("{Ledger.Account}", {0, 6000})
-        .call(&IFieldObject::put_TextColor, navy);
+    Band(report, "GH1", 960, 16, true).field("{Ledger.Account}", {0, 6000}).TextColor(navy);
     Band(report, "GH1", 960, 10, true)
         .headings({{"Date", day}, {"Entry", entry}, {"Amount", amount}, {"Balance", sum}}, 600);
     const Band details(report, "D", 290);
@@ -243,48 +213,44 @@ Ref<IReport> Gallery::ledger() const {
     details.field("{Ledger.Entry}", entry);
     details.field("{Ledger.Amount}", amount);
     details.field(balance, sum);
-    details.section.call(&ISection::put_ConditionFormula, qvSectionAreaBackgroundColorConditionFormulaType,
-                         "If RecordNumber Mod 2 = 0 Then " + std::to_string(mist) + " Else NoColor");
+    details.section.ConditionFormula(
+        qvSectionAreaBackgroundColorConditionFormulaType,
+        "If RecordNumber Mod 2 = 0 Then " + std::to_string(mist) + " Else NoColor");
     const Band footer(report, "GF1", 400, 10, true);
     footer.rule(10);
     footer.text("Closing balance", entry);
     footer.sum("{Ledger.Amount}", sum);
-    footer.section.call(&ISection::put_ResetPageNumberAfter, true)
-        .call(&ISection::put_ConditionFormula, qvSectionAreaEnableNewPageAfterConditionFormulaType,
-              "Not OnLastRecord");
+    footer.section.ResetPageNumberAfter(true).ConditionFormula(
+        qvSectionAreaEnableNewPageAfterConditionFormulaType, "Not OnLastRecord");
     return report;
 }
 
-Ref<IReport> Gallery::monthsByProduct() const {
+Report Gallery::monthsByProduct() const {
     const auto report = titled("Quantities by product and month", {"Orders"});
-    report.call(&IReport::put_RecordSelectionFormula, "Year({Orders.Ordered}) = 2024");
-    sectionOf(report, "D").call(&ISection::put_Suppress, true);
-    const auto grid = sectionOf(report, "RF").call(&ISection::AddCrossTabObject, 0, 0);
-    grid.call(&ICrossTabObject::get_RowGroups).call(&ICrossTabGroups::Add, "{Orders.Product}");
-    grid.call(&ICrossTabObject::get_ColumnGroups)
-        .call(&ICrossTabGroups::Add, "{Orders.Ordered}")
-        .call(&ICrossTabGroup::put_Condition, qvGCMonthly);
-    grid.call(&ICrossTabObject::get_SummaryFields)
-        .call(&IObjectSummaryFieldDefinitions::Add, "{Orders.Quantity}");
-    grid.call(&ICrossTabObject::put_EnableRepeatRowLabels, true);
+    report.RecordSelectionFormula("Year({Orders.Ordered}) = 2024");
+    sectionOf(report, "D").Suppress(true);
+    const auto grid = sectionOf(report, "RF").AddCrossTabObject(0, 0);
+    grid.RowGroups().Add("{Orders.Product}");
+    grid.ColumnGroups().Add("{Orders.Ordered}").Condition(qvGCMonthly);
+    grid.SummaryFields().Add("{Orders.Quantity}");
+    grid.EnableRepeatRowLabels(true);
     return report;
 }
 
-Ref<IReport> Gallery::masterAndDetail() const {
+Report Gallery::masterAndDetail() const {
     const auto report = titled("Customers and their large orders", {"Customers"});
     sortBy(report, columnOf(report, "Id"));
     const Band customer(report, "D", 800, 12, true);
-    customer.field("{Customers.Name}", {0, 6000, qvLeftAlign, 140}).call(&IFieldObject::put_TextColor, navy);
-    const auto object = customer.section.call(&ISection::AddSubreportObject, "Orders", 400, 500);
-    object.call(&ISubreportObject::put_Width, 9600).call(&ISubreportObject::put_Height, 260);
+    customer.field("{Customers.Name}", {0, 6000, qvLeftAlign, 140}).TextColor(navy);
+    const auto object = customer.section.AddSubreportObject("Orders", 400, 500);
+    object.Width(9600).Height(260);
 
-    const auto inner = object.call(&ISubreportObject::OpenSubreport);
-    tablesOf(inner).call(&IDatabaseTables::Add, database, "Orders");
-    inner.call(&IReport::put_RecordSelectionFormula, "{Orders.Quantity} > 30");
+    const auto inner = object.OpenSubreport();
+    tablesOf(inner).Add(database, "Orders");
+    inner.RecordSelectionFormula("{Orders.Quantity} > 30");
     sortBy(inner, columnOf(inner, "Id"));
-    object.call(&ISubreportObject::get_Links)
-        .call(&ISubreportLinks::Add, "{Customers.Id}", "{Orders.CustomerId}");
-    for (const char* unused : {"RH", "RF"}) sectionOf(inner, unused).call(&ISection::put_Suppress, true);
+    object.Links().Add("{Customers.Id}", "{Orders.CustomerId}");
+    for (const char* unused : {"RH", "RF"}) sectionOf(inner, unused).Suppress(true);
     const Band order(inner, "D", 280);
     order.whole("{Orders.Id}", {0, 1000});
     order.field("{Orders.Product}", {1400, 4000});
@@ -292,38 +258,38 @@ Ref<IReport> Gallery::masterAndDetail() const {
     return report;
 }
 
-Ref<IReport> Gallery::staff() const {
+Report Gallery::staff() const {
     const auto report = titled("Who works for whom", {"Staff"});
     groupBy(report, columnOf(report, "Id"))
-        .call(&IArea::SetInstanceIDField, "{Staff.Id}")
-        .call(&IArea::SetParentIDField, "{Staff.Boss}")
-        .call(&IArea::put_EnableHierarchicalGroupSorting, true)
-        .call(&IArea::put_GroupIndent, 400);
-    for (const char* unused : {"D", "GF1"}) sectionOf(report, unused).call(&ISection::put_Suppress, true);
+        .SetInstanceIDField("{Staff.Id}")
+        .SetParentIDField("{Staff.Boss}")
+        .EnableHierarchicalGroupSorting(true)
+        .GroupIndent(400);
+    for (const char* unused : {"D", "GF1"}) sectionOf(report, unused).Suppress(true);
     const Band person(report, "GH1", 320);
     person.field("{Staff.Name}", {0, 3000});
     person.sum("{Staff.Salary}", {3200, 1500, qvRightAlign})
-        .call(&IFieldObject::get_Field)
-        .as<ISummaryFieldDefinition>()
-        .call(&ISummaryFieldDefinition::put_HierarchicalSummaryType, qvSummaryAcrossHierarchy);
+        .Field()
+        .as<SummaryFieldDefinition>()
+        .HierarchicalSummaryType(qvSummaryAcrossHierarchy);
     return report;
 }
 
-Ref<IReport> Gallery::scripts() const {
+Report Gallery::scripts() const {
     const auto report = titled("المخزون · 在庫一覧", {"Goods"});
     sortBy(report, columnOf(report, "Id"));
     const Place japanese{0, 4000}, stock{4400, 1200, qvRightAlign}, arabic{6080, 4000, qvRightAlign};
     Band(report, "PH", 380, 10, true).headings({{"品名", japanese}, {"Stock", stock}, {"الصنف", arabic}});
     const Band details(report, "D", 400, 12);
-    details.field("{Goods.Japanese}", japanese).call(&IFieldObject::put_CanGrow, true);
+    details.field("{Goods.Japanese}", japanese).CanGrow(true);
     details.whole("{Goods.Stock}", stock);
     details.field("{Goods.Arabic}", arabic);
     return report;
 }
 
-Ref<IReport> Gallery::noRows() const {
+Report Gallery::noRows() const {
     const auto report = titled("Orders of more than a thousand", {"Orders"});
-    report.call(&IReport::put_RecordSelectionFormula, "{Orders.Quantity} > 1000");
+    report.RecordSelectionFormula("{Orders.Quantity} > 1000");
     groupBy(report, columnOf(report, "Product"));
     const Place product{0, 4000}, count{5600, 1200, qvRightAlign};
     Band(report, "PH", 360, 10, true).headings({{"Product", product}, {"Quantity", count}});
@@ -331,8 +297,7 @@ Ref<IReport> Gallery::noRows() const {
     Band(report, "GF1", 280).sum("{Orders.Quantity}", count);
     Band(report, "RF", 400)
         .text("No order is that large.", product)
-        .call(&ITextObject::put_ConditionFormula, qvEnableSuppressConditionFormulaType,
-              "Not IsNull({Orders.Id})");
+        .ConditionFormula(qvEnableSuppressConditionFormulaType, "Not IsNull({Orders.Id})");
     return report;
 }
 

@@ -9,7 +9,7 @@ class Gallery : public HostTest {
 public:
     struct Sample {
         const char* name;
-        Ref<IReport> (Gallery::*make)() const;
+        host::Report (Gallery::*make)() const;
         // Rows of the pages, in their order; others may stand between them.
         std::string rows;
         int pages;
@@ -22,17 +22,17 @@ protected:
     Gallery();
 
 private:
-    Ref<IReport> titled(const char* title, std::initializer_list<const char*> tables) const;
+    host::Report titled(const char* title, std::initializer_list<const char*> tables) const;
 
-    Ref<IReport> invoices() const;
-    Ref<IReport> labels() const;
-    Ref<IReport> topFive() const;
-    Ref<IReport> ledger() const;
-    Ref<IReport> monthsByProduct() const;
-    Ref<IReport> masterAndDetail() const;
-    Ref<IReport> staff() const;
-    Ref<IReport> scripts() const;
-    Ref<IReport> noRows() const;
+    host::Report invoices() const;
+    host::Report labels() const;
+    host::Report topFive() const;
+    host::Report ledger() const;
+    host::Report monthsByProduct() const;
+    host::Report masterAndDetail() const;
+    host::Report staff() const;
+    host::Report scripts() const;
+    host::Report noRows() const;
 };
 
 }  // namespace varnock

@@ -22,9 +22,9 @@ TEST_P(GallerySample, ShowsWhatSqlSaysAsPdfAndHtmlAndAgainFromItsFile) {
     const std::string base = (kept ? kept : folder.path()) + "/" + sample.name;
     const auto report = (this->*sample.make)();
     exportTo(report, base + ".pdf");
-    report.call(&IReport::get_ExportOptions).call(&IExportOptions::put_HTMLFileName, base + ".html");
+    report.ExportOptions().HTMLFileName(base + ".html");
     exportTo(report, base + ".html", host::qvEFTHTML40);
-    report.call(&IReport::Save, base + ".rpt");
+    report.Save(base + ".rpt");
 
     EXPECT_EQ(faultsOfPdf(base + ".pdf"), "");
     const std::string text = textOfPdf(base + ".pdf");
@@ -42,7 +42,7 @@ TEST_P(GallerySample, ShowsWhatSqlSaysAsPdfAndHtmlAndAgainFromItsFile) {
     }
 
     std::filesystem::remove(database);
-    exportTo(application.call(&IApplication::OpenReport, base + ".rpt"), pdf);
+    exportTo(application.OpenReport(base + ".rpt"), pdf);
     EXPECT_EQ(textOfPdf(pdf), text);
 }
 
@@ -53,7 +53,7 @@ TEST_P(GallerySample, TakesItsDataIntoAnExportedReportFileWithoutAQuestion) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
     const std::vector<std::string> rows = printedRows(report);
     std::filesystem::remove(database);
-    EXPECT_EQ(printedRows(application.call(&IApplication::OpenReport, folder.path("copy.rpt"))), rows);
+    EXPECT_EQ(printedRows(application.OpenReport(folder.path("copy.rpt"))), rows);
 }
 
 // Each reader prints the texts of a file; those of the sheet show numbers as the report would.
@@ -73,9 +73,7 @@ for row in xlrd.open_workbook(path).sheet_by_index(0).get_rows():
         if cell.ctype == xlrd.XL_CELL_NUMBER: v = f'{v:.0f} {v:.1f}% ' + (f'${v:,.2f}' if v >= 0 else f'(${-v:,.2f})')
         print(v))"}};
     const auto report = (this->*GetParam().make)();
-    report.call(&IReport::get_ExportOptions)
-        .call(&IExportOptions::put_UseReportNumberFormat, true)
-        .call(&IExportOptions::put_UseReportDateFormat, true);
+    report.ExportOptions().UseReportNumberFormat(true).UseReportDateFormat(true);
     const std::vector<std::string> expected = sqlRows(GetParam().rows);
     for (const auto& [format, script] : readers) {
         exportTo(report, folder.path("out"), format);

@@ -117,13 +117,11 @@ protected:
             files.push_back(std::string(sample.name) + ".rpt");
             const auto report = (this->*sample.make)();
             exportTo(report, pdf);
-            report.call(&IReport::Save, folder.path(files.back()));
+            report.Save(folder.path(files.back()));
         }
         return files;
     }
-    Ref<IReport> open(const std::string& name) const {
-        return application.call(&IApplication::OpenReport, folder.path(name));
-    }
+    Report open(const std::string& name) const { return application.OpenReport(folder.path(name)); }
 
     std::string temporaries = folder.path("temporaries");
 };
@@ -147,13 +145,12 @@ TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
         const auto start = std::chrono::steady_clock::now();
         const HostFailure failure = failureOf([&] {
             const auto report = open("altered.rpt");
-            if (seed % 5 == 0) report.call(&IReport::DiscardSavedData);
+            if (seed % 5 == 0) report.DiscardSavedData();
             exportTo(report, pdf);
             const QVExportFormatType others[] = {qvEFTExcel97, qvEFTXML, qvEFTHTML40, qvEFTText};
-            report.call(&IReport::get_ExportOptions)
-                .call(&IExportOptions::put_HTMLFileName, folder.path("other"));
+            report.ExportOptions().HTMLFileName(folder.path("other"));
             exportTo(report, folder.path("other"), others[random() % std::size(others)]);
-            report.call(&IReport::Save, folder.path("again.rpt"));
+            report.Save(folder.path("again.rpt"));
         });
         exported += succeeded(failure.result);
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << seed;
@@ -171,9 +168,9 @@ TEST_F(Mishaps, AFullDiskGivesAnErrorAndLeavesOlderFilesWhole) {
     const auto report = newReport({"Orders"});
     show(report, "D", {"{Orders.Product}", "{Orders.Quantity}"});
     const std::function<void()> steps[] = {
-        [&] { report.call(&IReport::ReadRecords); }, [&] { exportTo(report, folder.path("old")); },
+        [&] { report.ReadRecords(); }, [&] { exportTo(report, folder.path("old")); },
         [&] { exportTo(report, folder.path("old"), qvEFTCommaSeparatedValues); },
-        [&] { report.call(&IReport::Save, folder.path("old")); }};
+        [&] { report.Save(folder.path("old")); }};
     for (const auto& step : steps) {
         folder.write("old", "older");
         const auto entries = entriesOf(folder.path());
@@ -197,8 +194,8 @@ TEST_F(Mishaps, ThreadsThatOpenTheSameFilesAtOnceGetTheSamePages) {
             threads.emplace_back([&, out = folder.path("own" + std::to_string(threads.size()))] {
                 for (const std::string& file : files) {
                     const HostFailure failure = failureOf([&] {
-                        const auto report = open(file).call(&IReport::DiscardSavedData);
-                        report.call(&IReport::get_ExportOptions).call(&IExportOptions::put_HTMLFileName, out);
+                        const auto report = open(file).DiscardSavedData();
+                        report.ExportOptions().HTMLFileName(out);
                         exportTo(report, out, qvEFTHTML40);
                         exportTo(report, out);
                     });
@@ -220,7 +217,7 @@ TEST_F(Mishaps, RoundsOfOpeningAndExportingLeaveNothingBehind) {
     const auto before = left();
     for (unsigned round = 0; round < numberFromEnvironment("ROUNDS", 2 * files.size()); ++round) {
         const auto report = open(files[round % files.size()]);
-        if (round / files.size() % 2) report.call(&IReport::DiscardSavedData);
+        if (round / files.size() % 2) report.DiscardSavedData();
         exportTo(report, pdf);
     }
     EXPECT_EQ(left(), before);

@@ -13,24 +13,20 @@ protected:
 
 TEST_F(ChangedReport, HasNoPagesOfListenersThatCameOrWent) {
     const auto details = sectionOf(report, "D");
-    const auto id = put("D", "{L.Id}").call(&IFieldObject::put_DecimalPlaces, 0);
-    details.call(&ISection::put_Height, 600);
+    const auto id = put("D", "{L.Id}").DecimalPlaces(0);
+    details.Height(600);
     const auto all = sqlRows("SELECT Id FROM L ORDER BY Id");
     ASSERT_EQ(printedRows(report), all);
     {
-        const EventListener listener(details.get(), ISectionEvent::iid, [&](DISPID, auto) {
-            Variant value;
-            variantChangeType(value, id.call(&IFieldObject::get_Value), 0, VT_I4);
-            details.call(&ISection::put_Suppress, value.i4 % 3 != 0);
-        });
+        const auto listener =
+            details.format([&](const auto&) { details.Suppress(id.Value().as<int>() % 3 != 0); });
         EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L WHERE Id % 3 = 0 ORDER BY Id"));
     }
     EXPECT_EQ(printedRows(report), all);
     // Nor those from before the handler has come to another answer.
     const char* shown = "early";
-    const auto text = sectionOf(report, "PH").call(&ISection::AddTextObject, "as designed", 3000, 0);
-    const EventListener listener(sectionOf(report, "PH").get(), ISectionEvent::iid,
-                                 [&](DISPID, auto) { text.call(&ITextObject::SetText, shown); });
+    const auto text = sectionOf(report, "PH").AddTextObject("as designed", 3000, 0);
+    const auto listener = sectionOf(report, "PH").format([&](const auto&) { text.SetText(shown); });
     EXPECT_THAT(printedRows(report), testing::Contains("early"));
     shown = "late";
     EXPECT_THAT(printedRows(report), testing::Not(testing::Contains("early")));
@@ -42,16 +38,16 @@ TEST_F(ChangedReport, KeepsTheTotalsThatItsFormulasName) {
     addFormula(report, "Named", amounts);
     const auto total = summarize(1, "{L.Amount}", qvSTSum);
     put("GF1", "{@Named}");
-    report.call(&IReport::put_GroupSelectionFormula, std::string(amounts) + " > 400");
+    report.GroupSelectionFormula(std::string(amounts) + " > 400");
     const auto expectBeside = [&](const std::string& figure) {
         SCOPED_TRACE(figure);
         expectFigures("SELECT Region, " + figure +
                       ", sum(Amount) FROM L GROUP BY 1 HAVING sum(Amount) > 400");
     };
     expectBeside("sum(Amount)");
-    total.call(&ISummaryFieldDefinition::put_SummaryType, qvSTMaximum);
+    total.SummaryType(qvSTMaximum);
     expectBeside("max(Amount)");
-    total.call(&ISummaryFieldDefinition::SetSummarizedField, "{L.Weight}");
+    total.SetSummarizedField("{L.Weight}");
     expectBeside("max(Weight)");
 }
 

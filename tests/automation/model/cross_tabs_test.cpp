@@ -9,7 +9,7 @@ using testing::HasSubstr;
 
 class HostCrossTabs : public LedgerTest {
 protected:
-    HostCrossTabs() { report.call(&IReport::put_PaperOrientation, qvLandscape); }
+    HostCrossTabs() { report.PaperOrientation(qvLandscape); }
 
     // The lines of a cross-tab with the kinds as its columns. `figure` has # for the test of a column.
     static std::string byKind(const std::string& rows, const std::vector<std::string>& figures,
@@ -32,9 +32,8 @@ protected:
         }
         return "SELECT 'oil salt tea Total'; SELECT line FROM (" + lines + ") ORDER BY k, i;";
     }
-    static Ref<ISummaryFieldDefinition> summaryOf(Ref<ICrossTabObject> crossTab, int position) {
-        return crossTab.call(&ICrossTabObject::get_SummaryFields)
-            .call(&IObjectSummaryFieldDefinitions::get_Item, position);
+    static SummaryFieldDefinition summaryOf(CrossTabObject crossTab, int position) {
+        return crossTab.SummaryFields().Item(position);
     }
 
     const std::string sum = "sum(Amount) FILTER (WHERE #)";
@@ -44,33 +43,30 @@ protected:
 TEST_F(HostCrossTabs, FollowEveryChangeOfASavedReport) {
     // Their values are in the saved data then.
     for (const char* field : {"{L.Weight}", "{L.City}", "{L.Amount}", "{L.Region}"}) put("D", field);
-    areaOf(report, "D").call(&IArea::put_Suppress, true);
+    areaOf(report, "D").Suppress(true);
     addCrossTab("RH", {"{L.Region}"}, {"{L.Kind}"}, "{L.Amount}");
     expectFigures(byKind("Region", {sum}));
 
-    Ref<ICrossTabObject> crossTab;
-    const auto summaries = [&] { return crossTab.call(&ICrossTabObject::get_SummaryFields); };
-    const auto rows = [&] { return crossTab.call(&ICrossTabObject::get_RowGroups); };
+    CrossTabObject crossTab = nullptr;
+    const auto summaries = [&] { return crossTab.SummaryFields(); };
+    const auto rows = [&] { return crossTab.RowGroups(); };
     const std::string largest = "max(Weight) FILTER (WHERE #)";
     const struct {
         std::function<void()> change;
         std::string figures;
     } steps[] = {
-        {[&] { summaries().call(&IObjectSummaryFieldDefinitions::Add, "{L.Weight}"); },
-         byKind("Region", {sum, weights})},
-        {[&] { summaryOf(crossTab, 2).call(&ISummaryFieldDefinition::put_SummaryType, qvSTMaximum); },
-         byKind("Region", {sum, largest})},
-        {[&] { summaries().call(&IObjectSummaryFieldDefinitions::Delete, 1); }, byKind("Region", {largest})},
-        {[&] { rows().call(&ICrossTabGroups::get_Item, 1).call(&ICrossTabGroup::put_Field, "{L.City}"); },
-         byKind("City", {largest})},
-        {[&] { summaryOf(crossTab, 1).call(&ISummaryFieldDefinition::put_SummaryType, qvSTCount); },
+        {[&] { summaries().Add("{L.Weight}"); }, byKind("Region", {sum, weights})},
+        {[&] { summaryOf(crossTab, 2).SummaryType(qvSTMaximum); }, byKind("Region", {sum, largest})},
+        {[&] { summaries().Delete(1); }, byKind("Region", {largest})},
+        {[&] { rows().Item(1).Field("{L.City}"); }, byKind("City", {largest})},
+        {[&] { summaryOf(crossTab, 1).SummaryType(qvSTCount); },
          byKind("City", {"count(Weight) FILTER (WHERE #)"})},
-        {[&] { summaryOf(crossTab, 1).call(&ISummaryFieldDefinition::put_SummaryType, qvSTDPercentage); },
+        {[&] { summaryOf(crossTab, 1).SummaryType(qvSTDPercentage); },
          byKind("City", {"100 * count(*) FILTER (WHERE #) / (SELECT count(*) FROM L WHERE #)"})},
     };
     for (const auto& [change, figures] : steps) {
         report = reopened(report);
-        crossTab = objectOf<ICrossTabObject>(report, "RH", 1);
+        crossTab = objectOf<CrossTabObject>(report, "RH", 1);
         change();
         expectFigures(figures);
     }
@@ -80,9 +76,9 @@ TEST_F(HostCrossTabs, OneInAGroupShowsItsRecordsAlsoForTheOthers) {
     groupBy({"City"});
     summarize(1, "{L.Amount}", qvSTSum);
     areaOf(report, "GH1")
-        .call(&IArea::put_TopOrBottomNGroupSortOrder, qvTopNGroups)
-        .call(&IArea::put_NumberOfTopOrBottomNGroups, 1)
-        .call(&IArea::put_NewPageBefore, true);
+        .TopOrBottomNGroupSortOrder(qvTopNGroups)
+        .NumberOfTopOrBottomNGroups(1)
+        .NewPageBefore(true);
     addCrossTab("GF1", {"{L.Region}"}, {"{L.Kind}"}, "{L.Amount}");
     const std::string top = "(SELECT City FROM L GROUP BY 1 ORDER BY sum(Amount) DESC LIMIT 1)";
     expectFigures("SELECT City, sum(Amount) FROM L WHERE City = " + top + ";" +
@@ -94,25 +90,25 @@ TEST_F(HostCrossTabs, OneInAGroupShowsItsRecordsAlsoForTheOthers) {
 TEST_F(HostCrossTabs, ShowValuesThatAreKnownOnlyWhilePrinting) {
     const auto share = addFormula(report, "Share", "{L.Weight}");
     addCrossTab("RF", {"{L.Region}"}, {"{L.Kind}"}, "{@Share}");
-    share.call(&IFormulaFieldDefinition::put_Text, "100 * {L.Weight} / Sum({L.Weight})");
+    share.Text("100 * {L.Weight} / Sum({L.Weight})");
     expectFigures(byKind("Region", {"100.0 * " + weights + " / (SELECT sum(Weight) FROM L)"}));
 
     const auto factor = addFormula(report, "Factor", "WhilePrintingRecords; NumberVar f := 2; ''");
     put("RH", "{@Factor}");
-    share.call(&IFormulaFieldDefinition::put_Text, "WhilePrintingRecords; NumberVar f; f * {L.Weight}");
+    share.Text("WhilePrintingRecords; NumberVar f; f * {L.Weight}");
     expectFigures(byKind("Region", {"2 * " + weights}));
-    factor.call(&IFormulaFieldDefinition::put_Text, "WhilePrintingRecords; NumberVar f := 3; ''");
+    factor.Text("WhilePrintingRecords; NumberVar f := 3; ''");
     expectFigures(byKind("Region", {"3 * " + weights}));
 }
 
 TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     askSqlite(database, "UPDATE Orders SET Price = Price * 3000");
     report = newReport({"Orders"});
-    report.call(&IReport::put_RecordSelectionFormula, "{Orders.Product} > 'W'");
+    report.RecordSelectionFormula("{Orders.Product} > 'W'");
     addCrossTab("RH", {"{Orders.Product}"}, {"{Orders.Ordered}"}, "{Orders.Price}")
-        .call(&ICrossTabObject::get_ColumnGroups)
-        .call(&ICrossTabGroups::get_Item, 1)
-        .call(&ICrossTabGroup::put_Condition, qvGCAnnually);
+        .ColumnGroups()
+        .Item(1)
+        .Condition(qvGCAnnually);
     const std::string sums =
         "sum(Price) FILTER (WHERE Ordered < '2025-'), sum(Price) FILTER (WHERE Ordered > '2025-'), "
         "sum(Price) "
@@ -120,7 +116,7 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     expectFigures("SELECT '2024 2025 Total'; SELECT Product, " + sums + "SELECT 'Total', " + sums);
 
     askSqlite(database, "UPDATE Orders SET Price = Price * 30000");
-    exportTo(report.call(&IReport::DiscardSavedData), pdf);
+    exportTo(report.DiscardSavedData(), pdf);
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("###"), testing::Not(HasSubstr(".00"))));
 }
 

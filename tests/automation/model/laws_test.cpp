@@ -26,8 +26,8 @@ protected:
         start();
     }
 
-    static HostedReport& documentOf(Ref<IReport> of) {
-        const CZObjectWithProxy* const section = getModelObjectFromUnknown(sectionOf(of, "D").get());
+    static HostedReport& documentOf(host::Report of) {
+        const CZObjectWithProxy* const section = getModelObjectFromUnknown(sectionOf(of, "D").as<ISection>().get());
         return static_cast<HostedReport&>(*section->getDocument());
     }
     static Records written(HostedReport& document) {
@@ -40,7 +40,7 @@ protected:
     }
     // With all names, which objects get when somebody asks, and without the numbers of the streams that
     // charts are saved in, which are others each time.
-    static Records recordsOf(Ref<IReport> of) {
+    static Records recordsOf(host::Report of) {
         constexpr std::size_t width = 4;
         documentOf(of).reportDefinition()->forEachObject([](RDReportObject& object) { object.getName(); });
         Records records = written(documentOf(of));
@@ -53,15 +53,15 @@ protected:
         }
         return records;
     }
-    static Records onceOpened(Ref<IReport> what) {
+    static Records onceOpened(host::Report what) {
         CountedPtr<IStorage> storage;
         EXPECT_EQ(StgCreateDocfileOnILockBytes(createMemoryLockBytes().get(), stgm::create | ownReadWrite,
                                                storage.out()),
                   S_OK);
         EXPECT_EQ(what.as<IPersistStorage>()->Save(storage.get(), false), S_OK);
-        const Ref<IPersistStorage> copy = createObject<IPersistStorage>(CLSID_Report);
+        const auto copy = createObject<IPersistStorage>(CLSID_Report);
         EXPECT_EQ(copy->Load(storage.get()), S_OK);
-        return recordsOf(copy.as<IReport>());
+        return recordsOf(host::Object(copy.get()).as<host::Report>());
     }
 
     void start() {

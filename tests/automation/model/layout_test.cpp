@@ -34,7 +34,7 @@ class HostLayout : public ModelTest {
 protected:
     // Only the groups' footers.
     std::vector<std::string> printedSums() const {
-        areaOf(report, "D").call(&IArea::put_Suppress, true);
+        areaOf(report, "D").Suppress(true);
         return printedRows(report);
     }
     std::vector<std::string> sums(const std::string& order) const {
@@ -42,39 +42,36 @@ protected:
                        order);
     }
 
-    Ref<IReport> report = ordersByProduct();
+    Report report = ordersByProduct();
 };
 
 TEST_F(HostLayout, RefusesWithTheReason) {
     const auto details = sectionOf(report, "D");
-    const auto field = objectOf<IFieldObject>(report, "D", 1);
+    const auto field = objectOf<FieldObject>(report, "D", 1);
     const auto group = areaOf(report, "GH1");
-    const auto sorts = report.call(&IReport::get_GroupSortFields);
+    const auto sorts = report.GroupSortFields();
     const auto stranger = newReport({"Orders"});
     const struct {
         std::function<void()> call;
         HRESULT result;
     } cases[] = {
         {[&] { areaOf(report, "GH2"); }, DISP_E_BADINDEX},
-        {[&] { areaOf(report, "D").call(&IArea::get_GroupNumber); }, resultOfError(31411)},
-        {[&] { group.call(&IArea::put_GroupCondition, qvGCMonthly); }, resultOfError(30425)},
-        {[&] { group.call(&IArea::get_SpecifiedGroups); }, resultOfError(31441)},
-        {[&] { group.call(&IArea::SetParentIDField, "{Orders.Id}"); }, resultOfError(31436)},
-        {[&] { group.call(&IArea::get_Sections).call(&ISections::Delete, 1); }, resultOfError(30420)},
-        {[&] { details.call(&ISection::AddCrossTabObject, 0, 0); }, resultOfError(30420)},
-        {[&] { details.call(&ISection::AddBlobFieldObject, "{Orders.Id}", 0, 0); }, resultOfError(30468)},
-        {[&] { details.call(&ISection::AddFieldObject, columnOf(stranger, "Id"), 0, 0); }, E_INVALIDARG},
-        {[&] { details.call(&ISection::AddLineObject, 0, 0, 0, 9, sectionOf(stranger, "RF")); },
-         E_INVALIDARG},
-        {[&] { field.call(&IFieldObject::put_Top, -1); }, resultOfError(30475)},
-        {[&] { field.call(&IFieldObject::put_Width, 59); }, E_INVALIDARG},
-        {[&] { field.call(&IFieldObject::put_LeftLineStyle, 5); }, resultOfError(30478)},
-        {[&] { field.call(&IFieldObject::put_Name, details.call(&ISection::get_Name)); },
-         resultOfError(31410)},
-        {[&] { field.call(&IFieldObject::put_TextColor, 0x02000000); }, E_INVALIDARG},
-        {[&] { field.call(&IFieldObject::get_ConditionFormula, 1.5); }, DISP_E_TYPEMISMATCH},
-        {[&] { sorts.call(&ISortFields::Add, columnOf(report, "Id"), qvAscendingOrder); },
-         resultOfError(30423)},
+        {[&] { areaOf(report, "D").GroupNumber(); }, resultOfError(31411)},
+        {[&] { group.GroupCondition(qvGCMonthly); }, resultOfError(30425)},
+        {[&] { group.SpecifiedGroups(); }, resultOfError(31441)},
+        {[&] { group.SetParentIDField("{Orders.Id}"); }, resultOfError(31436)},
+        {[&] { group.Sections().Delete(1); }, resultOfError(30420)},
+        {[&] { details.AddCrossTabObject(0, 0); }, resultOfError(30420)},
+        {[&] { details.AddBlobFieldObject("{Orders.Id}", 0, 0); }, resultOfError(30468)},
+        {[&] { details.AddFieldObject(columnOf(stranger, "Id"), 0, 0); }, E_INVALIDARG},
+        {[&] { details.AddLineObject(0, 0, 0, 9, sectionOf(stranger, "RF")); }, E_INVALIDARG},
+        {[&] { field.Top(-1); }, resultOfError(30475)},
+        {[&] { field.Width(59); }, E_INVALIDARG},
+        {[&] { field.LeftLineStyle(QVLineStyle{5}); }, resultOfError(30478)},
+        {[&] { field.Name(details.Name()); }, resultOfError(31410)},
+        {[&] { field.TextColor(0x02000000); }, E_INVALIDARG},
+        {[&] { field.ConditionFormula(1.5); }, DISP_E_TYPEMISMATCH},
+        {[&] { sorts.Add(columnOf(report, "Id"), qvAscendingOrder); }, resultOfError(30423)},
     };
     for (const auto& one : cases) EXPECT_EQ(failureOf(one.call).result, one.result) << &one - cases;
 }
@@ -82,22 +79,20 @@ TEST_F(HostLayout, RefusesWithTheReason) {
 TEST_F(HostLayout, TellsBeginnersWhatToDo) {
     const auto details = sectionOf(report, "D");
     addFormula(report, "Broken", "{Orders.Product} + 1");
-    const auto year = report.call(&IReport::get_ParameterFields)
-                          .call(&IParameterFieldDefinitions::Add, "Year", qvNumberField);
+    const auto year = report.ParameterFields().Add("Year", qvNumberField);
     const struct {
         std::function<void()> call;
         HRESULT result;
         const char* words;
     } cases[] = {
-        {[&] { details.call(&ISection::AddFieldObject, "Price", 0, 0); }, E_INVALIDARG, "no field \"Price\""},
-        {[&] { details.call(&ISection::AddFieldObject, "{@Broken}", 0, 0); }, E_INVALIDARG,
+        {[&] { details.AddFieldObject("Price", 0, 0); }, E_INVALIDARG, "no field \"Price\""},
+        {[&] { details.AddFieldObject("{@Broken}", 0, 0); }, E_INVALIDARG,
          "{@Broken} has an error. A string is required here."},
         {[&] { sectionOf(report, "Details"); }, DISP_E_BADINDEX, "\"D\""},
-        {[&] { details.call(&ISection::AddSummaryFieldObject, "{Orders.Price}", qvSTSum, 0, 0); },
-         resultOfError(30420), "Invalid section.\nSummaries"},
-        {[&] { year.call(&IParameterFieldDefinition::AddCurrentValue, "2025"); }, DISP_E_TYPEMISMATCH,
-         "takes a number"},
-        {[&] { report.call(&IReport::Export, false); }, resultOfError(30444), "FormatType"},
+        {[&] { details.AddSummaryFieldObject("{Orders.Price}", qvSTSum, 0, 0); }, resultOfError(30420),
+         "Invalid section.\nSummaries"},
+        {[&] { year.AddCurrentValue("2025"); }, DISP_E_TYPEMISMATCH, "takes a number"},
+        {[&] { report.Export(false); }, resultOfError(30444), "FormatType"},
     };
     for (const auto& one : cases) {
         const HostFailure failure = failureOf(one.call);
@@ -109,7 +104,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
 
 TEST_F(HostLayout, NewObjectsHaveRoomForWhatTheyShow) {
     const auto details = sectionOf(report, "D");
-    const auto text = [&](const char* words) { return details.call(&ISection::AddTextObject, words, 0, 0); };
+    const auto text = [&](const char* words) { return details.AddTextObject(words, 0, 0); };
     const std::pair<const char*, const char*> cases[] = {
         {"Date(2025, 10, 27)", "10/27/2025"},
         {"DateTime(2025, 10, 27, 10, 15, 30)", "10/27/2025  10:15:30AM"},
@@ -118,48 +113,45 @@ TEST_F(HostLayout, NewObjectsHaveRoomForWhatTheyShow) {
     for (const auto& [value, shown] : cases) {
         const auto formula =
             addFormula(report, shown, ("WhileReadingRecords; " + std::string(value)).c_str());
-        EXPECT_GE(details.call(&ISection::AddFieldObject, formula, 0, 0).call(&IFieldObject::get_Width),
-                  text(shown).call(&ITextObject::get_Width))
-            << shown;
+        EXPECT_GE(details.AddFieldObject(formula, 0, 0).Width(), text(shown).Width()) << shown;
     }
     const auto one = text("Street"), two = text("Street\nTown");
-    EXPECT_EQ(two.call(&ITextObject::get_Width), one.call(&ITextObject::get_Width));
-    EXPECT_EQ(two.call(&ITextObject::get_Height), 2 * one.call(&ITextObject::get_Height));
+    EXPECT_EQ(two.Width(), one.Width());
+    EXPECT_EQ(two.Height(), 2 * one.Height());
 }
 
 TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
     const auto group = areaOf(report, "GH1");
-    group.call(&IArea::put_SortDirection, qvDescendingOrder);
+    group.SortDirection(qvDescendingOrder);
     EXPECT_EQ(printedSums(), sums("1 DESC"));
 
-    EXPECT_EQ(group->put_TopOrBottomNGroupSortOrder(qvTopNGroups), S_FALSE);
-    group.call(&IArea::put_NumberOfTopOrBottomNGroups, 3).call(&IArea::put_DiscardOtherGroups, true);
+    EXPECT_EQ(group.as<IArea>()->put_TopOrBottomNGroupSortOrder(qvTopNGroups), S_FALSE);
+    group.NumberOfTopOrBottomNGroups(3).DiscardOtherGroups(true);
     EXPECT_EQ(printedSums(), sums("sum(Quantity) DESC LIMIT 3"));
 
-    group.call(&IArea::put_TopOrBottomNGroupSortOrder, qvAllGroupsUnsorted);
-    EXPECT_EQ(report.call(&IReport::get_GroupSortFields).call(&ISortFields::get_Count), 0);
+    group.TopOrBottomNGroupSortOrder(qvAllGroupsUnsorted);
+    EXPECT_EQ(report.GroupSortFields().Count(), 0);
     EXPECT_EQ(printedSums(), sums("1 DESC"));
 }
 
 TEST_F(HostLayout, RecordsFollowTheirSortFields) {
     report = newReport({"Customers"});
     show(report, "D", {"{Customers.Id}"});
-    const auto sorts = report.call(&IReport::get_RecordSortFields);
-    for (const char* name : {"Name", "Region", "Id"})
-        sorts.call(&ISortFields::Add, columnOf(report, name), qvAscendingOrder);
-    const auto first = sorts.call(&ISortFields::get_Item, 1);
-    sorts.call(&ISortFields::get_Item, 3).call(&ISortField::put_SortDirection, qvDescendingOrder);
-    sorts.call(&ISortFields::Delete, 1);
-    EXPECT_EQ(failureOf([&] { first.call(&ISortField::get_Field); }).result, E_POINTER);
+    const auto sorts = report.RecordSortFields();
+    for (const char* name : {"Name", "Region", "Id"}) sorts.Add(columnOf(report, name), qvAscendingOrder);
+    const auto first = sorts.Item(1);
+    sorts.Item(3).SortDirection(qvDescendingOrder);
+    sorts.Delete(1);
+    EXPECT_EQ(failureOf([&] { first.Field(); }).result, E_POINTER);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id || '.00' FROM Customers ORDER BY Region, Id DESC"));
 }
 
 TEST_F(HostLayout, FormatsAndConditionsReachPagesThatWereMadeBefore) {
     EXPECT_EQ(printedSums(), sums("1"));
-    const auto sum = objectOf<IFieldObject>(report, "GF1", 2);
-    sum.call(&IFieldObject::put_DecimalPlaces, 1).call(&IFieldObject::put_DecimalSymbol, ",");
-    sectionOf(report, "GF1").call(&ISection::put_ConditionFormula, "Suppress", "{Orders.Product} > 'B'");
-    sum.call(&IFieldObject::put_ConditionFormula, "Suppress", "{Orders.Product} startswith 'Assam'");
+    const auto sum = objectOf<FieldObject>(report, "GF1", 2);
+    sum.DecimalPlaces(1).DecimalSymbol(",");
+    sectionOf(report, "GF1").ConditionFormula("Suppress", "{Orders.Product} > 'B'");
+    sum.ConditionFormula("Suppress", "{Orders.Product} startswith 'Assam'");
     const auto expected = sqlRows(
         "SELECT Product, sum(Quantity) || ',0' FROM Orders WHERE Product LIKE 'Ara%'; SELECT 'Assam tea, 2 "
         "kg'");
@@ -168,8 +160,8 @@ TEST_F(HostLayout, FormatsAndConditionsReachPagesThatWereMadeBefore) {
     EXPECT_EQ(printedSums(), expected);
 
     // A value takes the place of the formula, also the value that the option has.
-    const auto again = objectOf<IFieldObject>(report, "GF1", 2).call(&IFieldObject::put_Suppress, false);
-    EXPECT_EQ(again.call(&IFieldObject::get_ConditionFormula, qvEnableSuppressConditionFormulaType), "");
+    const auto again = objectOf<FieldObject>(report, "GF1", 2).Suppress(false);
+    EXPECT_EQ(again.ConditionFormula(qvEnableSuppressConditionFormulaType), "");
 }
 
 TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
@@ -185,16 +177,11 @@ TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
         std::function<void()> meddle;
     };
     const auto full = fullReport();
-    const auto deleteSection = [&](const char* area) {
-        areaOf(full, area).call(&IArea::get_Sections).call(&ISections::Delete, 1);
-    };
-    for (const char* area : {"RH", "D"}) areaOf(full, area).call(&IArea::get_Sections).call(&ISections::Add);
-    const auto page = full.call(&IReport::get_PageEngine)
-                          .call(&IPageEngine::CreatePageGenerator, arrayOf())
-                          .call(&IPageGenerator::get_Pages)
-                          .call(&IPages::get_Item, 1);
+    const auto deleteSection = [&](const char* area) { areaOf(full, area).Sections().Delete(1); };
+    for (const char* area : {"RH", "D"}) areaOf(full, area).Sections().Add();
+    const auto page = full.PageEngine().CreatePageGenerator(arrayOf()).Pages().Item(1);
     const CountedPtr<Watcher> watcher(new Watcher);
-    watcher->page = page.get();
+    watcher->page = page.as<IPage>().get();
     CountedPtr<IConnectionPoint> point;
     DWORD connection = 0;
     ASSERT_EQ(full.as<IConnectionPointContainer>()->FindConnectionPoint(IReportChangeSink::iid, point.out()),
@@ -202,61 +189,61 @@ TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
     ASSERT_EQ(point->Advise(watcher.get(), &connection), S_OK);
 
     const std::function<void()> deletions[] = {
-        [&] { sectionOf(full, "RF").call(&ISection::DeleteObject, 1); },  // a cross-tab with a chart
-        [&] { full.call(&IReport::DeleteGroup, 1); },  // with a subreport, and a chart of it
+        [&] { sectionOf(full, "RF").DeleteObject(1); },  // a cross-tab with a chart
+        [&] { full.DeleteGroup(1); },                    // with a subreport, and a chart of it
         [&] { deleteSection("RH"); },
         [&] {
             watcher->meddle = [&] { deleteSection("D"); };
             deleteSection("D");
         }};
     for (const auto& deletion : deletions) {
-        page.call(&IPage::RenderEPF, qvUISafeArrayType);
+        page.RenderEPF(qvUISafeArrayType);
         deletion();
-        page.call(&IPage::RenderEPF, qvUISafeArrayType);
+        page.RenderEPF(qvUISafeArrayType);
     }
     EXPECT_EQ(point->Unadvise(connection), S_OK);
 
     // The group's subreport has gone with it.
-    full.call(&IReport::Save, folder.path("rest.rpt"));
+    full.Save(folder.path("rest.rpt"));
     CountedPtr<IStorage> file;
     ASSERT_EQ(StgOpenStorage(folder.text("rest.rpt"), ownRead, file.out()), S_OK);
     EXPECT_THAT(contentsOf(*file), testing::Each(testing::Key(testing::Not(HasSubstr("Subdocument")))));
 }
 
 TEST_F(HostLayout, ATextShowsItsFieldsUntilItGetsAnotherText) {
-    const auto text = sectionOf(report, "GH1").call(&ISection::AddTextObject, "From  on", 0, 0);
-    const auto elements = text.call(&ITextObject::put_Width, 6000).call(&ITextObject::get_FieldElements);
-    elements.call(&IFieldElements::Add, 6, "{Orders.Price}");
-    const auto price = elements.call(&IFieldElements::get_Item, 1).call(&IFieldElement::put_DecimalPlaces, 1);
+    const auto text = sectionOf(report, "GH1").AddTextObject("From  on", 0, 0);
+    const auto elements = text.Width(6000).FieldElements();
+    elements.Add(6, "{Orders.Price}");
+    const auto price = elements.Item(1).DecimalPlaces(1);
     EXPECT_THAT(printedSums(), Contains("From 84.5 on"));
-    text.call(&ITextObject::SetText, "Plain");
-    EXPECT_EQ(failureOf([&] { price.call(&IFieldElement::get_DecimalPlaces); }).result, E_POINTER);
+    text.SetText("Plain");
+    EXPECT_EQ(failureOf([&] { price.DecimalPlaces(); }).result, E_POINTER);
     EXPECT_THAT(printedSums(), Contains("Plain"));
 }
 
 TEST_F(HostLayout, SectionsGrowWithTheirObjectsAndLinesKeepTheirEndsInOrder) {
     const auto header = sectionOf(report, "PH");
-    const auto line = header.call(&ISection::AddLineObject, 900, 4000, 100, 4000);
-    EXPECT_EQ(line.call(&ILineObject::get_Left), 100);
-    EXPECT_EQ(line.call(&ILineObject::get_Right), 900);
-    EXPECT_GE(header.call(&ISection::get_Height), 4000);
+    const auto line = header.AddLineObject(900, 4000, 100, 4000);
+    EXPECT_EQ(line.Left(), 100);
+    EXPECT_EQ(line.Right(), 900);
+    EXPECT_GE(header.Height(), 4000);
 
-    const auto extra = areaOf(report, "D").call(&IArea::get_Sections).call(&ISections::Add);
-    const auto box = header.call(&ISection::AddBoxObject, 0, 0, 500, 100, extra);
-    EXPECT_EQ(box.call(&IBoxObject::get_BottomRightSection).get(), extra.get());
-    areaOf(report, "D").call(&IArea::get_Sections).call(&ISections::Delete, 2);
-    EXPECT_EQ(failureOf([&] { extra.call(&ISection::get_Height); }).result, E_POINTER);
+    const auto extra = areaOf(report, "D").Sections().Add();
+    const auto box = header.AddBoxObject(0, 0, 500, 100, extra);
+    EXPECT_EQ(box.BottomRightSection().as<ISection>(), extra.as<ISection>());
+    areaOf(report, "D").Sections().Delete(2);
+    EXPECT_EQ(failureOf([&] { extra.Height(); }).result, E_POINTER);
     EXPECT_EQ(printedRows(reopened(report)), printedRows(report));
 }
 
 TEST_F(HostLayout, APictureIsScaledAndCropped) {
-    const auto object = sectionOf(report, "RH").call(&ISection::AddPictureObject, picture, 0, 0);
-    const LONG width = object.call(&IQVOleObject::get_Width);
-    EXPECT_NEAR(width, 2 * object.call(&IQVOleObject::get_Height), 2);
-    EXPECT_NEAR(object.call(&IQVOleObject::put_XScaling, 0.5).call(&IQVOleObject::get_Width), width / 2, 1);
-    EXPECT_EQ(object->put_LeftCropping(width + 1), resultOfError(31413));
-    EXPECT_EQ(object->put_YScaling(101), resultOfError(31414));
-    EXPECT_EQ(failureOf([&] { object.call(&IQVOleObject::get_FormattedPicture); }).result, E_ACCESSDENIED);
+    const auto object = sectionOf(report, "RH").AddPictureObject(picture, 0, 0);
+    const LONG width = object.Width();
+    EXPECT_NEAR(width, 2 * object.Height(), 2);
+    EXPECT_NEAR(object.XScaling(0.5).Width(), width / 2, 1);
+    EXPECT_EQ(failureOf([&] { object.LeftCropping(width + 1); }).result, resultOfError(31413));
+    EXPECT_EQ(failureOf([&] { object.YScaling(101); }).result, resultOfError(31414));
+    EXPECT_EQ(failureOf([&] { object.FormattedPicture(); }).result, E_ACCESSDENIED);
 }
 
 TEST_F(HostLayout, APictureFieldHasTheSizeOfItsFirstPicture) {
@@ -264,26 +251,24 @@ TEST_F(HostLayout, APictureFieldHasTheSizeOfItsFirstPicture) {
               "ALTER TABLE Customers ADD Logo BLOB; UPDATE Customers SET Logo = x'0102' WHERE Id = 2");
     report = newReport({"Customers"});
     const auto details = sectionOf(report, "D");
-    const auto add = [&] { return details.call(&ISection::AddBlobFieldObject, "{Customers.Logo}", 0, 0); };
-    EXPECT_EQ(add().call(&IBlobFieldObject::get_Width), 1440);
+    const auto add = [&] { return details.AddBlobFieldObject("{Customers.Logo}", 0, 0); };
+    EXPECT_EQ(add().Width(), 1440);
 
     askSqlite(database, "UPDATE Customers SET Logo = readfile('" + picture + "') WHERE Id = 4");
     const auto logo = add();
-    EXPECT_EQ(logo.call(&IBlobFieldObject::get_Width), 30);
-    EXPECT_EQ(logo.call(&IBlobFieldObject::get_Height), 15);
-    EXPECT_EQ(objectOf<IBlobFieldObject>(reopened(report), "D", 2).call(&IBlobFieldObject::get_XScaling), 1);
+    EXPECT_EQ(logo.Width(), 30);
+    EXPECT_EQ(logo.Height(), 15);
+    EXPECT_EQ(objectOf<BlobFieldObject>(reopened(report), "D", 2).XScaling(), 1);
 }
 
 TEST_F(HostLayout, AFieldInATextKeepsTheFontOfAFormatEventForThatRecordOnly) {
     const auto header = sectionOf(report, "GH1");
-    const auto text = header.call(&ISection::AddTextObject, "All about ", 0, 0);
-    const auto elements = text.call(&ITextObject::put_Width, 6000).call(&ITextObject::get_FieldElements);
-    elements.call(&IFieldElements::Add, 11, "{Orders.Id}");
-    const auto element = elements.call(&IFieldElements::get_Item, 1);
+    const auto text = header.AddTextObject("All about ", 0, 0);
+    const auto elements = text.Width(6000).FieldElements();
+    elements.Add(11, "{Orders.Id}");
+    const auto element = elements.Item(1);
     {
-        const EventListener listener(header.get(), ISectionEvent::iid, [&](DISPID, auto) {
-            element.call(&IFieldElement::get_Font).call(&IFontDisp::put_Bold, true);
-        });
+        const auto listener = header.format([&](const auto&) { element.Font().Bold(true); });
         exportTo(report, pdf);
         EXPECT_THAT(askReader("pdffonts " + pdf).text, HasSubstr("Bold"));
     }
@@ -293,26 +278,23 @@ TEST_F(HostLayout, AFieldInATextKeepsTheFontOfAFormatEventForThatRecordOnly) {
 
 TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
     const auto details = sectionOf(report, "D");
-    const auto id = objectOf<IFieldObject>(report, "D", 1);
-    const auto quantity = objectOf<IFieldObject>(report, "D", 2);
-    const auto note = details.call(&ISection::AddTextObject, "as designed", 6000, 0);
-    const auto font = id.call(&IFieldObject::get_Font);
-    sectionOf(report, "GF1").call(&ISection::put_Suppress, true);
+    const auto id = objectOf<FieldObject>(report, "D", 1);
+    const auto quantity = objectOf<FieldObject>(report, "D", 2);
+    const auto note = details.AddTextObject("as designed", 6000, 0);
+    const auto font = id.Font();
+    sectionOf(report, "GF1").Suppress(true);
     int starts = 0;
-    Ref<IFormattingInfo> kept;
-    std::optional<EventListener> listener;
-    listener.emplace(details.get(), ISectionEvent::iid, [&](DISPID, std::span<const VARIANT> arguments) {
-        kept = queryInterface<IFormattingInfo>(arguments[0].dispatch);
-        starts += kept.call(&IFormattingInfo::get_IsStartOfGroup) != 0;
-        EXPECT_EQ(id->put_Name(Bstr(u"Other").get()), E_ACCESSDENIED);
-        Variant value;
-        variantChangeType(value, quantity.call(&IFieldObject::get_Value), 0, VT_I4);
-        if (value.i4 <= 55) return;
-        quantity.call(&IFieldObject::put_Suppress, true);
-        note.call(&ITextObject::SetText, "many");
-        font.call(&IFontDisp::put_Bold, true);
+    FormattingInfo kept = nullptr;
+    std::optional<Listening> listener = details.format([&](const Object& info) {
+        kept = info.as<FormattingInfo>();
+        starts += kept.IsStartOfGroup();
+        EXPECT_EQ(failureOf([&] { id.Name("Other"); }).result, E_ACCESSDENIED);
+        if (quantity.Value().as<int>() <= 55) return;
+        quantity.Suppress(true);
+        note.SetText("many");
+        font.Bold(true);
     });
-    id.call(&IFieldObject::put_ThousandsSeparators, false).call(&IFieldObject::put_DecimalPlaces, 0);
+    id.ThousandsSeparators(false).DecimalPlaces(0);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id, iif(Quantity > 55, 'many', Quantity || '.00|as "
                                            "designed') FROM Orders ORDER BY Product, Id"));
     EXPECT_THAT(askReader("pdffonts " + pdf).text, HasSubstr("Bold"));
@@ -322,7 +304,7 @@ TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
               askSqlite(database,
                         "SELECT Id || iif(Quantity > 55, ',,many', ',' || Quantity || ',as designed') "
                         "FROM Orders ORDER BY Product, Id"));
-    EXPECT_EQ(failureOf([&] { kept.call(&IFormattingInfo::get_IsEndOfGroup); }).result, E_ACCESSDENIED);
+    EXPECT_EQ(failureOf([&] { kept.IsEndOfGroup(); }).result, E_ACCESSDENIED);
 
     listener.reset();
     EXPECT_THAT(printedRows(report), Not(Contains(HasSubstr("many"))));
@@ -331,16 +313,15 @@ TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
 
 TEST_F(HostLayout, ACrossTabShowsTheSumsOfItsGroups) {
     report = newReport({"Orders"});
-    const auto crossTab = sectionOf(report, "RH").call(&ISection::AddCrossTabObject, 0, 0);
-    const auto rows = crossTab.call(&ICrossTabObject::get_RowGroups);
-    rows.call(&ICrossTabGroups::Add, "{Orders.Product}");
-    const auto second = rows.call(&ICrossTabGroups::Add, "{Orders.CustomerId}");
-    rows.call(&ICrossTabGroups::Delete, 1);
-    EXPECT_EQ(failureOf([&] { second.call(&ICrossTabGroup::get_Field); }).result, DISP_E_BADINDEX);
-    rows.call(&ICrossTabGroups::get_Item, 1).call(&ICrossTabGroup::put_SortDirection, qvDescendingOrder);
-    crossTab.call(&ICrossTabObject::get_SummaryFields)
-        .call(&IObjectSummaryFieldDefinitions::Add, "{Orders.Quantity}");
-    crossTab.call(&ICrossTabObject::put_EnableSuppressColumnGrandTotals, true);
+    const auto crossTab = sectionOf(report, "RH").AddCrossTabObject(0, 0);
+    const auto rows = crossTab.RowGroups();
+    rows.Add("{Orders.Product}");
+    const auto second = rows.Add("{Orders.CustomerId}");
+    rows.Delete(1);
+    EXPECT_EQ(failureOf([&] { second.Field(); }).result, DISP_E_BADINDEX);
+    rows.Item(1).SortDirection(qvDescendingOrder);
+    crossTab.SummaryFields().Add("{Orders.Quantity}");
+    crossTab.EnableSuppressColumnGrandTotals(true);
 
     std::vector<std::string> printed = printedRows(reopened(report));
     std::erase(printed, "Total");

@@ -25,19 +25,17 @@ protected:
 
 TEST_F(HostMaps, ArePlacedFormattedDrilledAndExported) {
     const auto report = opened(file);
-    const auto map = objectOf<IMapObject>(report, "RH", 1);
-    EXPECT_EQ(map.call(&IMapObject::get_Kind), qvMapObject);
-    EXPECT_EQ(map.call(&IMapObject::get_Name), "Map1");
-    map.call(&IMapObject::put_Width, 10000).call(&IMapObject::put_ConditionFormula, 60, "False");
-    EXPECT_EQ(failureOf([&] { map.call(&IMapObject::get_ConditionFormula, 66); }).result, E_INVALIDARG);
-    EXPECT_EQ(objectOf<IMapObject>(reopened(report), "RH", 1).call(&IMapObject::get_Width), 10000);
+    const auto map = objectOf<MapObject>(report, "RH", 1);
+    EXPECT_EQ(map.Kind(), qvMapObject);
+    EXPECT_EQ(map.Name(), "Map1");
+    map.Width(10000).ConditionFormula(60, "False");
+    EXPECT_EQ(failureOf([&] { map.ConditionFormula(66); }).result, E_INVALIDARG);
+    EXPECT_EQ(objectOf<MapObject>(reopened(report), "RH", 1).Width(), 10000);
 
-    const auto whole =
-        report.call(&IReport::get_PageEngine).call(&IPageEngine::CreatePageGenerator, arrayOf());
-    EXPECT_EQ(whole.call(&IPageGenerator::DrillOnMap, 1, 3900, 3100).call(&IPageGenerator::get_GroupName),
-              "Glenmarch");
+    const auto whole = report.PageEngine().CreatePageGenerator(arrayOf());
+    EXPECT_EQ(whole.DrillOnMap(1, 3900, 3100).GroupName(), "Glenmarch");
 
-    report.call(&IReport::get_ExportOptions).call(&IExportOptions::put_HTMLFileName, folder.path("map.html"));
+    report.ExportOptions().HTMLFileName(folder.path("map.html"));
     exportTo(report, folder.path("map.html"), qvEFTHTML40);
     EXPECT_THAT(folder.read("map.html"), HasSubstr("image/png"));
 }

@@ -118,17 +118,16 @@ TEST_F(Sweep, WhatIsPutIsReadBackAlsoFromTheFile) {
 
 TEST_F(Sweep, ObjectsOfARemovedSubreportAnswerThatTheyAreGone) {
     const auto main = newReport({"Orders"});
-    sectionOf(report, "GF1").call(&ISection::DeleteObject, 2);
+    sectionOf(report, "GF1").DeleteObject(2);
     routes = findRoutes(report);
-    report.call(&IReport::Save, file);
+    report.Save(file);
     const auto section = sectionOf(main, "RF");
     std::vector<CountedPtr<IUnknown>> faces;
-    const auto inner =
-        section.call(&ISection::ImportSubreport, file, 0, 0).call(&ISubreportObject::OpenSubreport);
+    const auto inner = section.ImportSubreport(file, 0, 0).OpenSubreport();
     routes = findRoutes(inner);
     const std::vector<Route> innerRoutes = std::exchange(routes, {});
     for (const Route& route : innerRoutes) faces.push_back(route.follow(inner));
-    section.call(&ISection::DeleteObject, 1);
+    section.DeleteObject(1);
 
     std::set<std::string> answering;
     for (std::size_t i = 0; i < faces.size(); ++i) {
@@ -149,10 +148,10 @@ TEST_F(Sweep, ARunEndsWellWhateverItsFormatEventsCall) {
     for (const Route& route : routes) faces.push_back(route.follow(report));
     for (std::size_t i = 0; i < faces.size(); ++i) before.push_back(stateOf(routes[i], faces[i].get()));
 
-    std::list<EventListener> listeners;
+    std::vector<host::Listening> listeners;
     std::set<std::string> heard;
     for (const char* name : {"GH1", "D", "GF1", "RF"}) {
-        listeners.emplace_back(sectionOf(report, name).get(), ISectionEvent::iid, [&, name](DISPID, auto) {
+        listeners.push_back(sectionOf(report, name).format([&, name](const auto&) {
             if (!heard.insert(name).second) return;
             for (std::size_t i = 0; i < faces.size(); ++i) {
                 for (const MemberDescription& member : routes[i].interface->members) {
@@ -162,7 +161,7 @@ TEST_F(Sweep, ARunEndsWellWhateverItsFormatEventsCall) {
                     for (const auto& arguments : lists) callSlot(faces[i].get(), member, arguments);
                 }
             }
-        });
+        }));
     }
     printedRows(report);
     EXPECT_EQ(heard.size(), listeners.size());

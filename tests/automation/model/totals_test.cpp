@@ -16,19 +16,17 @@ protected:
                "coalesce(r, Region) AND City = coalesce(c, City)) " +
                figure + ") FROM S ORDER BY r NULLS LAST, c NULLS LAST";
     }
-    Ref<IRunningTotalFieldDefinition> addRunningTotal(const std::string& name, QVSummaryType type) {
-        const auto total = report.call(&IReport::get_RunningTotalFields)
-                               .call(&IRunningTotalFieldDefinitions::Add, name)
-                               .call(&IRunningTotalFieldDefinition::SetSummarizedField, "{L.Amount}")
-                               .call(&IRunningTotalFieldDefinition::put_SummaryType, type);
+    RunningTotalFieldDefinition addRunningTotal(const std::string& name, QVSummaryType type) {
+        const auto total =
+            report.RunningTotalFields().Add(name).SetSummarizedField("{L.Amount}").SummaryType(type);
         put("D", "{#" + name + "}");
         return total;
     }
     void limit(int level, QVTopBottomNGroupSortOrder order, int count, bool discardOthers) {
         areaOf(report, ("GH" + std::to_string(level)).c_str())
-            .call(&IArea::put_TopOrBottomNGroupSortOrder, order)
-            .call(&IArea::put_NumberOfTopOrBottomNGroups, count)
-            .call(&IArea::put_DiscardOtherGroups, discardOthers);
+            .TopOrBottomNGroupSortOrder(order)
+            .NumberOfTopOrBottomNGroups(count)
+            .DiscardOtherGroups(discardOthers);
     }
 };
 
@@ -84,7 +82,7 @@ TEST_F(HostTotals, EveryOperationAtEveryLevel) {
             }
         }
         expectFigures(atEveryLevel(figure));
-        report.call(&IReport::DiscardSavedData).call(&IReport::put_PerformGroupingOnServer, true);
+        report.DiscardSavedData().PerformGroupingOnServer(true);
         expectFigures(atEveryLevel(figure));
     }
 }
@@ -101,10 +99,10 @@ TEST_F(HostTotals, TextsAreSummarizedToo) {
 
 TEST_F(HostTotals, PercentagesOfOuterGroups) {
     groupBy({"Region", "City"});
-    areaOf(report, "GF1").call(&IArea::put_Suppress, true);
+    areaOf(report, "GF1").Suppress(true);
     put("GF2", "PercentOfSum({L.Amount}, {L.City})");
     put("GF2", "PercentOfSum({L.Amount}, {L.City}, {L.Region})");
-    summarize(2, "{L.Amount}", qvSTCount).call(&ISummaryFieldDefinition::put_SummaryType, qvSTDPercentage);
+    summarize(2, "{L.Amount}", qvSTCount).SummaryType(qvSTDPercentage);
     expectFigures(
         "SELECT City, 100.0 * s / sum(s) OVER (), 100.0 * s / sum(s) OVER (PARTITION BY Region), round(100.0 "
         "* n / "
@@ -143,10 +141,10 @@ TEST_F(HostTotals, TopGroupsOnTwoLevelsWithOthersAndWithout) {
 TEST_F(HostTotals, SpecifiedGroupsComeInTheirOrder) {
     groupBy({"Region"});
     summarize(1, "{L.Amount}", qvSTSum);
-    areaOf(report, "GH1").call(&IArea::put_SortDirection, qvSpecifiedOrder);
-    Variant groups =
-        specifiedGroups({{u"Warm", u"{L.Region} in ['South', 'West']"}, {u"Cold", u"{L.Region} = 'North'"}});
-    throwIfFailed(areaOf(report, "GH1")->put_SpecifiedGroups(&groups));
+    areaOf(report, "GH1").SortDirection(qvSpecifiedOrder);
+    areaOf(report, "GH1")
+        .SpecifiedGroups(specifiedGroups(
+            {{u"Warm", u"{L.Region} in ['South', 'West']"}, {u"Cold", u"{L.Region} = 'North'"}}));
     expectFigures(
         "SELECT n, sum(Amount) FROM (SELECT *, iif(Region IN ('South', 'West'), 'Warm', iif(Region = "
         "'North', "
@@ -161,10 +159,10 @@ TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
     groupBy({"Id"});
     summarize(1, "{L.Weight}", qvSTSum);
     areaOf(report, "GH1")
-        .call(&IArea::put_EnableHierarchicalGroupSorting, true)
-        .call(&IArea::SetInstanceIDField, "{L.Id}")
-        .call(&IArea::SetParentIDField, "{L.Boss}");
-    sectionOf(report, "GF1").call(&ISection::put_Suppress, true);
+        .EnableHierarchicalGroupSorting(true)
+        .SetInstanceIDField("{L.Id}")
+        .SetParentIDField("{L.Boss}");
+    sectionOf(report, "GF1").Suppress(true);
     put("GH1", "{L.Id}");
     put("GH1", "Sum({L.Weight}, {L.Id})");
     const std::string tree =
@@ -174,26 +172,24 @@ TEST_F(HostTotals, AHierarchyComesDepthFirstAndSumsUpItsBranches) {
         "JOIN T "
         "ON Boss = T.Id) SELECT Id, ";
     expectFigures(tree + "Weight FROM T ORDER BY p");
-    objectOf<IFieldObject>(report, "GH1", 2)
-        .call(&IFieldObject::get_Field)
-        .as<ISummaryFieldDefinition>()
-        .call(&ISummaryFieldDefinition::put_HierarchicalSummaryType, qvSummaryAcrossHierarchy);
+    objectOf<FieldObject>(report, "GH1", 2)
+        .Field()
+        .as<SummaryFieldDefinition>()
+        .HierarchicalSummaryType(qvSummaryAcrossHierarchy);
     expectFigures(tree + "(SELECT sum(Weight) FROM T B WHERE B.p LIKE T.p || '%') FROM T ORDER BY p");
 }
 
 TEST_F(HostTotals, RunningTotalsFollowTheirConditionsOverThePages) {
-    using Total = IRunningTotalFieldDefinition;
-    report.call(&IReport::AddGroup, 0, columnOf(report, "Region"), qvGCAnyValue, qvAscendingOrder);
+    report.AddGroup(0, columnOf(report, "Region"), qvGCAnyValue, qvAscendingOrder);
     for (const char* name : {"City", "Id"})
-        report.call(&IReport::get_RecordSortFields)
-            .call(&ISortFields::Add, columnOf(report, name), qvAscendingOrder);
+        report.RecordSortFields().Add(columnOf(report, name), qvAscendingOrder);
     put("D", "{L.Id}");
     addRunningTotal("All", qvSTSum);
-    addRunningTotal("InRegion", qvSTAverage).call(&Total::put_ResetGroupNumber, 1);
-    addRunningTotal("InCity", qvSTMaximum).call(&Total::SetResetConditionField, "{L.City}");
-    addRunningTotal("Tea", qvSTCount).call(&Total::put_EvaluateConditionFormula, "{L.Kind} = 'tea'");
-    addRunningTotal("Firsts", qvSTSum).call(&Total::SetEvaluateConditionField, "{L.City}");
-    addRunningTotal("Different", qvSTDistinctCount).call(&Total::put_ResetConditionFormula, "{L.Weight} = 9");
+    addRunningTotal("InRegion", qvSTAverage).ResetGroupNumber(1);
+    addRunningTotal("InCity", qvSTMaximum).SetResetConditionField("{L.City}");
+    addRunningTotal("Tea", qvSTCount).EvaluateConditionFormula("{L.Kind} = 'tea'");
+    addRunningTotal("Firsts", qvSTSum).SetEvaluateConditionField("{L.City}");
+    addRunningTotal("Different", qvSTDistinctCount).ResetConditionFormula("{L.Weight} = 9");
     expectFigures(
         "WITH N AS (SELECT *, row_number() OVER w i, City IS NOT lag(City) OVER w first FROM L WINDOW w AS "
         "(ORDER "

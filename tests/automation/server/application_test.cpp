@@ -14,7 +14,7 @@ using Application = HostTest;
 
 TEST_F(Application, TellsWhyAFileIsNotOpened) {
     const auto open = [&](const std::string& file, const auto& method) {
-        return failureOf([&] { application.call(&IApplication::OpenReport, file, method); });
+        return failureOf([&] { application.OpenReport(file, method); });
     };
     EXPECT_EQ(open(folder.path("none.rpt"), omitted).text, "File not found.");
     EXPECT_EQ(open(database, omitted).text, "Invalid TLV record.");
@@ -24,17 +24,14 @@ TEST_F(Application, TellsWhyAFileIsNotOpened) {
 
 TEST_F(Application, LivesAsLongAsAnythingOfItsReportsIsHeld) {
     auto section = sectionOf(ordersByProduct(), "D");
-    application = {};
+    application = nullptr;
     EXPECT_EQ(DllCanUnloadNow(), S_FALSE);
-    const auto version = section.call(&ISection::get_Parent)
-                             .call(&IArea::get_Parent)
-                             .call(&IReport::get_Application)
-                             .call(&IApplication::GetVersion);
+    const auto version = section.Parent().Parent().Application().GetVersion();
     EXPECT_EQ(version, 2304);
-    section = {};
+    section = nullptr;
     EXPECT_EQ(DllCanUnloadNow(), S_OK);
 
-    application = createApplication();
+    application = host::Application();
     EXPECT_FALSE(printedRows(ordersByProduct()).empty()) << "all modules are loaded again";
 }
 
@@ -50,14 +47,14 @@ TEST_F(Application, ServesThreadsThatRunTheirOwnReports) {
 }
 
 TEST_F(Application, ServesAReportThatWandersFromThreadToThread) {
-    Ref<IReport> report;
+    Report report = nullptr;
     std::jthread([&] { report = ordersByProduct(); });
     std::jthread([&] {
         EXPECT_THAT(failureOf([&] { exportTo(report, folder.path("none/a.pdf")); }).text, HasSubstr("none"));
     });
     std::jthread([&] { EXPECT_EQ(failureOf([&] { exportTo(report, pdf); }).text, ""); });
-    application = {};
-    std::jthread([&] { report = {}; });
+    application = nullptr;
+    std::jthread([&] { report = nullptr; });
     EXPECT_EQ(faultsOfPdf(pdf), "");
     EXPECT_EQ(DllCanUnloadNow(), S_OK);
 }
@@ -83,18 +80,16 @@ TEST_F(Application, RegistersItsClassesAndTakesThemOutAgain) {
 TEST_F(Application, MakesListsOfParameterValues) {
     CLSID id;
     ASSERT_EQ(classIdFromProgramId(u"VarnockRuntime.ParameterValues.9", id), S_OK);
-    const Ref<IParameterValues> values = createObject<IParameterValues>(id);
-    const auto value = Ref<IParameterValue>(createObject<IParameterValue>(CLSID_ParameterValue))
-                           .call(&IParameterValue::put_StartValue, "a");
-    values.call(&IParameterValues::Add, value).call(&IParameterValues::Add, value);
-    const auto before = values.call(&IParameterValues::get__NewEnum).as<IEnumVARIANT>();
-    values.call(&IParameterValues::Delete, 1);
+    const auto values = Object(createObject<IParameterValues>(id).get()).as<ParameterValues>();
+    const auto value = host::ParameterValue().StartValue("a");
+    values.Add(value).Add(value);
+    auto before = values.begin();
+    values.Delete(1);
 
-    EXPECT_EQ(values.call(&IParameterValues::get_Count), 1);
-    EXPECT_EQ(values.call(&IParameterValues::get_Item, 1).call(&IParameterValue::get_StartValue).textView(),
-              u"a");
-    EXPECT_EQ(failureOf([&] { values.call(&IParameterValues::get_Item, 2); }).result, DISP_E_BADINDEX);
-    EXPECT_EQ(before->Skip(2), S_OK) << "an enumerator sees what was there when it was made";
+    EXPECT_EQ(values.Count(), 1);
+    EXPECT_EQ(values.Item(1).StartValue().as<std::string>(), "a");
+    EXPECT_EQ(failureOf([&] { values.Item(2); }).result, DISP_E_BADINDEX);
+    EXPECT_NE(++before, values.end()) << "an enumerator sees what was there when it was made";
 }
 
 }  // namespace

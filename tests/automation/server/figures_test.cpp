@@ -11,35 +11,33 @@ using testing::HasSubstr;
 class Figures : public ModelTest {
 protected:
     // As whole numbers.
-    static void showPlainly(Ref<IReport> in, const char* section, std::initializer_list<const char*> fields) {
+    static void showPlainly(Report in, const char* section, std::initializer_list<const char*> fields) {
         int left = -2600;
         for (const char* field : fields) {
             sectionOf(in, section)
-                .call(&ISection::AddFieldObject, field, left += 2600, 0)
-                .call(&IFieldObject::put_Width, 2200)
-                .call(&IFieldObject::put_ThousandsSeparators, false)
-                .call(&IFieldObject::put_DecimalPlaces, 0)
-                .call(&IFieldObject::put_RoundingType, qvRoundToUnit);
+                .AddFieldObject(field, left += 2600, 0)
+                .Width(2200)
+                .ThousandsSeparators(false)
+                .DecimalPlaces(0)
+                .RoundingType(qvRoundToUnit);
         }
     }
     void groupBy(const char* column, int number = 0) const {
-        report.call(&IReport::AddGroup, number, columnOf(report, column), qvGCAnyValue, qvAscendingOrder);
+        report.AddGroup(number, columnOf(report, column), qvGCAnyValue, qvAscendingOrder);
     }
     void sortBy(const char* column) const {
-        report.call(&IReport::get_RecordSortFields)
-            .call(&ISortFields::Add, columnOf(report, column), qvAscendingOrder);
+        report.RecordSortFields().Add(columnOf(report, column), qvAscendingOrder);
     }
     // The customers, each with a subreport of its orders in the given section.
-    Ref<IReport> customersWithOrders(const char* section) {
+    Report customersWithOrders(const char* section) {
         report = newReport({"Customers"});
         groupBy("Id");
         const auto object = addSubreport(report, section, "Orders");
-        object.call(&ISubreportObject::get_Links)
-            .call(&ISubreportLinks::Add, "{Customers.Id}", "{Orders.CustomerId}");
-        return object.call(&ISubreportObject::OpenSubreport);
+        object.Links().Add("{Customers.Id}", "{Orders.CustomerId}");
+        return object.OpenSubreport();
     }
 
-    Ref<IReport> report = newReport({"Orders"});
+    Report report = newReport({"Orders"});
 };
 
 TEST_F(Figures, AVariableIsReadWhereItsFormulaStands) {
@@ -55,27 +53,27 @@ TEST_F(Figures, AVariableIsReadWhereItsFormulaStands) {
 
 TEST_F(Figures, AReportThatCanNotComeOutRightIsRefusedButCanBeSaved) {
     const auto formula = [&](const char* text) { return addFormula(report, "F", text); };
-    const auto makeLate = [](Ref<IFormulaFieldDefinition> field) {
-        field.call(&IFormulaFieldDefinition::put_Text, "WhilePrintingRecords; {Orders.Quantity}");
+    const auto makeLate = [](FormulaFieldDefinition field) {
+        field.Text("WhilePrintingRecords; {Orders.Quantity}");
     };
     const std::pair<std::function<void()>, LONG> cases[] = {
-        {[&] { sectionOf(report, "PH").call(&ISection::put_Height, 20000); }, 29826},
+        {[&] { sectionOf(report, "PH").Height(20000); }, 29826},
         {[&] {
              const auto field = formula("{Orders.Quantity}");
-             report.call(&IReport::AddGroup, 0, field, qvGCAnyValue, qvAscendingOrder);
+             report.AddGroup(0, field, qvGCAnyValue, qvAscendingOrder);
              makeLate(field);
          },
          29827},
         {[&] {
              const auto field = formula("{Orders.Quantity}");
-             sectionOf(report, "RF").call(&ISection::AddSummaryFieldObject, field, qvSTSum, 0, 0);
+             sectionOf(report, "RF").AddSummaryFieldObject(field, qvSTSum, 0, 0);
              makeLate(field);
          },
          29830}};
     for (const auto& [spoil, error] : cases) {
         report = newReport({"Orders"});
         show(report, "D", {"{Orders.Id}"});
-        report.call(&IReport::ReadRecords);
+        report.ReadRecords();
         spoil();
         EXPECT_EQ(failureOf([&] { printedRows(report); }).result, resultOfError(error)) << error;
         report = reopened(report);
@@ -95,20 +93,18 @@ TEST_F(Figures, FormulasThatCountWhileReadingSeeTheReportsOrder) {
 TEST_F(Figures, TheQueryThatAHostReadsHasTheReportsOrder) {
     groupBy("CustomerId");
     showPlainly(report, "GF1", {"Sum({Orders.Quantity}, {Orders.CustomerId})"});
-    for (int time = 0; time < 2; ++time)
-        EXPECT_THAT(report.call(&IReport::get_SQLQueryString), HasSubstr("ORDER BY"));
-    report.call(&IReport::put_UseIndexForSpeed, false);
+    for (int time = 0; time < 2; ++time) EXPECT_THAT(report.SQLQueryString(), HasSubstr("ORDER BY"));
+    report.UseIndexForSpeed(false);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT sum(Quantity) FROM Orders GROUP BY CustomerId"));
 }
 
 TEST_F(Figures, ARunningTotalInAFooterAsksForWholeTotals) {
     askSqlite(database,
               "INSERT INTO Orders SELECT Id + 1000, CustomerId, Ordered, Product, 90, Price FROM Orders");
-    report.call(&IReport::get_RunningTotalFields)
-        .call(&IRunningTotalFieldDefinitions::Add, "Large")
-        .call(&IRunningTotalFieldDefinition::SetSummarizedField, "{Orders.Quantity}")
-        .call(&IRunningTotalFieldDefinition::put_EvaluateConditionFormula,
-              "{Orders.Quantity} > Average({Orders.Quantity})");
+    report.RunningTotalFields()
+        .Add("Large")
+        .SetSummarizedField("{Orders.Quantity}")
+        .EvaluateConditionFormula("{Orders.Quantity} > Average({Orders.Quantity})");
     showPlainly(report, "RF", {"{#Large}"});
     EXPECT_EQ(
         printedRows(report),
@@ -121,7 +117,7 @@ TEST_F(Figures, FormulasFollowThePrintDate) {
     showPlainly(report, "RF", {"{@Year}", "Sum({@Age})"});
     for (const auto& [day, year] : {std::pair(47500.0, "2030"), {48000.0, "2031"}, {49000.0, "2034"}}) {
         if (day == 49000) report = reopened(report);
-        report.call(&IReport::put_PrintDate, day);
+        report.PrintDate(day);
         EXPECT_EQ(printedRows(report), sqlRows(std::string("SELECT y, sum(y - strftime('%Y', Ordered)) FROM "
                                                            "Orders, (SELECT ") +
                                                year + " y)"));
@@ -131,13 +127,11 @@ TEST_F(Figures, FormulasFollowThePrintDate) {
 TEST_F(Figures, AnAlertThatComesOrChangesAfterARunCountsItsRecords) {
     showPlainly(report, "D", {"{Orders.Quantity}"});
     printedRows(report);
-    const auto alert = report.call(&IReport::get_ReportAlerts)
-                           .call(&IReportAlerts::Add, "Large", "", true, "{Orders.Quantity} > 55");
+    const auto alert = report.ReportAlerts().Add("Large", "", true, "{Orders.Quantity} > 55");
     for (const std::string limit : {"55", "20"}) {
-        alert.call(&IReportAlert::put_ConditionFormula, "{Orders.Quantity} > " + limit);
+        alert.ConditionFormula("{Orders.Quantity} > " + limit);
         printedRows(report);
-        const LONG count =
-            alert.call(&IReportAlert::get_AlertInstances).call(&IReportAlertInstances::get_Count);
+        const LONG count = alert.AlertInstances().Count();
         EXPECT_THAT(sqlRows("SELECT count(*) FROM Orders WHERE Quantity > " + limit),
                     ElementsAre(std::to_string(count)));
     }
@@ -146,20 +140,20 @@ TEST_F(Figures, AnAlertThatComesOrChangesAfterARunCountsItsRecords) {
 TEST_F(Figures, TotalsFromTheServerFollowAFormulaOfTheSelection) {
     groupBy("CustomerId");
     const auto least = addFormula(report, "Least", "10");
-    report.call(&IReport::put_RecordSelectionFormula, "{Orders.Quantity} > {@Least}");
+    report.RecordSelectionFormula("{Orders.Quantity} > {@Least}");
     const auto factor = addFormula(report, "Factor", "1");
     showPlainly(report, "GF1", {"Sum({Orders.Quantity}, {Orders.CustomerId})", "{@Factor}"});
-    areaOf(report, "D").call(&IArea::put_HideForDrillDown, true);
-    report.call(&IReport::put_PerformGroupingOnServer, true);
-    EXPECT_THAT(report.call(&IReport::get_SQLQueryString), HasSubstr("GROUP BY"));
+    areaOf(report, "D").HideForDrillDown(true);
+    report.PerformGroupingOnServer(true);
+    EXPECT_THAT(report.SQLQueryString(), HasSubstr("GROUP BY"));
     const auto sums = [&](const std::string& limit, const std::string& second) {
         return sqlRows("SELECT sum(Quantity), " + second + " FROM Orders WHERE Quantity > " + limit +
                        " GROUP BY CustomerId");
     };
     EXPECT_EQ(printedRows(report), sums("10", "1"));
-    factor.call(&IFormulaFieldDefinition::put_Text, "2");
+    factor.Text("2");
     EXPECT_EQ(printedRows(report), sums("10", "2"));
-    least.call(&IFormulaFieldDefinition::put_Text, "5");
+    least.Text("5");
     EXPECT_EQ(printedRows(report), sums("5", "2"));
 }
 
@@ -189,21 +183,21 @@ TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     const auto orders = customersWithOrders("D");
     showPlainly(orders, "RF", {"Sum({Orders.Quantity})"});
     const auto last = addParameter(report, "Last", qvNumberField);
-    report.call(&IReport::put_RecordSelectionFormula, "{Customers.Id} <= {?Last}");
+    report.RecordSelectionFormula("{Customers.Id} <= {?Last}");
     const auto sums = [&](const std::string& what, int limit) {
         return sqlRows("SELECT " + what + " FROM Orders WHERE CustomerId <= " + std::to_string(limit) +
                        " GROUP BY CustomerId");
     };
     for (const int limit : {3, 7, 2}) {
-        last.call(&IParameterFieldDefinition::SetCurrentValue, limit);
+        last.SetCurrentValue(limit);
         EXPECT_EQ(printedRows(report), sums("sum(Quantity)", limit));
     }
-    sectionOf(orders, "RF").call(&ISection::DeleteObject, 1);
+    sectionOf(orders, "RF").DeleteObject(1);
     showPlainly(orders, "RF", {"Maximum({Orders.Id})"});
     EXPECT_EQ(printedRows(report), sums("max(Id)", 2));
     askSqlite(database, "UPDATE Orders SET Id = Id + 500");
-    report.call(&IReport::DiscardSavedData);
-    last.call(&IParameterFieldDefinition::SetCurrentValue, 2);
+    report.DiscardSavedData();
+    last.SetCurrentValue(2);
     EXPECT_EQ(printedRows(report), sums("max(Id)", 2));
 }
 

@@ -34,29 +34,26 @@ print(*{'\n'.join(map(str, names)) for names in readings}, sep='\n\n'))");
     for (const auto& [column, condition, names, hasOthers] : cases) {
         SCOPED_TRACE(column);
         const auto report = newReport({"Shifts"});
-        report.call(&IReport::AddGroup, 0, columnOf(report, column), condition, qvAscendingOrder);
+        report.AddGroup(0, columnOf(report, column), condition, qvAscendingOrder);
         if (hasOthers) {
-            const auto sum = sectionOf(report, "GF1")
-                                 .call(&ISection::AddSummaryFieldObject, "{Shifts.Pay}", qvSTSum, 0, 0);
+            const auto sum = sectionOf(report, "GF1").AddSummaryFieldObject("{Shifts.Pay}", qvSTSum, 0, 0);
             areaOf(report, "GH1")
-                .call(&IArea::put_TopOrBottomNGroupSortOrder, qvTopNGroups)
-                .call(&IArea::put_TopOrBottomNSortField, sum.call(&IFieldObject::get_Field))
-                .call(&IArea::put_NumberOfTopOrBottomNGroups, 1)
-                .call(&IArea::put_DiscardOtherGroups, false);
+                .TopOrBottomNGroupSortOrder(qvTopNGroups)
+                .TopOrBottomNSortField(sum.Field())
+                .NumberOfTopOrBottomNGroups(1)
+                .DiscardOtherGroups(false);
         }
-        for (const char* hidden : {"D", "GF1"}) sectionOf(report, hidden).call(&ISection::put_Suppress, true);
+        for (const char* hidden : {"D", "GF1"}) sectionOf(report, hidden).Suppress(true);
         const auto header = sectionOf(report, "GH1");
-        const auto name =
-            report.call(&IReport::get_GroupNameFields).call(&IGroupNameFieldDefinitions::get_Item, 1);
-        const auto field = header.call(&ISection::AddFieldObject, name, 0, 0);
+        const auto name = report.GroupNameFields().Item(1);
+        const auto field = header.AddFieldObject(name, 0, 0);
         std::vector<std::string> heard;
-        std::optional<EventListener> listener;
-        listener.emplace(header.get(), ISectionEvent::iid, [&](DISPID, auto) {
-            heard.push_back(toUtf8(field.call(&IFieldObject::get_Value).textView()));
-        });
-        EXPECT_EQ(printedRows(report), names);
+        {
+            const auto listener =
+                header.format([&](const auto&) { heard.push_back(field.Value().as<std::string>()); });
+            EXPECT_EQ(printedRows(report), names);
+        }
         EXPECT_EQ(heard, names);
-        listener.reset();
 
         std::string files;
         for (const auto format :

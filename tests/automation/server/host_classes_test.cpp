@@ -12,9 +12,7 @@ using testing::HasSubstr;
 
 class HostClasses : public HostTest {
 protected:
-    host::Report made() const { return host::Object(ordersByProduct().get()).as<host::Report>(); }
-
-    host::Report report = made();
+    host::Report report = ordersByProduct();
 };
 
 TEST_F(HostClasses, ValuesAreReadAsWhatTheyHold) {
@@ -111,17 +109,17 @@ TEST_F(HostClasses, HandlersHearEventsAsLongAsTheirConnectionLives) {
         const auto listening = report.BeforeFormatPage([&](long page) { pages.push_back(page); });
         const auto details = report.Sections().Item("GF1").format(
             [&](const host::Object& info) { starts += info.as<host::FormattingInfo>().IsEndOfGroup(); });
-        exportTo(report.as<IReport>(), pdf);
+        exportTo(report, pdf);
     }
     EXPECT_THAT(pages, ElementsAre(1, 2, 3, 4));
     EXPECT_GT(starts, 0);
     report.DiscardSavedData();
-    exportTo(report.as<IReport>(), pdf);
+    exportTo(report, pdf);
     EXPECT_THAT(pages, testing::SizeIs(4));
 
     report.RecordSelectionFormula("{Orders.Id} < 0");
     const auto listening = report.NoData([](bool& cancel) { cancel = true; });
-    EXPECT_THAT(failureOf([&] { exportTo(report.as<IReport>(), pdf); }).text, HasSubstr("No pages"));
+    EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("No pages"));
 }
 
 TEST_F(HostClasses, WhatAHandlerThrowsEndsTheJobAndComesOutOfItsCall) {
@@ -133,11 +131,11 @@ TEST_F(HostClasses, WhatAHandlerThrowsEndsTheJobAndComesOutOfItsCall) {
     {
         const auto inPage = report.AfterFormatPage(fail);
         const auto inSection = report.Sections().Item("D").format(fail);
-        EXPECT_THROW(exportTo(report.as<IReport>(), pdf), std::domain_error);
+        EXPECT_THROW(exportTo(report, pdf), std::domain_error);
     }
     EXPECT_EQ(calls, 1);
     EXPECT_FALSE(std::filesystem::exists(pdf));
-    exportTo(report.as<IReport>(), pdf);
+    exportTo(report, pdf);
     EXPECT_EQ(faultsOfPdf(pdf), "");
 }
 

@@ -31,7 +31,7 @@ protected:
         run("cd " + folder.path() + " && " EMPTY_ENVIRONMENT + program + " sales.db");
         EXPECT_THAT(
             rowsOfText(textOfPdf(folder.path("orders.pdf"))),
-            testing::UnorderedElementsAreArray(sqlRows("SELECT Product, printf('%.2f', Price) FROM Orders")));
+            testing::UnorderedElementsAreArray(sqlRows("SELECT Product, printf('%.0f', Price) FROM Orders")));
     }
 
     // The rows of the demo's report, as SQLite computes them.

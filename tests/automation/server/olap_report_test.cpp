@@ -15,9 +15,8 @@ protected:
             askReader(PROJECT_BUILD "/bin/olap_report " + database + " " + folder.path("cube.rpt"));
         EXPECT_TRUE(made.succeeded) << made.text;
     }
-    Ref<IReport> open(const std::string& name) const {
-        return application.call(&IApplication::OpenReport, folder.path(name))
-            .call(&IReport::put_DisplayProgressDialog, false);
+    host::Report open(const std::string& name) const {
+        return application.OpenReport(folder.path(name)).DisplayProgressDialog(false);
     }
 };
 
@@ -38,7 +37,7 @@ TEST_F(OlapReport, ShowsTheSumsOfTheDatabaseAlsoWithoutIt) {
             ORDER BY Region, l.deep, iif(l.deep AND p.deep, Product, NULL), iif(l.deep, Year, NULL);)"));
     EXPECT_GT(std::ranges::count(rows, "Measures = Amount"), 2);
 
-    report.call(&IReport::Save, folder.path("saved.rpt"));
+    report.Save(folder.path("saved.rpt"));
     std::filesystem::remove(database);
     EXPECT_EQ(printedRows(open("saved.rpt")), rows);
 }
@@ -53,13 +52,10 @@ TEST_F(OlapReport, HasEveryHeaderAndLabelInSeparatedValues) {
 
 TEST_F(OlapReport, LetsHostsFormatItsGrids) {
     const auto report = open("cube.rpt");
-    const auto grid = sectionOf(report, "GH1")
-                          .call(&ISection::get_ReportObjects)
-                          .call(&IReportObjects::get_Item, 1)
-                          .as<IOlapGridObject>();
-    EXPECT_EQ(grid.call(&IOlapGridObject::get_Kind), host::qvOlapGridObject);
-    EXPECT_EQ(failureOf([&] { grid.call(&IOlapGridObject::get_ConditionFormula, 66); }).result, E_INVALIDARG);
-    grid.call(&IOlapGridObject::put_ConditionFormula, "suppress", "{Customers.Region} <> 'Europe'");
+    const auto grid = sectionOf(report, "GH1").ReportObjects().Item(1).as<host::OlapGridObject>();
+    EXPECT_EQ(grid.Kind(), host::qvOlapGridObject);
+    EXPECT_EQ(failureOf([&] { grid.ConditionFormula(66); }).result, E_INVALIDARG);
+    grid.ConditionFormula("suppress", "{Customers.Region} <> 'Europe'");
     const std::vector<std::string> rows = printedRows(report);
     EXPECT_EQ(
         std::ranges::count_if(rows, [](const std::string& row) { return row.starts_with("Customer = "); }),

@@ -14,10 +14,6 @@ using testing::HasSubstr;
 
 class Viewers : public HostTest {
 protected:
-    static std::string bytesOf(const VARIANT& array) {
-        return {static_cast<const char*>(array.array->data),
-                static_cast<std::size_t>(array.array->elementCount())};
-    }
     // From 1; the text must be there.
     LONG pdfPageWith(const std::string& text) const {
         exportTo(report, pdf);
@@ -25,48 +21,45 @@ protected:
         return 1 + static_cast<LONG>(std::ranges::count(all.substr(0, all.find(text)), '\f'));
     }
 
-    Ref<IReport> report = ordersByProduct();
-    Ref<IPageEngine> engine = report.call(&IReport::get_PageEngine);
-    Ref<IPageGenerator> whole = engine.call(&IPageEngine::CreatePageGenerator, arrayOf());
+    Report report = ordersByProduct();
+    PageEngine engine = report.PageEngine();
+    PageGenerator whole = engine.CreatePageGenerator(arrayOf());
 };
 
 TEST_F(Viewers, CountThePagesOfThePdf) {
-    const auto pages = whole.call(&IPageGenerator::get_Pages);
-    const LONG count = pages.call(&IPages::get_Count);
+    const auto pages = whole.Pages();
+    const LONG count = pages.Count();
     EXPECT_EQ(count, pdfPageWith("Wildflower"));
-    EXPECT_EQ(report.call(&IReport::get_PrintingStatus).call(&IPrintingStatus::get_NumberOfPages), count);
-    EXPECT_TRUE(pages.call(&IPages::get_Item, count).call(&IPage::get_IsLastPage));
-    EXPECT_EQ(failureOf([&] { pages.call(&IPages::get_Item, count + 1); }).result, DISP_E_BADINDEX);
+    EXPECT_EQ(report.PrintingStatus().NumberOfPages(), count);
+    EXPECT_TRUE(pages.Item(count).IsLastPage());
+    EXPECT_EQ(failureOf([&] { pages.Item(count + 1); }).result, DISP_E_BADINDEX);
 
-    EXPECT_FALSE(report.call(&IReport::get_NeedUpdatePages));
-    sectionOf(report, "D").call(&ISection::put_Suppress, true);
-    EXPECT_TRUE(report.call(&IReport::get_NeedUpdatePages));
-    EXPECT_EQ(pages.call(&IPages::get_Count), 1);
+    EXPECT_FALSE(report.NeedUpdatePages());
+    sectionOf(report, "D").Suppress(true);
+    EXPECT_TRUE(report.NeedUpdatePages());
+    EXPECT_EQ(pages.Count(), 1);
 }
 
 TEST_F(Viewers, FindTextsAndGroups) {
-    Variant page(LONG{0});
-    EXPECT_TRUE(whole.call(&IPageGenerator::FindText, "Sea salt", qvForward, static_cast<VARIANT*>(&page)));
-    EXPECT_EQ(page.i4, pdfPageWith("Sea salt"));
-    EXPECT_FALSE(whole.call(&IPageGenerator::FindText, "Pepper", qvForward, static_cast<VARIANT*>(&page)));
-    EXPECT_GE(whole.call(&IPageGenerator::GetPageNumberForGroup, arrayOf(5)), page.i4);
-    EXPECT_EQ(failureOf([&] { engine.call(&IPageEngine::CreatePageGenerator); }).result, DISP_E_TYPEMISMATCH);
+    const auto [isFound, page] = whole.FindText("Sea salt", qvForward, 0);
+    EXPECT_TRUE(isFound);
+    EXPECT_EQ(page.as<int>(), pdfPageWith("Sea salt"));
+    EXPECT_FALSE(whole.FindText("Pepper", qvForward, page).result);
+    EXPECT_GE(whole.GetPageNumberForGroup(arrayOf(5)), page.as<int>());
+    EXPECT_EQ(failureOf([&] { engine.CreatePageGenerator(omitted); }).result, DISP_E_TYPEMISMATCH);
 }
 
 TEST_F(Viewers, RenderOneGroupAsHtml) {
-    const auto page = engine.call(&IPageEngine::CreatePageGenerator, arrayOf(1), 1)
-                          .call(&IPageGenerator::get_Pages)
-                          .call(&IPages::get_Item, 1);
+    const auto page = engine.CreatePageGenerator(arrayOf(1), 1).Pages().Item(1);
     const auto html = [&](QVRenderResultType type) {
-        return bytesOf(
-            page.call(&IPage::RenderHTML, false, qvPlainPageStyle, qvToolbarRefreshButton, "", type));
+        return page.RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", type).as<std::string>();
     };
     EXPECT_THAT(html(qvUISafeArrayType),
                 testing::AllOf(HasSubstr("Assam"), testing::Not(HasSubstr("Arabica"))));
     EXPECT_EQ(failureOf([&] { html(qvBSTRType); }).result, E_NOTIMPL);
-    EXPECT_THAT(bytesOf(engine.call(&IPageEngine::RenderTotallerHTML, arrayOf(), 0, 1, omitted, arrayOf(),
-                                    true, "/r", qvUISafeArrayType)),
-                HasSubstr("Vanilla"));
+    const Value groups =
+        engine.RenderTotallerHTML(arrayOf(), 0, 1, omitted, arrayOf(), true, "/r", qvUISafeArrayType);
+    EXPECT_THAT(groups.as<std::string>(), HasSubstr("Vanilla"));
 }
 
 TEST_F(Viewers, AnswerTheSinkThatAsked) {
@@ -89,11 +82,11 @@ TEST_F(Viewers, AnswerTheSinkThatAsked) {
 
     const auto cookie = reinterpret_cast<std::int64_t>(static_cast<IVarnockReportSourceEvents*>(sink.get()));
     const auto source = report.as<IVarnockReportSource>();
-    source.call(&IVarnockReportSource::GetPage, cookie + 8, "", "", 1);
-    source.call(&IVarnockReportSource::GetPage, cookie, "", "", 1);
-    source.call(&IVarnockReportSource::FindText, cookie, "", "", 1, 0, "Pepper");
-    report.as<IVarnockReportSourceEx2>().call(&IVarnockReportSourceEx2::GetLastPageNumber, cookie, "", "",
-                                              "{Orders.Id} < 10005");
+    throwIfFailed(source->GetPage(cookie + 8, nullptr, nullptr, 1, 0));
+    throwIfFailed(source->GetPage(cookie, nullptr, nullptr, 1, 0));
+    throwIfFailed(source->FindText(cookie, nullptr, nullptr, 1, 0, Bstr(u"Pepper").get(), qvForward, 0));
+    throwIfFailed(report.as<IVarnockReportSourceEx2>()->GetLastPageNumber(
+        cookie, nullptr, nullptr, Bstr(u"{Orders.Id} < 10005").get(), Variant(), 0));
     EXPECT_THAT(sink->heard,
                 ElementsAre("start", "1", "stop", "start", "4", "stop", "start", "2: 1", "stop"));
 }
