@@ -57,26 +57,23 @@ std::string tablesOfFunctions() {
 class FormulaReference : public ModelTest {
 protected:
     FormulaReference() {
-        report.call(&IReport::AddGroup, 0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
+        report.AddGroup(0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
         addFormula(report, "Amount", "{Orders.Quantity} * {Orders.Price}");
-        report.call(&IReport::get_ReportAlerts)
-            .call(&IReportAlerts::Add, "Large", "A large order", true, "{Orders.Quantity} > 1000");
+        report.ReportAlerts().Add("Large", "A large order", true, "{Orders.Quantity} > 1000");
         // Texts are equal only to the letter.
-        report.call(&IReport::put_CaseInsensitiveSQLData, false);
+        report.CaseInsensitiveSQLData(false);
     }
     // A formula that is shown for each order; none when it is wrong.
-    std::optional<Ref<IFormulaFieldDefinition>> add(const std::string& text) {
+    std::optional<FormulaFieldDefinition> add(const std::string& text) {
         const auto formula = addFormula(report, ("F" + std::to_string(count_++)).c_str(), text.c_str());
-        VARIANT_BOOL isGood = 0;
-        Bstr message;
-        EXPECT_EQ(formula->Check(&isGood, message.out()), S_OK);
-        EXPECT_TRUE(isGood) << text << "\n" << toUtf8(message.view());
+        const auto [isGood, message] = formula.Check();
+        EXPECT_TRUE(isGood) << text << "\n" << message;
         if (!isGood) return {};
-        sectionOf(report, "D").call(&ISection::AddFieldObject, formula, 0, 0);
+        sectionOf(report, "D").AddFieldObject(formula, 0, 0);
         return formula;
     }
 
-    Ref<IReport> report = newReport({"Orders"});
+    Report report = newReport({"Orders"});
 
 private:
     int count_ = 0;
@@ -95,11 +92,11 @@ TEST_F(FormulaReference, HasEveryFunctionAndTrueExamples) {
         relation(" (=|in|like|startsWith) ");
     for (std::sregex_iterator one(own.begin(), own.end(), fences), end; one != end; ++one) {
         const bool isBasic = (*one)[1].matched;
-        report.call(&IReport::put_FormulaSyntax, isBasic ? qvBasicSyntaxFormula : qvVarnockSyntaxFormula);
+        report.FormulaSyntax(isBasic ? qvBasicSyntaxFormula : qvVarnockSyntaxFormula);
         add((*one)[2]);
     }
-    report.call(&IReport::put_FormulaSyntax, qvVarnockSyntaxFormula);
-    std::vector<std::pair<std::string, Ref<IFormulaFieldDefinition>>> examples;
+    report.FormulaSyntax(qvVarnockSyntaxFormula);
+    std::vector<std::pair<std::string, FormulaFieldDefinition>> examples;
     const auto addExample = [&](const std::string& example) {
         if (const auto formula = add(example)) examples.emplace_back(example, *formula);
     };
@@ -111,18 +108,17 @@ TEST_F(FormulaReference, HasEveryFunctionAndTrueExamples) {
         if (entry.example.starts_with("if ")) {
             // These decide about colours.
             sectionOf(report, "D")
-                .call(&ISection::AddFieldObject, "{Orders.Quantity}", 0, 0)
-                .call(&IFieldObject::put_ConditionFormula, qvColorConditionFormulaType, entry.example);
+                .AddFieldObject("{Orders.Quantity}", 0, 0)
+                .ConditionFormula(qvColorConditionFormulaType, entry.example);
         } else if (!entry.example.empty()) {
             addExample(entry.example);
         }
     }
     std::vector<std::string> wrong;
-    std::optional<EventListener> listener;
-    listener.emplace(sectionOf(report, "D").get(), ISectionEvent::iid, [&](DISPID, auto) {
+    const auto listening = sectionOf(report, "D").format([&](const Object&) {
         for (const auto& [example, formula] : std::exchange(examples, {})) {
-            const Variant value = formula.call(&IFormulaFieldDefinition::get_Value);
-            if (value.vt != VT_BOOL || !value.boolean) wrong.push_back(example);
+            const Value value = formula.Value();
+            if (value.variant().vt != VT_BOOL || !value.as<bool>()) wrong.push_back(example);
         }
     });
     exportTo(report, pdf);
