@@ -6,6 +6,7 @@
 #include "automation/frame/parents.h"
 #include "document/report_document/running_document.h"
 #include "export/request/export_request.h"
+#include "export/request/running_report.h"
 #include "fields/definitions/parameter_field.h"
 #include "model/objects/subreport_links.h"
 #include "records/parameters/run_parameters.h"
@@ -17,10 +18,14 @@ namespace {
 
 constexpr Outcome alreadyAmongValues = Outcome::message(31439);
 
+RunningDocument* runningDocumentOf(const RDPromptingVarFieldDefinition& parameter) {
+    return objectCast<RunningDocument>(&documentOf(parameter).rootReport());
+}
+
 // None for a parameter that the report doesn't use, or that a link supplies.
 DSPromptingVarValue* findCurrentValues(const RDPromptingVarFieldDefinition& parameter) {
     RDReportDocument& document = documentOf(parameter);
-    auto* const root = objectCast<RunningDocument>(&document.rootReport());
+    RunningDocument* const root = runningDocumentOf(parameter);
     DSReportParameters* run = nullptr;
     if (root) check(root->exportRequest().getParameters(false, run));
     const DSDataSourceParameters* const set = run ? run->findParameterSet(&document) : nullptr;
@@ -31,13 +36,16 @@ std::size_t discreteCount(const DSPromptingVarValue* values) {
     return values && !values->holdsRanges() ? values->getValueCount() : 0;
 }
 
-// Without current values, it becomes the first default value; never a password, since those are saved.
+// Without current values, it becomes the first default value (never a password, since those are saved), and
+// the current one when the report comes to use the parameter.
 template <class Store>
 void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& value, Store&& store) {
     if (DSPromptingVarValue* values = findCurrentValues(parameter)) {
         store(*values);
-    } else if (!parameter.isSecret()) {
-        storeDefaultValue(parameter, 0, value);
+    } else {
+        if (!parameter.isSecret()) storeDefaultValue(parameter, 0, value);
+        if (RunningDocument* const root = runningDocumentOf(parameter))
+            store(root->exportRequest().runningReport().valuesForLater(parameter));
     }
     announce(documentOf(parameter), ReportChange::parameter);
 }
@@ -81,6 +89,8 @@ bool CurrentValueMembers::NeedsCurrentValue(Parameter& parameter) {
 void CurrentValueMembers::ClearCurrentValueAndRange(Parameter& parameter) {
     changeableReportOf(parameter);
     if (DSPromptingVarValue* values = findCurrentValues(parameter)) values->clearValues();
+    if (RunningDocument* const root = runningDocumentOf(parameter))
+        root->exportRequest().runningReport().forgetValuesForLater(parameter);
 }
 
 Variant CurrentValueMembers::CurrentValue(Parameter& parameter) {

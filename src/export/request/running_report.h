@@ -11,7 +11,9 @@
 
 namespace varnock {
 
+class DSPromptingVarValue;
 class DSSyncStatusSink;
+class RDPromptingVarFieldDefinition;
 
 class RunningReport {
 public:
@@ -46,6 +48,9 @@ public:
     // The values of the whole report become the run's. After a cancel the user isn't asked again until the
     // run is forgotten.
     ErrorNumber updateParameters(bool prompt);
+    // Of a parameter that nothing uses yet: they become the run's as soon as something does.
+    DSPromptingVarValue& valuesForLater(RDPromptingVarFieldDefinition& parameter);
+    void forgetValuesForLater(const RDPromptingVarFieldDefinition& parameter);
     // Finds the view's parameters and its data source, and brings that in line with the report.
     ErrorNumber setUpView(const PageRequestContext* view, bool prompt, bool readsRecords);
     void forgetRun();
@@ -62,6 +67,7 @@ public:
     void countRecordsOfSource();
 
 private:
+    void takeValuesForLater(const DSReportParameters& run);
     ErrorNumber resolveView(const PageRequestContext* view, bool prompt);
     ErrorNumber findDrilledSubreport(const PageRequestContext& view, bool prompt);
     ErrorNumber prepareSource(bool prompt, bool readsRecords);
@@ -72,6 +78,7 @@ private:
 
     PagedDocument& document_;
     ParametersUse run_;
+    std::vector<std::unique_ptr<DSPromptingVarValue>> valuesForLater_;
     bool isPromptPending_ = true;
     // Data sources may keep the sink for longer than this lives.
     const std::shared_ptr<RunningReport*> self_ = std::make_shared<RunningReport*>(this);
