@@ -2,6 +2,7 @@
 
 #include "automation/alerts/alerts_faces.h"
 #include "automation/frame/automation_objects.h"
+#include "automation/frame/changes.h"
 #include "automation/frame/messages.h"
 #include "model/report/report_alert.h"
 #include "records/document/data_document.h"
@@ -59,7 +60,7 @@ struct AlertFormula {
         return formula ? formula->text() : CString();
     }
     void operator()(RDReportAlert& alert, TextView text) const {
-        const RDReportDefinition& report = changeableReportOf(alert);
+        RDReportDefinition& report = changeableReportOf(alert);
         RDFormulaFieldDefinition* formula = (alert.*get)();
         if (!formula) {
             check(report.getFieldManager()->createFormulaField({}, formula, kind));
@@ -69,7 +70,7 @@ struct AlertFormula {
         // A text that doesn't compile stays; the run that needs it says why.
         formula->compile().ignore();
         alert.computeLevel();
-        report.document()->markDataSourcesChanged();
+        markChanged(*report.document());
     }
 
     FormulaKind kind;
@@ -83,25 +84,27 @@ struct AlertMembers {
     static CString Name(RDReportAlert& alert) { return alert.alertName(); }
     static void Name(RDReportAlert& alert, TextView name) {
         RDReportDefinition& report = changeableReportOf(alert);
+        RDReportDocument& document = *report.document();
         require(!report.findAlertByName(name), refusal::invalidName);
         const CountedPtr<RDReportAlert> kept(&alert);
         AlertRenameChange change(alert, name);
         report.getFieldManager()->renameAlertInFormulas(name, alert);
         alert.setName(name);
-        report.broadcastChange(ReportChange::alertRenamed, &change);
+        announce(document, ReportChange::alertRenamed, &change);
     }
 
     static CString DefaultMessage(RDReportAlert& alert) { return alert.defaultMessage(); }
     static void DefaultMessage(RDReportAlert& alert, TextView text) {
-        changeableReportOf(alert);
+        RDReportDefinition& report = changeableReportOf(alert);
         alert.setDefaultMessage(text);
+        markChanged(*report.document());
     }
     static bool IsEnabled(RDReportAlert& alert) { return alert.isEnabled(); }
     static void IsEnabled(RDReportAlert& alert, bool enabled) {
-        const RDReportDefinition& report = changeableReportOf(alert);
+        RDReportDefinition& report = changeableReportOf(alert);
         if (alert.isEnabled() == enabled) return;
         alert.setEnabled(enabled);
-        report.document()->markDataSourcesChanged();
+        markChanged(*report.document());
     }
 
     static constexpr AlertFormula ConditionFormula{

@@ -69,11 +69,6 @@ bool RunningDocument::saveDocument(TextView path, DWORD flags) {
 }
 
 void RunningDocument::rebindAfterSaveAs(TextView path) {
-    for (DataDocument* document : isOwnFile(path) ? std::vector<DataDocument*>() : allDocuments()) {
-        const RDFieldDefinition* fileName =
-            document->reportDefinition()->getFieldManager()->findSpecialVarField(QVSpecialVarType::filename);
-        if (fileName && fileName->useCount() > 0) document->dataSourceManager().markFormulasDirty();
-    }
     const PathParts parts = splitPath(path);
     SetTitle(CString(parts.name) + CString(parts.extension));
     notifyChange(nullptr, static_cast<DWORD>(ReportChange::savedUnderName), nullptr);

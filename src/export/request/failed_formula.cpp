@@ -45,7 +45,7 @@ bool holdsCondition(const RDReportObject& object, const RDFormulaFieldDefinition
                                [&](const auto* options) { return holdsCondition(*options, formula); });
 }
 
-// Conditions are named after their option, so many have one name. Empty for other formulas.
+// Conditions are named after their option or not at all. Empty for other formulas.
 CString holderOfCondition(const RDReportDefinition& report, const RDFormulaFieldDefinitionBase* formula) {
     for (const RDSection* section : report.sections()) {
         if (holdsCondition(section->getOptions(), formula))
@@ -56,6 +56,10 @@ CString holderOfCondition(const RDReportDefinition& report, const RDFormulaField
             if (holdsCondition(*object, formula)) return u" of object " + object->getName();
         }
     }
+    for (const auto& alert : report.alerts()) {
+        if (alert->conditionFormula() == formula || alert->messageFormula() == formula)
+            return u" of alert " + alert->alertName();
+    }
     return {};
 }
 
@@ -64,7 +68,9 @@ CString holderOfCondition(const RDReportDefinition& report, const RDFormulaField
 CString describeFailedFormula(const CZErrorInfo& error, DataDocument& mainReport) {
     const FLFormulaErrorInfo* failure = innermostFormulaError(error);
     if (!failure) return {};
-    CString text = u"formula " + failure->formulaName();
+    // Those of alerts have no name.
+    CString text =
+        failure->formulaName() == u"@" ? CString(u"formula") : u"formula " + failure->formulaName();
     std::vector<DataDocument*> documents = mainReport.subreportDocuments();
     documents.push_back(&mainReport);
     for (const DataDocument* document : documents) {

@@ -108,7 +108,7 @@ void RDSummaryFieldDefinitionBase::collectFields(FieldCollector& collector) {
     for (RDFieldDefinition* field : usedFields()) field->collectFields(collector);
 }
 
-void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordParam) {
+void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     const RDFieldDefinition* changed = nullptr;
     for (const RDFieldDefinition* operand : {summarizedField_.get(), secondaryField_.get()}) {
         if (operand && operand == sender) changed = operand;
@@ -127,6 +127,9 @@ void RDSummaryFieldDefinitionBase::update(CZObject* sender, DWORD hint1, WordPar
         computeValueType().ignore();
         if (isOther || valueType() != oldType || valueLength() != oldLength)
             announceChange(oldType, oldLength);
+    } else if (hint1 == hint::evaluationTimeChanged) {
+        // Formulas may name a total only of what differs from record to record.
+        notifyDependants(hint1, hint2);
     }
 }
 

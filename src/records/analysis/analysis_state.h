@@ -50,6 +50,7 @@ struct SeenReport {
     CString viewTimeSelectionText;
     // The condition and the message of each enabled alert.
     std::vector<AnalysisSelectionItem> alertFormulas;
+    std::vector<CString> alertMessages;
     TextOrder textOrder;
     NullConversion nulls;
 

@@ -350,12 +350,15 @@ void takeGroupSortFields(AnalysisState& state) {
 
 bool takeAlerts(AnalysisState& state) {
     std::vector<RDFormulaFieldDefinition*> formulas;
+    std::vector<CString> messages;
     for (const auto& alert : state.report().alerts()) {
-        if (alert->isEnabled())
-            formulas.insert(formulas.end(), {alert->conditionFormula(), alert->messageFormula()});
+        if (!alert->isEnabled()) continue;
+        formulas.insert(formulas.end(), {alert->conditionFormula(), alert->messageFormula()});
+        messages.push_back(alert->defaultMessage());
     }
     std::vector<AnalysisSelectionItem>& items = state.seen.alertFormulas;
-    bool isChanged = items.size() != formulas.size();
+    bool isChanged = std::exchange(state.seen.alertMessages, messages) != messages;
+    isChanged = isChanged || items.size() != formulas.size();
     items.resize(formulas.size());
     for (std::size_t index = 0; index < items.size(); ++index) {
         if (items[index].compare(formulas[index], state.seen.textOrder.ignoresCase())) isChanged = true;

@@ -77,6 +77,8 @@ ErrorNumber DataSourceManager::compileReportFormulas(bool full) {
     if (ErrorNumber error = compileFormulasOfKind(fields, FieldKind::customFunction, full)) return error;
     if (ErrorNumber error = compileSelectionFormulas(report(), full)) return error;
     if (ErrorNumber error = compileFormulasOfKind(fields, FieldKind::formula, full)) return error;
+    // A formula that became another kind of value may have ended the code of a selection.
+    if (ErrorNumber error = compileSelectionFormulas(report(), false)) return error;
     for (const auto& alert : report().alerts()) {
         if (ErrorNumber error = compileAlertFormula(alert->conditionFormula(), alert->messageFormula(), full))
             return error;
@@ -95,6 +97,28 @@ ErrorNumber DataSourceManager::recompileForStringComparison() {
 
 // --- Ranges
 
+// Formulas keep what the special fields said when they ran.
+void DataSourceManager::followSpecialValues() {
+    std::vector<SpecialValue> values = specialValuesOf(document_);
+    if (values == specialValues_) return;
+    const std::vector<SpecialValue> former = std::exchange(specialValues_, std::move(values));
+    if (former.empty()) return;
+    const RDFieldManager& fields = *report().getFieldManager();
+    std::vector<RDFieldDefinition*> changed;
+    for (std::size_t i = 0; i < former.size(); ++i) {
+        RDFieldDefinition* const field = fields.findSpecialVarField(former[i].type);
+        if (field && former[i] != specialValues_[i]) changed.push_back(field);
+    }
+    const auto isOutdated = [&](const RDFieldDefinition* formula) {
+        return formula && formula->useCount() > 0 && formula->dependsOnAnyOf(changed);
+    };
+    const bool selectsOthers = isOutdated(report().getSpecialFormula(SpecialFormula::recordSelection));
+    if (selectsOthers || isOutdated(report().getSpecialFormula(SpecialFormula::groupSelection)) ||
+        std::ranges::any_of(fields.getFields(FieldKind::formula), isOutdated))
+        markFormulasDirty();
+    if (selectsOthers) markRecordSelectionChanged();
+}
+
 void DataSourceManager::resetDataSetStates() {
     levelRangesStale_ = rootsAreStale_ = true;
     for (const auto& dataSet : dataSets_) dataSet->markStale();
@@ -109,6 +133,7 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     // by here.
     const std::pair printMoment(root.getPrintDate(), root.getPrintTime());
     if (std::exchange(compiledForMoment_, printMoment) != printMoment) resetDataSetStates();
+    followSpecialValues();
     if (!levelRangesStale_) return errors::none;
 
     if (ErrorNumber error = compileReportFormulas(false)) return error;

@@ -14,6 +14,7 @@
 #include "model/groups/group_path.h"
 #include "records/analysis/analysis_host.h"
 #include "records/analysis/level_ranges.h"
+#include "records/source/special_values.h"
 #include "rows/values/text_order.h"
 
 namespace varnock {
@@ -212,6 +213,7 @@ private:
     DSDataSourceBase& addDataSource(std::unique_ptr<DSDataSourceBase> source, DSDataSet& dataSet);
 
     // --- data_sets.cpp
+    void followSpecialValues();
     ErrorNumber updateLevelRanges();
     void setLevelRanges(LevelRanges ranges);
     const LevelRange* findLevelRange(WORD level) const;
@@ -251,6 +253,7 @@ private:
     bool levelRangesStale_ = true;
     // The print date and time that formulas take for the present.
     std::pair<LONG, LONG> compiledForMoment_;
+    std::vector<SpecialValue> specialValues_;
     bool serverGroupingRefused_ = false;
     bool isQueryShown_ = false;
     // The database was compared with the report since the data was last discarded.

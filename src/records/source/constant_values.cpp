@@ -3,9 +3,11 @@
 #include "foundation/dates/day_numbers.h"
 #include "foundation/document/summary_info.h"
 #include "foundation/errors/error_chain.h"
+#include "model/report/report_definition.h"
 #include "records/document/data_document.h"
 #include "records/source/data_source.h"
 #include "records/source/source_errors.h"
+#include "records/source/special_values.h"
 
 namespace varnock {
 
@@ -35,33 +37,46 @@ void DSDataSource::storeSpecialValue(QVSpecialVarType type, LONG moment) {
 
 void DSDataSource::fillSpecialValues() {
     using enum QVSpecialVarType;
-    const RDReportDocument& root = document().rootReport();
-    const CZSummaryInfo* summary = root.summaryInfo();
-    const auto storeText = [this](QVSpecialVarType type, const CString& text) {
-        if (const FieldPlace* place = plan_.specialPlace(type)) constants_.storeValue(*place, text.c_str());
-    };
-    const auto textOf = [](const RDFormulaFieldDefinition* formula) {
-        return formula ? formula->text() : CString();
-    };
-
     if (dataDate_ < 0 || (!valid_.savedRecords && !hasEarlierRecords())) {
         dataDate_ = getTodayDayNumber();
         dataTime_ = getNowSeconds();
     }
     updatePrintDateTime();
-    const bool wasModified = document().modificationDay() > 0;
-    storeSpecialValue(modificationDate, wasModified ? document().modificationDay() : -1);
-    storeSpecialValue(modificationTime, wasModified ? document().modificationTime() : -1);
     storeSpecialValue(dataDate, dataDate_);
     storeSpecialValue(dataTime, dataTime_);
-    storeSpecialValue(fileCreationDate, summary ? summary->getCreateDay() : -1);
-    storeText(reportTitle,
-              document().isSubreport() || !summary ? document().reportName : summary->getTitle());
-    storeText(reportComments, summary ? summary->getComments() : CString());
-    storeText(recordSelection, textOf(context_->getRecordSelectionFormula()));
-    storeText(groupSelection, textOf(context_->getGroupSelectionFormula()));
-    storeText(filename, root.path());
-    storeText(fileAuthor, summary ? summary->getAuthor() : CString());
+    for (const SpecialValue& value : specialValuesOf(document())) {
+        if (!value.isText) {
+            storeSpecialValue(value.type, value.moment);
+        } else if (const FieldPlace* place = plan_.specialPlace(value.type)) {
+            constants_.storeValue(*place, value.text.c_str());
+        }
+    }
+}
+
+std::vector<SpecialValue> specialValuesOf(const DataDocument& document) {
+    using enum QVSpecialVarType;
+    const RDReportDocument& root = document.rootReport();
+    const CZSummaryInfo* const summary = root.summaryInfo();
+    const bool wasModified = document.modificationDay() > 0;
+    const auto moment = [](QVSpecialVarType type, LONG value) {
+        return SpecialValue{.type = type, .moment = value};
+    };
+    const auto text = [](QVSpecialVarType type, CString value) {
+        return SpecialValue{.type = type, .isText = true, .text = std::move(value)};
+    };
+    const auto textOf = [&](SpecialFormula which) {
+        const RDFormulaFieldDefinition* formula = document.reportDefinition()->getSpecialFormula(which);
+        return formula ? formula->text() : CString();
+    };
+    return {moment(modificationDate, wasModified ? document.modificationDay() : -1),
+            moment(modificationTime, wasModified ? document.modificationTime() : -1),
+            moment(fileCreationDate, summary ? summary->getCreateDay() : -1),
+            text(reportTitle, document.isSubreport() || !summary ? document.reportName : summary->getTitle()),
+            text(reportComments, summary ? summary->getComments() : CString()),
+            text(recordSelection, textOf(SpecialFormula::recordSelection)),
+            text(groupSelection, textOf(SpecialFormula::groupSelection)),
+            text(filename, root.path()),
+            text(fileAuthor, summary ? summary->getAuthor() : CString())};
 }
 
 }  // namespace varnock

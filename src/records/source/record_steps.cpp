@@ -83,7 +83,10 @@ ErrorNumber DSDataSource::evaluateAlerts(const std::vector<CountedPtr<RDReportAl
         if (RDFormulaFieldDefinition* message = alert->messageFormula();
             message && !message->text().empty()) {
             if (ErrorNumber error = message->hasCode() ? errors::none : message->compile()) return error;
-            if (ErrorNumber error = message->evaluateToString(&cursor_, {}, text)) return error;
+            const CString standard = text;
+            DataValueView fallback(ValueType::string, standard.c_str());
+            if (ErrorNumber error = message->evaluateToString(&cursor_, {.valueSource = &fallback}, text))
+                return error;
         }
         alert->setAlertMessage(text);
     }

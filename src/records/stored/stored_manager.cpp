@@ -253,6 +253,7 @@ ErrorNumber DataSourceManager::prepareLoadedSavedData() {
             if (ErrorNumber error = handle->updateParameters({})) return error;
         }
     }
+    specialValues_ = specialValuesOf(document_);
     resetDataSetStates();
     return errors::none;
 }
