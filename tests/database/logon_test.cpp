@@ -73,6 +73,9 @@ TEST_F(Logon, OutlivesACrashOfTheServer) {
             EXPECT_NE(held->database().testTableConnectivity(0, false), errors::none);
             server.start();
         }
+        // Another logon meanwhile is no reason to forget this one.
+        runSqlite(folder.path("other.db"), "CREATE TABLE IF NOT EXISTS other (n INT);");
+        EXPECT_EQ(DatabaseReport::create()->addFileTable(folder.text("other.db"), u"other"), errors::none);
         EXPECT_EQ(DatabaseReport::open(path)->rows({u"t.n"}), "7\n");
     }
     EXPECT_EQ(held->rows({u"t.n"}), "7\n");

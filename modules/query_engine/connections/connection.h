@@ -35,6 +35,9 @@ public:
     HRESULT open() override;
     void close() override { share_.reset(); }
     bool isOpen() const override { return settings().kind == DriverKind::hostRows || openLink(); }
+    bool holdsLogon() const override {
+        return isOpen() || (settings().kind == DriverKind::odbc && share_ && pool_->holdsLink(*share_));
+    }
     bool isEquivalent(const QEConnection& other, QEMatchMode mode) const override;
 
     HRESULT listTables(std::vector<QETablePtr>& tables) override;

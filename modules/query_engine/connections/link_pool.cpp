@@ -84,6 +84,11 @@ LinkPtr LinkPool::linkOf(const Share& share, const Settings& settings) const {
     return link && link->isAlive() ? link : nullptr;
 }
 
+bool LinkPool::holdsLink(const Share& share) const {
+    const std::lock_guard hold(lock_);
+    return share.link != nullptr;
+}
+
 bool LinkPool::closeMatching(const Settings& settings, QEMatchMode mode) {
     const std::lock_guard hold(lock_);
     const std::vector<SharePtr> live = liveShares();

@@ -20,6 +20,8 @@ public:
     SharePtr share(const Settings& settings, QEMatchMode mode);
     // None once the link is lost or was closed for all, and for settings other than those of the share.
     LinkPtr linkOf(const Share& share, const Settings& settings) const;
+    // Until the link is closed for all; it may be lost.
+    bool holdsLink(const Share& share) const;
     // Ends all shares of the links that match; false when there are none.
     bool closeMatching(const Settings& settings, QEMatchMode mode);
 

@@ -7,6 +7,7 @@
 #include <stop_token>
 #include <unordered_map>
 
+#include "platform/threads/forking.h"
 #include "query_engine/sql/dialect.h"
 #include "query_engine/sql/lookups.h"
 
@@ -44,8 +45,9 @@ public:
     virtual ~Link() = default;
 
     virtual std::shared_ptr<const Dialect> dialect() = 0;
-    // False once the server is lost, or the file has gone or was replaced.
-    virtual bool isAlive() const = 0;
+    // False once the server is lost, or the file has gone or was replaced; and always in a forked child,
+    // since the session is its parent's.
+    bool isAlive() const { return !process_.isInherited() && isThere(); }
 
     virtual std::vector<CatalogueEntry> listTables() = 0;
     // Procedures too. An empty schema is the one that the user works in.
@@ -55,7 +57,13 @@ public:
     virtual std::vector<QEField> describe(const Sql& statement, const QETable* known) = 0;
 
     virtual std::unique_ptr<Cursor> open(const Request& request, std::stop_token stop) = 0;
+
+private:
+    virtual bool isThere() const = 0;
+
+    const ProcessMark process_;
 };
+// Made by makeForThisProcess, so that a child sends no farewell.
 using LinkPtr = std::shared_ptr<Link>;
 
 // Prepared statements that wait for their next run: a subreport asks the same for each group.

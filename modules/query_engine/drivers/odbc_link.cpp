@@ -107,7 +107,7 @@ public:
     explicit OdbcLink(const Settings& settings);
 
     std::shared_ptr<const Dialect> dialect() override;
-    bool isAlive() const override { return connection_.session().isAlive(); }
+    bool isThere() const override { return connection_.session().isAlive(); }
     std::vector<CatalogueEntry> listTables() override { return tablesLike({}, u"%"); }
     std::optional<CatalogueEntry> findTable(TextView schema, TextView name) override;
     std::vector<QEParameter> describeParameters(const CatalogueEntry& procedure) override;
@@ -380,7 +380,7 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
 }  // namespace
 
 LinkPtr openOdbcLink(const Settings& settings) {
-    return std::make_shared<OdbcLink>(settings);
+    return makeForThisProcess<OdbcLink>(settings);
 }
 
 }  // namespace varnock::engine

@@ -93,7 +93,7 @@ public:
     explicit SqliteLink(std::string path);
 
     std::shared_ptr<const Dialect> dialect() override { return sqliteDialect(); }
-    bool isAlive() const override { return path_.empty() || fileIdentity(path_) == identity_; }
+    bool isThere() const override { return path_.empty() || fileIdentity(path_) == identity_; }
     std::vector<CatalogueEntry> listTables() override {
         return catalogue(u"name NOT LIKE 'sqlite!_%' ESCAPE '!'");
     }
@@ -385,7 +385,7 @@ LinkPtr openSqliteFile(const CString& path) {
         fail(u"No database file is named. Set the table's location to the file.", engine_result::cannotOpen);
     // SQLite takes names such as ":memory:" and "file:..." for something else.
     const std::string native = nativePath(path);
-    return std::make_shared<SqliteLink>(native.starts_with('/') ? native : "./" + native);
+    return makeForThisProcess<SqliteLink>(native.starts_with('/') ? native : "./" + native);
 }
 
 // SQLite must look for itself: closing the file any other way would end the locks that this process has on
@@ -405,7 +405,7 @@ const std::shared_ptr<const Dialect>& sqliteDialect() {
 }
 
 std::shared_ptr<TemporaryStore> createTemporaryStore() {
-    return std::make_shared<SqliteLink>(std::string());
+    return makeForThisProcess<SqliteLink>(std::string());
 }
 
 }  // namespace varnock::engine

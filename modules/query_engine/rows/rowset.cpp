@@ -21,9 +21,14 @@ public:
         }
     }
     ~Rowset() override {
-        if (!starting_.valid()) return;
-        cancel();
-        starting_.wait();
+        if (process_.isInherited()) {
+            // The statement runs in the parent's session.
+            static_cast<void>(cursor_.release());
+            if (starting_.valid()) static_cast<void>(new std::future<void>(std::move(starting_)));
+        } else if (starting_.valid()) {
+            cancel();
+            starting_.wait();
+        }
     }
 
     HRESULT waitUntilReady(std::chrono::milliseconds longest) override {
@@ -68,6 +73,7 @@ private:
         cursor_ = std::move(cursor);
     }
 
+    const ProcessMark process_;
     const QueryPlan plan_;
     const DWORD limit_;
     std::stop_source stop_;

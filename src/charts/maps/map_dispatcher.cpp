@@ -33,7 +33,7 @@ ErrorNumber DSMapJobDispatcher::initializeMapInterface() {
 }
 
 ErrorNumber DSMapJobDispatcher::run(const Job& job) {
-    return perform([&] { return job(*control_); }, true);
+    return isInherited() ? setError(errors::notSupported) : perform([&] { return job(*control_); }, true);
 }
 
 ErrorNumber DSMapJobDispatcher::perform(std::function<ErrorNumber()> work, bool servesMessages) {
@@ -90,8 +90,8 @@ std::shared_ptr<DSMapJobDispatcher> getMapJobDispatcher() {
 
     const std::lock_guard hold(shared.lock);
     std::shared_ptr<DSMapJobDispatcher> dispatcher = shared.dispatcher.lock();
-    if (dispatcher) return dispatcher;
-    dispatcher = std::make_shared<DSMapJobDispatcher>();
+    if (dispatcher && !dispatcher->isInherited()) return dispatcher;
+    dispatcher = makeForThisProcess<DSMapJobDispatcher>();
     if (dispatcher->initializeMapInterface()) return nullptr;
     shared.dispatcher = dispatcher;
     return dispatcher;

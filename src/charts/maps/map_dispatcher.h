@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "foundation/errors/error_number.h"
+#include "platform/threads/forking.h"
 #include "platform/threads/sync.h"
 
 namespace varnock {
@@ -28,6 +29,8 @@ public:
     // Jobs are done one at a time, the oldest first, so all that needs one instance in the control belongs
     // into one job. The caller's messages are served while it waits.
     ErrorNumber run(const Job& job);
+    // By a forked child, for which it can't work.
+    bool isInherited() const noexcept { return process_.isInherited(); }
 
 private:
     struct Request {
@@ -41,6 +44,7 @@ private:
     // None when the worker shall stop.
     std::shared_ptr<Request> popRequest();
 
+    const ProcessMark process_;
     std::unique_ptr<DSMapControl> control_;
     // Without a worker, it keeps the callers apart.
     CCriticalSection controlLock_;

@@ -70,6 +70,8 @@ public:
     // Gives up this connection's share of the link; open rowsets have their own.
     virtual void close() = 0;
     virtual bool isOpen() const = 0;
+    // Also while its server is lost: a later connection that matches is then opened by this one's logon.
+    virtual bool holdsLogon() const = 0;
     virtual bool isEquivalent(const QEConnection& other, QEMatchMode mode) const = 0;
 
     // Each look-up makes new tables, whose fields are known once they are checked.

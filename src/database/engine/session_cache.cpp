@@ -73,7 +73,7 @@ bool DBSessionCache::isIdle(const QEConnection& connection) const {
 void DBSessionCache::forgetClosedConnections() {
     const std::lock_guard hold(lock_);
     std::erase_if(entries_, [](const Entry& entry) {
-        return !entry.connection->isShared() && !entry.connection->isOpen();
+        return !entry.connection->isShared() && !entry.connection->holdsLogon();
     });
 }
 

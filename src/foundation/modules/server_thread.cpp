@@ -6,6 +6,7 @@
 
 #include "foundation/modules/thread_aware_module.h"
 #include "foundation/threads/thread_context.h"
+#include "platform/threads/forking.h"
 #include "platform/threads/message_queue.h"
 
 namespace varnock {
@@ -41,7 +42,7 @@ class CZDLLServerThread {
 public:
     // Throws when the thread can't be started; answers null when it can't work.
     static std::shared_ptr<CZDLLServerThread> start() {
-        auto server = std::make_shared<CZDLLServerThread>();
+        auto server = makeForThisProcess<CZDLLServerThread>();
         std::promise<bool> ready;
         std::future<bool> answer = ready.get_future();
         server->thread_ = std::thread([server, ready = std::move(ready)]() mutable { server->run(ready); });
@@ -70,6 +71,8 @@ public:
         }
     }
 
+    bool isInherited() const noexcept { return process_.isInherited(); }
+
 private:
     void run(std::promise<bool>& ready) {
         isServerThread = true;
@@ -88,6 +91,7 @@ private:
     std::mutex lock_;
     RequestReceiver* receiver_ = nullptr;
     std::thread thread_;
+    ProcessMark process_;
 };
 
 struct Server {
@@ -95,9 +99,21 @@ struct Server {
     std::shared_ptr<CZDLLServerThread> thread;
     std::atomic<bool> isInMode{false};
 
+    // A forked child has the modules, and gets a thread of its own for them.
     std::shared_ptr<CZDLLServerThread> current() {
         const std::lock_guard hold(lock);
+        if (thread && thread->isInherited()) start();
         return thread;
+    }
+    // With the lock held.
+    void start() {
+        try {
+            thread = CZDLLServerThread::start();
+        } catch (const std::system_error&) {
+            thread = nullptr;
+        } catch (const std::bad_alloc&) {
+            thread = nullptr;
+        }
     }
 };
 
@@ -115,15 +131,7 @@ void DllRequest::perform() {
 
 bool enableDllServerMode() {
     const std::lock_guard hold(server().lock);
-    if (!server().thread) {
-        try {
-            server().thread = CZDLLServerThread::start();
-        } catch (const std::system_error&) {
-            return false;
-        } catch (const std::bad_alloc&) {
-            return false;
-        }
-    }
+    if (!server().thread) server().start();
     server().isInMode = server().thread != nullptr;
     return server().isInMode;
 }
@@ -135,7 +143,7 @@ void disableDllServerMode() {
         thread.swap(server().thread);
     }
     if (!thread) return;
-    thread->stop();
+    if (!thread->isInherited()) thread->stop();
     // Not before: a module that is still busy there must not be called from here.
     server().isInMode = false;
 }

@@ -55,10 +55,11 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
 
 void DiskTarget::close() noexcept {
     if (!held_) return;
-    // Streams that were not released may keep the descriptor open.
-    dropShareMode(held_->descriptor());
+    // Streams that were not released may keep the descriptor open. A forked child shares the locks, too.
+    const bool isOwn = !process_.isInherited();
+    if (isOwn) dropShareMode(held_->descriptor());
     held_.reset();
-    if (deleteOnRelease_) ::unlink(path_.c_str());
+    if (isOwn && deleteOnRelease_) ::unlink(path_.c_str());
 }
 
 HRESULT BytesTarget::makeFile(ReplacementFile& file) {

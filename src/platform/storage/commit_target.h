@@ -7,6 +7,7 @@
 #include "platform/files/share_locks.h"
 #include "platform/storage/disk_bytes.h"
 #include "platform/storage/workspace.h"
+#include "platform/threads/forking.h"
 
 struct stat;
 
@@ -53,6 +54,7 @@ private:
     Version version_;
     ShareMode share_;
     bool deleteOnRelease_;
+    const ProcessMark process_;
 };
 
 // Bytes of a caller.

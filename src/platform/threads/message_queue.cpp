@@ -2,6 +2,8 @@
 
 #include <poll.h>
 
+#include "platform/threads/forking.h"
+
 namespace varnock {
 
 namespace {
@@ -24,7 +26,17 @@ struct Handling {
 struct MessageQueue::OfThread {
     std::shared_ptr<MessageQueue> queue = std::make_shared<MessageQueue>();
 
+    OfThread() {
+        static std::once_flag isWatching;
+        std::call_once(isWatching, [] {
+            inForkedChild([] {
+                if (forking) forking->arrived_.renew(!forking->waiting_.empty());
+            });
+        });
+        forking = queue.get();
+    }
     ~OfThread() {
+        forking = nullptr;
         const std::lock_guard hold(queue->lock_);
         queue->ended_ = true;
         queue->waiting_.clear();
@@ -33,7 +45,13 @@ struct MessageQueue::OfThread {
         thread_local const OfThread ofThread;
         return ofThread.queue;
     }
+
+private:
+    // The calling thread's queue, once it has one.
+    static thread_local MessageQueue* forking;
 };
+
+thread_local MessageQueue* MessageQueue::OfThread::forking = nullptr;
 
 MessageReceiver::MessageReceiver() : queue_(MessageQueue::OfThread::get()) {
     const std::lock_guard hold(queue_->lock_);

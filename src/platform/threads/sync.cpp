@@ -1,5 +1,6 @@
 #include "platform/threads/sync.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
@@ -48,6 +49,13 @@ bool CEvent::wait(TimeLimit limit) noexcept {
         ::poll(&ready, 1, deadline.remaining());
     }
     return true;
+}
+
+void CEvent::renew(bool signalled) noexcept {
+    const int own = ::eventfd(signalled ? 1 : 0, EFD_NONBLOCK | EFD_CLOEXEC);
+    if (own < 0) return;
+    ::dup3(own, descriptor_, O_CLOEXEC);
+    ::close(own);
 }
 
 Deadline::Deadline(TimeLimit limit) noexcept {

@@ -55,6 +55,8 @@ public:
     bool wait(TimeLimit limit = {}) noexcept;
     // As `wait` without waiting.
     bool take() noexcept;
+    // In a forked child, which shares the descriptor with its parent until then.
+    void renew(bool signalled) noexcept;
     int descriptor() const noexcept { return descriptor_; }
 
 private:

@@ -2,6 +2,8 @@
 
 #include <condition_variable>
 
+#include "platform/threads/forking.h"
+
 namespace varnock {
 
 namespace {
@@ -19,10 +21,7 @@ struct Threads {
     std::vector<EndOfThread*> ends;
 };
 
-Threads& allThreads() {
-    static auto* one = new Threads;
-    return *one;
-}
+Threads& allThreads();
 
 class EndOfThread {
 public:
@@ -63,6 +62,18 @@ private:
     std::vector<Call> calls_;
     void* running_ = nullptr;
 };
+
+Threads& allThreads() {
+    static auto* const one = [] {
+        // The other threads have gone, and took their objects along.
+        inForkedChild([] {
+            const EndOfThread* const own = &EndOfThread::current();
+            std::erase_if(allThreads().ends, [own](const EndOfThread* thread) { return thread != own; });
+        });
+        return new Threads;
+    }();
+    return *one;
+}
 
 }  // namespace
 

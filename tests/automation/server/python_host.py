@@ -1,9 +1,28 @@
 """What Python's hosts rely on: values, objects and mistakes. The argument is a database like that of the demo."""
 import datetime
+import multiprocessing
+import os
 import sys
+import tempfile
 import unittest
 
 import varnock
+
+
+def export_text(condition):
+    report = varnock.Application().NewReport()
+    report.DisplayProgressDialog = False
+    report.Database.Tables.Add(database, 'Orders')
+    report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
+    report.RecordSelectionFormula = condition
+    with tempfile.TemporaryDirectory() as folder:
+        options = report.ExportOptions
+        options.FormatType = varnock.qvEFTText
+        options.DestinationType = varnock.qvEDTDiskFile
+        options.DiskFileName = os.path.join(folder, 'orders.txt')
+        report.Export(False)
+        with open(options.DiskFileName, encoding='utf-8') as file:
+            return file.read().split()
 
 
 class PythonHost(unittest.TestCase):
@@ -75,6 +94,12 @@ class PythonHost(unittest.TestCase):
         value.StartValue = 'West'
         values.Add(value)
         self.assertEqual([each.StartValue for each in values], ['West'])
+
+    def test_forked_processes_report_at_once(self):
+        conditions = [f'{{Orders.Id}} = {number}' for number in range(10001, 10009)]
+        expected = [export_text(condition) for condition in conditions]
+        with multiprocessing.get_context('fork').Pool(4) as pool:
+            self.assertEqual(pool.map_async(export_text, conditions, 1).get(60), expected)
 
     def test_mistakes_are_explained(self):
         report = self.report

@@ -1,0 +1,89 @@
+// Processes that load the library, log on and fork then, as many servers do.
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <ctime>
+
+#include "support/host_report.h"
+#include "support/sql_databases.h"
+
+namespace varnock {
+namespace {
+
+using host::omitted;
+
+class Forking : public HostTest {
+protected:
+    using Server = PostgresCluster;
+
+    // A report over `days`, made by the first process; its logon is the application's.
+    void SetUp() override {
+        server.run("DROP TABLE IF EXISTS days; CREATE TABLE days AS SELECT generate_series(1, 5000) AS day;");
+        const auto made = newReport({});
+        tablesOf(made).Add("days", omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource, omitted,
+                           Server::database, Server::user, Server::password);
+        show(made, "D", {"{days.day}"});
+        made.Save(folder.path("days.rpt"));
+        application.LogOnServer("qvdb_odbc.dll", Server::dataSource, Server::database, Server::user,
+                                Server::password);
+    }
+    host::Report opened() const {
+        return application.OpenReport(folder.path("days.rpt")).DisplayProgressDialog(false);
+    }
+    std::string sessions() const {
+        return server.run(
+            "SELECT pid FROM pg_stat_activity WHERE usename = current_user AND pid <> "
+            "pg_backend_pid() ORDER BY pid");
+    }
+
+    template <class Work>
+    static pid_t startChild(Work&& work) {
+        const pid_t child = ::fork();
+        if (child != 0) return child;
+        ::alarm(60);
+        const HostFailure failure = failureOf(work);
+        std::fprintf(stderr, "%s", failure.text.c_str());
+        ::_exit(failed(failure.result));
+    }
+    static bool hasSucceeded(pid_t child) {
+        int status = -1;
+        return ::waitpid(child, &status, 0) == child && status == 0;
+    }
+
+    const Server& server = sharedPostgresCluster();
+};
+
+TEST_F(Forking, ParentAndChildrenReportAtOnce) {
+    host::Report report = opened();
+    exportTo(report, pdf);
+    const std::string expected = textOfPdf(pdf);
+    const std::string before = sessions();
+    ASSERT_NE(before, "");
+
+    std::vector<pid_t> children;
+    for (const std::string name : {"a", "b", "c"}) {
+        children.push_back(startChild([&] {
+            report = nullptr;
+            exportTo(ordersByProduct(), folder.path(name + "_orders.pdf"));
+            for (int time = 0; time < 3; ++time) exportTo(opened(), folder.path(name + ".pdf"));
+            application = nullptr;
+        }));
+    }
+    for (int time = 0; time < 5; ++time) exportTo(opened(), pdf);
+    for (const pid_t child : children) EXPECT_TRUE(hasSucceeded(child));
+    EXPECT_TRUE(textOfPdf(pdf) == expected);
+    const std::vector<std::string> ownOrders = printedRows(ordersByProduct());
+    for (const std::string name : {"a", "b", "c"}) {
+        EXPECT_TRUE(textOfPdf(folder.path(name + ".pdf")) == expected) << name;
+        EXPECT_EQ(rowsOfText(textOfPdf(folder.path(name + "_orders.pdf"))), ownOrders);
+    }
+
+    // The children have left the parent its session, and its threads asleep.
+    EXPECT_EQ(sessions(), before);
+    const std::clock_t start = std::clock();
+    ::usleep(300'000);
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 10);
+}
+
+}  // namespace
+}  // namespace varnock
