@@ -352,6 +352,20 @@ TEST_F(PostgresTest, FunctionsAreStoredProcedures) {
               "2023-03-16|it's|2.5\n2023-03-17|it's|2.5\n");
 }
 
+TEST_F(PostgresTest, AskingWhetherTheServerIsThereLeavesOpenRowsAlone) {
+    run("CREATE TABLE t AS SELECT generate_series(1, 50000) AS n;");
+    add(u"t");
+    QEFieldReader reader(database(), false);
+    ASSERT_FALSE(reader.addField(document->field(u"t.n")) || reader.prepare());
+    int count = 0;
+    for (bool gotRow = true; !reader.fetchNext(gotRow) && gotRow;) {
+        if (++count % 12'500 != 0) continue;
+        std::this_thread::sleep_for(std::chrono::milliseconds(60));
+        EXPECT_TRUE(database().getTable(0)->getConnection().isOpen());
+    }
+    EXPECT_EQ(count, 50'000);
+}
+
 TEST_F(PostgresTest, AServerThatIsLostIsAnErrorNotAShortReport) {
     run("CREATE TABLE t AS SELECT generate_series(1, 50000) AS n;");
     add(u"t");

@@ -36,7 +36,7 @@ public:
     void close() override { share_.reset(); }
     bool isOpen() const override { return settings().kind == DriverKind::hostRows || openLink(); }
     bool holdsLogon() const override {
-        return isOpen() || (settings().kind == DriverKind::odbc && share_ && pool_->holdsLink(*share_));
+        return settings().kind == DriverKind::odbc ? share_ && pool_->holdsLink(*share_) : isOpen();
     }
     bool isEquivalent(const QEConnection& other, QEMatchMode mode) const override;
 

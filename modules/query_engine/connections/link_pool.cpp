@@ -52,11 +52,14 @@ LinkPool::SharePtr LinkPool::share(const Settings& settings, QEMatchMode mode) {
     std::ranges::stable_sort(candidates, std::greater(), [&](const Candidate& one) {
         return std::pair(one.isAlive, one.settings.user == settings.user);
     });
+    LinkPtr tried;
     for (const Candidate& one : candidates) {
-        const LinkPtr link = one.isAlive ? one.link : replaceLost(one.settings, one.link);
+        const bool hasSameLogon = settings.hasSameLogon(one.settings);
+        if (!one.isAlive && (hasSameLogon || one.link == tried)) continue;
+        const LinkPtr link = one.isAlive ? one.link : replaceLost(one.settings, tried = one.link);
         if (!link) continue;
         const std::lock_guard hold(lock_);
-        return enter(settings, link, settings.hasSameLogon(one.settings));
+        return enter(settings, link, hasSameLogon);
     }
     return nullptr;
 }

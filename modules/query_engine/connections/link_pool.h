@@ -16,7 +16,7 @@ public:
     explicit LinkPool(Connect connect) : connect_(connect) {}
 
     SharePtr add(const Settings& settings, LinkPtr link);
-    // None when no open link matches. One that is lost is made anew, with the logon that it had.
+    // None when no open link matches. One that is lost is made anew, where only it has the logon.
     SharePtr share(const Settings& settings, QEMatchMode mode);
     // None once the link is lost or was closed for all, and for settings other than those of the share.
     LinkPtr linkOf(const Share& share, const Settings& settings) const;

@@ -18,6 +18,9 @@ protected:
 
     // A report over `days`, made by the first process; its logon is the application's.
     void SetUp() override {
+#ifdef __SANITIZE_THREAD__
+        GTEST_SKIP() << "The thread sanitizer lets no child have threads.";
+#endif
         server.run("DROP TABLE IF EXISTS days; CREATE TABLE days AS SELECT generate_series(1, 5000) AS day;");
         const auto made = newReport({});
         tablesOf(made).Add("days", omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource, omitted,

@@ -95,6 +95,7 @@ class PythonHost(unittest.TestCase):
         values.Add(value)
         self.assertEqual([each.StartValue for each in values], ['West'])
 
+    @unittest.skipIf('tsan' in os.environ.get('LD_PRELOAD', ''), 'the thread sanitizer lets no child have threads')
     def test_forked_processes_report_at_once(self):
         conditions = [f'{{Orders.Id}} = {number}' for number in range(10001, 10009)]
         expected = [export_text(condition) for condition in conditions]
