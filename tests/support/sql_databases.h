@@ -78,13 +78,19 @@ public:
     }
     // Without a word to its clients.
     void stop() const { tool("pg_ctl -w -D data -m immediate stop"); }
+    // The processes that serve others than `run`, each on a line.
+    std::string sessions() const {
+        return run(
+            "SELECT pid FROM pg_stat_activity WHERE backend_type = 'client backend' AND pid <> "
+            "pg_backend_pid() ORDER BY pid");
+    }
     // One session ends by a fault; the server then ends all others, and is back when this returns.
     void crashSession() const {
         const std::string writer =
             "SELECT pid FROM pg_stat_activity WHERE backend_type = 'background writer'";
         const std::string before = run(writer);
-        runShell("kill -9 " + run("SELECT pid FROM pg_stat_activity WHERE usename = current_user AND pid <> "
-                                  "pg_backend_pid() LIMIT 1"));
+        const std::string all = sessions();
+        runShell("kill -9 " + all.substr(0, all.find('\n')));
         for (int attempt = 0; attempt < 300; ++attempt) {
             usleep(100'000);
             try {

@@ -33,11 +33,6 @@ protected:
     host::Report opened() const {
         return application.OpenReport(folder.path("days.rpt")).DisplayProgressDialog(false);
     }
-    std::string sessions() const {
-        return server.run(
-            "SELECT pid FROM pg_stat_activity WHERE usename = current_user AND pid <> "
-            "pg_backend_pid() ORDER BY pid");
-    }
 
     template <class Work>
     static pid_t startChild(Work&& work) {
@@ -60,7 +55,7 @@ TEST_F(Forking, ParentAndChildrenReportAtOnce) {
     host::Report report = opened();
     exportTo(report, pdf);
     const std::string expected = textOfPdf(pdf);
-    const std::string before = sessions();
+    const std::string before = server.sessions();
     ASSERT_NE(before, "");
 
     std::vector<pid_t> children;
@@ -82,7 +77,7 @@ TEST_F(Forking, ParentAndChildrenReportAtOnce) {
     }
 
     // The children have left the parent its session, and its threads asleep.
-    EXPECT_EQ(sessions(), before);
+    EXPECT_EQ(server.sessions(), before);
     const std::clock_t start = std::clock();
     ::usleep(300'000);
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 10);
