@@ -105,6 +105,41 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
     }
 }
 
+// A form in one section, whose lines may overlap a little.
+TEST(Pages, DivideATallSectionBetweenItsLines) {
+    constexpr LONG lineHeight = 223, count = 75;
+    for (const LONG step : {lineHeight, lineHeight - 1, LONG{100}}) {
+        SCOPED_TRACE(step);
+        designs::Sales sales(1);
+        RDSection& form = sales.header(0);
+        std::vector<std::string> written, shown;
+        for (LONG line = 0; line < count; ++line) {
+            written.push_back("Line " + std::to_string(line));
+            const LONG top = line * step, column = line % 2 * 3000;
+            sales.addText(fromUtf8(written.back()), form, {column, top, column + 2900, top + lineHeight});
+            const DrawingShape rule{.start = {0, top}, .endSection = &form, .end = {5900, top}};
+            form.addObject(std::make_unique<RDLineObject>(&form, rule));
+        }
+        sales.setContentSize({6000, 6000});
+        std::size_t rules = 0;
+        LONG pages = 0;
+        sales.forEachPage([&](const PFFormattedPage& page) {
+            ++pages;
+            rules += page.lines().size();
+            for (const auto& section : page.sections()) {
+                for (const auto& object : section->objects()) {
+                    shown.push_back(textOfObject(*object));
+                    EXPECT_EQ(object->getBounds().height(), lineHeight);
+                    EXPECT_LE(object->getBounds().bottom, 6000);
+                }
+            }
+        });
+        EXPECT_EQ(shown, written);
+        EXPECT_EQ(rules, std::size_t{count});
+        EXPECT_EQ(pages, (count * step + 5999) / 6000);
+    }
+}
+
 TEST(Pages, HaveTheirDetailsInColumnsOrOnLabels) {
     const struct {
         ReportKind kind;

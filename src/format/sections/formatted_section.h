@@ -85,6 +85,8 @@ private:
     std::vector<PFPageDrawingObject> drawings_;
     POINT position_;
     SIZE size_;
+    // How far down its objects may be seen: some begin above the end of the slice and end below it.
+    LONG reach_ = 0;
     LONG sliceOffset_ = 0;
     // Where its column begins; the section itself may be indented.
     LONG columnLeft_ = 0;

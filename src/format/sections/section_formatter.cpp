@@ -109,11 +109,10 @@ FormatArguments PFSectionFormatter::argumentsFor(const PFFormattedReportObjectSt
     return {.cursor = cursor_,
             .environment = environment_,
             .rightLimit = request_.room.cx,
-            .bottomLimit = limit_,
+            .bottomLimit = request_.room.cy,
             .sliceOffset = carried_,
             .state = state,
-            .atColumnTop =
-                !request_.mayContinue || (request_.atColumnTop && (splitsAll_ || limit_ == request_.room.cy)),
+            .atColumnTop = !request_.mayContinue || request_.atColumnTop,
             .allowsPlaceholder = request_.allowsPlaceholders && !request_.options->suppressIfBlank,
             .mayChangeVariables = request_.entry.usesVariables};
 }
@@ -167,13 +166,16 @@ ErrorNumber PFSectionFormatter::formatAndAdd(RDReportObject& object, const Forma
     return errors::none;
 }
 
-bool PFSectionFormatter::passesLimit(const PFFormattedReportObject& object) const {
-    return object.isSplitAtBottom() || object.getBorderRect().bottom > limit_ || object.needsNewPage();
+// What begins above the limit and ends on this page stays whole: if it moved on for reaching over the limit, the
+// one above that reaches over its top would follow, and so on up to the top of the page.
+bool PFSectionFormatter::passesPage(const PFFormattedReportObject& object) const {
+    return object.isSplitAtBottom() || object.getBorderRect().bottom > request_.room.cy ||
+           object.needsNewPage();
 }
 
 LONG PFSectionFormatter::cutAtSliceBottom() {
     const auto& objects = section_->objects_;
-    if (std::ranges::none_of(objects, [&](const auto& object) { return passesLimit(*object); }))
+    if (std::ranges::none_of(objects, [&](const auto& object) { return passesPage(*object); }))
         return limit_;
 
     const auto topOf = [&](const PFFormattedReportObject& object) {
@@ -181,13 +183,13 @@ LONG PFSectionFormatter::cutAtSliceBottom() {
     };
     // When an object at the top must be split anyway, those beside it needn't wait for the next page.
     const bool isSplitAnyway = std::ranges::any_of(objects, [&](const auto& object) {
-        return !object->canSplit() && topOf(*object) <= splitAllowance && passesLimit(*object);
+        return !object->canSplit() && topOf(*object) <= splitAllowance && passesPage(*object);
     });
-    const LONG allowance = isSplitAnyway ? std::max(splitAllowance, limit_ / 2) : splitAllowance;
+    const LONG allowance = isSplitAnyway ? std::max(splitAllowance, request_.room.cy / 2) : splitAllowance;
 
     LONG lower = limit_;
     for (const auto& object : objects) {
-        if (!passesLimit(*object)) continue;
+        if (!passesPage(*object)) continue;
         const LONG top = topOf(*object);
         const bool mayBeSplit = object->canSplit() || object->isSplitAtTop() || splitsAll_ ||
                                 !request_.mayContinue || (request_.atColumnTop && top <= allowance);
@@ -237,6 +239,7 @@ void PFSectionFormatter::computeSize(bool isCut) {
     }
     size.cy = isCut ? limit_ : std::min(std::max(size.cy, covered.bottom), limit_);
     section_->size_ = size;
+    section_->reach_ = isCut ? std::clamp(covered.bottom, size.cy, request_.room.cy) : size.cy;
     section_->needsClip_ = isCut || carried_ > 0 || covered.left < 0 || covered.top < 0 ||
                            covered.right > size.cx || covered.bottom > size.cy;
 }

@@ -50,9 +50,9 @@ private:
     ErrorNumber fillSlice();
     ErrorNumber formatObjects();
     ErrorNumber formatAndAdd(RDReportObject& object, const FormatArguments& arguments);
-    // Splits what reaches beyond the limit, and answers the limit at which the rest would not have to be.
+    // Splits what reaches beyond the page, and answers the limit above which nothing else does.
     LONG cutAtSliceBottom();
-    bool passesLimit(const PFFormattedReportObject& object) const;
+    bool passesPage(const PFFormattedReportObject& object) const;
     ErrorNumber finish(SectionResult& result);
     void computeSize(bool isCut);
 
