@@ -172,6 +172,43 @@ TEST(Pages, HaveTheirDetailsInColumnsOrOnLabels) {
     }
 }
 
+TEST(Pages, HaveFramesAroundTheirColumnsAndLabels) {
+    for (const ReportKind kind : {ReportKind::columnar, ReportKind::multiColumn, ReportKind::label}) {
+        for (const auto direction : {ColumnDirection::acrossThenDown, ColumnDirection::downThenAcross}) {
+            ShortPages report;
+            report.clear(report.header(1));
+            report.setContentSize({6000, 8 * rowHeight});
+            report.report().reportKind = kind;
+            DetailColumnLayout& layout = report.report().detailColumnLayout;
+            layout.detailWidth = 2800;
+            layout.detailHeight = 500;
+            layout.horizontalGap = 200;
+            layout.direction = direction;
+            for (RDSection* section :
+                 {&report.pageHeader(), &report.pageFooter(), &report.header(0), &report.footer(0)})
+                section->setHeight(rowHeight);
+            const auto addBox = [](RDSection& from, RDSection& to) {
+                const DrawingShape box{.start = {0, 40}, .endSection = &to, .end = {5900, 200}};
+                from.addObject(std::make_unique<RDBoxObject>(&from, box));
+            };
+            addBox(report.pageHeader(), report.pageFooter());
+            addBox(report.header(0), report.footer(0));
+            report.forEachPage([&](const PFFormattedPage& page) {
+                ASSERT_EQ(page.boxes().size(), 2u);
+                const PFPageDrawingObject &ofReport = page.boxes()[0], &ofPage = page.boxes()[1];
+                // On the first page the report's header stands above that of the page.
+                EXPECT_EQ(ofPage.start.y, 40 + (page.pageNumber() == 1 ? rowHeight : 0));
+                EXPECT_EQ(ofPage.end.y, 7 * rowHeight + 200);
+                LONG lowest = 0;
+                for (const auto& section : page.sections())
+                    if (!section->isPageArea()) lowest = std::max(lowest, section->bottom());
+                EXPECT_EQ(ofReport.end.y, page.isLastPage() ? lowest - 40 : lowest);
+                EXPECT_EQ(ofReport.isTopClosed, page.pageNumber() == 1);
+            });
+        }
+    }
+}
+
 TEST(Pages, IndentGroupsWithinGroups) {
     designs::Sales sales(5);
     sales.query("UPDATE Orders SET Amount = nullif(Id / 2, 0)");

@@ -65,13 +65,13 @@ ErrorNumber LinesAndBoxesWalker::walkSection(std::size_t index) {
     const PFFormattedPageContent& section = *sections_[index];
     if (!spanning_.empty()) {
         const bool isNewColumn = index > 0 && sections_[index - 1]->columnLeft_ != section.columnLeft_;
-        if (isNewColumn) closeAll(sections_[index - 1]->bottom());
+        if (isNewColumn) closeColumn(index);
         // What an inner group began goes on below the repeated headers of the outer ones.
         const bool opensBody = !headsPage(section.section()) && !hasMetBody_;
         hasMetBody_ |= opensBody && !section.isRepeated();
         const LONG order = page_.report().findSection(section.section());
         closeThoseLeft(index, order);
-        if (ErrorNumber error = takeInContinuing(index, order, index == 0 || isNewColumn || opensBody))
+        if (ErrorNumber error = takeInContinuing(index, order, index == 0 || opensBody, isNewColumn))
             return error;
     }
     startInSection(index);
@@ -88,13 +88,31 @@ void LinesAndBoxesWalker::closeAll(LONG y) {
     open_.clear();
 }
 
+void LinesAndBoxesWalker::closeColumn(std::size_t nextIndex) {
+    std::vector<Open> ofPage;
+    std::erase_if(open_, [&](Open& open) {
+        if (!open.isInColumn) ofPage.push_back(std::move(open));
+        return !open.isInColumn;
+    });
+    closeAll(sections_[nextIndex - 1]->bottom());
+    open_ = std::move(ofPage);
+}
+
+// The last column is seldom the longest one.
+LONG LinesAndBoxesWalker::bottomBefore(std::size_t index, const Open& open) const {
+    LONG bottom = sections_[index - 1]->bottom();
+    for (std::size_t at = index; !open.isInColumn && at-- > 0 && sections_[at]->isInColumns_;)
+        bottom = std::max(bottom, sections_[at]->bottom());
+    return bottom;
+}
+
 // Their end section was hidden, or comes on a later page.
 void LinesAndBoxesWalker::closeThoseLeft(std::size_t index, LONG order) {
     std::erase_if(open_, [&](Open& open) {
         if (index <= open.firstEndIndex || (order > open.span->startOrder && order <= open.span->endOrder)) {
             return false;
         }
-        open.drawing.end.y = std::max(sections_[index - 1]->bottom(), open.drawing.start.y);
+        open.drawing.end.y = std::max(bottomBefore(index, open), open.drawing.start.y);
         open.drawing.isBottomClosed = !sections_[index]->isPageArea() || page_.isLastPage();
         placed_.push_back(open.drawing);
         return true;
@@ -102,12 +120,14 @@ void LinesAndBoxesWalker::closeThoseLeft(std::size_t index, LONG order) {
 }
 
 // Those that began on an earlier page, in an earlier column or in a section that was hidden.
-ErrorNumber LinesAndBoxesWalker::takeInContinuing(std::size_t index, LONG order, bool opensColumn) {
+ErrorNumber LinesAndBoxesWalker::takeInContinuing(std::size_t index, LONG order, bool opensPage,
+                                                  bool opensColumn) {
     const PFFormattedPageContent& section = *sections_[index];
     for (const PFSpanningDrawing& span : spanning_) {
         const bool beganHidden =
             (section.hiddenLevels_ & PFFormattedPage::levelBit(span.startFlowLevel)) != 0;
-        const bool beganEarlier = opensColumn && span.startFlowLevel != 0;
+        const bool mayGoOn = opensPage || (opensColumn && span.object->getSection()->isInColumnLayout());
+        const bool beganEarlier = mayGoOn && span.startFlowLevel != 0;
         if (order <= span.startOrder || order > span.endOrder || !(beganHidden || beganEarlier) ||
             isOpen(*span.object)) {
             continue;
@@ -158,13 +178,16 @@ void LinesAndBoxesWalker::open(PFPageDrawingObject drawing, const PFSpanningDraw
     std::size_t firstEndIndex = index;
     if (headsPage(*span.object->getSection())) {
         for (std::size_t later = index; later < sections_.size(); ++later) {
-            if (sections_[later]->columnLeft_ != sections_[index]->columnLeft_) break;
-            if (&sections_[later]->section() == span.object->endSection()) firstEndIndex = later;
+            // In columns, the end is that of the first one.
+            const bool isPassed = sections_[later]->isInColumns_ &&
+                                  sections_[later]->columnLeft_ != sections_[index]->columnLeft_;
+            if (!isPassed && &sections_[later]->section() == span.object->endSection()) firstEndIndex = later;
         }
     }
     const LONG endY = drawing.end.y;
     moveToSection(drawing, *sections_[index], y);
-    open_.push_back({std::move(drawing), &span, endY, firstEndIndex});
+    open_.push_back(
+        {std::move(drawing), &span, endY, firstEndIndex, span.object->getSection()->isInColumnLayout()});
 }
 
 void LinesAndBoxesWalker::endInSection(std::size_t index) {

@@ -22,12 +22,16 @@ private:
         LONG endY;
         // One that begins in a page area or the report header goes on to the last place where it could end.
         std::size_t firstEndIndex;
+        // It began in a column and ends there. All others run past the columns.
+        bool isInColumn;
     };
 
     ErrorNumber walkSection(std::size_t index);
     void closeAll(LONG y);
+    void closeColumn(std::size_t nextIndex);
     void closeThoseLeft(std::size_t index, LONG order);
-    ErrorNumber takeInContinuing(std::size_t index, LONG order, bool opensColumn);
+    LONG bottomBefore(std::size_t index, const Open& open) const;
+    ErrorNumber takeInContinuing(std::size_t index, LONG order, bool opensPage, bool opensColumn);
     void startInSection(std::size_t index);
     void open(PFPageDrawingObject drawing, const PFSpanningDrawing& span, std::size_t index, LONG y);
     void endInSection(std::size_t index);

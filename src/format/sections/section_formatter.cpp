@@ -166,8 +166,8 @@ ErrorNumber PFSectionFormatter::formatAndAdd(RDReportObject& object, const Forma
     return errors::none;
 }
 
-// What begins above the limit and ends on this page stays whole: if it moved on for reaching over the limit, the
-// one above that reaches over its top would follow, and so on up to the top of the page.
+// What begins above the limit and ends on this page stays whole: if it moved on for reaching over the limit,
+// the one above that reaches over its top would follow, and so on up to the top of the page.
 bool PFSectionFormatter::passesPage(const PFFormattedReportObject& object) const {
     return object.isSplitAtBottom() || object.getBorderRect().bottom > request_.room.cy ||
            object.needsNewPage();
@@ -175,8 +175,7 @@ bool PFSectionFormatter::passesPage(const PFFormattedReportObject& object) const
 
 LONG PFSectionFormatter::cutAtSliceBottom() {
     const auto& objects = section_->objects_;
-    if (std::ranges::none_of(objects, [&](const auto& object) { return passesPage(*object); }))
-        return limit_;
+    if (std::ranges::none_of(objects, [&](const auto& object) { return passesPage(*object); })) return limit_;
 
     const auto topOf = [&](const PFFormattedReportObject& object) {
         return object.isSplitAtTop() ? 0 : designedTop(object.reportObject());
