@@ -13,8 +13,8 @@ namespace {
 class TextLines : public PlacedObjects {
 protected:
     CountedPtr<const ScriptTextLayout> layOut(TextView characters, LONG width,
-                                              const ParagraphFormat& format = {}) {
-        const TextStyle style{font()};
+                                              const ParagraphFormat& format = {}, LONG spacing = 0) {
+        const TextStyle style{.font = font(), .characterSpacing = spacing};
         StyledText text;
         text.beginParagraph(format, style);
         text.append(characters, style);
@@ -67,6 +67,15 @@ TEST_F(TextLines, KeepEveryCharacterAndStayInsideAnyBox) {
             }
             EXPECT_EQ(toUtf8(joined), toUtf8(designs::mixedScripts)) << width;
         }
+    }
+}
+
+// As the boxes of a printed form do.
+TEST_F(TextLines, GiveSpacedLettersEqualCells) {
+    for (const LONG spacing : {200, 201, 203, 337}) {
+        const auto layout = layOut(CString(60, u'i'), 60 * spacing + 10, {}, spacing);
+        ASSERT_EQ(layout->lines().size(), 1u);
+        EXPECT_NEAR(layout->lines()[0].width, 60 * spacing, 3);
     }
 }
 

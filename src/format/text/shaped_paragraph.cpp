@@ -32,12 +32,16 @@ bool isPlainParagraph(const StyledParagraph& paragraph, CZDrawContext& context) 
     return true;
 }
 
-// Every cluster stands in the middle of a cell of that width.
-void spaceClusters(GlyphRun& run, LONG cell) {
+// Every cluster stands in the middle of a cell of that width. The ends of the cells are rounded, and not
+// their widths: these would drift away from the boxes that a form has printed for the letters.
+void spaceClusters(GlyphRun& run, LONG spacing, const TwipsMapping& mapping) {
+    constexpr LONG mostCellsInARow = 1 << 10;
+    LONG cells = 0;
     for (auto first = run.glyphs.begin(); first != run.glyphs.end();) {
         const auto end = std::find_if(first, run.glyphs.end(),
                                       [&](const PlacedGlyph& glyph) { return glyph.unit != first->unit; });
-        LONG spare = cell;
+        cells = cells % mostCellsInARow + 1;
+        LONG spare = mapping.scaleToDeviceX(cells * spacing) - mapping.scaleToDeviceX((cells - 1) * spacing);
         for (auto glyph = first; glyph != end; ++glyph) spare -= glyph->advance;
         for (auto glyph = first; glyph != end; ++glyph) glyph->dx += spare / 2;
         (end - 1)->advance += spare;
@@ -76,10 +80,8 @@ bool ShapedParagraph::cutIntoItems(const StyledParagraph& paragraph, std::span<c
                 glyphs = shapeText(*font, text,
                                    {static_cast<LONG>(start), static_cast<LONG>(end - start), analysis});
             }
-            if (const LONG spacing = span.style.characterSpacing; spacing > 0) {
-                spaceClusters(glyphs, context.measuringMapping().scaleToDeviceX(
-                                          std::min(spacing, widestCharacterSpacing)));
-            }
+            if (const LONG spacing = span.style.characterSpacing; spacing > 0)
+                spaceClusters(glyphs, std::min(spacing, widestCharacterSpacing), context.measuringMapping());
             items_.push_back({start, end, &span.style, analysis.level(), std::move(glyphs)});
             start = end;
         }
