@@ -3,6 +3,7 @@
 #include "model/grids/cross_tab_object.h"
 #include "model/grids/grid_layout.h"
 #include "model/objects/field_object.h"
+#include "model/objects/value_room.h"
 #include "model/report/report_definition.h"
 #include "model/settings/new_object_defaults.h"
 #include "model/text/text_object.h"
@@ -45,6 +46,15 @@ void weighSummary(const RDGridCell& cell, WORD index) {
 void forbidClipping(RDFieldObject& summary) {
     RDFieldFormat& format = summary.fieldFormatToChange();
     format.number().allowFieldClipping = format.currency().allowFieldClipping = false;
+}
+
+// Beside the rows, a label has room for any usual value, and for the caption of the total below it.
+LONG widthOfRowLabels(const RDFieldObject& header, const RDFieldDefinition& field,
+                      const RDTextObject& caption) {
+    const LONG values = field.valueType() == ValueType::string
+                            ? widthOfTexts(field, *header.getFontColour()->font)
+                            : widthOfUsualValues(header, field.valueType(), 0);
+    return std::max(values, widthOfWords(caption));
 }
 
 }  // namespace
@@ -94,8 +104,12 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
 
     // Long texts get a wider label beside the rows, and a second line above the columns.
     RDFieldObject* header = entry.headerObject();
-    const LONG width = header ? widthOfTexts(*entry.getConditionField(), *header->getFontColour()->font) : 0;
-    if (header && width > header->getWidth())
+    if (!header) return;
+    if (entry.isRow()) forbidClipping(*header);
+    const RDFieldDefinition& field = *entry.getConditionField();
+    const LONG width = entry.isRow() ? widthOfRowLabels(*header, field, caption)
+                                     : widthOfTexts(field, *header->getFontColour()->font);
+    if (width > header->getWidth())
         setDepth(entry.axis(), *header, entry.isRow() ? width : 2 * header->getHeight());
 }
 

@@ -7,6 +7,7 @@
 #include "foundation/dates/day_numbers.h"
 #include "model/objects/field_object.h"
 #include "model/report/report_definition.h"
+#include "model/text/text_object.h"
 
 namespace varnock {
 
@@ -35,15 +36,27 @@ private:
     LONG width_ = 0;
 };
 
-}  // namespace
-
-LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length) {
+// None when the font can't be measured.
+CZDrawContext* contextFor(const RDReportObject& object, LogicalFont* font) {
     const RDReportDefinition* const report = object.getReportDefinition();
     Printer* const printer = report ? report->getPrinter() : nullptr;
-    RDFontColour& look = *object.getFontColour();
-    if (!printer || !look.font || !printer->getDrawContext().selectFont(look.font.get())) return 0;
+    return printer && font && printer->getDrawContext().selectFont(font) ? &printer->getDrawContext()
+                                                                         : nullptr;
+}
 
-    WidestValue widest(look, printer->getDrawContext());
+}  // namespace
+
+LONG widthOfWords(const RDTextObject& text) {
+    CZDrawContext* const context = contextFor(text, text.getFont());
+    return context ? context->getTextExtent(text.getText()).cx : 0;
+}
+
+LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length) {
+    RDFontColour& look = *object.getFontColour();
+    CZDrawContext* const context = contextFor(object, look.font.get());
+    if (!context) return 0;
+
+    WidestValue widest(look, *context);
     const LONG day = makeDayNumber(2000, 12, 28);
     // Each half of the day has its own marker.
     const LONG times[] = {makeTimeSeconds(10, 28, 48), makeTimeSeconds(22, 28, 48)};

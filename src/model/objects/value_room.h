@@ -6,9 +6,13 @@
 namespace varnock {
 
 class RDFieldObject;
+class RDTextObject;
 
 // In the object's font: room for the longest dates and times, for amounts of eight digits with their sign,
 // and for texts of that many bytes. 0 when nothing can be measured.
 LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length);
+
+// Of a text without line breaks, in its own font.
+LONG widthOfWords(const RDTextObject& text);
 
 }  // namespace varnock
