@@ -7,6 +7,7 @@
 #include "foundation/drawing/font_description.h"
 #include "model/areas/ruler.h"
 #include "model/objects/drawing_object.h"
+#include "model/objects/value_room.h"
 #include "model/styles/font_resize.h"
 #include "support/grouped_report.h"
 
@@ -189,6 +190,26 @@ TEST_F(ReportStyles, LayTheReportOutInColumns) {
     EXPECT_THAT(layout(), testing::ElementsAreArray(settled));
     for (const RDSection* section : report.sections()) {
         EXPECT_LE(section->getRequiredHeight(false), section->getHeight());
+    }
+}
+
+TEST_F(ReportStyles, KeepTitleDateHeadingsAndLinesApart) {
+    made.document->summaryInfo()->setTitle(u"Sales of every region and city");
+    for (LONG style = 0; style < 10; ++style) {
+        SCOPED_TRACE(style);
+        apply(static_cast<QVReportFormatStyle>(style));
+        const RDFieldObject* title = findSpecial(AreaPairKind::page, true, QVSpecialVarType::reportTitle);
+        const RDFieldObject* date = findSpecial(AreaPairKind::page, true, QVSpecialVarType::printDate);
+        ASSERT_TRUE(title && date);
+        EXPECT_LE(title->getBorderRect().bottom, date->getRect().top);
+        EXPECT_GE(title->getWidth(), 4500);
+        EXPECT_GE(date->getWidth(), widthOfUsualValues(*date, ValueType::date, 0));
+        for (const auto& object : made.section(AreaPairKind::page, true).objects()) {
+            EXPECT_TRUE(!object->isTextObject() || object->getRect().top >= date->getRect().bottom);
+            if (!object->isDrawingObject()) continue;
+            const LONG y = object->getPosition().y;
+            EXPECT_TRUE(y <= title->getRect().top || y >= date->getRect().bottom) << y;
+        }
     }
 }
 

@@ -64,6 +64,22 @@ void makeRoomForPictures(const StylePass& pass) {
     }
 }
 
+// The line above the column headings needs a free one, or it runs through the print date.
+void makeRoomForHeadingLine(const StylePass& pass) {
+    RDPageAreaPair* page = pass.report.getPageAreaPair();
+    RDSection* header = page ? lastSection(page->headerArea()) : nullptr;
+    RDHorizontalGuideline* headings = header ? getTextGuideline(*header) : nullptr;
+    if (!headings || pass.isOneOf(QVReportFormatStyle::standard, QVReportFormatStyle::dropTable)) return;
+    const LONG top = headings->position() - headings->getExtentAbove();
+    LONG bottom = 0;
+    for (const auto& object : header->objects()) {
+        const RECT rect = object->getBorderRect();
+        if (rect.top < top) bottom = std::max(bottom, rect.bottom);
+    }
+    const LONG missing = bottom + headings->getLineHeight() - top;
+    if (bottom > 0 && missing > 0) headings->setSpacing(headings->getSpacing() + missing);
+}
+
 void showUsedReportSections(RDReportDefinition& report) {
     for (const bool header : {true, false}) {
         const RDArea& area = report.getReportAreaPair()->area(header);
@@ -89,13 +105,15 @@ void applyReportStyle(RDReportDefinition& report) {
     removeLinesAndBoxes(report);
     arrangeAllOnGuidelines(report);
     styleTitleAndTotals(pass);
-    drawTableLines(pass);
     makeRoomForPictures(pass);
     styleGroups(pass);
     if (RDSection* footer = firstSection(report.getReportAreaPair()->footerArea())) {
         styleSectionObjects(pass, *footer, {.isReportFooter = true});
     }
     rebuildColumnGuidelines(pass);
+    // Only now do the texts stand where they stay.
+    makeRoomForHeadingLine(pass);
+    drawTableLines(pass);
     addHorizontalRules(pass);
     // The new lines find their columns, too.
     rebuildColumnGuidelines(pass);

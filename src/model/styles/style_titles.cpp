@@ -7,6 +7,7 @@
 #include "foundation/drawing/font_description.h"
 #include "foundation/text/message_texts.h"
 #include "model/objects/field_object.h"
+#include "model/objects/value_room.h"
 #include "model/styles/font_resize.h"
 #include "model/styles/style_placement.h"
 #include "model/styles/style_steps.h"
@@ -95,7 +96,10 @@ RDFieldObject* placeSpecialField(const StylePass& pass, RDSection& section, RDHo
     RDFieldDefinition* field = nullptr;
     RDFieldManager& fields = *pass.report.getFieldManager();
     if (fields.getOrCreateSpecialVarField(type, field)) return nullptr;
-    return makeFieldObject(*field, section, guideline, 0);
+    RDFieldObject* const made = makeFieldObject(*field, section, guideline, 0);
+    if (made && type == QVSpecialVarType::printDate)
+        made->setWidth(std::max(made->getWidth(), widthOfUsualValues(*made, field->valueType(), 0)));
+    return made;
 }
 
 CString documentTitle(const RDReportDefinition& report) {
@@ -114,22 +118,23 @@ void fitToTitle(RDReportDefinition& report, RDFieldObject& object, const CString
         .ignore();
 }
 
-void styleTitle(const StylePass& pass, RDSection& header, RDHorizontalGuideline& guideline) {
+RDFieldObject* styleTitle(const StylePass& pass, RDSection& header, RDHorizontalGuideline& guideline) {
     const CString title = documentTitle(pass.report);
     if (title.empty()) {
         if (RDFieldObject* object = findSpecialField(header, QVSpecialVarType::reportTitle)) {
             pass.report.deleteObject(*object, true);
         }
-        return;
+        return nullptr;
     }
     RDFieldObject* object = placeSpecialField(pass, header, guideline, QVSpecialVarType::reportTitle);
-    if (!object) return;
+    if (!object) return nullptr;
     FontDescription font = headingFont();
     font.mask |= fontGroup::size;
     font.size = titleSize;
     applyLook(*object, lookOf(titleLooks, pass.style), font);
     setAlignment(pass, *object);
     fitToTitle(pass.report, *object, title);
+    return object;
 }
 
 void stylePageTexts(const StylePass& pass) {
@@ -137,9 +142,13 @@ void stylePageTexts(const StylePass& pass) {
     if (!page) return;
     if (RDSection* header = lastSection(page->headerArea())) {
         ensureGuidelines(*header, 4);
-        styleTitle(pass, *header, *header->verticalRuler()->getByRank(0));
-        if (RDFieldObject* date = placeSpecialField(pass, *header, *header->verticalRuler()->getByRank(1),
-                                                    QVSpecialVarType::printDate)) {
+        const RDFieldObject* title = styleTitle(pass, *header, *header->verticalRuler()->getByRank(0));
+        RDHorizontalGuideline& second = *header->verticalRuler()->getByRank(1);
+        // Too close to a title with its frame, the date would count as a part of the same line.
+        const LONG missing =
+            title ? title->getBorderRect().bottom + second.getExtentAbove() - second.position() : 0;
+        if (missing > 0) second.setSpacing(second.getSpacing() + missing);
+        if (RDFieldObject* date = placeSpecialField(pass, *header, second, QVSpecialVarType::printDate)) {
             const bool isRedBlue = pass.style == QVReportFormatStyle::redBlueBorder;
             date->setColour(isRedBlue                                          ? navy
                             : pass.style == QVReportFormatStyle::maroonTealBox ? maroon
