@@ -97,6 +97,10 @@ AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POIN
     LONG width = 0;
     for (const RDSection* inner : subreport.reportDefinition()->sections())
         width = std::max(width, inner->getObjectsRight());
+    // At the section's edge the frame would be cut off.
+    object->setRect({place.x, place.y, place.x, place.y});
+    object->makeRoomForBorder();
+    place = object->getPosition();
     return placeObject(std::move(object), place, {width > 0 ? width : usualSize.cx, usualSize.cy});
 }
 

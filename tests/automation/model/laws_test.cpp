@@ -166,8 +166,7 @@ TEST_F(ReportLaws, WhatAHostHasChangedIsWhatTheFileGivesBack) {
     EXPECT_THAT(untold, testing::IsEmpty());
     EXPECT_THAT(lasting,
                 testing::ElementsAre("IArea.TopOrBottomNSortField", "IQVOleObject.Height",
-                                     "IQVOleObject.Width", "IReportObject.Height", "IReportObject.Left",
-                                     "IReportObject.Width", "ISubreportObject.Left"));
+                                     "IQVOleObject.Width", "IReportObject.Height", "IReportObject.Width"));
 }
 
 TEST_F(ReportLaws, FormatEventsLeaveTheReportAsItWas) {

@@ -329,5 +329,13 @@ TEST_F(HostLayout, ACrossTabShowsTheSumsOfItsGroups) {
                                "GROUP BY CustomerId ORDER BY CustomerId DESC"));
 }
 
+// Its section would cut off what lies outside.
+TEST_F(HostLayout, ANewSubreportHasItsWholeFrameInTheSection) {
+    const auto subreport = sectionOf(report, "D").AddSubreportObject("Inner", 0, 0);
+    EXPECT_EQ(subreport.LeftLineStyle(), qvLSSingleLine);
+    EXPECT_EQ(subreport.Left(), 0);
+    EXPECT_EQ(subreport.Top(), 0);
+}
+
 }  // namespace
 }  // namespace varnock
