@@ -359,6 +359,25 @@ const std::vector<Gallery::Sample>& Gallery::samples() {
          "SELECT 'Product|Quantity' UNION ALL SELECT 'No order is that large.' UNION ALL SELECT 'Page 1 of "
          "1'",
          1},
+        {"check_list", &Gallery::checkList,
+         "WITH RECURSIVE Checks(N) AS (SELECT 1 UNION ALL SELECT N + 1 FROM Checks WHERE N < 150) "
+         "SELECT 'Check ' || N || iif(N % 50 = 0, '|Harbour & Pine', '') FROM Checks",
+         3},
+        {"framed_labels", &Gallery::framedLabels,
+         "SELECT group_concat(Street, '|') FROM Customers GROUP BY (Id - 1) / 3", 1},
+        {"letters", &Gallery::letters,
+         "SELECT Line FROM (SELECT Id, 1 AS Place, Name || '|Our reference|' || Id || '.00' AS Line FROM "
+         "Customers UNION SELECT Id, 2, Street FROM Customers UNION SELECT Id, 3, Town FROM Customers UNION "
+         "SELECT Id, 4, Region FROM Customers UNION SELECT Id, 5, 'Yours sincerely' FROM Customers) "
+         "WHERE Id <= 2 ORDER BY Id, Place",
+         2},
+        {"dates_and_numbers", &Gallery::datesAndNumbers,
+         "WITH Prices AS (SELECT DISTINCT Price AS Shown FROM Orders WHERE Id <= 10008 ORDER BY 1) "
+         "SELECT ltrim(strftime('%m/', Ordered), '0') || ltrim(strftime('%d/2024|-', Ordered), '0') || "
+         "printf('%,d.00', Price * 100000) || iif(Quantity > 40, '|True|', '|False|') || "
+         "group_concat(printf('%.2f', iif(Price = Shown, Quantity, 0)), '|') FROM Orders, Prices WHERE Id <= "
+         "10008 GROUP BY Id",
+         2},
     };
     return all;
 }

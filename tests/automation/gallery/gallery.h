@@ -33,6 +33,11 @@ private:
     host::Report staff() const;
     host::Report scripts() const;
     host::Report noRows() const;
+    // --- first_look.cpp
+    host::Report checkList() const;
+    host::Report framedLabels() const;
+    host::Report letters() const;
+    host::Report datesAndNumbers() const;
 };
 
 }  // namespace varnock
