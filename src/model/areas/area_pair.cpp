@@ -103,9 +103,13 @@ bool RDDetailArea::isInColumnLayout() const {
 // --- Groups
 
 void RDGroupAreaPair::setGroupOptions(const RDGroupOptions& options) {
+    RDFieldDefinition* const name = groupOptions_.groupNameField();
+    const ValueType oldType = name ? name->valueType() : ValueType::none;
     groupOptions_ = options;
     groupOptions_.setOwnerGroup(this);
     groupOptions_.setAttached(true);
+    if (name && name == groupOptions_.groupNameField() && name->valueType() != oldType)
+        name->notifyDependants(hint::valueTypeChanged, static_cast<WordParam>(oldType));
     notifyDependants(hint::groupOptionsChanged);
 }
 

@@ -37,6 +37,7 @@ RDGroupOptions::RDGroupOptions(RDFieldDefinition* conditionField, LONG condition
       specifiedOthersName_(defaultOthersName()),
       topNOthersName_(defaultOthersName()) {
     replaceFieldReference(conditionField_, conditionField);
+    if (needsRecordOrder()) sortDirection_ = QVSortDirection::recordOrder;
 }
 
 RDGroupOptions::RDGroupOptions(const RDGroupOptions& other) : RDGroupOptions() {
@@ -179,13 +180,20 @@ void RDGroupOptions::setConditionField(RDFieldDefinition* field) {
     updateOrderFormula();
 }
 
+// Groups that end with each "yes" say nothing about an order of yes and no.
+bool RDGroupOptions::needsRecordOrder() const {
+    return conditionField_ && conditionField_->valueType() == ValueType::boolean && condition_ != 0;
+}
+
 void RDGroupOptions::setCondition(LONG condition) {
     condition_ = condition;
+    if (needsRecordOrder()) return setSortDirection(QVSortDirection::recordOrder);
     updateOrderFormula();
 }
 
 void RDGroupOptions::setSortDirection(QVSortDirection direction) {
     sortDirection_ = direction;
+    if (direction != QVSortDirection::recordOrder && needsRecordOrder()) condition_ = 0;
     if (direction == QVSortDirection::specifiedOrder) {
         updateOrderFormula();
     } else {

@@ -128,6 +128,7 @@ private:
     void takeStoredField(FieldReference& slot, RDFieldDefinition* field);
     // An unknown direction becomes ascending, a condition that doesn't fit the field and the direction 0.
     void dropUnsoundOrder();
+    bool needsRecordOrder() const;
     int countSlots(const RDFieldDefinition& field) const;
     void clearDerivedFields();
     void depend(RDGroupAreaPair* group);

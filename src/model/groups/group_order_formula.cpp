@@ -75,7 +75,10 @@ void RDGroupOptions::updateOrderFormula() {
 CString RDGroupOptions::orderFormulaText() const {
     const CString others = numberText(static_cast<LONG>(othersMode()));
     if (!conditionField_) return others;
-    CString text = u"if IsNull (" + conditionField_->getFormulaForm() + u")\r\nthen " + others + u"\r\nelse ";
+    // Only fields can be null, not totals.
+    CString text;
+    if (conditionField_->getKind() != FieldKind::summary)
+        text = u"if IsNull (" + conditionField_->getFormulaForm() + u")\r\nthen " + others + u"\r\nelse ";
     LONG rank = specifiedGroups_ ? -static_cast<LONG>(specifiedGroups_->ranges.size()) - 1 : 0;
     if (specifiedGroups_) {
         for (const RDValueRange& range : specifiedGroups_->ranges) {

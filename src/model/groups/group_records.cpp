@@ -32,9 +32,8 @@ void RDGroupOptions::dropUnsoundOrder() {
         sortDirection_ = QVSortDirection::ascending;
     }
     const ValueType type = conditionField_ ? conditionField_->valueType() : ValueType::none;
-    const bool needsRecordOrder = type == ValueType::boolean && condition_ != 0;
     if (getGroupConditionWord(type, condition_).empty() ||
-        (needsRecordOrder && sortDirection_ != QVSortDirection::recordOrder)) {
+        (needsRecordOrder() && sortDirection_ != QVSortDirection::recordOrder)) {
         condition_ = 0;
     }
 }
