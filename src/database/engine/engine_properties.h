@@ -91,6 +91,8 @@ public:
     // Its value goes to the database and nowhere else. That holds for settings with a password inside, too.
     bool isSecret() const {
         if ((flags & secret) || isPasswordName(name)) return true;
+        // A path may have any words in it.
+        if (name == property_name::dataFile) return false;
         const TextView held = value_.textView();
         for (std::size_t at = held.find(u'='); at != TextView::npos; at = held.find(u'=', at + 1)) {
             const TextView before = trimmed(held.substr(0, at));
