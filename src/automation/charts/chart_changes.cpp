@@ -19,7 +19,7 @@ RDChartStyle& styleToChange(const RDChartObject& chart) {
 
 void announceChart(RDChartObject& chart) {
     CZTargetChangeData2 record(chart);
-    announce(documentOf(chart), ReportChange::objectChanged, &record);
+    announce(chart, ReportChange::objectChanged, &record);
 }
 
 void showNewStyle(RDChartObject& chart) {

@@ -46,11 +46,13 @@ public:
         dropPages(document);
         text().beginElementChange(element());
         apply(element());
-        if (lasts) markChanged(document);
+        if (!lasts) return;
+        text().settle().ignore();
+        markChanged(document);
     }
     void announceText() {
         RDTextObjectChangeData record(text());
-        announce(documentOf(text()), ReportChange::textContent, &record);
+        announce(text(), ReportChange::textContent, &record);
     }
 
     const RDFieldFormat& formatInEffect() override { return element().fieldFormat(); }
@@ -82,9 +84,8 @@ private:
         text().beginElementChange(element());
         element().setFont(&font);
         if (isWhole) return announceText();
-        if (text().isInFormatEvent()) return;
         CZTargetChangeData record(text());
-        announce(documentOf(text()), ReportChange::objectDetails, &record);
+        announce(text(), ReportChange::objectDetails, &record);
     }
 
     OfModel<RDTextObject> text_;
@@ -118,19 +119,6 @@ struct FieldElementMembers : FieldFormatMembers {
         const FieldReference field = requireField(reportOf(wrapper.text()), given);
         RDFieldDefinition& shown = fieldForText(field);
         wrapper.change([&](RDFieldElement& element) { element.setFieldDefinition(&shown); }, true);
-    }
-
-    static auto DateWindowsDefaultType(FieldFormatOwner& owner) {
-        return owner.formatInEffect().date().windowsDefaultType;
-    }
-    static void DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindowsDefaultType form) {
-        requireDesign(owner.owningSection());
-        requireMember(form);
-        const FormatPart<RDDateFieldFormat> part{form == host::qvNotUsingWindowsDefaults ? Defaults::end
-                                                                                         : Defaults::stay};
-        part.change(owner, [&](RDDateFieldFormat& date) {
-            date.windowsDefaultType = static_cast<varnock::DateWindowsDefaultType>(form);
-        });
     }
 
     static CString ConditionFormula(RDFieldElement& element, Argument type) {

@@ -33,10 +33,12 @@ template struct FormatPart<RDStringFieldFormat>;
 
 LONG storedLineSpacing(double spacing, host::QVLineSpacingType type) {
     requireMember(type);
-    const double stored =
-        type == host::qvMultipleSpacing ? spacing * RDStringFieldFormatInstance::singleLineSpacing : spacing;
+    constexpr LONG single = RDStringFieldFormatInstance::singleLineSpacing;
+    const double stored = type == host::qvMultipleSpacing ? spacing * single : spacing;
     require(stored >= 0 && stored <= longestLength);
-    return static_cast<LONG>(stored);
+    // No lines at all is one.
+    return type == host::qvMultipleSpacing && static_cast<LONG>(stored) == 0 ? single
+                                                                             : static_cast<LONG>(stored);
 }
 
 double shownLineSpacing(LONG stored, LineSpacingType type) {
@@ -55,15 +57,34 @@ void Members::UseSystemDefaults(FieldFormatOwner& owner, bool on) {
         if (!on) return;
         const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
         const bool hadSymbol = format.currency().currencySymbolType != varnock::CurrencySymbolType::noSymbol;
-        const DateWindowsDefaultType dateForm = format.date().windowsDefaultType;
+        const varnock::DateWindowsDefaultType dateForm = format.date().windowsDefaultType;
         defaults.applySystemDefaults(format, type);
         if (type == ValueType::number && !hadSymbol)
             format.number().currencySymbolType = varnock::CurrencySymbolType::noSymbol;
-        if (type == ValueType::date && dateForm != DateWindowsDefaultType::notUsed) {
-            const bool isShort = dateForm == DateWindowsDefaultType::shortDate;
+        if (type == ValueType::date && dateForm != varnock::DateWindowsDefaultType::notUsed) {
+            const bool isShort = dateForm == varnock::DateWindowsDefaultType::shortDate;
             defaults.copyTypeOptions(isShort ? defaults.systemFormat() : defaults.systemLongDateFormat(),
                                      format, type);
         }
+    });
+}
+
+void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindowsDefaultType form) {
+    requireDesign(owner.owningSection());
+    requireMember(form);
+    const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
+    RDFieldFormat fresh;
+    defaults.applySystemDefaults(fresh, ValueType::dateTime);
+    const bool isLong = form == host::qvUseWindowsLongDate;
+    defaults.copyTypeOptions(isLong ? defaults.systemLongDateFormat() : defaults.systemFormat(), fresh,
+                             ValueType::date);
+    const ValueType type = owner.formattedType();
+    owner.changeFormat([&](RDFieldFormat& format) {
+        format.common().useSystemDefaults = true;
+        format.date() = fresh.date();
+        format.time() = fresh.time();
+        format.dateTime() = fresh.dateTime();
+        if (form == host::qvNotUsingWindowsDefaults) applyEditedFieldFormat(format, type);
     });
 }
 

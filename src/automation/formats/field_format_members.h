@@ -100,7 +100,12 @@ struct Members {
     static constexpr Option BooleanOutputType{boolean, Plain{&RDBooleanFieldFormatInstance::outputType},
                                               Id::booleanOutputType};
 
-    // --- Dates. `DateWindowsDefaultType` differs from owner to owner.
+    // --- Dates
+    static auto DateWindowsDefaultType(FieldFormatOwner& owner) {
+        return owner.formatInEffect().date().windowsDefaultType;
+    }
+    // Dates and times start anew from the user's settings, without formulas.
+    static void DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindowsDefaultType form);
     static constexpr Option DateOrder{date, Plain{&Date::dateOrder}, Id::dateOrder};
     static constexpr Option YearType{date, Plain{&Date::yearType}, Id::yearType};
     static constexpr Option MonthType{date, Plain{&Date::monthType}, Id::monthType};

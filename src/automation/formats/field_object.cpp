@@ -7,7 +7,6 @@
 #include "automation/formats/font_link.h"
 #include "automation/objects/report_object_proxy.h"
 #include "fields/definitions/formula_field.h"
-#include "fields/formats/default_formats.h"
 #include "model/changes/change_records.h"
 
 namespace varnock {
@@ -22,9 +21,8 @@ struct FieldFontColour {
     void change(Owner& object, auto&& apply) const {
         requireEditable(sectionOf(object));
         apply(object.fontColourToChange());
-        if (object.isInFormatEvent()) return;
         CZTargetChangeData record(object);
-        announce(documentOf(object), ReportChange::objectDetails, &record);
+        announce(object, ReportChange::objectDetails, &record);
     }
 };
 
@@ -42,10 +40,9 @@ public:
     void changeFormat(const std::function<void(RDFieldFormat&)>& apply) override {
         RDFieldObject& changed = object();
         requireEditable(owningSection());
-        if (changed.isInFormatEvent()) return apply(changed.fieldFormatToChange());
         RDFieldFormatChangeData record(changed);
         apply(changed.fieldFormatToChange());
-        announce(documentOf(changed), ReportChange::fieldFormat, &record);
+        announce(changed, ReportChange::fieldFormat, &record);
     }
 
 private:
@@ -86,29 +83,6 @@ struct FieldObjectMembers : ReportObjectMembers, FieldFormatMembers {
         const FieldReference living(&formula, FieldClaim::observe);
         report.setFormulaText(formula, source, report.document()->getFormulaSyntax());
         return living ? formula.compile() : errors::none;
-    }
-
-    static auto DateWindowsDefaultType(FieldFormatOwner& owner) {
-        return owner.formatInEffect().date().windowsDefaultType;
-    }
-    // Dates and times start anew from the user's settings, without formulas.
-    static void DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindowsDefaultType form) {
-        requireDesign(owner.owningSection());
-        requireMember(form);
-        const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
-        RDFieldFormat fresh;
-        defaults.applySystemDefaults(fresh, ValueType::dateTime);
-        const bool isLong = form == host::qvUseWindowsLongDate;
-        defaults.copyTypeOptions(isLong ? defaults.systemLongDateFormat() : defaults.systemFormat(), fresh,
-                                 ValueType::date);
-        const ValueType type = owner.formattedType();
-        owner.changeFormat([&](RDFieldFormat& format) {
-            format.common().useSystemDefaults = true;
-            format.date() = fresh.date();
-            format.time() = fresh.time();
-            format.dateTime() = fresh.dateTime();
-            if (form == host::qvNotUsingWindowsDefaults) applyEditedFieldFormat(format, type);
-        });
     }
 };
 

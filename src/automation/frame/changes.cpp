@@ -1,9 +1,9 @@
 #include "automation/frame/changes.h"
 
+#include "automation/frame/parents.h"
 #include "model/areas/section.h"
 #include "model/changes/change_records.h"
 #include "model/objects/lengths.h"
-#include "records/document/data_document.h"
 
 namespace varnock {
 
@@ -24,8 +24,11 @@ void requireEditable(const RDSection& section) {
 }
 
 void announce(RDReportDocument& document, ReportChange change, CZChangeData* record) {
-    document.notifyChange(nullptr, static_cast<DWORD>(change), record);
-    markChanged(document);
+    existing(document.reportDefinition()).changed(change, nullptr, record);
+}
+
+void announce(RDReportObject& object, ReportChange change, CZChangeData* record) {
+    reportOf(object).changed(change, &object, record);
 }
 
 void markChanged(RDReportDocument& document) {
@@ -38,8 +41,7 @@ void markChanged(RDReportDocument& document) {
 }
 
 void dropPages(RDReportDocument& document) {
-    auto* const root = objectCast<DataDocument>(&document.rootReport());
-    if (root && !document.isProcessing()) root->discardViewFormatInfos();
+    if (!document.isProcessing()) document.rootReport().discardViewFormatInfos();
 }
 
 void announceNewName(CZNamedObjectWithProxy& renamed) {

@@ -11,6 +11,7 @@ namespace varnock {
 class CZChangeData;
 class CZNamedObjectWithProxy;
 class CZObjectWithProxy;
+class RDReportObject;
 class RDSection;
 
 // E_POINTER for an object that belongs to no report.
@@ -23,6 +24,8 @@ void requireEditable(const RDSection& section);
 
 // Tells the views and hosts, and marks the report modified. A job that runs keeps its data and pages.
 void announce(RDReportDocument& document, ReportChange change, CZChangeData* record = nullptr);
+// The same for an object, which settles. Does nothing in its format event.
+void announce(RDReportObject& object, ReportChange change, CZChangeData* record = nullptr);
 // The same for a change that has no number.
 void markChanged(RDReportDocument& document);
 // Pages point into the report, so they go before anything in it does.

@@ -94,7 +94,7 @@ const ProxyRegistration<RDCrossTabObject, RDCrossTabObjectProxy> crossTabRegistr
 
 void announceCrossTab(RDCrossTabObject& crossTab) {
     CZTargetChangeData2 record(crossTab);
-    announce(documentOf(crossTab), ReportChange::objectChanged, &record);
+    announce(crossTab, ReportChange::objectChanged, &record);
 }
 
 bool reshapeCrossTab(RDCrossTabObject& crossTab, const std::function<void()>& change) {

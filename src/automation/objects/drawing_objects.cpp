@@ -7,11 +7,6 @@ namespace varnock {
 
 namespace {
 
-// One whose end section was deleted ends in its own.
-RDSection& endSectionOf(const RDDrawingObject& drawing) {
-    return drawing.endSection() ? *drawing.endSection() : sectionOf(drawing);
-}
-
 bool liesInOneSection(const RDDrawingObject& drawing) {
     return &endSectionOf(drawing) == drawing.getSection();
 }
@@ -24,18 +19,7 @@ struct DrawingEnds {
         soundLength(coordinate);
     }
 
-    // Both sections grow to hold their ends.
-    void apply() const {
-        RDReportDocument& document = documentOf(drawing);
-        const ObservedPtr<RDSection> own(&sectionOf(drawing));
-        const ObservedPtr<RDSection> last(&endSectionOf(drawing));
-        if (start == drawing.getPosition() && end == drawing.endPoint()) return;
-        drawing.setEndPoint(end);
-        moveObject(drawing, {start.x, start.y, end.x, start.y + std::abs(end.y - start.y)});
-        if (own) growSection(*own.get(), start.y);
-        if (last) growSection(*last.get(), end.y);
-        markChanged(document);
-    }
+    void apply() const { moveEnds(drawing, start, end); }
 
     RDDrawingObject& drawing;
     POINT start;

@@ -1,6 +1,7 @@
 #include "automation/objects/report_object_proxy.h"
 
 #include "model/changes/change_records.h"
+#include "model/objects/drawing_object.h"
 #include "model/text/text_object.h"
 
 namespace varnock {
@@ -14,6 +15,29 @@ const ProxyRegistration<RDReportObject, RDReportObjectProxy> reportObjectRegistr
 // What the records of changes say of those that hosts make.
 constexpr WORD changedByHost = 1;
 constexpr WORD rotationDegrees[] = {0, 90, 270};
+
+RDDrawingObject* drawingIn(RDReportObject& object) {
+    return object.isDrawingObject() ? static_cast<RDDrawingObject*>(&object) : nullptr;
+}
+
+// No format event moves lines and boxes. With an end in another section, they go on ending at the same height
+// there.
+void moveDrawing(RDDrawingObject& drawing, POINT distance) {
+    requireDesign(sectionOf(drawing));
+    const POINT start = drawing.getPosition(), end = drawing.endPoint();
+    const bool isInOneSection = &endSectionOf(drawing) == drawing.getSection();
+    moveEnds(drawing, {start.x + distance.x, start.y + distance.y},
+             {end.x + distance.x, end.y + (isInOneSection ? distance.y : 0)});
+}
+
+// A line stays horizontal or vertical.
+void stretchDrawing(RDDrawingObject& drawing, POINT end) {
+    requireDesign(sectionOf(drawing));
+    const POINT start = drawing.getPosition();
+    if (const auto* line = objectCast<RDLineObject>(&drawing))
+        require(line->isHorizontal() ? end.y == start.y : end.x == start.x);
+    moveEnds(drawing, start, end);
+}
 
 }  // namespace
 
@@ -31,6 +55,22 @@ void moveObject(RDReportObject& object, const RECT& rect) {
     document.notifyChange(nullptr, static_cast<DWORD>(ReportChange::sectionHeight), &record);
 }
 
+RDSection& endSectionOf(const RDDrawingObject& drawing) {
+    return drawing.endSection() ? *drawing.endSection() : sectionOf(drawing);
+}
+
+void moveEnds(RDDrawingObject& drawing, POINT start, POINT end) {
+    RDReportDocument& document = documentOf(drawing);
+    const ObservedPtr<RDSection> own(&sectionOf(drawing));
+    const ObservedPtr<RDSection> last(&endSectionOf(drawing));
+    if (start == drawing.getPosition() && end == drawing.endPoint()) return;
+    drawing.setEndPoint(end);
+    moveObject(drawing, {start.x, start.y, end.x, start.y + std::abs(end.y - start.y)});
+    if (own) growSection(*own.get(), start.y);
+    if (last) growSection(*last.get(), end.y);
+    markChanged(document);
+}
+
 void announceNewRect(RDReportObject& object, const RECT& oldBorderRect, bool wasFormatDependent) {
     RDReportDocument& document = documentOf(object);
     const LONG bottom = object.getBorderFormat().getAdornedRect(object.getRect()).bottom;
@@ -41,12 +81,12 @@ void announceNewRect(RDReportObject& object, const RECT& oldBorderRect, bool was
     }
     RDObjectRectChangeData record(object, sectionOf(object), oldBorderRect, changedByHost,
                                   wasFormatDependent);
-    announce(document, ReportChange::objectMoved, &record);
+    announce(object, ReportChange::objectMoved, &record);
 }
 
 void announceNewFormat(RDReportObject& object) {
     RDObjectFormatChangeData record(object, object.isFormatDependent());
-    announce(documentOf(object), ReportChange::objectFormat, &record);
+    announce(object, ReportChange::objectFormat, &record);
 }
 
 void ObjectBorder::change(Owner& object, const std::function<void(RDAdornmentType&)>& apply) const {
@@ -107,6 +147,7 @@ void ReportObjectMembers::Left(RDReportObject& object, LONG left) {
     requireEditable(sectionOf(object));
     require(left >= 0);
     const LONG distance = soundLength(left) - Left(object);
+    if (RDDrawingObject* drawing = drawingIn(object)) return moveDrawing(*drawing, {distance, 0});
     const RECT rect = object.getRect();
     moveObject(object, {rect.left + distance, rect.top, rect.right + distance, rect.bottom});
 }
@@ -115,13 +156,27 @@ void ReportObjectMembers::Top(RDReportObject& object, LONG top) {
     requireEditable(sectionOf(object));
     require(top >= 0, refusal::negativeValue);
     const LONG distance = soundLength(top) - Top(object);
+    if (RDDrawingObject* drawing = drawingIn(object)) return moveDrawing(*drawing, {0, distance});
     const RECT rect = object.getRect();
     moveObject(object, {rect.left, rect.top + distance, rect.right, rect.bottom + distance});
+}
+
+LONG ReportObjectMembers::Width(RDReportObject& object) {
+    const RDDrawingObject* const drawing = drawingIn(object);
+    return drawing ? drawing->endPoint().x - drawing->getPosition().x : object.getWidth();
+}
+
+LONG ReportObjectMembers::Height(RDReportObject& object) {
+    const RDDrawingObject* const drawing = drawingIn(object);
+    return drawing ? std::abs(drawing->endPoint().y - drawing->getPosition().y) : object.getHeight();
 }
 
 void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
     requireEditable(sectionOf(object));
     require(width >= smallestObjectLength);
+    if (RDDrawingObject* drawing = drawingIn(object))
+        return stretchDrawing(*drawing,
+                              {drawing->getPosition().x + soundLength(width), drawing->endPoint().y});
     RECT rect = object.getRect();
     rect.right = rect.left + soundLength(width);
     moveObject(object, rect);
@@ -130,6 +185,9 @@ void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
 void ReportObjectMembers::Height(RDReportObject& object, LONG height) {
     requireEditable(sectionOf(object));
     require(height >= (object.isDrawingObject() ? 0 : smallestObjectLength));
+    if (RDDrawingObject* drawing = drawingIn(object))
+        return stretchDrawing(*drawing,
+                              {drawing->endPoint().x, drawing->getPosition().y + soundLength(height)});
     RECT rect = object.getRect();
     rect.bottom = rect.top + soundLength(height);
     moveObject(object, rect);

@@ -13,12 +13,19 @@
 
 namespace varnock {
 
+class RDDrawingObject;
+
 // In twips: no object but lines and boxes is narrower or lower.
 inline constexpr LONG smallestObjectLength = 60;
 
 RDSection& sectionOf(const RDReportObject& object);
 // The section grows where it must.
 void moveObject(RDReportObject& object, const RECT& rect);
+// The same for a line or box; both sections grow to hold their ends. The end counts from the top of its
+// section.
+void moveEnds(RDDrawingObject& drawing, POINT start, POINT end);
+// One whose end section isn't known ends in its own.
+RDSection& endSectionOf(const RDDrawingObject& drawing);
 // After a change of the object's border or size.
 void announceNewRect(RDReportObject& object, const RECT& oldBorderRect, bool wasFormatDependent);
 void announceNewFormat(RDReportObject& object);
@@ -60,9 +67,9 @@ struct ReportObjectMembers {
     static void Left(RDReportObject& object, LONG left);
     static LONG Top(RDReportObject& object) { return object.getBorderRect().top; }
     static void Top(RDReportObject& object, LONG top);
-    static LONG Width(RDReportObject& object) { return object.getWidth(); }
+    static LONG Width(RDReportObject& object);
     static void Width(RDReportObject& object, LONG width);
-    static LONG Height(RDReportObject& object) { return object.getHeight(); }
+    static LONG Height(RDReportObject& object);
     static void Height(RDReportObject& object, LONG height);
 
     static constexpr Option LeftLineStyle{

@@ -15,7 +15,7 @@ namespace {
 
 void announceTextFormat(RDTextObject& text) {
     RDObjectFormatChangeData record(text, false);
-    announce(documentOf(text), ReportChange::objectFormat, &record);
+    announce(text, ReportChange::objectFormat, &record);
 }
 
 class TextObjectState : public RDReportObjectProxy, public FontLink {

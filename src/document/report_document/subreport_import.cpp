@@ -108,7 +108,6 @@ ErrorNumber RunningDocument::reimportSubreport(RDSubreportObject& object, bool f
     fresh.reportName = old->reportName;
     fresh.importSource = std::move(source);
     deleteSubdocument(old);
-    object.refreshLayout();
     fresh.setModified(true, false);
     subreportReplaced(object);
     outcome = {.imported = true, .changedLinks = changedLinks};

@@ -161,6 +161,49 @@ void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType
     target.common().useSystemDefaults = true;
 }
 
+bool RDDefaultFieldFormats::hasOwnSymbol(const RDFieldFormat& format, ValueType type) const {
+    if (!format.common().useSystemDefaults || !isNumericType(type) || type == ValueType::currency)
+        return false;
+    const RDNumericFieldFormat& number = format.number();
+    const RDNumericFieldFormat& usual =
+        number.currencySymbolType == CurrencySymbolType::noSymbol ? system_.number() : system_.currency();
+    return number.currencySymbolType != usual.currencySymbolType ||
+           number.currencyPosition != usual.currencyPosition || number.currencySymbol != usual.currencySymbol;
+}
+
+void RDDefaultFieldFormats::settle(RDFieldFormat& format, ValueType type) const {
+    if (!format.common().useSystemDefaults) return;
+    const bool keepsSymbol = hasOwnSymbol(format, type);
+    RDNumericFieldFormat& number = format.number();
+    const RDNumericFieldFormatInstance own = number;
+    applySystemDefaults(format, type);
+    if (!keepsSymbol) return;
+    number.currencySymbolType = own.currencySymbolType;
+    number.currencyPosition = own.currencyPosition;
+    // Whoever only asks for a symbol means the user's.
+    const bool lacksSymbol =
+        own.currencySymbolType != CurrencySymbolType::noSymbol && own.currencySymbol.empty();
+    number.currencySymbol = lacksSymbol ? system_.currency().currencySymbol : own.currencySymbol;
+}
+
+SavedFormat::SavedFormat(const RDFieldFormat& format, ValueType type)
+    : changed_(getDefaultFieldFormats().hasOwnSymbol(format, type) ? &const_cast<RDFieldFormat&>(format)
+                                                                   : nullptr) {
+    if (changed_) changed_->common().useSystemDefaults = false;
+}
+
+SavedFormat::~SavedFormat() {
+    if (changed_) changed_->common().useSystemDefaults = true;
+}
+
+bool RDDefaultFieldFormats::adaptToType(RDFieldFormat& format, ValueType oldType, ValueType newType) const {
+    const auto isText = [](ValueType type) { return type == ValueType::string || isMemoType(type); };
+    if (isText(oldType) && isText(newType)) return true;
+    if (!convertFormatForValueType(format, oldType, newType)) return true;
+    applyDefaults(format, newType);
+    return false;
+}
+
 ErrorNumber RDDefaultFieldFormats::convertFormatForValueType(RDFieldFormat& target, ValueType oldType,
                                                              ValueType newType) const {
     const bool toInteger = isIntegerType(newType);

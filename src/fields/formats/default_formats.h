@@ -22,9 +22,15 @@ public:
     // The same from the type's own default, with the options that are common to all values.
     void applyDefaults(RDFieldFormat& target, ValueType type) const;
     void applySystemDefaults(RDFieldFormat& target, ValueType type) const;
+    // What its file would give back of a format that follows the user's settings, but for a currency symbol
+    // that a host has given a plain number: that stays, and is saved by `SavedFormat`.
+    void settle(RDFieldFormat& format, ValueType type) const;
+    bool hasOwnSymbol(const RDFieldFormat& format, ValueType type) const;
     // For a field whose values changed their type; notSupported, and no change, where the types have nothing
     // in common.
     ErrorNumber convertFormatForValueType(RDFieldFormat& target, ValueType oldType, ValueType newType) const;
+    // The same, with the new type's defaults where they have nothing in common; false where it took them.
+    bool adaptToType(RDFieldFormat& format, ValueType oldType, ValueType newType) const;
 
     LONG measurementSystem() const noexcept { return measurementSystem_; }  // 2 inches, 3 metric
     const CString& thousandSymbol() const noexcept { return thousandSymbol_; }
@@ -51,6 +57,19 @@ private:
     CString decimalSymbol_;
     CString listSeparator_;
     LCID locale_ = 0x0400;
+};
+
+// Opening gives a format that follows the user's settings the user's own symbol. One with a symbol of its own
+// is saved as if it didn't follow them.
+class SavedFormat {
+public:
+    SavedFormat(const RDFieldFormat& format, ValueType type);
+    ~SavedFormat();
+    SavedFormat(const SavedFormat&) = delete;
+    SavedFormat& operator=(const SavedFormat&) = delete;
+
+private:
+    RDFieldFormat* changed_;
 };
 
 // Made on first use, for the whole process.

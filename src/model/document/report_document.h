@@ -110,6 +110,8 @@ class RDReportDocument : public CZDoc {
     TimingStatistics& timingStatistics() noexcept { return timing_; }
 
     // --- What record processing, page formatting and hosts add.
+    // Pages that are at hand point into the report, and go before any part of it does.
+    virtual void discardViewFormatInfos() {}
     // What was read of the report's data doesn't fit any more.
     virtual void markDataSourcesChanged() {}
     virtual void discardAllSavedData() {}

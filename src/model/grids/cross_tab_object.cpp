@@ -18,6 +18,7 @@ std::unique_ptr<RDCrossTabObject> RDCrossTabObject::create(RDSection& section) {
     std::unique_ptr<RDCrossTabObject> crossTab(new RDCrossTabObject(section));
     if (crossTab->registerWithReport(true)) return nullptr;
     crossTab->ownFormat().canGrow = true;
+    crossTab->ownFormat().keepTogether = false;
     for (const GridAxis axis : gridAxes) {
         if (crossTab->addEntry(axis, nullptr)) return nullptr;
     }

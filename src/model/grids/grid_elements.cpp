@@ -136,8 +136,8 @@ void RDGridObject::adaptToPrinter() {
     forEachElement(&RDReportObject::adaptToPrinter);
 }
 
-void RDGridObject::refreshLayout() {
-    forEachElement(&RDReportObject::refreshLayout);
+ErrorNumber RDGridObject::settle() {
+    return firstErrorOfElements(*this, &RDReportObject::settle);
 }
 
 void RDGridObject::recompileLinkFormulas() {

@@ -170,7 +170,7 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     void setContainerOwner(RDSection* section) override;
     void collectFields(FieldCollector& collector) const override;
     void adaptToPrinter() override;
-    void refreshLayout() override;
+    ErrorNumber settle() override;
     void recompileLinkFormulas() override;
     ErrorNumber afterLoad() override;
     ErrorNumber afterArchiveLoad() override;

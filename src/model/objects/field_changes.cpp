@@ -10,13 +10,6 @@ namespace varnock {
 
 namespace {
 
-// Whether values keep their kind of format; what formats have in common is adapted.
-bool adaptFormat(RDFieldFormat& format, ValueType oldType, ValueType newType) {
-    const auto isText = [](ValueType type) { return type == ValueType::string || isMemoType(type); };
-    if (isText(oldType) && isText(newType)) return true;
-    return !getDefaultFieldFormats().convertFormatForValueType(format, oldType, newType);
-}
-
 // The names of groups are no column of amounts, at whose edge the symbol could stand.
 void floatCurrencySymbol(RDNumericFieldFormat& format) {
     if (format.currencySymbolType == CurrencySymbolType::fixedSymbol) {
@@ -60,10 +53,10 @@ void RDFieldObject::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     switch (hint1) {
         case hint::valueTypeChanged:
             toolTipText_.clear();
-            if (!adaptFormat(*fieldFormat_, static_cast<ValueType>(hint2), valueType())) {
-                getDefaultFieldFormats().applyDefaults(*fieldFormat_, valueType());
+            if (!getDefaultFieldFormats().adaptToType(*fieldFormat_, static_cast<ValueType>(hint2),
+                                                      valueType()))
                 applyGroupNameDefaults();
-            }
+            settle().ignore();
             compileFormats().ignore();
             // The rules compare with values of the new type now.
             if (!hasOtherRules && !highlighting_.empty()) rebuildHighlighting();
@@ -92,8 +85,9 @@ void RDFieldObject::applyGroupNameDefaults() {
     floatCurrencySymbol(fieldFormat_->currency());
 }
 
-void RDFieldObject::refreshLayout() {
-    if (applySystemDefaults()) changed(ReportChange::objectChanged);
+ErrorNumber RDFieldObject::settle() {
+    if (field_ && !showsGroupName()) getDefaultFieldFormats().settle(*fieldFormat_, valueType());
+    return errors::none;
 }
 
 ErrorNumber RDFieldObject::afterLoad() {

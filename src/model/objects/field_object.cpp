@@ -53,7 +53,9 @@ RDFieldObject::RDFieldObject(RDSection* section, RDFieldDefinition* field, Logic
     if (formats.field) *fieldFormat_ = *formats.field;
     // Formulas of formats that don't fit the field have no effect.
     setField(field).ignore();
-    if (!formats.field) {
+    if (formats.field) {
+        settle().ignore();
+    } else {
         applySystemDefaults();
         applyGroupNameDefaults();
     }

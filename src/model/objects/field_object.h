@@ -75,7 +75,7 @@ class RDFieldObject : public RDReportObject {
 
     // --- Moments of the report's life
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    void refreshLayout() override;
+    ErrorNumber settle() override;
     ErrorNumber afterArchiveLoad() override;
     ErrorNumber afterLoad() override;
     void releaseTemporaryState() override;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "fields/definitions/running_total_field.h"
+#include "fields/formats/default_formats.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
@@ -73,6 +74,7 @@ void RDFieldObject::fields(RecordFields& record, WORD& ruleCount, const RDReport
 
 ErrorNumber RDFieldObject::saveAllFormats(TslvStream& stream) const {
     const PlainNumbersWhileSaving plain(showsPercentage() ? &*fieldFormat_ : nullptr);
+    const SavedFormat saved(*fieldFormat_, showsGroupName() ? ValueType::none : valueType());
     if (ErrorNumber error = saveFormats(stream)) return error;
     if (ErrorNumber error = fontColour_->save(stream)) return error;
     if (ErrorNumber error = fieldFormat_->save(stream)) return error;

@@ -165,7 +165,9 @@ class RDReportObject : public RDNamedObjectWithProxy {
 
     // --- Moments of the report's life.
     virtual void adaptToPrinter() {}
-    virtual void refreshLayout() {}
+    // Makes the object what its file would give back of it. A second call changes nothing; it changes only
+    // the object itself, and tells nobody.
+    virtual ErrorNumber settle() { return errors::none; }
     virtual void recompileLinkFormulas();
     virtual ErrorNumber afterArchiveLoad() { return errors::none; }
     virtual ErrorNumber afterLoad() { return errors::none; }

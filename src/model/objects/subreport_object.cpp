@@ -111,10 +111,6 @@ void RDSubreportObject::adaptToPrinter() {
     if (RDReportDefinition* report = getSubreportDefinition()) report->updateAllSections();
 }
 
-void RDSubreportObject::refreshLayout() {
-    if (RDReportDefinition* report = getSubreportDefinition()) report->refreshLayout();
-}
-
 // --- Links
 
 RDSubreportPromptingVarLinkObject& RDSubreportObject::ensureLinks() {

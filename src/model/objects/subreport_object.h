@@ -84,7 +84,6 @@ class RDSubreportObject : public RDReportObject {
     CString getToolTipText() const override;
 
     void adaptToPrinter() override;
-    void refreshLayout() override;
     // Takes the subreport out of the file.
     void releaseResources() override;
 

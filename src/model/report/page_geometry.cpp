@@ -77,10 +77,6 @@ void RDReportDefinition::updateAllSections() {
     alignObjectsOnGuidelines().ignore();
 }
 
-void RDReportDefinition::refreshLayout() {
-    forEachObject([](RDReportObject& object) { object.refreshLayout(); });
-}
-
 void RDReportDefinition::setMargins(const RECT& margins) {
     margins_ = margins;
     reportChanged(ReportChange::margins);

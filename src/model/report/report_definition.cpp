@@ -168,6 +168,15 @@ void RDReportDefinition::setModified() {
     if (document_) document_->setModified(true, false);
 }
 
+void RDReportDefinition::changed(ReportChange change, RDReportObject* object, CZChangeData* record) {
+    if (!document_ || (object && object->isInFormatEvent())) return;
+    RDReportDocument& document = *document_;
+    if (object) object->settle().ignore();
+    if (!document.isProcessing()) document.rootReport().discardViewFormatInfos();
+    document.notifyChange(nullptr, static_cast<DWORD>(change), record);
+    document.isProcessing() ? document.noteUnsavedChange() : document.setModified(true, false);
+}
+
 void RDReportDefinition::broadcastChange(ReportChange change, CZChangeData* record) {
     if (document_) document_->notifyChange(nullptr, static_cast<DWORD>(change), record);
 }

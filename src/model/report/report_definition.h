@@ -55,6 +55,10 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void beginChangingReportStructure() noexcept { structureChanging_ = true; }
     ErrorNumber endChangingReportStructure(bool keepPrinter);
     bool isChangingStructure() const noexcept { return structureChanging_; }
+    // The end of every change by a host: the object settles, the pages go, hosts hear of it, and the report
+    // is modified. Without an object, those settle that hear of the change as dependants. In a format event
+    // it does nothing, and a job that runs keeps its pages. Whoever hears of it may delete anything.
+    void changed(ReportChange change, RDReportObject* object = nullptr, CZChangeData* record = nullptr);
     // Tells the document's views, whatever goes on.
     void broadcastChange(ReportChange change, CZChangeData* record = nullptr);
     // The usual end of an operation: broadcasts, and marks the document modified.
@@ -288,7 +292,6 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void setPrinter(std::unique_ptr<Printer> printer, bool discardPrevious, bool notify);
     void reloadPrinter();
     void updateAllSections();
-    void refreshLayout();
     void setMargins(const RECT& margins);
     // False when the printer doesn't tell.
     bool getMargins(RECT& margins) const;

@@ -134,7 +134,21 @@ void RDReportDefinition::putInOrder(RDSection& added) {
 
 bool RDReportDefinition::removeFromList(RDSection& section) {
     if (document_) document_->rootReport().sectionRemoved(section);
-    return std::erase(sections_, &section) > 0;
+    const auto place = std::ranges::find(sections_, &section);
+    if (place == sections_.end()) return false;
+    // Lines and boxes that end here now end at the bottom of the section before.
+    const std::vector<RDDrawingObject*> ending = section.endingDrawingObjects();
+    for (RDDrawingObject* drawing : ending) {
+        if (place == sections_.begin() || drawing->getSection() == &section) continue;
+        RDSection& before = **std::prev(place);
+        drawing->setEndSection(&before);
+        const bool isOwn = drawing->getSection() == &before;
+        drawing->setEndPoint(
+            {drawing->endPoint().x,
+             isOwn ? std::max(before.getHeight(), drawing->getPosition().y) : before.getHeight()});
+    }
+    sections_.erase(place);
+    return true;
 }
 
 void RDReportDefinition::rebuildSectionList() {

@@ -67,10 +67,8 @@ void RDFieldElement::resumeLooks() noexcept {
     formatOfRecord_.reset();
 }
 
-bool RDFieldElement::applySystemDefaults() {
-    if (!field_ || !format_.common().useSystemDefaults) return false;
-    getDefaultFieldFormats().applySystemDefaults(format_, field_->valueType());
-    return true;
+void RDFieldElement::settle() {
+    if (field_) getDefaultFieldFormats().settle(format_, field_->valueType());
 }
 
 const CString& RDFieldElement::getText() const {
@@ -95,7 +93,12 @@ void RDFieldElement::collectFields(FieldCollector& collector) const {
     if (field_) field_->collectFields(collector);
 }
 
-void RDFieldElement::update(CZObject*, DWORD hint1, WordParam hint2) {
+void RDFieldElement::update(CZObject* sender, DWORD hint1, WordParam hint2) {
+    if (hint1 == hint::valueTypeChanged && field_ && sender == field_.get()) {
+        getDefaultFieldFormats().adaptToType(format_, static_cast<ValueType>(hint2), field_->valueType());
+        settle();
+        format_.compileConditions(field_.get()).ignore();
+    }
     notifyDependants(hint1, hint2);
 }
 

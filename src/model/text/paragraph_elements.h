@@ -120,8 +120,8 @@ class RDFieldElement : public RDParagraphElement {
     // From now on, changes of its looks hold for the current record, until the stored ones are resumed.
     void shadowLooks();
     void resumeLooks() noexcept;
-    // For a format that follows the user's settings; false when it doesn't.
-    bool applySystemDefaults();
+    // As `RDReportObject::settle`.
+    void settle();
 
     bool isField() const override { return true; }
     const CString& getText() const override;
@@ -140,6 +140,7 @@ class RDFieldElement : public RDParagraphElement {
 
 private:
     ErrorNumber load(TslvStream& stream, RDReportDefinition& report) override;
+    void takeUsersFormat();
 
     FieldReference field_{FieldClaim::use, this};
     RDFieldFormat format_;

@@ -1,6 +1,7 @@
 // Texts in report files: each paragraph, tab stop and element is a record, and what belongs to it follows.
 #include <algorithm>
 
+#include "fields/formats/default_formats.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/archives/archive_fields.h"
 #include "foundation/errors/error_chain.h"
@@ -132,7 +133,10 @@ ErrorNumber RDFieldElement::save(TslvStream& stream) const {
         return error;
     }
     if (ErrorNumber error = storedFontColour().save(stream)) return error;
-    if (ErrorNumber error = format_.save(stream)) return error;
+    {
+        const SavedFormat saved(format_, field_ ? field_->valueType() : ValueType::none);
+        if (ErrorNumber error = format_.save(stream)) return error;
+    }
     return saveMark(stream, fieldEnd);
 }
 
@@ -152,8 +156,14 @@ ErrorNumber RDFieldElement::load(TslvStream& stream, RDReportDefinition& report)
     // A text outlives its fields.
     stored.resolve(*report.getFieldManager(), field).ignore();
     setFieldDefinition(field);
-    applySystemDefaults();
+    takeUsersFormat();
     return loadMark(stream, fieldEnd);
+}
+
+// A symbol in the file is that of whoever saved it.
+void RDFieldElement::takeUsersFormat() {
+    if (field_ && format_.common().useSystemDefaults)
+        getDefaultFieldFormats().applySystemDefaults(format_, field_->valueType());
 }
 
 ErrorNumber RDFieldElement::loadArchive(CArchive& archive) {
@@ -166,7 +176,7 @@ ErrorNumber RDFieldElement::loadArchive(CArchive& archive) {
     fields.side(laterSettings, [](ArchiveFields& more) { more.skip32(); });
     if (fields.error()) return fields.error();
     setFieldDefinition(field);
-    applySystemDefaults();
+    takeUsersFormat();
     return errors::none;
 }
 
@@ -198,7 +208,7 @@ void RDParagraph::fields(RecordFields& record, WORD& tabStopCount, WORD& element
     record.whileBytesRemain();
     record.packed15(format.lineSpacingType);
     record.int32(format.lineSpacing);
-    if (format.lineSpacingType == LineSpacingType::multiple && format.lineSpacing == 0) {
+    if (record.loading() && format.lineSpacingType == LineSpacingType::multiple && format.lineSpacing == 0) {
         format.lineSpacing = ParagraphFormat::oneLine;
     }
     record.packed15(format.rightToLeft);

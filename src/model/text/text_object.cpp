@@ -28,9 +28,8 @@ LogicalFont* defaultFont(const RDReportObject& object) {
 
 RDTextObject::RDTextObject(RDSection* section, const CString& text, LogicalFont* font, COLORREF colour)
     : RDReportObject(section) {
-    auto paragraph = std::make_unique<RDParagraph>(getReportDefinition());
-    paragraph->addElement(std::make_unique<RDTextElement>(text, font, colour));
-    content_->appendParagraph(std::move(paragraph));
+    content_->appendParagraph(std::make_unique<RDParagraph>(getReportDefinition()));
+    content_->appendStyledText(text, RDFontColour(font, colour), 0, true).ignore();
 }
 
 RDTextObject::~RDTextObject() = default;
@@ -355,13 +354,12 @@ void RDTextObject::update(CZObject*, DWORD hint1, WordParam hint2) {
     }
 }
 
-void RDTextObject::refreshLayout() {
-    bool isChanged = false;
-    content_->forEachElement([&](RDParagraphElement& element) {
-        if (element.isField() && static_cast<RDFieldElement&>(element).applySystemDefaults())
-            isChanged = true;
+ErrorNumber RDTextObject::settle() {
+    content_->forEachElement([](RDParagraphElement& element) {
+        if (element.isField()) static_cast<RDFieldElement&>(element).settle();
     });
-    if (isChanged) announceChange();
+    contentChanged();
+    return errors::none;
 }
 
 // A growing text would move what stands below it when the number of pages gets another digit.

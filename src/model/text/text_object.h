@@ -95,7 +95,7 @@ class RDTextObject : public RDReportObject {
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     void adaptToPrinter() override { layout_.reset(); }
-    void refreshLayout() override;
+    ErrorNumber settle() override;
     ErrorNumber afterArchiveLoad() override;
     void releaseResources() override;
     void releaseTemporaryState() override;

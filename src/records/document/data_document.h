@@ -51,7 +51,6 @@ class DataDocument : public RDReportDocument {
 
     // --- For the document that keeps pages: those of one run, or all, were made of data that is gone.
     virtual void removeViewFormatInfo(const DSDataSourceBase&, const DSReportParameters&) {}
-    virtual void discardViewFormatInfos() {}
 
     void markDataSourcesChanged() override;
     void discardAllSavedData() override;

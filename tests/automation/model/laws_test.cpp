@@ -152,17 +152,11 @@ TEST_F(ReportLaws, WhatAHostHasChangedIsWhatTheFileGivesBack) {
                   "IArea.TopOrBottomNGroupSortOrder", "IArea.TopOrBottomNSortField",
                   // Opening lets every cross-tab break.
                   "ICrossTabObject.KeepTogether",
-                  // Opening takes the user's own currency for numbers.
-                  "IFieldElement.CurrencyPositionType", "IFieldElement.CurrencySymbol",
-                  "IFieldElement.CurrencySymbolType", "IFieldObject.CurrencyPositionType",
-                  "IFieldObject.CurrencySymbol", "IFieldObject.CurrencySymbolType",
                   // A formula that doesn't compile any more goes on using its former fields.
                   "IFormulaFieldDefinition.Text", "IParameterFieldDefinition.EnableMultipleValues",
                   // Opening lets the parameter be null.
                   "IParameterFieldDefinition.EnableNullValue",
-                  "IReport.SQLQueryString",  // as with the formulas
-
-                  "IReportObject.Top"));  // of lines and boxes
+                  "IReport.SQLQueryString"));  // as with the formulas
     EXPECT_THAT(untold, testing::IsEmpty());
     EXPECT_THAT(lasting,
                 testing::ElementsAre("IArea.TopOrBottomNSortField", "IQVOleObject.Height",

@@ -104,9 +104,9 @@ TEST_F(HostTotals, PercentagesOfOuterGroups) {
     put("GF2", "PercentOfSum({L.Amount}, {L.City}, {L.Region})");
     summarize(2, "{L.Amount}", qvSTCount).SummaryType(qvSTDPercentage);
     expectFigures(
-        "SELECT City, 100.0 * s / sum(s) OVER (), 100.0 * s / sum(s) OVER (PARTITION BY Region), round(100.0 "
+        "SELECT City, 100.0 * s / sum(s) OVER (), 100.0 * s / sum(s) OVER (PARTITION BY Region), 100.0 "
         "* n / "
-        "sum(n) OVER ()) FROM (SELECT Region, City, sum(Amount) s, count(Amount) n FROM L GROUP BY 1, 2) "
+        "sum(n) OVER () FROM (SELECT Region, City, sum(Amount) s, count(Amount) n FROM L GROUP BY 1, 2) "
         "ORDER "
         "BY Region, City");
 }
