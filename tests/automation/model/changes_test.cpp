@@ -59,13 +59,10 @@ TEST_F(ChangedReport, KeepsTheTotalsThatItsFormulasName) {
 
 TEST_F(ChangedReport, ShowsTheDecimalsOfATotalThatWasACount) {
     groupBy({"Region"});
-    summarize(1, "{L.Amount}", qvSTCount).call(&ISummaryFieldDefinition::put_SummaryType, qvSTAverage);
+    summarize(1, "{L.Amount}", qvSTCount).SummaryType(qvSTAverage);
     addCrossTab("RF", {"{L.Region}"}, {}, "{L.Weight}");
-    const auto cells = objectOf<ICrossTabObject>(report, "RF", 1).call(&ICrossTabObject::get_SummaryFields);
-    cells.call(&IObjectSummaryFieldDefinitions::get_Item, 1)
-        .as<ISummaryFieldDefinition>()
-        .call(&ISummaryFieldDefinition::put_SummaryType, qvSTCount)
-        .call(&ISummaryFieldDefinition::put_SummaryType, qvSTAverage);
+    const auto cells = objectOf<CrossTabObject>(report, "RF", 1).SummaryFields();
+    cells.Item(1).as<SummaryFieldDefinition>().SummaryType(qvSTCount).SummaryType(qvSTAverage);
     const auto of = [&](const char* figure) {
         return sqlRows("SELECT Region || '|' || printf('%.2f', " + std::string(figure) +
                        ") FROM L GROUP BY Region ORDER BY Region");
@@ -80,66 +77,58 @@ TEST_F(ChangedReport, FormatsValuesByTheTypeThatTheyHaveNow) {
     askSqlite(database, "DELETE FROM L WHERE Id > 1");
     const auto formula = addFormula(report, "Day", "'text'");
     put("D", "{@Day}");
-    put("D", "{L.Amount}")
-        .call(&IFieldObject::put_CurrencySymbol, "EUR ")
-        .call(&IFieldObject::put_CurrencySymbolType, qvCSTFloatingSymbol);
-    const auto elements = sectionOf(report, "D")
-                              .call(&ISection::AddTextObject, "", 6000, 0)
-                              .call(&ITextObject::put_Width, 6000)
-                              .call(&ITextObject::get_FieldElements);
-    elements.call(&IFieldElements::Add, 0, "{@Day}");
-    formula.call(&IFormulaFieldDefinition::put_Text, "Date(2024, 1, 8)");
+    put("D", "{L.Amount}").CurrencySymbol("EUR ").CurrencySymbolType(qvCSTFloatingSymbol);
+    const auto elements = sectionOf(report, "D").AddTextObject("", 6000, 0).Width(6000).FieldElements();
+    elements.Add(0, "{@Day}");
+    formula.Text("Date(2024, 1, 8)");
     expectPrinted(testing::ElementsAre(testing::MatchesRegex("1/8/2024\\|EUR -?[0-9.]+\\|1/8/2024")));
-    elements.call(&IFieldElements::get_Item, 1)
-        .call(&IFieldElement::put_DateWindowsDefaultType, qvUseWindowsLongDate);
+    elements.Item(1).DateWindowsDefaultType(qvUseWindowsLongDate);
     expectPrinted(testing::ElementsAre(testing::HasSubstr("|Monday, January 8, 2024")));
 }
 
 TEST_F(ChangedReport, NamesGroupsByTheTypeOfTheirNewField) {
     groupBy({"Region"});
-    areaOf(report, "GF1")
-        .call(&IArea::put_GroupConditionField, columnOf(report, "Day"))
-        .call(&IArea::put_GroupCondition, qvGCMonthly);
+    areaOf(report, "GF1").GroupConditionField(columnOf(report, "Day")).GroupCondition(qvGCMonthly);
     expectPrinted(testing::AllOf(testing::Contains("1/2024"), testing::Contains("8/2025")));
 }
 
 TEST_F(ChangedReport, KeepsTheLinesOfATextAndTheirSpacing) {
-    const auto text = sectionOf(report, "RH").call(&ISection::AddTextObject, "Street 1\r\nTown\nLand", 0, 0);
-    text.call(&ITextObject::put_Height, 1000).call(&ITextObject::SetLineSpacing, 0, qvMultipleSpacing);
-    sectionOf(report, "D").call(&ISection::put_Suppress, true);
+    const auto text = sectionOf(report, "RH").AddTextObject("Street 1\r\nTown\nLand", 0, 0);
+    text.Height(1000).SetLineSpacing(0, qvMultipleSpacing);
+    sectionOf(report, "D").Suppress(true);
     expectPrinted(testing::ElementsAre("Street 1", "Town", "Land"));
 }
 
 // Yes and no have no order where each "yes" ends a group.
 TEST_F(ChangedReport, KeepsEitherTheOrderOrTheConditionOfABooleanGroup) {
     const auto tea = addFormula(report, "Tea", "{L.Kind} = 'tea'");
-    report.call(&IReport::AddGroup, 0, tea, qvGCEveryYes, qvAscendingOrder);
+    report.AddGroup(0, tea, qvGCEveryYes, qvAscendingOrder);
     const auto expect = [&](QVGroupCondition condition, QVSortDirection direction) {
-        for (const Ref<IReport>& one : {report, reopened(report)}) {
+        for (const Report& one : {report, reopened(report)}) {
             const auto area = areaOf(one, "GH1");
-            EXPECT_EQ(area.call(&IArea::get_GroupCondition), condition);
-            EXPECT_EQ(area.call(&IArea::get_SortDirection), direction);
+            EXPECT_EQ(area.GroupCondition(), condition);
+            EXPECT_EQ(area.SortDirection(), direction);
         }
     };
     expect(qvGCEveryYes, qvOriginalOrder);
-    areaOf(report, "GH1").call(&IArea::put_SortDirection, qvDescendingOrder);
+    areaOf(report, "GH1").SortDirection(qvDescendingOrder);
     expect(qvGCAnyValue, qvDescendingOrder);
-    areaOf(report, "GH1").call(&IArea::put_GroupCondition, qvGCNextIsNo);
+    areaOf(report, "GH1").GroupCondition(qvGCNextIsNo);
     expect(qvGCNextIsNo, qvOriginalOrder);
 }
 
 TEST_F(ChangedReport, RunsWithAChartOfTotalsOnceOpened) {
-    const auto chart = sectionOf(report, "RH").call(&ISection::AddGraphObject, qvDetailGraph, 0, 0);
-    chart.call(&IGraphObject::get_ConditionFields).call(&IFieldDefinitions::Add, "Sum({L.Amount})");
-    chart.call(&IGraphObject::get_SummaryFields).call(&IObjectSummaryFieldDefinitions::Add, "{L.Weight}");
+    const auto chart = sectionOf(report, "RH").AddGraphObject(qvDetailGraph, 0, 0);
+    chart.ConditionFields().Add("Sum({L.Amount})");
+    chart.SummaryFields().Add("{L.Weight}");
     expectPrinted(testing::_);
 }
 
 TEST_F(ChangedReport, FindsADatabaseWhosePathSpeaksOfPasswords) {
     const std::string odd = folder.path("Password=x.db");
     std::filesystem::copy_file(database, odd);
-    report = application.call(&IApplication::NewReport).call(&IReport::put_DisplayProgressDialog, false);
-    tablesOf(report).call(&IDatabaseTables::Add, odd, "L");
+    report = application.NewReport().DisplayProgressDialog(false);
+    tablesOf(report).Add(odd, "L");
     put("D", "{L.City}");
     expectPrinted(testing::Contains("Aton"));
 }
@@ -147,36 +136,34 @@ TEST_F(ChangedReport, FindsADatabaseWhosePathSpeaksOfPasswords) {
 TEST_F(ChangedReport, MovesLinesAndBoxesWholeByTheMembersOfAllObjects) {
     groupBy({"Region"});
     const auto header = sectionOf(report, "GH1"), footer = sectionOf(report, "GF1");
-    const auto box = header.call(&ISection::AddBoxObject, 100, 20, 900, 180);
-    const auto line = header.call(&ISection::AddLineObject, 50, 10, 50, 150, footer);
+    const auto box = header.AddBoxObject(100, 20, 900, 180);
+    const auto line = header.AddLineObject(50, 10, 50, 150, footer);
     const auto moved = [](auto drawing) {
-        return drawing.template as<IReportObject>()
-            .call(&IReportObject::put_Left, 600)
-            .call(&IReportObject::put_Top, 1000);
+        return drawing.template as<host::ReportObject>().Left(600).Top(1000);
     };
-    moved(box).call(&IReportObject::put_Width, 500).call(&IReportObject::put_Height, 400);
+    moved(box).Width(500).Height(400);
     moved(line);
-    const auto expectPlaces = [&](const Ref<IReport>& of, LONG endOfLine) {
-        const auto drawn = objectOf<IBoxObject>(of, "GH1", 1);
-        EXPECT_EQ(drawn.call(&IBoxObject::get_Top), 1000);
-        EXPECT_EQ(drawn.call(&IBoxObject::get_Right), 1100);
-        EXPECT_EQ(drawn.call(&IBoxObject::get_Bottom), 1400);
-        EXPECT_GE(sectionOf(of, "GH1").call(&ISection::get_Height), 1400);
-        const auto rule = objectOf<ILineObject>(of, "GH1", 2);
-        EXPECT_EQ(rule.call(&ILineObject::get_Left), 600);
-        EXPECT_EQ(rule.call(&ILineObject::get_Right), 600);
-        EXPECT_EQ(rule.call(&ILineObject::get_Bottom), endOfLine);
+    const auto expectPlaces = [&](const Report& of, LONG endOfLine) {
+        const auto drawn = objectOf<BoxObject>(of, "GH1", 1);
+        EXPECT_EQ(drawn.Top(), 1000);
+        EXPECT_EQ(drawn.Right(), 1100);
+        EXPECT_EQ(drawn.Bottom(), 1400);
+        EXPECT_GE(sectionOf(of, "GH1").Height(), 1400);
+        const auto rule = objectOf<LineObject>(of, "GH1", 2);
+        EXPECT_EQ(rule.Left(), 600);
+        EXPECT_EQ(rule.Right(), 600);
+        EXPECT_EQ(rule.Bottom(), endOfLine);
     };
     expectPlaces(report, 150);
     expectPlaces(reopened(report), 150);
 
     // Without the section in which it ends, the line ends at the bottom of the one before.
-    areaOf(report, "GF1").call(&IArea::get_Sections).call(&ISections::Add, "GF1");
-    line.call(&ILineObject::put_Bottom, 100);
+    areaOf(report, "GF1").Sections().Add("GF1");
+    line.Bottom(100);
     const auto before = sectionOf(report, "D");
-    report.call(&IReport::get_Sections).call(&ISections::Delete, "GF1a");
-    expectPlaces(report, before.call(&ISection::get_Height));
-    expectPlaces(reopened(report), before.call(&ISection::get_Height));
+    report.Sections().Delete("GF1a");
+    expectPlaces(report, before.Height());
+    expectPlaces(reopened(report), before.Height());
 }
 
 }  // namespace
