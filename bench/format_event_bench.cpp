@@ -16,7 +16,7 @@ void exportListing(int rows, bool isStriped) {
     int records = 0;
     std::optional<Listening> striping;
     if (isStriped) {
-        striping = details.format([&](const auto&) {
+        striping = details.format([&] {
             if (++records % 2 == 0) field.TextColor(0xC0), font.Bold(true);
         });
     }

@@ -113,7 +113,7 @@ class HostClasses:
             taken = [self.parameter(p, with_defaults) for p in member.parameters if p.passing != 'out']
             return f'{member.name}({", ".join(taken)}) const'
         declaration.append(f'{type_.removeprefix(owner + "::")} {signature(True)};')
-        slot = f'slots<Interface>()->{member.method()}({", ".join(passed)})'
+        slot = f'slots()->{member.method()}({", ".join(passed)})'
         return declaration, [f'inline {type_} {owner}::{signature(False)} {{',
                              *(f'    {variable};' for variable in variables),
                              f'    throwIfFailed({slot});', f'    return {answered};', '}']
@@ -124,12 +124,12 @@ class HostClasses:
         element = self.answer(item.result)[0]
         index = self.parameter(item.parameters[0], False)
         return [f'host::Elements<{element}> begin() const;',
-                'std::default_sentinel_t end() const { return {}; }',
+                'calling::EndOfElements end() const { return {}; }',
                 'std::size_t size() const { return static_cast<std::size_t>(Count()); }',
                 f'{element} operator[]({index}) const;'], [
             f'inline host::Elements<{element}> {owner}::begin() const {{',
             '    CountedPtr<IUnknown> elements;',
-            '    throwIfFailed(slots<Interface>()->get__NewEnum(elements.out()));',
+            '    throwIfFailed(slots()->get__NewEnum(elements.out()));',
             f'    return host::Elements<{element}>(elements.get());', '}',
             f'inline {element} {owner}::operator[]({index}) const {{',
             f'    return Item({shown_name(item.parameters[0])});', '}']
@@ -140,7 +140,7 @@ class HostClasses:
         types = ', '.join(type_ for type_, _ in heard)
         takes = ', '.join(f'{type_} {name}'.replace('host::', '') for type_, name in heard)
         return [*comment_lines(f'{member.comment} The handler takes ({takes}).'.strip()),
-                f'template <std::invocable<{types}> Handler>',
+                f'template <calling::Hears<{types}> Handler>',
                 f'[[nodiscard]] host::Listening {member.name}(Handler handler) const {{',
                 f'    return calling::listen<{types}>(*this, {events}::iid, {events}::{member.name}, std::move(handler));',
                 '}']
@@ -173,7 +173,9 @@ class HostClasses:
             for member in self.types[coclass.events].members:
                 body += ['', *self.event(coclass.events, member)]
         return [*comment_lines(type_.comment), f'class {owner} : public Object {{', 'public:',
-                *('    ' + part if part else '' for line in body for part in folded(line)), '};', ''], definitions
+                *('    ' + part if part else '' for line in body for part in folded(line)), '',
+                'private:', f'    {type_.name}* slots() const {{ return static_cast<{type_.name}*>(existing()); }}', '};',
+                ''], definitions
 
     def headers(self, interface_headers):
         """The declarations, for people to read, and the definitions."""

@@ -1,21 +1,26 @@
 // Walks a collection of the library.
 #pragma once
 
-#include <iterator>
-
 #include "platform/hosts/value.h"
 
 namespace varnock {
 
 namespace calling {
 
+struct EndOfElements {};
+
 class Enumerator {
+public:
+    bool operator==(EndOfElements) const noexcept { return atEnd_; }
+
 protected:
     explicit Enumerator(IUnknown* enumerator);
     void advance();
 
-    CountedPtr<IEnumVARIANT> enumerator_;
     host::Value current_;
+
+private:
+    CountedPtr<IEnumVARIANT> enumerator_;
     bool atEnd_ = false;
 };
 
@@ -24,12 +29,8 @@ protected:
 namespace host {
 
 template <class Element>
-class Elements : calling::Enumerator {
+class Elements : public calling::Enumerator {
 public:
-    using iterator_concept = std::input_iterator_tag;
-    using value_type = Element;
-    using difference_type = std::ptrdiff_t;
-
     explicit Elements(IUnknown* enumerator) : Enumerator(enumerator) {}
 
     Element operator*() const { return current_.as<Element>(); }
@@ -37,8 +38,6 @@ public:
         advance();
         return *this;
     }
-    void operator++(int) { advance(); }
-    bool operator==(std::default_sentinel_t) const noexcept { return atEnd_; }
 };
 
 }  // namespace host

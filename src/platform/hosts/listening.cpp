@@ -1,8 +1,9 @@
 #include "platform/hosts/listening.h"
 
 #include <exception>
+#include <memory>
 
-#include "platform/com/error_info.h"
+#include "platform/com/interface_object.h"
 
 namespace varnock {
 
@@ -37,39 +38,53 @@ void throwIfFailed(HRESULT result) {
 
 namespace calling {
 
-HRESULT EventSink::GetTypeInfoCount(ULONG* count) {
-    *count = 0;
-    return S_OK;
-}
+// Until the failure of a handler has come out of the host's call, no handler of the thread hears anything
+// more.
+class EventSink final : public InterfaceObject<IDispatch> {
+public:
+    EventSink(IUnknown* source, DISPID event, std::unique_ptr<EventHandler> handler)
+        : source_(source), event_(event), handler_(std::move(handler)) {}
 
-HRESULT EventSink::GetTypeInfo(ULONG, LCID, ITypeInfo** out) {
-    *out = nullptr;
-    return E_NOTIMPL;
-}
+    // An event that is on its way may still come.
+    void close() noexcept { source_ = nullptr; }
 
-HRESULT EventSink::GetIDsOfNames(const IID&, const char16_t* const*, ULONG, LCID, DISPID*) {
-    return DISP_E_UNKNOWNNAME;
-}
-
-HRESULT EventSink::Invoke(DISPID event, const IID&, LCID, WORD, DISPPARAMS* given, VARIANT*, EXCEPINFO*,
-                          ULONG*) {
-    if (event != heard || !source || thrownByHandler) return S_OK;
-    try {
-        handle(given->arguments + given->count - 1);
-    } catch (...) {
-        thrownByHandler = std::current_exception();
-        cancelJobOf(source);
+    HRESULT GetTypeInfoCount(ULONG* count) override {
+        *count = 0;
+        return S_OK;
     }
-    return S_OK;
-}
+    HRESULT GetTypeInfo(ULONG, LCID, ITypeInfo** out) override {
+        *out = nullptr;
+        return E_NOTIMPL;
+    }
+    HRESULT GetIDsOfNames(const IID&, const char16_t* const*, ULONG, LCID, DISPID*) override {
+        return DISP_E_UNKNOWNNAME;
+    }
+    HRESULT Invoke(DISPID event, const IID&, LCID, WORD, DISPPARAMS* given, VARIANT*, EXCEPINFO*,
+                   ULONG*) override {
+        if (event != event_ || !source_ || thrownByHandler) return S_OK;
+        try {
+            handler_->handle(given->arguments + given->count - 1);
+        } catch (...) {
+            thrownByHandler = std::current_exception();
+            cancelJobOf(source_);
+        }
+        return S_OK;
+    }
 
-host::Value EventSink::read(const VARIANT& argument) {
+private:
+    // Is there whenever it fires; none when nobody listens any more.
+    IUnknown* source_;
+    const DISPID event_;
+    const std::unique_ptr<EventHandler> handler_;
+};
+
+host::Value EventHandler::read(const VARIANT& argument) {
     host::Value value;
     throwIfFailed(variantCopyIndirect(*value.out(), argument));
     return value;
 }
 
-void EventSink::write(const VARIANT& reference, const host::Value& value) {
+void EventHandler::write(const VARIANT& reference, const host::Value& value) {
     const auto type = static_cast<VARTYPE>(reference.vt & ~VT_BYREF);
     if (type == VT_VARIANT) {
         throwIfFailed(variantCopy(*static_cast<VARIANT*>(reference.reference), value.variant()));
@@ -84,14 +99,14 @@ void EventSink::write(const VARIANT& reference, const host::Value& value) {
 
 namespace host {
 
-Listening::Listening(const Object& source, const IID& events, DISPID event,
-                     CountedPtr<calling::EventSink> sink)
-    : sink_(std::move(sink)) {
+Listening::Listening(const Object& source, const IID& events, DISPID event, calling::EventHandler* handler) {
+    std::unique_ptr<calling::EventHandler> owned(handler);
+    sink_ = new calling::EventSink(source.as<IUnknown>().get(), event, std::move(owned));
     throwIfFailed(source.as<IConnectionPointContainer>()->FindConnectionPoint(events, point_.out()));
     throwIfFailed(point_->Advise(sink_.get(), &cookie_));
-    sink_->heard = event;
-    sink_->source = source.as<IUnknown>().get();
 }
+
+Listening::Listening(Listening&& other) noexcept = default;
 
 Listening& Listening::operator=(Listening other) noexcept {
     point_.swap(other.point_);
@@ -102,8 +117,7 @@ Listening& Listening::operator=(Listening other) noexcept {
 
 Listening::~Listening() {
     if (!point_) return;
-    // The event that is on its way may still come.
-    sink_->source = nullptr;
+    sink_->close();
     point_->Unadvise(cookie_);
 }
 

@@ -1,51 +1,40 @@
 // Events of the library's objects, as functions of the host hear them.
 #pragma once
 
-#include "platform/com/interface_object.h"
 #include "platform/hosts/value.h"
 
 namespace varnock {
 
 namespace calling {
 
-// Hears one event. What the handler throws ends the job that runs and comes out of the host's call that ran
-// it; until then no handler of the thread hears anything more.
-class EventSink : public InterfaceObject<IDispatch> {
+class EventHandler {
 public:
-    HRESULT GetTypeInfoCount(ULONG* count) override;
-    HRESULT GetTypeInfo(ULONG index, LCID locale, ITypeInfo** out) override;
-    HRESULT GetIDsOfNames(const IID& reserved, const char16_t* const* names, ULONG count, LCID locale,
-                          DISPID* ids) override;
-    HRESULT Invoke(DISPID event, const IID& reserved, LCID locale, WORD flags, DISPPARAMS* given,
-                   VARIANT* result, EXCEPINFO* exception, ULONG* argumentError) override;
-
-    // None while nobody listens.
-    IUnknown* source = nullptr;
-    DISPID heard = 0;
+    virtual ~EventHandler() = default;
+    // The first argument stands last.
+    virtual void handle(const VARIANT* first) = 0;
 
 protected:
     static host::Value read(const VARIANT& argument);
     static void write(const VARIANT& reference, const host::Value& value);
-
-private:
-    // The first argument stands last.
-    virtual void handle(const VARIANT* first) = 0;
 };
 
-template <class Handler, class... Parameters>
-class HandlerSink : public EventSink {
+// Functions that don't care for an event's arguments need not take them.
+template <class Function, class... Parameters>
+concept Hears = std::invocable<Function&, Parameters...> || std::invocable<Function&>;
+
+template <class Function, class... Parameters>
+class FunctionHandler : public EventHandler {
 public:
-    explicit HandlerSink(Handler handler) : handler_(std::move(handler)) {}
+    explicit FunctionHandler(Function function) : function_(std::move(function)) {}
 
 private:
+    // What the function does to a reference goes back to the library.
     template <class Parameter>
     struct Argument {
         explicit Argument(const VARIANT& argument)
             : given(argument), value(read(argument).template as<std::remove_cvref_t<Parameter>>()) {}
         void writeBack() const {
-            if constexpr (!std::is_const_v<std::remove_reference_t<Parameter>> &&
-                          std::is_reference_v<Parameter>)
-                write(given, value);
+            if constexpr (std::is_lvalue_reference_v<Parameter>) write(given, value);
         }
 
         const VARIANT& given;
@@ -53,28 +42,36 @@ private:
     };
 
     void handle(const VARIANT* first) override {
-        const auto pass = [this](Argument<Parameters>... arguments) {
-            handler_(arguments.value...);
-            (arguments.writeBack(), ...);
-        };
-        [&]<std::ptrdiff_t... place>(std::integer_sequence<std::ptrdiff_t, place...>) {
-            pass(Argument<Parameters>(first[-place])...);
+        if constexpr (std::invocable<Function&, Parameters...>) {
+            const auto call = [this](Argument<Parameters>... arguments) {
+                function_(arguments.value...);
+                (arguments.writeBack(), ...);
+            };
+            [&]<int... place>(std::integer_sequence<int, place...>) {
+                call(Argument<Parameters>(first[-place])...);
+            }
+            (std::make_integer_sequence<int, sizeof...(Parameters)>());
+        } else {
+            function_();
         }
-        (std::make_integer_sequence<std::ptrdiff_t, sizeof...(Parameters)>());
     }
 
-    Handler handler_;
+    Function function_;
 };
+
+class EventSink;
 
 }  // namespace calling
 
 namespace host {
 
-// The handler of an event hears it for as long as this lives.
+// The handler of an event hears it for as long as this lives. What it throws ends the job that runs, and
+// comes out of the host's call that ran it.
 class [[nodiscard("the handler hears nothing once this is gone")]] Listening {
 public:
-    Listening(const Object& source, const IID& events, DISPID event, CountedPtr<calling::EventSink> sink);
-    Listening(Listening && other) noexcept = default;
+    // Takes over the handler.
+    Listening(const Object& source, const IID& events, DISPID event, calling::EventHandler* handler);
+    Listening(Listening && other) noexcept;
     Listening& operator=(Listening other) noexcept;
     ~Listening();
 
@@ -88,9 +85,9 @@ private:
 
 namespace calling {
 
-template <class... Parameters, class Handler>
-host::Listening listen(const host::Object& source, const IID& events, DISPID event, Handler handler) {
-    return {source, events, event, new HandlerSink<Handler, Parameters...>(std::move(handler))};
+template <class... Parameters, class Function>
+host::Listening listen(const host::Object& source, const IID& events, DISPID event, Function function) {
+    return {source, events, event, new FunctionHandler<Function, Parameters...>(std::move(function))};
 }
 
 }  // namespace calling

@@ -34,10 +34,8 @@ public:
     }
 
 protected:
-    template <class Slots>
-    Slots* slots() const {
-        return static_cast<Slots*>(existing());
-    }
+    // Throws Error for an empty one.
+    IUnknown* existing() const;
     // Where a slot puts the object that it answers.
     template <class Class>
     static typename Class::Interface** answerOf(Class& object) noexcept {
@@ -45,7 +43,6 @@ protected:
     }
 
 private:
-    IUnknown* existing() const;
     void query(const IID& id, void* out) const;
 
     // By the interface of the class that holds it.

@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "platform/base/date_fields.h"
 #include "platform/com/field_name.h"
 #include "platform/com/safe_array.h"
 #include "platform/hosts/arguments.h"
@@ -20,6 +21,12 @@ Variant ofFields(const DateFields& moment) {
     return Variant::fromDate(*date);
 }
 
+DateFields fieldsOf(DATE date) {
+    const std::optional<DateFields> moment = fieldsFromDate(date);
+    if (!moment) throw Error(DISP_E_OVERFLOW);
+    return *moment;
+}
+
 SAFEARRAY& arrayIn(const VARIANT& value) {
     if (!(value.vt & VT_ARRAY) || !value.array) throw Error(DISP_E_TYPEMISMATCH);
     return *value.array;
@@ -33,8 +40,9 @@ Variant Value::ofText(std::string_view text) {
     return Variant(fromUtf8(text));
 }
 
-Variant Value::ofDate(int year, unsigned month, unsigned day) {
-    return ofFields({.year = year, .month = static_cast<int>(month), .day = static_cast<int>(day)});
+Variant Value::ofDay(const Day& day) {
+    return ofFields(
+        {.year = day.year, .month = static_cast<int>(day.month), .day = static_cast<int>(day.number)});
 }
 
 Variant Value::ofSeconds(std::int64_t seconds) {
@@ -62,14 +70,13 @@ std::string Value::text() const {
     return {bytes.elements().begin(), bytes.elements().end()};
 }
 
-DateFields Value::dateFields() const {
-    const std::optional<DateFields> fields = fieldsFromDate(date());
-    if (!fields) throw Error(DISP_E_OVERFLOW);
-    return *fields;
+Value::Day Value::day() const {
+    const DateFields moment = fieldsOf(date());
+    return {moment.year, static_cast<unsigned>(moment.month), static_cast<unsigned>(moment.day)};
 }
 
 std::int64_t Value::seconds() const {
-    const DateFields moment = dateFields();
+    const DateFields moment = fieldsOf(date());
     const std::chrono::sys_days day = std::chrono::year(moment.year) / moment.month / moment.day;
     return std::chrono::sys_seconds(day).time_since_epoch().count() + moment.hour * 3600 +
            moment.minute * 60 + moment.second;

@@ -4,7 +4,6 @@
 #include <concepts>
 #include <string>
 
-#include "platform/base/date_fields.h"
 #include "platform/hosts/object.h"
 
 namespace varnock {
@@ -63,8 +62,8 @@ public:
     Value(const T& text) : value_(ofText(text)) {}
     template <calling::CalendarDay T>
     Value(const T& date)
-        : value_(ofDate(static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
-                        static_cast<unsigned>(date.day()))) {}
+        : value_(ofDay({static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
+                        static_cast<unsigned>(date.day())})) {}
     template <calling::SystemTime T>
     Value(const T& time) {
         using Period = typename T::period;
@@ -94,10 +93,9 @@ public:
             if (!std::in_range<Wanted>(number)) throw Error(DISP_E_OVERFLOW);
             return static_cast<Wanted>(number);
         } else if constexpr (calling::CalendarDay<Wanted>) {
-            const DateFields date = dateFields();
-            return Wanted(decltype(Wanted().year())(date.year),
-                          decltype(Wanted().month())(static_cast<unsigned>(date.month)),
-                          decltype(Wanted().day())(static_cast<unsigned>(date.day)));
+            const Day date = day();
+            return Wanted(decltype(Wanted().year())(date.year), decltype(Wanted().month())(date.month),
+                          decltype(Wanted().day())(date.number));
         } else if constexpr (calling::SystemTime<Wanted>) {
             using Period = typename Wanted::period;
             const std::int64_t ticks = seconds() * Period::den;
@@ -119,14 +117,19 @@ public:
     DATE date() const { return changed(VT_DATE).date; }
 
 private:
+    struct Day {
+        int year;
+        unsigned month, number;
+    };
+
     static Variant ofText(std::string_view text);
-    static Variant ofDate(int year, unsigned month, unsigned day);
+    static Variant ofDay(const Day& day);
     // Since the beginning of 1970.
     static Variant ofSeconds(std::int64_t seconds);
 
     Variant changed(VARTYPE type) const;
     std::string text() const;
-    DateFields dateFields() const;
+    Day day() const;
     std::int64_t seconds() const;
     Object object() const;
     std::size_t elementCount() const;

@@ -104,7 +104,7 @@ TEST_F(Screens, TheHostOutlivesTheProgram) {
     VirtualScreen::startProgram();
     const auto report = ordersByProduct().DisplayProgressDialog(true);
     bool isKilled = false;
-    const auto formatting = sectionOf(report, "D").format([&](const auto&) {
+    const auto formatting = sectionOf(report, "D").format([&] {
         if (!std::exchange(isKilled, true))
             screen.whenShown("Exporting Records", VirtualScreen::killProgram).get();
     });

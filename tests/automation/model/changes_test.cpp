@@ -25,14 +25,14 @@ TEST_F(ChangedReport, HasNoPagesOfListenersThatCameOrWent) {
     ASSERT_EQ(printedRows(report), all);
     {
         const auto listener =
-            details.format([&](const auto&) { details.Suppress(id.Value().as<int>() % 3 != 0); });
+            details.format([&] { details.Suppress(id.Value().as<int>() % 3 != 0); });
         EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L WHERE Id % 3 = 0 ORDER BY Id"));
     }
     EXPECT_EQ(printedRows(report), all);
     // Nor those from before the handler has come to another answer.
     const char* shown = "early";
     const auto text = sectionOf(report, "PH").AddTextObject("as designed", 3000, 0);
-    const auto listener = sectionOf(report, "PH").format([&](const auto&) { text.SetText(shown); });
+    const auto listener = sectionOf(report, "PH").format([&] { text.SetText(shown); });
     EXPECT_THAT(printedRows(report), testing::Contains("early"));
     shown = "late";
     EXPECT_THAT(printedRows(report), testing::Not(testing::Contains("early")));

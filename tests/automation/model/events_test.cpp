@@ -16,7 +16,7 @@ protected:
     std::vector<std::vector<std::string>> printedWith(const char* section, std::function<void()> handler) {
         std::vector<std::vector<std::string>> runs;
         {
-            const auto listener = sectionOf(report, section).format([&](const auto&) { handler(); });
+            const auto listener = sectionOf(report, section).format([&] { handler(); });
             runs.push_back(printedRows(report));
             fonts = askReader("pdffonts " + pdf).text;
         }

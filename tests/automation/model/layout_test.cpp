@@ -1,6 +1,7 @@
 // Areas, sections and objects, as a host makes them and as they are printed.
 #include "model/report/host_ids.h"
 #include "support/compound_files.h"
+#include "platform/com/interface_object.h"
 #include "support/full_report.h"
 
 namespace varnock {
@@ -268,7 +269,7 @@ TEST_F(HostLayout, AFieldInATextKeepsTheFontOfAFormatEventForThatRecordOnly) {
     elements.Add(11, "{Orders.Id}");
     const auto element = elements.Item(1);
     {
-        const auto listener = header.format([&](const auto&) { element.Font().Bold(true); });
+        const auto listener = header.format([&] { element.Font().Bold(true); });
         exportTo(report, pdf);
         EXPECT_THAT(askReader("pdffonts " + pdf).text, HasSubstr("Bold"));
     }

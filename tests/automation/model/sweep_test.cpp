@@ -151,7 +151,7 @@ TEST_F(Sweep, ARunEndsWellWhateverItsFormatEventsCall) {
     std::vector<host::Listening> listeners;
     std::set<std::string> heard;
     for (const char* name : {"GH1", "D", "GF1", "RF"}) {
-        listeners.push_back(sectionOf(report, name).format([&, name](const auto&) {
+        listeners.push_back(sectionOf(report, name).format([&, name] {
             if (!heard.insert(name).second) return;
             for (std::size_t i = 0; i < faces.size(); ++i) {
                 for (const MemberDescription& member : routes[i].interface->members) {

@@ -115,7 +115,7 @@ TEST_F(FormulaReference, HasEveryFunctionAndTrueExamples) {
         }
     }
     std::vector<std::string> wrong;
-    const auto listening = sectionOf(report, "D").format([&](const Object&) {
+    const auto listening = sectionOf(report, "D").format([&] {
         for (const auto& [example, formula] : std::exchange(examples, {})) {
             const Value value = formula.Value();
             if (value.variant().vt != VT_BOOL || !value.as<bool>()) wrong.push_back(example);

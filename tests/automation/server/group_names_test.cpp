@@ -50,7 +50,7 @@ print(*{'\n'.join(map(str, names)) for names in readings}, sep='\n\n'))");
         std::vector<std::string> heard;
         {
             const auto listener =
-                header.format([&](const auto&) { heard.push_back(field.Value().as<std::string>()); });
+                header.format([&] { heard.push_back(field.Value().as<std::string>()); });
             EXPECT_EQ(printedRows(report), names);
         }
         EXPECT_EQ(heard, names);

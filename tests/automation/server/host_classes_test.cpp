@@ -123,20 +123,29 @@ TEST_F(HostClasses, HandlersHearEventsAsLongAsTheirConnectionLives) {
 }
 
 TEST_F(HostClasses, WhatAHandlerThrowsEndsTheJobAndComesOutOfItsCall) {
-    int calls = 0;
-    const auto fail = [&](const auto&...) {
-        ++calls;
-        throw std::domain_error("enough");
-    };
-    {
-        const auto inPage = report.AfterFormatPage(fail);
-        const auto inSection = report.Sections().Item("D").format(fail);
-        EXPECT_THROW(exportTo(report, pdf), std::domain_error);
+    const host::Report inner = sectionOf(report, "GF1").AddSubreportObject("Names", 0, 300).OpenSubreport();
+    tablesOf(inner).Add(database, "Customers");
+    sectionOf(inner, "RF").AddTextObject("Inner", 0, 0);
+    const auto expected = printedRows(report);
+    const host::Pages pages = report.PageEngine().CreatePageGenerator(host::arrayOf()).Pages();
+    const LONG pageCount = pages.Count();
+    const std::function<void()> jobs[] = {[&] { exportTo(report, pdf); },
+                                          [&] { report.PrintOutEx(false, 1, true, 1, 9, pdf); },
+                                          [&] { pages[pageCount].RenderEPF(host::qvUISafeArrayType); }};
+    for (const auto& job : jobs) {
+        for (const auto& section : {sectionOf(report, "D"), sectionOf(inner, "RF")}) {
+            SCOPED_TRACE(&job - jobs);
+            std::filesystem::remove(pdf);
+            {
+                const auto failing = section.format([] { throw std::domain_error("enough"); });
+                const auto others = report.AfterFormatPage([] { ADD_FAILURE() << "the job goes on"; });
+                EXPECT_THROW(job(), std::domain_error);
+            }
+            EXPECT_FALSE(std::filesystem::exists(pdf));
+            EXPECT_EQ(pages.Count(), pageCount);
+            EXPECT_EQ(printedRows(report), expected);
+        }
     }
-    EXPECT_EQ(calls, 1);
-    EXPECT_FALSE(std::filesystem::exists(pdf));
-    exportTo(report, pdf);
-    EXPECT_EQ(faultsOfPdf(pdf), "");
 }
 
 }  // namespace

@@ -132,7 +132,7 @@ TEST_F(ReportForHosts, IsCancelledFromAnEventAndLeavesNoFile) {
     const auto status = report.PrintingStatus();
     EXPECT_EQ(status.Progress(), qvPrintingNotStarted);
     {
-        const auto listener = report.BeforeFormatPage([&](int) { report.CancelPrinting(); });
+        const auto listener = report.BeforeFormatPage([&] { report.CancelPrinting(); });
         exportTo(report, pdf);
     }
     EXPECT_EQ(status.Progress(), qvPrintingCancelled);
@@ -147,7 +147,7 @@ TEST_F(ReportForHosts, IsWatchedAndCancelledFromAnotherThread) {
     const auto read = [&] { return status.NumberOfRecordRead(); };
     const auto progress = [&] { return status.Progress(); };
     bool cancels = false;
-    const auto listener = report.BeforeFormatPage([&](int) {
+    const auto listener = report.BeforeFormatPage([&] {
         std::thread([&] {
             EXPECT_EQ(progress(), qvPrintingInProgress);
             EXPECT_EQ(read(), 140);
@@ -169,7 +169,7 @@ TEST_F(ReportForHosts, RefusesChangesWhileItsSubreportRunsByItself) {
     tablesOf(inner).Add(database, "Customers");
     show(inner, "D", {"{Customers.Name}"});
     int events = 0;
-    const auto listener = inner.BeforeFormatPage([&](int) {
+    const auto listener = inner.BeforeFormatPage([&] {
         ++events;
         for (const auto& change : std::initializer_list<std::function<void()>>{
                  [&] { section.DeleteObject(1); }, [&] { report.DiscardSavedData(); },

@@ -2,6 +2,7 @@
 #include "automation/pages/call_log.h"
 #include "automation/report/hosted_report.h"
 #include "automation/viewers/view_texts.h"
+#include "platform/com/interface_object.h"
 #include "platform/settings/registry.h"
 #include "support/host_report.h"
 
