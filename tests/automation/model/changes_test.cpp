@@ -24,8 +24,7 @@ TEST_F(ChangedReport, HasNoPagesOfListenersThatCameOrWent) {
     const auto all = sqlRows("SELECT Id FROM L ORDER BY Id");
     ASSERT_EQ(printedRows(report), all);
     {
-        const auto listener =
-            details.format([&] { details.Suppress(id.Value().as<int>() % 3 != 0); });
+        const auto listener = details.format([&] { details.Suppress(id.Value().as<int>() % 3 != 0); });
         EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L WHERE Id % 3 = 0 ORDER BY Id"));
     }
     EXPECT_EQ(printedRows(report), all);
