@@ -59,8 +59,11 @@ std::unique_ptr<RDValueGridDefinitionBase> newChartValues(RDReportDefinition& re
     return std::make_unique<RDCrossTabValueGridDefinition>(report, &crossTab, 0, ValueGridLayout::none);
 }
 
-SIZE measureLines(CZDrawContext& context, TextView text, LONG lineHeight) {
+SIZE measureLines(CZDrawContext& context, TextView text, const LogicalFont& font) {
     constexpr LONG highestNewText = 7200;  // a page has room for it
+    // Between lines stands the font's leading; the last of six would lack the room otherwise.
+    const bool hasMore = text.find(u'\n') != TextView::npos;
+    const LONG lineHeight = font.height() + (hasMore ? font.externalLeading() : 0);
     SIZE size{};
     for (const auto line : std::views::split(text, u'\n')) {
         size.cx = std::max(size.cx, context.getTextExtent(TextView(line.begin(), line.end())).cx);
@@ -164,7 +167,7 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
     CZDrawContext& context = existing(report.getPrinter(), E_OUTOFMEMORY).getDrawContext();
     context.selectFont(&font);
     return placeObject(std::make_unique<RDTextObject>(&section, text, &font, 0), {left, top},
-                       measureLines(context, text, font.height()));
+                       measureLines(context, text, font));
 }
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,

@@ -38,10 +38,8 @@ host::Report Gallery::letters() const {
         letter.AddFieldObject(field, 0, top += 240);
     letter.AddTextObject("Our reference", 6500, 840);
     letter.AddFieldObject("{Customers.Id}", 8200, 840);
-    letter.AddTextObject("", 0, 2600)
-        .Width(8000)
-        .Height(1600)
-        .SetText("Dear customer,\n\nour new price list is out.\nPlease find it enclosed.\n\nYours sincerely");
+    letter.AddTextObject(
+        "Dear customer,\n\nour new price list is out.\nPlease find it enclosed.\n\nYours sincerely", 0, 2600);
     sectionOf(report, "RF").Suppress(true);
     return report;
 }

@@ -118,7 +118,7 @@ TEST_F(HostLayout, NewObjectsHaveRoomForWhatTheyShow) {
     }
     const auto one = text("Street"), two = text("Street\nTown");
     EXPECT_EQ(two.Width(), one.Width());
-    EXPECT_EQ(two.Height(), 2 * one.Height());
+    EXPECT_GE(two.Height(), 2 * one.Height());
 }
 
 TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
