@@ -95,18 +95,22 @@ void RDGroupValueGridDefinition::rebuildSummaryField() {
                              .operationParameter = old->operationParameter(),
                              .percentageOfLevel = old->percentageOfLevel(),
                              .isPercentage = old->isPercentage()};
-    if (settings.isPercentage && !requestedLevel_) requestedLevel_ = settings.percentageOfLevel;
-    const FieldReference summarized(settings.field);
-    const FieldReference second(settings.secondField);
-    removeAllSummaryFields();
     settings.areaPair = conditions_.empty() ? nullptr : conditions_.back()->ownerGroup();
-    if (!settings.areaPair || !summarized) return;
-
     if (settings.isPercentage) {
-        const auto innermostWhole = static_cast<WORD>(std::max<LONG>(settings.areaPair->groupLevel() - 1, 0));
+        if (!requestedLevel_) requestedLevel_ = settings.percentageOfLevel;
+        const LONG level = settings.areaPair ? settings.areaPair->groupLevel() : 0;
+        const auto innermostWhole = static_cast<WORD>(std::max<LONG>(level - 1, 0));
         settings.percentageOfLevel =
             std::min(std::max(settings.percentageOfLevel, *requestedLevel_), innermostWhole);
     }
+    // Hosts may hold it.
+    if (settings.areaPair && settings.areaPair == old->areaPair() &&
+        settings.percentageOfLevel == old->percentageOfLevel())
+        return;
+    const FieldReference summarized(settings.field);
+    const FieldReference second(settings.secondField);
+    removeAllSummaryFields();
+    if (!settings.areaPair || !summarized) return;
     RDFieldDefinition* summary = nullptr;
     if (!report().getFieldManager()->getOrCreateSummaryField(settings, summary)) addSummaryField(summary);
 }

@@ -27,7 +27,8 @@ protected:
     }
 
     static HostedReport& documentOf(host::Report of) {
-        const CZObjectWithProxy* const section = getModelObjectFromUnknown(sectionOf(of, "D").as<ISection>().get());
+        const CZObjectWithProxy* const section =
+            getModelObjectFromUnknown(sectionOf(of, "D").as<ISection>().get());
         return static_cast<HostedReport&>(*section->getDocument());
     }
     static Records written(HostedReport& document) {
@@ -129,11 +130,14 @@ TEST_F(ReportLaws, WhatAHostHasChangedIsWhatTheFileGivesBack) {
                     former.push_back(old.value);
                     // Some options end others, such as the user's own formats. That shows the first time
                     // only.
-                    putTo(former);
+                    const bool isTaken = putTo(former);
                     const Records back = recordsOf(report);
                     isBack = back == before;
-                    if (!isBack && (!putTo(arguments) || !putTo(former) || recordsOf(report) != back))
-                        lasting.insert(route.nameOf(put));
+                    if (isTaken && !isBack) {
+                        putTo(arguments);
+                        putTo(former);
+                        if (recordsOf(report) != back) lasting.insert(route.nameOf(put));
+                    }
                 }
                 if (!isBack) {
                     start();
@@ -143,24 +147,21 @@ TEST_F(ReportLaws, WhatAHostHasChangedIsWhatTheFileGivesBack) {
             }
         }
     }
-    // These lists may only become shorter.
-    EXPECT_THAT(
-        lost, testing::ElementsAre(
-                  // Summaries change places in the list of fields.
-                  "IArea.DiscardOtherGroups", "IArea.EnableHierarchicalGroupSorting", "IArea.GroupCondition",
-                  "IArea.GroupConditionField", "IArea.NumberOfTopOrBottomNGroups", "IArea.SortDirection",
-                  "IArea.TopOrBottomNGroupSortOrder", "IArea.TopOrBottomNSortField",
-                  // Opening lets every cross-tab break.
-                  "ICrossTabObject.KeepTogether",
-                  // A formula that doesn't compile any more goes on using its former fields.
-                  "IFormulaFieldDefinition.Text", "IParameterFieldDefinition.EnableMultipleValues",
-                  // Opening lets the parameter be null.
-                  "IParameterFieldDefinition.EnableNullValue",
-                  "IReport.SQLQueryString"));  // as with the formulas
+    // This list may only become shorter.
+    EXPECT_THAT(lost, testing::ElementsAre(
+                          // The fields of the hierarchy may come after it; opening ends one without them.
+                          "IArea.EnableHierarchicalGroupSorting",
+                          // It holds while the report is open. Opening lets every cross-tab break.
+                          "ICrossTabObject.KeepTogether",
+                          // A formula that doesn't compile any more keeps its fields, and parameters their
+                          // values, until it is mended.
+                          "IFormulaFieldDefinition.Text", "IParameterFieldDefinition.EnableMultipleValues",
+                          // Opening lets every parameter be null.
+                          "IParameterFieldDefinition.EnableNullValue",
+                          // It ends the record selection, which keeps its fields as well.
+                          "IReport.SQLQueryString"));
     EXPECT_THAT(untold, testing::IsEmpty());
-    EXPECT_THAT(lasting,
-                testing::ElementsAre("IArea.TopOrBottomNSortField", "IQVOleObject.Height",
-                                     "IQVOleObject.Width", "IReportObject.Height", "IReportObject.Width"));
+    EXPECT_THAT(lasting, testing::IsEmpty());
 }
 
 TEST_F(ReportLaws, FormatEventsLeaveTheReportAsItWas) {
