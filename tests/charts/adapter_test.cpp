@@ -166,6 +166,25 @@ TEST(ChartAdapter, SettingsComeBackFromTheGraph) {
     }
 }
 
+// The range of a schedule is days.
+TEST(ChartAdapter, AnAxisThatFindsItsRangeAgainHasItsOwnFormatAgain) {
+    for (const ChartType type :
+         {plainBars, ChartType{ChartFamily::riser3D, 51}, ChartType{ChartFamily::gantt, 130}}) {
+        SCOPED_TRACE(type.subtype);
+        SalesChart sales(type);
+        const std::size_t before = sales.pictureHash();
+        const ChartAxisSettings found = sales.style.dataAxis;
+        sales.style.dataAxis = sales.style.data2Axis = {
+            .autoRange = false, .minimum = 10, .maximum = 2000, .numberFormat = ChartNumberFormat::thousands};
+        sales.style.applyToGraph();
+        EXPECT_NE(sales.pictureHash(), before);
+        sales.style.dataAxis.autoRange = sales.style.data2Axis.autoRange = true;
+        sales.style.dataAxis.gridlines = found.gridlines;
+        sales.style.applyToGraph();
+        EXPECT_EQ(sales.pictureHash(), before);
+    }
+}
+
 TEST(ChartAdapter, HitsAndToolTipsNameTheCellAlsoInAPartOfTheGridAndZoomed) {
     SalesChart sales(plainBars);
     sales.range = {1, 1, 3, 3};

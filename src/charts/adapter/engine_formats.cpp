@@ -79,6 +79,10 @@ ChartNumberFormat fromEngineFormat(const chart::NumberFormat& format) {
     return ChartNumberFormat::custom;
 }
 
+chart::NumberFormat generalAxisFormat() {
+    return engineFormatOfKind(chart::FormatKind::general);
+}
+
 chart::NumberFormat buildDateAxisFormat() {
     const RDDateFieldFormatInstance& date = getDefaultFieldFormats().getFormat(ValueType::date)->date();
     const auto joined = [&](const CString& first, TextView second, TextView third) {

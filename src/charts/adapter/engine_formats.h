@@ -13,6 +13,8 @@ chart::FontFace toEngineFace(const LOGFONTW& font);
 // None for the custom format.
 std::optional<chart::NumberFormat> toEngineFormat(ChartNumberFormat format);
 ChartNumberFormat fromEngineFormat(const chart::NumberFormat& format);
+// Whatever suits the numbers.
+chart::NumberFormat generalAxisFormat();
 // In the order and with the separators that dates have by default.
 chart::NumberFormat buildDateAxisFormat();
 

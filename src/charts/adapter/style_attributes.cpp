@@ -115,16 +115,20 @@ constexpr ScaleAttributes data2Scale{chart::attribute::data2AxisAutoScale, chart
 constexpr ScaleAttributes dataScale3D{chart::attribute::dataAxisAutoScale, chart::attribute::dataAxisRange3D,
                                       chart::attribute::dataAxisFormat};
 
-void applyAxisFormat(ChartGraphHolder& graph, chart::Attribute<chart::NumberFormat> attribute,
-                     const ChartAxisSettings& axis) {
-    if (axis.autoRange) return;
-    if (const auto format = toEngineFormat(axis.numberFormat)) graph.set(attribute, *format);
+// The format that the graph gets with the axis, if any. It goes with the limits; under an automatic range, an
+// axis keeps its own, which may come from a file.
+std::optional<chart::NumberFormat> axisFormatFor(const ChartGraphHolder& graph, const ScaleAttributes& scale,
+                                                 const ChartAxisSettings& axis,
+                                                 const chart::NumberFormat& usual) {
+    if (!axis.autoRange) return toEngineFormat(axis.numberFormat);
+    return graph.get(scale.range).isManual ? std::optional(usual) : std::nullopt;
 }
 
-void applyScale(ChartGraphHolder& graph, const ScaleAttributes& scale, const ChartAxisSettings& axis) {
+void applyScale(ChartGraphHolder& graph, const ScaleAttributes& scale, const ChartAxisSettings& axis,
+                const chart::NumberFormat& usualFormat) {
+    if (const auto format = axisFormatFor(graph, scale, axis, usualFormat)) graph.set(scale.format, *format);
     graph.set(scale.autoScale, axis.autoScale);
     graph.set(scale.range, {.isManual = !axis.autoRange, .maximum = axis.maximum, .minimum = axis.minimum});
-    applyAxisFormat(graph, scale.format, axis);
 }
 
 void readScale(const ChartGraphHolder& graph, const ScaleAttributes& scale, ChartAxisSettings& axis) {
@@ -156,8 +160,9 @@ void readTicks(const ChartGraphHolder& graph, chart::Attribute<chart::AxisTicks>
 }
 
 void applyFlatAxes(ChartGraphHolder& graph, const RDChartStyle& style) {
-    applyScale(graph, dataScale, style.dataAxis);
-    applyScale(graph, data2Scale, style.data2Axis);
+    const bool showsDates = style.type.family == ChartFamily::gantt;
+    applyScale(graph, dataScale, style.dataAxis, showsDates ? buildDateAxisFormat() : generalAxisFormat());
+    applyScale(graph, data2Scale, style.data2Axis, generalAxisFormat());
     applyTicks(graph, chart::attribute::dataAxisTicks, style.dataAxis);
     applyTicks(graph, chart::attribute::data2AxisTicks, style.data2Axis);
 }
@@ -184,8 +189,9 @@ void applySolidAxes(ChartGraphHolder& graph, const RDChartStyle& style) {
         for (const auto wall : wallGrids) graph.set(wall, {axis, isOn});
         ++axis;
     }
-    applyScale(graph, dataScale3D, style.dataAxis);
-    applyAxisFormat(graph, chart::attribute::data2AxisFormat, style.dataAxis);
+    if (const auto format = axisFormatFor(graph, dataScale3D, style.dataAxis, generalAxisFormat()))
+        graph.set(chart::attribute::data2AxisFormat, *format);
+    applyScale(graph, dataScale3D, style.dataAxis, generalAxisFormat());
     graph.set(chart::attribute::divisions3D,
               {clampedToWord(style.dataAxis.divisionMethod), clampedToWord(style.dataAxis.divisionNumber)});
 }
