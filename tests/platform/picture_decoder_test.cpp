@@ -30,6 +30,29 @@ std::vector<BYTE> bitmapFile() {
     return file;
 }
 
+// With the header of 124 bytes, which tells of colour spaces, and its pixels further on.
+std::vector<BYTE> newerBitmapFile() {
+    std::vector<BYTE> file = bitmapFile();
+    file[10] = 14 + 124 + 2;
+    file[14] = 124;
+    file.insert(file.begin() + 14 + 40, 124 - 40 + 2, BYTE{9});
+    return file;
+}
+
+// Eight red pixels left of eight white ones, in the inks of printers.
+std::vector<BYTE> inkedJpegFile() {
+    constexpr char file[] =
+        "\xFF\xD8\xFF\xEE\x00\x0E\x41\x64\x6F\x62\x65\x00\x64\x00\x00\x00\x00\x00\xFF\xDB\x00\x43\x00\x01"
+        "\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01"
+        "\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01"
+        "\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\x01\xFF\xC0\x00\x14\x08\x00\x08\x00\x10"
+        "\x04\x43\x11\x00\x4D\x11\x00\x59\x11\x00\x4B\x11\x00\xFF\xC4\x00\x16\x00\x01\x01\x01\x00\x00\x00"
+        "\x00\x00\x00\x00\x00\x00\x00\x00\x00\x00\x0B\x00\x0A\xFF\xC4\x00\x14\x10\x01\x00\x00\x00\x00\x00"
+        "\x00\x00\x00\x00\x00\x00\x00\x00\x00\x00\x00\xFF\xDA\x00\x0E\x04\x43\x00\x4D\x00\x59\x00\x4B\x00"
+        "\x00\x3F\x00\xDF\xC0\xFF\x00\xC7\xFE\xDF\xC2\x3F\xC1\xFE\x13\xFF\xD9";
+    return {file, file + sizeof file - 1};
+}
+
 std::vector<BYTE> pngFile() {
     const TempFolder folder;
     redAndWhite()->writePng(folder.path("p.png").c_str());
@@ -72,17 +95,22 @@ TEST(PictureDecoder, ReadsEveryForm) {
         const char* name;
         std::vector<BYTE> file;
         LONG pixelsPerMetre;
-    } cases[] = {{"bitmap", bitmapFile(), 11811}, {"png", pngFile(), 0}, {"tiff", tiffFile(), 11811}};
+    } cases[] = {{"bitmap", bitmapFile(), 11811},
+                 {"newer bitmap", newerBitmapFile(), 11811},
+                 {"png", pngFile(), 0},
+                 {"jpeg in inks", inkedJpegFile(), 0},
+                 {"tiff", tiffFile(), 11811}};
     for (const auto& c : cases) {
         const DecodedPicture picture = decodePicture(c.file);
         ASSERT_TRUE(picture.bitmap) << c.name;
         BITMAPINFOHEADER header;
         std::memcpy(&header, picture.bitmap->data(), sizeof header);
+        EXPECT_EQ(header.biSize, sizeof header) << c.name;
         EXPECT_EQ(header.biXPelsPerMeter, c.pixelsPerMetre) << c.name;
         const BitmapPtr bitmap = Bitmap::fromPacked(picture.bitmap->bytes());
         ASSERT_TRUE(bitmap) << c.name;
         EXPECT_EQ(bitmap->pixel(0, 0), rgb(255, 0, 0)) << c.name;
-        EXPECT_EQ(bitmap->pixel(1, 0), white) << c.name;
+        EXPECT_EQ(bitmap->pixel(bitmap->width() - 1, 0), white) << c.name;
     }
 }
 
@@ -100,7 +128,7 @@ TEST(PictureDecoder, NamesItsFailures) {
 TEST(PictureDecoder, SurvivesDamagedFiles) {
     std::mt19937 random(3);
     for (const std::vector<BYTE>& good :
-         {bitmapFile(), pngFile(), tiffFile(), bytesOf("\xFF\xD8\xFF\xE0 no picture")}) {
+         {bitmapFile(), newerBitmapFile(), pngFile(), tiffFile(), inkedJpegFile()}) {
         for (int round = 0; round < 2000; ++round) {
             std::vector<BYTE> bad = good;
             for (int i = 0; i < 2; ++i) bad[random() % bad.size()] = static_cast<BYTE>(random());

@@ -38,6 +38,26 @@ PictureFailure create(std::optional<NewPackedBitmap>& bitmap, std::int64_t width
     return *bitmap ? PictureFailure::none : PictureFailure::outOfMemory;
 }
 
+// Newer headers tell of colours what nobody here reads, and no metafile or stored picture holds them.
+std::vector<BYTE> usualHeader(std::span<const BYTE> packed, const PackedBitmapLayout& layout) {
+    BITMAPINFOHEADER header;
+    if (layout.headerSize <= sizeof header) {
+        const auto whole = packed.first(layout.bitsOffset);
+        return {whole.begin(), whole.end()};
+    }
+    std::memcpy(&header, packed.data(), sizeof header);
+    header.biSize = sizeof header;
+    std::vector<BYTE> start(sizeof header);
+    std::memcpy(start.data(), &header, sizeof header);
+    if (layout.compression == BitmapCompression::bitFields) {
+        start.resize(sizeof header + sizeof layout.masks);
+        std::memcpy(start.data() + sizeof header, layout.masks.data(), sizeof layout.masks);
+    }
+    const auto colours = packed.subspan(layout.colourOffset, layout.bitsOffset - layout.colourOffset);
+    start.insert(start.end(), colours.begin(), colours.end());
+    return start;
+}
+
 DecodedPicture decodeBitmapFile(std::span<const BYTE> bytes) {
     constexpr std::size_t fileHeader = 14;
     if (bytes.size() < fileHeader) return failed(PictureFailure::damaged);
@@ -47,18 +67,14 @@ DecodedPicture decodeBitmapFile(std::span<const BYTE> bytes) {
     if (!layout) return failed(PictureFailure::damaged);
     if (std::int64_t{layout->width} * layout->height > mostPixels) return failed(PictureFailure::tooLarge);
     // The file may leave a gap before the pixels; a packed bitmap has none.
-    GlobalBlockPtr block;
-    if (bits > fileHeader + layout->bitsOffset && bits < bytes.size()) {
-        const std::span<const BYTE> pixels = bytes.subspan(bits);
-        block = GlobalBlock::allocate(layout->bitsOffset + pixels.size());
-        if (!block) return failed(PictureFailure::outOfMemory);
-        std::memcpy(block->data(), packed.data(), layout->bitsOffset);
-        std::memcpy(block->data() + layout->bitsOffset, pixels.data(), pixels.size());
-        if (!readPackedBitmap(block->bytes())) return failed(PictureFailure::damaged);
-    } else {
-        block = GlobalBlock::copyOf(packed);
-        if (!block) return failed(PictureFailure::outOfMemory);
-    }
+    const bool hasGap = bits > fileHeader + layout->bitsOffset && bits < bytes.size();
+    const std::span<const BYTE> pixels = hasGap ? bytes.subspan(bits) : packed.subspan(layout->bitsOffset);
+    const std::vector<BYTE> start = usualHeader(packed, *layout);
+    GlobalBlockPtr block = GlobalBlock::allocate(start.size() + pixels.size());
+    if (!block) return failed(PictureFailure::outOfMemory);
+    std::memcpy(block->data(), start.data(), start.size());
+    if (!pixels.empty()) std::memcpy(block->data() + start.size(), pixels.data(), pixels.size());
+    if (!readPackedBitmap(block->bytes())) return failed(PictureFailure::damaged);
     return {std::move(block), PictureFailure::none};
 }
 
@@ -115,14 +131,28 @@ struct JpegErrors {
     jpeg_progress_mgr progress;
 };
 
-// Only plain values may live here: errors leave by a jump.
-bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, const NewPackedBitmap& bitmap) {
+constexpr int inksOfPrinters = 4;  // cyan, magenta, yellow and black
+
+// What each ink leaves of the paper's light. Most programs store that instead of the ink, and say who they are.
+void mixInks(const BYTE* inks, BYTE* row, JDIMENSION width, bool isLight) {
+    const auto left = [isLight](BYTE ink) { return isLight ? ink : 255 - ink; };
+    for (JDIMENSION x = 0; x < width; ++x, inks += inksOfPrinters, row += 3) {
+        const int black = left(inks[3]);
+        for (int i = 0; i < 3; ++i) row[2 - i] = static_cast<BYTE>((left(inks[i]) * black + 127) / 255);
+    }
+}
+
+// Only plain values may live here: errors leave by a jump. `inks` has room for a row of them where the picture
+// has inks.
+bool readJpegRows(jpeg_decompress_struct& picture, JpegErrors& errors, const NewPackedBitmap& bitmap,
+                  BYTE* inks) {
     if (setjmp(errors.escape)) return false;
     jpeg_start_decompress(&picture);
     while (picture.output_scanline < picture.output_height) {
         BYTE* row = bitmap.row(picture.output_scanline);
-        JSAMPROW rows[] = {row};
+        JSAMPROW rows[] = {inks ? inks : row};
         if (jpeg_read_scanlines(&picture, rows, 1) != 1) return false;
+        if (inks) mixInks(inks, row, picture.output_width, picture.saw_Adobe_marker);
     }
     return true;
 }
@@ -156,7 +186,8 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
         ~Closer() { jpeg_destroy_decompress(&picture); }
     } closer{picture};
     if (!readJpegHeader(picture, errors, bytes)) return failed(PictureFailure::damaged);
-    if (picture.num_components != 1 && picture.num_components != 3)
+    const bool hasInks = picture.num_components == inksOfPrinters;
+    if (picture.num_components != 1 && picture.num_components != 3 && !hasInks)
         return failed(PictureFailure::unsupported);
 
     const double scale = picture.density_unit == 1 ? 1 : picture.density_unit == 2 ? 2.54 : 0;
@@ -167,8 +198,9 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes) {
         failure != PictureFailure::none) {
         return failed(failure);
     }
-    picture.out_color_space = JCS_EXT_BGR;
-    if (!readJpegRows(picture, errors, *bitmap)) return failed(PictureFailure::damaged);
+    picture.out_color_space = hasInks ? JCS_CMYK : JCS_EXT_BGR;
+    std::vector<BYTE> inks(hasInks ? picture.image_width * std::size_t{inksOfPrinters} : 0);
+    if (!readJpegRows(picture, errors, *bitmap, hasInks ? inks.data() : nullptr)) return failed(PictureFailure::damaged);
     return {bitmap->take(), PictureFailure::none};
 }
 
