@@ -100,7 +100,7 @@ TEST_F(InterpretedText, RichTextAndHtmlGiveTheSame) {
     LogicalFont* bold = content_.paragraphs()[0]->elements()[1]->font();
     ASSERT_EQ(interpretRichText(content_,
                                 u"{\\rtf1{\\fonttbl{\\f0 Arial;}}{\\colortbl;\\red255\\green0\\blue0;}"
-                                u"\\qc\\fs20 one {\\b\\cf1 two}\\par\\qj three\\par}",
+                                u"\\qc\\fs20 one {\\v not }{\\b\\cf1 two}\\par\\qj three\\par}",
                                 report()),
               errors::none);
     EXPECT_EQ(outline(), "2one |two / 4three");
@@ -119,7 +119,7 @@ TEST_F(InterpretedText, PlaceholdersInRichTextBecomeFields) {
     std::u16string unended = u"{\\rtf1 ";
     for (int i = 0; i < 100'000; ++i) unended += u"\\{{\\v 1}";
     EXPECT_EQ(interpretRichText(content_, unended, report(), &fields), errors::none);
-    EXPECT_EQ(content_.getLength(), 200'000);
+    EXPECT_EQ(content_.getLength(), 100'000);
     EXPECT_EQ(interpretRichText(content_, u"no rich text", report()), errors::wrongVersion);
 }
 

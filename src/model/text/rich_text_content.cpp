@@ -58,6 +58,7 @@ private:
     }
 
     ErrorNumber addText(RDParagraph& paragraph, TextView text, const RichTextLooks& looks) {
+        if (looks.isHidden) return errors::none;
         if (!font_ || looks.font != description_) {
             description_ = looks.font;
             font_ = report_.getFontCache()->getFontForDescription(description_);
