@@ -2,6 +2,8 @@
 // with the query "cmd=page&group=1-3&page=2"; other commands are "last", "refresh", "search" (with "text"),
 // "drill" into a group, "goto" its page, and "tree" to open it there.
 #include <algorithm>
+#include <charconv>
+#include <ranges>
 
 #include "export/protocol/translator_entries.h"
 #include "kit/data_records.h"
@@ -20,6 +22,16 @@ std::string joinedPath(std::span<const LONG> path) {
     return text;
 }
 
+std::vector<LONG> numbersIn(std::string_view joined) {
+    std::vector<LONG> path;
+    for (const auto part : std::views::split(joined, '-')) {
+        LONG number = 0;
+        std::from_chars(std::to_address(part.begin()), std::to_address(part.end()), number);
+        path.push_back(number);
+    }
+    return path;
+}
+
 class Translation {
 public:
     Translation(const TranslatorRequest& request, const TranslatorOptions& options,
@@ -28,6 +40,7 @@ public:
           target_(textFromNative(destination.targetFile)),
           baseUrl_(request.baseUrl),
           view_(request.groupPath),
+          openPath_(numbersIn(options.openPath ? options.openPath : "")),
           pageFrame_(options.pageFrame ? escaped(fromUtf8(options.pageFrame)) : ""),
           isOfPage_(request.kind == translatePageData),
           options_(options) {}
@@ -76,7 +89,8 @@ private:
         if (options_.toolbarAtBottom) writeToolbar();
     }
 
-    // The data has the groups level by level; ordered by their paths, each stands behind its parent.
+    // The data has the groups level by level; ordered by their paths, each stands behind its parent. Where
+    // one is to be open, only that one and those around it show what is in them.
     void writeTree(Output& out, std::vector<DataRecord> records) const {
         constexpr WORD groupTag = 401;
         struct Group {
@@ -91,6 +105,15 @@ private:
             std::ranges::generate(path, [&] { return record.p31(); });
             groups[path] = {name, record.p31() > 0};
         }
+        std::size_t outermost = groups.empty() ? 0 : SIZE_MAX;
+        for (const auto& [path, group] : groups) outermost = std::min(outermost, path.size());
+        const auto isInClosedGroup = [&](const auto& entry) {
+            const std::vector<LONG>& path = entry.first;
+            return path.size() > outermost && !std::ranges::equal(std::span(path).first(path.size() - 1),
+                                                                  std::span(openPath_).first(std::min(
+                                                                      path.size() - 1, openPath_.size())));
+        };
+        if (!openPath_.empty()) std::erase_if(groups, isInClosedGroup);
         std::size_t depth = 0;
         for (const auto& [path, group] : groups) {
             if (path.size() <= depth) out << "</li>\n";
@@ -110,6 +133,7 @@ private:
     const CString target_;
     const std::string baseUrl_;
     const std::string view_;
+    const std::vector<LONG> openPath_;
     const std::string pageFrame_;
     const bool isOfPage_;
     const TranslatorOptions options_;  // its texts aren't ours

@@ -71,6 +71,24 @@ TEST(ViewerRequest, DrillsIntoTheSubreportAtAPoint) {
     EXPECT_TRUE(failed(sales.request.drill(nullptr, {}, 1, {9000, 9000}, view, {})));
 }
 
+TEST(ViewerRequest, ShowsAGroupTreeOpenAlongOnePath) {
+    ExportedSales sales(40, 2);
+    sales.query("UPDATE Orders SET City = Region || ' ' || (Id % 2)");
+    sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
+    PageTranslator translator;
+    ASSERT_EQ(translator.load(), S_OK);
+    CString tree;
+    ASSERT_EQ(sales.request.writeTotallerFile(nullptr, {}, 1, 2, Variant::missing(), tree, {}), S_OK);
+    const std::pair<std::vector<LONG>, const char*> cases[] = {
+        {{}, "SELECT Region FROM Orders UNION SELECT City FROM Orders ORDER BY 1"},
+        {{1}, "SELECT Region FROM Orders UNION SELECT City FROM Orders WHERE Region = 'North' ORDER BY 1"}};
+    for (const auto& [open, shown] : cases) {
+        EXPECT_EQ(translator.translateGroupTree(tree, sales.folder.text("tree"), {}, open, false, {}), S_OK);
+        EXPECT_EQ(wordsOf(textOfHtml(sales.folder, sales.folder.path("tree"))), wordsOf(sales.query(shown)));
+    }
+    std::filesystem::remove(nativePath(tree));
+}
+
 TEST_F(ViewerRequests, TranslatePagesAndTheGroupTree) {
     PageTranslator translator;
     ASSERT_EQ(translator.load(), S_OK);
