@@ -12,17 +12,18 @@ namespace {
 // Reads the table of a grid's cells by rows, columns and summaries.
 class GridReader {
 public:
-    GridReader(const ExportGridRecord& grid, const ExportGridCellTable& table)
-        : grid_(grid),
-          labels_(table.headingElements, grid.hasHeading ? table.headingElementCount : 0),
+    GridReader(const ExportObjectRecord& object, const ExportGridCellTable& table)
+        : object_(object),
+          grid_(*static_cast<const ExportGridRecord*>(object.kindRecord)),
+          labels_(table.headingElements, grid_.hasHeading ? table.headingElementCount : 0),
           rows_(table.rows, table.rowCount),
-          summaries_(std::max<std::size_t>(grid.summaryCount, 1)),
-          headerRows_(std::max(grid.columnGroupCount - 1, 1)),
-          headerColumns_(std::max(grid.rowGroupCount - 1, 1)),
-          isStacked_(grid.summaryArrangement == exportSummariesStacked),
-          hasLabelColumn_(grid.showSummaryLabels && isStacked_),
+          summaries_(std::max<std::size_t>(grid_.summaryCount, 1)),
+          headerRows_(std::max(grid_.columnGroupCount - 1, 1)),
+          headerColumns_(std::max(grid_.rowGroupCount - 1, 1)),
+          isStacked_(grid_.summaryArrangement == exportSummariesStacked),
+          hasLabelColumn_(grid_.showSummaryLabels && isStacked_),
           firstDataRow_(headerRows_ +
-                        (grid.showSummaryLabels && grid.summaryArrangement == exportSummariesSideBySide)) {
+                        (grid_.showSummaryLabels && grid_.summaryArrangement == exportSummariesSideBySide)) {
         for (std::size_t column = headerColumns_ + hasLabelColumn_; column < table.columnCount; ++column) {
             if (!rows_[0]->cells[column]->hidden) dataColumns_.push_back(column);
         }
@@ -40,18 +41,18 @@ public:
     }
 
 private:
-    static TableCell labelCell(const ExportGridCellRecord* cell) {
+    TableCell labelCell(const ExportGridCellRecord* cell) const {
         if (!cell || !cell->content) return {};
-        return {.object = cell->object, .text = static_cast<ExportText>(cell->content), .isInGrid = true};
+        return {.object = cell->object, .text = static_cast<ExportText>(cell->content), .grid = &object_};
     }
-    static TableCell valueCell(const ExportGridCellRecord* cell) {
+    TableCell valueCell(const ExportGridCellRecord* cell) const {
         if (!cell || cell->hidden || !cell->object || !cell->object->format->shown || !cell->content)
             return {};
         TableCell made{cell->object,
                        static_cast<const ExportFieldValueRecord*>(cell->object->kindRecord),
                        cell->content,
                        {},
-                       true};
+                       &object_};
         if (isText(made.valueType())) made.text = static_cast<ExportText>(std::exchange(made.value, nullptr));
         return made;
     }
@@ -95,7 +96,7 @@ private:
             if (text.paragraphCount == 0 || text.paragraphs[0]->elementCount == 0) continue;
             const auto& run =
                 *static_cast<const ExportTextRunRecord*>(text.paragraphs[0]->elements[0]->element);
-            cells.push_back({.object = label, .text = run.text, .isInGrid = true});
+            cells.push_back({.object = label, .text = run.text, .grid = &object_});
         }
     }
 
@@ -120,6 +121,7 @@ private:
         }
     }
 
+    const ExportObjectRecord& object_;
     const ExportGridRecord& grid_;
     const std::span<const ExportGridHeadingElementsRecord* const> labels_;
     const std::span<const ExportGridRowRecord* const> rows_;
@@ -133,29 +135,55 @@ private:
     std::vector<std::vector<TableCell>> read_;
 };
 
+// A line goes on until something starts below the end of what ends first in it, so a tall text stands in the
+// first of the lines beside it. Lines may be a little closer to each other than their objects are high.
+template <class Objects>
+std::vector<Objects> linesOf(Objects objects) {
+    std::ranges::stable_sort(objects, {}, &ExportObjectRecord::top);
+    std::vector<Objects> lines;
+    std::int64_t end = 0;
+    for (const ExportObjectRecord* object : objects) {
+        if (lines.empty() || object->top >= end) {
+            lines.emplace_back();
+            end = INT64_MAX;
+        }
+        lines.back().push_back(object);
+        end = std::min(end, std::int64_t{object->top} + std::max(object->height - object->height / 4, 1));
+    }
+    return lines;
+}
+
 }  // namespace
 
-std::vector<std::vector<TableCell>> rowsOfGrid(const ExportGridRecord& grid,
+std::vector<std::vector<TableCell>> rowsOfGrid(const ExportObjectRecord& grid,
                                                const ExportGridCellTable& table) {
     return GridReader(grid, table).read();
 }
 
-const TableJob::Plan& TableJob::planOf(const ExportSectionRecord& section) {
+const TableJob::Plan& TableJob::planOf(const ExportAreaRecord& area, const ExportSectionRecord& section) {
     const auto [known, isNew] = plans_.try_emplace(&section);
     Plan& plan = known->second;
     if (!isNew) return plan;
+    Objects cells;
     for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
         const bool isCaption = object->kind == exportSubreportObject &&
                                static_cast<const ExportSubreportRecord*>(object->kindRecord)->isOnDemand;
         if (object->kind == exportFieldObject || object->kind == exportTextObject || isCaption) {
-            plan.cells.push_back(object);
+            cells.push_back(object);
         } else if (object->kind == exportGridObject || object->kind == exportSubreportObject) {
             plan.blocks.push_back(object);
         }
     }
-    std::ranges::stable_sort(plan.cells, {}, [](const ExportObjectRecord* object) {
-        return std::pair(object->left, object->top);
-    });
+    // Each record stays one row, however its details are laid out.
+    if (area.code == exportDetails) {
+        plan.rows.push_back(std::move(cells));
+    } else {
+        plan.rows = linesOf(std::move(cells));
+    }
+    for (Objects& row : plan.rows) {
+        std::ranges::stable_sort(
+            row, {}, [](const ExportObjectRecord* object) { return std::pair(object->left, object->top); });
+    }
     std::ranges::stable_sort(plan.blocks, {}, [](const ExportObjectRecord* object) {
         return std::pair(object->top, object->left);
     });
@@ -197,17 +225,21 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
                             const ExportSectionRecord& section,
                             const ExportSectionOptionsRecord& sectionOptions) {
     const Services& services = walker.services();
-    const Plan& plan = planOf(section);
+    const Plan& plan = planOf(area, section);
+    // A subreport asks for the options of its own sections.
+    const std::uint32_t backColour = sectionOptions.backColour;
     const auto isBlank = [&](const ExportObjectRecord* object) {
         const std::optional<TableCell> cell = cellOf(services, *object);
         return !cell || (!cell->value && cell->text.value_or(u"").find_first_not_of(u' ') == TextView::npos);
     };
-    if (!sectionOptions.suppressIfBlank || !std::ranges::all_of(plan.cells, isBlank)) {
+    const auto isBlankRow = [&](const Objects& row) { return std::ranges::all_of(row, isBlank); };
+    const bool isSuppressed = sectionOptions.suppressIfBlank && std::ranges::all_of(plan.rows, isBlankRow);
+    for (const Objects& row : isSuppressed ? std::span<const Objects>() : std::span(plan.rows)) {
         bool isBegun = false;
-        for (const ExportObjectRecord* object : plan.cells) {
+        for (const ExportObjectRecord* object : row) {
             const std::optional<TableCell> cell = cellOf(services, *object);
             if (!cell) continue;
-            if (!std::exchange(isBegun, true)) beginRow(area);
+            if (!std::exchange(isBegun, true)) beginRow(section, backColour);
             writeCell(services, *cell);
         }
         if (isBegun) endRow();
@@ -221,8 +253,8 @@ void TableJob::writeSection(AreaWalker& walker, const ExportAreaRecord& area,
         const auto& grid = *static_cast<const ExportGridRecord*>(object->kindRecord);
         const ExportGridCellTable* table = services.cellsOf(grid);
         if (!table) continue;
-        for (const std::vector<TableCell>& row : rowsOfGrid(grid, *table)) {
-            beginRow(area);
+        for (const std::vector<TableCell>& row : rowsOfGrid(*object, *table)) {
+            beginRow(section, backColour);
             for (const TableCell& cell : row) writeCell(services, cell);
             endRow();
         }

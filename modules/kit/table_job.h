@@ -1,5 +1,5 @@
-// A report as rows of cells: a row for each section that is shown, its fields and texts from left to right,
-// and below it its cross-tabs and subreports.
+// A report as rows of cells: a row for each record's details and for each line of all other sections, with
+// the fields and texts from left to right, and below them the section's cross-tabs and subreports.
 #pragma once
 
 #include <unordered_map>
@@ -15,35 +15,36 @@ struct TableCell {
     const ExportFieldValueRecord* field = nullptr;
     const void* value = nullptr;
     std::optional<TextView> text;
-    // Its looks are as designed, not those at the present record.
-    bool isInGrid = false;
+    // The grid that it belongs to. Its looks are then as designed, not those at the present record.
+    const ExportObjectRecord* grid = nullptr;
 
     std::uint16_t valueType() const { return field->field->valueType; }
 };
 
 // The rows that a grid shows, each with as many cells: headers, names of summaries, values. A header stands
 // in every row or column that it spans. The labels of an OLAP grid come before, in rows of their own.
-std::vector<std::vector<TableCell>> rowsOfGrid(const ExportGridRecord& grid,
+std::vector<std::vector<TableCell>> rowsOfGrid(const ExportObjectRecord& grid,
                                                const ExportGridCellTable& table);
 
 class TableJob : public RecordJob {
 protected:
     using RecordJob::RecordJob;
 
-    // `area` is that of the row's section, or of its grid's. What a cell points to lasts for the call.
-    virtual void beginRow(const ExportAreaRecord& area) = 0;
+    // The section with its colour at the present record. What a cell points to lasts for the call.
+    virtual void beginRow(const ExportSectionRecord& section, std::uint32_t backColour) = 0;
     virtual void writeCell(const Services& services, const TableCell& cell) = 0;
     virtual void endRow() = 0;
 
     void writeSection(AreaWalker& walker, const ExportAreaRecord& area, const ExportSectionRecord& section,
                       const ExportSectionOptionsRecord& options) override;
 
-    // The fields and texts from left to right; the grids and subreports from top to bottom.
+    using Objects = std::vector<const ExportObjectRecord*>;
+    // The fields and texts from left to right in each row; the grids and subreports from top to bottom.
     struct Plan {
-        std::vector<const ExportObjectRecord*> cells;
-        std::vector<const ExportObjectRecord*> blocks;
+        std::vector<Objects> rows;
+        Objects blocks;
     };
-    const Plan& planOf(const ExportSectionRecord& section);
+    const Plan& planOf(const ExportAreaRecord& area, const ExportSectionRecord& section);
 
 private:
     // None for an object that takes no column.

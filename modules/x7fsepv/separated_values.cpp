@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    void beginRow(const ExportAreaRecord&) override {
+    void beginRow(const ExportSectionRecord&, std::uint32_t) override {
         row_.clear();
         isFirstCell_ = true;
     }

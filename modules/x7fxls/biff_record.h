@@ -46,13 +46,19 @@ private:
 
 namespace biff {
 inline constexpr WORD endOfStream = 0x000A;
+inline constexpr WORD leftMargin = 0x0026;
+inline constexpr WORD rightMargin = 0x0027;
+inline constexpr WORD topMargin = 0x0028;
+inline constexpr WORD bottomMargin = 0x0029;
 inline constexpr WORD font = 0x0031;
 inline constexpr WORD continuation = 0x003C;
 inline constexpr WORD workbookWindow = 0x003D;
 inline constexpr WORD codePage = 0x0042;
 inline constexpr WORD columnInfo = 0x007D;
+inline constexpr WORD sheetOptions = 0x0081;
 inline constexpr WORD sheetEntry = 0x0085;
 inline constexpr WORD palette = 0x0092;
+inline constexpr WORD pageSetup = 0x00A1;
 inline constexpr WORD cellFormat = 0x00E0;
 inline constexpr WORD sharedStrings = 0x00FC;
 inline constexpr WORD sharedStringCell = 0x00FD;
@@ -61,6 +67,7 @@ inline constexpr WORD blankCell = 0x0201;
 inline constexpr WORD numberCell = 0x0203;
 inline constexpr WORD textCell = 0x0204;
 inline constexpr WORD truthCell = 0x0205;
+inline constexpr WORD row = 0x0208;
 inline constexpr WORD sheetWindow = 0x023E;
 inline constexpr WORD style = 0x0293;
 inline constexpr WORD numberFormat = 0x041E;

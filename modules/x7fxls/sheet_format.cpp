@@ -7,6 +7,7 @@
 #include "kit/format_entries.h"
 #include "kit/plain_values.h"
 #include "kit/table_job.h"
+#include "platform/printing/device_settings.h"
 #include "x7fxls/workbook.h"
 
 namespace varnock::kit {
@@ -24,6 +25,19 @@ bool isAlignedRight(const ExportObjectRecord& object) {
            isNumber(static_cast<const ExportFieldValueRecord*>(object.kindRecord)->field->valueType);
 }
 
+// By the published code of its size; 0 for one that has none.
+WORD paperCodeOf(const ExportReportRecord& report) {
+    constexpr WORD lastCode = 118;
+    constexpr LONG roundingTwips = 20;
+    const auto [shorter, longer] = std::minmax(report.paperWidth, report.paperHeight);
+    for (WORD code = 1; code <= lastCode; ++code) {
+        const SIZE known = paperSizeInTwips(code);
+        if (std::abs(known.cx - shorter) < roundingTwips && std::abs(known.cy - longer) < roundingTwips)
+            return code;
+    }
+    return 0;
+}
+
 class SheetJob final : public TableJob {
 public:
     SheetJob(const ExportReportRecord& report, std::uint32_t index, const void* given)
@@ -32,15 +46,24 @@ public:
           isTabular_(index == tabular || wanted_.useTabularFormat) {}
 
 private:
-    using Objects = std::vector<const ExportObjectRecord*>;
-
     void start() override {
         Objects columns = fullestRow(true);
         if (columns.empty()) columns = fullestRow(false);
         assignColumns(columns);
+        for (const ExportObjectRecord* column : columns)
+            middles_.push_back(std::int64_t{column->left} + column->width / 2);
         workbook_.emplace(widthsOf(columns));
     }
-    void end() override { workbook_->writeTo(out()); }
+    // A page is as wide as the report; a cross-tab that is wider than everything else may take several.
+    void end() override {
+        workbook_->writeTo(out(), {.paper = paperCodeOf(report()),
+                                   .isLandscape = report().paperWidth > report().paperHeight,
+                                   .isOnePageWide = widestGrid_ <= widestRow_,
+                                   .left = report().leftMargin,
+                                   .right = report().rightMargin,
+                                   .top = report().topMargin,
+                                   .bottom = report().bottomMargin});
+    }
 
     bool givesColumns(const ExportAreaRecord& area) const {
         // By the kinds of areas as hosts number them.
@@ -52,16 +75,18 @@ private:
                static_cast<const ExportGroupRecord*>(area.kindRecord)->level == wanted_.areaGroupNumber;
     }
 
-    // The objects of the section that has the most, in the area that the options name or in any.
+    // The objects of the row that has the most, in the area that the options name or in any.
     Objects fullestRow(bool ofNamedArea) {
         Objects fullest;
         for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
             if (ofNamedArea && !givesColumns(*area)) continue;
             for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
-                Objects row = planOf(*section).cells;
-                std::erase_if(
-                    row, [](const auto* one) { return !one->format->shown && !one->format->shownFormula; });
-                if (row.size() > fullest.size()) fullest = std::move(row);
+                for (Objects row : planOf(*area, *section).rows) {
+                    std::erase_if(row, [](const auto* one) {
+                        return !one->format->shown && !one->format->shownFormula;
+                    });
+                    if (row.size() > fullest.size()) fullest = std::move(row);
+                }
             }
         }
         return fullest;
@@ -72,17 +97,20 @@ private:
     void assignColumns(const Objects& columns) {
         for (const ExportAreaRecord* area : std::span(report().areas, report().areaCount)) {
             for (const ExportSectionRecord* section : std::span(area->sections, area->sectionCount)) {
-                for (const ExportObjectRecord* object : planOf(*section).cells) {
-                    const auto edgeOf = [byRight = isAlignedRight(*object)](const ExportObjectRecord* one) {
-                        return std::int64_t{one->left} + (byRight ? one->width : 0);
-                    };
-                    const auto nearest = std::ranges::min_element(columns, {}, [&](const auto* column) {
-                        return std::abs(edgeOf(column) - edgeOf(object));
-                    });
-                    columnOf_[object] = static_cast<std::size_t>(nearest - columns.begin());
+                for (const Objects& row : planOf(*area, *section).rows) {
+                    for (const ExportObjectRecord* object : row)
+                        columnOf_[object] = nearestOf(columns, *object);
                 }
             }
         }
+    }
+    static std::size_t nearestOf(const Objects& columns, const ExportObjectRecord& object) {
+        const auto edgeOf = [byRight = isAlignedRight(object)](const ExportObjectRecord* one) {
+            return std::int64_t{one->left} + (byRight ? one->width : 0);
+        };
+        const auto nearest = std::ranges::min_element(
+            columns, {}, [&](const auto* column) { return std::abs(edgeOf(column) - edgeOf(&object)); });
+        return static_cast<std::size_t>(nearest - columns.begin());
     }
 
     std::vector<LONG> widthsOf(const Objects& columns) const {
@@ -104,20 +132,71 @@ private:
         if (isWanted) TableJob::writeSection(walker, area, section, sectionOptions);
     }
 
-    void beginRow(const ExportAreaRecord&) override { workbook_->beginRow(); }
-    void endRow() override {}
+    void beginRow(const ExportSectionRecord& section, std::uint32_t backColour) override {
+        if (std::exchange(section_, &section) != &section) {
+            boxes_.clear();
+            for (const ExportObjectRecord* object : std::span(section.objects, section.objectCount)) {
+                if (object->kind == exportBoxObject) boxes_.push_back(object);
+            }
+        }
+        sectionColour_ = backColour;
+        isRowOfGrid_ = false;
+        services_ = nullptr;
+        workbook_->beginRow();
+    }
+    void endRow() override {
+        if (!isRowOfGrid_ && services_) colourUpTo(middles_.size());
+        std::size_t& widest = isRowOfGrid_ ? widestGrid_ : widestRow_;
+        widest = std::max(widest, workbook_->column());
+    }
+    // A band of colour has no holes where there is nothing to read.
+    void colourUpTo(std::size_t column) {
+        for (std::size_t next = workbook_->column(); next < column; ++next) {
+            CellLook look;
+            look.background = colourOf(colourBehind(middles_[next], rowMiddle_));
+            if (!look.background) continue;
+            workbook_->skipTo(next);
+            workbook_->addBlank(look);
+        }
+    }
+
+    // Of the filled box that lies there, else of the section; both as they are at the present record.
+    COLORREF colourBehind(std::int64_t x, std::int64_t y) const {
+        COLORREF colour = sectionColour_;
+        for (const ExportObjectRecord* box : boxes_) {
+            if (!covers(*box, x, y) || !services_->formatOf(*box).shown) continue;
+            const COLORREF fill = services_->borderOf(*box).backColour;
+            if (fill != noColour) colour = fill;
+        }
+        return colour;
+    }
+    static bool covers(const ExportObjectRecord& box, std::int64_t x, std::int64_t y) {
+        const auto& ends = *static_cast<const ExportDrawingRecord*>(box.kindRecord);
+        const bool endsHere = ends.start->section == ends.end->section;
+        return x >= box.left && x < std::int64_t{box.left} + box.width && y >= box.top &&
+               (!endsHere || y < std::int64_t{box.top} + box.height);
+    }
 
     void writeCell(const Services& services, const TableCell& cell) override {
-        if (!cell.object) return workbook_->addBlank({});
-        if (const auto own = columnOf_.find(cell.object); own != columnOf_.end())
-            workbook_->skipTo(own->second);
-        if (cell.text) text_ = *cell.text;
         CellLook look;
+        look.background = colourOf(sectionColour_);
+        if (!cell.object) return workbook_->addBlank(look);
+        services_ = &services;
+        const ExportObjectRecord& placed = cell.grid ? *cell.grid : *cell.object;
+        rowMiddle_ = std::int64_t{placed.top} + placed.height / 2;
+        if (const auto own = columnOf_.find(cell.object); own != columnOf_.end()) {
+            colourUpTo(own->second);
+            workbook_->skipTo(own->second);
+        }
+        if (cell.text) text_ = *cell.text;
         look.font = &services.fontOf(*cell.object);
         look.alignment = cell.object->format->alignment;
-        const COLORREF back =
-            cell.isInGrid ? cell.object->border->backColour : services.borderOf(*cell.object).backColour;
-        if (back != 0xFFFFFFFF) look.background = back;
+        if (cell.grid) isRowOfGrid_ = true;
+        COLORREF back =
+            cell.grid ? cell.object->border->backColour : services.borderOf(*cell.object).backColour;
+        if (back == noColour && cell.grid) back = services.borderOf(placed).backColour;
+        if (back == noColour) back = colourBehind(std::int64_t{placed.left} + placed.width / 2, rowMiddle_);
+        look.background = colourOf(back);
         if (cell.text) {
             std::erase(text_, u'\r');
             look.wraps = text_.find(u'\n') != text_.npos;
@@ -157,12 +236,27 @@ private:
         return true;
     }
 
+    static constexpr COLORREF noColour = 0xFFFFFFFF;
+    static std::optional<COLORREF> colourOf(COLORREF colour) {
+        return colour == noColour ? std::nullopt : std::optional(colour);
+    }
+
     const ExportSheetOptions& wanted_;
     const bool isTabular_;
     std::optional<Workbook> workbook_;
     // Cells of grids and subreports have none, and follow each other.
     std::unordered_map<const ExportObjectRecord*, std::size_t> columnOf_;
     std::u16string text_;
+    std::vector<std::int64_t> middles_;  // of the columns, from the left edge of the page
+    // Of the present row.
+    const ExportSectionRecord* section_ = nullptr;
+    Objects boxes_;
+    COLORREF sectionColour_ = noColour;
+    bool isRowOfGrid_ = false;
+    const Services* services_ = nullptr;
+    std::int64_t rowMiddle_ = 0;
+    std::size_t widestRow_ = 0;
+    std::size_t widestGrid_ = 0;
 };
 
 constexpr ExportFormat plainSheet = formatEntry(u"Excel 8.0 (XLS)", laidOut, exportKindRecords);

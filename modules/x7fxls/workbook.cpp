@@ -71,10 +71,29 @@ Workbook::Workbook(std::vector<LONG> columnWidths) : columnWidths_(std::move(col
 }
 
 void Workbook::beginRow() {
+    endRow();
     if (sheets_.back().rowCount == rowsInSheet || cells_.size() >= 64 << 10) flushCells();
     if (sheets_.back().rowCount == rowsInSheet) sheets_.emplace_back();
     ++sheets_.back().rowCount;
     column_ = 0;
+    rowStart_ = cells_.size();
+}
+
+// The height stands before the cells.
+void Workbook::endRow() {
+    const WORD height = std::exchange(rowHeight_, WORD{0});
+    if (!height) return;
+    constexpr WORD alwaysSet = 0x0100;
+    std::string record;
+    BiffRecord(record, biff::row)
+        .word(sheets_.back().rowCount - 1)
+        .word(0)
+        .word(column_)
+        .word(height)
+        .dword(0)
+        .word(alwaysSet)
+        .word(15);
+    cells_.insert(rowStart_, record);
 }
 
 void Workbook::skipTo(std::size_t column) {
@@ -110,6 +129,12 @@ void Workbook::addBlank(const CellLook& look) {
 }
 
 void Workbook::addText(TextView text, const CellLook& look) {
+    if (look.wraps) {
+        constexpr std::int64_t highest = 8180;
+        const std::int64_t line = look.font ? std::clamp(look.font->sizeInTwips, 200, 8000) * 5 / 4 : 250;
+        const std::int64_t height = (1 + std::ranges::count(text, u'\n')) * line;
+        rowHeight_ = std::max(rowHeight_, static_cast<WORD>(std::min(height, highest)));
+    }
     if (text.size() <= longestOwnText) {
         return addCell(biff::textCell, look,
                        [&](BiffRecord& record) { record.word(text.size()).characters(text); });
@@ -166,11 +191,39 @@ std::string Workbook::globals(const std::vector<std::uint64_t>& sheetPlaces) con
     return bytes;
 }
 
-std::string Workbook::headOf(const Sheet& sheet) const {
+namespace {
+
+void appendPage(std::string& bytes, const SheetPage& page) {
+    constexpr WORD usualOptions = 0x00C1, fitsToPages = 0x0100, portrait = 0x0002;
+    constexpr double twipsPerInch = 1440;
+    BiffRecord(bytes, biff::sheetOptions).word(usualOptions | (page.isOnePageWide ? fitsToPages : 0));
+    const std::pair<WORD, LONG> margins[] = {{biff::leftMargin, page.left},
+                                             {biff::rightMargin, page.right},
+                                             {biff::topMargin, page.top},
+                                             {biff::bottomMargin, page.bottom}};
+    for (const auto& [side, twips] : margins) BiffRecord(bytes, side).real(twips / twipsPerInch);
+    BiffRecord(bytes, biff::pageSetup)
+        .word(page.paper)
+        .word(100)
+        .word(1)
+        .word(1)
+        .word(0)
+        .word(page.isLandscape ? 0 : portrait)
+        .word(600)
+        .word(600)
+        .real(0)
+        .real(0)
+        .word(1);
+}
+
+}  // namespace
+
+std::string Workbook::headOf(const Sheet& sheet, const SheetPage& page) const {
     // Widths count in 256ths of a digit of the usual font.
     constexpr std::int64_t twipsOfDigit = 105;
     std::string bytes;
     appendStreamStart(bytes, 0x0010);
+    appendPage(bytes, page);
     const std::size_t count = std::min<std::size_t>(columnWidths_.size(), columnsInSheet);
     for (std::size_t i = 0; i < count; ++i) {
         BiffRecord(bytes, biff::columnInfo)
@@ -204,13 +257,14 @@ std::string Workbook::tailOf(bool isFirst) {
     return bytes;
 }
 
-void Workbook::writeTo(Output& out) {
+void Workbook::writeTo(Output& out, const SheetPage& page) {
+    endRow();
     flushCells();
     std::vector<std::uint64_t> places(sheets_.size());
     std::uint64_t size = globals(places).size();
     for (std::size_t i = 0; i < sheets_.size(); ++i) {
         places[i] = std::exchange(
-            size, size + headOf(sheets_[i]).size() + sheets_[i].cellBytes + tailOf(i == 0).size());
+            size, size + headOf(sheets_[i], page).size() + sheets_[i].cellBytes + tailOf(i == 0).size());
     }
     if (size > 0x7FFF'0000)
         throw Failure{exportMessage, u"The workbook would be larger than the 2 GB that its format allows."};
@@ -230,7 +284,7 @@ void Workbook::writeTo(Output& out) {
         write(globals(places));
         off_t next = 0;
         for (const Sheet& sheet : sheets_) {
-            write(headOf(sheet));
+            write(headOf(sheet, page));
             for (std::uint64_t left = sheet.cellBytes; left > 0;
                  left -= cells_.size(), next += static_cast<off_t>(cells_.size())) {
                 cells_.resize(std::min<std::uint64_t>(left, 64 << 10));

@@ -7,6 +7,14 @@
 
 namespace varnock::kit {
 
+// How the sheets are printed. Margins are in twips.
+struct SheetPage {
+    WORD paper = 0;  // as device settings number them
+    bool isLandscape = false;
+    bool isOnePageWide = false;
+    LONG left = 0, right = 0, top = 0, bottom = 0;
+};
+
 // No cell is ever a formula.
 class Workbook {
 public:
@@ -17,13 +25,15 @@ public:
     void beginRow();
     // Never back.
     void skipTo(std::size_t column);
+    // Where the next cell goes.
+    std::size_t column() const noexcept { return column_; }
     // Each goes into the next column.
     void addNumber(double number, const CellLook& look);
     void addTruth(bool truth, const CellLook& look);
     void addText(TextView text, const CellLook& look);
     void addBlank(const CellLook& look);
 
-    void writeTo(Output& out);
+    void writeTo(Output& out, const SheetPage& page);
 
 private:
     struct Sheet {
@@ -34,10 +44,11 @@ private:
 
     template <class Fill>
     void addCell(WORD type, const CellLook& look, Fill fill);
+    void endRow();
     void flushCells();
     std::string globals(const std::vector<std::uint64_t>& sheetPlaces) const;
     void appendSharedStrings(std::string& bytes) const;
-    std::string headOf(const Sheet& sheet) const;
+    std::string headOf(const Sheet& sheet, const SheetPage& page) const;
     static std::string tailOf(bool isFirst);
 
     const std::vector<LONG> columnWidths_;
@@ -45,6 +56,8 @@ private:
     std::vector<std::u16string> sharedStrings_;  // those that are too long for a cell's own record
     std::vector<Sheet> sheets_{1};
     WORD column_ = 0;
+    WORD rowHeight_ = 0;  // in twips; 0 for the usual one
+    std::size_t rowStart_ = 0;
     std::string cells_;
     ReplacementFile cellFile_;
 };

@@ -139,7 +139,7 @@ private:
         } else if (object.kind == exportSubreportObject) {
             writeSubreport(walker, object);
         } else if (object.kind == exportGridObject) {
-            writeGrid(services, *static_cast<const ExportGridRecord*>(object.kindRecord));
+            writeGrid(services, object);
         } else if (object.kind == exportBlobObject || object.kind == exportOleObject ||
                    object.kind == exportChartObject || object.kind == exportMapObject) {
             writePicture(services.table(), object);
@@ -168,8 +168,9 @@ private:
         walker.walkSubreport(*static_cast<const ExportSubreportRecord*>(object.kindRecord));
     }
 
-    void writeGrid(const Services& services, const ExportGridRecord& grid) {
-        const ExportGridCellTable* table = services.cellsOf(grid);
+    void writeGrid(const Services& services, const ExportObjectRecord& grid) {
+        const ExportGridCellTable* table =
+            services.cellsOf(*static_cast<const ExportGridRecord*>(grid.kindRecord));
         if (!table) return;
         for (const std::vector<TableCell>& row : rowsOfGrid(grid, *table)) {
             open("Row", {});

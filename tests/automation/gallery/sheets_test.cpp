@@ -1,0 +1,88 @@
+// A letter with lines beside an address and bands of colour, as a workbook and as separated values.
+#include "support/host_report.h"
+
+namespace varnock {
+namespace {
+
+class HostSheets : public HostTest {
+protected:
+    HostSheets() {
+        report.PaperSize(host::qvPaperA4).PaperOrientation(host::qvLandscape).LeftMargin(1440).TopMargin(720);
+        const auto top = sectionOf(report, "RH");
+        addText(top, "Orders", 0, 0).TextColor(0xFFFFFF);
+        top.BackColor(0x804000);
+
+        // Each line begins a little above the end of the one before.
+        const auto header = sectionOf(report, "PH");
+        addText(header, "Harbour Lane 5\nPortsmouth", 0, 0).Height(600);
+        addText(header, "Invoice", 5200, 0);
+        addText(header, "Our terms", 5200, 200);
+        addText(header, "30 days", 7800, 200);
+        int left = -2600;
+        for (const char* heading : {"Number", "Product", "Quantity", "Price"})
+            addText(header, heading, left += 2600, 700).TextColor(0xFFFFFF);
+        header.AddBoxObject(0, 680, 10000, 940).FillColor(0x404040);
+
+        show(report, "D", {"{Orders.Id}", "{Orders.Product}", "{Orders.Quantity}", "{Orders.Price}"});
+        sectionOf(report, "D")
+            .ConditionFormula(host::qvSectionAreaBackgroundColorConditionFormulaType,
+                              "If {Orders.Id} = 10002 Then Color(255, 255, 0) Else DefaultAttribute");
+        report.RecordSelectionFormula("{Orders.Id} < 10004");
+    }
+    static host::TextObject addText(host::Section to, const char* text, int left, int top) {
+        return to.AddTextObject(text, left, top).Width(2200).Height(223);
+    }
+
+    host::Report report = newReport({"Orders"});
+};
+
+TEST_F(HostSheets, HaveARowForEachLineOfTheirHeaders) {
+    exportTo(report, folder.path("out"), host::qvEFTCommaSeparatedValues);
+    EXPECT_EQ(
+        askReader("tr -d '\"\r' <" + folder.path("out")).text,
+        "Orders\nHarbour Lane 5\nPortsmouth,Invoice\nOur terms,30 days\nNumber,Product,Quantity,Price\n" +
+            askSqlite(database,
+                      ".separator ,\nSELECT Id, Product, Quantity, Price FROM Orders "
+                      "WHERE Id < 10004"));
+}
+
+TEST_F(HostSheets, HaveTheColoursAndThePageOfTheReport) {
+    folder.write("reader.py", "path = '" + folder.path("out") + R"('
+import struct, xlrd
+book = xlrd.open_workbook(path, formatting_info=True)
+for row in book.sheet_by_index(0).get_rows():
+    fills = [book.colour_map[book.xf_list[cell.xf_index].background.pattern_colour_index] for cell in row]
+    print(*['%02X%02X%02X' % fill if fill else '-' for fill in fills], row[0].value, sep='|')
+
+data = xlrd.compdoc.CompDoc(open(path, 'rb').read()).get_named_stream('Workbook')
+at = 0
+while at < len(data):
+    kind, size = struct.unpack_from('<HH', data, at)
+    body = data[at + 4:at + 4 + size]
+    if kind == 0x81: print('one page wide' if struct.unpack('<H', body)[0] & 0x100 else 'any width')
+    if kind in (0x26, 0x28): print('margin', *struct.unpack('<d', body))
+    if kind == 0xA1: print('paper', *struct.unpack('<6H', body[:12]))
+    at += 4 + size
+)");
+    const auto read = [&] {
+        exportTo(report, folder.path("out"), host::qvEFTExcel97);
+        return askReader("/usr/bin/python3 -X utf8 " + folder.path("reader.py")).text;
+    };
+    EXPECT_EQ(read(),
+              "004080|004080|004080|004080|Orders\n"
+              "-|-|-|-|Harbour Lane 5\nPortsmouth\n"
+              "-|-|-|-|\n"
+              "404040|404040|404040|404040|Number\n"
+              "-|-|-|-|10001.0\n"
+              "FFFF00|FFFF00|FFFF00|FFFF00|10002.0\n"
+              "-|-|-|-|10003.0\n"
+              "one page wide\nmargin 1.0\nmargin 0.5\npaper 9 100 1 1 0 0\n");
+
+    const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
+    crossTab.ColumnGroups().Add("{Orders.Id}");
+    crossTab.SummaryFields().Add("{Orders.Quantity}");
+    EXPECT_THAT(read(), testing::HasSubstr("any width"));
+}
+
+}  // namespace
+}  // namespace varnock
