@@ -37,7 +37,7 @@ std::vector<BYTE> readWholeFile(const std::string& path) {
 }
 
 Output::Output(const CString& path) : path_(path) {
-    requireFile(file_.create(behindLinks(nativePath(path))), path);
+    requireFile(file_.create(nativePath(path)), path);
 }
 
 void Output::flush() {

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <filesystem>
 #include <memory>
 
 #include "kit/options.h"
@@ -53,7 +52,7 @@ public:
 
     void open() {
         checkName();
-        requireFile(file_.create(behindLinks(nativePath(name()))), name());
+        requireFile(file_.create(nativePath(name())), name());
     }
     void write(const void* bytes, std::uint32_t count) { requireFile(file_.write(bytes, count), name()); }
     std::uint64_t seek(std::int64_t offset, int origin) {
@@ -72,14 +71,11 @@ public:
 private:
     TextView name() const { return options.as<ExportFileOptions>().fileName; }
 
+    // Before the report runs, so that nobody waits for what can't be written.
     void checkName() const {
         if (name().empty())
             throw Failure{exportMessage, u"No file is named for the export: set DiskFileName."};
-        const std::filesystem::path path = behindLinks(nativePath(name()));
-        std::error_code ignored;
-        if (std::filesystem::is_directory(path, ignored)) requireFile(EISDIR, name());
-        const std::filesystem::path folder = path.has_parent_path() ? path.parent_path() : ".";
-        requireFile(::access((folder / ".").c_str(), W_OK | X_OK) == 0 ? 0 : errno, name());
+        requireFile(ReplacementFile().create(nativePath(name())), name());
     }
 
     ReplacementFile file_;

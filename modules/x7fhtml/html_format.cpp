@@ -34,8 +34,11 @@ public:
     }
     void publish() {
         for (const std::string& name : names_) {
-            requireFile(::rename((waiting_ / name).c_str(), (folder_ / name).c_str()) ? errno : 0,
-                        textFromNative((folder_ / name).native()));
+            const std::string path = folder_ / name;
+            ReplacementFile file;
+            int failure = file.adopt(waiting_ / name, path);
+            if (!failure) failure = file.replaceTarget();
+            requireFile(failure, textFromNative(path));
         }
     }
 

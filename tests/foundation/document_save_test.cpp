@@ -32,13 +32,18 @@ protected:
         ASSERT_EQ(report->openReport(path, AccessMode::edit, false), errors::none);
     }
 
+    struct Copying : NoteDocument {
+        bool doSaveCopy(TextView target, bool, DWORD flags) override { return saveDocument(target, flags); }
+    };
+
     // The text, the data and the subreport say the same.
-    void fill(TextView letter, std::size_t size) {
-        report->text = letter;
-        report->data.assign(size, static_cast<char>(letter[0]));
-        if (report->subdocuments().empty()) report->createSubdocument();
-        report->child(0)->text = letter;
+    static void fill(NoteDocument& document, TextView letter, std::size_t size) {
+        document.text = letter;
+        document.data.assign(size, static_cast<char>(letter[0]));
+        if (document.subdocuments().empty()) document.createSubdocument();
+        document.child(0)->text = letter;
     }
+    void fill(TextView letter, std::size_t size) { fill(*report, letter, size); }
 
     // What stands under the name; empty when it is no whole report.
     CString letterInFile() {
@@ -129,16 +134,23 @@ TEST_F(DocumentSave, KeepsTheOldFileWhenTheDiskIsFull) {
     EXPECT_EQ(letterInFile(), u"b");
 }
 
-TEST_F(DocumentSave, SurvivesBeingKilledAtAnyMoment) {
-    for (int round = 0; round < 25; ++round) {
+TEST_F(DocumentSave, IsWholeForOthersAtAnyMomentAndWhenKilled) {
+    report.reset();
+    for (int round = 0; round < 30; ++round) {
         const pid_t child = ::fork();
         if (child == 0) {
+            // The file's own document, or a new one that is saved over it.
+            const CountedPtr<Copying> saved(new Copying);
+            if (round % 2 ? !saved->newDocument()
+                          : saved->openReport(path, AccessMode::edit, false) != errors::none)
+                ::_exit(1);
             for (char16_t letter = u'b';; letter = letter == u'z' ? u'b' : letter + 1) {
-                fill(TextView(&letter, 1), 300000);
-                if (!report->saveDocument(path, 0)) ::_exit(1);
+                fill(*saved, TextView(&letter, 1), 300000);
+                if (saved->saveDocumentCopy(path, 0)) ::_exit(1);
             }
         }
-        ::usleep(3000 + round * 1700);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(3000 + round * 1700);
+        while (std::chrono::steady_clock::now() < end) ASSERT_NE(letterInFile(), u"") << round;
         ::kill(child, SIGKILL);
         int status = 0;
         ::waitpid(child, &status, 0);
@@ -179,12 +191,10 @@ TEST_F(DocumentSave, SavesWhereTheFolderAllowsNoNewFile) {
 }
 
 TEST_F(DocumentSave, ACopyLeavesTheDocumentWhereItIs) {
-    struct Copying : NoteDocument {
-        bool doSaveCopy(TextView target, bool, DWORD flags) override { return saveDocument(target, flags); }
-    };
+    report.reset();
     const CountedPtr<Copying> document(new Copying);
     ASSERT_EQ(document->openReport(path, AccessMode::edit, false), errors::none);
-    document->text = u"changed";
+    fill(*document, u"b", 5000);
     document->setModified(true, false);
     ASSERT_EQ(document->saveDocumentCopy(folder.text("copy"), 0), errors::none);
     EXPECT_TRUE(document->isModified());
@@ -193,6 +203,13 @@ TEST_F(DocumentSave, ACopyLeavesTheDocumentWhereItIs) {
     EXPECT_EQ(letterInFile(), u"a");
     EXPECT_EQ(document->saveDocumentCopy(folder.text("none/copy"), 0), errors::sharingViolation);
     EXPECT_TRUE(document->rootStorage());
+
+    // A second name of the document's own file is another name.
+    std::filesystem::create_hard_link(folder.path("report"), folder.path("linked"));
+    ASSERT_EQ(document->saveDocumentCopy(folder.text("linked"), 0), errors::none);
+    EXPECT_EQ(letterInFile(), u"a");
+    path = folder.text("linked");
+    EXPECT_EQ(letterInFile(), u"b");
 }
 
 }  // namespace

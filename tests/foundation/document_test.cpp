@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "foundation/automation/named_object.h"
+#include "foundation/files/current_directory.h"
 #include "platform/storage/whole_streams.h"
 #include "support/note_document.h"
 #include "support/shown_messages.h"
@@ -413,6 +414,17 @@ TEST_F(Document, AskedToCloseItAsksAboutEveryChange) {
     child->onFileClose();
     EXPECT_FALSE(report->rootStorage());
     EXPECT_TRUE(report->subdocuments().empty());
+}
+
+TEST_F(Document, KeepsItsFileWhenTheHostChangesItsFolder) {
+    saved("report");
+    const CountedPtr<NoteDocument> document(new NoteDocument);
+    {
+        const CZCurrentDirectory here(folder.text());
+        ASSERT_EQ(document->openDocument(u"./report", AccessMode::edit, false), errors::none);
+    }
+    EXPECT_EQ(document->path(), folder.text("./report"));
+    EXPECT_TRUE(document->saveDocument(document->path(), 0));
 }
 
 TEST_F(Document, ProposesANameForItsFile) {

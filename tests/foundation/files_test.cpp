@@ -7,8 +7,8 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/current_directory.h"
 #include "foundation/files/disk_file.h"
-#include "foundation/files/file_replace.h"
 #include "foundation/files/memory_files.h"
+#include "foundation/files/named_files.h"
 #include "foundation/files/path_text.h"
 #include "foundation/files/stream_file.h"
 #include "support/compound_files.h"
@@ -75,56 +75,24 @@ TEST_F(Files, CanBeTemporary) {
     EXPECT_TRUE(prefixed.name().view().starts_with((folder.text("~abc{")).view()));
 }
 
-TEST_F(Files, MakeRoomAndComeBack) {
-    const CString report = folder.write("report.rpt", "old");
-    const CString saved = folder.write("new", "new");
-    CString backup;
-    ASSERT_TRUE(moveToTempName(report, backup));
-    EXPECT_FALSE(fileExists(report));
-    EXPECT_TRUE(replaceFile(saved, report));
-    EXPECT_EQ(folder.read("report.rpt"), "new");
-    EXPECT_FALSE(fileExists(saved));
-    EXPECT_TRUE(replaceFile(backup, report));
-    EXPECT_EQ(folder.read("report.rpt"), "old");
-
-    EXPECT_FALSE(replaceFile(report, folder.text("none/report.rpt")));
-    EXPECT_EQ(folder.read("report.rpt"), "old") << "what could not be moved stays";
-    EXPECT_FALSE(moveToTempName(folder.text("missing"), backup));
-    EXPECT_EQ(backup, u"");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1) << "nothing is left";
+TEST_F(Files, WithoutANameLeaveNothingBehind) {
+    const auto former =
+        std::getenv("TMPDIR") ? std::optional<std::string>(std::getenv("TMPDIR")) : std::nullopt;
+    ::setenv("TMPDIR", folder.path().c_str(), 1);
+    CZFile file;
+    ASSERT_EQ(file.createUnnamedFile(), errors::none);
+    former ? ::setenv("TMPDIR", former->c_str(), 1) : ::unsetenv("TMPDIR");
+    ASSERT_EQ(file.write("abc", 3), errors::none);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+    std::unique_ptr<CZFileBase> second;
+    ASSERT_EQ(file.duplicate(second, 0), errors::none);
+    EXPECT_EQ(second->getLength(), 3u);
+    EXPECT_EQ(second->getPosition(), 0u);
 }
 
-TEST_F(Files, MakeRoomBehindLinks) {
-    folder.write("report.rpt", "old");
-    std::filesystem::create_symlink("report.rpt", folder.path("link"));
-    const CString link = folder.text("link");
-    CString backup;
-    ASSERT_TRUE(moveToTempName(link, backup));
-    EXPECT_TRUE(std::filesystem::is_symlink(folder.path("link")));
-    EXPECT_FALSE(fileExists(folder.text("report.rpt")));
-    EXPECT_TRUE(replaceFile(backup, link));
-    EXPECT_TRUE(std::filesystem::is_symlink(folder.path("link")));
-    EXPECT_EQ(folder.read("report.rpt"), "old");
-}
-
-TEST_F(Files, AreCopiedWithTheirPermissions) {
-    const std::string content(100000, 'x');
-    const CString from = folder.write("from", content);
-    ::chmod(folder.path("from").c_str(), 0640);
-    for (const auto copy : {copyFileOrStream, copyFileByStreams}) {
-        folder.write("to", std::string(200000, 'y'));
-        EXPECT_TRUE(copy(from, folder.text("to")));
-        EXPECT_TRUE(folder.read("to") == content);
-        EXPECT_FALSE(copy(from, from));
-        EXPECT_TRUE(folder.read("from") == content) << "a copy over itself must not empty the file";
-        EXPECT_TRUE(copy(folder.write("empty", ""), folder.text("to")));
-        EXPECT_EQ(folder.read("to"), "");
-    }
-    EXPECT_TRUE(copyFileOrStream(from, folder.text("new")));
-    EXPECT_EQ(permissions(folder.text("new")), 0640u);
-
+TEST_F(Files, TellTheirTimes) {
     FileTimes times;
-    ASSERT_TRUE(getFileTimes(from, times));
+    ASSERT_TRUE(getFileTimes(folder.write("file", "1"), times));
     EXPECT_GT(times.written, 0);
     EXPECT_GT(times.created, 0);
     EXPECT_FALSE(getFileTimes(folder.text("missing"), times));

@@ -28,8 +28,10 @@ TEST(PathText, OneFileHasOneName) {
     EXPECT_TRUE(compareFileNames(lower, folder.text("x/../a.rpt")));
     EXPECT_FALSE(compareFileNames(lower, upper));
     EXPECT_TRUE(compareFileNames(upper, folder.text("./A.rpt")));
+    std::filesystem::create_symlink("a.rpt", folder.path("link"));
+    EXPECT_TRUE(compareFileNames(lower, folder.text("link")));
     std::filesystem::create_hard_link(folder.path("a.rpt"), folder.path("b.rpt"));
-    EXPECT_TRUE(compareFileNames(lower, folder.text("b.rpt")));
+    EXPECT_FALSE(compareFileNames(lower, folder.text("b.rpt")));
 }
 
 }  // namespace varnock

@@ -1,7 +1,6 @@
 #include "model/data/saved_record_file.h"
 
 #include "foundation/errors/error_chain.h"
-#include "foundation/files/file_replace.h"
 #include "platform/base/byte_order.h"
 #include "support/formula_fixture.h"
 
@@ -15,7 +14,7 @@ constexpr ErrorNumber memoFileFailed{31628};
 
 std::unique_ptr<CZFile> fileOf(const std::vector<BYTE>& bytes) {
     auto file = std::make_unique<CZFile>();
-    EXPECT_EQ(file->createTempFile({}, CFile::modeReadWrite | CFile::shareExclusive), errors::none);
+    EXPECT_EQ(file->createUnnamedFile(), errors::none);
     EXPECT_EQ(file->write(bytes.data(), static_cast<std::uint32_t>(bytes.size())), errors::none);
     return file;
 }
@@ -54,36 +53,30 @@ std::vector<DWORD> readAll(SavedRecordFile& file, bool useOrder) {
 }
 
 TEST(SavedRecords, AreReadInTheirOwnOrderOrAnother) {
-    CString name;
-    {
-        constexpr DWORD count = 1300;  // more than two windows
-        SavedRecordFile file(headerSize, recordSize);
-        auto records = fileOf(numberedRecords(count));
-        name = records->name();
-        file.setFiles(std::move(records), nullptr);
-        file.recordCount = count;
-        std::vector<DWORD> expected(count);
-        for (DWORD i = 0; i < count; ++i) expected[i] = i;
-        EXPECT_EQ(readAll(file, false), expected);
+    constexpr DWORD count = 1300;  // more than two windows
+    SavedRecordFile file(headerSize, recordSize);
+    file.setFiles(fileOf(numberedRecords(count)), nullptr);
+    file.recordCount = count;
+    std::vector<DWORD> expected(count);
+    for (DWORD i = 0; i < count; ++i) expected[i] = i;
+    EXPECT_EQ(readAll(file, false), expected);
 
-        file.recordCount = 5;
-        file.setRecordOrder(std::make_unique<ListedOrder>(
-            std::vector<SavedRecordPlace>{{0, 7}, {0, 8}, {0, 9}, {1, 0}, {1, 1}}));
-        file.rewind();
-        EXPECT_EQ(readAll(file, true), (std::vector<DWORD>{7, 8, 9, 1000, 1001}));
+    file.recordCount = 5;
+    file.setRecordOrder(
+        std::make_unique<ListedOrder>(std::vector<SavedRecordPlace>{{0, 7}, {0, 8}, {0, 9}, {1, 0}, {1, 1}}));
+    file.rewind();
+    EXPECT_EQ(readAll(file, true), (std::vector<DWORD>{7, 8, 9, 1000, 1001}));
 
-        // A record that the order doesn't know.
-        file.recordCount = 6;
-        file.rewind();
-        std::vector<BYTE> data;
-        bool got = false;
-        for (int record = 0; record < 3; ++record) {
-            EXPECT_EQ(file.readRecord(data, nullptr, got, true), errors::none);
-        }
-        EXPECT_EQ(file.readRecord(data, nullptr, got, true), recordFileFailed);
-        EXPECT_FALSE(got);
+    // A record that the order doesn't know.
+    file.recordCount = 6;
+    file.rewind();
+    std::vector<BYTE> data;
+    bool got = false;
+    for (int record = 0; record < 3; ++record) {
+        EXPECT_EQ(file.readRecord(data, nullptr, got, true), errors::none);
     }
-    EXPECT_FALSE(fileExists(name));
+    EXPECT_EQ(file.readRecord(data, nullptr, got, true), recordFileFailed);
+    EXPECT_FALSE(got);
 }
 
 TEST(SavedRecords, SeparateTheirFormulas) {

@@ -3,7 +3,7 @@
 #include "automation/pages/page_objects.h"
 #include "automation/pages/page_views.h"
 #include "automation/pages/pages_faces.h"
-#include "foundation/files/file_replace.h"
+#include "foundation/files/named_files.h"
 #include "foundation/files/temp_file.h"
 #include "model/groups/group_path.h"
 

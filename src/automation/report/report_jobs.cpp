@@ -1,20 +1,27 @@
 // What a host has a report do: save, print, export, read its records.
+#include <cerrno>
+#include <filesystem>
+
 #include "automation/report/report_members.h"
 #include "database/definition/database_definition.h"
+#include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
-#include "foundation/files/file_replace.h"
-#include "foundation/files/path_text.h"
+#include "platform/files/native_path.h"
+#include "platform/files/replacement_file.h"
 
 namespace varnock {
 
 namespace {
 
-// Leaves what is there as it is.
+// Before the report is touched, and without a trace.
 ErrorNumber testWritable(TextView path) {
-    const bool existed = fileExists(path);
-    const ErrorNumber error = CZFile().open(
-        path, CFile::modeCreate | CFile::modeNoTruncate | CFile::modeWrite | CFile::shareDenyNone);
-    return error || existed ? error : safeRemoveFile(path);
+    const std::string target = nativePath(path);
+    std::error_code ignored;
+    int failure = ReplacementFile().create(target);
+    if (!failure && std::filesystem::exists(target, ignored) &&
+        !std::filesystem::is_regular_file(target, ignored))
+        failure = EACCES;
+    return setFileError(CFileException::causeFromErrno(failure, path), path);
 }
 
 bool fitsIntoRow(ValueType type) {
@@ -39,7 +46,13 @@ std::vector<RDFieldDefinition*> columnsOfRows(const RDReportDefinition& report) 
 void ReportJobMembers::Save(HostedReport& report, TextView path) {
     requireNoJob(report);
     require(path.data(), E_POINTER);
-    if (!report.isOwnFile(path)) check(testWritable(path));
+    if (!report.isOwnFile(path)) {
+        check(testWritable(path));
+    } else if (isReadOnlyAccess(report.accessMode())) {
+        check(setError(errors::sharingViolation, errors::none,
+                       u"The report was opened only for reading. Save it under another name, or open it with "
+                       u"qvOpenReportByTempCopy."));
+    }
     check(report.saveToFile(path, false));
 }
 

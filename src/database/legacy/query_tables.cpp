@@ -5,7 +5,7 @@
 #include "database/engine/engine_errors.h"
 #include "database/engine/session_cache.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/files/file_replace.h"
+#include "foundation/files/named_files.h"
 #include "foundation/records/chunk_file.h"
 #include "foundation/text/number_text.h"
 #include "foundation/text/text_compare.h"

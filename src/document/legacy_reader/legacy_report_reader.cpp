@@ -3,7 +3,6 @@
 #include "database/definition/database_definition.h"
 #include "document/legacy_reader/legacy_printer.h"
 #include "fields/definitions/formula_field.h"
-#include "foundation/files/file_replace.h"
 #include "foundation/records/imploded_chunks.h"
 #include "model/data/paged_entry_file.h"
 #include "records/document/data_document.h"
@@ -27,31 +26,16 @@ RECT readMargins(RecordSource& records) {
     return {record->signedWord(0), record->signedWord(2), record->signedWord(4), record->signedWord(6)};
 }
 
-// One stream of the saved data, in a temporary file that goes with this object unless somebody takes it.
-class ExpandedStream {
-public:
-    ExpandedStream(RecordSource& records, RecordTag tag) {
-        records.skipTo(tag);
-        if (file_->createTempFile({}, CFile::modeReadWrite | CFile::shareExclusive) ||
-            !decompressImplodedData(records.file(), static_cast<WORD>(tag), *file_)) {
-            remove();
-            fail(errors::resourcesExhausted);
-        }
+// One stream of the saved data.
+std::unique_ptr<CZFile> expandStream(RecordSource& records, RecordTag tag) {
+    auto expanded = std::make_unique<CZFile>();
+    records.skipTo(tag);
+    if (expanded->createUnnamedFile() ||
+        !decompressImplodedData(records.file(), static_cast<WORD>(tag), *expanded)) {
+        fail(errors::resourcesExhausted);
     }
-    ~ExpandedStream() { remove(); }
-
-    std::unique_ptr<CZFile> take() noexcept { return std::move(file_); }
-
-private:
-    void remove() {
-        if (!file_ || !file_->isOpen()) return;
-        const CString name = file_->name();
-        file_->close().ignore();
-        safeRemoveFile(name).ignore();
-    }
-
-    std::unique_ptr<CZFile> file_ = std::make_unique<CZFile>();
-};
+    return expanded;
+}
 
 }  // namespace
 
@@ -196,16 +180,13 @@ void LegacyReportReader::readReportOptions() {
 // --- Saved data
 
 void LegacyReportReader::readSavedData() {
-    ExpandedStream records(records_, RecordTag::savedRecords);
-    std::optional<ExpandedStream> memos;
-    if (header_.hasMemos) memos.emplace(records_, RecordTag::savedMemos);
+    auto records = expandStream(records_, RecordTag::savedRecords);
+    auto memos = header_.hasMemos ? expandStream(records_, RecordTag::savedMemos) : nullptr;
     if (header_.orderSize > 0) {
-        const std::unique_ptr<CZFile> order = ExpandedStream(records_, RecordTag::savedOrder).take();
-        const CString name = order->name();
-        order->close().ignore();
-        buildRecordOrder(*savedData_, name, header_.orderSize);
+        savedData_->setRecordOrder(std::make_unique<PagedEntryFile>(
+            expandStream(records_, RecordTag::savedOrder), header_.orderSize));
     }
-    savedData_->setFiles(records.take(), memos ? memos->take() : nullptr);
+    savedData_->setFiles(std::move(records), std::move(memos));
 }
 
 void LegacyReportReader::skipSavedData() {

@@ -1,5 +1,4 @@
 // What goes on around the writing of a report's file.
-#include "document/report_document/report_location.h"
 #include "document/report_document/running_document.h"
 #include "fields/definitions/special_variable_field.h"
 #include "fields/manager/field_manager.h"
@@ -42,15 +41,6 @@ ErrorNumber RunningDocument::saveToFile(TextView path, bool withData, DWORD flag
     if (error != errors::sharingViolation) return error;
     // That stands for any failure; its cause tells the user what to do.
     return setErrorWithCause(error, causeOfFailedSave());
-}
-
-bool RunningDocument::doSaveCopy(TextView path, bool remember, DWORD flags) {
-    if (path.empty()) return false;
-    const ReportFileLocation location{CString(path)};
-    const SaveFlags saving(*this, true, remember);
-    if (!location.saveDocument(*this, flags)) return false;
-    if (remember && !isOwnFile(path)) SetPathName(location.getPath());
-    return true;
 }
 
 bool RunningDocument::saveDocument(TextView path, DWORD flags) {

@@ -41,7 +41,6 @@ class RunningDocument : public PagedDocument {
     ErrorNumber saveToFile(TextView path, bool withData, DWORD flags = 0) override;
     // Data that isn't complete is read to its end first, or left out.
     bool saveDocument(TextView path, DWORD flags) override;
-    bool doSaveCopy(TextView path, bool remember, DWORD flags) override;
     // These two ask before a file of an earlier version is replaced.
     bool onFileSave() override;
     bool saveModifiedPrompt() override;

@@ -86,7 +86,7 @@ class NamedOutput final : public ExportOutputFile {
 public:
     explicit NamedOutput(const CString& path) { path_ = path; }
 
-    ErrorNumber open() { return errorOf(file_.create(behindLinks(nativePath(path_)))); }
+    ErrorNumber open() { return errorOf(file_.create(nativePath(path_))); }
     ErrorNumber write(const void* bytes, DWORD count) override { return errorOf(file_.write(bytes, count)); }
     ErrorNumber seek(WORD origin, std::int64_t offset, std::uint64_t& position) override {
         const off_t reached = ::lseek(file_.descriptor(), offset, origin);

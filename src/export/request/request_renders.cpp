@@ -8,7 +8,7 @@
 #include "format/jobs/paged_document.h"
 #include "format/records/format_registry.h"
 #include "foundation/automation/com_errors.h"
-#include "foundation/files/file_replace.h"
+#include "foundation/files/named_files.h"
 #include "foundation/files/temp_file.h"
 #include "model/report/report_definition.h"
 #include "platform/com/safe_array.h"

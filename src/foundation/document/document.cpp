@@ -4,6 +4,7 @@
 #include "foundation/dates/day_numbers.h"
 #include "foundation/document/storage_open.h"
 #include "foundation/settings/cipher_settings.h"
+#include "platform/files/native_path.h"
 
 namespace varnock {
 
@@ -42,7 +43,7 @@ CZDoc::CZDoc(CZDoc& parent, DWORD number)
 CZDoc::~CZDoc() {
     CZDoc::deleteContents();
     if (parent_) std::erase(parent_->subdocuments_, this);
-    dropStorage();
+    setRootStorage(nullptr);
 }
 
 void CZDoc::deleteContents() {
@@ -158,8 +159,10 @@ bool CZDoc::afterNew() {
     return true;
 }
 
-void CZDoc::SetPathName(TextView path, bool addToRecentFiles) {
-    const bool isOther = path != this->path().view();
+void CZDoc::SetPathName(TextView given, bool addToRecentFiles) {
+    // The host may change its folder later.
+    const CString path = wholePath(given);
+    const bool isOther = path != this->path();
     COleDocument::SetPathName(path, addToRecentFiles && !parent_);
     if (!parent_) {
         if (isOther) fileAccess_ = {};

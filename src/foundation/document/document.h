@@ -233,20 +233,20 @@ private:
     static constexpr DWORD highestBinaryDataNumber = 99999;
 
     CountedPtr<IStorage> openRootStorage(TextView path, bool useTemporaryCopy);
-    void dropStorage() noexcept;
     void reportCurrentException(TextView path, bool saving, LONG defaultPrompt);
 
     // A save writes to another storage between these two. `kept`: the document goes on with it.
     void writeTo(CountedPtr<IStorage> storage);
-    void writeToNewFile(TextView path, DWORD shareMode);
     void endSave(bool kept);
     void leaveSavedStorage(bool kept);
     void settleAdoptions(bool kept);
-    ErrorNumber saveToPath(TextView path, DWORD flags);
+    void saveToOwnStorage(DWORD flags);
+    // These throw. A failure leaves the old file whole, and the document as it was.
+    void writeFile(TextView path, bool isKept, DWORD flags);
     bool saveInPlace(DWORD flags);
-    CString writeBeside(TextView target, DWORD flags);
+    // For changes that the document's own file refuses.
+    void saveElsewhere(DWORD flags);
     void noteFileAccess(TextView path);
-    bool putInPlace(TextView written, TextView target, CountedPtr<IStorage> old);
 
     void fields(RecordFields& record, std::vector<DWORD>& subdocumentNumbers);
     ErrorNumber saveSummary();
@@ -269,7 +269,6 @@ private:
     std::unique_ptr<CZSummaryInfo> summary_;
     std::optional<CountedPtr<IStorage>> storageBeforeSave_;
     std::vector<std::function<void()>> adoptions_;
-    CString temporaryCopy_;
     // Of the document's file, which somebody may remove before it is saved again.
     CZFileAccessCheck fileAccess_;
     DocumentErrorSink* errorSink_ = nullptr;

@@ -5,7 +5,6 @@
 #include "foundation/document/document_messages.h"
 #include "foundation/document/storage_open.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/files/file_replace.h"
 
 namespace varnock {
 
@@ -46,7 +45,7 @@ CountedPtr<IStorage> CZDoc::openRootStorage(TextView path, bool useTemporaryCopy
         return storage;
     }
     if (useTemporaryCopy) {
-        const HRESULT result = openTemporaryCopy(path, storage.out(), temporaryCopy_);
+        const HRESULT result = openTemporaryCopy(path, storage.out());
         if (succeeded(result)) {
             accessMode_ = AccessMode::edit;
             return storage;
@@ -56,11 +55,6 @@ CountedPtr<IStorage> CZDoc::openRootStorage(TextView path, bool useTemporaryCopy
     if (accessMode_ == AccessMode::readWhenFree) return openWithoutWriters(path);
     COleException::throwIfFailed(openStorageWithRetry(path, besideWriters, storage.out()));
     return storage;
-}
-
-void CZDoc::dropStorage() noexcept {
-    setRootStorage(nullptr);
-    if (!temporaryCopy_.empty()) safeRemoveFile(std::exchange(temporaryCopy_, {})).ignore();
 }
 
 ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporaryCopy) {
@@ -73,7 +67,7 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
             summary_ = std::make_unique<CZSummaryInfo>();
             if (!path.empty()) {
                 deleteContents();
-                dropStorage();
+                setRootStorage(nullptr);
                 SetPathName(path, false);
             }
             setModified(true, false);
@@ -84,7 +78,7 @@ ErrorNumber CZDoc::openDocument(TextView path, AccessMode mode, bool useTemporar
             deleteContents();
             // A storage that was given stays: its contents may be of another form, for another reader.
             if (!path.empty()) {
-                dropStorage();
+                setRootStorage(nullptr);
                 // A later save must not replace the file that couldn't be read.
                 SetPathName({}, false);
                 reportCurrentException(path, false, messages::failedToOpen);

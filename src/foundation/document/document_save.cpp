@@ -1,26 +1,33 @@
-// How a document's contents reach a file. A file that is saved again is replaced by a new one in one step.
+// How a document's contents reach a file. The file is replaced by a new one in one step.
 #include "foundation/document/document.h"
 #include "foundation/document/document_messages.h"
 #include "foundation/document/storage_open.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
-#include "foundation/files/file_replace.h"
+#include "foundation/files/named_files.h"
 #include "foundation/files/path_text.h"
 #include "foundation/text/message_box.h"
 #include "foundation/text/message_texts.h"
-#include "platform/files/native_path.h"
-#include "platform/files/overwrite_file.h"
 
 namespace varnock {
 
 namespace {
 
-constexpr DWORD newStorage = stgm::create | stgm::transacted | stgm::readWrite;
+constexpr DWORD newStorage = stgm::create | stgm::transacted | stgm::readWrite | stgm::shareDenyWrite;
 
-bool isKeptFromWriters(TextView path) {
-    CFile file;
-    return file.open(path, CFile::modeReadWrite | CFile::shareDenyNone) ==
-           CFileException::Cause::sharingViolation;
+// The place refuses the file, whatever the document holds.
+bool isRefusal(const COleException& failure) {
+    switch (failure.status) {
+        case STG_E_ACCESSDENIED:
+        case STG_E_LOCKVIOLATION:
+        case STG_E_SHAREVIOLATION:
+        case STG_E_NOTCURRENT:
+        case STG_E_PATHNOTFOUND:
+        case STG_E_DISKISWRITEPROTECTED:
+            return true;
+        default:
+            return false;
+    }
 }
 
 }  // namespace
@@ -32,12 +39,6 @@ bool CZDoc::isOwnFile(TextView ownPath) const {
 void CZDoc::writeTo(CountedPtr<IStorage> storage) {
     storageBeforeSave_ = detachRootStorage();
     setRootStorage(std::move(storage));
-}
-
-void CZDoc::writeToNewFile(TextView path, DWORD shareMode) {
-    CountedPtr<IStorage> created;
-    COleException::throwIfFailed(StgCreateDocfile(path, newStorage | shareMode, created.out()));
-    writeTo(std::move(created));
 }
 
 void CZDoc::endSave(bool kept) {
@@ -65,7 +66,15 @@ bool CZDoc::saveDocument(TextView path, DWORD flags) {
     settleAdoptions(false);
     if (summary_) summary_->prepareSave();
     if (isOwnFile(path)) return saveInPlace(flags);
-    const ErrorNumber error = saveToPath(path, flags);
+    const bool isKept = isRemember();
+    const ErrorNumber error = guarded([&] {
+        try {
+            path.empty() ? saveToOwnStorage(flags) : writeFile(path, isKept, flags);
+        } catch (...) {
+            if (!path.empty()) reportCurrentException(path, true, messages::failedToSave);
+            throw;
+        }
+    });
     if (error) reportError(error);
     return !error;
 }
@@ -76,22 +85,37 @@ ErrorNumber CZDoc::saveDocumentCopy(TextView path, DWORD flags) {
     return guarded([&] { return doSaveCopy(path, own, flags) ? errors::none : errors::sharingViolation; });
 }
 
-ErrorNumber CZDoc::saveToPath(TextView path, DWORD flags) {
-    const bool remember = isRemember();
-    const SaveFlags saving(*this, path.empty(), remember);
-    return guarded([&] {
-        try {
-            if (!path.empty()) writeToNewFile(path, stgm::shareDenyWrite);
-            saveToStorage(flags);
-        } catch (...) {
-            endSave(false);
-            if (!path.empty()) reportCurrentException(path, true, messages::failedToSave);
-            throw;
-        }
-        // Without a path the storage's owner decides what becomes of it.
-        if (path.empty()) return settleAdoptions(true);
-        endSave(remember);
-    });
+// Its owner decides what becomes of it.
+void CZDoc::saveToOwnStorage(DWORD flags) {
+    const SaveFlags saving(*this, true, isRemember());
+    try {
+        saveToStorage(flags);
+    } catch (...) {
+        endSave(false);
+        throw;
+    }
+    settleAdoptions(true);
+}
+
+void CZDoc::writeFile(TextView path, bool isKept, DWORD flags) {
+    const SaveFlags saving(*this, false, isKept);
+    try {
+        CountedPtr<IStorage> created;
+        COleException::throwIfFailed(createStorageWithRetry(path, newStorage, rootStorage(), created.out()));
+        writeTo(std::move(created));
+        saveToStorage(flags);
+    } catch (...) {
+        endSave(false);
+        throw;
+    }
+    endSave(isKept);
+    if (!isKept) return;
+    // Whatever was bound to the old storage comes to the new one. That stays open meanwhile, so that nobody
+    // else takes the file.
+    const CountedPtr<IStorage> saved = rootStorage();
+    closeStorage();
+    setRootStorage(saved);
+    reopenStorage();
 }
 
 bool CZDoc::saveInPlace(DWORD flags) {
@@ -99,87 +123,54 @@ bool CZDoc::saveInPlace(DWORD flags) {
         reportLoadSaveFailure(path(), COleException(STG_E_LOCKVIOLATION), true, messages::failedToSave);
         return false;
     }
-    const CString target = textFromNative(behindLinks(nativePath(path())));
-    const CString written = writeBeside(target, flags);
-    if (written.empty()) return false;
-
-    // From here on there is a whole new file, under whatever name, and the document goes on with it.
-    CountedPtr<IStorage> old = *storageBeforeSave_;
-    endSave(true);
-    closeStorage();
-    const bool replaced = putInPlace(written, target, std::move(old));
-    if (!replaced) {
-        SetPathName(written, true);
-        messageBoxFromIds(messages::saveFailedCaption, messages::savedElsewhere, messageBoxStyle::exclamation,
-                          {target, written});
-    }
+    noteFileAccess(path());
+    const bool isRemoved = !fileExists(path());
+    bool isRefused = false;
     const ErrorNumber error = guarded([&] {
         try {
-            reopenStorage();
+            writeFile(path(), true, flags);
+        } catch (const COleException& failure) {
+            isRefused = isRefusal(failure);
+            if (!isRefused) reportCurrentException(path(), true, messages::failedToSave);
+            throw;
         } catch (...) {
             reportCurrentException(path(), true, messages::failedToSave);
             throw;
         }
     });
-    if (error) reportError(error);
-    if (!replaced) {
-        // Hosts see no message box, and must learn where the only copy of their changes is.
-        CString whereSaved;
-        loadFormattedMessage(whereSaved, messages::savedElsewhere, target, written);
-        reportError(setError(errors::accessDenied, 0, whereSaved));
-    }
-    return replaced;
+    if (isRefused) saveElsewhere(flags);
+    if (!error && isRemoved) fileAccess_.checkOutputFile(path()).ignore();
+    return !error;
 }
 
-CString CZDoc::writeBeside(TextView target, DWORD flags) {
-    CZFile beside;
-    if (beside.createTempFile(target, CFile::modeReadWrite | CFile::shareExclusive)) return {};
-    const CString name = beside.name();
-    // Only its name is wanted: the new file takes it when it is complete, so a killed save leaves nothing.
-    const ErrorNumber notClosed = beside.close();
-    if (safeRemoveFile(name) || notClosed) return {};
-
-    const SaveFlags saving(*this, false, true);
+void CZDoc::saveElsewhere(DWORD flags) {
+    const CString refused = path();
+    CZFile place;
+    if (place.createTempFile(refused, CFile::modeReadWrite | CFile::shareExclusive)) return;
+    const CString written = place.name();
+    place.abort();
     const ErrorNumber error = guarded([&] {
         try {
-            writeToNewFile(name, stgm::shareExclusive);
-            saveToStorage(flags);
+            writeFile(written, true, flags);
         } catch (...) {
-            endSave(false);
-            safeRemoveFile(name).ignore();
-            reportCurrentException(target, true, messages::failedToSave);
+            safeRemoveFile(written).ignore();
+            reportCurrentException(refused, true, messages::failedToSave);
             throw;
         }
     });
-    return error ? CString() : name;
+    if (error) return;
+    SetPathName(written, true);
+    messageBoxFromIds(messages::saveFailedCaption, messages::savedElsewhere, messageBoxStyle::exclamation,
+                      {refused, written});
+    // Hosts see no message box, and must learn where the only copy of their changes is.
+    CString whereSaved;
+    loadFormattedMessage(whereSaved, messages::savedElsewhere, refused, written);
+    reportError(setError(errors::accessDenied, 0, whereSaved));
 }
 
 // A file that is gone has those that it had last.
 void CZDoc::noteFileAccess(TextView path) {
     if (!path.empty() && fileExists(path)) fileAccess_.checkInputFile(path).ignore();
-}
-
-bool CZDoc::putInPlace(TextView written, TextView target, CountedPtr<IStorage> old) {
-    // The document may stand on a copy while somebody else works on the report itself.
-    if (!holdsForWriting(old.get(), target) && isKeptFromWriters(target)) return false;
-    noteFileAccess(target);
-    if (!fileAccess_.isKnown()) {
-        // The report gets the rights that any new file has there.
-        CFile ordinary;
-        ordinary.open(
-            target, CFile::modeCreate | CFile::modeNoTruncate | CFile::modeReadWrite | CFile::shareDenyNone);
-        noteFileAccess(target);
-    }
-    if (!safeRenameFile(written, target)) {
-        fileAccess_.checkOutputFile(target).ignore();
-        return true;
-    }
-
-    // The folder lets no file be replaced; the report itself may still be writable, once nobody reads it.
-    old.reset();
-    if (!overwriteFile(written, target)) return false;
-    safeRemoveFile(written).ignore();
-    return true;
 }
 
 }  // namespace varnock

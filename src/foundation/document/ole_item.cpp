@@ -6,7 +6,7 @@
 #include "foundation/drawing/twips_mapping.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"
-#include "foundation/files/file_replace.h"
+#include "foundation/files/named_files.h"
 #include "foundation/text/message_box.h"
 #include "platform/base/byte_order.h"
 #include "platform/drawing/placeable_metafile.h"

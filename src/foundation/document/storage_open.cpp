@@ -1,12 +1,17 @@
 #include "foundation/document/storage_open.h"
 
+#include <fcntl.h>
+
 #include <chrono>
 #include <thread>
 
-#include "foundation/buffers/file_buffer.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/files/disk_file.h"
 #include "foundation/files/path_text.h"
+#include "platform/files/file.h"
+#include "platform/files/native_path.h"
+#include "platform/files/replacement_file.h"
+#include "platform/files/share_locks.h"
+#include "platform/storage/disk_bytes.h"
 
 namespace varnock {
 
@@ -48,17 +53,27 @@ HRESULT openStorageWithRetry(TextView path, DWORD mode, IStorage** out) {
     return result;
 }
 
-HRESULT openTemporaryCopy(TextView path, IStorage** out, CString& copyPath) {
-    CZFile source;
-    CZFile copy;
-    if (source.open(path, CFile::modeRead | CFile::shareDenyNone)) return E_FAIL;
-    if (copy.createTempFile({}, CFile::modeReadWrite | CFile::shareExclusive)) return E_FAIL;
-    copyPath = copy.name();
+HRESULT createStorageWithRetry(TextView path, DWORD mode, IStorage* own, IStorage** out) {
+    for (int attempt = 1;; ++attempt) {
+        const HRESULT result = StgCreateDocfile(path, mode, out, own);
+        if (result != STG_E_LOCKVIOLATION || attempt == attempts) return result;
+        std::this_thread::sleep_for(pause);
+    }
+}
 
-    CZFileBuffer reader(&source);
-    CZFileBuffer writer(&copy);
-    if (reader.copyTo(writer, source.getLength()) || writer.flush() || copy.close()) return E_FAIL;
-    return StgOpenStorage(copyPath, stgm::readWrite | stgm::shareExclusive, out);
+HRESULT openTemporaryCopy(TextView path, IStorage** out) {
+    const OpenedFile opened = openShared(nativePath(path), O_RDONLY, {});
+    if (opened.error) return storageResultFromErrno(opened.error);
+    const CountedPtr<DiskBytes> source(new DiskBytes(opened.descriptor));
+    ReplacementFile made;
+    if (const int failure = made.createTemporary()) return storageResultFromErrno(failure);
+    const CountedPtr<DiskBytes> copy(new DiskBytes(made.takeDescriptor()));
+    std::uint64_t size = 0;
+    HRESULT result = source->GetSize(&size);
+    if (succeeded(result)) result = copyBytes(*source, 0, *copy, 0, size);
+    if (failed(result)) return result;
+    return StgOpenStorageOnILockBytes(copy.get(), stgm::transacted | stgm::readWrite | stgm::shareExclusive,
+                                      out);
 }
 
 bool holdsForWriting(IStorage* storage, TextView path) {

@@ -10,8 +10,10 @@ namespace varnock {
 HRESULT openStorageWithRetry(TextView path, DWORD mode, IStorage** out);
 // Only for reading, and only files of up to 1 MiB.
 HRESULT openStorageInMemory(TextView path, DWORD mode, IStorage** out);
-// Opens a copy in the temporary folder, which the caller removes.
-HRESULT openTemporaryCopy(TextView path, IStorage** out, CString& copyPath);
+// For a new state of the file, in which `own` may be open (`StgCreateDocfile`). Two that save it take turns.
+HRESULT createStorageWithRetry(TextView path, DWORD mode, IStorage* own, IStorage** out);
+// Opens a copy that nobody else sees, and that goes with the storage.
+HRESULT openTemporaryCopy(TextView path, IStorage** out);
 // Whether the storage keeps other writers from the file; one that only reads it, or a copy, doesn't.
 bool holdsForWriting(IStorage* storage, TextView path);
 

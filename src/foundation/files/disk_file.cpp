@@ -1,6 +1,7 @@
 #include "foundation/files/disk_file.h"
 
 #include "foundation/errors/error_chain.h"
+#include "platform/files/native_path.h"
 
 namespace varnock {
 
@@ -96,6 +97,17 @@ ErrorNumber CZFile::duplicate(std::unique_ptr<CZFileBase>& out, DWORD mode) {
         if (!error) out = std::move(copy);
         return error;
     });
+}
+
+ErrorNumber setFileError(CFileException::Cause cause, TextView path) {
+    using enum CFileException::Cause;
+    const CString file = u"\"" + wholePath(path) + u"\"";
+    CString text = file;
+    if (cause == none) return errors::none;
+    if (cause == fileNotFound) text = u"There is no file " + file + u".";
+    if (cause == badPath) text = u"There is no folder for " + file + u".";
+    if (cause == accessDenied) text += u" is protected from this user, or no ordinary file.";
+    return setError(fileExceptionCauseToCode(cause), errors::none, text);
 }
 
 }  // namespace varnock

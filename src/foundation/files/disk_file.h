@@ -42,6 +42,9 @@ class CZFile : public CZFileImpl {
     // Creates a new, empty file that only its owner may read, in the folder of the hint or else in the
     // temporary folder, and opens it. The prefix has at most three characters; none stands for the default.
     ErrorNumber createTempFile(TextView folderHint, DWORD mode, TextView prefix = {});
+    // A new, empty file without a place in any folder, for reading and writing: it goes with the last that
+    // has it open, however the process ends. Its name serves this process to open it again.
+    ErrorNumber createUnnamedFile();
     const CString& name() const noexcept { return name_; }
 
     // With mode 0 the new file reads and writes and denies others nothing.
@@ -58,5 +61,7 @@ private:
 constexpr ErrorNumber fileExceptionCauseToCode(CFileException::Cause cause) {
     return errors::fileGroup.value() + 1 + static_cast<LONG>(cause);
 }
+// The same as an error that names the file and says what is wrong with it.
+ErrorNumber setFileError(CFileException::Cause cause, TextView path);
 
 }  // namespace varnock

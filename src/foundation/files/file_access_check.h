@@ -2,9 +2,9 @@
 #pragma once
 
 #include <optional>
-#include <vector>
 
 #include "foundation/errors/error_number.h"
+#include "platform/files/file_rights.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -20,14 +20,7 @@ public:
     bool isKnown() const noexcept { return rights_.has_value(); }
 
 private:
-    struct Rights {
-        DWORD mode;
-        DWORD owner;
-        DWORD group;
-        // The access-control list as the file system keeps it; empty without one.
-        std::vector<char> list;
-    };
-    std::optional<Rights> rights_;
+    std::optional<FileRights> rights_;
 };
 
 }  // namespace varnock

@@ -60,8 +60,14 @@ CString normalizeFileName(TextView path) {
 }
 
 bool compareFileNames(TextView a, TextView b) {
+    const std::filesystem::path first = behindLinks(nativePath(a));
+    const std::filesystem::path second = behindLinks(nativePath(b));
+    const auto folderOf = [](const std::filesystem::path& path) {
+        return path.has_parent_path() ? path.parent_path() : ".";
+    };
     std::error_code error;
-    return std::filesystem::equivalent(nativePath(a), nativePath(b), error) ||
+    const bool isOneFolder = std::filesystem::equivalent(folderOf(first), folderOf(second), error);
+    return (isOneFolder && first.filename() == second.filename()) ||
            normalizeFileName(a) == normalizeFileName(b);
 }
 

@@ -36,7 +36,7 @@ bool getFullPathIn(TextView folder, TextView name, CString& path);
 // apart.
 CString normalizeFileName(TextView path);
 
-// True when both paths lead to one file, or would if it stood there.
+// True when both paths lead to one name, where a file may stand or not. Two hard links are two names.
 bool compareFileNames(TextView a, TextView b);
 
 }  // namespace varnock

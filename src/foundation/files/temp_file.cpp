@@ -1,6 +1,6 @@
 #include "foundation/files/temp_file.h"
 
-#include "foundation/files/file_replace.h"
+#include "foundation/files/named_files.h"
 
 namespace varnock {
 

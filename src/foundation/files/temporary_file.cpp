@@ -11,6 +11,8 @@
 #include "foundation/text/message_texts.h"
 #include "platform/com/guid.h"
 #include "platform/files/native_path.h"
+#include "platform/files/replacement_file.h"
+#include "platform/text/numbered_name.h"
 
 namespace varnock {
 
@@ -55,6 +57,20 @@ ErrorNumber CZFile::createTempFile(TextView folderHint, DWORD mode, TextView pre
             cause = createIn(textFromNative(error ? "/tmp" : folder.native()), start, mode, file_);
         }
         if (cause != Cause::none) return setError(fileExceptionCauseToCode(cause));
+        name_ = file_.path();
+        return errors::none;
+    });
+}
+
+ErrorNumber CZFile::createUnnamedFile() {
+    return guarded([&]() -> ErrorNumber {
+        ReplacementFile made;
+        auto cause = CFileException::causeFromErrno(made.createTemporary(), {});
+        if (cause == CFileException::Cause::none) {
+            const CString name = numberedName(u"/proc/self/fd/", static_cast<DWORD>(made.descriptor()));
+            cause = file_.adopt(made.takeDescriptor(), name, CFile::modeReadWrite | CFile::shareDenyNone);
+        }
+        if (cause != CFileException::Cause::none) return setError(fileExceptionCauseToCode(cause));
         name_ = file_.path();
         return errors::none;
     });

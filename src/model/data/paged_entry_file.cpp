@@ -1,7 +1,6 @@
 #include "model/data/paged_entry_file.h"
 
 #include "foundation/errors/error_chain.h"
-#include "foundation/files/file_replace.h"
 #include "platform/base/byte_order.h"
 
 namespace varnock {
@@ -12,26 +11,14 @@ constexpr DWORD placeEntrySize = 2 * sizeof(WORD);
 
 }  // namespace
 
-std::unique_ptr<PagedEntryFile> PagedEntryFile::open(TextView name, DWORD entryCount) {
-    std::unique_ptr<PagedEntryFile> entries(new PagedEntryFile(entryCount));
-    return entries->file_.open(name, CFile::modeRead) ? nullptr : std::move(entries);
-}
-
-PagedEntryFile::~PagedEntryFile() {
-    if (!file_.isOpen()) return;
-    const CString name = file_.name();
-    file_.close().ignore();
-    safeRemoveFile(name).ignore();
-}
-
 const PagedEntryFile::Page* PagedEntryFile::findPage(DWORD number) const {
     const auto found = std::ranges::find(pages_, number, &Page::number);
     if (found != pages_.end()) return &*found;
     Page page{number, std::vector<BYTE>(entriesPerPage * placeEntrySize)};
     const std::uint64_t start = std::uint64_t{number} * page.bytes.size();
     DWORD done = 0;
-    if (start >= file_.getLength() || file_.seekTo(static_cast<DWORD>(start)) ||
-        file_.read(page.bytes.data(), static_cast<DWORD>(page.bytes.size()), done)) {
+    if (start >= file_->getLength() || file_->seekTo(static_cast<DWORD>(start)) ||
+        file_->read(page.bytes.data(), static_cast<DWORD>(page.bytes.size()), done)) {
         return nullptr;
     }
     page.bytes.resize(done);

@@ -6,7 +6,6 @@
 #include "fields/definitions/field_definition.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/files/file_replace.h"
 #include "platform/base/byte_order.h"
 #include "platform/text/code_page.h"
 
@@ -34,25 +33,12 @@ ErrorNumber readAt(CZFile* file, std::uint64_t offset, std::span<BYTE> bytes) {
     return done == bytes.size() ? errors::none : errors::endOfFile;
 }
 
-void closeAndRemove(std::unique_ptr<CZFile>& file) {
-    if (!file) return;
-    const CString name = file->name();
-    file->close().ignore();
-    file.reset();
-    if (!name.empty()) safeRemoveFile(name).ignore();
-}
-
 auto findItem(std::vector<SavedFieldItem>& items, const RDFieldDefinition& field) {
     return std::ranges::find_if(items,
                                 [&](const SavedFieldItem& item) { return item.field.get() == &field; });
 }
 
 }  // namespace
-
-SavedRecordFile::~SavedRecordFile() {
-    closeAndRemove(recordFile_);
-    closeAndRemove(memoFile_);
-}
 
 void SavedRecordFile::setFiles(std::unique_ptr<CZFile> recordFile, std::unique_ptr<CZFile> memoFile) {
     recordFile_ = std::move(recordFile);

@@ -54,8 +54,6 @@ class SavedRecordFile : public CZObject {
 public:
     SavedRecordFile(WORD headerSize, WORD recordSize)
         : recordDataSize_(recordSize), headerSize_(headerSize), recordSize_(recordSize) {}
-    // Removes both files from the disk: they are copies, made for reading.
-    ~SavedRecordFile() override;
 
     // --- What the header of the saved data says.
     DWORD recordCount = 0;

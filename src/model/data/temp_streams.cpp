@@ -1,7 +1,6 @@
 #include "model/data/temp_streams.h"
 
 #include "foundation/files/disk_file.h"
-#include "foundation/files/file_replace.h"
 #include "foundation/files/stream_file.h"
 #include "platform/text/numbered_name.h"
 
@@ -27,11 +26,9 @@ CZFileBase* TempStreamFactory::createStream(Kind kind, bool buffered) {
     return handedOut;
 }
 
-bool TempStreamFactory::openFile(Entry& entry) const {
+bool TempStreamFactory::openFile(Entry& entry) {
     auto file = std::make_unique<CZFile>();
-    const DWORD share = sharesFiles_ ? CFile::shareDenyNone : CFile::shareExclusive;
-    if (file->createTempFile({}, CFile::modeReadWrite | share)) return false;
-    entry.name = file->name();
+    if (file->createUnnamedFile()) return false;
     entry.file = std::move(file);
     return true;
 }
@@ -55,8 +52,7 @@ bool TempStreamFactory::releaseStream(const CZFileBase* stream, bool destroy) {
     entry.buffer.reset();
     entry.file->close().ignore();
     entry.file.reset();
-    if (entry.kind == Kind::file) return !safeRemoveFile(entry.name);
-    return !destroy || storage_->DestroyElement(entry.name) == S_OK;
+    return entry.kind == Kind::file || !destroy || storage_->DestroyElement(entry.name) == S_OK;
 }
 
 }  // namespace varnock

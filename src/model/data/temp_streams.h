@@ -13,18 +13,17 @@ namespace varnock {
 class TempStreamFactory : public CZObject {
 public:
     enum class Kind : WORD {
-        file = 0,   // a temporary file of its own
+        file = 0,   // a temporary file of its own, which nobody else sees
         stream = 1  // in one compound file with all others
     };
 
-    // `sharesFiles`: others may open the temporary files while they are in use.
-    explicit TempStreamFactory(bool sharesFiles = false) : sharesFiles_(sharesFiles) {}
+    TempStreamFactory() = default;
     ~TempStreamFactory() override;
 
     // Valid until it is released or the factory ends; none after a failure.
     CZFileBase* createStream(Kind kind, bool buffered);
-    // Files are always removed, streams only when asked. False when there is no such stream, or when it
-    // couldn't be removed; it is gone from here all the same.
+    // Files always go, streams only when asked. False when there is no such stream, or when it couldn't be
+    // removed; it is gone from here all the same.
     bool releaseStream(const CZFileBase* stream, bool destroy);
 
 private:
@@ -32,13 +31,12 @@ private:
         std::unique_ptr<CZFileBase> file;
         std::unique_ptr<CZFileBuffer> buffer;  // before the file
         Kind kind = Kind::file;
-        CString name;  // of the file or the stream
+        CString name;  // of the stream
     };
 
-    bool openFile(Entry& entry) const;
+    static bool openFile(Entry& entry);
     bool openStream(Entry& entry);
 
-    bool sharesFiles_;
     CountedPtr<IStorage> storage_;
     DWORD streamCount_ = 0;
     std::unordered_map<const CZFileBase*, Entry> streams_;

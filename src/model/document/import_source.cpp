@@ -2,7 +2,7 @@
 
 #include "foundation/dates/day_numbers.h"
 #include "foundation/document/document.h"
-#include "foundation/files/file_replace.h"
+#include "foundation/files/named_files.h"
 #include "foundation/records/record_fields.h"
 #include "model/settings/new_object_defaults.h"
 

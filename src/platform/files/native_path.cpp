@@ -32,6 +32,14 @@ CString textFromNative(std::string_view path) {
     return fromUtf8(path);
 }
 
+CString wholePath(TextView path) {
+    const bool hasDrive = path.size() > 1 && path[1] == u':';
+    if (path.empty() || hasDrive || path.front() == u'/' || path.front() == u'\\') return CString(path);
+    std::error_code error;
+    const std::filesystem::path folder = std::filesystem::current_path(error) / threadFolder;
+    return error ? CString(path) : textFromNative((folder / "").native()) + path;
+}
+
 std::string behindLinks(const std::string& path) {
     std::error_code error;
     const std::filesystem::path real = std::filesystem::canonical(path, error);

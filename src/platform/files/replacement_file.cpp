@@ -3,12 +3,17 @@
 #include <fcntl.h>
 #include <sys/random.h>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
+#include <ctime>
 #include <filesystem>
 #include <vector>
+
+#include "platform/files/file_rights.h"
+#include "platform/files/native_path.h"
+#include "platform/files/share_locks.h"
 
 namespace varnock {
 
@@ -32,34 +37,122 @@ std::string openDescriptorPath(int descriptor) {
     return "/proc/self/fd/" + std::to_string(descriptor);
 }
 
-// What can't be kept (another owner, labels of the system) must not hinder the saving.
-void keepAttributes(const std::string& from, int to) {
-    struct stat status;
-    if (::stat(from.c_str(), &status) != 0) return;
-    if (::fchown(to, status.st_uid, status.st_gid) != 0) {
-        // A changed owner would clear the bits that follow; without it they are all that is left to keep.
-    }
-    ::fchmod(to, status.st_mode & 07777);
-    const ssize_t size = ::listxattr(from.c_str(), nullptr, 0);
-    if (size <= 0) return;
-    std::string names(static_cast<std::size_t>(size), '\0');
-    if (::listxattr(from.c_str(), names.data(), names.size()) != size) return;
-    for (const char* name = names.c_str(); name < names.data() + names.size();
-         name += std::strlen(name) + 1) {
-        const ssize_t length = ::getxattr(from.c_str(), name, nullptr, 0);
-        if (length < 0) continue;
-        std::vector<char> value(static_cast<std::size_t>(length));
-        if (::getxattr(from.c_str(), name, value.data(), value.size()) == length) {
-            ::fsetxattr(to, name, value.data(), value.size(), 0);
-        }
-    }
-}
-
 void syncFolder(const std::string& folder) {
     const int descriptor = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0) return;
     ::fsync(descriptor);
     ::close(descriptor);
+}
+
+bool isOrdinary(const std::string& path) {
+    struct stat status;
+    return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
+}
+
+class Descriptor {
+public:
+    explicit Descriptor(int number) noexcept : number_(number) {}
+    ~Descriptor() {
+        if (number_ >= 0) ::close(number_);
+    }
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+    operator int() const noexcept { return number_; }
+
+private:
+    int number_;
+};
+
+int writeAll(int to, const void* bytes, std::size_t count) {
+    for (auto* next = static_cast<const char*>(bytes); count > 0;) {
+        const ssize_t written = ::write(to, next, count);
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) return written < 0 ? errno : ENOSPC;
+        next += written;
+        count -= static_cast<std::size_t>(written);
+    }
+    return 0;
+}
+
+// From the beginning of the one to the present position of the other.
+int copyBytes(int from, int to) {
+    std::vector<char> buffer(1 << 20);
+    for (off_t offset = 0;;) {
+        const ssize_t count = ::pread(from, buffer.data(), buffer.size(), offset);
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) return count < 0 ? errno : 0;
+        if (const int error = writeAll(to, buffer.data(), static_cast<std::size_t>(count))) return error;
+        offset += count;
+    }
+}
+
+// A reader that has gone is an error here, and no signal that ends the host.
+class BrokenPipesAreErrors {
+public:
+    BrokenPipesAreErrors() noexcept {
+        ::sigemptyset(&pipes_);
+        ::sigaddset(&pipes_, SIGPIPE);
+        ::pthread_sigmask(SIG_BLOCK, &pipes_, &former_);
+    }
+    ~BrokenPipesAreErrors() {
+        if (::sigismember(&former_, SIGPIPE)) return;
+        constexpr timespec atOnce{};
+        ::sigtimedwait(&pipes_, nullptr, &atOnce);
+        ::pthread_sigmask(SIG_SETMASK, &former_, nullptr);
+    }
+    BrokenPipesAreErrors(const BrokenPipesAreErrors&) = delete;
+    BrokenPipesAreErrors& operator=(const BrokenPipesAreErrors&) = delete;
+
+private:
+    sigset_t pipes_;
+    sigset_t former_;
+};
+
+// A device, or a pipe that somebody reads.
+int writeToDevice(int from, const std::string& path) {
+    // Without O_NONBLOCK a pipe that nobody reads would hold the host for ever.
+    const Descriptor device(::open(path.c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+    if (device < 0) return errno;
+    ::fcntl(device, F_SETFL, 0);
+    const BrokenPipesAreErrors blocked;
+    return copyBytes(from, device);
+}
+
+off_t sizeOf(int file) {
+    struct stat status;
+    return ::fstat(file, &status) == 0 ? status.st_size : -1;
+}
+
+int makeEqual(int from, int to) {
+    if (::lseek(to, 0, SEEK_SET) != 0) return errno;
+    if (const int error = copyBytes(from, to)) return error;
+    return ::ftruncate(to, sizeOf(from)) == 0 && ::fsync(to) == 0 ? 0 : errno;
+}
+
+// The target stays the same file. When it fails, it has its old bytes again; only the end of the process in
+// the midst of it leaves it half written.
+int overwrite(int from, int target) {
+    ReplacementFile old;
+    if (const int error = old.createTemporary()) return error;
+    if (const int error = copyBytes(target, old.descriptor())) return error;
+    // The room for a longer file is taken first, while the target is whole.
+    const off_t oldSize = sizeOf(target);
+    const off_t growth = sizeOf(from) - oldSize;
+    int error = growth > 0 ? ::posix_fallocate(target, oldSize, growth) : 0;
+    if (!error) error = makeEqual(from, target);
+    if (error) makeEqual(old.descriptor(), target);
+    return error;
+}
+
+// Two writers of one file take turns.
+OpenedFile openForWriting(const std::string& path) {
+    constexpr int attempts = 50;
+    constexpr timespec pause{0, 20'000'000};
+    for (int attempt = 1;; ++attempt) {
+        const OpenedFile opened = openShared(path, O_RDWR, {.writes = true, .deniesWriting = true});
+        if (opened.error != EAGAIN || attempt == attempts) return opened;
+        ::nanosleep(&pause, nullptr);
+    }
 }
 
 }  // namespace
@@ -68,6 +161,8 @@ ReplacementFile& ReplacementFile::operator=(ReplacementFile&& other) noexcept {
     std::swap(descriptor_, other.descriptor_);
     target_.swap(other.target_);
     name_.swap(other.name_);
+    std::swap(isBeside_, other.isBeside_);
+    std::swap(isInPlace_, other.isInPlace_);
     return *this;
 }
 
@@ -80,6 +175,7 @@ void ReplacementFile::discard() noexcept {
     if (descriptor_ >= 0) ::close(descriptor_);
     name_.clear();
     descriptor_ = -1;
+    isBeside_ = isInPlace_ = false;
 }
 
 int ReplacementFile::createIn(const std::string& folder, unsigned permissions) {
@@ -98,14 +194,7 @@ int ReplacementFile::createIn(const std::string& folder, unsigned permissions) {
     return errno;
 }
 
-int ReplacementFile::create(const std::string& target) {
-    target_ = target;
-    // What replaces a file gets its permissions at the end; until then it is nobody else's business.
-    return createIn(folderOf(target), ::access(target.c_str(), F_OK) == 0 ? 0600 : 0666);
-}
-
-int ReplacementFile::createTemporary() {
-    target_.clear();
+int ReplacementFile::createUnnamed() {
     std::error_code error;
     const std::string folder = std::filesystem::temp_directory_path(error);
     if (const int failure = createIn(error ? "/tmp" : folder, 0600)) return failure;
@@ -114,21 +203,47 @@ int ReplacementFile::createTemporary() {
     return 0;
 }
 
-int ReplacementFile::write(const void* bytes, std::size_t count) const {
-    for (auto* next = static_cast<const char*>(bytes); count > 0;) {
-        const ssize_t written = ::write(descriptor_, next, count);
-        if (written < 0 && errno == EINTR) continue;
-        if (written <= 0) return written < 0 ? errno : ENOSPC;
-        next += written;
-        count -= static_cast<std::size_t>(written);
-    }
+int ReplacementFile::createTemporary() {
+    target_.clear();
+    return createUnnamed();
+}
+
+int ReplacementFile::aimAt(const std::string& target) {
+    discard();
+    struct stat status;
+    const bool exists = ::stat(target.c_str(), &status) == 0;
+    if (exists && S_ISDIR(status.st_mode)) return EISDIR;
+    if (exists && ::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return errno;
+    // A link such as /dev/stdout may lead to something without a name.
+    target_ = exists && !S_ISREG(status.st_mode) ? target : behindLinks(target);
     return 0;
 }
 
-int ReplacementFile::replaceTarget(int former) {
-    const bool isRemoved = former >= 0 && ::access(target_.c_str(), F_OK) != 0;
-    keepAttributes(isRemoved ? openDescriptorPath(former) : target_, descriptor_);
-    if (::fsync(descriptor_) != 0) return errno;
+int ReplacementFile::create(const std::string& target) {
+    if (const int error = aimAt(target)) return error;
+    struct stat status;
+    const bool exists = ::stat(target_.c_str(), &status) == 0;
+    if (exists && !S_ISREG(status.st_mode)) return createUnnamed();
+    // What replaces a file gets its permissions at the end; until then it is nobody else's business.
+    const int failure = createIn(folderOf(target_), exists ? 0600 : 0666);
+    isBeside_ = !failure;
+    return failure && exists ? createUnnamed() : failure;
+}
+
+int ReplacementFile::adopt(std::string name, const std::string& target) {
+    if (const int error = aimAt(target)) return error;
+    descriptor_ = ::open(name.c_str(), O_RDWR | O_CLOEXEC);
+    if (descriptor_ < 0) return errno;
+    name_ = std::move(name);
+    isBeside_ = true;
+    return 0;
+}
+
+int ReplacementFile::write(const void* bytes, std::size_t count) const {
+    return writeAll(descriptor_, bytes, count);
+}
+
+int ReplacementFile::takeName() {
     const std::string folder = folderOf(target_);
     if (name_.empty()) {
         const std::string name = temporaryName(folder);
@@ -140,8 +255,33 @@ int ReplacementFile::replaceTarget(int former) {
     }
     if (::rename(name_.c_str(), target_.c_str()) != 0) return errno;
     name_.clear();
-    syncFolder(folder);
+    isInPlace_ = true;
     return 0;
+}
+
+int ReplacementFile::writeInto(int former) const {
+    if (!isOrdinary(target_)) return writeToDevice(descriptor_, target_);
+    if (former >= 0) return overwrite(descriptor_, former);
+    const OpenedFile opened = openForWriting(target_);
+    const Descriptor target(opened.descriptor);
+    return opened.error ? opened.error : overwrite(descriptor_, target);
+}
+
+int ReplacementFile::replaceTarget(Safety safety, int former) {
+    struct stat status;
+    const bool exists = ::stat(target_.c_str(), &status) == 0;
+    if (isBeside_ && (!exists || S_ISREG(status.st_mode))) {
+        const bool isRemoved = !exists && former >= 0;
+        const auto rights = FileRights::of(isRemoved ? openDescriptorPath(former) : target_);
+        // What can't be kept, such as another owner, must not hinder the saving.
+        if (rights) rights->giveTo(descriptor_);
+        const bool isSynced = exists || safety == Safety::ofContent;
+        if (isSynced && ::fsync(descriptor_) != 0) return errno;
+        const int error = takeName();
+        if (!error && isSynced) syncFolder(folderOf(target_));
+        if (!error || !exists) return error;
+    }
+    return writeInto(former);
 }
 
 }  // namespace varnock

@@ -1,5 +1,6 @@
-// A new file that takes a name, and the place of the file that had it, in one step: whoever looks there finds
-// the whole old or the whole new file, also after a crash.
+// The one way to put a new file in an old one's place: in one step, so that whoever looks there finds the
+// whole old or the whole new file, also after a crash. What can't be replaced gets the finished bytes
+// instead: devices and pipes, and files whose folder is closed or that are mounted one by one.
 #pragma once
 
 #include <string>
@@ -10,38 +11,52 @@ namespace varnock {
 class ReplacementFile {
 public:
     ReplacementFile() = default;
-    ReplacementFile(ReplacementFile&& other) noexcept
-        : descriptor_(std::exchange(other.descriptor_, -1)),
-          target_(std::move(other.target_)),
-          name_(std::exchange(other.name_, {})) {}
+    ReplacementFile(ReplacementFile&& other) noexcept { *this = std::move(other); }
     ReplacementFile& operator=(ReplacementFile&& other) noexcept;
     // A file that took no name is gone.
     ~ReplacementFile();
 
-    // An empty file for reading and writing in the target's folder, which may be on another disk than the
-    // temporary folder. Native path; 0 or an errno value.
+    // An empty file for reading and writing, where possible in the target's folder, which may be on another
+    // disk than the temporary folder. The target is a native path, and a link to it stays one. What stands
+    // there must be writable: replacing it would ask only the folder. 0 or an errno value.
     int create(const std::string& target);
+    // A finished file in the target's folder, which gives up its name.
+    int adopt(std::string name, const std::string& target);
     // One that never gets a name.
     int createTemporary();
 
     int descriptor() const noexcept { return descriptor_; }
+    // The caller closes it; for a file that gets no name.
+    int takeDescriptor() noexcept { return std::exchange(descriptor_, -1); }
     const std::string& target() const noexcept { return target_; }
 
     // All of the bytes, at the file's position; 0 or an errno value.
     int write(const void* bytes, std::size_t count) const;
 
-    // Syncs the file and puts it in the target's place, with the target's permissions, owner and extended
-    // attributes. When somebody has removed the target, they are those of `former`, the target as it was once
-    // opened. 0 or an errno value, the target being untouched then.
-    int replaceTarget(int former = -1);
+    // What must be on the disk before this returns. Outputs can be made again, as long as no older file was
+    // lost.
+    enum class Safety { ofOlderFile, ofContent };
+    // Puts the file in the target's place, with the target's permissions, owner and extended
+    // attributes. `former` is the target as the caller has opened it for writing; when somebody has removed
+    // it since, its rights still count. 0 or an errno value, the target being untouched then, unless it is a
+    // device or a pipe.
+    int replaceTarget(Safety safety = Safety::ofOlderFile, int former = -1);
+    // After that: false when the target is still the old file, with new bytes.
+    bool isInPlace() const noexcept { return isInPlace_; }
 
 private:
+    int aimAt(const std::string& target);
     int createIn(const std::string& folder, unsigned permissions);
+    int createUnnamed();
+    int takeName();
+    int writeInto(int former) const;
     void discard() noexcept;
 
     int descriptor_ = -1;
     std::string target_;
     std::string name_;  // the temporary name, when the file has one
+    bool isBeside_ = false;
+    bool isInPlace_ = false;
 };
 
 }  // namespace varnock

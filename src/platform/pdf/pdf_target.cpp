@@ -127,8 +127,7 @@ void PdfTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT&
 bool PdfTarget::startJob(TextView title, TextView outputFile) {
     if (job_ || (outputFile.empty() && !delivery_)) return false;
     ReplacementFile file;
-    if (outputFile.empty() ? file.createTemporary() : file.create(behindLinks(nativePath(outputFile))))
-        return false;
+    if (outputFile.empty() ? file.createTemporary() : file.create(nativePath(outputFile))) return false;
     job_ = std::make_unique<Job>(device_, title, std::move(file));
     return true;
 }

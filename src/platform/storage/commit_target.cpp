@@ -8,10 +8,16 @@
 
 namespace varnock {
 
-DiskTarget::DiskTarget(std::string path, CountedPtr<DiskBytes> held, const ShareMode& share,
+bool HeldFile::isAt(const std::string& path) const noexcept {
+    struct stat own, named;
+    return ::fstat(descriptor(), &own) == 0 && ::stat(path.c_str(), &named) == 0 &&
+           own.st_ino == named.st_ino && own.st_dev == named.st_dev;
+}
+
+DiskTarget::DiskTarget(std::string path, CountedPtr<HeldFile> held, const ShareMode& share,
                        bool deleteOnRelease)
-    : path_(std::move(path)), share_(share), deleteOnRelease_(deleteOnRelease) {
-    if (held) hold(std::move(held));
+    : path_(std::move(path)), held_(std::move(held)), share_(share), deleteOnRelease_(deleteOnRelease) {
+    version_ = presentVersion();
 }
 
 DiskTarget::Version DiskTarget::versionOf(const struct stat& status) noexcept {
@@ -19,10 +25,11 @@ DiskTarget::Version DiskTarget::versionOf(const struct stat& status) noexcept {
             status.st_mtim.tv_nsec};
 }
 
-void DiskTarget::hold(CountedPtr<DiskBytes> file) {
-    held_ = std::move(file);
+// Of the file that is held, or else of the one that has the name.
+DiskTarget::Version DiskTarget::presentVersion() const noexcept {
     struct stat status;
-    if (::fstat(held_->descriptor(), &status) == 0) version_ = versionOf(status);
+    const int failure = held_ ? ::fstat(held_->descriptor(), &status) : ::stat(path_.c_str(), &status);
+    return failure ? Version() : versionOf(status);
 }
 
 HRESULT DiskTarget::makeFile(ReplacementFile& file) {
@@ -32,32 +39,33 @@ HRESULT DiskTarget::makeFile(ReplacementFile& file) {
 }
 
 HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
-    CountedPtr<DiskBytes> others;
+    CountedPtr<HeldFile> present = held_;
     struct stat named;
     if (::stat(path_.c_str(), &named) == 0 && !(versionOf(named) == version_)) {
         if (flags & commitOnlyIfCurrent) return STG_E_NOTCURRENT;
         // Whoever has opened the new file may forbid that it is replaced.
-        if (!held_ || named.st_ino != version_.number || named.st_dev != version_.device) {
-            const OpenedFile opened = openShared(path_, O_RDONLY | O_NONBLOCK, share_);
+        if (!held_ || !held_->isAt(path_)) {
+            const OpenedFile opened = openShared(path_, O_RDWR | O_NONBLOCK, share_);
             if (opened.error != 0 && opened.error != ENOENT) return storageResultFromErrno(opened.error);
-            if (opened.error == 0) others = new DiskBytes(opened.descriptor);
+            if (opened.error == 0) present = new HeldFile(path_, new DiskBytes(opened.descriptor));
         }
     }
     const int descriptor = state.file().descriptor();
     if (const int error = holdShareMode(descriptor, share_)) return storageResultFromErrno(error);
-    if (const int error = state.file().replaceTarget(held_ ? held_->descriptor() : -1)) {
+    const int former = present ? present->descriptor() : -1;
+    if (const int error = state.file().replaceTarget(ReplacementFile::Safety::ofContent, former)) {
         dropShareMode(descriptor);
         return storageResultFromErrno(error);
     }
-    hold(&state.bytes());
+    // A file that couldn't be replaced is still the one that others find.
+    held_ = state.file().isInPlace() ? new HeldFile(path_, &state.bytes()) : present;
+    version_ = presentVersion();
     return S_OK;
 }
 
 void DiskTarget::close() noexcept {
     if (!held_) return;
-    // Streams that were not released may keep the descriptor open. A forked child shares the locks, too.
-    const bool isOwn = !process_.isInherited();
-    if (isOwn) dropShareMode(held_->descriptor());
+    const bool isOwn = !held_->isInherited();
     held_.reset();
     if (isOwn && deleteOnRelease_) ::unlink(path_.c_str());
 }

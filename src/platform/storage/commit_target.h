@@ -13,9 +13,34 @@ struct stat;
 
 namespace varnock {
 
+// An open file with its share mode, which ends with the last holder, even when a stream that nobody has
+// released keeps the descriptor open.
+class HeldFile final : public Counted<HeldFile> {
+public:
+    HeldFile(std::string path, CountedPtr<DiskBytes> bytes)
+        : path_(std::move(path)), bytes_(std::move(bytes)) {}
+    // A forked child shares the locks.
+    ~HeldFile() {
+        if (!isInherited()) dropShareMode(descriptor());
+    }
+    bool isInherited() const noexcept { return process_.isInherited(); }
+
+    int descriptor() const noexcept { return bytes_->descriptor(); }
+    const std::string& path() const noexcept { return path_; }
+    // Whether the path leads to this file, under whatever name.
+    bool isAt(const std::string& path) const noexcept;
+
+private:
+    std::string path_;
+    CountedPtr<DiskBytes> bytes_;
+    const ProcessMark process_;
+};
+
 class CommitTarget {
 public:
     virtual ~CommitTarget() = default;
+    // The file that this storage keeps other writers from, if any.
+    virtual CountedPtr<HeldFile> heldForWriting() const { return {}; }
     // The file for the next state.
     virtual HRESULT makeFile(ReplacementFile& file) = 0;
     // Makes the complete state in the workspace the committed one, or leaves everything as it is.
@@ -27,9 +52,11 @@ public:
 // A named file, replaced as a whole.
 class DiskTarget final : public CommitTarget {
 public:
-    // `held` is the file as it was opened, with its share mode, or none for a file that is still to come.
-    DiskTarget(std::string path, CountedPtr<DiskBytes> held, const ShareMode& share, bool deleteOnRelease);
+    // `held` is the file as it was opened, with its share mode, or none for a file that is still to come and
+    // for a second name of the caller's own file.
+    DiskTarget(std::string path, CountedPtr<HeldFile> held, const ShareMode& share, bool deleteOnRelease);
 
+    CountedPtr<HeldFile> heldForWriting() const override { return share_.writes ? held_ : nullptr; }
     HRESULT makeFile(ReplacementFile& file) override;
     HRESULT accept(Workspace& state, DWORD flags) override;
     void close() noexcept override;
@@ -47,14 +74,13 @@ private:
     };
 
     static Version versionOf(const struct ::stat& status) noexcept;
-    void hold(CountedPtr<DiskBytes> file);
+    Version presentVersion() const noexcept;
 
     std::string path_;
-    CountedPtr<DiskBytes> held_;
+    CountedPtr<HeldFile> held_;
     Version version_;
     ShareMode share_;
     bool deleteOnRelease_;
-    const ProcessMark process_;
 };
 
 // Bytes of a caller.

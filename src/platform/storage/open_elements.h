@@ -32,6 +32,8 @@ struct OpenElement {
 
 CountedPtr<IStream> makeStream(OpenElement opened);
 CountedPtr<IStorage> makeRootStorage(OpenElement opened);
+// The file that a root storage keeps other writers from; none for any other storage.
+CountedPtr<HeldFile> heldForWriting(IStorage* storage);
 
 // No exception leaves an interface.
 template <class Operation>

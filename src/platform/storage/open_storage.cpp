@@ -189,6 +189,10 @@ public:
 
     HRESULT Stat(ElementInfo* info) override { return at_.stat(info); }
 
+    CountedPtr<HeldFile> heldForWriting() const {
+        return isRoot_ ? at_.transaction->file->heldForWriting() : nullptr;
+    }
+
     HRESULT EnumElements(std::vector<ElementInfo>* elements) override {
         if (!elements) return STG_E_INVALIDPOINTER;
         if (!at_.bond->holds()) return STG_E_REVERTED;
@@ -287,6 +291,11 @@ private:
 
 CountedPtr<IStorage> makeRootStorage(OpenElement opened) {
     return new Storage(std::move(opened));
+}
+
+CountedPtr<HeldFile> heldForWriting(IStorage* storage) {
+    const auto* own = dynamic_cast<Storage*>(storage);
+    return own ? own->heldForWriting() : nullptr;
 }
 
 }  // namespace varnock

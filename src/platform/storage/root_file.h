@@ -19,6 +19,7 @@ public:
     HRESULT readTree(CountedPtr<Element>* root);
     HRESULT commit(const Element& root, DWORD flags);
     void close() noexcept;
+    CountedPtr<HeldFile> heldForWriting() const { return target_->heldForWriting(); }
 
 private:
     HRESULT makeWorkspace(DWORD sectorSize);

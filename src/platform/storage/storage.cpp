@@ -64,10 +64,12 @@ HRESULT createTemporary(DWORD mode, IStorage** out) {
     return openRoot({}, mode | stgm::deleteOnRelease, file, true, out);
 }
 
-HRESULT createNamed(TextView name, DWORD mode, IStorage** out) {
+HRESULT createNamed(TextView name, DWORD mode, IStorage* ownStorage, IStorage** out) {
     const std::string path = behindLinks(nativePath(name));
     const ShareMode share = shareOf(mode);
-    Found found = openFile(path, O_RDWR, &share);
+    CountedPtr<HeldFile> held = heldForWriting(ownStorage);
+    const bool isOwn = held && held->isAt(path);
+    Found found = openFile(path, O_RDWR, isOwn ? nullptr : &share);
     RootFile::Form form = RootFile::Form::none;
     if (succeeded(found.result)) {
         if (mode & stgm::convert) {
@@ -79,7 +81,10 @@ HRESULT createNamed(TextView name, DWORD mode, IStorage** out) {
     } else if (found.result != STG_E_FILENOTFOUND) {
         return found.result;
     }
-    auto target = std::make_unique<DiskTarget>(path, found.file, share, mode & stgm::deleteOnRelease);
+    if (!isOwn) held = found.file ? new HeldFile(path, found.file) : nullptr;
+    // Another name of the own file can be replaced, but writing into it would change the own one.
+    if (isOwn && held->path() != path) held.reset();
+    auto target = std::make_unique<DiskTarget>(path, held, share, mode & stgm::deleteOnRelease);
     const CountedPtr<RootFile> file(new RootFile(std::move(target), found.file, form));
     // A folder that takes no new file is reported now and not by the first commit.
     Workspace* workspace = nullptr;
@@ -105,9 +110,9 @@ HRESULT StgIsStorageFile(TextView path) {
     });
 }
 
-HRESULT StgCreateDocfile(TextView path, DWORD mode, IStorage** out) {
-    return opening(out,
-                   [&] { return path.empty() ? createTemporary(mode, out) : createNamed(path, mode, out); });
+HRESULT StgCreateDocfile(TextView path, DWORD mode, IStorage** out, IStorage* own) {
+    return opening(
+        out, [&] { return path.empty() ? createTemporary(mode, out) : createNamed(path, mode, own, out); });
 }
 
 HRESULT StgOpenStorage(TextView name, DWORD mode, IStorage** out) {
@@ -116,7 +121,8 @@ HRESULT StgOpenStorage(TextView name, DWORD mode, IStorage** out) {
         const ShareMode share = shareOf(mode);
         const Found found = openFile(path, share.writes ? O_RDWR : O_RDONLY, &share);
         if (failed(found.result)) return found.result;
-        auto target = std::make_unique<DiskTarget>(path, found.file, share, mode & stgm::deleteOnRelease);
+        auto target = std::make_unique<DiskTarget>(path, new HeldFile(path, found.file), share,
+                                                   mode & stgm::deleteOnRelease);
         const CountedPtr<RootFile> file(
             new RootFile(std::move(target), found.file, RootFile::Form::compound));
         return openRoot(name, mode, file, false, out);

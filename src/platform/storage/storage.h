@@ -100,7 +100,10 @@ HRESULT StgIsStorageFile(TextView path);
 //
 // An empty path makes a temporary file that goes with the last reference. With stgm::convert another file's
 // bytes become the stream "Contents", and the answer is STG_S_CONVERTED.
-HRESULT StgCreateDocfile(TextView path, DWORD mode, IStorage** out);
+//
+// `own` is a root storage of the caller: when it holds the file under the path, that is no hindrance, and the
+// hold goes on in the new storage.
+HRESULT StgCreateDocfile(TextView path, DWORD mode, IStorage** out, IStorage* own = nullptr);
 HRESULT StgOpenStorage(TextView path, DWORD mode, IStorage** out);
 HRESULT StgCreateDocfileOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);
 HRESULT StgOpenStorageOnILockBytes(ILockBytes* bytes, DWORD mode, IStorage** out);

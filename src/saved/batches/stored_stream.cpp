@@ -2,7 +2,7 @@
 
 #include "foundation/buffers/imploder.h"
 #include "foundation/errors/error_chain.h"
-#include "foundation/files/temp_file.h"
+#include "foundation/files/disk_file.h"
 #include "model/document/report_document.h"
 #include "rows/context/report_context.h"
 #include "saved/batches/batch_basics.h"
@@ -95,8 +95,8 @@ ErrorNumber StoredStream::explodeWhole(const CZBatchStreamCodec::Sink& sink) con
     CZFileBase* file = nullptr;
     if (ErrorNumber error = open(file)) return error;
     if (ErrorNumber error = file->seekToBegin()) return error;
-    CZTempFile exploded(true);
-    if (ErrorNumber error = exploded.createTemporary({})) return error;
+    CZFile exploded;
+    if (ErrorNumber error = exploded.createUnnamedFile()) return error;
     if (!CZImploder(file, &exploded).explode()) return setError(errors::invalidRecord);
     if (ErrorNumber error = exploded.seekToBegin()) return error;
     return passBytes(exploded, exploded.getLength(), sink);

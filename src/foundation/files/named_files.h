@@ -1,0 +1,23 @@
+// Files on disk by their names.
+#pragma once
+
+#include <ctime>
+
+#include "foundation/errors/error_number.h"
+#include "platform/text/string.h"
+
+namespace varnock {
+
+bool fileExists(TextView path);
+
+struct FileTimes {
+    std::time_t created = 0;
+    std::time_t accessed = 0;
+    std::time_t written = 0;
+};
+// Where the file system doesn't keep one of the times, it is the time of the last change.
+bool getFileTimes(TextView path, FileTimes& times);
+
+ErrorNumber safeRemoveFile(TextView path);
+
+}  // namespace varnock

@@ -1,0 +1,117 @@
+#include "platform/files/replacement_file.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "support/file_size_limit.h"
+#include "support/temp_folder.h"
+
+namespace varnock {
+namespace {
+
+class Replacement : public testing::Test {
+protected:
+    TempFolder folder;
+
+    // An errno value.
+    static int put(const std::string& target, std::string_view content) {
+        ReplacementFile file;
+        int error = file.create(target);
+        if (!error) error = file.write(content.data(), content.size());
+        return error ? error : file.replaceTarget();
+    }
+    struct stat statusOf(const char* name) const {
+        struct stat status {};
+        ::stat(folder.path(name).c_str(), &status);
+        return status;
+    }
+    std::ptrdiff_t countFiles() const {
+        return std::distance(std::filesystem::directory_iterator(folder.path()), {});
+    }
+};
+
+TEST_F(Replacement, TakesThePlaceWithItsRightsAndLeavesLinks) {
+    folder.write("old", "old");
+    ::chmod(folder.path("old").c_str(), 0640);
+    const bool isRoot = ::geteuid() == 0;
+    ASSERT_TRUE(!isRoot || ::chown(folder.path("old").c_str(), 65534, 65533) == 0);
+    const struct stat before = statusOf("old");
+    std::filesystem::create_hard_link(folder.path("old"), folder.path("second"));
+    std::filesystem::create_symlink("old", folder.path("link"));
+    std::filesystem::create_symlink("fresh", folder.path("to come"));
+
+    EXPECT_EQ(put(folder.path("link"), "new"), 0);
+    EXPECT_EQ(put(folder.path("to come"), "fresh"), 0);
+    EXPECT_TRUE(std::filesystem::is_symlink(folder.path("link")));
+    EXPECT_EQ(folder.read("old"), "new");
+    EXPECT_EQ(folder.read("second"), "old");
+    EXPECT_EQ(folder.read("fresh"), "fresh");
+    EXPECT_EQ(statusOf("old").st_mode, before.st_mode);
+    EXPECT_EQ(statusOf("old").st_uid, before.st_uid);
+    EXPECT_EQ(statusOf("old").st_gid, before.st_gid);
+    EXPECT_EQ(put(folder.path(), ""), EISDIR);
+    EXPECT_EQ(put(folder.path("none/new"), ""), ENOENT);
+    EXPECT_EQ(countFiles(), 5);
+}
+
+TEST_F(Replacement, AsksTheFileAndNotOnlyItsFolder) {
+    const auto becomeUser = [isRoot = ::geteuid() == 0](uid_t user) {
+        ASSERT_TRUE(!isRoot || ::seteuid(user) == 0);
+    };
+    folder.write("open", std::string(5000, 'a'));
+    folder.write("protected", "old");
+    ::chmod(folder.path("open").c_str(), 0666);
+    ::chmod(folder.path("protected").c_str(), 0444);
+    const ino_t file = statusOf("open").st_ino;
+    for (const mode_t rights : {0777, 0555}) {
+        ::chmod(folder.path().c_str(), rights);
+        becomeUser(65534);
+        EXPECT_EQ(put(folder.path("protected"), "new"), EACCES);
+        if (rights == 0555) {
+            EXPECT_EQ(put(folder.path("open"), "new"), 0);
+            EXPECT_EQ(put(folder.path("another"), "new"), EACCES);
+            const FileSizeLimit fullDisk(4000);
+            EXPECT_EQ(put(folder.path("open"), std::string(5000, 'b')), EFBIG);
+        }
+        becomeUser(0);
+    }
+    ::chmod(folder.path().c_str(), 0755);
+    EXPECT_EQ(folder.read("protected"), "old");
+    EXPECT_EQ(folder.read("open"), "new");
+    EXPECT_EQ(statusOf("open").st_ino, file) << "nothing could take its place";
+    EXPECT_EQ(countFiles(), 2);
+}
+
+TEST_F(Replacement, GoesIntoDevicesAndPipes) {
+    EXPECT_EQ(put("/dev/null", "new"), 0);
+    EXPECT_EQ(put("/dev/full", "new"), ENOSPC);
+    EXPECT_TRUE(std::filesystem::is_character_file("/dev/full"));
+
+    const std::string pipe = folder.path("pipe"), sent(300'000, 'a');
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_EQ(put(pipe, "new"), ENXIO) << "nobody reads it";
+    for (const std::size_t wanted : {sent.size(), std::size_t{10}}) {
+        const int reader = ::open(pipe.c_str(), O_RDONLY | O_NONBLOCK);
+        std::string got;
+        std::thread reading([&] {
+            ::fcntl(reader, F_SETFL, 0);
+            char piece[4096];
+            while (got.size() < wanted) {
+                const ssize_t count = ::read(reader, piece, sizeof piece);
+                if (count > 0) got.append(piece, static_cast<std::size_t>(count));
+            }
+            ::close(reader);
+        });
+        EXPECT_EQ(put(pipe, sent), wanted == sent.size() ? 0 : EPIPE);
+        reading.join();
+        EXPECT_EQ(got, sent.substr(0, got.size()));
+    }
+    EXPECT_TRUE(std::filesystem::is_fifo(pipe));
+}
+
+}  // namespace
+}  // namespace varnock
