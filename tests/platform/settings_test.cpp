@@ -71,6 +71,43 @@ TEST_F(Settings, profileKeepsWhatIsWritten) {
     }
 }
 
+TEST_F(Settings, writingKeepsTheFilesRightsLinksAndComments) {
+    folder_.write("real.ini",
+                  "; Ask Ann before you change this.\n"
+                  "[Reports]\n"
+                  "SectionKey = \"00\"\n"
+                  "not a setting\n"
+                  "[Reports\\Log]\n"
+                  "; off by default\n"
+                  "Destinations = 1");
+    std::filesystem::permissions(folder_.path("real.ini"), std::filesystem::perms(0640));
+    std::filesystem::create_symlink("real.ini", folder_.path("registry.ini"));
+    registry::setFile(folder_.text("registry.ini"));
+    EXPECT_TRUE(registry::setValue(u"reports\\log", u"DESTINATIONS", 2u));
+    EXPECT_TRUE(registry::setValue(u"Reports", u"MapFolder", CString(u"/maps")));
+    EXPECT_TRUE(registry::setValue(u"Other", u"A", 1u));
+    EXPECT_EQ(folder_.read("real.ini"),
+              "[Other]\n"
+              "A = 1\n"
+              "; Ask Ann before you change this.\n"
+              "[Reports]\n"
+              "SectionKey = \"00\"\n"
+              "MapFolder = \"/maps\"\n"
+              "not a setting\n"
+              "[Reports\\Log]\n"
+              "; off by default\n"
+              "DESTINATIONS = 2\n");
+    EXPECT_TRUE(registry::removeKey(u"Reports"));
+    EXPECT_EQ(folder_.read("real.ini"),
+              "[Other]\n"
+              "A = 1\n"
+              "; Ask Ann before you change this.\n"
+              "not a setting\n"
+              "; off by default\n");
+    EXPECT_TRUE(std::filesystem::is_symlink(folder_.path("registry.ini")));
+    EXPECT_EQ(std::filesystem::status(folder_.path("real.ini")).permissions(), std::filesystem::perms(0640));
+}
+
 TEST_F(Settings, writersDoNotUndoEachOther) {
     const std::string path = folder_.path("profile.ini");
     std::vector<std::thread> writers;

@@ -8,10 +8,11 @@
 #include <unistd.h>
 
 #include <charconv>
-#include <cstdio>
 #include <filesystem>
 #include <fstream>
 
+#include "platform/files/native_path.h"
+#include "platform/files/replacement_file.h"
 #include "platform/text/code_page.h"
 
 namespace varnock {
@@ -88,6 +89,80 @@ std::optional<std::string> takeName(std::string_view& line, char closing) {
     if (!isQuoted) quoted = trim(line.substr(0, end));
     line.remove_prefix(end + 1);
     return quoted;
+}
+
+struct Line {
+    enum class Kind { other, section, setting };
+
+    Kind kind = Kind::other;
+    std::string name;
+    std::string_view value;
+
+    explicit Line(std::string_view text) {
+        text = trim(text);
+        if (text.starts_with(';')) return;
+        const bool isSection = text.starts_with('[');
+        if (isSection) text.remove_prefix(1);
+        std::optional<std::string> found = takeName(text, isSection ? ']' : '=');
+        if (!found) return;
+        kind = isSection ? Kind::section : Kind::setting;
+        name = std::move(*found);
+        value = trim(text);
+    }
+};
+
+std::string_view takeLine(std::string_view& content) {
+    const std::size_t end = std::min(content.find('\n'), content.size());
+    const std::string_view line = content.substr(0, end);
+    content.remove_prefix(std::min(end + 1, content.size()));
+    return line;
+}
+
+// The content without a section and those below it. Comments stay.
+std::string withoutSection(std::string_view content, const std::u16string& section) {
+    std::string result;
+    for (bool isRemoved = false; !content.empty();) {
+        const std::string_view text = takeLine(content);
+        const Line line(text);
+        if (line.kind == Line::Kind::section) {
+            const std::u16string name = foldName(line.name);
+            isRemoved = name == section || name.starts_with(section + u'\\');
+        }
+        if (!isRemoved || line.kind == Line::Kind::other) result.append(text) += '\n';
+    }
+    return result;
+}
+
+// The content with another line for a setting, or with none when that is empty. All other lines stay.
+std::string withSetting(std::string_view content, const std::string& section, const std::u16string& name,
+                        const std::string& setting) {
+    const std::u16string wanted = foldName(section);
+    std::string result;
+    std::optional<std::size_t> place;
+    // A new section comes in the order of names, above the comments of the next one.
+    std::optional<std::size_t> sectionPlace;
+    std::size_t lastEnd = 0;
+    bool isFound = false;
+    for (bool isInside = false; !content.empty();) {
+        const std::string_view text = takeLine(content);
+        const Line line(text);
+        if (line.kind == Line::Kind::section) {
+            const std::u16string present = foldName(line.name);
+            isInside = present == wanted;
+            if (!sectionPlace && present > wanted) sectionPlace = lastEnd;
+        }
+        if (isInside && line.kind == Line::Kind::setting && foldName(line.name) == name) {
+            if (!std::exchange(isFound, true)) place = result.size();
+            continue;
+        }
+        result.append(text) += '\n';
+        if (line.kind == Line::Kind::other) continue;
+        lastEnd = result.size();
+        if (isInside && !isFound) place = lastEnd;
+    }
+    if (setting.empty()) return result;
+    if (place) return result.insert(*place, setting);
+    return result.insert(sectionPlace.value_or(result.size()), '[' + written(section) + "]\n" + setting);
 }
 
 // Writers take turns over a file beside the settings, since the settings file itself is replaced.
@@ -180,26 +255,28 @@ bool SettingsFile::write(TextView section, std::optional<TextView> name, const s
     if (path_.empty()) return false;
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path_).parent_path(), ignored);
-    const WriterLock turn(path_);
+    const std::string place = behindLinks(path_);
+    const WriterLock turn(place);
     // What can't be read must not be replaced by the new value alone.
-    if (!turn.isHeld() || !refresh()) return false;
+    const std::optional<std::string> content = turn.isHeld() ? readContent() : std::nullopt;
+    if (!content) return false;
+    std::string changed;
     if (!name) {
-        const std::u16string removed = foldName(section);
-        std::erase_if(sections_, [&](const auto& entry) {
-            return entry.first == removed || entry.first.starts_with(removed + u'\\');
-        });
-    } else if (value) {
-        auto& entry = sections_.try_emplace(foldName(section), toUtf8(section), Section()).first->second;
-        const auto* text = std::get_if<CString>(&*value);
-        const StoredValue stored = text ? StoredValue(toUtf8(*text)) : std::get<DWORD>(*value);
-        entry.content.insert_or_assign(foldName(*name), Named<StoredValue>{toUtf8(*name), stored});
-    } else if (const auto found = sections_.find(foldName(section)); found != sections_.end()) {
-        found->second.content.erase(foldName(*name));
+        changed = withoutSection(*content, foldName(section));
+    } else {
+        std::string setting;
+        if (value) {
+            const auto* text = std::get_if<CString>(&*value);
+            setting = written(toUtf8(*name)) + " = " +
+                      (text ? quote(toUtf8(*text)) : std::to_string(std::get<DWORD>(*value))) + '\n';
+        }
+        changed = withSetting(*content, toUtf8(section), foldName(*name), setting);
     }
-    const bool saved = save();
     // The next reader takes what really stands in the file.
     version_ = {};
-    return saved;
+    ReplacementFile file;
+    return !file.create(place) && !file.write(changed.data(), changed.size()) &&
+           !file.replaceTarget(ReplacementFile::Safety::ofContent);
 }
 
 SettingsFile::StoredValue SettingsFile::parseValue(std::string_view text) {
@@ -225,53 +302,36 @@ bool SettingsFile::refresh() {
     sections_.clear();
     version_ = {};
     if (now == Version()) return true;
-    std::ifstream file(path_, std::ios::binary);
-    std::string content(now.size, '\0');
-    file.read(content.data(), static_cast<std::streamsize>(content.size()));
-    if (!file.is_open() || file.bad()) return false;
-    content.resize(static_cast<std::size_t>(file.gcount()));
-    parse(content);
+    const std::optional<std::string> content = readContent();
+    if (!content) return false;
+    parse(*content);
     version_ = now;
     return true;
+}
+
+std::optional<std::string> SettingsFile::readContent() const {
+    struct stat status;
+    if (::stat(path_.c_str(), &status) != 0)
+        return errno == ENOENT ? std::optional<std::string>("") : std::nullopt;
+    std::ifstream file(path_, std::ios::binary);
+    std::string content(static_cast<std::size_t>(status.st_size), '\0');
+    file.read(content.data(), static_cast<std::streamsize>(content.size()));
+    if (!file.is_open() || file.bad()) return {};
+    content.resize(static_cast<std::size_t>(file.gcount()));
+    return content;
 }
 
 void SettingsFile::parse(std::string_view content) {
     Section* section = nullptr;
     while (!content.empty()) {
-        const std::size_t end = std::min(content.find('\n'), content.size());
-        std::string_view line = trim(content.substr(0, end));
-        content.remove_prefix(std::min(end + 1, content.size()));
-        if (line.starts_with(';')) continue;
-        const bool isSection = line.starts_with('[');
-        if (isSection) line.remove_prefix(1);
-        const std::optional<std::string> name = takeName(line, isSection ? ']' : '=');
-        if (!name) continue;
-        if (isSection) {
-            section = &sections_.try_emplace(foldName(*name), *name, Section()).first->second.content;
-        } else if (section) {
-            section->insert_or_assign(foldName(*name), Named<StoredValue>{*name, parseValue(trim(line))});
+        const Line line(takeLine(content));
+        if (line.kind == Line::Kind::section) {
+            section = &sections_.try_emplace(foldName(line.name), line.name, Section()).first->second.content;
+        } else if (section && line.kind == Line::Kind::setting) {
+            section->insert_or_assign(foldName(line.name),
+                                      Named<StoredValue>{line.name, parseValue(line.value)});
         }
     }
-}
-
-bool SettingsFile::save() const {
-    const std::string fresh = path_ + ".new";
-    std::ofstream file(fresh, std::ios::binary | std::ios::trunc);
-    for (const auto& [folded, section] : sections_) {
-        file << '[' << written(section.name) << "]\n";
-        for (const auto& [foldedName, entry] : section.content) {
-            file << written(entry.name) << " = ";
-            if (const auto* text = std::get_if<std::string>(&entry.content)) {
-                file << quote(*text) << '\n';
-            } else {
-                file << std::get<DWORD>(entry.content) << '\n';
-            }
-        }
-    }
-    file.close();
-    if (file && std::rename(fresh.c_str(), path_.c_str()) == 0) return true;
-    std::remove(fresh.c_str());
-    return false;
 }
 
 }  // namespace varnock

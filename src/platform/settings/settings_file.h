@@ -31,8 +31,8 @@ public:
     // A text as UTF-8. Like everything that is done under the lock, this takes no memory from the replaceable
     // heap, which looks for its own module here.
     std::optional<std::string> narrowText(TextView section, TextView name);
-    // No name removes the section with those below it ("section\\..."), no value the name. The file is never
-    // seen half written.
+    // No name removes the section with those below it ("section\\..."), no value the name. The file keeps its
+    // other lines, its owner and its rights, and is never seen half written.
     bool write(TextView section, std::optional<TextView> name, const std::optional<Value>& value);
     // Those of the section's values, as they were written.
     std::vector<CString> names(TextView section);
@@ -57,8 +57,9 @@ private:
     std::optional<StoredValue> storedValue(TextView section, TextView name);
     // False, without values, for a file that is there but can't be read.
     bool refresh();
+    // Empty for a file that is still to come.
+    std::optional<std::string> readContent() const;
     void parse(std::string_view content);
-    bool save() const;
 
     std::mutex lock_;
     const std::string ownPath_;
