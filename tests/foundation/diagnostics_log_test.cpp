@@ -1,5 +1,7 @@
 #include "foundation/logs/diagnostics_log.h"
 
+#include <unistd.h>
+
 #include <regex>
 
 #include <gtest/gtest.h>
@@ -116,6 +118,16 @@ TEST_F(Diagnostics, logFileStartsAfreshAndFollowsNoLink) {
     std::filesystem::create_symlink(folder_.path("precious"), nativePath(linked.path()));
     linked.appendToFile(u"one\n");
     EXPECT_EQ(folder_.read("precious"), "kept");
+
+    // Another user was first.
+    if (::geteuid() != 0) return;
+    ASSERT_EQ(::chown(folder_.path(name).c_str(), 65534, 65534), 0);
+    ::setenv("TMPDIR", temporary.c_str(), 1);
+    OneLineLog own(u"word", u"Calls");
+    ::unsetenv("TMPDIR");
+    own.appendToFile(u"one\n");
+    EXPECT_EQ(folder_.read("foundation_tests.word.Calls.0.log"), "header\none\n");
+    EXPECT_EQ(folder_.read(name), "header\none\nzw\xC3\xB6lf\n");
 }
 
 }  // namespace

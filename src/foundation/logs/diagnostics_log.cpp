@@ -47,6 +47,23 @@ bool isOwnPlainFile(int descriptor) {
            status.st_uid == ::geteuid();
 }
 
+bool belongsToAnotherUser(const std::string& path) {
+    struct stat status;
+    return ::lstat(path.c_str(), &status) == 0 && status.st_uid != ::geteuid();
+}
+
+// -1 when there can be none.
+int openLog(const std::string& path) {
+    const int descriptor =
+        ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
+    if (descriptor < 0) return -1;
+    const ShareMode mode{.reads = false, .writes = true, .deniesWriting = true};
+    if (isOwnPlainFile(descriptor) && holdShareMode(descriptor, mode) == 0 && ::ftruncate(descriptor, 0) == 0)
+        return descriptor;
+    ::close(descriptor);
+    return -1;
+}
+
 }  // namespace
 
 CZLogFile::CZLogFile(TextView moduleWord, TextView logName) {
@@ -94,17 +111,11 @@ void CZLogFile::appendToFile(TextView line) {
 
 void CZLogFile::openFile() {
     opened_ = true;
-    const int descriptor = ::open(nativePath(path_).c_str(),
-                                  O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
-    if (descriptor < 0) return;
-    const ShareMode mode{.reads = false, .writes = true, .deniesWriting = true};
-    if (!isOwnPlainFile(descriptor) || holdShareMode(descriptor, mode) != 0 ||
-        ::ftruncate(descriptor, 0) != 0) {
-        ::close(descriptor);
-        return;
+    if (belongsToAnotherUser(nativePath(path_))) {
+        path_ = path_.left(path_.length() - 3) + fromUtf8(std::to_string(::geteuid())) + u".log";
     }
-    descriptor_ = descriptor;
-    appendToFile(headerLine());
+    descriptor_ = openLog(nativePath(path_));
+    if (descriptor_ >= 0) appendToFile(headerLine());
 }
 
 DiagnosticsLog::DiagnosticsLog() : CZLogFile(u"qelvrun", u"Diagnostics") {}
