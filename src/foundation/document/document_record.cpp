@@ -2,6 +2,7 @@
 #include "foundation/document/document.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"
+#include "foundation/settings/cipher_settings.h"
 
 namespace varnock {
 
@@ -42,6 +43,10 @@ void CZDoc::loadSummary() {
 
 ErrorNumber CZDoc::saveDocumentRecord(TslvStream& stream) {
     return guarded([&] {
+        if (!sectionKey_ && isCipherSettingFaulty(u"SectionKey")) {
+            return setError(errors::accessDenied, 0,
+                            u"The setting \"SectionKey\" is no key: it must have 32 hexadecimal digits.");
+        }
         if (ErrorNumber error = saveSummary()) return error;
         wrapBinaryDataNumber();
         std::vector<DWORD> numbers;

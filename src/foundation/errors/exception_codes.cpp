@@ -85,6 +85,8 @@ void throwError(const CZErrorInfoPtr& error) {
     if (error->hasCode(errors::memoryFull)) throw CMemoryException();
     if (error->hasCode(errors::resourcesExhausted)) throw CResourceException();
     if (error->hasCode(errors::notImplemented)) throw CNotSupportedException();
+    // A text of its own would be lost in the class library's exceptions.
+    if (!error->detail().empty() && !objectCast<CZOleErrorInfo>(error.get())) throw CZReturnException(error);
     const ErrorNumber code = error->code();
     if (archiveCauses.holds(code)) {
         throw CArchiveException(static_cast<CArchiveException::Cause>(code.value() - archiveCauses.first));

@@ -31,4 +31,10 @@ std::optional<CipherBlock> configuredCipherBlock(const CString& name) {
     return block;
 }
 
+bool isCipherSettingFaulty(const CString& name) {
+    const std::optional<registry::Value> value = registry::value(registry::productKey, name);
+    const auto* text = value ? std::get_if<CString>(&*value) : nullptr;
+    return value && !(text && (text->empty() || parseKey(*text)));
+}
+
 }  // namespace varnock

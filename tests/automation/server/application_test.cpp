@@ -3,12 +3,14 @@
 #include "platform/com/class_registry.h"
 #include "platform/settings/registry.h"
 #include "support/host_report.h"
+#include "support/text.h"
 
 namespace varnock {
 namespace {
 
 using namespace host;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 using Application = HostTest;
 
@@ -16,10 +18,35 @@ TEST_F(Application, TellsWhyAFileIsNotOpened) {
     const auto open = [&](const std::string& file, const auto& method) {
         return failureOf([&] { application.OpenReport(file, method); });
     };
-    EXPECT_EQ(open(folder.path("none.rpt"), omitted).text, "File not found.");
-    EXPECT_EQ(open(database, omitted).text, "Invalid TLV record.");
+    EXPECT_EQ(open(folder.path("none.rpt"), omitted).text,
+              "File not found.\nDetails: There is no file \"" + folder.path("none.rpt") + "\".");
+    EXPECT_THAT(open(database, omitted).text,
+                StartsWith("Invalid TLV record.\nDetails: \"" + database + "\" is no report"));
     EXPECT_EQ(open(database, 2).result, E_INVALIDARG);
     EXPECT_EQ(open(database, "0").result, DISP_E_TYPEMISMATCH);
+}
+
+TEST_F(Application, SavesNothingInPlainUnderAKeyThatCannotBeRead) {
+    const std::string file = folder.path("orders.rpt"), key = "000102030405060708090a0b0c0d0e0f";
+    const auto setKey = [&](const std::string& value) {
+        registry::setFile(folder.write(
+            "registry.ini", "[" + narrow(registry::productKey) + "]\nSectionKey = " + value + "\n"));
+    };
+    for (const std::string& value : {key.substr(1), "0x" + key, key + " ; ours", std::string("12")}) {
+        setKey(value);
+        const auto report = ordersByProduct();
+        EXPECT_THAT(failureOf([&] { report.call(&IReport::Save, file); }).text,
+                    HasSubstr("\"SectionKey\" is no key: it must have 32 hexadecimal digits"))
+            << value;
+        EXPECT_FALSE(std::filesystem::exists(file));
+    }
+    setKey(key);
+    ordersByProduct().call(&IReport::Save, file);
+    application.call(&IApplication::OpenReport, file);
+    setKey("");
+    EXPECT_THAT(failureOf([&] { application.call(&IApplication::OpenReport, file); }).text,
+                HasSubstr("The file is enciphered, and no key for it is set."));
+    registry::setFile({});
 }
 
 TEST_F(Application, LivesAsLongAsAnythingOfItsReportsIsHeld) {
