@@ -4,6 +4,7 @@
 #include "automation/fields/summary_request.h"
 #include "automation/frame/changes.h"
 #include "automation/frame/explained_refusal.h"
+#include "automation/frame/object_font.h"
 #include "automation/frame/parents.h"
 #include "database/definition/database_definition.h"
 #include "database/queries/field_reader.h"
@@ -28,8 +29,7 @@ constexpr LONG usualFieldWidth = 1440;
 std::unique_ptr<RDFieldObject> makeFieldObject(RDSection& section, RDFieldDefinition& field) {
     const LONG fontKind =
         field.getKind() == FieldKind::groupName ? object_font::groupNameField : object_font::field;
-    LogicalFont& font =
-        existing(getDefaultObjectFont(*reportOf(section).getFontCache(), fontKind), E_OUTOFMEMORY);
+    LogicalFont& font = usualFont(reportOf(section), fontKind);
     const ValueType type = field.valueType();
     const FieldObjectFormats formats{getNewObjectDefaults().getObjectFormat(type),
                                      getNewObjectDefaults().getBorderFormat(type),

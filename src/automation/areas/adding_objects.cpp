@@ -5,6 +5,7 @@
 #include "automation/areas/section_references.h"
 #include "automation/frame/changes.h"
 #include "automation/frame/explained_refusal.h"
+#include "automation/frame/object_font.h"
 #include "automation/frame/parents.h"
 #include "automation/objects/report_objects.h"
 #include "automation/objects/subreport_object.h"
@@ -88,8 +89,7 @@ AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POIN
     RDReportDefinition& report = reportOf(section);
     std::unique_ptr<RDSubreportObject> object;
     try {
-        LogicalFont& font =
-            existing(getDefaultObjectFont(*report.getFontCache(), object_font::field), E_OUTOFMEMORY);
+        LogicalFont& font = usualFont(report, object_font::field);
         object = std::make_unique<RDSubreportObject>(&section, &font, 0, subreport.subdocumentNumber());
     } catch (...) {
         report.document()->deleteSubdocument(&subreport);
@@ -162,8 +162,7 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
     requireDesign(section);
     formatText.valueOr(false, E_INVALIDARG);
     const RDReportDefinition& report = reportOf(section);
-    LogicalFont& font =
-        existing(getDefaultObjectFont(*report.getFontCache(), object_font::text), E_OUTOFMEMORY);
+    LogicalFont& font = usualFont(report, object_font::text);
     CZDrawContext& context = existing(report.getPrinter(), E_OUTOFMEMORY).getDrawContext();
     context.selectFont(&font);
     return placeObject(std::make_unique<RDTextObject>(&section, text, &font, 0), {left, top},

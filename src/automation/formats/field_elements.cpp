@@ -3,6 +3,7 @@
 #include "automation/formats/field_elements_faces.h"
 #include "automation/formats/field_format_members.h"
 #include "automation/formats/font_link.h"
+#include "automation/frame/object_font.h"
 #include "automation/objects/report_object_proxy.h"
 #include "fields/definitions/field_collector.h"
 #include "model/changes/change_records.h"
@@ -165,8 +166,7 @@ struct FieldElementsMembers : CollectionMembers {
 
     static void Add(RDTextObject& text, LONG position, Argument given) {
         RDReportDefinition& report = changeableReportOf(text);
-        LogicalFont& font =
-            existing(getDefaultObjectFont(*report.getFontCache(), object_font::text), E_OUTOFMEMORY);
+        LogicalFont& font = usualFont(report, object_font::text);
         const FieldReference field = requireField(report, given);
         RDReportDocument& document = *report.document();
         dropPages(document);

@@ -28,23 +28,25 @@ private:
 };
 
 // Hosts hear of the file's troubles, and of all that its contents cause as of one.
-ErrorNumber openingErrorForHosts(ErrorNumber error) {
-    const LONG cause = ensureCurrentError(error)->rootCode().value();
-    const bool isOwn = cause <= errors::endOfFile.value() ||
-                       (cause >= errors::fileExists.value() && cause <= errors::invalidRecord.value());
-    return isOwn ? error : setError(errors::invalidRecord);
+ErrorNumber openingErrorForHosts(ErrorNumber error, TextView path) {
+    const ErrorNumber cause = ensureCurrentError(error)->rootCode();
+    if (cause.value() < errors::endOfFile.value()) return error;
+    return setError(
+        cause == errors::endOfFile ? cause : errors::invalidRecord, errors::none,
+        u"\"" + CString(path) + u"\" is no report, is damaged, or is enciphered with another key.");
 }
 
 struct ApplicationMembers {
     static CountedPtr<HostedReport> OpenReport(CCmdTarget& application, TextView path, Argument method) {
         const auto how = static_cast<host::QVOpenReportMethod>(method.valueOr<LONG>(0));
         requireMember(how);
-        check(Outcome::rootCause(CZFile().open(path, CFile::modeRead | CFile::shareDenyNone)));
+        check(Outcome::rootCause(
+            setFileError(CFile().open(path, CFile::modeRead | CFile::shareDenyNone), path)));
 
         CountedPtr<HostedReport> report = HostedReport::create(&application);
         if (ErrorNumber error =
                 report->openReport(path, AccessMode::readOnly, how == host::qvOpenReportByTempCopy)) {
-            refuse(Outcome::rootCause(openingErrorForHosts(error)));
+            refuse(Outcome::rootCause(openingErrorForHosts(error, path)));
         }
         return report;
     }

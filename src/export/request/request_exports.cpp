@@ -9,6 +9,7 @@
 #include "format/jobs/paged_document.h"
 #include "foundation/automation/com_errors.h"
 #include "foundation/files/temp_file.h"
+#include "foundation/text/message_texts.h"
 #include "model/report/report_definition.h"
 #include "rows/progress/status_sinks.h"
 
@@ -27,6 +28,27 @@ bool bindModules(const ExportModuleChoice& choice, BoundModules& modules) {
     return modules.destinationModule->isWide() ||
            convertDestinationOptions(modules.destinationModule, destination.index, false,
                                      modules.destinationOptions);
+}
+
+template <class Module>
+CString describeMissing(const ExportModuleChoice::Side& wanted,
+                        const std::vector<std::shared_ptr<Module>>& installed, TextView kind) {
+    const CString name = exportModuleName(wanted.moduleName);
+    const bool isThere = std::ranges::count(installed, name, &ExportModule::knownName) > 0;
+    return u"This " + CString(kind) + u" belongs to the module \"" + name +
+           (isThere ? u"\", which doesn't have it." : u"\", which isn't installed.");
+}
+
+// A format that no module makes would look like a broken installation.
+CString describeMissingModule(const ExportModuleChoice& choice, const BoundModules& found) {
+    CString text;
+    loadMessageText(errors::exportModuleMissing.value(), text);
+    ExportModuleLists installed;
+    loadExportModuleLists(installed).ignore();
+    // The message begins with a heading for a file.
+    return CString(text.view().substr(text.view().find(u'\n') + 1)) + u"\n" +
+           (found.format ? describeMissing(choice.destination, installed.destinations, u"destination")
+                         : describeMissing(choice.format, installed.formats, u"format"));
 }
 
 // Starts the modules only to ask them for their options.
@@ -113,7 +135,11 @@ HRESULT ExportRequest::exportByOptions(const PageRequestContext* view, const IID
             u"The export has no format or no destination: set both FormatType and DestinationType.");
     }
     BoundModules modules;
-    if (!bindModules(choice, modules)) return failWithMessage(caller, errors::exportModuleMissing);
+    if (!bindModules(choice, modules)) {
+        setStatus(PrintingProgress::failed);
+        return raiseAutomationError(caller, errors::exportModuleMissing,
+                                    describeMissingModule(choice, modules));
+    }
     return runExport(view, modules, caller);
 }
 

@@ -35,16 +35,16 @@ TEST_F(Application, SavesNothingInPlainUnderAKeyThatCannotBeRead) {
     for (const std::string& value : {key.substr(1), "0x" + key, key + " ; ours", std::string("12")}) {
         setKey(value);
         const auto report = ordersByProduct();
-        EXPECT_THAT(failureOf([&] { report.call(&IReport::Save, file); }).text,
+        EXPECT_THAT(failureOf([&] { report.Save(file); }).text,
                     HasSubstr("\"SectionKey\" is no key: it must have 32 hexadecimal digits"))
             << value;
         EXPECT_FALSE(std::filesystem::exists(file));
     }
     setKey(key);
-    ordersByProduct().call(&IReport::Save, file);
-    application.call(&IApplication::OpenReport, file);
+    ordersByProduct().Save(file);
+    application.OpenReport(file);
     setKey("");
-    EXPECT_THAT(failureOf([&] { application.call(&IApplication::OpenReport, file); }).text,
+    EXPECT_THAT(failureOf([&] { application.OpenReport(file); }).text,
                 HasSubstr("The file is enciphered, and no key for it is set."));
     registry::setFile({});
 }

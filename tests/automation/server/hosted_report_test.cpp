@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <thread>
 
 #include "platform/storage/storage.h"
@@ -36,7 +38,28 @@ TEST_F(ReportForHosts, IsSavedOpenedAndSelectedAnew) {
     askSqlite(database, "UPDATE Orders SET Quantity = Quantity + 7");
     EXPECT_FALSE(report.DiscardSavedData().HasSavedData());
     EXPECT_THAT(printedRows(report), IsSupersetOf(sums("Quantity > 30")));
-    EXPECT_EQ(failureOf([&] { report.Save(folder.path("none/a.rpt")); }).text, "Invalid directory.");
+    EXPECT_EQ(failureOf([&] { report.Save(folder.path("none/a.rpt")); }).text,
+              "Invalid directory.\nDetails: There is no folder for \"" + folder.path("none/a.rpt") + "\".");
+    ASSERT_EQ(::mkfifo(folder.path("pipe").c_str(), 0600), 0);
+    EXPECT_EQ(failureOf([&] { report.Save(folder.path("pipe")); }).text,
+              "Access denied.\nDetails: \"" + folder.path("pipe") +
+                  "\" is protected from this user, or no ordinary file.");
+    report = application.OpenReport(file);
+    EXPECT_THAT(failureOf([&] { report.Save(file); }).text,
+                HasSubstr("opened only for reading. Save it under another name"));
+}
+
+TEST_F(ReportForHosts, NamesTheModuleThatAFormatLacks) {
+    const std::pair<QVExportFormatType, const char*> formats[] = {
+        {qvEFTRichText, "\"x7frtf\", which isn't installed."},
+        {qvEFTExcel50, "\"x7fxls\", which doesn't have it."}};
+    for (const auto& [format, named] : formats) {
+        report.ExportOptions()
+            .FormatType(format)
+            .DestinationType(qvEDTDiskFile)
+            .DiskFileName(folder.path("out"));
+        EXPECT_THAT(failureOf([&] { report.Export(false); }).text, HasSubstr(named));
+    }
 }
 
 TEST_F(ReportForHosts, TellsWhatToDoAboutAFailureAndKeepsTheOldFile) {

@@ -1,0 +1,15 @@
+#include "automation/frame/object_font.h"
+
+#include "automation/frame/explained_refusal.h"
+#include "model/report/report_definition.h"
+
+namespace varnock {
+
+LogicalFont& usualFont(const RDReportDefinition& report, LONG objectKind) {
+    LogicalFont* const font = getDefaultObjectFont(*report.getFontCache(), objectKind);
+    require(font, E_OUTOFMEMORY,
+            u"No font is installed here. Install some, such as Debian's fonts-liberation.");
+    return *font;
+}
+
+}  // namespace varnock

@@ -1,0 +1,13 @@
+// The font of new objects.
+#pragma once
+
+#include "model/settings/new_object_defaults.h"
+
+namespace varnock {
+
+class RDReportDefinition;
+
+// `objectKind` is one of `object_font`. A machine without fonts is the only one that has none.
+LogicalFont& usualFont(const RDReportDefinition& report, LONG objectKind);
+
+}  // namespace varnock
