@@ -168,8 +168,13 @@ INSTANTIATE_TEST_SUITE_P(, OlderStreams,
                          testing::Values(OlderForm{0x0700, true}, OlderForm{0x0701, false},
                                          OlderForm{0x1001, false}));
 
-TEST_P(OlderStreams, AreReadAndSavedInThePresentForm) {
+TEST_P(OlderStreams, AreReadOnFirstUseWithTheirKeyAndSavedInThePresentForm) {
     const auto [olderFormat, isImploded] = GetParam();
+    const auto setKey = [&](const std::string& value) {
+        registry::setFile(folder_.write(
+            "registry.ini", "[" + narrow(registry::productKey) + "]\nSavedDataKey = \"" + value + "\"\n"));
+    };
+    setKey("000102030405060708090a0b0c0d0e0f");
     const auto document = SavingReport::create();
     std::vector<SavedRow> rows(3);
     std::vector<BYTE> bytes[savedStreamCount];
@@ -246,7 +251,16 @@ TEST_P(OlderStreams, AreReadAndSavedInThePresentForm) {
     ASSERT_EQ(saveMark(stream, 46), errors::none);
     ASSERT_EQ(stream.rewind(), errors::none);
 
+    setKey("");
     ASSERT_EQ(document->records->load(stream, olderFormat), errors::none);
+    bool formulasInvalid = false;
+    if (!isImploded) {
+        EXPECT_TRUE(document->records->loadSavedData(formulasInvalid));
+        EXPECT_FALSE(document->records->isLoaded()) << "it may be tried again";
+    }
+    setKey("000102030405060708090a0b0c0d0e0f");
+    ASSERT_EQ(document->records->loadSavedData(formulasInvalid), errors::none);
+    EXPECT_FALSE(formulasInvalid);
     ASSERT_EQ(document->view.openStoredParts(), errors::none);
     const std::vector<SavedRow> ordered{rows[2], rows[0], rows[1]};
     EXPECT_TRUE(document->shows(ordered));

@@ -16,6 +16,7 @@ namespace {
 
 constexpr DWORD otherSaveFlags = 4096;
 constexpr LONG olderVersionQuestion = 17311;
+constexpr ErrorNumber storingDataFailed{29851};
 
 MessageBoxButton askToReplaceOlderVersion(const CString& path, DWORD buttons) {
     return messageBox(nullptr, path + u": " + messageText(olderVersionQuestion),
@@ -46,7 +47,8 @@ ErrorNumber RunningDocument::saveToFile(TextView path, bool withData, DWORD flag
 bool RunningDocument::saveDocument(TextView path, DWORD flags) {
     const bool isKept = isRemember() || isOwnFile(path);
     notifyChange(nullptr, static_cast<DWORD>(ReportChange::saving), nullptr);
-    const ErrorNumber error = guarded([&] {
+    const ErrorNumber error = guarded([&]() -> ErrorNumber {
+        if (ErrorNumber unreadable = keepOlderData()) return unreadable;
         if (!isSubreport() && !checkSavedDataBeforeSave()) return setError(errors::userCancelled);
         return PagedDocument::saveDocument(path, flags) ? errors::none : errors::sharingViolation;
     });
@@ -56,6 +58,18 @@ bool RunningDocument::saveDocument(TextView path, DWORD flags) {
     // The file is whole, whatever this finds.
     if (ErrorNumber unsound = checkDataSourcesAfterSave()) reportError(unsound);
     return true;
+}
+
+ErrorNumber RunningDocument::keepOlderData() {
+    if (isSubreport() || !getSaveDataWithReport()) return errors::none;
+    for (const DataDocument* document : allDocuments()) {
+        if (!document->dataSourceManager().expandOlderRecords()) continue;
+        return setError(
+            storingDataFailed, errors::none,
+            u"The report's older data can't be read, and would be lost: it is damaged, or its key is "
+            u"missing in the setting \"SavedDataKey\".");
+    }
+    return errors::none;
 }
 
 void RunningDocument::rebindAfterSaveAs(TextView path) {

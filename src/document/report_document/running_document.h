@@ -81,6 +81,8 @@ private:
     void broadcastSaveState(bool complete);
     void rebindAfterSaveAs(TextView path);
     ErrorNumber checkDataSourcesAfterSave();
+    // Data of older files that can't be read calls the save off.
+    ErrorNumber keepOlderData();
     // This one, then its subreports.
     std::vector<DataDocument*> allDocuments();
     bool hasChangesOfOlderVersion() const;

@@ -211,6 +211,13 @@ ErrorNumber DataSourceManager::verifyNextDataSources() {
     return errors::none;
 }
 
+ErrorNumber DataSourceManager::expandOlderRecords() const {
+    for (const auto& [handle, node] : nodes_) {
+        if (ErrorNumber error = node.source->recordHolder().expandOlderRecords()) return error;
+    }
+    return errors::none;
+}
+
 // --- Telling all sources
 
 void DataSourceManager::markFormulasDirty() {

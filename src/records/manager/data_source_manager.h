@@ -122,6 +122,8 @@ public:
     void resetAllTotallers();
     // Checks the stored records of the sources that weren't checked yet.
     ErrorNumber verifyNextDataSources();
+    // Before a save with data, which would drop what can't be read.
+    ErrorNumber expandOlderRecords() const;
 
     // A host has set the record selection: the records are selected again, even if it reads as before.
     void markRecordSelectionChanged();

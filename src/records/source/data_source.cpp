@@ -252,11 +252,16 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
         return setError(sourceErrors::savedData, error);
     }
     view_.buildBlocks();
+    if (view_.lostRecordFilter() && !std::exchange(selectionPending_, true)) changesHandled_ = false;
     if (formulasInvalid) {
         markFormulasDirty();
         changesHandled_ = false;
     }
     return errors::none;
+}
+
+ErrorNumber DSDataSource::expandOlderRecords() const {
+    return savedRecords_ ? savedRecords_->expandOlderData() : errors::none;
 }
 
 ErrorNumber DSDataSource::verifySavedRecords() const {
@@ -274,7 +279,8 @@ ErrorNumber DSDataSource::completeSavedRecords() {
 }
 
 ErrorNumber DSDataSource::discardSavedData() {
-    if (ErrorNumber error = loadSavedData()) return error;
+    // What can't be read is gone by now.
+    if (loadSavedData()) return errors::none;
     getTotaller();
     totallerStream_.discard();
     constantsStream_.discard();

@@ -62,6 +62,8 @@ public:
     // What the database is asked to select; `exact` when that is all.
     ErrorNumber simplifyRecordSelection(SelectionConditionTree& conditions, bool& exact);
     ErrorNumber verifySavedRecords() const;
+    // Fails without consequences: they stay in the file.
+    ErrorNumber expandOlderRecords() const;
     ErrorNumber loadSavedData(DSStatusSink* sink = nullptr);
     // Before a save with data: what can be made of the records at hand is made. A file can't say that its
     // records still have to be selected.

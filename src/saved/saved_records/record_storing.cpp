@@ -56,6 +56,7 @@ private:
 // --- Saving
 
 ErrorNumber SRSavedRecords::verifyStores() const {
+    if (older_) return errors::none;
     if (failure_ || database_->fillCount() != 0 || database_->recordCount() != recordCount_)
         return setError(savedErrors::unsoundRecords, failure_);
     if (memos_ && memos_->items().recordCount() != recordCount_) return setError(savedErrors::unsoundMemos);
@@ -64,6 +65,7 @@ ErrorNumber SRSavedRecords::verifyStores() const {
 
 ErrorNumber SRSavedRecords::store(TslvStream& stream) {
     endPacker();
+    if (ErrorNumber error = expandOlderData()) return error;
     if (ErrorNumber error = verifyStores()) return error;
     SavedRecordsDirectory directory(currentSavedFormat);
     directory.databaseSize = database_->shape().recordSize;
@@ -145,6 +147,10 @@ void SRSavedRecords::adoptStreams(const SavedRecordsDirectory& directory) {
 }
 
 ErrorNumber SRSavedRecords::discardAllStreams(bool bringIn) {
+    if (bringIn) {
+        if (ErrorNumber error = expandOlderData()) return error;
+    }
+    older_.reset();
     streams_->adoption.cancel();
     for (RecordBatchStore* store :
          {database_.get(), formula_.get(), recordIndex_.get(), memos_ ? &memos_->items() : nullptr}) {
@@ -209,18 +215,46 @@ ErrorNumber SRSavedRecords::takeDirectory(const SavedRecordsDirectory& directory
     comesFromFile_ = awaitsLoading_ = true;
     for (std::size_t stream = 0; stream < savedStreamCount; ++stream)
         streams_->stored[stream].attachLoaded(directory.locators[stream]);
-    if (directory.hasIndex && streams_->stored[indexStream].isStored()) {
-        recordIndex_ = std::make_unique<RecordBatchStore>(
-            streams_->spilled, recordIndexShape, RecordBatchStore::Sources{&streams_->stored[indexStream]});
+    createIndexStore(directory);
+    if (directory.form != DirectoryForm::batches || (memos_ && !directory.hasMemosInBatches())) {
+        older_ = std::make_unique<SavedRecordsDirectory>(directory);
+        return errors::none;
     }
+    if (ErrorNumber error = buildBatches(directory)) return error;
+    dropUnfitIndex();
+    return verifyStores();
+}
 
-    if (ErrorNumber error =
-            directory.form == DirectoryForm::batches ? buildBatches(directory) : loadOlderStreams(directory))
-        return error;
-    if (memos_ && recordCount_ > 0 && !directory.hasMemosInBatches()) {
-        if (ErrorNumber error = loadOlderMemoData(directory)) return error;
-    }
+void SRSavedRecords::createIndexStore(const SavedRecordsDirectory& directory) {
+    recordIndex_.reset();
+    if (!directory.hasIndex || !streams_->stored[indexStream].isStored()) return;
+    recordIndex_ = std::make_unique<RecordBatchStore>(
+        streams_->spilled, recordIndexShape, RecordBatchStore::Sources{&streams_->stored[indexStream]});
+}
+
+void SRSavedRecords::dropUnfitIndex() {
     if (recordIndex_ && recordIndex_->recordCount() != recordCount_) resetIndexStore();
+}
+
+// The next save writes them in the present form.
+ErrorNumber SRSavedRecords::expandOlderData() {
+    if (!older_) return errors::none;
+    const bool isWhole = older_->form != DirectoryForm::batches;
+    ErrorNumber error = isWhole ? loadOlderStreams(*older_) : buildBatches(*older_);
+    if (!error && memos_ && recordCount_ > 0) error = loadOlderMemoData(*older_);
+    if (error) {
+        // The streams are as they were, and may be read once their key is set.
+        createBatchStores(older_->databaseSize, older_->formulaSize,
+                          older_->keepsMemos ? older_->memoCount : 0, 0);
+        createIndexStore(*older_);
+        return error;
+    }
+    for (const SavedStream stream : {databaseStream, formulaStream, indexStream}) {
+        if (isWhole) streams_->stored[stream].discard();
+    }
+    streams_->stored[memoStream].discard();
+    older_.reset();
+    dropUnfitIndex();
     return verifyStores();
 }
 
@@ -233,7 +267,7 @@ ErrorNumber SRSavedRecords::buildBatches(const SavedRecordsDirectory& directory)
     return error;
 }
 
-// These can't be read batch by batch. The next save writes them in the present form.
+// These can't be read batch by batch.
 ErrorNumber SRSavedRecords::loadOlderStreams(const SavedRecordsDirectory& directory) {
     const DiagnosticsEvent event(u"Loading saved data for pre-8.0");
     if (recordCount_ == 0) return errors::none;
@@ -244,7 +278,6 @@ ErrorNumber SRSavedRecords::loadOlderStreams(const SavedRecordsDirectory& direct
             expanded.expand(streams_->stored[stream], directory.form, streams_->spilled, store.shape().kind);
         if (!error) error = expanded.fill(store);
         if (!error && second) error = expanded.fill(*second);
-        streams_->stored[stream].discard();
         // The report can do without all but the records themselves.
         return error == batchErrors::missingStream && stream != databaseStream ? errors::none : error;
     };
@@ -258,7 +291,7 @@ ErrorNumber SRSavedRecords::loadOlderStreams(const SavedRecordsDirectory& direct
 ErrorNumber SRSavedRecords::loadOlderMemoData(const SavedRecordsDirectory& directory) {
     LongValuePart bytes(streams_->spilled, StoreKind::memoData);
     const auto sink = [&](std::span<const BYTE> piece) { return bytes.append(piece); };
-    StoredStream& stored = streams_->stored[memoStream];
+    const StoredStream& stored = streams_->stored[memoStream];
     if (ErrorNumber error = directory.form == DirectoryForm::imploded
                                 ? stored.explodeWhole(sink)
                                 : stored.expandWhole(sink, [&] { bytes.clear(); }))
@@ -268,13 +301,14 @@ ErrorNumber SRSavedRecords::loadOlderMemoData(const SavedRecordsDirectory& direc
             *memos_, {bytes, directory.memoPositionOffset, directory.memoPositionLimit}))
         return error;
     memos_ = std::move(converted);
-    stored.discard();
     return errors::none;
 }
 
 ErrorNumber SRSavedRecords::loadSavedData(bool& formulasInvalid) {
     formulasInvalid = false;
-    if (!std::exchange(awaitsLoading_, false)) return errors::none;
+    if (!awaitsLoading_) return errors::none;
+    if (ErrorNumber error = expandOlderData()) return error;
+    awaitsLoading_ = false;
     if (!fitsLayout(RecordArea::database)) return setError(batchErrors::storedStream, errors::invalidRecord);
     const TextView mismatch = findFormulaMismatch();
     formulasInvalid = !mismatch.empty();

@@ -70,6 +70,7 @@ void SRSavedRecords::createStores(DWORD databaseSize, DWORD formulaSize, WORD me
     packer_.reset();
     keyReader_.reset();
     bursting_.reset();
+    older_.reset();
     memos_.reset();
     recordIndex_.reset();
     formula_.reset();
@@ -82,6 +83,12 @@ void SRSavedRecords::createStores(DWORD databaseSize, DWORD formulaSize, WORD me
     reservedWords_ = {};
 
     streams_ = std::make_unique<SavedRecordStreams>(*context_);
+    createBatchStores(databaseSize, formulaSize, memoCount, batchBytes);
+    bursting_ = std::make_unique<SRBurstingIndexSet>(streams_->spilled);
+}
+
+void SRSavedRecords::createBatchStores(DWORD databaseSize, DWORD formulaSize, WORD memoCount,
+                                       DWORD batchBytes) {
     const auto& stored = streams_->stored;
     const DWORD budget = batchBytes ? batchBytes : usualBatchBytes;
     database_ = std::make_unique<RecordBatchStore>(
@@ -89,8 +96,7 @@ void SRSavedRecords::createStores(DWORD databaseSize, DWORD formulaSize, WORD me
         BatchShape{StoreKind::database, databaseSize, batchCapacity, budget, StoreKind::databaseLongValues},
         RecordBatchStore::Sources{&stored[databaseStream], &stored[databaseLongStream]});
     createFormulaStore(formulaSize, budget);
-    if (memoCount != 0) memos_ = createMemoStore(memoCount);
-    bursting_ = std::make_unique<SRBurstingIndexSet>(streams_->spilled);
+    memos_ = memoCount != 0 ? createMemoStore(memoCount) : nullptr;
 }
 
 void SRSavedRecords::createFormulaStore(DWORD size, DWORD batchBytes) {

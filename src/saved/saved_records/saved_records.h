@@ -130,6 +130,10 @@ public:
                                        CountedPtr<SRSavedRecords>& records);
     // False between a load and `loadSavedData`, which holds the records against the layout.
     bool isLoaded() const noexcept { return !awaitsLoading_; }
+    // Older files hold their records in one piece, which is expanded on first use. When that fails, as
+    // without their key, it may be tried again.
+    bool awaitsExpansion() const noexcept { return older_ != nullptr; }
+    ErrorNumber expandOlderData();
     // `formulasInvalid`: the formula images don't go with the records, and must be evaluated again.
     ErrorNumber loadSavedData(bool& formulasInvalid);
     // Lets go of the file. Unless they are brought in first, the records are gone.
@@ -139,7 +143,10 @@ private:
     class StoredKeyReader;
 
     void createStores(DWORD databaseSize, DWORD formulaSize, WORD memoCount, DWORD batchBytes);
+    void createBatchStores(DWORD databaseSize, DWORD formulaSize, WORD memoCount, DWORD batchBytes);
     void createFormulaStore(DWORD size, DWORD batchBytes);
+    void createIndexStore(const SavedRecordsDirectory& directory);
+    void dropUnfitIndex();
     std::unique_ptr<MemoValueStore> createMemoStore(WORD count) const;
     RecordBatchStore* storeOf(RecordArea area) const noexcept;
     bool fitsLayout(RecordArea area) const noexcept;
@@ -186,6 +193,7 @@ private:
     // Kept for older readers.
     std::array<WORD, 2> reservedWords_{};
 
+    std::unique_ptr<SavedRecordsDirectory> older_;
     std::unique_ptr<SavedRecordStreams> streams_;
     std::unique_ptr<RecordBatchStore> database_;
     std::unique_ptr<RecordBatchStore> formula_;

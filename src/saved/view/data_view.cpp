@@ -34,6 +34,7 @@ void DSDataView::reset() {
     clearRecordFilter();
     clearSortIndex();
     blocks_.clear();
+    unopened_.reset();
     streams_.reset();
     blocksMade_ = awaitsOpening_ = lostFilter_ = false;
 }

@@ -79,7 +79,8 @@ public:
     ErrorNumber load(TslvStream& stream);
     // The file had a filter in a form that can't be read: the records must be selected again.
     bool lostRecordFilter() const noexcept { return lostFilter_; }
-    // In older files the records hold their order themselves, and `openStoredParts` takes it over.
+    // Older files hold their records in one piece, and the records their order: `openStoredParts` follows
+    // when they are loaded.
     bool areStoredPartsOpened() const noexcept { return !awaitsOpening_; }
     ErrorNumber openStoredParts();
     // Lets go of the file. Unless it is brought in first, the order is merged again when it is next needed.
@@ -113,6 +114,7 @@ private:
     bool hasIndexMaps_ = false;
     bool awaitsOpening_ = false;
     bool lostFilter_ = false;
+    std::shared_ptr<const DataViewDirectory> unopened_;
     std::unique_ptr<Streams> streams_;
     std::unique_ptr<DSDataViewRecordFilter> filter_;
     // The place of each position's record, as far as the merge has come.

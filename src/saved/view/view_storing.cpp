@@ -191,11 +191,14 @@ ErrorNumber DSDataView::refresh(bool bringIn) {
 ErrorNumber DSDataView::load(TslvStream& stream) {
     reset();
     if (records_ && !hasOwnKeys_) keys_ = records_->keys();
-    DataViewDirectory directory{.blocks = blocks_};
-    ErrorNumber error = loadRecord(stream, dataViewRecord, directory);
-    if (!error && records_) error = takeDirectory(directory);
+    auto directory = std::make_shared<DataViewDirectory>(DataViewDirectory{.blocks = blocks_});
+    ErrorNumber error = loadRecord(stream, dataViewRecord, *directory);
+    // It can't be held against records that nobody has expanded.
+    const bool isEarly = records_ && records_->awaitsExpansion();
+    if (!error && records_ && !isEarly) error = takeDirectory(*directory);
     if (error || !records_) reset();
-    awaitsOpening_ = records_ && records_->hasRecordIndex();
+    if (!error && isEarly) unopened_ = std::move(directory);
+    awaitsOpening_ = records_ && (isEarly || records_->hasRecordIndex());
     return error;
 }
 
@@ -266,6 +269,9 @@ ErrorNumber DSDataView::readRecordFilter(const DataViewDirectory& directory) {
 
 ErrorNumber DSDataView::openStoredParts() {
     awaitsOpening_ = false;
+    if (unopened_) {
+        if (ErrorNumber error = takeDirectory(*std::exchange(unopened_, nullptr))) return error;
+    }
     if (sortIndex_ || filter_ || !records_ || !records_->hasRecordIndex()) return errors::none;
     return buildSortIndexFromRecords();
 }
