@@ -100,8 +100,9 @@ struct Route {
     CountedPtr<IUnknown> follow(host::Report report) const {
         CountedPtr<IUnknown> object = report.as<IUnknown>();
         for (const Step& step : steps) {
-            const Answer answer =
-                callSlot(faceOf(object.get(), *step.interface).get(), *step.getter, step.arguments);
+            const auto parent = faceOf(object.get(), *step.interface);
+            if (!parent) return nullptr;
+            const Answer answer = callSlot(parent.get(), *step.getter, step.arguments);
             object = CountedPtr<IUnknown>(answer.value.unknown);
             if (!object) return nullptr;
         }

@@ -1,5 +1,7 @@
 // A report is the same however it came to be: its file gives back what a host has made of it, and what has
 // passed leaves no trace. The report's own records are the measure.
+#include <random>
+
 #include "automation/report/hosted_report.h"
 #include "foundation/automation/object_proxy.h"
 #include "foundation/files/memory_files.h"
@@ -12,6 +14,20 @@
 
 namespace varnock {
 namespace {
+
+// This list may only become shorter.
+const std::set<std::string> lostByOpening{
+    // The fields of the hierarchy may come after it; opening ends one without them.
+    "IArea.EnableHierarchicalGroupSorting",
+    // It holds while the report is open. Opening lets every cross-tab break.
+    "ICrossTabObject.KeepTogether",
+    // A formula that doesn't compile any more keeps its fields, and parameters their values, until it is
+    // mended.
+    "IFormulaFieldDefinition.Text", "IParameterFieldDefinition.EnableMultipleValues",
+    // Opening lets every parameter be null.
+    "IParameterFieldDefinition.EnableNullValue",
+    // It ends the record selection, which keeps its fields as well.
+    "IReport.SQLQueryString"};
 
 class ReportLaws : public MemberSweep {
 protected:
@@ -147,21 +163,36 @@ TEST_F(ReportLaws, WhatAHostHasChangedIsWhatTheFileGivesBack) {
             }
         }
     }
-    // This list may only become shorter.
-    EXPECT_THAT(lost, testing::ElementsAre(
-                          // The fields of the hierarchy may come after it; opening ends one without them.
-                          "IArea.EnableHierarchicalGroupSorting",
-                          // It holds while the report is open. Opening lets every cross-tab break.
-                          "ICrossTabObject.KeepTogether",
-                          // A formula that doesn't compile any more keeps its fields, and parameters their
-                          // values, until it is mended.
-                          "IFormulaFieldDefinition.Text", "IParameterFieldDefinition.EnableMultipleValues",
-                          // Opening lets every parameter be null.
-                          "IParameterFieldDefinition.EnableNullValue",
-                          // It ends the record selection, which keeps its fields as well.
-                          "IReport.SQLQueryString"));
+    EXPECT_EQ(lost, lostByOpening);
     EXPECT_THAT(untold, testing::IsEmpty());
     EXPECT_THAT(lasting, testing::IsEmpty());
+}
+
+TEST_F(ReportLaws, SoIsWhatManyChangesTogetherHaveMadeOfIt) {
+    struct Edit {
+        const Route* route;
+        const MemberDescription* put;
+        std::vector<Variant> arguments;
+    };
+    std::vector<Edit> edits;
+    for (const Route& route : routes) {
+        for (const MemberDescription* const put : putsOf(route)) {
+            if (lostByOpening.contains(route.nameOf(*put))) continue;
+            for (auto& arguments : argumentsFor(*put)) edits.push_back({&route, put, std::move(arguments)});
+        }
+    }
+    std::mt19937 random(1);
+    for (int round = 0; round < 40; ++round) {
+        start();
+        std::string tried;
+        for (int i = 0; i < 60; ++i) {
+            const Edit& edit = edits[random() % edits.size()];
+            const auto face = edit.route->follow(report);
+            if (face && succeeded(callSlot(face.get(), *edit.put, edit.arguments).result))
+                tried += edit.route->nameOf(*edit.put) + " ";
+        }
+        EXPECT_TRUE(onceOpened(report) == recordsOf(report)) << tried;
+    }
 }
 
 TEST_F(ReportLaws, FormatEventsLeaveTheReportAsItWas) {
