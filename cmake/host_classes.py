@@ -38,7 +38,9 @@ def comment_lines(text, indent=''):
 
 
 def folded(line):
-    return textwrap.wrap(line, 112, subsequent_indent=' ' * 8, break_long_words=False) or ['']
+    """Between arguments."""
+    whole = re.sub(r'(?<!,) ', '\0', line)
+    return [part.replace('\0', ' ') for part in textwrap.wrap(whole, 112, subsequent_indent=' ' * 8)] or ['']
 
 
 def class_name(interface):
