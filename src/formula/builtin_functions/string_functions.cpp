@@ -3,6 +3,7 @@
 
 #include "formula/builtin_functions/function_table.h"
 #include "formula/errors/evaluation_errors.h"
+#include "formula/evaluator/arithmetic.h"
 #include "formula/evaluator/collections.h"
 #include "foundation/text/text_compare.h"
 #include "platform/text/characters.h"
