@@ -1,6 +1,7 @@
 // A map that a report's file has, as hosts meet it.
 #include "charts/mapped_sales.h"
 #include "host_commands.h"
+#include "support/forked_child.h"
 #include "support/full_report.h"
 
 namespace varnock {
@@ -38,6 +39,18 @@ TEST_F(HostMaps, ArePlacedFormattedDrilledAndExported) {
     report.ExportOptions().HTMLFileName(folder.path("map.html"));
     exportTo(report, folder.path("map.html"), qvEFTHTML40);
     EXPECT_THAT(folder.read("map.html"), HasSubstr("image/png"));
+}
+
+TEST_F(HostMaps, AreDrawnInAForkedChildToo) {
+    if (!childrenCanHaveThreads) GTEST_SKIP();
+    Report report = opened(file);
+    exportTo(report, pdf);
+    const ForkedChild child([&] {
+        report = nullptr;
+        exportTo(opened(file), folder.path("child.pdf"));
+    });
+    ASSERT_TRUE(child.succeeds());
+    EXPECT_TRUE(folder.read("child.pdf") == folder.read("report.pdf"));
 }
 
 TEST_F(HostMaps, FindTheSampleLayerOfAnInstalledLibrary) {

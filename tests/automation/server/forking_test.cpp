@@ -1,10 +1,7 @@
 // Processes that load the library, log on and fork then, as many servers do.
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <ctime>
 
-#include "support/host_report.h"
+#include "support/forked_child.h"
 #include "support/sql_databases.h"
 
 namespace varnock {
@@ -18,9 +15,7 @@ protected:
 
     // A report over `days`, made by the first process; its logon is the application's.
     void SetUp() override {
-#ifdef __SANITIZE_THREAD__
-        GTEST_SKIP() << "The thread sanitizer lets no child have threads.";
-#endif
+        if (!childrenCanHaveThreads) GTEST_SKIP();
         server.run("DROP TABLE IF EXISTS days; CREATE TABLE days AS SELECT generate_series(1, 5000) AS day;");
         const auto made = newReport({});
         tablesOf(made).Add("days", omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource, omitted,
@@ -34,20 +29,6 @@ protected:
         return application.OpenReport(folder.path("days.rpt")).DisplayProgressDialog(false);
     }
 
-    template <class Work>
-    static pid_t startChild(Work&& work) {
-        const pid_t child = ::fork();
-        if (child != 0) return child;
-        ::alarm(60);
-        const HostFailure failure = failureOf(work);
-        std::fprintf(stderr, "%s", failure.text.c_str());
-        ::_exit(failed(failure.result));
-    }
-    static bool hasSucceeded(pid_t child) {
-        int status = -1;
-        return ::waitpid(child, &status, 0) == child && status == 0;
-    }
-
     const Server& server = sharedPostgresCluster();
 };
 
@@ -58,17 +39,17 @@ TEST_F(Forking, ParentAndChildrenReportAtOnce) {
     const std::string before = server.sessions();
     ASSERT_NE(before, "");
 
-    std::vector<pid_t> children;
+    std::vector<ForkedChild> children;
     for (const std::string name : {"a", "b", "c"}) {
-        children.push_back(startChild([&] {
+        children.emplace_back([&] {
             report = nullptr;
             exportTo(ordersByProduct(), folder.path(name + "_orders.pdf"));
             for (int time = 0; time < 3; ++time) exportTo(opened(), folder.path(name + ".pdf"));
             application = nullptr;
-        }));
+        });
     }
     for (int time = 0; time < 5; ++time) exportTo(opened(), pdf);
-    for (const pid_t child : children) EXPECT_TRUE(hasSucceeded(child));
+    for (const ForkedChild& child : children) EXPECT_TRUE(child.succeeds());
     EXPECT_TRUE(textOfPdf(pdf) == expected);
     const std::vector<std::string> ownOrders = printedRows(ordersByProduct());
     for (const std::string name : {"a", "b", "c"}) {
