@@ -121,6 +121,9 @@ private:
         }
         std::vector<LONG> widths;
         for (const ExportObjectRecord* column : columns) widths.push_back(column->width);
+        // Further columns are those of cross-tabs.
+        constexpr LONG roomForANumber = 1440;
+        widths.push_back(roomForANumber);
         return widths;
     }
 

@@ -116,7 +116,16 @@ void Workbook::addCell(WORD type, const CellLook& look, Fill fill) {
     sheet.columnCount = std::max(sheet.columnCount, column_);
 }
 
+// Not every program finds the height of a row itself.
+void Workbook::makeRoomFor(const CellLook& look, std::int64_t lines) {
+    constexpr std::int64_t usual = 255, highest = 8180;
+    const std::int64_t line = look.font ? std::clamp(look.font->sizeInTwips, 200, 8000) * 5 / 4 : usual;
+    if (lines * line > usual)
+        rowHeight_ = std::max(rowHeight_, static_cast<WORD>(std::min(lines * line, highest)));
+}
+
 void Workbook::addNumber(double number, const CellLook& look) {
+    makeRoomFor(look, 1);
     addCell(biff::numberCell, look, [&](BiffRecord& record) { record.real(number); });
 }
 
@@ -129,12 +138,7 @@ void Workbook::addBlank(const CellLook& look) {
 }
 
 void Workbook::addText(TextView text, const CellLook& look) {
-    if (look.wraps) {
-        constexpr std::int64_t highest = 8180;
-        const std::int64_t line = look.font ? std::clamp(look.font->sizeInTwips, 200, 8000) * 5 / 4 : 250;
-        const std::int64_t height = (1 + std::ranges::count(text, u'\n')) * line;
-        rowHeight_ = std::max(rowHeight_, static_cast<WORD>(std::min(height, highest)));
-    }
+    makeRoomFor(look, look.wraps ? 1 + std::ranges::count(text, u'\n') : 1);
     if (text.size() <= longestOwnText) {
         return addCell(biff::textCell, look,
                        [&](BiffRecord& record) { record.word(text.size()).characters(text); });

@@ -44,6 +44,7 @@ private:
 
     template <class Fill>
     void addCell(WORD type, const CellLook& look, Fill fill);
+    void makeRoomFor(const CellLook& look, std::int64_t lines);
     void endRow();
     void flushCells();
     std::string globals(const std::vector<std::uint64_t>& sheetPlaces) const;
