@@ -1,17 +1,18 @@
 -- A small wholesaler's customers, and two years of their orders.
-CREATE TABLE Customers (Id INTEGER PRIMARY KEY, Name VARCHAR(40), Region VARCHAR(20));
+CREATE TABLE Customers (
+    Id INTEGER PRIMARY KEY, Name VARCHAR(40), Region VARCHAR(20), Street VARCHAR(40), Town VARCHAR(40));
 INSERT INTO Customers VALUES
-    (1, 'Harbour & Pine', 'Americas'),
-    (2, 'Maple Street Market', 'Americas'),
-    (3, 'Café São Bento', 'Americas'),
-    (4, 'Northern Lights Foods', 'Americas'),
-    (5, '株式会社さくら食品', 'Asia Pacific'),
-    (6, 'Kowhai Provisions', 'Asia Pacific'),
-    (7, 'Lion City Traders', 'Asia Pacific'),
-    (8, 'Müller & Söhne', 'Europe'),
-    (9, 'Épicerie du Marais', 'Europe'),
-    (10, 'Αφοί Παπαδόπουλοι', 'Europe'),
-    (11, 'Thistle Fine Foods', 'Europe');
+    (1, 'Harbour & Pine', 'Americas', '48 Wharf Street', 'Portland, ME 04101, USA'),
+    (2, 'Maple Street Market', 'Americas', '310 Maple Street', 'Burlington, VT 05401, USA'),
+    (3, 'Café São Bento', 'Americas', 'Rua das Flores 112', '01016-030 São Paulo, Brazil'),
+    (4, 'Northern Lights Foods', 'Americas', '77 Whyte Avenue', 'Edmonton, AB T6E 1Y9, Canada'),
+    (5, '株式会社さくら食品', 'Asia Pacific', '2-14-3 Tsukiji, Chuo-ku', 'Tokyo 104-0045, Japan'),
+    (6, 'Kowhai Provisions', 'Asia Pacific', '19 Cuba Street', 'Wellington 6011, New Zealand'),
+    (7, 'Lion City Traders', 'Asia Pacific', '23 Tras Street', 'Singapore 078974'),
+    (8, 'Müller & Söhne', 'Europe', 'Lange Gasse 8', '86152 Augsburg, Germany'),
+    (9, 'Épicerie du Marais', 'Europe', '14 rue de Turenne', '75004 Paris, France'),
+    (10, 'Αφοί Παπαδόπουλοι', 'Europe', 'Athinas 31', '105 54 Athens, Greece'),
+    (11, 'Thistle Fine Foods', 'Europe', '5 Broughton Place', 'Edinburgh EH1 3RT, UK');
 
 CREATE TABLE Orders (
     Id INTEGER PRIMARY KEY, CustomerId INTEGER, Ordered DATE, Product VARCHAR(40), Quantity INTEGER,

@@ -1,8 +1,4 @@
 -- What the reports of the gallery need beside the tables of the demo.
-ALTER TABLE Customers ADD Street VARCHAR(40);
-ALTER TABLE Customers ADD Town VARCHAR(40);
-UPDATE Customers SET Street = (Id * 17) || ' Market Road', Town = (40000 + Id * 311) || ' Newhaven';
-
 CREATE TABLE Notes (Product VARCHAR(40), Note TEXT);
 INSERT INTO Notes SELECT DISTINCT Product,
     'Packed at the source and shipped in sealed crates.' ||

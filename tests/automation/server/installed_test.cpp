@@ -1,5 +1,7 @@
 // The examples, as a stranger builds and runs them: against a library that was installed and then moved, with
 // an empty environment.
+#include <ranges>
+
 #include "host_commands.h"
 #include "support/host_report.h"
 #include "support/sanitizer_options.h"
@@ -24,45 +26,58 @@ protected:
         std::filesystem::rename(folder.path("first"), prefix);
     }
 
-    void writeHostOfReadme(const std::string& name) const {
-        folder.write(name, runShell("sed -n '/^```cpp/,/^```/{/^```/!p}' " PROJECT_SOURCES "/README.md"));
+    // As the program "host".
+    void compile(const std::string& source) const {
+        run("export PKG_CONFIG_PATH=" + prefix +
+            "/lib/pkgconfig; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " + source +
+            " $(pkg-config --cflags --libs varnock) -o " + folder.path("host"));
+    }
+
+    void writeHostOfReadme(const std::string& name, const std::string& language = "cpp") const {
+        folder.write(
+            name, runShell("sed -n '/^```" + language + "/,/^```/{/^```/!p}' " PROJECT_SOURCES "/README.md"));
     }
     void runHostOfReadme(const std::string& program) const {
+        std::filesystem::remove(folder.path("orders.pdf"));
         run("cd " + folder.path() + " && " EMPTY_ENVIRONMENT + program + " sales.db");
         EXPECT_THAT(
             rowsOfText(textOfPdf(folder.path("orders.pdf"))),
-            testing::UnorderedElementsAreArray(sqlRows("SELECT Product, printf('%.0f', Price) FROM Orders")));
+            testing::UnorderedElementsAreArray(sqlRows("SELECT Product, printf('%.2f', Price) FROM Orders")));
     }
 
-    // The rows of the demo's report, as SQLite computes them.
+    static std::string money(const std::string& cents) {
+        return "printf('%,d.%02d', " + cents + " / 100, " + cents + " % 100)";
+    }
+    // What SQLite answers about the orders of a period.
+    std::vector<std::string> salesRows(const std::string& period, const std::string& queries) const {
+        return sqlRows(
+            "CREATE TEMP VIEW Sales AS SELECT Region, Name, Orders.*, CAST(round(Quantity * Price * 100) AS "
+            "INTEGER) AS Cents, ltrim(strftime('%m/', Ordered), '0') || ltrim(strftime('%d/%Y', Ordered), "
+            "'0') "
+            "AS Day FROM Customers JOIN Orders ON Customers.Id = CustomerId WHERE Ordered " +
+            period + ";" + queries);
+    }
+
+    // The rows of the demo's report.
     std::vector<std::string> expectedRows(const std::string& year) const {
-        const std::string money = "printf('%,d.%02d', sum(Cents) / 100, sum(Cents) % 100)";
         const auto totals = [&](const std::string& label, const std::string& base) {
-            return "'" + label + "|' || printf('%,d', sum(Quantity)) || '|' || " + money +
+            return "'" + label + "|' || printf('%,d', sum(Quantity)) || '|' || " + money("sum(Cents)") +
                    (base.empty() ? ""
                                  : " || printf('|%.1f%%', 100.0 * sum(Cents) / (SELECT sum(Cents) FROM Sales "
                                    "b WHERE " +
                                        base + "))");
         };
-        return sqlRows(
-            "CREATE TEMP VIEW Sales AS SELECT Region, Name, Orders.*, CAST(round(Quantity * Price * 100) AS "
-            "INTEGER) "
-            "AS Cents FROM Customers JOIN Orders ON Customers.Id = CustomerId WHERE Ordered LIKE '" +
-            year +
-            "%';"
-            "SELECT Id || printf('|%d/%d/%d|', strftime('%m', Ordered), strftime('%d', Ordered), "
-            "strftime('%Y', Ordered))"
-            " || Product || printf('|%d|%.2f|', Quantity, Price) || " +
-            money +
-            " FROM Sales GROUP BY Id;"
-            "SELECT " +
-            totals("Customer total", "b.Region = a.Region") +
-            " FROM Sales a GROUP BY Region, Name;"
-            "SELECT " +
-            totals("Region total", "1") +
-            " FROM Sales a GROUP BY Region;"
-            "SELECT " +
-            totals("All regions", "") + " FROM Sales;");
+        return salesRows("LIKE '" + year + "%'",
+                         "SELECT Id, Day, Product, Quantity, printf('%.2f', Price), " + money("Cents") +
+                             " FROM Sales;"
+                             "SELECT " +
+                             totals("Customer total", "b.Region = a.Region") +
+                             " FROM Sales a GROUP BY Region, Name;"
+                             "SELECT " +
+                             totals("Region total", "1") +
+                             " FROM Sales a GROUP BY Region;"
+                             "SELECT " +
+                             totals("All regions", "") + " FROM Sales;");
     }
 
     // Those with figures, behind the overview.
@@ -77,6 +92,7 @@ protected:
     }
 
     std::string prefix = folder.path("moved");
+    std::string python = "env -i PYTHONPATH=" + prefix + "/lib/varnock " PYTHON_HOST " ";
 };
 
 TEST_F(HostTest, PythonHostsGetWhatTheyExpect) {
@@ -112,14 +128,11 @@ TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
 
 TEST_F(InstalledLibrary, ServesTheExamples) {
     install();
-    const auto compile = [&](const std::string& source) {
-        run("export PKG_CONFIG_PATH=" + prefix +
-            "/lib/pkgconfig; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " + source +
-            " $(pkg-config --cflags --libs varnock) -o " + folder.path("host"));
-    };
     writeHostOfReadme("readme.cpp");
     compile(folder.path("readme.cpp"));
     runHostOfReadme("./host");
+    writeHostOfReadme("first.py", "python");
+    runHostOfReadme(python + "first.py");
 
     compile(PROJECT_SOURCES "/examples/sales_report.cpp");
     run(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + folder.path());
@@ -135,19 +148,11 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
                 testing::AllOf(HasSubstr("Asia Pacific"), HasSubstr("Q4"), HasSubstr("Total")));
     EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text) << "the saved data gives the same pages";
 
-    const std::string python =
-        "env -i PYTHONPATH=" + prefix + "/lib/varnock " PYTHON_HOST " " PROJECT_SOURCES "/examples/";
-    const std::string exportReport = python + "export_report.py " + folder.path("sales.rpt") + " " + pdf;
+    const std::string exportReport =
+        python + PROJECT_SOURCES "/examples/export_report.py " + folder.path("sales.rpt") + " " + pdf;
     run(exportReport + " Year=2024");
     EXPECT_THAT(figuresOf(pdf), testing::UnorderedElementsAreArray(expectedRows("2024")));
     EXPECT_THAT(askReader(exportReport + " Month=1").text, HasSubstr("Invalid Name."));
-    run(python + "table_report.py " + database + " " + pdf);
-    const std::string total =
-        "printf('%,d', sum(Quantity * Price)) || substr(printf('%.2f', sum(Quantity * Price)), -3) FROM "
-        "Orders";
-    EXPECT_THAT(rowsOfText(textOfPdf(pdf)),
-                testing::IsSupersetOf(sqlRows("SELECT 'Total|' || " + total +
-                                              " GROUP BY Product; SELECT 'All products|' || " + total)));
 
     // The same report on a server.
     const PostgresCluster& server = sharedPostgresCluster();
@@ -168,6 +173,43 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     run(onServer(server.password));
     EXPECT_EQ(textOfPdf(folder.path("sales.pdf")), text);
     EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text);
+}
+
+TEST_F(InstalledLibrary, EachCustomerGetsALetterAndAnInvoice) {
+    install();
+    compile(PROJECT_SOURCES "/examples/letter.cpp");
+    run(EMPTY_ENVIRONMENT + folder.path("host") + " " + database + " " + pdf);
+    EXPECT_EQ(faultsOfPdf(pdf), "");
+    const std::string letters = textOfPdf(pdf);
+    EXPECT_THAT(rowsOfText(letters.substr(0, letters.find('\f'))),
+                testing::ElementsAre(
+                    "Millbrook", "Fine foods, wholesale", "Café São Bento", "Rua das Flores 112",
+                    "01016-030 São Paulo, Brazil", "January 9, 2026", "Dear customer,",
+                    "Thank you for a good year. In 2025 you sent us 3 orders, which came to",
+                    "8,795.90 US dollars. This is what our books say. If yours say otherwise,",
+                    "please tell us by the end of January.", "Date|Product|US dollars",
+                    "3/8/2025|Wildflower honey, 6 kg|1,071.00", "9/24/2025|Wildflower honey, 6 kg|2,570.40",
+                    "11/18/2025|Arabica beans, 5 kg|5,154.50", "8,795.90", "With kind regards,", "Ines Falk",
+                    "Customer accounts", "Millbrook Foods Ltd.", "7 Canal Row", "Boston, MA 02110",
+                    "+1 617 555 0142", "orders@millbrook.example"));
+    const auto countOf = [](const std::string& text, const std::string& words) {
+        return std::to_string(std::ranges::distance(std::views::split(text, words)) - 1);
+    };
+    EXPECT_THAT(salesRows("LIKE '2025%'",
+                          "SELECT count(*), sum(Sum >= 1500000) FROM "
+                          "(SELECT sum(Cents) AS Sum FROM Sales GROUP BY Name)"),
+                testing::ElementsAre(countOf(letters, "\f") + "|" + countOf(letters, "largest customers")));
+
+    run(python + PROJECT_SOURCES "/examples/invoices.py " + database + " " + pdf);
+    EXPECT_EQ(faultsOfPdf(pdf), "");
+    const std::string invoices = textOfPdf(pdf);
+    const std::string lines = "SELECT Day, Product, Quantity, printf('%.2f', Price), " + money("Cents") +
+                              " FROM Sales; SELECT 'Please pay', " +
+                              money("CAST(round(sum(Cents) * 1.06) AS INTEGER)") +
+                              " FROM Sales GROUP BY Name";
+    EXPECT_THAT(rowsOfText(invoices),
+                testing::IsSupersetOf(salesRows("BETWEEN '2025-01-01' AND '2025-03-31'", lines)));
+    EXPECT_EQ(countOf(invoices, "\f"), countOf(invoices, "Invoice 2025-1-"));
 }
 
 }  // namespace
