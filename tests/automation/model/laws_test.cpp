@@ -217,5 +217,31 @@ TEST_F(ReportLaws, FormatEventsLeaveTheReportAsItWas) {
                                               "ISubreportObject.ConditionFormula"));
 }
 
+// Titles and the like stand beside the records.
+TEST_F(ReportLaws, WhatTheRecordsDontHoldIsPrintedAsAfterReadingTheDataAnew) {
+    report = newReport({"Orders"});
+    addFormula(report, "Named", "ReportTitle + ReportComments + FileAuthor + ToText(PrintDate)");
+    report.RecordSelectionFormula("{Orders.Id} < 10004");
+    show(report, "D", {"{Orders.Id}", "{@Named}"});
+    LONG top = 0;
+    for (const auto variable : {host::qvSVTPrintDate, host::qvSVTReportTitle, host::qvSVTReportComments,
+                                host::qvSVTRecordSelection, host::qvSVTGroupSelection, host::qvSVTFileAuthor})
+        sectionOf(report, "RH").AddSpecialVarFieldObject(variable, 0, top += 300).Width(6000);
+    Names stale;
+    const Route route{{}, &IReport::description};
+    for (const MemberDescription* const put : putsOf(route)) {
+        // The records hold these, and the first two ask.
+        const Names others{"DisplayProgressDialog", "EnableParameterPrompting", "SQLQueryString",
+                           "RecordSelectionFormula", "GroupSelectionFormula"};
+        if (others.contains(toUtf8(put->name)) || put->parameters.size() != 1) continue;
+        printedRows(report);
+        const auto face = route.follow(report);
+        if (failed(callSlot(face.get(), *put, {candidatesFor(put->parameters[0]).front()}).result)) continue;
+        const auto now = printedRows(report);
+        if (printedRows(report.DiscardSavedData()) != now) stale.insert(route.nameOf(*put));
+    }
+    EXPECT_THAT(stale, testing::IsEmpty());
+}
+
 }  // namespace
 }  // namespace varnock
