@@ -3,6 +3,7 @@
 
 #include "foundation/objects/observed_ptr.h"
 #include "model/changes/change_records.h"
+#include "model/objects/drawing_object.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
