@@ -1,7 +1,14 @@
-set(VARNOCK_WARNINGS -Wall -Wextra -Wshadow=local -Wsuggest-override -Wimplicit-fallthrough -Werror)
-if(VARNOCK_SANITIZE)
-  # The sanitizers' own code makes the compiler see uninitialized values in the standard library.
-  list(APPEND VARNOCK_WARNINGS -Wno-maybe-uninitialized)
+# They are errors in the presets for work on the library. Who only builds it may have a newer compiler.
+set(VARNOCK_WARNINGS -Wall -Wextra -Wsuggest-override -Wimplicit-fallthrough)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+  list(APPEND VARNOCK_WARNINGS -Wshadow=local)
+  if(VARNOCK_SANITIZE)
+    # The sanitizers' own code makes the compiler see uninitialized values in the standard library.
+    list(APPEND VARNOCK_WARNINGS -Wno-maybe-uninitialized)
+  endif()
+else()
+  # The standard library's stable_sort uses what it calls deprecated, and some warnings are the other compiler's alone.
+  list(APPEND VARNOCK_WARNINGS -Wno-deprecated-declarations -Wno-unknown-warning-option)
 endif()
 set(VARNOCK_ALL_DEFINED -Wl,-z,defs CACHE STRING "How the linker is told to refuse a library that lacks a function")
 set(VARNOCK_FOLDERS "")
@@ -23,8 +30,10 @@ function(varnock_unite target parts)
     return()
   endif()
   set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
-  # The compiler would take the sources that a unit includes for headers.
-  target_compile_options(${target} PRIVATE -Wno-subobject-linkage)
+  if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    # The compiler would take the sources that a unit includes for headers.
+    target_compile_options(${target} PRIVATE -Wno-subobject-linkage)
+  endif()
   foreach(source ${ARGN})
     get_filename_component(room ${source} DIRECTORY)
     file(RELATIVE_PATH room ${PROJECT_SOURCE_DIR} ${room})

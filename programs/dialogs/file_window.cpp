@@ -38,8 +38,8 @@ QStringList nameFiltersOf(const QString& filter) {
 
 class FileWindow final : public ShownWindow {
 public:
-    FileWindow(const wire::WindowUpdate& first, QFileDialog* dialog)
-        : ShownWindow(first.window, dialog), dialog_(*dialog) {
+    FileWindow(const wire::WindowUpdate& first, QFileDialog* shown)
+        : ShownWindow(first.window, shown), dialog_(*shown) {
         using enum wire::WindowKind;
         const wire::WindowKind kind = first.state.kind;
         const wire::FileChoice& choice = first.state.file;

@@ -11,7 +11,7 @@
 namespace varnock {
 
 class DSGroupSummaries;
-class DSRecordSnapshot;
+struct DSRecordSnapshot;
 class RDSection;
 
 // A place in the flow of sections, with all that printing has computed up to it. What hasn't changed is

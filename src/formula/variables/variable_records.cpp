@@ -255,7 +255,7 @@ ErrorNumber FLFormulaVariableSet::load(TslvStream& stream, FLFormulaVariableMana
     });
 }
 
-ErrorNumber FLFormulaVariableSet::loadArchive(CArchive& archive, FLFormulaVariableManager& manager) {
+ErrorNumber FLFormulaVariableSet::loadArchiveValues(CArchive& archive, FLFormulaVariableManager& manager) {
     constexpr WORD withStates = 0x0501;
     ArchiveFields fields(archive);
     const WORD version = fields.version(withStates);
@@ -288,7 +288,7 @@ ErrorNumber FLFormulaVariableSet::createFromArchive(CArchive& archive, FLFormula
     if (!fields.error() && kind != 1) return errors::memoryFull;
     if (fields.error()) return fields.error();
     CountedPtr<FLFormulaVariableSet> made(new FLFormulaVariableSet);
-    if (ErrorNumber error = made->loadArchive(archive, manager)) return error;
+    if (ErrorNumber error = made->loadArchiveValues(archive, manager)) return error;
     set = std::move(made);
     return errors::none;
 }

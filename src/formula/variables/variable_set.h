@@ -96,7 +96,7 @@ class FLFormulaVariableSet : public CZObjectWithDependencies {
     ErrorNumber save(TslvStream& stream) const override;
     // `mustRecompute` tells that values of another time are used together, so that the saved ones don't do.
     ErrorNumber load(TslvStream& stream, FLFormulaVariableManager& manager, bool& mustRecompute);
-    ErrorNumber loadArchive(CArchive& archive, FLFormulaVariableManager& manager);
+    ErrorNumber loadArchiveValues(CArchive& archive, FLFormulaVariableManager& manager);
     // None where the archive has no set.
     static ErrorNumber createFromArchive(CArchive& archive, FLFormulaVariableManager& manager,
                                          CountedPtr<FLFormulaVariableSet>& set);

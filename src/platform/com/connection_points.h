@@ -8,7 +8,7 @@
 namespace varnock {
 
 // Belongs to its object and counts on it.
-class ConnectionPointContainer : public IConnectionPointContainer {
+class ConnectionPointContainer final : public IConnectionPointContainer {
 public:
     explicit ConnectionPointContainer(CCmdTarget& owner) : owner_(owner) {}
 
