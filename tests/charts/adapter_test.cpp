@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <set>
 
@@ -321,6 +322,18 @@ TEST(ChartAdapter, TheRightSliceIsDetachedWhetherSlicesAreColumnsOrRows) {
             }
         }
     }
+}
+
+TEST(ChartAdapter, OneOfManyGroupsAndSeriesTakesRoomForItsValuesAlone) {
+    constexpr WORD lines = 10'000;
+    const auto allocated = [] { return ::mallinfo2().uordblks + ::mallinfo2().hblkhd; };
+    SalesChart chart(plainBars);
+    const std::size_t before = allocated();
+    for (WORD i = 0; i < lines; ++i) chart.grid.addValue(i, i, 0, i);
+    chart.range = {0, 0, lines - 1, lines - 1};
+    EXPECT_TRUE(chart.adapter.updateGraph());
+    EXPECT_EQ(chart.adapter.getGroupCount(), lines);
+    EXPECT_LT(allocated() - before, 50u << 20);
 }
 
 TEST(ChartAdapter, AHighlightedGroupGetsItsOwnColourBack) {

@@ -23,11 +23,6 @@ constexpr chart::Element riserColourOf(short index) {
     return {chart::object::riserColour, index, index};
 }
 
-// What lies beyond the engine's 16 bits isn't drawn.
-short drawnCountOf(LONG first, LONG last, int most = chart::maximumCount) {
-    return static_cast<short>(std::clamp<std::int64_t>(std::int64_t{last} - first + 1, 0, most));
-}
-
 std::optional<double> plottedValue(IGridValueData& values, LONG row, LONG column) {
     Variant value;
     if (values.getValue(row, column, value.out()) != S_OK || value.vt != VT_R8) return std::nullopt;
@@ -78,14 +73,21 @@ std::optional<COLORREF> shownColour(const RDChartStyle& style, IGridValueData& v
 
 }  // namespace
 
-void DSChartInterface::setDataSize(short series, short groups) {
+ChartDataRange DSChartInterface::makeRoomFor(ChartDataRange range, short groupsOfColumn) {
+    const auto countOf = [](LONG first, LONG last, int most) {
+        return static_cast<short>(std::clamp<std::int64_t>(std::int64_t{last} - first + 1, 0, most));
+    };
     chart::DataInfo info;
     chart::GetGraphDataInfo(graph_->handle(), &info);
     info.mode = 1;
-    info.seriesCount = series;
-    info.groupCount = groups;
+    info.seriesCount = countOf(range.firstRow, range.lastRow, chart::maximumCount);
+    info.groupCount = static_cast<short>(
+        countOf(range.firstColumn, range.lastColumn, chart::maximumCount / groupsOfColumn) * groupsOfColumn);
     chart::SetGraphDataInfo(graph_->handle(), &info);
-    chart::CreateRisers(graph_->handle(), std::max(series, groups));
+    chart::CreateRisers(graph_->handle(), std::max(info.seriesCount, info.groupCount));
+    chart::GetGraphDataInfo(graph_->handle(), &info);
+    return {range.firstRow, range.firstColumn, range.firstRow + info.seriesCount - 1,
+            range.firstColumn + info.groupCount / groupsOfColumn - 1};
 }
 
 short DSChartInterface::getGroupCount() const {
@@ -94,16 +96,16 @@ short DSChartInterface::getGroupCount() const {
     return info.groupCount;
 }
 
-void DSChartInterface::loadData(const RDChartStyle& style, DSGridValueBase& grid, ChartDataRange range) {
+ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValueBase& grid,
+                                          const ChartDataRange& wanted) {
     IGridValueData& values = grid.dataInterface();
     chart::Graph* const graph = graph_->handle();
     // Over a numeric axis each column becomes two groups, x and y.
     const bool hasPairs = style.type.family == ChartFamily::numericAxis;
     const short groupsOfColumn = hasPairs ? 2 : 1;
-    const short rows = drawnCountOf(range.firstRow, range.lastRow);
-    const short columns =
-        drawnCountOf(range.firstColumn, range.lastColumn, chart::maximumCount / groupsOfColumn);
-    setDataSize(rows, static_cast<short>(columns * groupsOfColumn));
+    const ChartDataRange range = makeRoomFor(wanted, groupsOfColumn);
+    const auto rows = static_cast<short>(range.lastRow - range.firstRow + 1);
+    const auto columns = static_cast<short>(range.lastColumn - range.firstColumn + 1);
 
     // Rows and columns share the colours: they belong to those that the graph tells apart by them.
     const bool isByGroup = graph_->get(chart::attribute::colourMode) == chart::coloursByGroup;
@@ -140,6 +142,7 @@ void DSChartInterface::loadData(const RDChartStyle& style, DSGridValueBase& grid
             chart::_SetGraphRowColData(graph, series, yGroup, y ? &*y : nullptr);
         }
     }
+    return range;
 }
 
 void DSChartInterface::detachSlice(SliceDetachment which, DSGridValueBase& grid,
@@ -148,18 +151,15 @@ void DSChartInterface::detachSlice(SliceDetachment which, DSGridValueBase& grid,
     std::optional<short> slice;
     if (which == SliceDetachment::smallest || which == SliceDetachment::largest) {
         const bool slicesAreColumns = graph_->get(chart::attribute::swapsSeriesAndGroups) != 0;
-        const short rows = drawnCountOf(range.firstRow, range.lastRow);
-        const short columns = drawnCountOf(range.firstColumn, range.lastColumn);
         double best = 0;
-        for (short row = 0; row < rows; ++row) {
-            for (short column = 0; column < columns; ++column) {
-                const double value =
-                    plottedValue(grid.dataInterface(), range.firstRow + row, range.firstColumn + column)
-                        .value_or(0);
+        for (LONG row = range.firstRow; row <= range.lastRow; ++row) {
+            for (LONG column = range.firstColumn; column <= range.lastColumn; ++column) {
+                const double value = plottedValue(grid.dataInterface(), row, column).value_or(0);
                 const bool isBetter = which == SliceDetachment::largest ? value > best : value < best;
                 if (!(value > 0) || (slice && !isBetter)) continue;
                 best = value;
-                slice = slicesAreColumns ? column : row;
+                slice = static_cast<short>(slicesAreColumns ? column - range.firstColumn
+                                                            : row - range.firstRow);
             }
         }
         if (!slice) return;

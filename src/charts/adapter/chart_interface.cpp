@@ -102,11 +102,10 @@ bool DSChartInterface::updateGraph() {
     if (!style || !graph_->handle()) return false;
     applyLegendFont(*style);
     applyTitlesForChart(*style, *provider());
-    const ChartDataRange range = provider()->getRange();
-    loadData(*style, *grid, range);
+    const ChartDataRange drawn = loadData(*style, *grid, provider()->getRange());
     if (chart::isPieType(graph_->type()))
         detachSlice(provider()->isSplitStyle() ? style->sliceDetachment : SliceDetachment::none, *grid,
-                    range);
+                    drawn);
     return true;
 }
 

@@ -75,7 +75,6 @@ class DSChartInterface final : public CZObjectWithDependencies {
     void placeDefaultElements(DeviceContext& device, const RECT& rect);
 
     // --- Data and colours (chart_data_loading.cpp).
-    void setDataSize(short series, short groups);
     short getGroupCount() const;
     void setElementColor(chart::Element element, COLORREF colour);
     COLORREF getElementColor(chart::Element element) const;
@@ -186,7 +185,10 @@ private:
     bool layOutOn(const Port& port, bool recalculatesLegend);
     void placeEverythingOn(const Port& port);
 
-    void loadData(const RDChartStyle& style, DSGridValueBase& grid, ChartDataRange range);
+    // Answers the part that the graph takes; its cells are bounded. Each column has one group or two.
+    ChartDataRange makeRoomFor(ChartDataRange range, short groupsOfColumn);
+    // Answers the part that is drawn.
+    ChartDataRange loadData(const RDChartStyle& style, DSGridValueBase& grid, const ChartDataRange& wanted);
     void detachSlice(SliceDetachment which, DSGridValueBase& grid, const ChartDataRange& range);
     chart::Attribute<chart::Colour> colourAttributeOf(chart::Element element) const;
     void applyTitles(const RDChartStyle& style, const CString& subtitle);

@@ -21,6 +21,10 @@ double plotNumberOf(const void* value, ValueType type, bool withDates) {
     return withDates && type == ValueType::dateTime ? makeOleDateTime(word(0), word(1)) : 0;
 }
 
+constexpr std::uint64_t cellKey(DWORD row, DWORD column, WORD series) noexcept {
+    return std::uint64_t{row} << 32 | column << 16 | series;
+}
+
 }  // namespace
 
 DSGridValueBase::DSGridValueBase() = default;
@@ -48,21 +52,17 @@ RDAnalysisObject* DSGridValueBase::getOwner() const noexcept {
 
 const DSGridValueBase::GridValue* DSGridValueBase::getCellValue(DWORD row, DWORD column,
                                                                 WORD series) const noexcept {
-    if (row >= table_.size() || column >= table_[row].size() || series >= table_[row][column].size())
-        return nullptr;
-    const GridValue& value = table_[row][column][series];
-    return std::holds_alternative<std::monostate>(value) ? nullptr : &value;
+    if (row >= tableSize_.rows || column >= tableSize_.columns) return nullptr;
+    const auto found = cells_.find(cellKey(row, column, series));
+    return found == cells_.end() || std::holds_alternative<std::monostate>(found->second) ? nullptr
+                                                                                          : &found->second;
 }
 
 DSGridValueBase::GridValue& DSGridValueBase::cellValue(DWORD row, DWORD column, WORD series) {
-    const auto elementOf = []<class T>(std::vector<T>& elements, std::size_t index) -> T& {
-        if (index >= elements.size()) elements.resize(index + 1);
-        return elements[index];
-    };
     tableSize_.rows = std::max(tableSize_.rows, static_cast<WORD>(row + 1));
     tableSize_.columns = std::max(tableSize_.columns, static_cast<WORD>(column + 1));
     depth_ = std::max(depth_, static_cast<WORD>(series + 1));
-    return elementOf(elementOf(elementOf(table_, row), column), series);
+    return cells_[cellKey(row, column, series)];
 }
 
 double DSGridValueBase::addToCell(DWORD row, DWORD column, WORD series, double value) {
@@ -70,17 +70,6 @@ double DSGridValueBase::addToCell(DWORD row, DWORD column, WORD series, double v
     if (const double* before = std::get_if<double>(&cell)) value += *before;
     cell = value;
     return value;
-}
-
-void DSGridValueBase::insertTableLine(GridAxis axis, WORD index) {
-    ++tableSize_[axis];
-    if (axis == GridAxis::rows) {
-        if (index < table_.size()) table_.emplace(table_.begin() + index);
-        return;
-    }
-    for (std::vector<Cell>& row : table_) {
-        if (index < row.size()) row.emplace(row.begin() + index);
-    }
 }
 
 // --- Reading
@@ -191,14 +180,6 @@ void DSChartValueGrid::setLabel(GridAxis axis, WORD index, const CString& text) 
     const CString label = withoutTrailingBlanks(text);
     (axis == GridAxis::rows ? cellValue(index + 1, 0, 0) : cellValue(0, index + 1, 0)) = label;
     labelIndexes_[axis][label] = index;
-}
-
-void DSChartValueGrid::insertLine(GridAxis axis, WORD index) {
-    if (!nextIndex(axis)) return;
-    if (index < getCount(axis)) {
-        for (auto& [label, place] : labelIndexes_[axis]) place += place >= index ? 1 : 0;
-    }
-    insertTableLine(axis, std::min(index, getCount(axis)) + 1);
 }
 
 void DSChartValueGrid::addValue(WORD row, WORD column, WORD series, double value) {

@@ -86,8 +86,6 @@ public:
     std::optional<WORD> nextIndex(GridAxis axis) const;
     virtual std::optional<WORD> findLabel(GridAxis axis, TextView text) const = 0;
     virtual void setLabel(GridAxis axis, WORD index, const CString& text) = 0;
-    // An empty line before the one with that index.
-    virtual void insertLine(GridAxis, WORD) {}
     // A further column; none when the grid is full.
     std::optional<WORD> addColumnItem(DataValuePtr item, const CString& label);
     // The row of an equal item, under the condition of its group, or a further one.
@@ -102,6 +100,8 @@ public:
     void clearHighlightColours() { colours_ = {}; }
 
     // --- Records (chart_value_records.cpp).
+    // A file has room for every pair of a row and a column. Larger grids are made again from the saved records.
+    bool isStorable() const noexcept;
     ErrorNumber store(TslvStream& stream, const GridSourceIndexes& sources) const;
     // notSupported for another record, and when the report has no such object.
     static ErrorNumber loadValueGrid(TslvStream& stream, RDReportDefinition& report,
@@ -116,12 +116,10 @@ protected:
     // Answers the sum.
     double addToCell(DWORD row, DWORD column, WORD series, double value);
     WORD tableSize(GridAxis axis) const noexcept { return tableSize_[axis]; }
-    void insertTableLine(GridAxis axis, WORD index);
     // Before those that all grids have.
     virtual void ownFields(RecordFields& record) = 0;
 
 private:
-    using Cell = std::vector<GridValue>;
     struct RowItem {
         CountedPtr<DSCachedDataValue> value;
         LONG condition;
@@ -137,8 +135,8 @@ private:
     void keyFields(RecordFields& record, RDReportDefinition& report, const GridSourceIndexes& sources);
 
     ObservedPtr<RDAnalysisObject> owner_;
-    // Each row ends with its last cell that has anything.
-    std::vector<std::vector<Cell>> table_;
+    // Most pairs of a row and a column may be empty, so only what was set is here.
+    std::unordered_map<std::uint64_t, GridValue> cells_;
     PerAxis<WORD> tableSize_{1, 1};
     WORD depth_ = 1;
     PerAxis<std::map<WORD, COLORREF>> colours_;
@@ -157,7 +155,6 @@ public:
     // Among those that were set, not among those that were loaded.
     std::optional<WORD> findLabel(GridAxis axis, TextView text) const override;
     void setLabel(GridAxis axis, WORD index, const CString& text) override;
-    void insertLine(GridAxis axis, WORD index) override;
     void addValue(WORD row, WORD column, WORD series, double value) override;
     // Of all values and sums that were added, and at least 0.
     double largestValue() const noexcept { return largestValue_; }

@@ -88,6 +88,11 @@ void DSGridValueBase::fields(RecordFields& record, RDReportDefinition& report,
     markChartValues(record, 101);
 }
 
+bool DSGridValueBase::isStorable() const noexcept {
+    constexpr std::uint64_t mostPlaces = 1 << 22;
+    return std::uint64_t{tableSize_.rows} * tableSize_.columns * depth_ <= mostPlaces;
+}
+
 void DSGridValueBase::cellFields(RecordFields& record, bool hasUnicodeTexts) {
     for (WORD series = 0; series < depth_ && !record.error(); ++series) {
         for (WORD row = 0; row < tableSize_.rows && !record.error(); ++row) {
