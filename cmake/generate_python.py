@@ -10,8 +10,6 @@ from pathlib import Path
 
 from generate_interfaces import Descriptions, write
 
-CREATABLE = ('Application', 'ParameterValue', 'ParameterValues', 'ParameterValueInfo', 'ParameterValueInfos')
-
 
 def creatable_class(type_):
     number = ''.join(re.findall(r'0x(\w+)', type_.guid))
@@ -40,8 +38,9 @@ def main():
     descriptions.finish()
     types = descriptions.types.values()
     lines = [source.read_text().rstrip(), '', '']
-    for name in CREATABLE:
-        lines += creatable_class(descriptions.types[name])
+    for type_ in types:
+        if type_.kind == 'class' and type_.is_creatable:
+            lines += creatable_class(type_)
     lines += members_by_reference(types)
     for type_ in types:
         if type_.kind == 'enum':

@@ -80,6 +80,7 @@ class _Exception(c.Structure):
 
 _I4, _R8, _CURRENCY, _DATE, _TEXT, _DISPATCH, _BOOL, _VARIANT, _UNKNOWN = 3, 5, 6, 7, 8, 9, 11, 12, 13
 _ARRAY, _REFERENCE = 0x2000, 0x4000
+_NOTHING = (0, 1, 10)  # empty, null and left out
 _NUMBERS = {2: 'i2', 3: 'i4', 4: 'r4', 5: 'r8', 16: 'i1', 17: 'u1', 18: 'u2', 19: 'u4', 20: 'i8', 21: 'u8', 22: 'i4',
             23: 'u4'}
 
@@ -165,12 +166,14 @@ def _read(variant):
         return variant.i8 / 10000
     if kind == _DATE:
         return _read_date(variant.r8)
-    if kind == _UNKNOWN and variant.pointer:
+    if kind in _NOTHING or not variant.pointer:
+        return None
+    if kind == _UNKNOWN:
         return _Items(_query(variant.pointer, _IENUMVARIANT))
-    if kind == _DISPATCH and variant.pointer:
+    if kind == _DISPATCH:
         _add_reference(variant.pointer)
         return Object(variant.pointer)
-    return None
+    raise TypeError(f'the library answers a value of the type {kind}')
 
 
 def _read_date(date):
