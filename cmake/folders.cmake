@@ -77,7 +77,7 @@ function(varnock_folder name)
   varnock_interfaces(${name} src ${name})
 
   file(GLOB_RECURSE tests CONFIGURE_DEPENDS tests/${name}/*.cpp)
-  if(tests)
+  if(tests AND NOT VARNOCK_SANITIZE MATCHES fuzzer)
     add_executable(${name}_tests ${tests})
     target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests ${PROJECT_SOURCE_DIR}/include)
     target_compile_options(${name}_tests PRIVATE ${VARNOCK_WARNINGS})

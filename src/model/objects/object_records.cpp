@@ -20,6 +20,11 @@ LONG soundSize(LONG stored) {
     return boundedLength(stored < 0 ? -std::max(stored, -longestLength) : stored);
 }
 
+RECT soundInsets(const RECT& stored) {
+    return {boundedLength(stored.left), boundedLength(stored.top), boundedLength(stored.right),
+            boundedLength(stored.bottom)};
+}
+
 // The kinds belong to several folders, so they are made by name.
 struct StoredKind {
     ReportObjectRecord record;
@@ -130,6 +135,7 @@ void RDReportObject::commonFields(RecordFields& record) {
         inner.int32(size_.cy);
         if (inner.loading()) size_ = {soundSize(size_.cx), soundSize(size_.cy)};
         inner.packedRect(insets_);
+        if (inner.loading()) insets_ = soundInsets(insets_);
         nameFields(inner);
         inner.whileBytesRemain();
         inner.object(tag_);
@@ -222,6 +228,7 @@ ErrorNumber RDReportObject::loadArchive(CArchive& archive) {
     fields.pair(size_.cx, size_.cy);
     size_ = {soundSize(size_.cx), soundSize(size_.cy)};
     fields.rect(insets_);
+    insets_ = soundInsets(insets_);
     std::unique_ptr<RDReportObjectFormat> format;
     std::unique_ptr<RDAdornmentType> border;
     fields.object(format);

@@ -1,13 +1,11 @@
 // The gallery's files altered, the disk full, and the same work again and again.
-#include <zlib.h>
-
 #include <chrono>
 #include <iostream>
 #include <random>
 #include <thread>
 
 #include "automation/gallery/gallery.h"
-#include "support/compound_files.h"
+#include "support/altered_files.h"
 #include "support/file_size_limit.h"
 
 namespace varnock {
@@ -18,24 +16,6 @@ using namespace host;
 unsigned numberFromEnvironment(const char* name, unsigned otherwise) {
     const char* const text = std::getenv(name);
     return text ? static_cast<unsigned>(std::stoul(text)) : otherwise;
-}
-
-struct PackedSection {
-    std::size_t start, length;
-    std::string content;
-};
-
-std::vector<PackedSection> packedSectionsOf(const std::string& stream) {
-    std::vector<PackedSection> sections;
-    std::string content(1 << 20, 0);
-    for (std::size_t at = 0; (at = stream.find('\x78', at)) != stream.npos; ++at) {
-        uLong size = content.size(), length = stream.size() - at;
-        if (uncompress2(reinterpret_cast<Bytef*>(content.data()), &size,
-                        reinterpret_cast<const Bytef*>(stream.data() + at), &length) == Z_OK) {
-            sections.push_back({at, length, content.substr(0, size)});
-        }
-    }
-    return sections;
 }
 
 void alterBytes(std::string& bytes, std::mt19937& random) {
@@ -56,45 +36,6 @@ void alterBytes(std::string& bytes, std::mt19937& random) {
             default:
                 bytes[at] ^= static_cast<char>(random() % 2 ? 1u << random() % 8 : random());
         }
-    }
-}
-
-// Mostly inside a packed section, which is packed again so that its checksum holds.
-void alterStream(std::string& stream, std::mt19937& random) {
-    std::vector<PackedSection> sections = packedSectionsOf(stream);
-    if (sections.empty() || random() % 8 == 0) return alterBytes(stream, random);
-    PackedSection& section = sections[random() % sections.size()];
-    alterBytes(section.content, random);
-    uLong size = compressBound(section.content.size());
-    std::string packed(size, 0);
-    compress2(reinterpret_cast<Bytef*>(packed.data()), &size,
-              reinterpret_cast<const Bytef*>(section.content.data()), section.content.size(),
-              Z_BEST_COMPRESSION);
-    packed.resize(std::max<std::size_t>(size, section.length));
-    stream.replace(section.start, section.length, packed);
-}
-
-void alterFile(const CString& file, std::mt19937& random) {
-    std::vector<CountedPtr<IStorage>> way(1);
-    ASSERT_EQ(StgOpenStorage(file, ownReadWrite, way[0].out()), S_OK);
-    for (;;) {
-        std::vector<ElementInfo> elements;
-        way.back()->EnumElements(&elements);
-        if (elements.empty()) return;
-        // The definition is where most can go wrong.
-        const auto definition = std::ranges::find(elements, u"Contents", &ElementInfo::name);
-        const ElementInfo& element =
-            definition != elements.end() && random() % 2 ? *definition : elements[random() % elements.size()];
-        if (element.kind == ElementKind::stream) {
-            std::string stream = contentOf(*way.back(), element.name);
-            alterStream(stream, random);
-            ASSERT_EQ(writeStream(*way.back(), element.name, stream), S_OK);
-            while (!way.empty()) way.pop_back();
-            return;
-        }
-        CountedPtr<IStorage> inner;
-        ASSERT_EQ(way.back()->OpenStorage(element.name, ownReadWrite, inner.out()), S_OK);
-        way.push_back(inner);
     }
 }
 
@@ -141,7 +82,8 @@ TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
     for (unsigned seed = first; seed < first + count; ++seed) {
         if (first > 0) std::cerr << "seed " << seed << '\n';
         std::mt19937 random(seed);
-        alterFile(folder.write("altered.rpt", folder.read(files[seed % files.size()])), random);
+        const CString altered = folder.write("altered.rpt", folder.read(files[seed % files.size()]));
+        ASSERT_EQ(alterFile(altered, random, [&](std::string& bytes) { alterBytes(bytes, random); }), S_OK);
         const auto start = std::chrono::steady_clock::now();
         const HostFailure failure = failureOf([&] {
             const auto report = open("altered.rpt");
@@ -159,6 +101,14 @@ TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
     EXPECT_GT(exported, count / 10);
     EXPECT_LT(exported, count);
     EXPECT_EQ(entriesOf(temporaries), 0);
+}
+
+// Those that fuzzers begin with, or once failed on. The sanitizer tells of what goes wrong unseen.
+TEST_F(Mishaps, TheKeptFilesOfTheFuzzersHavePages) {
+    for (const auto& file : std::filesystem::directory_iterator(PROJECT_SOURCES "/tests/fuzzers/reports")) {
+        exportTo(application.OpenReport(file.path().native()), pdf);
+        EXPECT_EQ(faultsOfPdf(pdf), "") << file.path();
+    }
 }
 
 TEST_F(Mishaps, AFullDiskGivesAnErrorAndLeavesOlderFilesWhole) {

@@ -1,0 +1,31 @@
+# The preset "fuzz" builds these programs alone. Its tests run them for some seconds, scripts/fuzz for long. They begin
+# with the inputs that are kept beside their sources.
+
+# The words of the formula language, which no fuzzer would guess.
+file(STRINGS src/formula/builtin_functions/functions.inc functions REGEX "^(FUNCTION|CONSTANT|ALIAS)\\(")
+list(TRANSFORM functions REPLACE "^(ALIAS\\(|[A-Z]+\\([0-9]+, )([A-Za-z0-9_]+).*" "\"\\2\"\n")
+file(STRINGS src/formula/lexer/keywords.cpp keywords REGEX "word\\(u\"")
+list(TRANSFORM keywords REPLACE ".*word\\(u(\"[^\"]+\").*" "\\1\n")
+file(WRITE ${CMAKE_BINARY_DIR}/formulas.words ${functions} ${keywords})
+# Lengths and places at their limits, with the highest byte first as in report files.
+set(limits [["\x7F\xFF\xFF\xFF"]] [["\x80\x00\x00\x00"]] [["\x7F\xFF"]] [["\xFF\xFF"]])
+list(TRANSFORM limits APPEND "\n")
+file(WRITE ${CMAKE_BINARY_DIR}/reports.words ${limits})
+
+foreach(name reports formulas)
+  set(program fuzz_${name})
+  add_executable(${program} tests/fuzzers/${name}.cpp)
+  target_include_directories(${program} PRIVATE ${CMAKE_BINARY_DIR}/interfaces/src tests include)
+  target_compile_options(${program} PRIVATE ${VARNOCK_WARNINGS})
+  target_compile_definitions(${program} PRIVATE PROJECT_SOURCES="${PROJECT_SOURCE_DIR}")
+  target_link_options(${program} PRIVATE -fsanitize=fuzzer)
+  varnock_link(${program} ${VARNOCK_FOLDERS} platform)
+  target_link_libraries(${program} PRIVATE GTest::gtest)
+  add_dependencies(${program} ${VARNOCK_MODULES})
+
+  file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/reached/${name})
+  add_test(NAME ${name} WORKING_DIRECTORY ${CMAKE_BINARY_DIR} COMMAND sh -c
+      "exec bin/${program} -max_total_time=\${FUZZ_SECONDS:-20} -timeout=60 -max_len=100000 -dict=${name}.words -artifact_prefix=${name}- \
+       reached/${name} ${PROJECT_SOURCE_DIR}/tests/fuzzers/${name}")
+  set_tests_properties(${name} PROPERTIES TIMEOUT 1000000)
+endforeach()

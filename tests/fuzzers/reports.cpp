@@ -1,0 +1,87 @@
+// Opens altered report files as a server would, and does with them what it can.
+#include <varnock.h>
+
+#include "support/altered_files.h"
+#include "support/outside_readers.h"
+#include "support/sanitizer_options.h"
+#include "support/temp_folder.h"
+
+namespace varnock {
+namespace {
+
+using namespace host;
+
+// What fails is an answer. Only crashes, hangs and huge allocations are faults.
+template <class Step>
+void attempt(Step&& step) {
+    try {
+        step();
+    } catch (const Error&) {
+    }
+}
+
+// The folder of the report, and the database that it names.
+const TempFolder& reportFolder() {
+    static const TempFolder folder;
+    static const bool hasData = askReader("cat " PROJECT_SOURCES "/examples/sales.sql " PROJECT_SOURCES
+                                          "/tests/automation/gallery/gallery.sql | sqlite3 " +
+                                          folder.path("sales.db"))
+                                    .succeeded;
+    if (!hasData) std::abort();
+    return folder;
+}
+
+void use(const TempFolder& folder, const Report& report) {
+    const auto exportAs = [&](QVExportFormatType format) {
+        attempt([&] {
+            report.ExportOptions()
+                .FormatType(format)
+                .DestinationType(qvEDTDiskFile)
+                .DiskFileName(folder.path("out"))
+                .HTMLFileName(folder.path("out"));
+            report.Export(false);
+        });
+    };
+    report.DisplayProgressDialog(false);
+    exportAs(qvEFTPortableDocFormat);
+    attempt([&] { report.Save(folder.path("saved.rpt")); });
+    report.DiscardSavedData();
+    exportAs(qvEFTExcel97);
+    exportAs(qvEFTHTML40);
+}
+
+}  // namespace
+}  // namespace varnock
+
+using namespace varnock;
+
+extern "C" const char* __asan_default_options() {
+    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    static const Application application;
+    const TempFolder& folder = reportFolder();
+    folder.write("altered.rpt", {reinterpret_cast<const char*>(data), size});
+    attempt([&] { use(folder, application.OpenReport(folder.path("altered.rpt"))); });
+    return 0;
+}
+
+extern "C" std::size_t LLVMFuzzerMutate(std::uint8_t* data, std::size_t size, std::size_t maxSize);
+
+extern "C" std::size_t LLVMFuzzerCustomMutator(std::uint8_t* data, std::size_t size, std::size_t maxSize,
+                                               unsigned seed) {
+    const TempFolder folder;
+    std::mt19937 random(seed);
+    alterFile(folder.write("altered.rpt", {reinterpret_cast<const char*>(data), size}), random,
+              [](std::string& bytes) {
+                  const std::size_t length = bytes.size();
+                  bytes.resize(length + 100);
+                  bytes.resize(
+                      LLVMFuzzerMutate(reinterpret_cast<std::uint8_t*>(bytes.data()), length, bytes.size()));
+              });
+    const std::string altered = folder.read("altered.rpt");
+    if (altered.size() > maxSize) return size;
+    std::ranges::copy(altered, data);
+    return altered.size();
+}
