@@ -1,7 +1,7 @@
 // Tells each customer of the database in sales.sql what they ordered in 2025: a letter a page, on paper with
 // a letterhead. docs/layout.md explains how it is laid out.
 //
-//     g++ -std=c++20 letter.cpp $(pkg-config --cflags --libs varnock) -o letter
+//     g++ -std=c++20 examples/letter.cpp $(pkg-config --cflags --libs varnock) -o letter
 //     ./letter build/demo/sales.db letters.pdf
 #include <varnock.h>
 
