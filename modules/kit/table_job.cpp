@@ -41,13 +41,14 @@ public:
     }
 
 private:
+    TableCell emptyCell() const { return {.grid = &object_}; }
     TableCell labelCell(const ExportGridCellRecord* cell) const {
-        if (!cell || !cell->content) return {};
+        if (!cell || !cell->content) return emptyCell();
         return {.object = cell->object, .text = static_cast<ExportText>(cell->content), .grid = &object_};
     }
     TableCell valueCell(const ExportGridCellRecord* cell) const {
         if (!cell || cell->hidden || !cell->object || !cell->object->format->shown || !cell->content)
-            return {};
+            return emptyCell();
         TableCell made{cell->object,
                        static_cast<const ExportFieldValueRecord*>(cell->object->kindRecord),
                        cell->content,
@@ -104,10 +105,10 @@ private:
         std::vector<TableCell>& cells = read_.emplace_back();
         for (std::size_t depth = 0; depth < headerColumns_; ++depth) {
             if (grid_.rowGroupCount > 1 && grid_.rowGroups[depth + 1]->suppressLabel) continue;
-            cells.push_back(row < firstDataRow_ ? TableCell() : labelCell(findHeader(true, row, depth)));
+            cells.push_back(row < firstDataRow_ ? emptyCell() : labelCell(findHeader(true, row, depth)));
         }
         if (hasLabelColumn_)
-            cells.push_back(row < firstDataRow_ ? TableCell()
+            cells.push_back(row < firstDataRow_ ? emptyCell()
                                                 : labelCell(slot(row, headerColumns_, summary)));
         for (const std::size_t column : dataColumns_) {
             for (std::size_t beside = 0; beside < (isStacked_ ? 1 : summaries_); ++beside) {
@@ -135,20 +136,30 @@ private:
     std::vector<std::vector<TableCell>> read_;
 };
 
-// A line goes on until something starts below the end of what ends first in it, so a tall text stands in the
-// first of the lines beside it. Lines may be a little closer to each other than their objects are high.
+// Lines may stand a little closer than their objects are high. What ends together with a tall object is still
+// beside it.
+bool startsBelow(const ExportObjectRecord& object, const ExportObjectRecord& other) {
+    const std::int64_t shared = std::int64_t{other.top} + other.height - object.top;
+    return object.top > other.top && shared <= std::min(object.height, other.height) / 4;
+}
+
+// A line goes on until something starts below what ends first in it, so a tall text stands in the first of
+// the lines beside it.
 template <class Objects>
 std::vector<Objects> linesOf(Objects objects) {
     std::ranges::stable_sort(objects, {}, &ExportObjectRecord::top);
+    const auto endOf = [](const ExportObjectRecord* object) {
+        return std::int64_t{object->top} + object->height;
+    };
     std::vector<Objects> lines;
-    std::int64_t end = 0;
+    const ExportObjectRecord* endsFirst = nullptr;
     for (const ExportObjectRecord* object : objects) {
-        if (lines.empty() || object->top >= end) {
+        if (!endsFirst || startsBelow(*object, *endsFirst)) {
             lines.emplace_back();
-            end = INT64_MAX;
+            endsFirst = object;
         }
         lines.back().push_back(object);
-        end = std::min(end, std::int64_t{object->top} + std::max(object->height - object->height / 4, 1));
+        endsFirst = std::min(endsFirst, object, [&](auto* a, auto* b) { return endOf(a) < endOf(b); });
     }
     return lines;
 }

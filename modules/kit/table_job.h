@@ -14,7 +14,7 @@ struct TableCell {
     // Of a field: what is of a type of texts comes as a text.
     const ExportFieldValueRecord* field = nullptr;
     const void* value = nullptr;
-    std::optional<TextView> text;
+    std::optional<TextView> text = std::nullopt;
     // The grid that it belongs to. Its looks are then as designed, not those at the present record.
     const ExportObjectRecord* grid = nullptr;
 

@@ -181,9 +181,6 @@ private:
     }
 
     void writeCell(const Services& services, const TableCell& cell) override {
-        CellLook look;
-        look.background = colourOf(sectionColour_);
-        if (!cell.object) return workbook_->addBlank(look);
         services_ = &services;
         const ExportObjectRecord& placed = cell.grid ? *cell.grid : *cell.object;
         rowMiddle_ = std::int64_t{placed.top} + placed.height / 2;
@@ -192,14 +189,17 @@ private:
             workbook_->skipTo(own->second);
         }
         if (cell.text) text_ = *cell.text;
-        look.font = &services.fontOf(*cell.object);
-        look.alignment = cell.object->format->alignment;
         if (cell.grid) isRowOfGrid_ = true;
-        COLORREF back =
-            cell.grid ? cell.object->border->backColour : services.borderOf(*cell.object).backColour;
+        COLORREF back = !cell.object ? noColour
+                        : cell.grid  ? cell.object->border->backColour
+                                     : services.borderOf(*cell.object).backColour;
         if (back == noColour && cell.grid) back = services.borderOf(placed).backColour;
         if (back == noColour) back = colourBehind(std::int64_t{placed.left} + placed.width / 2, rowMiddle_);
+        CellLook look;
         look.background = colourOf(back);
+        if (!cell.object) return workbook_->addBlank(look);
+        look.font = &services.fontOf(*cell.object);
+        look.alignment = cell.object->format->alignment;
         if (cell.text) {
             std::erase(text_, u'\r');
             look.wraps = text_.find(u'\n') != text_.npos;

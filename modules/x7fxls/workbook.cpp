@@ -3,6 +3,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <ranges>
+
 #include "platform/com/interface_object.h"
 #include "platform/storage/storage.h"
 #include "platform/text/code_page.h"
@@ -124,6 +126,18 @@ void Workbook::makeRoomFor(const CellLook& look, std::int64_t lines) {
         rowHeight_ = std::max(rowHeight_, static_cast<WORD>(std::min(lines * line, highest)));
 }
 
+// As many as the text takes in its column, where each letter is about half as wide as high.
+std::int64_t Workbook::linesOf(TextView text, const CellLook& look) const {
+    if (!look.wraps) return 1;
+    const std::int64_t letter = look.font ? std::clamp(look.font->sizeInTwips, 200, 8000) / 2 : 100;
+    const std::int64_t room = std::max<std::int64_t>(
+        columnWidths_[std::min<std::size_t>(column_, columnWidths_.size() - 1)], letter);
+    std::int64_t lines = 0;
+    for (const auto line : std::views::split(text, u'\n'))
+        lines += 1 + std::max<std::int64_t>(std::ranges::ssize(line) * letter - 1, 0) / room;
+    return lines;
+}
+
 void Workbook::addNumber(double number, const CellLook& look) {
     makeRoomFor(look, 1);
     addCell(biff::numberCell, look, [&](BiffRecord& record) { record.real(number); });
@@ -138,7 +152,7 @@ void Workbook::addBlank(const CellLook& look) {
 }
 
 void Workbook::addText(TextView text, const CellLook& look) {
-    makeRoomFor(look, look.wraps ? 1 + std::ranges::count(text, u'\n') : 1);
+    makeRoomFor(look, linesOf(text, look));
     if (text.size() <= longestOwnText) {
         return addCell(biff::textCell, look,
                        [&](BiffRecord& record) { record.word(text.size()).characters(text); });

@@ -44,6 +44,7 @@ private:
 
     template <class Fill>
     void addCell(WORD type, const CellLook& look, Fill fill);
+    std::int64_t linesOf(TextView text, const CellLook& look) const;
     void makeRoomFor(const CellLook& look, std::int64_t lines);
     void endRow();
     void flushCells();

@@ -28,6 +28,11 @@ protected:
             .ConditionFormula(host::qvSectionAreaBackgroundColorConditionFormulaType,
                               "If {Orders.Id} = 10002 Then Color(255, 255, 0) Else DefaultAttribute");
         report.RecordSelectionFormula("{Orders.Id} < 10004");
+
+        // What ends together with a tall text is beside it.
+        const auto end = sectionOf(report, "RF");
+        addText(end, "Thank you", 0, 0).Height(1000);
+        addText(end, "Page 1", 2600, 777);
     }
     static host::TextObject addText(host::Section to, const char* text, int left, int top) {
         return to.AddTextObject(text, left, top).Width(2200).Height(223);
@@ -43,7 +48,8 @@ TEST_F(HostSheets, HaveARowForEachLineOfTheirHeaders) {
         "Orders\nHarbour Lane 5\nPortsmouth,Invoice\nOur terms,30 days\nNumber,Product,Quantity,Price\n" +
             askSqlite(database,
                       ".separator ,\nSELECT Id, Product, Quantity, Price FROM Orders "
-                      "WHERE Id < 10004"));
+                      "WHERE Id < 10004") +
+            "Thank you,Page 1\n");
 }
 
 TEST_F(HostSheets, HaveTheColoursAndThePageOfTheReport) {
@@ -76,12 +82,15 @@ while at < len(data):
               "-|-|-|-|10001.0\n"
               "FFFF00|FFFF00|FFFF00|FFFF00|10002.0\n"
               "-|-|-|-|10003.0\n"
+              "-|-|-|-|Thank you\n"
               "one page wide\nmargin 1.0\nmargin 0.5\npaper 9 100 1 1 0 0\n");
 
     const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
     crossTab.ColumnGroups().Add("{Orders.Id}");
     crossTab.SummaryFields().Add("{Orders.Quantity}");
-    EXPECT_THAT(read(), testing::HasSubstr("any width"));
+    crossTab.BackColor(0x00C0FF);
+    EXPECT_THAT(read(),
+                testing::AllOf(testing::HasSubstr("any width"), testing::HasSubstr("\nFFC000|FFC000|")));
 }
 
 }  // namespace
