@@ -213,6 +213,28 @@ TEST_F(ReportStyles, KeepTitleDateHeadingsAndLinesApart) {
     }
 }
 
+TEST_F(ReportStyles, KeepHeadingsFromTheTopOfThePageOverWholeValues) {
+    RDSection& header = made.section(AreaPairKind::page, true);
+    for (const auto& object : header.objects()) {
+        const RECT rect = object->getRect();
+        object->setRect({rect.left, 0, rect.right, rect.bottom - rect.top});
+    }
+    apply(QVReportFormatStyle::standard);
+    const RDFieldObject* printed = findSpecial(AreaPairKind::page, true, QVSpecialVarType::printDate);
+    ASSERT_TRUE(printed);
+    for (const auto& object : header.objects()) {
+        if (!object->isTextObject()) continue;
+        const CString& heading = static_cast<RDTextObject&>(*object).getText();
+        const RDFieldObject* values = made.section(AreaPairKind::details, true)
+                                          .findFieldObject(made.document->field(u"Orders." + heading));
+        ASSERT_TRUE(values);
+        EXPECT_EQ(object->getPosition().x, values->getPosition().x);
+        EXPECT_GE(object->getPosition().y, printed->getRect().bottom);
+        EXPECT_TRUE(heading != u"Date" ||
+                    values->getWidth() >= widthOfUsualValues(*values, ValueType::date, 0));
+    }
+}
+
 TEST_F(ReportStyles, DropATitleThatTheDocumentLost) {
     made.document->summaryInfo()->setTitle(u"Sales");
     apply(QVReportFormatStyle::table);

@@ -5,6 +5,8 @@
 #include "fields/formats/font_colour_format.h"
 #include "model/areas/ruler.h"
 #include "model/objects/drawing_object.h"
+#include "model/objects/field_object.h"
+#include "model/objects/value_room.h"
 #include "model/styles/style_placement.h"
 #include "model/text/text_object.h"
 
@@ -41,6 +43,15 @@ LONG measure(const RDReportObject& object) {
     return fontColour->font->averageWidth() * characterCount(*field);
 }
 
+// How wide the values of some types get is known, and a date without its last digit would be read as another.
+LONG leastWidthOf(const RDReportObject& object) {
+    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    const ValueType type = field ? field->valueType() : ValueType::none;
+    const bool isKnown = type == ValueType::date || type == ValueType::time || type == ValueType::dateTime ||
+                         type == ValueType::boolean;
+    return isKnown ? widthOfUsualValues(static_cast<const RDFieldObject&>(object), type, 0) : 0;
+}
+
 }  // namespace
 
 bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment footer, ColumnAlignment columns) {
@@ -52,6 +63,7 @@ bool ColumnGuidelineBuilder::build(ColumnAlignment header, ColumnAlignment foote
     assignElements();
     const LONG usableWidth = details->getWidth() - gap;
     setColumnWidths(usableWidth);
+    keepValuesWhole(usableWidth);
     placeColumns(usableWidth, columns);
     if (RDPageAreaPair* page = report_.getPageAreaPair()) {
         alignSingleObjects(lastSection(page->headerArea()), header);
@@ -104,7 +116,8 @@ void ColumnGuidelineBuilder::collect() {
 void ColumnGuidelineBuilder::makeColumns() {
     for (const LayoutElement& element : elements_) {
         if (element.guideline == reference_)
-            columns_.push_back({element.centre, element.measuredWidth, 0, {}, {}});
+            columns_.push_back(
+                {element.centre, element.measuredWidth, leastWidthOf(*element.object), 0, {}, {}});
     }
 }
 
@@ -147,6 +160,24 @@ void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     }
     for (Column& column : columns_) {
         column.width = static_cast<LONG>(static_cast<double>(column.width) * static_cast<double>(scale));
+    }
+}
+
+// At the cost of free room first, then of the other columns, unless these would lose half of theirs.
+void ColumnGuidelineBuilder::keepValuesWhole(LONG usableWidth) {
+    std::int64_t missing = 0;
+    std::int64_t others = 0;
+    for (const Column& column : columns_) {
+        missing += std::max(column.leastWidth - column.width, LONG{0});
+        if (column.leastWidth == 0) others += column.width;
+    }
+    const std::int64_t free = usableWidth - widthOfAll() - static_cast<std::int64_t>(columns_.size()) * gap;
+    const std::int64_t owed = std::max<std::int64_t>(missing - std::max<std::int64_t>(free, 0), 0);
+    if (owed > others / 2) return;
+    for (Column& column : columns_) {
+        column.width = column.leastWidth > 0
+                           ? std::max(column.width, column.leastWidth)
+                           : column.width - static_cast<LONG>(others ? column.width * owed / others : 0);
     }
 }
 

@@ -42,6 +42,7 @@ private:
     struct Column {
         LONG centre;
         LONG width;
+        LONG leastWidth;  // 0 for values of any length
         LONG x = 0;
         std::vector<const LayoutElement*> members;
         std::unordered_set<const RDHorizontalGuideline*> guidelines;
@@ -52,6 +53,7 @@ private:
     void makeColumns();
     void assignElements();
     void setColumnWidths(LONG usableWidth);
+    void keepValuesWhole(LONG usableWidth);
     void placeColumns(LONG usableWidth, ColumnAlignment alignment);
     void alignSingleObjects(RDSection* section, ColumnAlignment alignment) const;
     void applyColumns() const;

@@ -137,11 +137,23 @@ RDFieldObject* styleTitle(const StylePass& pass, RDSection& header, RDHorizontal
     return object;
 }
 
+// The title and the date have a line each above all column headings. Beside these, they would take their
+// columns.
+void makeRoomForTitles(RDSection& header) {
+    ensureGuidelines(header, 4);
+    const auto holdsText = [&](std::size_t rank) {
+        return std::ranges::any_of(attachedObjects(*header.verticalRuler()->getByRank(rank)),
+                                   &RDReportObject::isTextObject);
+    };
+    for (int missing = holdsText(0) ? 2 : holdsText(1) ? 1 : 0; missing > 0; --missing)
+        header.insertGuidelineAt(0);
+}
+
 void stylePageTexts(const StylePass& pass) {
     RDPageAreaPair* page = pass.report.getPageAreaPair();
     if (!page) return;
     if (RDSection* header = lastSection(page->headerArea())) {
-        ensureGuidelines(*header, 4);
+        makeRoomForTitles(*header);
         const RDFieldObject* title = styleTitle(pass, *header, *header->verticalRuler()->getByRank(0));
         RDHorizontalGuideline& second = *header->verticalRuler()->getByRank(1);
         // Too close to a title with its frame, the date would count as a part of the same line.
