@@ -5,10 +5,12 @@
 #include "format/objects/formatted_text.h"
 #include "model/grids/grid_cell.h"
 #include "model/objects/field_object.h"
+#include "model/objects/value_room.h"
 #include "model/report/report_definition.h"
 #include "model/text/text_object.h"
 #include "records/cursor/record_cursor.h"
 #include "records/source/data_source_base.h"
+#include "rows/values/field_values.h"
 #include "totals/cross_tabs/grid_value_map.h"
 
 namespace varnock {
@@ -31,6 +33,15 @@ ErrorNumber formatGridField(RDFieldObject& design, const void* value, const Form
     field->updateForPage(arguments.environment);
     formatted = std::move(field);
     return errors::none;
+}
+
+// Its numbers come as texts, which would be cut.
+bool holdsWholeNumbers(const RDFieldObject& label, const RDGridGroup& group) {
+    const RDFieldDefinition* const field = group.getConditionField();
+    if (!field || !isNumericType(field->valueType())) return false;
+    const RDFieldFormat& format = *label.getFieldFormat();
+    return !(field->valueType() == ValueType::currency ? format.currency() : format.number())
+                .allowFieldClipping;
 }
 
 }  // namespace
@@ -254,7 +265,10 @@ ErrorNumber PFFormattedGridObject::formatHeading(const PFGridHeadingCell& cell, 
         return errors::none;
     const void* value = nullptr;
     if (ErrorNumber error = name->getValue(value)) return error;
-    return formatGridField(design, value, arguments, formatted);
+    CString marks;
+    if (value && holdsWholeNumbers(design, *cell.header->getGroup(gridObject())))
+        marks = numberMarksFor(design, CString(textOfValue(value)), bounds.right - bounds.left);
+    return formatGridField(design, marks.empty() ? value : marks.c_str(), arguments, formatted);
 }
 
 // --- Searching

@@ -105,7 +105,7 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
     // Long texts get a wider label beside the rows, and a second line above the columns.
     RDFieldObject* header = entry.headerObject();
     if (!header) return;
-    if (entry.isRow()) forbidClipping(*header);
+    forbidClipping(*header);
     const RDFieldDefinition& field = *entry.getConditionField();
     const LONG width = entry.isRow() ? widthOfRowLabels(*header, field, caption)
                                      : widthOfTexts(field, *header->getFontColour()->font);

@@ -51,6 +51,13 @@ LONG widthOfWords(const RDTextObject& text) {
     return context ? context->getTextExtent(text.getText()).cx : 0;
 }
 
+CString numberMarksFor(const RDFieldObject& object, const CString& text, LONG room) {
+    CZDrawContext* const context = contextFor(object, object.getFontColour()->font.get());
+    if (!context || context->getTextExtent(text).cx <= room) return {};
+    const LONG mark = std::max<LONG>(context->getTextExtent(u"#").cx, 1);
+    return CString(std::u16string(static_cast<std::size_t>(std::max<LONG>(room / mark, 1)), u'#').c_str());
+}
+
 LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length) {
     RDFontColour& look = *object.getFontColour();
     CZDrawContext* const context = contextFor(object, look.font.get());

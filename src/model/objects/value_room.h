@@ -12,6 +12,9 @@ class RDTextObject;
 // and for texts of that many bytes. 0 when nothing can be measured.
 LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD length);
 
+// What stands for a number's text where that is wider than its room; empty where it fits.
+CString numberMarksFor(const RDFieldObject& object, const CString& text, LONG room);
+
 // Of a text without line breaks, in its own font.
 LONG widthOfWords(const RDTextObject& text);
 

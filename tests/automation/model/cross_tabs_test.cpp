@@ -118,6 +118,12 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     askSqlite(database, "UPDATE Orders SET Price = Price * 30000");
     exportTo(report.DiscardSavedData(), pdf);
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("###"), testing::Not(HasSubstr(".00"))));
+
+    addFormula(report, "Large", "{Orders.Id} * -4200000");
+    addCrossTab("RH", {"{@Large}"}, {}, "{Orders.Id}");
+    addCrossTab("RH", {}, {"{@Large}"}, "{Orders.Id}");
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), testing::Not(HasSubstr("-42,")));
 }
 
 }  // namespace
