@@ -179,4 +179,19 @@ using RDDetailSection = RDSectionKind<AreaPairKind::details, true>;
 using RDGroupHeaderSection = RDSectionKind<AreaPairKind::group, true>;
 using RDGroupFooterSection = RDSectionKind<AreaPairKind::group, false>;
 
+template <>
+const CRuntimeClass RDReportHeaderSection::runtimeClass;
+template <>
+const CRuntimeClass RDReportFooterSection::runtimeClass;
+template <>
+const CRuntimeClass RDPageHeaderSection::runtimeClass;
+template <>
+const CRuntimeClass RDPageFooterSection::runtimeClass;
+template <>
+const CRuntimeClass RDDetailSection::runtimeClass;
+template <>
+const CRuntimeClass RDGroupHeaderSection::runtimeClass;
+template <>
+const CRuntimeClass RDGroupFooterSection::runtimeClass;
+
 }  // namespace varnock
