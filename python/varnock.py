@@ -325,7 +325,7 @@ class Object:
             code = _invoke(self._pointer, member, _NO_ID, 0, kind, all_arguments, result, failure, None)
             _free_text(failure.source)
             _free_text(failure.help_file)
-            _check(code, _take_text(failure.description), name)
+            _check(failure.result or code, _take_text(failure.description), name)
             answered = [_read(answer) for answer in answers.values()]
             if not answers or 'result' in passing:
                 answered.insert(0, _read(result))

@@ -114,6 +114,9 @@ class PythonHost(unittest.TestCase):
                 (lambda: report.Sections['X'], varnock.Error, 'There is no such section.')):
             with self.subTest(text=text), self.assertRaisesRegex(kind, text):
                 mistake()
+        with self.assertRaises(varnock.Error) as refused:
+            report.Sections['X']
+        self.assertEqual(refused.exception.result, 0x8002000B)
 
 
 database = sys.argv.pop()
