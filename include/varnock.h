@@ -7,6 +7,10 @@
 // the raw interfaces below them, as hosts in other languages do.
 #pragma once
 
+// Otherwise compilers whose default is older answer hundreds of lines.
+#if __cplusplus < 202002L
+#error "Varnock needs C++20: compile with -std=c++20"
+#else
 #include "automation/host_classes.h"
 #include "automation/server/create_object.h"
 #include "platform/com/error_info.h"
@@ -17,3 +21,4 @@
 #include "platform/hosts/elements.h"
 #include "platform/hosts/listening.h"
 #include "platform/text/code_page.h"
+#endif
