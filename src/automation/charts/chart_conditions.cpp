@@ -2,6 +2,7 @@
 #include "automation/charts/chart_changes.h"
 #include "automation/charts/chart_collections.h"
 #include "automation/charts/charts_faces.h"
+#include "automation/frame/explained_refusal.h"
 #include "model/analysis/cross_tab_value_grid.h"
 #include "model/grids/cross_tab_object.h"
 #include "platform/locale/compare_strings.h"
@@ -66,7 +67,9 @@ void chooseCrossTabConditions(RDChartObject& chart, RDCrossTabValueGridDefinitio
 const RDGroupOptions& reportGroupOn(const RDFieldDefinition& field, const RDValueGridDefinitionBase& values) {
     const RDGroupAreaPair* const next =
         values.report().getGroupAreaPair(values.groupLevel() + values.getConditionCount());
-    require(next && next->groupField() == &field, refusal::invalidFieldName);
+    require(next && next->groupField() == &field, refusal::invalidFieldName,
+            u"A chart of groups takes those that the report has inside the chart's section, the outermost "
+            u"first.");
     return next->groupOptions();
 }
 

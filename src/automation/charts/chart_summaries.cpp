@@ -1,6 +1,7 @@
 // The values that a chart draws, as hosts see them.
 #include "automation/charts/chart_changes.h"
 #include "automation/charts/chart_collections.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/grids/cross_tabs_faces.h"
 #include "fields/definitions/summary_field.h"
 #include "model/analysis/cross_tab_value_grid.h"
@@ -56,7 +57,8 @@ struct ChartSummariesMembers : CollectionMembers {
         RDStandardValueGridDefinition& values = existing(ownValuesOf(chart), invalidGraphType);
         auto* const details = objectCast<RDDetailValueGridDefinition>(&values);
         const auto* const summary = objectCast<RDSummaryFieldDefinition>(field.get());
-        require(details || (summary && summary->areaPair()), refusal::invalidFieldName);
+        require(details || (summary && summary->areaPair()), refusal::invalidFieldName,
+                u"A chart of groups shows their summaries, such as Sum({table.column}, {table.group}).");
         const auto add = [&] {
             details ? check(details->addSummary(summaryForDetails(*field.get())))
                     : values.addSummaryField(field.get());
