@@ -16,8 +16,8 @@ import csv, sys, xml.etree.ElementTree as tree, xlrd
 comma, tab, xml, sheet = sys.argv[1:]
 readings = [[row[0] for row in csv.reader(open(comma, newline=''))],
             [row[0] for row in csv.reader(open(tab, newline=''), 'excel-tab')],
-            [value.text for value in tree.parse(xml).iter('{*}Value')],
-            [value.text for value in tree.parse(xml).iter('{*}FormattedValue')],
+            [value.text for value in tree.parse(xml).iter('Value')],
+            [value.text for value in tree.parse(xml).iter('FormattedValue')],
             [row[0].value for row in xlrd.open_workbook(sheet).sheets()[0].get_rows()]]
 print(*{'\n'.join(map(str, names)) for names in readings}, sep='\n\n'))");
 
