@@ -1,3 +1,4 @@
+#include "fields/formats/default_formats.h"
 #include "formula/errors/evaluation_errors.h"
 #include "support/formula_fixture.h"
 
@@ -83,6 +84,19 @@ TEST_F(Conversions, ReadMomentsAsTheUserWritesThem) {
         EXPECT_EQ(valueOf(formula), result) << locale << ' ' << narrow(formula);
     }
     setUserLocale("en-US");
+}
+
+// 1 234,50 for a number and 1 234.50 for an amount, in French Switzerland.
+TEST_F(Conversions, ReadNumbersAndAmountsThatHaveOtherSeparators) {
+    setUserLocale("fr-CH");
+    releaseDefaultFieldFormats();
+    for (const char16_t* text : {u"ToText (1234.5)", u"ToText ($1234.5)"}) {
+        EXPECT_EQ(valueOf(u"ToNumber (" + CString(text) + u")"), number(1234.5)) << narrow(text);
+        EXPECT_EQ(valueOf(u"CCur (" + CString(text) + u")"), FLValue::currency(123450)) << narrow(text);
+        EXPECT_EQ(valueOf(u"IsNumeric (" + CString(text) + u")"), truth(true)) << narrow(text);
+    }
+    setUserLocale("en-US");
+    releaseDefaultFieldFormats();
 }
 
 TEST_F(Conversions, SayWhatIsWrong) {

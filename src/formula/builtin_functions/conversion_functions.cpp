@@ -198,17 +198,10 @@ bool takeSign(TextView& text) {
     return true;
 }
 
-// As the user writes amounts of money. None for a text that is no number.
-std::optional<double> readAmount(TextView text) {
-    const RDNumericFieldFormatInstance& format = numberFormat(FLValueKind::currency);
-    const TextView symbol = trimmed(format.currencySymbol);
-    const TextView thousands = format.thousandSymbol;
-    const TextView point = format.decimalSymbol;
-    text = trimmed(text);
-    const bool hadSymbol = takeCurrencySymbol(text, symbol);
-    const bool isNegative = takeSign(text);
-    if (!hadSymbol) takeCurrencySymbol(text, symbol);
-
+// None for a text that is no number with the separators of that kind.
+std::optional<double> readDigits(TextView text, FLValueKind kind) {
+    const TextView thousands = numberFormat(kind).thousandSymbol;
+    const TextView point = numberFormat(kind).decimalSymbol;
     DigitCollector digits;
     while (!text.empty()) {
         std::size_t length = 1;
@@ -227,7 +220,21 @@ std::optional<double> readAmount(TextView text) {
         text.remove_prefix(length);
     }
     if (digits.empty()) return std::nullopt;
-    return isNegative ? -digits.engineNumber() : digits.engineNumber();
+    return digits.engineNumber();
+}
+
+// As the user writes amounts of money. Numbers may have other separators, as in Switzerland: a text without a
+// currency symbol is read with those of the wanted kind first.
+std::optional<double> readAmount(TextView text, FLValueKind wanted) {
+    const TextView symbol = trimmed(numberFormat(FLValueKind::currency).currencySymbol);
+    text = trimmed(text);
+    bool hasSymbol = takeCurrencySymbol(text, symbol);
+    const bool isNegative = takeSign(text);
+    if (!hasSymbol) hasSymbol = takeCurrencySymbol(text, symbol);
+    const bool isAmount = hasSymbol || wanted == FLValueKind::currency;
+    std::optional<double> read = readDigits(text, isAmount ? FLValueKind::currency : FLValueKind::number);
+    if (!read) read = readDigits(text, isAmount ? FLValueKind::number : FLValueKind::currency);
+    return read && isNegative ? -*read : read;
 }
 
 template <FLValueKind kind>
@@ -239,7 +246,7 @@ bool toNumber(FLFunctionCall& call) {
     } else if (value.kind() == FLValueKind::boolean) {
         number = value.truth() ? 100 : 0;
     } else if (value.kind() == FLValueKind::string) {
-        const std::optional<double> read = readAmount(value.text());
+        const std::optional<double> read = readAmount(value.text(), kind);
         if (!read) return call.fail(evaluationErrors::notNumeric);
         number = *read;
     } else {
@@ -257,7 +264,7 @@ bool toBoolean(FLFunctionCall& call) {
 }
 
 bool isNumericText(FLFunctionCall& call) {
-    return call.result(FLValue::boolean(readAmount(call.text(0)).has_value()));
+    return call.result(FLValue::boolean(readAmount(call.text(0), FLValueKind::number).has_value()));
 }
 
 // The number that a text begins with, in the same notation everywhere.
