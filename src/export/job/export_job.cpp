@@ -175,7 +175,13 @@ ErrorNumber ExportJob::errorOfFormatModule(ExportStatus status, void* context) {
         return errors::none;
     }
     if (status == exportCancelled) return setError(errors::exportFailed, setError(errors::userCancelled));
-    return setErrorWithCause(errors::exportFailed, serviceFailure_, session_.format().errorText(context));
+    CString text = session_.format().errorText(context);
+    // The module tells nothing of a service that has failed, such as a disk that is full.
+    if (text.empty() && serviceFailure_) {
+        text = serviceFailure_->detail();
+        if (text.empty()) text = serviceFailure_->formatMessage();
+    }
+    return setErrorWithCause(errors::exportFailed, serviceFailure_, text);
 }
 
 }  // namespace varnock

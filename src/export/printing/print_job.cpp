@@ -5,12 +5,28 @@
 #include "format/generator/page_generator.h"
 #include "format/jobs/paged_document.h"
 #include "format/pages/formatted_page.h"
+#include "foundation/files/disk_file.h"
 #include "foundation/text/message_texts.h"
 #include "model/report/report_definition.h"
+#include "platform/files/native_path.h"
+#include "platform/files/replacement_file.h"
 #include "records/source/data_source_base.h"
 #include "rows/progress/status_sinks.h"
 
 namespace varnock {
+
+namespace {
+
+// No printer is to blame where a file was asked for.
+ErrorNumber setJobError(TextView file) {
+    if (file.empty()) return setError(errors::printJobFailed);
+    const int failure = ReplacementFile().create(nativePath(file));
+    if (ErrorNumber error = setFileError(CFileException::causeFromErrno(failure, file), file)) return error;
+    return setError(errors::exportStreamFailed, errors::none,
+                    u"\"" + CString(file) + u"\" can't be written.");
+}
+
+}  // namespace
 
 ExportPrintJobContext::ExportPrintJobContext(DSDataSourceBase& source, const DSReportParameters* parameters)
     : ExportPageJobContext(source, parameters) {}
@@ -36,7 +52,7 @@ ErrorNumber ExportPrintJobContext::printJob(const PrintOptions& how, WORD printe
     const DeviceContextPtr device = report.getPrinter()->createPrintContext(printerCopies, how.collated);
     if (!device || !device->startJob(messageText(applicationName) + u" - " + document().rootReport().title(),
                                      how.fileName)) {
-        return setError(errors::printJobFailed);
+        return setJobError(how.fileName);
     }
     PagePrinter printer(device, report);
     const WORD passes = how.collated ? how.copies : WORD{1};
@@ -47,7 +63,7 @@ ErrorNumber ExportPrintJobContext::printJob(const PrintOptions& how, WORD printe
             return error;
         }
     }
-    return device->endJob() ? errors::none : setError(errors::printJobFailed);
+    return device->endJob() ? errors::none : setJobError(how.fileName);
 }
 
 ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintOptions& how,
@@ -71,7 +87,7 @@ ErrorNumber ExportPrintJobContext::printPages(PagePrinter& printer, const PrintO
         if (progress) progress->printingPage(number);
         for (WORD copy = 0; copy < copiesOfEach; ++copy) {
             if (progress && copiesOfEach > 1) progress->printingCopy(copy + 1);
-            if (!printer.print(*page)) return setError(errors::printJobFailed);
+            if (!printer.print(*page)) return setJobError(how.fileName);
         }
         if (const std::optional<DWORD> last = page->lastRecordNumber())
             recordsPrinted_ = std::min(*last + 1, dataSource()->getSavedRecordCount());

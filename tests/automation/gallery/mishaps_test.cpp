@@ -126,7 +126,8 @@ TEST_F(Mishaps, AFullDiskGivesAnErrorAndLeavesOlderFilesWhole) {
         const auto entries = entriesOf(folder.path());
         {
             const FileSizeLimit limit(20'000);
-            EXPECT_NE(failureOf(step).text, "") << &step - steps;
+            // A text that ends with its first line has lost the reason.
+            EXPECT_THAT(failureOf(step).text, testing::MatchesRegex("(.|\n)*[^\n]")) << &step - steps;
         }
         EXPECT_EQ(folder.read("old"), "older");
         EXPECT_EQ(entriesOf(folder.path()), entries);

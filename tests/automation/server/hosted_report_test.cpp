@@ -72,6 +72,8 @@ TEST_F(ReportForHosts, TellsWhatToDoAboutAFailureAndKeepsTheOldFile) {
         {[&] { report.RecordSelectionFormula("1 / ({Orders.Id} - 10100) > 0"); }, "Division by zero"},
         {[&] { tablesOf(report).Add(database, "Invoices"); }, "Invoices"},
         {[&] { exportTo(report, folder.path("none/report.pdf")); }, folder.path("none")},
+        {[&] { report.PrintOutEx(false, 1, true, 1, 9, folder.path("none/report.pdf")); },
+         folder.path("none")},
         {[&] { std::filesystem::remove(database); }, database},
     };
     for (const auto& [mishap, named] : cases) {
