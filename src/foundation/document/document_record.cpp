@@ -43,10 +43,8 @@ void CZDoc::loadSummary() {
 
 ErrorNumber CZDoc::saveDocumentRecord(TslvStream& stream) {
     return guarded([&] {
-        if (!sectionKey_ && isCipherSettingFaulty(u"SectionKey")) {
-            return setError(errors::accessDenied, 0,
-                            u"The setting \"SectionKey\" is no key: it must have 32 hexadecimal digits.");
-        }
+        const CString fault = sectionKey_ ? CString() : faultOfCipherSetting(u"SectionKey");
+        if (!fault.empty()) return setError(errors::accessDenied, 0, fault);
         if (ErrorNumber error = saveSummary()) return error;
         wrapBinaryDataNumber();
         std::vector<DWORD> numbers;

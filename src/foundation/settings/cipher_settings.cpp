@@ -31,10 +31,13 @@ std::optional<CipherBlock> configuredCipherBlock(const CString& name) {
     return block;
 }
 
-bool isCipherSettingFaulty(const CString& name) {
+CString faultOfCipherSetting(const CString& name) {
+    if (!registry::isReadable())
+        return u"The settings can't be read by this user, and \"" + name + u"\" may be among them.";
     const std::optional<registry::Value> value = registry::value(registry::productKey, name);
     const auto* text = value ? std::get_if<CString>(&*value) : nullptr;
-    return value && !(text && (text->empty() || parseKey(*text)));
+    if (!value || (text && (text->empty() || parseKey(*text)))) return {};
+    return u"The setting \"" + name + u"\" is no key: it must have 32 hexadecimal digits.";
 }
 
 }  // namespace varnock

@@ -32,6 +32,10 @@ std::optional<DWORD> number(TextView key, TextView name) {
     return valueOfType<DWORD>(key, name);
 }
 
+bool isReadable() {
+    return settings().isReadable();
+}
+
 bool setValue(TextView key, TextView name, const Value& value) {
     return settings().write(key, name, value);
 }

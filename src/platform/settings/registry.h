@@ -22,6 +22,8 @@ std::optional<Value> value(TextView key, TextView name);
 std::optional<CString> text(TextView key, TextView name);
 std::optional<DWORD> number(TextView key, TextView name);
 
+// False when values may stand in the file that this user can't read.
+bool isReadable();
 // False when the file can't be written.
 bool setValue(TextView key, TextView name, const Value& value);
 // With all keys below it.

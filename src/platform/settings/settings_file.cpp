@@ -236,6 +236,11 @@ std::optional<SettingsFile::StoredValue> SettingsFile::storedValue(TextView sect
     return found->second.content;
 }
 
+bool SettingsFile::isReadable() {
+    const std::lock_guard hold(lock_);
+    return refresh();
+}
+
 std::vector<CString> SettingsFile::names(TextView section) {
     std::vector<std::string> stored;
     {
@@ -293,15 +298,16 @@ SettingsFile::StoredValue SettingsFile::parseValue(std::string_view text) {
 bool SettingsFile::refresh() {
     struct stat status;
     Version now;
-    if (!path_.empty() && ::stat(path_.c_str(), &status) == 0) {
+    const int failure = path_.empty() ? ENOENT : ::stat(path_.c_str(), &status) == 0 ? 0 : errno;
+    if (!failure) {
         now = {status.st_ino, static_cast<std::uint64_t>(status.st_size),
                static_cast<std::uint64_t>(status.st_mtim.tv_sec),
                static_cast<std::uint64_t>(status.st_mtim.tv_nsec)};
     }
-    if (now == version_) return true;
+    if (!failure && now == version_) return true;
     sections_.clear();
     version_ = {};
-    if (now == Version()) return true;
+    if (failure) return failure == ENOENT;
     const std::optional<std::string> content = readContent();
     if (!content) return false;
     parse(*content);

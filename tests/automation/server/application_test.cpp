@@ -46,6 +46,8 @@ TEST_F(Application, SavesNothingInPlainUnderAKeyThatCannotBeRead) {
     setKey("");
     EXPECT_THAT(failureOf([&] { application.OpenReport(file); }).text,
                 HasSubstr("The file is enciphered, and no key for it is set."));
+    registry::setFile(folder.text());  // there, but nothing that can be read
+    EXPECT_THAT(failureOf([&] { ordersByProduct().Save(file); }).text, HasSubstr("settings can't be read"));
     registry::setFile({});
 }
 
