@@ -86,6 +86,22 @@ TEST_F(Replacement, AsksTheFileAndNotOnlyItsFolder) {
     EXPECT_EQ(countFiles(), 2);
 }
 
+TEST_F(Replacement, GoesOnWithAnOpenStream) {
+    folder.write("out", "before|");
+    const std::string path = folder.path("out");
+    const int stream = ::open(path.c_str(), O_WRONLY | O_APPEND), input = ::open(path.c_str(), O_RDONLY);
+    std::filesystem::create_symlink("/dev/fd/" + std::to_string(stream), folder.path("link"));
+    ::chmod(path.c_str(), 0);
+    EXPECT_EQ(put("/proc/self/fd/" + std::to_string(stream), "new|"), 0);
+    EXPECT_EQ(put(folder.path("link"), "more|"), 0);
+    EXPECT_EQ(put("/dev/fd/" + std::to_string(input), "lost"), EACCES);
+    EXPECT_EQ(::write(stream, "after", 5), 5);
+    ::chmod(path.c_str(), 0600);
+    EXPECT_EQ(folder.read("out"), "before|new|more|after");
+    ::close(stream);
+    ::close(input);
+}
+
 TEST_F(Replacement, GoesIntoDevicesAndPipes) {
     EXPECT_EQ(put("/dev/null", "new"), 0);
     EXPECT_EQ(put("/dev/full", "new"), ENOSPC);

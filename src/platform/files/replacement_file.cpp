@@ -1,12 +1,14 @@
 #include "platform/files/replacement_file.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <ctime>
 #include <filesystem>
 #include <vector>
@@ -49,6 +51,22 @@ bool isOrdinary(const std::string& path) {
     return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
+// The descriptor of this process that a name such as /dev/stdout stands for, or -1. What is behind it needn't
+// allow to be opened, may hold bytes that must stay, and gets more after these.
+int ownDescriptorAt(const std::string& path) {
+    namespace fs = std::filesystem;
+    std::error_code error;
+    const fs::path descriptors = fs::canonical("/proc/self/fd", error);
+    fs::path place = fs::absolute(path, error);
+    constexpr int longestChain = 40;
+    for (int links = 0; !error && links < longestChain; ++links) {
+        const fs::path folder = fs::canonical(place.parent_path(), error);
+        if (!error && folder == descriptors) return std::atoi(place.filename().c_str());
+        place = folder / fs::read_symlink(place, error);
+    }
+    return -1;
+}
+
 class Descriptor {
 public:
     explicit Descriptor(int number) noexcept : number_(number) {}
@@ -67,6 +85,11 @@ int writeAll(int to, const void* bytes, std::size_t count) {
     for (auto* next = static_cast<const char*>(bytes); count > 0;) {
         const ssize_t written = ::write(to, next, count);
         if (written < 0 && errno == EINTR) continue;
+        if (written < 0 && errno == EAGAIN) {
+            pollfd room{to, POLLOUT, 0};
+            ::poll(&room, 1, -1);
+            continue;
+        }
         if (written <= 0) return written < 0 ? errno : ENOSPC;
         next += written;
         count -= static_cast<std::size_t>(written);
@@ -161,6 +184,7 @@ ReplacementFile& ReplacementFile::operator=(ReplacementFile&& other) noexcept {
     std::swap(descriptor_, other.descriptor_);
     target_.swap(other.target_);
     name_.swap(other.name_);
+    std::swap(stream_, other.stream_);
     std::swap(isBeside_, other.isBeside_);
     std::swap(isInPlace_, other.isInPlace_);
     return *this;
@@ -205,6 +229,7 @@ int ReplacementFile::createUnnamed() {
 
 int ReplacementFile::createTemporary() {
     target_.clear();
+    stream_ = -1;
     return createUnnamed();
 }
 
@@ -213,14 +238,20 @@ int ReplacementFile::aimAt(const std::string& target) {
     struct stat status;
     const bool exists = ::stat(target.c_str(), &status) == 0;
     if (exists && S_ISDIR(status.st_mode)) return EISDIR;
+    stream_ = exists ? ownDescriptorAt(target) : -1;
+    if (stream_ >= 0) {
+        target_ = target;
+        return (::fcntl(stream_, F_GETFL) & O_ACCMODE) == O_RDONLY ? EACCES : 0;
+    }
     if (exists && ::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return errno;
-    // A link such as /dev/stdout may lead to something without a name.
+    // Another process's stream has no name of its own.
     target_ = exists && !S_ISREG(status.st_mode) ? target : behindLinks(target);
     return 0;
 }
 
 int ReplacementFile::create(const std::string& target) {
     if (const int error = aimAt(target)) return error;
+    if (stream_ >= 0) return createUnnamed();
     struct stat status;
     const bool exists = ::stat(target_.c_str(), &status) == 0;
     if (exists && !S_ISREG(status.st_mode)) return createUnnamed();
@@ -268,6 +299,10 @@ int ReplacementFile::writeInto(int former) const {
 }
 
 int ReplacementFile::replaceTarget(Safety safety, int former) {
+    if (stream_ >= 0) {
+        const BrokenPipesAreErrors blocked;
+        return copyBytes(descriptor_, stream_);
+    }
     struct stat status;
     const bool exists = ::stat(target_.c_str(), &status) == 0;
     if (isBeside_ && (!exists || S_ISREG(status.st_mode))) {

@@ -1,6 +1,7 @@
 // The one way to put a new file in an old one's place: in one step, so that whoever looks there finds the
 // whole old or the whole new file, also after a crash. What can't be replaced gets the finished bytes
-// instead: devices and pipes, and files whose folder is closed or that are mounted one by one.
+// instead: devices and pipes, and files whose folder is closed or that are mounted one by one. A name such as
+// /dev/stdout is the open stream that the process has, whatever is behind it.
 #pragma once
 
 #include <string>
@@ -54,6 +55,7 @@ private:
 
     int descriptor_ = -1;
     std::string target_;
+    int stream_ = -1;   // the descriptor that the target's name stands for
     std::string name_;  // the temporary name, when the file has one
     bool isBeside_ = false;
     bool isInPlace_ = false;
