@@ -50,6 +50,10 @@ TEST_F(Replacement, TakesThePlaceWithItsRightsAndLeavesLinks) {
     EXPECT_EQ(folder.read("old"), "new");
     EXPECT_EQ(folder.read("second"), "old");
     EXPECT_EQ(folder.read("fresh"), "fresh");
+    ReplacementFile late;
+    EXPECT_EQ(late.create(folder.path("old")), 0);
+    std::filesystem::remove(folder.path("old"));
+    EXPECT_EQ(late.replaceTarget(), 0) << "somebody has removed the older file meanwhile";
     EXPECT_EQ(statusOf("old").st_mode, before.st_mode);
     EXPECT_EQ(statusOf("old").st_uid, before.st_uid);
     EXPECT_EQ(statusOf("old").st_gid, before.st_gid);

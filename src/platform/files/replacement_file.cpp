@@ -185,6 +185,7 @@ ReplacementFile& ReplacementFile::operator=(ReplacementFile&& other) noexcept {
     target_.swap(other.target_);
     name_.swap(other.name_);
     std::swap(stream_, other.stream_);
+    olderRights_.swap(other.olderRights_);
     std::swap(isBeside_, other.isBeside_);
     std::swap(isInPlace_, other.isInPlace_);
     return *this;
@@ -246,6 +247,7 @@ int ReplacementFile::aimAt(const std::string& target) {
     if (exists && ::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return errno;
     // Another process's stream has no name of its own.
     target_ = exists && !S_ISREG(status.st_mode) ? target : behindLinks(target);
+    olderRights_ = FileRights::of(target_);
     return 0;
 }
 
@@ -307,7 +309,8 @@ int ReplacementFile::replaceTarget(Safety safety, int former) {
     const bool exists = ::stat(target_.c_str(), &status) == 0;
     if (isBeside_ && (!exists || S_ISREG(status.st_mode))) {
         const bool isRemoved = !exists && former >= 0;
-        const auto rights = FileRights::of(isRemoved ? openDescriptorPath(former) : target_);
+        auto rights = FileRights::of(isRemoved ? openDescriptorPath(former) : target_);
+        if (!rights) rights = olderRights_;
         // What can't be kept, such as another owner, must not hinder the saving.
         if (rights) rights->giveTo(descriptor_);
         const bool isSynced = exists || safety == Safety::ofContent;

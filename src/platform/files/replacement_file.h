@@ -4,8 +4,11 @@
 // /dev/stdout is the open stream that the process has, whatever is behind it.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <utility>
+
+#include "platform/files/file_rights.h"
 
 namespace varnock {
 
@@ -55,8 +58,9 @@ private:
 
     int descriptor_ = -1;
     std::string target_;
-    int stream_ = -1;   // the descriptor that the target's name stands for
-    std::string name_;  // the temporary name, when the file has one
+    int stream_ = -1;                        // the descriptor that the target's name stands for
+    std::string name_;                       // the temporary name, when the file has one
+    std::optional<FileRights> olderRights_;  // should somebody remove the target meanwhile
     bool isBeside_ = false;
     bool isInPlace_ = false;
 };
