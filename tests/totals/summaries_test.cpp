@@ -100,6 +100,17 @@ TEST(Summaries, KeepTheSpreadOfLargeAndOfManyValues) {
     EXPECT_EQ(TotalledReport::describe(*many.total()), "8.25");
 }
 
+TEST(Summaries, AddManyValuesOfThreeDecimalsWithoutARemainder) {
+    TotalledReport run;
+    run.addGroup(u"Orders.Region");
+    for (const WORD level : {0, 1}) run.addSummary(level, {.operation = sum});
+    for (int i = 1; i <= 5000; ++i) {
+        run.addOrder(u"N", nullptr, i + 0.123);
+        run.addOrder(u"S", nullptr, -(5001 - i) - 0.123);
+    }
+    EXPECT_EQ(TotalledReport::describe(*run.total()), "0 (N 1.25031e+07, S -1.25031e+07)");
+}
+
 TEST(Summaries, RankThousandsOfValuesInAnyOrder) {
     TotalledReport run;
     run.addGroup(u"Orders.Region");

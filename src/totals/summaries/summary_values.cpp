@@ -16,6 +16,7 @@ struct SummarySlot {
 
     // An engine number; once frozen, any result of a fixed length in the layout of the summary field.
     double number = 0;
+    double lost = 0;  // what the additions have rounded away, where values have more than two decimals
     DWORD count = 0;  // of the values of an average
     State state = State::empty;
     // Once frozen, it only holds a text.
@@ -51,7 +52,10 @@ void includeNumber(SummarySlot& slot, QVSummaryType operation, double number, DW
     } else if (operation == QVSummaryType::minimum) {
         if (number < slot.number || std::isnan(number)) slot.number = number;
     } else {
-        slot.number += number;
+        const double sum = slot.number + number;
+        slot.lost += std::abs(slot.number) >= std::abs(number) ? slot.number - sum + number
+                                                               : number - sum + slot.number;
+        slot.number = sum;
     }
     slot.count += count;
     slot.state = SummarySlot::State::accumulating;
@@ -86,7 +90,8 @@ DSSummaryValues& DSSummaryValues::operator=(const DSSummaryValues& other) {
     bind(other.infos());
     for (WORD i = 0; i < size(); ++i) {
         const SummarySlot& slot = other.slots_[i];
-        slots_[i] = {slot.number, slot.count, slot.state, slot.summary ? slot.summary->clone() : nullptr};
+        slots_[i] = {slot.number, slot.lost, slot.count, slot.state,
+                     slot.summary ? slot.summary->clone() : nullptr};
     }
     return *this;
 }
@@ -170,6 +175,7 @@ void DSSummaryValues::mergeSlot(WORD index, const DSSummaryValues& other, WORD o
     if (info.keeperIndex() != index || more.state != SummarySlot::State::accumulating) return;
     if (!more.summary) {
         includeNumber(slot, info.operation(), more.number, more.count);
+        slot.lost += more.lost;
     } else if (slot.summary) {
         slot.summary->merge(info, *more.summary);
     } else {
@@ -202,7 +208,8 @@ const void* DSSummaryValues::getWorkingResult(WORD index, Scratch& scratch) cons
     const SummarySlot& slot = slots_[info.keeperIndex()];
     if (slot.state != SummarySlot::State::accumulating) return nullptr;
     if (slot.summary) return slot.summary->getResult(info, scratch);
-    scratch = info.operation() == QVSummaryType::average ? slot.number / slot.count : slot.number;
+    scratch = std::isfinite(slot.number) ? slot.number + slot.lost : slot.number;
+    if (info.operation() == QVSummaryType::average) scratch /= slot.count;
     return &scratch;
 }
 
