@@ -55,6 +55,7 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
         return DSReportParametersRef::create(document_, now, made);
     };
     ErrorNumber error;
+    if (run) keepUnusedValues(run->parameters());
     if (!valuesForLater_.empty()) {
         error = update({});
         if (!error) takeValuesForLater((run ? run : made.get())->parameters());
@@ -76,6 +77,17 @@ DSPromptingVarValue& RunningReport::valuesForLater(RDPromptingVarFieldDefinition
     return found != valuesForLater_.end()
                ? **found
                : *valuesForLater_.emplace_back(std::make_unique<DSPromptingVarValue>(&parameter));
+}
+
+// The run lets go of a parameter as soon as nothing uses it, if only until another formula does.
+void RunningReport::keepUnusedValues(const DSReportParameters& run) {
+    const DSDataSourceParameters* const set = run.findParameterSet(&document_);
+    if (!set) return;
+    for (const auto& values : set->values()) {
+        RDPromptingVarFieldDefinition* const parameter = values->getParameterField();
+        if (parameter && parameter->useCount() == 0 && values->isGiven())
+            valuesForLater(*parameter).copyValuesFrom(*values);
+    }
 }
 
 void RunningReport::forgetValuesForLater(const RDPromptingVarFieldDefinition& parameter) {

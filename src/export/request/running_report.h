@@ -67,6 +67,7 @@ public:
     void countRecordsOfSource();
 
 private:
+    void keepUnusedValues(const DSReportParameters& run);
     void takeValuesForLater(const DSReportParameters& run);
     ErrorNumber resolveView(const PageRequestContext* view, bool prompt);
     ErrorNumber findDrilledSubreport(const PageRequestContext& view, bool prompt);

@@ -174,6 +174,8 @@ void RDPromptingVarFieldDefinition::setPicklistSort(QVParameterPicklistSortMetho
 }
 
 void RDPromptingVarFieldDefinition::addDefaultValue(const void* value, const CString& description) {
+    // Null is no default value, as in `setNthDefaultValue`.
+    if (!value) return;
     defaultValues_.push_back({ValueCopy(valueType(), value), description});
 }
 

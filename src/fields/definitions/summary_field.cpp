@@ -37,6 +37,13 @@ RDSummaryFieldDefinition::RDSummaryFieldDefinition(RDFieldManagerBase* owner, co
     setPlace(valueGrid_, settings.valueGrid);
 }
 
+bool RDSummaryFieldDefinition::takeStoredPlace(ReportValueGrid& grid,
+                                               const RDSummaryFieldDefinition& stored) {
+    if (storedLocation_ != Location::valueGrid || valueGrid_ || !isSameSummary(stored)) return false;
+    setPlace(valueGrid_, &grid);
+    return true;
+}
+
 LONG RDSummaryFieldDefinition::getGroupLevel() const {
     return areaPair_ ? areaPair_->groupLevel() : -1;
 }

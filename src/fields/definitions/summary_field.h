@@ -123,6 +123,9 @@ class RDSummaryFieldDefinition : public RDSummaryFieldDefinitionBase {
     ErrorNumber writeDescription(TslvStream& stream) const override;
     // Finds the place that the record named, when the whole report is there.
     ErrorNumber resolveLocation();
+    // Charts and maps have records of their summaries themselves; the report's list names them without their
+    // place. True when this is the one that is stored there, and it is the grid's from now on.
+    bool takeStoredPlace(ReportValueGrid& grid, const RDSummaryFieldDefinition& stored);
 
 private:
     enum class Location : LONG { crossTab = 0, areaPair = 1, valueGrid = 2 };

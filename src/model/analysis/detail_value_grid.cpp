@@ -209,7 +209,14 @@ void RDDetailValueGridDefinition::fields(RecordFields& record) {
 ErrorNumber RDDetailValueGridDefinition::loadSummary(TslvStream& stream) {
     RDSummaryFieldDefinition stored(report().getFieldManager());
     if (ErrorNumber error = stored.load(stream)) return error;
-    return addSummary(settingsOfSummary(stored));
+    SummarySettings settings = settingsOfSummary(stored);
+    settings.valueGrid = this;
+    if (!report().getFieldManager()->findMatchingSummaryField(settings)) {
+        for (RDFieldDefinition* field : report().getFieldManager()->getFields(FieldKind::summary)) {
+            if (static_cast<RDSummaryFieldDefinition*>(field)->takeStoredPlace(*this, stored)) break;
+        }
+    }
+    return addSummary(settings);
 }
 
 // The fields stand as indexes of the summaries, before sort fields without any.

@@ -37,6 +37,17 @@ TEST_F(ChangedReport, HasNoPagesOfListenersThatCameOrWent) {
     EXPECT_THAT(printedRows(report), testing::Not(testing::Contains("early")));
 }
 
+TEST_F(ChangedReport, KeepsTheValueOfAParameterThatNothingUsesForAWhile) {
+    const auto last = addParameter(report, "Last", qvNumberField);
+    put("D", "{L.Id}").DecimalPlaces(0);
+    report.RecordSelectionFormula("{L.Id} <= {?Last}");
+    last.AddCurrentValue(3);
+    report.RecordSelectionFormula("");
+    EXPECT_EQ(last.NumberOfCurrentValues(), 0);
+    report.RecordSelectionFormula("{L.Id} <= {?Last}");
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L WHERE Id <= 3 ORDER BY Id"));
+}
+
 // The footer and the formula share one summary until it becomes another.
 TEST_F(ChangedReport, KeepsTheTotalsThatItsFormulasName) {
     groupBy({"Region"});

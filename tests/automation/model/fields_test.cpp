@@ -91,6 +91,8 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
     for (const auto& [call, error] : cases) EXPECT_EQ(failureOf(call).result, resultOfError(error));
     // Beside ranges, a value is a range too.
     EXPECT_EQ(prices.NumberOfCurrentRanges(), 2);
+    // Null is no value to choose, and a file keeps none.
+    EXPECT_EQ(prices.AddDefaultValue(Variant()).NumberOfDefaultValues(), 0);
 
     showPlainly(report, "D", {"{Orders.Id}"});
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Price = 19.9 OR Price > 84.5"));

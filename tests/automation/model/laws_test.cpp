@@ -39,6 +39,7 @@ protected:
         std::unique_ptr<DSReportParametersRef> run;
         EXPECT_EQ(DSReportParametersRef::create(other, {}, run), errors::none);
         EXPECT_EQ(other.internSharedObject(std::move(run)).prepareDataSource(anySource), errors::none);
+        asMade = recordsOf(report);
         start();
     }
 
@@ -110,10 +111,11 @@ protected:
     }
 
     DSDataSourceBase* anySource = nullptr;
-    Records before;
+    Records asMade, before;
 };
 
 TEST_F(ReportLaws, WhatAHostHasChangedIsWhatTheFileGivesBack) {
+    ASSERT_EQ(before, asMade);
     ASSERT_EQ(onceOpened(report), before);
     Names lost, untold, lasting;
     for (const Route& route : withReport()) {
@@ -212,9 +214,14 @@ TEST_F(ReportLaws, FormatEventsLeaveTheReportAsItWas) {
             start();
         }
     }
-    // Another field within a text stays, and new formulas do. This list may only become shorter.
-    EXPECT_THAT(lasting, testing::ElementsAre("IFieldElement.FieldDefinition", "ISection.ConditionFormula",
-                                              "ISubreportObject.ConditionFormula"));
+    // This list may only become shorter.
+    EXPECT_THAT(lasting, testing::ElementsAre(
+                             // Another field within a text is another text.
+                             "IFieldElement.FieldDefinition",
+                             // New pages and the page's bottom are decided for the area, which has no events.
+                             "ISection.ConditionFormula",
+                             // The colour's formula is the object's own, as those of its caption and tab are.
+                             "ISubreportObject.ConditionFormula"));
 }
 
 // Titles and the like stand beside the records.
