@@ -59,7 +59,10 @@ struct FormulaFieldMembers : FieldMembers {
     static CString Text(RDFormulaFieldDefinition& formula) { return handOutFormulaText(&formula); }
     static void Text(RDFormulaFieldDefinition& formula, TextView text) {
         RDReportDefinition& report = changeableReportOf(formula);
+        const ObservedPtr<RDFormulaFieldDefinition> living(&formula);
         report.setFormulaText(formula, text, report.document()->getFormulaSyntax());
+        // Formats follow its type, and hosts go on with them. A mistake waits for the next run.
+        if (living && formula.isClaimed()) formula.compile().ignore();
     }
     static void Check(RDFormulaFieldDefinition& formula, Out<VARIANT_BOOL> isGood, Out<BSTR> message) {
         // A job goes on with the code that it has.

@@ -86,7 +86,7 @@ TEST_F(ChangedReport, ShowsTheDecimalsOfATotalThatWasACount) {
 TEST_F(ChangedReport, FormatsValuesByTheTypeThatTheyHaveNow) {
     askSqlite(database, "DELETE FROM L WHERE Id > 1");
     const auto formula = addFormula(report, "Day", "'text'");
-    put("D", "{@Day}");
+    const auto shown = put("D", "{@Day}");
     put("D", "{L.Amount}").CurrencySymbol("EUR ").CurrencySymbolType(qvCSTFloatingSymbol);
     const auto elements = sectionOf(report, "D").AddTextObject("", 6000, 0).Width(6000).FieldElements();
     elements.Add(0, "{@Day}");
@@ -94,6 +94,9 @@ TEST_F(ChangedReport, FormatsValuesByTheTypeThatTheyHaveNow) {
     expectPrinted(testing::ElementsAre(testing::MatchesRegex("1/8/2024\\|EUR -?[0-9.]+\\|1/8/2024")));
     elements.Item(1).DateWindowsDefaultType(qvUseWindowsLongDate);
     expectPrinted(testing::ElementsAre(testing::HasSubstr("|Monday, January 8, 2024")));
+    formula.Text("CCur(2.5)");
+    shown.DecimalPlaces(3);
+    expectPrinted(testing::ElementsAre(testing::StartsWith("$2.500|")));
 }
 
 TEST_F(ChangedReport, NamesGroupsByTheTypeOfTheirNewField) {
