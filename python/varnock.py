@@ -312,7 +312,11 @@ class Object:
         member, *places = self._numbers(name, *named)
         passing = _BY_REFERENCE.get(name.lower(), ())
         taken = (place for place in itertools.count() if passing[place:place + 1] != ('out',))
-        given = {**dict(zip(taken, values)), **dict(zip(places, named.values()))}
+        given = dict(zip(taken, values))
+        for place, (parameter, value) in zip(places, named.items()):
+            if place in given:
+                raise TypeError(f'{name} got {parameter} twice')
+            given[place] = value
         answers = {place: _Variant() for place, way in enumerate(passing) if way in ('out', 'inout')}
         places = [*given, *(answers.keys() - given.keys())]
         arguments, result, failure = (_Variant * len(places))(), _Variant(), _Exception()

@@ -86,11 +86,11 @@ TEST_F(Conversions, ReadMomentsAsTheUserWritesThem) {
     setUserLocale("en-US");
 }
 
-// 1 234,50 for a number and 1 234.50 for an amount, in French Switzerland.
+// 1 234,50 for a number and 1 234.50 for an amount, in French Switzerland. Users type common blanks.
 TEST_F(Conversions, ReadNumbersAndAmountsThatHaveOtherSeparators) {
     setUserLocale("fr-CH");
     releaseDefaultFieldFormats();
-    for (const char16_t* text : {u"ToText (1234.5)", u"ToText ($1234.5)"}) {
+    for (const char16_t* text : {u"ToText (1234.5)", u"ToText ($1234.5)", u"\"1 234,50\""}) {
         EXPECT_EQ(valueOf(u"ToNumber (" + CString(text) + u")"), number(1234.5)) << narrow(text);
         EXPECT_EQ(valueOf(u"CCur (" + CString(text) + u")"), FLValue::currency(123450)) << narrow(text);
         EXPECT_EQ(valueOf(u"IsNumeric (" + CString(text) + u")"), truth(true)) << narrow(text);

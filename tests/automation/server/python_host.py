@@ -109,6 +109,7 @@ class PythonHost(unittest.TestCase):
                 (lambda: setattr(report, 'Titel', ''), AttributeError, 'no member Titel'),
                 (lambda: setattr(report, 'NumberOfGroup', 1), AttributeError, "can't be written"),
                 (lambda: report.Export(prompt=False), TypeError, 'no parameter prompt'),
+                (lambda: report.Export(True, promptUser=False), TypeError, 'promptUser twice'),
                 (lambda: report.Save(object()), TypeError, 'takes no object'),
                 (lambda: report.Save(), varnock.Error, 'Save: An argument is missing.'),
                 (lambda: report.Sections['X'], varnock.Error, 'There is no such section.')):
