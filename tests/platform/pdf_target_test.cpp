@@ -125,6 +125,20 @@ TEST_F(PdfTargetTest, AReadersPictureIsLikeOurOwn) {
              context.setTextColour(rgb(200, 0, 0));
              write(context, font, {100, 1000}, u"Turned");
          }},
+        {"texts in letters that were shown before, also across the edges of a clip",
+         [](DeviceContext& context) {
+             const auto writeAll = [&] {
+                 write(context, fontOf(u"Arial", 80), {100, 100}, u"jab (\\) Грek");
+                 write(context, fontOf(u"Times New Roman", 80), {100, 300}, u"jab (\\) Грek");
+                 context.setTextAlignment(textAlign::right);
+                 write(context, fontOf(u"Arial", 80), {1100, 500}, u"Грek f");
+                 context.setTextAlignment(textAlign::left);
+             };
+             writeAll();
+             context.setViewportOrigin({0, 600});
+             context.intersectClip(RECT{102, 100, 1090, 560});
+             writeAll();
+         }},
         {"shapes",
          [](DeviceContext& context) {
              context.select(Pen{PenStyle::dashDot, 9, rgb(0, 0, 200)});

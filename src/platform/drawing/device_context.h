@@ -249,6 +249,7 @@ private:
     void drawArc(const RECT& box, POINT start, POINT end, int closing);
     DrawTarget* clippedTarget();
     DrawTarget* targetWithin(const RECT& box);
+    bool drawPlainText(const ScaledFont& font, POINT start, TextView text);
     void drawRuns(DrawTarget& target, PathPoint start, std::span<const GlyphRun> runs, LONG width);
 
     DeviceInfo device_;

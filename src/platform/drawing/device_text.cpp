@@ -116,6 +116,7 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
                             std::span<const LONG> advances) {
     const ScaledFont& font = scaledFont();
     if (!font.face) return false;
+    if (options == 0 && advances.empty() && drawPlainText(font, start, text)) return true;
     const bool rightToLeft =
         state_.textAlignment & textAlign::rightToLeft || options & textOption::rightToLeft;
     std::vector<GlyphRun> shaped;
@@ -135,6 +136,21 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
             run.applyWidths(std::span(widths).subspan(startOf(run, text), run.text.size()));
     }
     return glyphsOut(start, options, box, runs);
+}
+
+// Nearly all texts of a listing. False, with nothing drawn, for others.
+bool DeviceContext::drawPlainText(const ScaledFont& font, POINT start, TextView text) {
+    const DWORD alignment = state_.textAlignment;
+    if (text.empty() || font.escapement != 0 || font.underline || font.strikeout ||
+        state_.backgroundMode == BackgroundMode::opaque ||
+        (alignment != textAlign::left && alignment != textAlign::right)) {
+        return false;
+    }
+    DrawTarget* const target = clippedTarget();
+    PathPoint anchor = whole(start);
+    anchor.y += scaledMetrics_.ascent;
+    return target &&
+           target->drawPlainText(font, anchor, alignment == textAlign::right, text, state_.textColour);
 }
 
 bool DeviceContext::glyphsOut(POINT start, DWORD options, const RECT* box, std::span<const GlyphRun> runs) {

@@ -22,6 +22,12 @@ public:
     // The run starts on its baseline.
     virtual void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run,
                             COLORREF colour) = 0;
+    // Upright text, on its baseline from the anchor on or as far as it. False, with nothing drawn, when the
+    // target wants its glyphs.
+    virtual bool drawPlainText(const ScaledFont&, PathPoint /*anchor*/, bool /*endsAtAnchor*/, TextView,
+                               COLORREF) {
+        return false;
+    }
     // A target whose right lies left of its left, or whose bottom above its top, mirrors the picture.
     virtual void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                             Blend blend) = 0;

@@ -91,6 +91,11 @@ EmbeddedFace::Glyph& EmbeddedFace::useFirst(std::uint32_t number) {
     } else {
         glyph.code = ownCodes_.empty() ? glyph.number : ownCodes_[number];
     }
+    for (const char byte : {static_cast<char>(glyph.code >> 8), static_cast<char>(glyph.code)}) {
+        const bool isEscaped = byte == '(' || byte == ')' || byte == '\\' || byte == '\r';
+        if (isEscaped) glyph.escapedCode[glyph.escapedLength++] = '\\';
+        glyph.escapedCode[glyph.escapedLength++] = byte == '\r' ? 'r' : byte;
+    }
     used_.push_back(&glyph);
     glyph.advance = static_cast<WORD>(hb_font_get_glyph_h_advance(face_.shaper(), number));
     glyph.left = static_cast<std::int16_t>(ink.x_bearing);
@@ -108,7 +113,14 @@ bool EmbeddedFace::learnText(Glyph& glyph, TextView text) {
     // The glyph for missing characters stands for any of them.
     if (glyph.code == 0 || text.empty() || text.size() > longest) return false;
     const auto [known, isNew] = texts_.try_emplace(glyph.code, text);
-    if (isNew && text.size() == 1) glyph.character = text[0];
+    if (isNew && text.size() == 1) {
+        glyph.character = text[0];
+        if (face_.plainGlyph(text[0]).glyph == glyph.number) {
+            auto& page = plain_[text[0] >> 8];
+            if (!page) page = std::make_unique<std::array<const Glyph*, 256>>();
+            (*page)[text[0] & 0xFF] = &glyph;
+        }
+    }
     return known->second == text;
 }
 
@@ -227,7 +239,8 @@ void EmbeddedFace::writeSize(File& file, Reference number, const ScaledFont& siz
     // Each list of widths begins with the code of its first.
     for (std::size_t i = 0; i < used_.size(); ++i) {
         const Glyph& glyph = *used_[i];
-        if (i == 0 || glyph.code != used_[i - 1]->code + 1) widths << (i == 0 ? "" : "]") << glyph.code << "[";
+        if (i == 0 || glyph.code != used_[i - 1]->code + 1)
+            widths << (i == 0 ? "" : "]") << glyph.code << "[";
         widths << size.toDevice(glyph.advance) * 1000.0 / (size.em * size.stretch);
     }
     widths << "]]>>";
@@ -240,14 +253,19 @@ void EmbeddedFace::writeSize(File& file, Reference number, const ScaledFont& siz
     file.put(number, std::move(font));
 }
 
-const Fonts::Font& Fonts::find(const ScaledFont& size) {
-    if (const auto known = byKey_.find(keyOf(size)); known != byKey_.end()) return *known->second;
+const Fonts::Font* Fonts::findOther(const ScaledFont& size) {
+    const auto known = byKey_.find(keyOf(size));
+    return known == byKey_.end() ? nullptr : last_ = known->second;
+}
+
+const Fonts::Font& Fonts::add(const ScaledFont& size) {
     const auto sameFace =
         std::ranges::find(fonts_, size.face, [](const Font& font) { return font.size.face; });
     EmbeddedFace* face = sameFace != fonts_.end() ? sameFace->face : &faces_.emplace_back(*size.face);
     fonts_.push_back({size, face, fonts_.size()});
-    byKey_.emplace(keyOf(size), &fonts_.back());
-    return fonts_.back();
+    last_ = &fonts_.back();
+    byKey_.emplace(keyOf(size), last_);
+    return *last_;
 }
 
 bool Fonts::write(File& file, Reference dictionary) {

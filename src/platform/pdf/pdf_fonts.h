@@ -10,13 +10,17 @@ namespace varnock::pdf {
 
 class EmbeddedFace {
 public:
+    static constexpr std::size_t longestCode = 4;
+
     // Design units.
     struct Glyph {
         bool isUsed = false;
         char16_t character = 0;  // that it stands for, when that is one unit
         WORD number = 0;         // in the face
-        WORD code = 0;           // in strings
+        WORD code = 0;
         WORD advance = 0;
+        BYTE escapedLength = 0;
+        std::array<char, longestCode> escapedCode{};  // the code in a string in brackets
         // Its ink; `top` is above the baseline and `bottom` below it.
         std::int16_t left = 0;
         std::int16_t right = 0;
@@ -35,10 +39,10 @@ public:
     bool standsFor(Glyph& glyph, TextView text) {
         return (text.size() == 1 && glyph.character == text[0] && text[0] != 0) || learnText(glyph, text);
     }
-    // None unless it was shown for just that character.
-    const Glyph* findKnown(std::uint32_t number, char16_t character) const {
-        const Glyph* const known = find(number);
-        return known && known->character == character && character != 0 ? known : nullptr;
+    // Of a character that needs no shaping; none before it was shown.
+    const Glyph* findPlain(char16_t character) const {
+        const auto& page = plain_[character >> 8];
+        return page ? (*page)[character & 0xFF] : nullptr;
     }
     // How far the ink of any used glyph goes before its start, above the baseline, behind its advance and
     // below.
@@ -69,6 +73,7 @@ private:
     std::vector<WORD> ownCodes_;  // of a face that numbers its glyphs itself; else empty
     std::uint32_t glyphCount_;
     std::vector<std::unique_ptr<GlyphPage>> pages_;
+    std::array<std::unique_ptr<std::array<const Glyph*, 256>>, 256> plain_;
     std::vector<const Glyph*> used_;
     WORD lastCode_ = 0;
     RECT reach_{};
@@ -89,11 +94,13 @@ public:
         std::size_t number;  // its name is "F" and this
     };
 
-    static bool isFontFor(const Font* font, const ScaledFont& size) {
-        return font && keyOf(font->size) == keyOf(size);
+    // None before something is shown in it.
+    const Font* find(const ScaledFont& size) {
+        return last_ && keyOf(last_->size) == keyOf(size) ? last_ : findOther(size);
     }
     const Font& fontFor(const ScaledFont& size) {
-        return isFontFor(last_, size) ? *last_ : *(last_ = &find(size));
+        const Font* const known = find(size);
+        return known ? *known : add(size);
     }
     // With the dictionary of their names. False when one can't be embedded.
     bool write(File& file, Reference dictionary);
@@ -101,7 +108,8 @@ public:
 private:
     using Key = std::tuple<const FontFace*, LONG, std::int64_t>;
     static Key keyOf(const ScaledFont& size) { return {size.face, size.em, size.scale}; }
-    const Font& find(const ScaledFont& size);
+    const Font* findOther(const ScaledFont& size);
+    const Font& add(const ScaledFont& size);
 
     // In the order of their first use, so that equal pages make equal files.
     std::deque<EmbeddedFace> faces_;

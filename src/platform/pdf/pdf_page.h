@@ -21,6 +21,8 @@ public:
     void fill(const Path& path, FillMode mode, const Brush& brush, POINT brushOrigin) override;
     void stroke(const Path& path, const Pen& pen, double miterLimit) override;
     void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) override;
+    bool drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAnchor, TextView text,
+                       COLORREF colour) override;
     void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                     Blend blend) override;
 
@@ -58,8 +60,8 @@ private:
     const Fonts::Font& fontOf(const ScaledFont& font, const PlacedGlyph& glyph);
     Bounds inkOf(const ScaledFont& font, PathPoint start, const GlyphRun& run);
     void placeText(const ScaledFont& font, PathPoint start);
+    void setFont(const Fonts::Font& font);
     void showGlyphs(const ScaledFont& font, const GlyphRun& run);
-    bool drawPlainGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour);
     void endText();
 
     Fonts& fonts_;
@@ -81,7 +83,7 @@ private:
     Settings settings_;
     Settings unclippedSettings_;
     Syntax strokeOperators_;
-    std::vector<WORD> plainCodes_;
+    std::vector<char> plainCodes_;
     bool inText_ = false;
     std::optional<POINT> lineStart_;  // of upright text, from which the next is reached by a step
 };

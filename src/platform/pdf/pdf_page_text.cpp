@@ -1,4 +1,6 @@
 // Glyphs on a page, with what readers need to find their text.
+#include <cstring>
+
 #include "platform/fonts/font_catalogue.h"
 #include "platform/pdf/pdf_page.h"
 
@@ -15,11 +17,11 @@ class ShownCodes {
 public:
     explicit ShownCodes(Syntax& out) : out_(out) {}
 
-    void add(WORD code) {
+    void add(const EmbeddedFace::Glyph& glyph) {
         if (!inList_) out_ << "[";
         if (!inString_) out_ << "(";
         inList_ = inString_ = true;
-        out_.addCodes({&code, 1});
+        out_ << std::string_view(glyph.escapedCode.data(), glyph.escapedLength);
     }
     // In thousandths of the font's size.
     void moveRight(double distance) {
@@ -55,6 +57,20 @@ TextView textOfPiece(const GlyphRun& run, std::size_t first, std::size_t end) {
 bool isThickened(const ScaledFont& font, const PlacedGlyph& glyph) {
     const auto fallback = static_cast<BYTE>(glyph.glyph >> 24);
     return fallback ? font.withFace(FontCatalogue::fallback(fallback)).embolden : font.embolden;
+}
+
+// Whether the run has just what plain text has: one glyph for each character, in its natural place.
+bool isPlain(const ScaledFont& font, const GlyphRun& run) {
+    if (font.escapement != 0 || run.rightToLeft || run.glyphs.size() != run.text.size()) return false;
+    for (std::size_t i = 0; i < run.glyphs.size(); ++i) {
+        const PlacedGlyph& placed = run.glyphs[i];
+        const FontFace::PlainGlyph plain = font.face->plainGlyph(run.text[i]);
+        if (placed.glyph != plain.glyph || placed.unit != static_cast<LONG>(i) || placed.dx != 0 ||
+            placed.dy != 0 || placed.advance != font.toDevice(plain.advance)) {
+            return false;
+        }
+    }
+    return true;
 }
 
 }  // namespace
@@ -113,6 +129,11 @@ void Page::placeText(const ScaledFont& font, PathPoint start) {
     lineStart_ = upright;
 }
 
+void Page::setFont(const Fonts::Font& font) {
+    if (&font == std::exchange(settings_.font, &font)) return;
+    out_ << "/F" << font.number << font.size.em << "Tf";
+}
+
 void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
     ShownCodes shown(out_);
     const std::span<const PlacedGlyph> glyphs = run.glyphs;
@@ -125,8 +146,10 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
         const PlacedGlyph& placed = glyphs[i];
         if (i == 0 || placed.glyph >> 24 != glyphs[i - 1].glyph >> 24) {
             own = &fontOf(font, placed);
-            if (own != std::exchange(settings_.font, own))
-                shown.interrupt() << "/F" << own->number << font.em << "Tf";
+            if (own != settings_.font) {
+                shown.interrupt();
+                setFont(*own);
+            }
             if (isThickened(font, placed) != thickens)
                 shown.interrupt() << ((thickens = !thickens) ? " 2 Tr" : " 0 Tr");
         }
@@ -141,7 +164,7 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
             if (isSpelledOut) (shown.interrupt() << "/Span<</ActualText").addText(text) << ">>BDC";
         }
         if (placed.dy != rise) shown.interrupt() << " " << (rise = placed.dy) << "Ts";
-        shown.add(glyph.code);
+        shown.add(glyph);
         lag = std::int64_t{placed.advance} - placed.dx - own->size.toDevice(glyph.advance);
         if (isSpelledOut && i + 1 == pieceEnd) shown.interrupt() << "EMC\n";
     }
@@ -150,44 +173,47 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
     if (thickens) out_ << "0 Tr\n";
 }
 
-// Nearly all texts of a listing: upright, in the font that is set, well inside the clip, and made of glyphs
-// that stand in their natural places and are known for their one character. False, with nothing done, for
-// others.
-bool Page::drawPlainGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) {
-    if (isClipped_ || shapedClip_ || font.escapement != 0 || font.slant || font.embolden ||
-        font.stretch != 1 || run.rightToLeft || run.glyphs.size() != run.text.size() ||
-        !Fonts::isFontFor(settings_.font, font)) {
-        return false;
+// Takes only characters that were shown before, well inside the clip.
+bool Page::drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAnchor, TextView text,
+                         COLORREF colour) {
+    if (isClipped_ || shapedClip_ || font.slant || font.embolden || font.stretch != 1) return false;
+    const Fonts::Font* const own = fonts_.find(font);
+    if (!own) return false;
+    plainCodes_.resize(std::max(plainCodes_.size(), EmbeddedFace::longestCode * text.size()));
+    char* codesEnd = plainCodes_.data();
+    std::int64_t sum = 0;
+    for (const char16_t character : text) {
+        const EmbeddedFace::Glyph* const glyph = own->face->findPlain(character);
+        if (!glyph) return false;
+        std::memcpy(codesEnd, glyph->escapedCode.data(), EmbeddedFace::longestCode);
+        codesEnd += glyph->escapedLength;
+        sum += font.toDevice(glyph->advance);
     }
-    const EmbeddedFace& face = *settings_.font->face;
-    plainCodes_.resize(run.glyphs.size());
-    LONG unit = 0;
-    std::int64_t width = 0;
-    for (const PlacedGlyph& placed : run.glyphs) {
-        const EmbeddedFace::Glyph* glyph = face.findKnown(placed.glyph, run.text[unit]);
-        if (!glyph || placed.unit != unit || placed.dx != 0 || placed.dy != 0 ||
-            placed.advance != font.toDevice(glyph->advance)) {
-            return false;
-        }
-        plainCodes_[unit++] = glyph->code;
-        width += placed.advance;
-    }
-    const RECT& reach = face.reach();
-    const Bounds mostInk{start.x - font.toDevice(reach.left) - 1, start.y - font.toDevice(reach.top),
-                         start.x + width + font.toDevice(reach.right) + 1,
-                         start.y + font.toDevice(reach.bottom)};
+    const auto width = static_cast<double>(sum);
+    // Many texts begin or end at the very edge of the clip, where only their own first or last letter counts.
+    const EmbeddedFace::Glyph& first = *own->face->findPlain(text.front());
+    const EmbeddedFace::Glyph& last = *own->face->findPlain(text.back());
+    const RECT& reach = own->face->reach();
+    const PathPoint start{endsAtAnchor ? anchor.x - width : anchor.x, anchor.y};
+    const auto size = [&font](LONG designUnits) { return font.toDevice(designUnits); };
+    const Bounds mostInk{
+        start.x + std::min({0, size(first.left), size(first.advance) - size(reach.left)}),
+        start.y - size(reach.top),
+        start.x + width + std::max(size(last.right), size(reach.right) + 1) - size(last.advance),
+        start.y + size(reach.bottom)};
     if (!mostInk.liesIn(clipBox_)) return false;
 
     setFillColour(colour);
     placeText(font, start);
-    out_ << "[(";
-    out_.addCodes(plainCodes_);
-    out_ << ")]TJ\n";
+    setFont(*own);
+    out_ << "[(" << std::string_view(plainCodes_.data(), codesEnd) << ")]TJ\n";
     return true;
 }
 
 void Page::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) {
-    if (run.glyphs.empty() || drawPlainGlyphs(font, start, run, colour)) return;
+    if (run.glyphs.empty() || (isPlain(font, run) && drawPlainText(font, start, false, run.text, colour))) {
+        return;
+    }
     if (!prepare(inkOf(font, start, run))) return;
     setFillColour(colour);
     if (std::ranges::any_of(run.glyphs, [&](const PlacedGlyph& glyph) { return isThickened(font, glyph); })) {

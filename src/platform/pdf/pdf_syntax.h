@@ -33,7 +33,8 @@ public:
     void clear() noexcept { size_ = 0; }
     void reserve(std::size_t count) { room(count); }
 
-    Syntax& operator<<(std::string_view text) {
+    // Inline, operators of known length take a few instructions.
+    [[gnu::always_inline]] Syntax& operator<<(std::string_view text) {
         std::copy_n(text.data(), text.size(), room(text.size()));
         size_ += text.size();
         return *this;
@@ -51,28 +52,12 @@ public:
     Syntax& operator<<(double number);
     Syntax& operator<<(Reference object) { return *this << static_cast<std::uint32_t>(object) << "0 R "; }
 
-    // Two bytes for each, inside a string in brackets.
-    void addCodes(std::span<const WORD> codes) {
-        char* const start = room(4 * codes.size());
-        char* end = start;
-        for (const WORD code : codes)
-            end = putEscaped(putEscaped(end, static_cast<char>(code >> 8)), static_cast<char>(code));
-        size_ += static_cast<std::size_t>(end - start);
-    }
     // Four digits for each unit, in angle brackets.
     Syntax& addHex(TextView units);
     // A string for people to read.
     Syntax& addText(TextView text) { return addHex(u"\uFEFF" + CString(text)); }
 
 private:
-    static char* putEscaped(char* place, char byte) {
-        if (byte == '(' || byte == ')' || byte == '\\' || byte == '\r') {
-            *place++ = '\\';
-            if (byte == '\r') byte = 'r';
-        }
-        *place = byte;
-        return place + 1;
-    }
     char* room(std::size_t count) {
         if (bytes_.size() - size_ < count) grow(count);
         return bytes_.data() + size_;

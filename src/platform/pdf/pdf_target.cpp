@@ -119,6 +119,12 @@ void PdfTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphR
     if (DrawTarget* target = page()) target->drawGlyphs(font, start, run, colour);
 }
 
+bool PdfTarget::drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAnchor, TextView text,
+                              COLORREF colour) {
+    DrawTarget* const target = page();
+    return target && target->drawPlainText(font, anchor, endsAtAnchor, text, colour);
+}
+
 void PdfTarget::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& area, StretchMode mode,
                            Blend blend) {
     if (DrawTarget* target = page()) target->drawBitmap(bitmap, source, area, mode, blend);

@@ -23,6 +23,8 @@ public:
     void fill(const Path& path, FillMode mode, const Brush& brush, POINT brushOrigin) override;
     void stroke(const Path& path, const Pen& pen, double miterLimit) override;
     void drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& run, COLORREF colour) override;
+    bool drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAnchor, TextView text,
+                       COLORREF colour) override;
     void drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& target, StretchMode mode,
                     Blend blend) override;
 
