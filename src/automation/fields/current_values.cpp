@@ -6,7 +6,6 @@
 #include "automation/frame/parents.h"
 #include "document/report_document/running_document.h"
 #include "export/request/export_request.h"
-#include "export/request/running_report.h"
 #include "fields/definitions/parameter_field.h"
 #include "model/objects/subreport_links.h"
 #include "records/parameters/run_parameters.h"
@@ -18,17 +17,18 @@ namespace {
 
 constexpr Outcome alreadyAmongValues = Outcome::message(31439);
 
-RunningDocument* runningDocumentOf(const RDPromptingVarFieldDefinition& parameter) {
-    return objectCast<RunningDocument>(&documentOf(parameter).rootReport());
+// Those of the parameter's document.
+DSDataSourceParameters* findRunValues(const RDPromptingVarFieldDefinition& parameter) {
+    RDReportDocument& document = documentOf(parameter);
+    auto* const root = objectCast<RunningDocument>(&document.rootReport());
+    DSReportParameters* run = nullptr;
+    if (root) check(root->exportRequest().getParameters(false, run));
+    return run ? run->findParameterSet(&document) : nullptr;
 }
 
 // None for a parameter that the report doesn't use, or that a link supplies.
 DSPromptingVarValue* findCurrentValues(const RDPromptingVarFieldDefinition& parameter) {
-    RDReportDocument& document = documentOf(parameter);
-    RunningDocument* const root = runningDocumentOf(parameter);
-    DSReportParameters* run = nullptr;
-    if (root) check(root->exportRequest().getParameters(false, run));
-    const DSDataSourceParameters* const set = run ? run->findParameterSet(&document) : nullptr;
+    const DSDataSourceParameters* const set = findRunValues(parameter);
     return set ? set->findValue(parameter.parameterNumber()) : nullptr;
 }
 
@@ -44,8 +44,8 @@ void storeCurrent(RDPromptingVarFieldDefinition& parameter, const ValueCopy& val
         store(*values);
     } else {
         if (!parameter.isSecret()) storeDefaultValue(parameter, 0, value);
-        if (RunningDocument* const root = runningDocumentOf(parameter))
-            store(root->exportRequest().runningReport().valuesForLater(parameter));
+        if (DSDataSourceParameters* const run = findRunValues(parameter))
+            store(run->valuesForLater(parameter));
     }
     announce(documentOf(parameter), ReportChange::parameter);
 }
@@ -88,9 +88,10 @@ bool CurrentValueMembers::NeedsCurrentValue(Parameter& parameter) {
 
 void CurrentValueMembers::ClearCurrentValueAndRange(Parameter& parameter) {
     changeableReportOf(parameter);
-    if (DSPromptingVarValue* values = findCurrentValues(parameter)) values->clearValues();
-    if (RunningDocument* const root = runningDocumentOf(parameter))
-        root->exportRequest().runningReport().forgetValuesForLater(parameter);
+    DSDataSourceParameters* const run = findRunValues(parameter);
+    if (!run) return;
+    if (DSPromptingVarValue* values = run->findValue(parameter.parameterNumber())) values->clearValues();
+    run->forgetValuesForLater(parameter);
 }
 
 Variant CurrentValueMembers::CurrentValue(Parameter& parameter) {

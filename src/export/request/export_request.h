@@ -80,7 +80,6 @@ public:
     // --- Records and the query.
     // The values of the report's parameters, made or brought up to date.
     ErrorNumber getParameters(bool prompt, DSReportParameters*& parameters);
-    RunningReport& runningReport() const noexcept { return *report_; }
     HRESULT refreshData(const IID& caller, bool discard);
     void discardSavedData();
     HRESULT countPages(const IID& caller, LONG& count);

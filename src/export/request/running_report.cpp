@@ -1,11 +1,9 @@
 #include "export/request/running_report.h"
 
 #include "export/request/export_dialogs.h"
-#include "fields/definitions/parameter_field.h"
 #include "format/jobs/paged_document.h"
 #include "records/parameters/shared_object_pool.h"
 #include "records/source/data_source_base.h"
-#include "rows/parameters/prompting_value.h"
 #include "rows/progress/status_sinks.h"
 
 namespace varnock {
@@ -50,17 +48,8 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
     const ParameterDemands demands{.requireValues = prompt && isPromptPending_};
     DSReportParametersRef* run = document_.getSharedObjectPool().findParametersRef(document_, true, true);
     std::unique_ptr<DSReportParametersRef> made;
-    const auto update = [&](ParameterDemands now) {
-        if (DSReportParametersRef* known = run ? run : made.get()) return known->updateParameters(now);
-        return DSReportParametersRef::create(document_, now, made);
-    };
-    ErrorNumber error;
-    if (run) keepUnusedValues(run->parameters());
-    if (!valuesForLater_.empty()) {
-        error = update({});
-        if (!error) takeValuesForLater((run ? run : made.get())->parameters());
-    }
-    if (!error) error = update(demands);
+    const ErrorNumber error =
+        run ? run->updateParameters(demands) : DSReportParametersRef::create(document_, demands, made);
     if (error) {
         const CZErrorInfoPtr chain = ensureCurrentError(error);
         if (chain->hasCode(errors::userCancelled) && !chain->hasCode(errors::nobodyToAsk))
@@ -69,42 +58,6 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
     }
     setRun(run ? *run : document_.internSharedObject(std::move(made)));
     return errors::none;
-}
-
-DSPromptingVarValue& RunningReport::valuesForLater(RDPromptingVarFieldDefinition& parameter) {
-    const auto found =
-        std::ranges::find(valuesForLater_, &parameter, &DSPromptingVarValue::getParameterField);
-    return found != valuesForLater_.end()
-               ? **found
-               : *valuesForLater_.emplace_back(std::make_unique<DSPromptingVarValue>(&parameter));
-}
-
-// The run lets go of a parameter as soon as nothing uses it, if only until another formula does.
-void RunningReport::keepUnusedValues(const DSReportParameters& run) {
-    const DSDataSourceParameters* const set = run.findParameterSet(&document_);
-    if (!set) return;
-    for (const auto& values : set->values()) {
-        RDPromptingVarFieldDefinition* const parameter = values->getParameterField();
-        if (parameter && parameter->useCount() == 0 && values->isGiven())
-            valuesForLater(*parameter).copyValuesFrom(*values);
-    }
-}
-
-void RunningReport::forgetValuesForLater(const RDPromptingVarFieldDefinition& parameter) {
-    std::erase_if(valuesForLater_,
-                  [&](const auto& values) { return values->getParameterField() == &parameter; });
-}
-
-void RunningReport::takeValuesForLater(const DSReportParameters& run) {
-    std::erase_if(valuesForLater_, [&](const auto& values) {
-        const RDPromptingVarFieldDefinition* const parameter = values->getParameterField();
-        if (!parameter) return true;
-        const auto* document = static_cast<const RDReportDocument*>(parameter->getDocument());
-        const DSDataSourceParameters* const set = run.findParameterSet(document);
-        DSPromptingVarValue* const used = set ? set->findValue(parameter->parameterNumber()) : nullptr;
-        if (used && !used->isGiven()) used->copyValuesFrom(*values);
-        return used != nullptr;
-    });
 }
 
 ErrorNumber RunningReport::findDrilledSubreport(const PageRequestContext& view, bool prompt) {
@@ -168,7 +121,6 @@ ErrorNumber RunningReport::readRecords() {
 
 void RunningReport::forgetRun() {
     run_ = {};
-    valuesForLater_.clear();
     isPromptPending_ = true;
 }
 

@@ -11,9 +11,7 @@
 
 namespace varnock {
 
-class DSPromptingVarValue;
 class DSSyncStatusSink;
-class RDPromptingVarFieldDefinition;
 
 class RunningReport {
 public:
@@ -48,9 +46,6 @@ public:
     // The values of the whole report become the run's. After a cancel the user isn't asked again until the
     // run is forgotten.
     ErrorNumber updateParameters(bool prompt);
-    // Of a parameter that nothing uses yet: they become the run's as soon as something does.
-    DSPromptingVarValue& valuesForLater(RDPromptingVarFieldDefinition& parameter);
-    void forgetValuesForLater(const RDPromptingVarFieldDefinition& parameter);
     // Finds the view's parameters and its data source, and brings that in line with the report.
     ErrorNumber setUpView(const PageRequestContext* view, bool prompt, bool readsRecords);
     void forgetRun();
@@ -67,8 +62,6 @@ public:
     void countRecordsOfSource();
 
 private:
-    void keepUnusedValues(const DSReportParameters& run);
-    void takeValuesForLater(const DSReportParameters& run);
     ErrorNumber resolveView(const PageRequestContext* view, bool prompt);
     ErrorNumber findDrilledSubreport(const PageRequestContext& view, bool prompt);
     ErrorNumber prepareSource(bool prompt, bool readsRecords);
@@ -79,7 +72,6 @@ private:
 
     PagedDocument& document_;
     ParametersUse run_;
-    std::vector<std::unique_ptr<DSPromptingVarValue>> valuesForLater_;
     bool isPromptPending_ = true;
     // Data sources may keep the sink for longer than this lives.
     const std::shared_ptr<RunningReport*> self_ = std::make_shared<RunningReport*>(this);

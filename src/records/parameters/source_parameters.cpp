@@ -42,6 +42,12 @@ bool isLinkedParameter(const RDPromptingVarLinkObject* links, const RDPromptingV
     return links && links->findLink(field.parameterNumber());
 }
 
+DSDataSourceParameters::ValueSets copyOf(const DSDataSourceParameters::ValueSets& values) {
+    DSDataSourceParameters::ValueSets copies;
+    for (const auto& value : values) copies.push_back(std::make_unique<DSPromptingVarValue>(*value));
+    return copies;
+}
+
 }  // namespace
 
 DSDataSourceParameters::DSDataSourceParameters(DataDocument* document) {
@@ -55,8 +61,8 @@ DSDataSourceParameters::DSDataSourceParameters(const DSDataSourceParameters& oth
 DSDataSourceParameters& DSDataSourceParameters::operator=(const DSDataSourceParameters& other) {
     if (this == &other) return *this;
     document_ = other.document_;
-    values_.clear();
-    for (const auto& value : other.values_) values_.push_back(std::make_unique<DSPromptingVarValue>(*value));
+    values_ = copyOf(other.values_);
+    valuesForLater_ = copyOf(other.valuesForLater_);
     drillDown_ = other.drillDown_ ? std::make_unique<DSDrillDownParameters>(*other.drillDown_) : nullptr;
     groupPath_ = other.groupPath_;
     setFormulaVariables(other.variables_.get());
@@ -127,15 +133,47 @@ bool DSDataSourceParameters::takeProcedureValues(RDPromptingVarFieldDefinition& 
     return true;
 }
 
-ErrorNumber DSDataSourceParameters::syncWithParameterFields(bool requireValues, bool checkLinks,
-                                                            PromptList* toPrompt,
-                                                            const DSReportParameters* source) {
-    const RDPromptingVarLinkObject* links = checkLinks ? subreportLinks() : nullptr;
-    std::erase_if(values_, [&](const auto& value) {
-        return !value->isCurrent(false) || isLinkedParameter(links, *value->getParameterField());
-    });
+DSPromptingVarValue& DSDataSourceParameters::valuesForLater(RDPromptingVarFieldDefinition& field) {
+    const LONG index = findByKey(valuesForLater_, field.parameterNumber());
+    return index < 0 ? *valuesForLater_.emplace_back(std::make_unique<DSPromptingVarValue>(&field))
+                     : *valuesForLater_[index];
+}
 
-    const std::vector<RDPromptingVarFieldDefinition*> fields = neededParameterFields(document());
+void DSDataSourceParameters::forgetValuesForLater(const RDPromptingVarFieldDefinition& field) {
+    std::erase_if(valuesForLater_, [&](const auto& value) { return value->getParameterField() == &field; });
+}
+
+// A parameter may be out of use for a moment only, while a formula is changed or a link is made.
+void DSDataSourceParameters::exchangeWithThoseForLater(
+    const std::vector<RDPromptingVarFieldDefinition*>& needed) {
+    const auto isNeeded = [&](const auto& value) {
+        return value->isCurrent(false) &&
+               std::ranges::find(needed, value->getParameterField()) != needed.end();
+    };
+    ValueSets former = std::exchange(values_, {});
+    for (auto& value : former) {
+        if (isNeeded(value)) {
+            values_.push_back(std::move(value));
+        } else if (value->getParameterField() && value->isGiven()) {
+            valuesForLater(*value->getParameterField()).copyValuesFrom(*value);
+        }
+    }
+    for (auto& value : std::exchange(valuesForLater_, {})) {
+        if (!isNeeded(value)) {
+            if (value->getParameterField()) valuesForLater_.push_back(std::move(value));
+        } else if (!findValue(value->getParameterField()->parameterNumber())) {
+            values_.push_back(std::move(value));
+        }
+    }
+}
+
+ErrorNumber DSDataSourceParameters::syncWithParameterFields(bool requireValues, bool checkLinks,
+                                                            PromptList* toPrompt) {
+    const RDPromptingVarLinkObject* links = checkLinks ? subreportLinks() : nullptr;
+    std::vector<RDPromptingVarFieldDefinition*> fields = neededParameterFields(document());
+    std::erase_if(fields, [&](const auto* field) { return isLinkedParameter(links, *field); });
+    exchangeWithThoseForLater(fields);
+
     std::set<WORD> unansweredGroups;
     for (const RDPromptingVarFieldDefinition* field : fields) {
         if (!isGroupedBoolean(*field)) continue;
@@ -143,28 +181,17 @@ ErrorNumber DSDataSourceParameters::syncWithParameterFields(bool requireValues, 
         if (!value || !value->isCurrent(requireValues)) unansweredGroups.insert(field->options().groupNumber);
     }
 
-    const DSDataSourceParameters* sourceSet = source ? source->findParameterSet(document()) : nullptr;
-    if (sourceSet == this) sourceSet = nullptr;
     const auto prompt = [&](DSPromptingVarValue& value) {
         if (toPrompt) toPrompt->push_back(&value);
     };
     for (RDPromptingVarFieldDefinition* field : fields) {
-        if (isLinkedParameter(links, *field)) continue;
         if (isOfStoredProcedure(*field) && takeProcedureValues(*field)) continue;
-        const DSPromptingVarValue* offered =
-            sourceSet ? sourceSet->findValue(field->parameterNumber()) : nullptr;
         DSPromptingVarValue* value = findValue(field->parameterNumber());
         if (!value) {
-            prompt(*values_.emplace_back(offered ? std::make_unique<DSPromptingVarValue>(*offered)
-                                                 : std::make_unique<DSPromptingVarValue>(field)));
-        } else if (!value->isCurrent(requireValues) && !value->isGiven()) {
-            prompt(*value);
-        } else if (!isGroupedBoolean(*field)) {
-            if (offered) value->copyValuesFrom(*offered);
-        } else if (unansweredGroups.contains(field->options().groupNumber)) {
-            // The members of a group are answered together.
-            if (offered && offered->getDiscreteValueData(0))
-                value->setSingleValue(offered->getDiscreteValueData(0));
+            prompt(*values_.emplace_back(std::make_unique<DSPromptingVarValue>(field)));
+        } else if ((!value->isCurrent(requireValues) && !value->isGiven()) ||
+                   // The members of a group are answered together.
+                   (isGroupedBoolean(*field) && unansweredGroups.contains(field->options().groupNumber))) {
             prompt(*value);
         }
     }

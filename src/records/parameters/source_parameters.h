@@ -41,10 +41,11 @@ public:
     ErrorNumber setDefaultValues();
     // `checkLinks`: parameters that a subreport gets from its main report have no set.
     bool isComplete(bool requireValues, bool checkLinks) const;
-    // Drops the sets that don't fit the fields any more and adds missing ones, from `source` where it has
-    // them.
-    ErrorNumber syncWithParameterFields(bool requireValues, bool checkLinks, PromptList* toPrompt = nullptr,
-                                        const DSReportParameters* source = nullptr);
+    // Drops the sets that don't fit the fields any more and adds missing ones.
+    ErrorNumber syncWithParameterFields(bool requireValues, bool checkLinks, PromptList* toPrompt = nullptr);
+    // Of a parameter that no run needs values for: they count again as soon as one does.
+    DSPromptingVarValue& valuesForLater(RDPromptingVarFieldDefinition& field);
+    void forgetValuesForLater(const RDPromptingVarFieldDefinition& field);
     // For the set of a data source, whose records go with the values that it has: only what is missing comes
     // from `run`. True when a set without values got some.
     bool followParameterFields(const DSReportParameters* run);
@@ -87,6 +88,7 @@ private:
     // None for a main report.
     const RDPromptingVarLinkObject* subreportLinks() const;
     bool takeProcedureValues(RDPromptingVarFieldDefinition& field);
+    void exchangeWithThoseForLater(const std::vector<RDPromptingVarFieldDefinition*>& needed);
     bool hasSameDrillDown(const DSDataSourceParameters& other) const;
     bool hasSameSelection(const DSDataSourceParameters& other) const;
     void fields(RecordFields& record);
@@ -95,6 +97,7 @@ private:
 
     std::weak_ptr<DataDocument*> document_;
     ValueSets values_;
+    ValueSets valuesForLater_;
     std::unique_ptr<DSDrillDownParameters> drillDown_;
     GroupPath groupPath_;
     CountedPtr<FLFormulaVariableSet> variables_;

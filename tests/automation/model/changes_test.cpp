@@ -37,15 +37,23 @@ TEST_F(ChangedReport, HasNoPagesOfListenersThatCameOrWent) {
     EXPECT_THAT(printedRows(report), testing::Not(testing::Contains("early")));
 }
 
-TEST_F(ChangedReport, KeepsTheValueOfAParameterThatNothingUsesForAWhile) {
-    const auto last = addParameter(report, "Last", qvNumberField);
+TEST_F(ChangedReport, KeepsTheValuesOfAParameterThatNothingUsesForAWhile) {
+    const auto chosen = addParameter(report, "Chosen", qvNumberField);
+    chosen.EnableMultipleValues(true);
     put("D", "{L.Id}").DecimalPlaces(0);
-    report.RecordSelectionFormula("{L.Id} <= {?Last}");
-    last.AddCurrentValue(3);
-    report.RecordSelectionFormula("");
-    EXPECT_EQ(last.NumberOfCurrentValues(), 0);
-    report.RecordSelectionFormula("{L.Id} <= {?Last}");
-    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L WHERE Id <= 3 ORDER BY Id"));
+    report.RecordSelectionFormula("{L.Id} = {?Chosen}");
+    chosen.AddCurrentValue(3).AddCurrentValue(5);
+    // Whatever brings the run in line with the report meanwhile.
+    const std::function<void()> pastimes[] = {
+        [] {}, [&] { reopened(report); }, [&] { printedRows(report); },
+        [&] { addSubreport(report, "RF", "Others").Links().Add("{L.Id}", "{Orders.Id}"), reopened(report); }};
+    for (const auto& pass : pastimes) {
+        report.RecordSelectionFormula("");
+        pass();
+        EXPECT_EQ(chosen.NumberOfCurrentValues(), 0);
+        report.RecordSelectionFormula("{L.Id} = {?Chosen}");
+        EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L WHERE Id IN (3, 5) ORDER BY Id"));
+    }
 }
 
 // The footer and the formula share one summary until it becomes another.
