@@ -83,7 +83,6 @@ private:
     Settings settings_;
     Settings unclippedSettings_;
     Syntax strokeOperators_;
-    std::vector<char> plainCodes_;
     bool inText_ = false;
     std::optional<POINT> lineStart_;  // of upright text, from which the next is reached by a step
 };

@@ -176,11 +176,15 @@ void Page::showGlyphs(const ScaledFont& font, const GlyphRun& run) {
 // Takes only characters that were shown before, well inside the clip.
 bool Page::drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAnchor, TextView text,
                          COLORREF colour) {
-    if (isClipped_ || shapedClip_ || font.slant || font.embolden || font.stretch != 1) return false;
+    constexpr std::size_t longest = 256;
+    if (isClipped_ || shapedClip_ || font.slant || font.embolden || font.stretch != 1 ||
+        text.size() > longest) {
+        return false;
+    }
     const Fonts::Font* const own = fonts_.find(font);
     if (!own) return false;
-    plainCodes_.resize(std::max(plainCodes_.size(), EmbeddedFace::longestCode * text.size()));
-    char* codesEnd = plainCodes_.data();
+    char codes[longest * EmbeddedFace::longestCode];
+    char* codesEnd = codes;
     std::int64_t sum = 0;
     for (const char16_t character : text) {
         const EmbeddedFace::Glyph* const glyph = own->face->findPlain(character);
@@ -206,7 +210,7 @@ bool Page::drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAn
     setFillColour(colour);
     placeText(font, start);
     setFont(*own);
-    out_ << "[(" << std::string_view(plainCodes_.data(), codesEnd) << ")]TJ\n";
+    out_ << "[(" << std::string_view(codes, codesEnd) << ")]TJ\n";
     return true;
 }
 

@@ -6,9 +6,9 @@
 #include <charconv>
 #include <cmath>
 #include <concepts>
+#include <memory>
 #include <span>
 #include <string_view>
-#include <vector>
 
 #include "platform/text/string.h"
 
@@ -21,14 +21,15 @@ enum class Reference : std::uint32_t { none };
 class Syntax {
 public:
     Syntax() = default;
-    Syntax(Syntax&& other) noexcept : bytes_(std::move(other.bytes_)), size_(std::exchange(other.size_, 0)) {}
+    Syntax(Syntax&& other) noexcept { *this = std::move(other); }
     Syntax& operator=(Syntax&& other) noexcept {
         bytes_ = std::move(other.bytes_);
+        capacity_ = std::exchange(other.capacity_, 0);
         size_ = std::exchange(other.size_, 0);
         return *this;
     }
 
-    std::string_view view() const noexcept { return {bytes_.data(), size_}; }
+    std::string_view view() const noexcept { return {bytes_.get(), size_}; }
     std::size_t size() const noexcept { return size_; }
     void clear() noexcept { size_ = 0; }
     void reserve(std::size_t count) { room(count); }
@@ -59,12 +60,13 @@ public:
 
 private:
     char* room(std::size_t count) {
-        if (bytes_.size() - size_ < count) grow(count);
-        return bytes_.data() + size_;
+        if (capacity_ - size_ < count) grow(count);
+        return bytes_.get() + size_;
     }
     void grow(std::size_t count);
 
-    std::vector<char> bytes_;
+    std::unique_ptr<char[]> bytes_;
+    std::size_t capacity_ = 0;
     std::size_t size_ = 0;
 };
 
