@@ -121,8 +121,7 @@ void compose(FormattedParts& parts, const Format& format, const NumberPlacement&
 
 void finish(FormattedParts& parts, const Format& format, const NumberPlacement& placement, bool isNegative,
             const NumberPieces& pieces) {
-    addCurrencySymbol(parts, format, placement);
-    addSign(parts, format, isNegative);
+    addSymbols(parts, format, placement, true, isNegative);
     compose(parts, format, placement, pieces);
 }
 
@@ -138,6 +137,12 @@ bool writeZero(FormattedParts& parts, const Format& format, const NumberPlacemen
 }
 
 }  // namespace
+
+void addSymbols(FormattedParts& parts, const Format& format, const NumberPlacement& placement, bool isSigned,
+                bool isNegative) {
+    addCurrencySymbol(parts, format, placement);
+    if (isSigned) addSign(parts, format, isNegative);
+}
 
 double roundEngineNumber(double engineNumber, RoundingType type) noexcept {
     const bool isKnown = type >= RoundingType::toTenBillionth && type <= RoundingType::toMillion;
@@ -212,8 +217,7 @@ void writeInteger(FormattedParts& parts, std::int64_t value, bool isSigned, cons
         pieces.point = format.decimalSymbol;
         pieces.furtherZeros = decimalsOf(zeros, format.decimalPlaces());
     }
-    addCurrencySymbol(parts, format, placement);
-    if (isSigned) addSign(parts, format, format.displayReverseSign ? value > 0 : value < 0);
+    addSymbols(parts, format, placement, isSigned, format.displayReverseSign ? value > 0 : value < 0);
     compose(parts, format, placement, pieces);
 }
 

@@ -23,6 +23,10 @@ ErrorNumber writeNumber(FormattedParts& parts, double engineNumber,
 void writeInteger(FormattedParts& parts, std::int64_t value, bool isSigned,
                   const RDNumericFieldFormatInstance& format, const NumberPlacement& placement = {});
 
+// Adds the symbols that stand beside a number, all of them floating or fixed as the format says.
+void addSymbols(FormattedParts& parts, const RDNumericFieldFormatInstance& format,
+                const NumberPlacement& placement, bool isSigned, bool isNegative);
+
 // Rounds the magnitude of an engine number; halves go away from 0.
 double roundEngineNumber(double engineNumber, RoundingType type) noexcept;
 

@@ -153,7 +153,9 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         .atColumnTop = atColumnTop,
         .mayContinue = !isLabel && !run.isRepeated,
         .allowsPlaceholders = setup_.options.allowsPlaceholders && !setup_.countingOnly,
-        .mustFormat = !watched_.empty()};
+        .mustFormat = !watched_.empty(),
+        .plans = watched_.empty() ? std::span(plans_).subspan(entry.firstObject, entry.objects.size())
+                                  : std::span<FieldPlan>()};
     SectionResult result;
     if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result))
         return error;

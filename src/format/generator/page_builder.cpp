@@ -64,6 +64,7 @@ ErrorNumber PageBuilder::fillPage() {
     for (const RDSection* section : report_.sections()) {
         if (document_.hasFormatListener(*section)) watched_.push_back(section);
     }
+    if (watched_.empty()) plans_.resize(lists_->objectCount());
 
     CountedPtr<FLFormulaVariableSet> variables;
     ErrorNumber error = currentVariables(variables);

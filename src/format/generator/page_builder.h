@@ -137,6 +137,8 @@ private:
     WORD drillDownLevel_;
     // Hosts listen to the format events of these sections.
     std::vector<const RDSection*> watched_;
+    // Of all objects of the work lists.
+    std::vector<FieldPlan> plans_;
 
     std::unique_ptr<PFFormattedPage> page_;
     std::shared_ptr<PFPageFormatState> next_;

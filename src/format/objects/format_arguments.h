@@ -11,6 +11,7 @@ class CZDrawContext;
 class DSReportParameters;
 class DSStatusSink;
 class FontManager;
+struct FieldPlan;
 class PFFormattedReportObjectState;
 class PFPageFormatState;
 class RDReportDefinition;
@@ -65,6 +66,8 @@ struct FormatArguments {
     bool allowsPlaceholder = false;
     // Formulas of the section may set variables, so none may be skipped while pages are counted.
     bool mayChangeVariables = false;
+    // Of a field object, for the whole page; none where a host may change its formats from record to record.
+    FieldPlan* plan = nullptr;
     // For the elements of grids: their place and size, instead of the designed ones.
     const RECT* cellBounds = nullptr;
 };

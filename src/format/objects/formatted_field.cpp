@@ -4,6 +4,7 @@
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/special_variable_field.h"
 #include "fields/values/data_value.h"
+#include "format/objects/field_plan.h"
 #include "format/objects/field_value.h"
 #include "format/sections/formatted_section.h"
 #include "foundation/errors/error_chain.h"
@@ -39,20 +40,27 @@ bool needsLines(const RDFieldObject& object, ValueType type, const RDFieldFormat
 
 ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& cursor, const void* value,
                                            ReportObject* gridCell,
-                                           std::unique_ptr<PFFormattedFieldObject>& formatted) {
+                                           std::unique_ptr<PFFormattedFieldObject>& formatted,
+                                           const FieldPlan* plan) {
     const RDFieldDefinition& field = *object.getFieldDefinition();
     // The heading of a grid's group comes as its text, whatever the type of the group's values.
     const bool isHeading = gridCell && field.getKind() == FieldKind::groupName;
     const ValueType type = isHeading ? ValueType::string : field.recordValueType();
-    DataValueView current(type, value);
+    const bool isPlanned = plan && plan->isFound;
     CountedPtr<const RDFieldFormatInstance> format;
-    ErrorNumber error = object.getFieldFormat()->evaluate(
-        &cursor, {.currentFieldValue = &current, .gridCell = gridCell}, type, format);
+    ErrorNumber error;
+    if (isPlanned) {
+        format = plan->fieldFormat;
+    } else {
+        DataValueView current(type, value);
+        error = object.getFieldFormat()->evaluate(
+            &cursor, {.currentFieldValue = &current, .gridCell = gridCell}, type, format);
+    }
     if (!error && type == field.recordValueType())
         error = dropUnshownValue(field, *format, cursor, value, !gridCell);
     if (error) return setError(fieldNotFormatted, error);
 
-    if (needsLines(object, type, *format)) {
+    if (isPlanned ? plan->needsLines : needsLines(object, type, *format)) {
         formatted = std::make_unique<PFFormattedStringFieldObject>(object);
     } else {
         formatted = std::make_unique<PFFormattedOtherFieldObject>(object);
@@ -65,29 +73,50 @@ ErrorNumber PFFormattedFieldObject::create(RDFieldObject& object, RecordCursor& 
     return errors::none;
 }
 
-ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
+ErrorNumber PFFormattedFieldObject::evaluateAllFormats(const FormatArguments& arguments) {
     const auto& object = static_cast<const RDFieldObject&>(reportObject());
-    RecordCursor& cursor = arguments.cursor;
     DataValueView current(type_, value());
     const EvaluationContext context{.currentFieldValue = &current,
                                     .gridCell = std::exchange(gridCell_, nullptr)};
-    ErrorNumber error = evaluateFormats(cursor, context);
-    if (!error)
-        error =
-            object.getFontColour()->evaluate(&cursor, context, arguments.environment.fonts(), fontColour_);
-    if (error) return setError(fieldNotFormatted, error);
+    if (ErrorNumber error = evaluateFormats(arguments.cursor, context)) return error;
+    if (ErrorNumber error = object.getFontColour()->evaluate(&arguments.cursor, context,
+                                                             arguments.environment.fonts(), fontColour_)) {
+        return error;
+    }
+    // Without formulas, all formats are the object's own.
+    if (arguments.plan && fieldFormat_ == object.getFieldFormat() && fontColour_ == object.getFontColour() &&
+        formats().object == &object.getObjectFormat() && formats().border == &object.getBorderFormat()) {
+        *arguments.plan = {.isFound = true,
+                           .needsLines = flowingText() != nullptr,
+                           .fieldFormat = fieldFormat_,
+                           .fontColour = fontColour_,
+                           .formats = formats()};
+    }
+    return errors::none;
+}
+
+ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
+    const auto& object = static_cast<const RDFieldObject&>(reportObject());
+    const bool isPlanned = arguments.plan && arguments.plan->isFound;
+    if (isPlanned) {
+        setFormats(arguments.plan->formats);
+        fontColour_ = arguments.plan->fontColour;
+    } else if (ErrorNumber error = evaluateAllFormats(arguments)) {
+        return setError(fieldNotFormatted, error);
+    }
     takeDesignedBounds(arguments);
 
-    if (arguments.allowsPlaceholder && object.isSummaryInHeader(cursor.dataSource()->isDataComplete())) {
+    if (arguments.allowsPlaceholder &&
+        object.isSummaryInHeader(arguments.cursor.dataSource()->isDataComplete())) {
         markPlaceholder();
     }
     if (!hasValue_ || !objectFormat().visible || isPlaceholder()) return errors::none;
-    if (object.getObjectFormat().hasConditions()) {
+    if (!isPlanned && object.getObjectFormat().hasConditions()) {
         const RDFormulaFieldDefinition* formula =
             object.getObjectFormat().getConditionFormula(ConditionId::displayString);
         showsDisplayString_ = formula && formula->hasCode();
     }
-    error = layoutText(arguments);
+    const ErrorNumber error = layoutText(arguments);
     return error ? setError(fieldNotFormatted, error) : errors::none;
 }
 

@@ -17,7 +17,8 @@ public:
     // For a value as records have it, or none; it is copied. Grids name the cell that formulas
     // are evaluated for, which must last until the object is formatted.
     static ErrorNumber create(RDFieldObject& object, RecordCursor& cursor, const void* value,
-                              ReportObject* gridCell, std::unique_ptr<PFFormattedFieldObject>& formatted);
+                              ReportObject* gridCell, std::unique_ptr<PFFormattedFieldObject>& formatted,
+                              const FieldPlan* plan = nullptr);
 
     ErrorNumber format(const FormatArguments& arguments) final;
     bool isVisible() const final;
@@ -57,6 +58,7 @@ protected:
     virtual const ValueFormatter* getParts(ValueFormatter& /*spare*/) const { return nullptr; }
 
 private:
+    ErrorNumber evaluateAllFormats(const FormatArguments& arguments);
     bool hasRichText(const FormatRegistry& registry) const;
     ErrorNumber writeRecords(FormatRegistry& registry, const GridCellPlace* cell) const;
     void writeFieldPart(PageRecord& record, const FormatRegistry& registry, bool withRawValue) const;
@@ -88,6 +90,7 @@ private:
     ErrorNumber layoutText(const FormatArguments& arguments) override;
     const ValueFormatter* getParts(ValueFormatter& spare) const override;
 
+    bool writePlainNumber(FieldPlan& plan, CZDrawContext& context);
     void placeLine(CZDrawContext& context);
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
 

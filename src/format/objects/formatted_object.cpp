@@ -32,10 +32,10 @@ RecordCursor* PFFormattedReportObject::getRecordCursor() const {
 // --- Formatting
 
 ErrorNumber PFFormattedReportObject::evaluateFormats(RecordCursor& cursor, const EvaluationContext& context) {
-    ErrorNumber error = object_->getObjectFormat().evaluateConditions(&cursor, context, objectFormat_);
-    if (!error) error = object_->getBorderFormat().evaluate(&cursor, context, borderFormat_);
+    ErrorNumber error = object_->getObjectFormat().evaluateConditions(&cursor, context, formats_.object);
+    if (!error) error = object_->getBorderFormat().evaluate(&cursor, context, formats_.border);
     if (error) return setError(formatsNotEvaluated, error);
-    hasBorder_ = showsAnything(*borderFormat_);
+    formats_.hasBorder = showsAnything(borderFormat());
     return errors::none;
 }
 
@@ -55,15 +55,13 @@ void PFFormattedReportObject::takeDesignedBounds(const FormatArguments& argument
 
 void PFFormattedReportObject::becomePieceOf(const PFFormattedReportObject& first) noexcept {
     section_ = first.section_;
-    objectFormat_ = first.objectFormat_;
-    borderFormat_ = first.borderFormat_;
-    hasBorder_ = first.hasBorder_;
+    formats_ = first.formats_;
     isSplitAtTop_ = first.isSplitAtTop_;
     isSplitAtBottom_ = first.isSplitAtBottom_;
 }
 
 LONG PFFormattedReportObject::roomAbove(LONG bottomLimit) const {
-    return bottomLimit - bounds_.top - (objectFormat_->openAtPageBreak ? 0 : getBottomBorderInset());
+    return bottomLimit - bounds_.top - (objectFormat().openAtPageBreak ? 0 : getBottomBorderInset());
 }
 
 void PFFormattedReportObject::continueWith(std::unique_ptr<PFFormattedReportObjectState> state) noexcept {
@@ -91,9 +89,9 @@ void PFFormattedReportObject::setSize(SIZE size) noexcept {
 }
 
 RECT PFFormattedReportObject::getBorderRect() const {
-    if (!hasBorder_) return bounds_;
-    RECT rect = borderFormat_->getAdornedRect(bounds_);
-    if (objectFormat_->openAtPageBreak) {
+    if (!formats_.hasBorder) return bounds_;
+    RECT rect = borderFormat().getAdornedRect(bounds_);
+    if (objectFormat().openAtPageBreak) {
         if (isSplitAtTop_) rect.top = bounds_.top;
         if (isSplitAtBottom_) rect.bottom = bounds_.bottom;
     }
@@ -115,17 +113,17 @@ bool PFFormattedReportObject::containsPoint(POINT point) const {
 
 void PFFormattedReportObject::drawAt(CZDrawContext& context, POINT origin) const {
     if (!isVisible()) return;
-    if (hasBorder_) drawBorder(context, origin);
+    if (formats_.hasBorder) drawBorder(context, origin);
     if (!isPlaceholder_) drawContent(context, origin);
 }
 
 void PFFormattedReportObject::drawBorder(CZDrawContext& context, POINT origin) const {
     const RECT rect{origin.x + bounds_.left, origin.y + bounds_.top, origin.x + bounds_.right,
                     origin.y + bounds_.bottom};
-    if (!objectFormat_->openAtPageBreak || !(isSplitAtTop_ || isSplitAtBottom_)) {
-        return borderFormat_->draw(rect, context);
+    if (!objectFormat().openAtPageBreak || !(isSplitAtTop_ || isSplitAtBottom_)) {
+        return borderFormat().draw(rect, context);
     }
-    RDAdornmentTypeInstance opened(*borderFormat_);
+    RDAdornmentTypeInstance opened(borderFormat());
     if (isSplitAtTop_) opened.topLineStyle = QVLineStyle::open;
     if (isSplitAtBottom_) opened.bottomLineStyle = QVLineStyle::open;
     opened.draw(rect, context);

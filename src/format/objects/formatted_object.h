@@ -23,6 +23,12 @@ struct TextSearch {
     bool wholeWord = false;
 };
 
+struct ObjectFormats {
+    CountedPtr<const RDReportObjectFormatInstance> object;
+    CountedPtr<const RDAdornmentTypeInstance> border;
+    bool hasBorder = false;  // lines, shadow or background
+};
+
 // Geometry and formats are taken when it is formatted: by the time it is drawn, the report object has those
 // of a later record. It must not outlive the report object.
 class PFFormattedReportObject {
@@ -50,7 +56,7 @@ public:
     // What is wider than the page goes on in further objects to its right.
     virtual std::unique_ptr<PFFormattedReportObject> takeNextPiece() { return nullptr; }
 
-    bool canSplit() const noexcept { return !objectFormat_->keepTogether; }
+    bool canSplit() const noexcept { return !objectFormat().keepTogether; }
     // Not even its beginning has room on this page.
     virtual bool needsNewPage() const { return false; }
     bool isSplitAtTop() const noexcept { return isSplitAtTop_; }
@@ -72,9 +78,9 @@ public:
     bool containsPoint(POINT point) const;
 
     // --- What it shows.
-    const RDReportObjectFormatInstance& objectFormat() const noexcept { return *objectFormat_; }
-    const RDAdornmentTypeInstance& borderFormat() const noexcept { return *borderFormat_; }
-    virtual bool isVisible() const { return objectFormat_->visible; }
+    const RDReportObjectFormatInstance& objectFormat() const noexcept { return *formats_.object; }
+    const RDAdornmentTypeInstance& borderFormat() const noexcept { return *formats_.border; }
+    virtual bool isVisible() const { return objectFormat().visible; }
     virtual bool isBlank() const { return !isVisible(); }
     // It has its designed size, and its content comes with a later request.
     bool isPlaceholder() const noexcept { return isPlaceholder_; }
@@ -115,6 +121,9 @@ public:
 
 protected:
     ErrorNumber evaluateFormats(RecordCursor& cursor, const EvaluationContext& context);
+    // Those of an earlier record, in place of that.
+    void setFormats(const ObjectFormats& formats) noexcept { formats_ = formats; }
+    const ObjectFormats& formats() const noexcept { return formats_; }
     // The designed place and size, less what stands on earlier pages. The formats come first.
     void takeDesignedBounds(const FormatArguments& arguments);
     // In place of both, for what goes on to the right of another object.
@@ -141,12 +150,10 @@ private:
 
     RDReportObject* object_;
     PFFormattedPageContent* section_ = nullptr;
-    CountedPtr<const RDReportObjectFormatInstance> objectFormat_;
-    CountedPtr<const RDAdornmentTypeInstance> borderFormat_;
+    ObjectFormats formats_;
     std::unique_ptr<PFFormattedReportObjectState> continuation_;
     RECT bounds_;
     LONG consumed_ = 0;
-    bool hasBorder_ = false;  // lines, shadow or background
     bool isSplitAtTop_ = false;
     bool isSplitAtBottom_ = false;
     bool isPlaceholder_ = false;

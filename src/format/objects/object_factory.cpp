@@ -29,7 +29,7 @@ std::map<ReportObjectRecord, FormattedObjectRegistration::Factory>& announcedFac
 }
 
 ErrorNumber createFieldForRecord(RDFieldObject& object, RecordCursor& cursor,
-                                 std::unique_ptr<PFFormattedReportObject>& formatted) {
+                                 std::unique_ptr<PFFormattedReportObject>& formatted, const FieldPlan* plan) {
     const RDFieldDefinition* const field = object.getFieldDefinition();
     if (!field || isBlobOrGraphicType(field->valueType())) return errors::none;
     const void* value = nullptr;
@@ -37,7 +37,7 @@ ErrorNumber createFieldForRecord(RDFieldObject& object, RecordCursor& cursor,
     if (ErrorNumber error = readFieldValue(*field, *object.getFieldFormat(), cursor, name, value))
         return error;
     std::unique_ptr<PFFormattedFieldObject> made;
-    const ErrorNumber error = PFFormattedFieldObject::create(object, cursor, value, nullptr, made);
+    const ErrorNumber error = PFFormattedFieldObject::create(object, cursor, value, nullptr, made, plan);
     formatted = std::move(made);
     return error;
 }
@@ -45,10 +45,11 @@ ErrorNumber createFieldForRecord(RDFieldObject& object, RecordCursor& cursor,
 }  // namespace
 
 ErrorNumber createFormattedObject(RDReportObject& object, RecordCursor& cursor,
-                                  std::unique_ptr<PFFormattedReportObject>& formatted) {
+                                  std::unique_ptr<PFFormattedReportObject>& formatted,
+                                  const FieldPlan* plan) {
     formatted.reset();
     if (object.isFieldObject())
-        return createFieldForRecord(static_cast<RDFieldObject&>(object), cursor, formatted);
+        return createFieldForRecord(static_cast<RDFieldObject&>(object), cursor, formatted, plan);
     if (object.isTextObject()) {
         formatted = std::make_unique<PFFormattedTextObject>(static_cast<RDTextObject&>(object), cursor);
     } else if (object.isSubreportObject()) {

@@ -9,14 +9,16 @@
 namespace varnock {
 
 class PFFormattedReportObject;
+struct FieldPlan;
 class RDReportObject;
 class RecordCursor;
 enum class ReportObjectRecord : WORD;
 
 // For the cursor's current record, and not yet formatted. None, and no error, for objects that can show
-// nothing; notSupported for kinds that nobody has announced.
+// nothing; notSupported for kinds that nobody has announced. The plan is the one that it is formatted with.
 ErrorNumber createFormattedObject(RDReportObject& object, RecordCursor& cursor,
-                                  std::unique_ptr<PFFormattedReportObject>& formatted);
+                                  std::unique_ptr<PFFormattedReportObject>& formatted,
+                                  const FieldPlan* plan = nullptr);
 
 class FormattedObjectRegistration {
 public:

@@ -27,13 +27,13 @@ bool hasLinkFormulas(const RDReportObject& object) {
 }  // namespace
 
 CString PFFormattedReportObject::getLinkText() const {
-    if (!objectFormat_->toolTipText.empty()) return objectFormat_->toolTipText;
-    return objectFormat_->secondText.empty() ? object_->getToolTipText() : objectFormat_->secondText;
+    if (!objectFormat().toolTipText.empty()) return objectFormat().toolTipText;
+    return objectFormat().secondText.empty() ? object_->getToolTipText() : objectFormat().secondText;
 }
 
 CString PFFormattedReportObject::getResolvedLinkText() const {
-    const CString& link = objectFormat_->hyperlinkText;
-    if (objectFormat_->hyperlinkSetting != hyperlinkToFile || !link.view().starts_with(u'.')) return link;
+    const CString& link = objectFormat().hyperlinkText;
+    if (objectFormat().hyperlinkSetting != hyperlinkToFile || !link.view().starts_with(u'.')) return link;
     const RDReportDefinition* report = object_->getReportDefinition();
     const CString file = report && report->document() ? report->document()->rootReport().path() : CString();
     if (file.empty()) return link;
@@ -44,7 +44,7 @@ CString PFFormattedReportObject::getResolvedLinkText() const {
 }
 
 bool PFFormattedReportObject::hasHyperlink() const {
-    return hasLinkFormulas(*object_) || !objectFormat_->hyperlinkText.empty();
+    return hasLinkFormulas(*object_) || !objectFormat().hyperlinkText.empty();
 }
 
 ErrorNumber PFFormattedReportObject::getDrillDownTarget(POINT, PageRequestContext& target) const {
@@ -66,7 +66,7 @@ bool PFFormattedReportObject::isSelectedForOutput() const {
 }
 
 void PFFormattedReportObject::recordFormatUse(FormatRegistry& registry) const {
-    registry.registerObject(*object_, *objectFormat_, *borderFormat_);
+    registry.registerObject(*object_, objectFormat(), borderFormat());
 }
 
 void PFFormattedReportObject::writeCommonRecordPart(PageRecord& record, const FormatRegistry& registry,
@@ -75,8 +75,8 @@ void PFFormattedReportObject::writeCommonRecordPart(PageRecord& record, const Fo
     const bool isMoved = bounds_ != object_->getRect() || offset != POINT{} || object_->hasTemporaryState();
     record.int8((isSplitAtTop_ ? 0x01 : 0) | (isSplitAtBottom_ ? 0x02 : 0) | (isMoved ? 0x04 : 0) |
                 (isVisible() ? 0x08 : 0) | (hasLinkFormulas(*object_) ? 0x10 : 0));
-    record.packed15(registry.findObjectFormatIndex(*objectFormat_));
-    record.packed15(registry.findBorderIndex(*borderFormat_));
+    record.packed15(registry.findObjectFormatIndex(objectFormat()));
+    record.packed15(registry.findBorderIndex(borderFormat()));
     record.packed15(registry.findReportObjectIndex(*object_));
     if (!isMoved) return;
     // What lies above the section's top is cut off.

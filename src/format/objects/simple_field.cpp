@@ -4,6 +4,7 @@
 
 #include "fields/values/data_value.h"
 #include "fields/values/value_formatter.h"
+#include "format/objects/field_plan.h"
 #include "format/objects/field_value.h"
 #include "format/objects/formatted_field.h"
 #include "foundation/drawing/draw_context.h"
@@ -40,6 +41,10 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     }
 
     showsCurrencySymbol_ = showsValuesInFull(arguments.cursor);
+    if (arguments.plan && arguments.plan->isFound && isNumericType(valueType()) &&
+        writePlainNumber(*arguments.plan, *context)) {
+        return errors::none;
+    }
     const RECT content = getContentRect({});
     SIZE size{content.width(), content.height()};
     ValueFormatter& formatter = arguments.environment.valueFormatter();
@@ -55,6 +60,27 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     anchor_ = one.anchor;
     endsAtAnchor_ = one.endsAtAnchor;
     return errors::none;
+}
+
+bool PFFormattedOtherFieldObject::writePlainNumber(FieldPlan& plan, CZDrawContext& context) {
+    if (!std::exchange(plan.hasSeenNumber, true)) {
+        const RDReportObjectFormatInstance& format = objectFormat();
+        const bool isAtRightEdge =
+            format.horAlignment == QVAlignment::right || format.horAlignment == QVAlignment::standard;
+        if (isAtRightEdge && format.rotation == 0 && !format.canGrow && !borderFormat().tightHorizontal &&
+            reportObject().getFieldDefinition()->valueType() == valueType() &&
+            context.selectFont(fontColour().font.get())) {
+            const RDNumericFieldFormatInstance* const number =
+                valueType() == ValueType::currency ? fieldFormat().currency() : fieldFormat().number();
+            plan.numbers = PlainNumbers::make(valueType(), *number, context, getContentRect({}).width());
+        }
+    }
+    PlainNumbers::Text text;
+    if (!plan.numbers || !plan.numbers->write(stored_, text)) return false;
+    text_.assign(text.view());
+    anchor_ = text.end;
+    endsAtAnchor_ = true;
+    return true;
 }
 
 ErrorNumber PFFormattedOtherFieldObject::formatValue(ValueFormatter& formatter, SIZE& size) const {

@@ -126,7 +126,9 @@ ErrorNumber PFSectionFormatter::formatObjects() {
     section_->objects_.reserve(request_.entry.objects.size());
     leftObjectsOut_ = false;
     FormatArguments arguments = argumentsFor(nullptr);
-    for (RDReportObject* object : request_.entry.objects) {
+    for (std::size_t index = 0; index < request_.entry.objects.size(); ++index) {
+        RDReportObject* const object = request_.entry.objects[index];
+        arguments.plan = request_.plans.empty() ? nullptr : &request_.plans[index];
         arguments.state = request_.continuation ? request_.continuation->findObjectState(*object) : nullptr;
         if (!arguments.state && (carried_ > 0 || object->getPosition().y >= limit_)) {
             const LONG top = designedTop(*object);
@@ -144,7 +146,7 @@ ErrorNumber PFSectionFormatter::formatObjects() {
 
 ErrorNumber PFSectionFormatter::formatAndAdd(RDReportObject& object, const FormatArguments& arguments) {
     std::unique_ptr<PFFormattedReportObject> formatted;
-    if (ErrorNumber error = createFormattedObject(object, cursor_, formatted)) {
+    if (ErrorNumber error = createFormattedObject(object, cursor_, formatted, arguments.plan)) {
         return setError(objectNotFormatted, error);
     }
     if (!formatted) return errors::none;

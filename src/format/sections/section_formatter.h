@@ -1,6 +1,9 @@
 // Formats one section for the current record, as far as the page has room for it.
 #pragma once
 
+#include <span>
+
+#include "format/objects/field_plan.h"
 #include "format/pages/page_state.h"
 #include "format/sections/formatted_section.h"
 #include "format/sections/work_lists.h"
@@ -21,6 +24,8 @@ struct SectionRequest {
     bool allowsPlaceholders = false;
     // A host may have changed what the work lists say.
     bool mustFormat = false;
+    // Of the entry's objects; none while hosts listen.
+    std::span<FieldPlan> plans{};
 };
 
 struct SectionResult {

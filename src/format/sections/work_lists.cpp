@@ -94,6 +94,7 @@ PFSectionWorkEntry PFReportWorkLists::buildSectionEntry(RDSection& section, WORD
         entry.drawings.push_back(&drawing);
         if (end != start) spanningDrawings_.push_back({&drawing, start, end, flowLevel});
     }
+    entry.firstObject = std::exchange(objectCount_, objectCount_ + entry.objects.size());
     if (section.ownOptions().followsPreviousObject) {
         std::ranges::stable_sort(entry.objects, {},
                                  [](RDReportObject* object) { return object->getPosition().x; });

@@ -18,6 +18,8 @@ struct PFSectionWorkEntry {
     RDSection* section = nullptr;
     // In the order in which they are formatted and drawn, without lines and boxes.
     std::vector<RDReportObject*> objects;
+    // The number of the first one among all of the report.
+    std::size_t firstObject = 0;
     // The lines and boxes that begin in it.
     std::vector<RDDrawingObject*> drawings;
     // Its formulas, with those of its area, may change variables.
@@ -64,6 +66,7 @@ public:
     const PFAreaWorkEntry& pageFooter() const noexcept { return pageFooter_; }
 
     const std::vector<PFSpanningDrawing>& spanningDrawings() const noexcept { return spanningDrawings_; }
+    std::size_t objectCount() const noexcept { return objectCount_; }
     // Some running total has formulas that may change variables.
     bool totalsUseVariables() const noexcept { return totalsUseVariables_; }
 
@@ -77,6 +80,7 @@ private:
     PFAreaWorkEntry pageHeader_;
     PFAreaWorkEntry pageFooter_;
     std::vector<PFSpanningDrawing> spanningDrawings_;
+    std::size_t objectCount_ = 0;
     bool totalsUseVariables_ = false;
 };
 

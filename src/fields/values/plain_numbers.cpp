@@ -1,0 +1,145 @@
+#include "fields/values/plain_numbers.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "fields/formats/number_format.h"
+#include "fields/values/display_numbers.h"
+#include "fields/values/stored_parts.h"
+#include "foundation/drawing/draw_context.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr std::uint64_t powersOfTen[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000};
+constexpr int mostDecimals = 8;
+constexpr int decimalsOfEngineNumbers = 2;
+// With these, no 32-bit number has more digits than the largest of the others.
+constexpr int mostDecimalsOfIntegers = 3;
+constexpr double mostUnits = 1e13;
+// Below it the rules for rounding decide nothing but values right beside a half.
+constexpr double mostUnitsWithRest = 1e10;
+constexpr double besideHalf = 1e-3;
+
+constexpr std::size_t longestSymbols = 8;
+
+bool isOneCharacter(TextView text) noexcept {
+    return text.size() == 1;
+}
+
+// How many characters surely fit, of those that the text has: none when some aren't simply set side by side.
+std::size_t countFitting(CZDrawContext& context, TextView characters, LONG room) {
+    const ScaledFont* const font = context.measuringFont();
+    if (!font || room <= 0 || !isPlainText(*font, characters)) return 0;
+    const char16_t widest = *std::ranges::max_element(
+        characters, {}, [&](char16_t character) { return font->face->plainGlyph(character).advance; });
+    char16_t line[std::size(PlainNumbers::Text().characters)];
+    std::ranges::fill(line, widest);
+    const TextView longest(line, std::size(line));
+    const LONG width = std::max<LONG>(context.getTextExtent(longest).cx, 1);
+    std::size_t count = std::min(longest.size(), static_cast<std::size_t>(room) * longest.size() / width);
+    while (count > 0 && context.getTextExtent(longest.substr(0, count)).cx > room) --count;
+    return count;
+}
+
+}  // namespace
+
+std::optional<PlainNumbers> PlainNumbers::make(ValueType type, const RDNumericFieldFormatInstance& format,
+                                               CZDrawContext& context, LONG boxWidth) {
+    const int decimals = format.decimalPlaces();
+    const bool isWhole = isIntegerType(type);
+    const bool isGrouped = format.thousandsSeparators && !format.thousandSymbol.empty();
+    if (format.roundingType() > RoundingType::toUnit || format.decimalsOfRounding() != decimals ||
+        decimals > (isWhole ? mostDecimalsOfIntegers : mostDecimals) || !format.useLeadingZero ||
+        (decimals > 0 && !isOneCharacter(format.decimalSymbol)) ||
+        (isGrouped && !isOneCharacter(format.thousandSymbol)) ||
+        format.currencySymbolType == CurrencySymbolType::fixedSymbol ||
+        (format.currencySymbolType != CurrencySymbolType::noSymbol && format.useOneSymbolPerPage)) {
+        return std::nullopt;
+    }
+    PlainNumbers numbers;
+    numbers.type_ = type;
+    numbers.decimals_ = decimals;
+    if (decimals > 0) numbers.point_ = format.decimalSymbol[0];
+    if (isGrouped) numbers.separator_ = format.thousandSymbol[0];
+    numbers.reversesSign_ = format.displayReverseSign;
+    numbers.writesZero_ = format.zeroValueString == RDNumericFieldFormatInstance::zeroLikeAnyNumber;
+    if (!numbers.placeSymbols(format, false, context, boxWidth) ||
+        !numbers.placeSymbols(format, true, context, boxWidth)) {
+        return std::nullopt;
+    }
+    return numbers;
+}
+
+bool PlainNumbers::placeSymbols(const RDNumericFieldFormatInstance& format, bool isNegative,
+                                CZDrawContext& context, LONG boxWidth) {
+    FormattedParts parts;
+    const LONG none = 0;
+    const bool isSigned = !isIntegerType(type_) || readStoredInteger(type_, &none).isSigned;
+    addSymbols(parts, format, {}, isSigned, isNegative);
+    const SymbolPart& leading = parts.leadingFloating;
+    const SymbolPart& trailing = parts.trailingFloating;
+    if (leading.shown.size() + trailing.shown.size() > longestSymbols ||
+        (!trailing.shown.empty() && trailing.shown != trailing.full)) {
+        return false;
+    }
+    // What isn't shown keeps its room, so that the digits stand in their column.
+    const LONG before = leading.shown.empty() ? context.getTextExtent(leading.full).cx : 0;
+    const LONG behind = context.getTextExtent(trailing.full).cx;
+    std::u16string characters = u"0123456789" + leading.shown;
+    if (point_) characters += point_;
+    if (separator_) characters += separator_;
+    symbols_[isNegative] = {leading.shown, trailing.shown, boxWidth - (trailing.shown.empty() ? behind : 0),
+                            countFitting(context, characters, boxWidth - before - behind)};
+    return true;
+}
+
+bool PlainNumbers::countUnits(const void* value, std::uint64_t& units, bool& isNegative) const noexcept {
+    if (isIntegerType(type_)) {
+        const std::int64_t whole = readStoredInteger(type_, value).value;
+        isNegative = whole < 0;
+        units = static_cast<std::uint64_t>(std::abs(whole)) * powersOfTen[decimals_];
+        return true;
+    }
+    const auto number = readStored<double>(value);
+    isNegative = number < 0;
+    const double magnitude = std::fabs(number);
+    const double scaled =
+        decimals_ >= decimalsOfEngineNumbers
+            ? magnitude * static_cast<double>(powersOfTen[decimals_ - decimalsOfEngineNumbers])
+            : magnitude / static_cast<double>(powersOfTen[decimalsOfEngineNumbers - decimals_]);
+    if (!(scaled < mostUnits)) return false;
+    units = static_cast<std::uint64_t>(scaled);
+    const double rest = scaled - static_cast<double>(units);
+    if (rest == 0) return true;
+    if (rest > 0.5) ++units;
+    return scaled < mostUnitsWithRest && std::fabs(rest - 0.5) > besideHalf;
+}
+
+bool PlainNumbers::write(const void* value, Text& text) const noexcept {
+    std::uint64_t units = 0;
+    bool isNegative = false;
+    if (!countUnits(value, units, isNegative) || (units == 0 && !writesZero_)) return false;
+    const Symbols& symbols = symbols_[units != 0 && isNegative != reversesSign_];
+
+    // From the last character to the first.
+    char16_t* next = std::end(text.characters);
+    const auto writeDigit = [&] {
+        *--next = static_cast<char16_t>(u'0' + units % 10);
+        units /= 10;
+    };
+    next = std::ranges::copy_backward(symbols.behind, next).out;
+    for (int place = 0; place < decimals_; ++place) writeDigit();
+    if (decimals_ > 0) *--next = point_;
+    for (int place = 0; place == 0 || units > 0; ++place) {
+        if (separator_ && place > 0 && place % 3 == 0) *--next = separator_;
+        writeDigit();
+    }
+    next = std::ranges::copy_backward(symbols.before, next).out;
+    text.begin = next;
+    text.end = symbols.end;
+    return text.view().size() <= symbols.mostCharacters;
+}
+
+}  // namespace varnock

@@ -1,0 +1,24 @@
+// What all records of a page have in common in one field object, found with the first of them.
+#pragma once
+
+#include "fields/formats/field_format.h"
+#include "fields/formats/font_colour_format.h"
+#include "fields/values/plain_numbers.h"
+#include "format/objects/formatted_object.h"
+
+namespace varnock {
+
+struct FieldPlan {
+    // Never where a formula decides any of the formats.
+    bool isFound = false;
+    bool needsLines = false;
+    CountedPtr<const RDFieldFormatInstance> fieldFormat;
+    CountedPtr<const RDFontColourInstance> fontColour;
+    ObjectFormats formats;
+
+    // None before the first number, and where the format isn't plain.
+    std::optional<PlainNumbers> numbers{};
+    bool hasSeenNumber = false;
+};
+
+}  // namespace varnock
