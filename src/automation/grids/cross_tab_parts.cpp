@@ -35,7 +35,12 @@ struct CrossTabGroupPlace : CrossTabAxis {
         admit();
         RDGroupOptions changed(options());
         change(changed);
-        return reshapeCrossTab(existing(subject()), [&] { group().setGroupOptions(changed); });
+        const bool hasOtherLabels = changed.conditionField() != options().conditionField() ||
+                                    changed.condition() != options().condition();
+        return reshapeCrossTab(existing(subject()), [&] {
+            group().setGroupOptions(changed);
+            if (hasOtherLabels) subject()->makeRoomForLabels(group());
+        });
     }
     void changeOptions(const std::function<void(RDGroupOptions&)>& change) const {
         if (changeOptionsQuietly(change) && subject()) announceCrossTab(*subject());

@@ -57,6 +57,14 @@ LONG widthOfRowLabels(const RDFieldObject& header, const RDFieldDefinition& fiel
     return std::max(values, widthOfWords(caption));
 }
 
+// A date stands above a column of numbers, but not a date with its time.
+LONG widthOfColumnLabels(const RDFieldObject& header, const RDFieldDefinition& field, LONG period) {
+    constexpr LONG firstPeriodOfTime = 8;
+    return field.valueType() == ValueType::dateTime && period >= firstPeriodOfTime
+               ? widthOfUsualValues(header, ValueType::dateTime, 0)
+               : widthOfTexts(field, *header.getFontColour()->font);
+}
+
 }  // namespace
 
 void RDCrossTabObject::dressLine(RDGridGroup& line) {
@@ -102,15 +110,22 @@ void RDCrossTabObject::dressNewEntry(RDGridGroup& entry) {
     if (LogicalFont* font = weighedFont(*this, caption.getFont(), true)) caption.setFont(font);
     if (!entry.isRow()) caption.setHorAlignment(QVAlignment::right);
 
-    // Long texts get a wider label beside the rows, and a second line above the columns.
-    RDFieldObject* header = entry.headerObject();
-    if (!header) return;
-    forbidClipping(*header);
-    const RDFieldDefinition& field = *entry.getConditionField();
-    const LONG width = entry.isRow() ? widthOfRowLabels(*header, field, caption)
-                                     : widthOfTexts(field, *header->getFontColour()->font);
-    if (width > header->getWidth())
-        setDepth(entry.axis(), *header, entry.isRow() ? width : 2 * header->getHeight());
+    if (RDFieldObject* header = entry.headerObject()) {
+        forbidClipping(*header);
+        makeRoomForLabels(*getCrossTabGroup(entry.axis(), entry.index() - 1u));
+    }
+}
+
+// Long labels get a wider place beside the rows, and a second line above the columns.
+void RDCrossTabObject::makeRoomForLabels(RDCrossTabGroup& group) {
+    const SizingElements sizing(*this);
+    RDFieldObject& header = *group.headerObject();
+    const RDFieldDefinition& field = *group.getConditionField();
+    const LONG width = group.isRow() ? widthOfRowLabels(header, field, *group.totalHeaderObject())
+                                     : widthOfColumnLabels(header, field, group.groupOptions().condition());
+    SIZE oneLine;
+    if (width <= header.getWidth() || !header.getNaturalSize(oneLine)) return;
+    setDepth(group.axis(), header, group.isRow() ? width : std::max(header.getHeight(), 2 * oneLine.cy));
 }
 
 }  // namespace varnock

@@ -42,6 +42,8 @@ class RDCrossTabObject : public RDGridObject {
     }
     // Those of the rows, then those of the columns.
     std::vector<RDGroupOptions*> groupOptions() override;
+    // For a group whose field or condition is new (cross_tab_look.cpp).
+    void makeRoomForLabels(RDCrossTabGroup& group);
     bool usesSameFieldOnBothAxes() const;
     ErrorNumber pivot() override;
 
