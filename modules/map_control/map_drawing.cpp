@@ -206,7 +206,8 @@ private:
         for (const Box& box : boxes) total += box.width() * box.height();
         double rest = total * share;
         for (const Box& box : boxes) {
-            if ((rest -= box.width() * box.height()) <= 0) return box;
+            rest -= box.width() * box.height();
+            if (rest <= 0) return box;
         }
         return boxes.back();
     }

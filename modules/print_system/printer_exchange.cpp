@@ -49,12 +49,12 @@ std::string receiveAnswer(http_t* connection) {
     constexpr std::size_t longest = 16 << 20;
     std::string answer;
     char piece[16384];
-    ssize_t size;
-    while ((size = httpRead2(connection, piece, sizeof piece)) > 0) {
+    for (;;) {
+        const ssize_t size = httpRead2(connection, piece, sizeof piece);
+        if (size <= 0) return answer;
         answer.append(piece, static_cast<std::size_t>(size));
         if (answer.size() > longest) return {};
     }
-    return answer;
 }
 
 // Reading goes one call deeper for each collection within another, and no printer needs more than a few.

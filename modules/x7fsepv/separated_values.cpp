@@ -68,8 +68,9 @@ private:
             const std::string text = row_.substr(start);
             row_.resize(start);
             std::size_t from = 0;
-            for (; (quote = text.find(quote_, from)) != none; from = quote + quote_.size()) {
+            for (quote -= start; quote != none; quote = text.find(quote_, from)) {
                 row_.append(text, from, quote - from).append(quote_).append(quote_);
+                from = quote + quote_.size();
             }
             row_.append(text, from);
         }

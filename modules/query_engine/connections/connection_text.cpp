@@ -36,7 +36,9 @@ CString takeSettingValue(TextView& text) {
 
 std::vector<Setting> parseConnectionText(TextView text) {
     std::vector<Setting> settings;
-    for (std::size_t end; (end = text.find_first_of(u"=;")) != TextView::npos;) {
+    for (;;) {
+        const std::size_t end = text.find_first_of(u"=;");
+        if (end == TextView::npos) return settings;
         const TextView name = trimmed(text.substr(0, end));
         const bool hasValue = text[end] == u'=';
         text.remove_prefix(end + 1);
@@ -44,7 +46,6 @@ std::vector<Setting> parseConnectionText(TextView text) {
         CString value = takeSettingValue(text);
         if (!name.empty()) settings.push_back({name, std::move(value)});
     }
-    return settings;
 }
 
 CString settingText(TextView name, TextView value) {

@@ -27,10 +27,9 @@ void nameApart(std::span<CString* const> names) {
     if (taken.size() == names.size()) return;
     for (CString* name : names) {
         if (seen.insert(*name).second) continue;
-        CString own;
-        for (std::int64_t number = 1; !taken.insert(own = *name + u"_" + integerText(number)).second;)
-            ++number;
-        *name = own;
+        const CString base = *name + u"_";
+        for (std::int64_t number = 1; !taken.insert(*name).second; ++number)
+            *name = base + integerText(number);
     }
 }
 

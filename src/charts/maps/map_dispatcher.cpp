@@ -28,8 +28,11 @@ ErrorNumber DSMapJobDispatcher::initializeMapInterface() {
         return errors::memoryFull;
     }
     // Its caller holds a lock, so it serves no messages meanwhile.
-    return perform([this] { return (control_ = std::make_unique<DSMapControl>())->initializeControl(); },
-                   false);
+    const auto makeControl = [this] {
+        control_ = std::make_unique<DSMapControl>();
+        return control_->initializeControl();
+    };
+    return perform(makeControl, false);
 }
 
 ErrorNumber DSMapJobDispatcher::run(const Job& job) {

@@ -80,8 +80,10 @@ MapValues makeGroupGrid(const MapValues& groups, const RegionLists& members) {
 
 std::vector<CString> parseNamedGroupMembers(TextView condition) {
     std::vector<CString> members;
-    for (std::size_t at = condition.find(u'}');
-         (at = condition.find_first_of(u"\"'", at)) != condition.npos;) {
+    std::size_t at = condition.find(u'}');
+    for (;;) {
+        at = condition.find_first_of(u"\"'", at);
+        if (at == condition.npos) return members;
         const char16_t quote = condition[at++];
         CString& member = members.emplace_back();
         // Inside a text, its quote is written twice.
@@ -92,7 +94,6 @@ std::vector<CString> parseNamedGroupMembers(TextView condition) {
             member += character;
         }
     }
-    return members;
 }
 
 RegionLists namedGroupMembers(const RDAnalysisObject& map, const MapValues& groups) {

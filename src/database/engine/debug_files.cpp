@@ -24,7 +24,8 @@ public:
         const std::filesystem::path path = std::filesystem::temp_directory_path(noFolder) / fileName;
         unlink(path.c_str());
         const int descriptor = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-        if (descriptor >= 0 && !(file_ = fdopen(descriptor, "w"))) close(descriptor);
+        if (descriptor >= 0) file_ = fdopen(descriptor, "w");
+        if (descriptor >= 0 && !file_) close(descriptor);
         write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n");
         begin(root);
     }

@@ -8,8 +8,9 @@ bool DBQueryCallback::waitForCancel(const std::atomic<bool>& cancelRequested, co
     constexpr std::chrono::milliseconds betweenMessages(20);
     busy_ = true;
     bool isOver = false;
-    while (!cancelRequested && !(isOver = wait(betweenMessages))) {
-        CZWinApp* const application = CZWinApp::current();
+    while (!isOver && !cancelRequested) {
+        isOver = wait(betweenMessages);
+        CZWinApp* const application = isOver ? nullptr : CZWinApp::current();
         while (application && !cancelRequested && application->idleOrPump()) {
         }
     }

@@ -168,8 +168,9 @@ ErrorNumber HighlightingItem::create(TslvStream& stream, const RDFieldManagerBas
         } else {
             if (tag == TslvStream::defaultStopTag) return setError(errors::recordNotFound);
             WORD version = 0;
-            if ((error = stream.readRecordHeader(tag, version)) || (error = stream.closeRecord()))
-                return error;
+            error = stream.readRecordHeader(tag, version);
+            if (!error) error = stream.closeRecord();
+            if (error) return error;
             continue;
         }
         if (tag != ruleRecord.tag) error = rule->loadRule(stream, manager);

@@ -142,7 +142,7 @@ private:
         const WORD dimension = grid_.getDimensionOfEntry(axis_, group.index());
         GridSpan across{edge, depth_.end};
         GridLineNumbers lines{line, lastLine_};
-        for (const RDGridGroup* inner = &group; (inner = inner->getNextGroup());) {
+        for (const RDGridGroup* inner = group.getNextGroup(); inner; inner = inner->getNextGroup()) {
             if (grid_.getDimensionOfEntry(axis_, inner->index()) == dimension) continue;
             across.end = keptLength(GridLength{across.end} - inner->getHeaderExtent() - betweenLevels_);
             --lines.last;

@@ -258,7 +258,9 @@ wire::WindowUpdate Dialog::takeChanges() {
 // A call-back may open another dialog, whose loop brings this one's messages too: they wait for its end.
 void Dialog::handleWaitingEvents() {
     if (std::exchange(isHandlingEvents_, true)) return;
-    for (std::optional<wire::Event> event; !result_ && (event = inbox_->take());) {
+    while (!result_) {
+        const std::optional<wire::Event> event = inbox_->take();
+        if (!event) break;
         handle(*event);
         removed_.clear();
     }

@@ -28,8 +28,10 @@ CString olapKeyText(const RDOlapGridObject& object, const OlapSliceMembers& memb
 
 OlapSliceMembers membersOfKeyText(const CString& text) {
     OlapSliceMembers members;
-    for (LONG start = 0, end; (end = text.find(u';', start)) >= 0; start = end + 1)
+    for (LONG start = 0, end = text.find(u';'); end >= 0; end = text.find(u';', start)) {
         members.push_back(text.mid(start, end - start));
+        start = end + 1;
+    }
     return members;
 }
 
