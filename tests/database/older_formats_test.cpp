@@ -139,7 +139,7 @@ TEST_F(OlderFormats, ADescriptionGivesTablesLinksAndOptions) {
     const ReportDatabaseSettings& settings = document->report().databaseSettings;
     EXPECT_TRUE(!settings.useIndexForSpeed && settings.convertDateTimeType == 1 &&
                 settings.verifyOnEveryPrint && settings.converted);
-    EXPECT_EQ(database().getLinks().at(0).joinType, QEJoinType::leftOuter);
+    EXPECT_EQ(database().links.all().at(0).joinType, QEJoinType::leftOuter);
     EXPECT_EQ(database().getTable(3)->table()->commandText, u"VALUES (1)");
 
     givePassword();

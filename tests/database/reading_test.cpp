@@ -114,7 +114,7 @@ TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {
          "a JOIN a s ON a.x = s.k JOIN b ON s.k <> b.k"},
     };
     for (const auto& [links, from] : cases) {
-        database().clearLinks();
+        database().links = {};
         for (const Link& link : links) document->link(link.from, link.to, link.join, link.comparison);
         EXPECT_EQ(sortedLines(document->rows({u"a.x", u"b.y"})),
                   sortedLines(run("SELECT a.x, b.y FROM " + from + ";")))
@@ -340,7 +340,7 @@ TEST_F(PostgresTest, FunctionsAreStoredProcedures) {
     const auto passStored = [&](QEQueryBuilder& query) {
         for (RDFieldDefinition* field : document->fieldsOf().getFields(FieldKind::parameter)) {
             const WORD number = static_cast<RDPromptingVarFieldDefinition*>(field)->parameterNumber();
-            if (const DSPromptingVarValue* stored = database().findStoredParameterValue(number)) {
+            if (const DSPromptingVarValue* stored = database().parameterSets.find(number)) {
                 EXPECT_EQ(query.setParameterValue(*stored), errors::none);
             }
         }

@@ -1,5 +1,6 @@
 // The rules that need no database: conversions of values, clauses, and the order of links.
 #include "database/engine/value_conversions.h"
+#include "database/queries/link_plan.h"
 #include "support/database_report.h"
 
 namespace varnock {

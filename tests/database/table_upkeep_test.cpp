@@ -62,7 +62,7 @@ TEST_P(Verifying, FieldsAndLinksFollowTheDatabase) {
 
     run("ALTER TABLE lines RENAME COLUMN id TO other;");
     EXPECT_EQ(verify(), numberOfFieldsChanged);
-    EXPECT_TRUE(database().getLinks().empty());
+    EXPECT_TRUE(database().links.all().empty());
     EXPECT_TRUE(document->doSaveCopy(folder.text("again.rpt"), false, 0)) << lastErrorText();
     run("DROP TABLE lines;");
     EXPECT_EQ(verify({}, errors::tableNotFound), databaseNotFound);

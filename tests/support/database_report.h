@@ -73,7 +73,7 @@ public:
         ColumnRefPtr source, target;
         ASSERT_EQ(database().findDatabaseField(from, source), errors::none);
         ASSERT_EQ(database().findDatabaseField(to, target), errors::none);
-        ASSERT_EQ(database().createLink(*source, *target, comparison, join), errors::none);
+        ASSERT_EQ(database().links.add({source->column(), target->column(), comparison, join}), errors::none);
     }
 
     // As runSqlite gives them; "error N: reason" ends a read that fails.

@@ -48,7 +48,7 @@ public:
     const LinkDescription& link() {
         constexpr ErrorNumber noSuchLink{16764};
         if (link_) return *link_;
-        const std::vector<QELinkList> lists = subject()->collectLinkGroups();
+        const std::vector<QELinkList> lists = subject()->links.groups();
         require(place_ < lists.size(), noSuchLink);
         const QELinkList& list = lists[place_];
         return link_.emplace(LinkDescription{describeLinkEnd(*subject(), list, &QELink::from),
@@ -143,7 +143,7 @@ void noteNewLinks(DBDatabaseDefinition& database) {
 
 struct TableLinksMembers : CollectionMembers {
     static DBDatabaseDefinition& Parent(DBDatabaseDefinition& database) { return database; }
-    static std::size_t Count(DBDatabaseDefinition& database) { return database.collectLinkGroups().size(); }
+    static std::size_t Count(DBDatabaseDefinition& database) { return database.links.groups().size(); }
     static auto Item(DBDatabaseDefinition& database, LONG index) {
         return makeObject<CMTableLink>(TableLinkPlace(database, placeOf(index, Count(database))));
     }
@@ -176,13 +176,14 @@ struct TableLinksMembers : CollectionMembers {
         for (std::size_t i = 0; i < pairs; ++i)
             require(from[i] < sourceColumns.size() && to[i] < destinationColumns.size(), linkFailed);
 
-        std::vector<QELink> before = database.getLinks();
-        database.removeLinksBetween(source, destination);
+        TableLinks before = database.links;
+        database.links.removeBetween(source.table(), destination.table());
         for (std::size_t i = 0; i < pairs; ++i) {
-            const ErrorNumber error = database.createLink(*sourceColumns[from[i]], *destinationColumns[to[i]],
-                                                          comparison, joinType);
+            const ErrorNumber error =
+                database.links.add({sourceColumns[from[i]]->column(), destinationColumns[to[i]]->column(),
+                                    comparison, joinType});
             if (!error) continue;
-            database.setLinks(std::move(before));
+            database.links = std::move(before);
             refuse(error == linkFailed ? error : setError(linkFailed, error));
         }
         noteNewLinks(database);
@@ -191,10 +192,9 @@ struct TableLinksMembers : CollectionMembers {
 
     static void Delete(DBDatabaseDefinition& database, LONG index) {
         changeableReportOf(database);
-        const std::vector<QELinkList> lists = database.collectLinkGroups();
+        const std::vector<QELinkList> lists = database.links.groups();
         const QELinkList& list = lists[placeOf(index, lists.size())];
-        database.removeLinksBetween(QETableRef(list.getFromTable(), &database),
-                                    QETableRef(list.getToTable(), &database));
+        database.links.removeBetween(list.getFromTable(), list.getToTable());
         noteNewLinks(database);
     }
 };

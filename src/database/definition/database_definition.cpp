@@ -73,6 +73,11 @@ CString DBDatabaseDefinition::makeUniqueAlias(const CString& base) const {
     }
 }
 
+const ValueCopy* DBDatabaseDefinition::findLegacyParameterValue(const CString& name) const {
+    const auto found = legacyParameterValues_.find(name);
+    return found == legacyParameterValues_.end() ? nullptr : &found->second;
+}
+
 void DBDatabaseDefinition::insertTable(QETablePtr table, LONG index) {
     const bool appends = index < 0 || index >= std::ssize(tables_);
     tables_.insert(appends ? tables_.end() : tables_.begin() + index,
@@ -105,9 +110,9 @@ ErrorNumber DBDatabaseDefinition::removeTable(CString alias, bool removeFields) 
     // Those that aren't in use go too, or a later formula would find a field without a table.
     for (const ColumnRefPtr& column : reportFieldsOf(table, false))
         fieldManager()->deleteDatabaseField(*column);
-    removeLinksOfTable(*found);
+    links.removeTable(table);
     tables_.erase(tables_.begin() + findTableIndex(table));
-    removeParameterSet(table->alias);
+    parameterSets.remove(table->alias);
     expressionResults_.clear();
     return refreshProcedureParameters();
 }
@@ -122,7 +127,7 @@ ErrorNumber DBDatabaseDefinition::renameTableAlias(CString oldAlias, const CStri
         return setError(errors::engineError, errors::none, u"A table's alias can't be empty.");
 
     oldAlias = std::exchange(table->table()->alias, newAlias);
-    renameParameterSet(oldAlias, newAlias);
+    parameterSets.renameTable(oldAlias, newAlias);
     if (fieldManager()) fieldManager()->renameInFormulas(oldAlias, newAlias, FieldKind::database);
     return errors::none;
 }

@@ -1,4 +1,4 @@
-// The database of a report or subreport: its tables and their links, and all that changes or opens them.
+// The database of a report or subreport: its tables, and all that changes or opens them.
 #pragma once
 
 #include <atomic>
@@ -7,21 +7,18 @@
 #include "database/definition/table_ref.h"
 #include "database/engine/engine_errors.h"
 #include "database/engine/query_engine.h"
-#include "database/queries/link_plan.h"
 #include "database/queries/query_callback.h"
 #include "database/queries/sql_clauses.h"
 #include "database/tables/field_mapping.h"
+#include "database/tables/parameter_sets.h"
 #include "database/tables/source_description.h"
+#include "database/tables/table_links.h"
 #include "foundation/automation/object_proxy.h"
 #include "model/document/report_document.h"
 
 namespace varnock {
 
 class CZChunkFile;
-class DSPromptingVarValue;
-class ProcedureParameterValues;
-class RDFieldManager;
-class RecordFields;
 
 enum class DatabaseCapability : LONG {
     pushDownSorting = 1,
@@ -61,12 +58,6 @@ struct VerifyOptions {
     const ProcedureParameterValues* values = nullptr;
 };
 
-// Where a table that is being added gets the values of its parameters.
-struct TableValueSource {
-    bool prompt = false;
-    const SuppliedParameters* supplied = nullptr;
-};
-
 struct ReplaceOptions {
     bool updateSubreports = false;
     bool byPosition = false;  // fields are mapped by their places, not their names
@@ -75,8 +66,6 @@ struct ReplaceOptions {
 
 class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDatabase {
     VARNOCK_RUNTIME_CLASS(DBDatabaseDefinition)
-
-    using ParameterValues = std::vector<std::unique_ptr<DSPromptingVarValue>>;
 
     // What RDReportDocument::createDatabase makes; empty until it is loaded or gets tables.
     explicit DBDatabaseDefinition(RDReportDocument& document);
@@ -109,17 +98,10 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber renameTableAlias(CString oldAlias, const CString& newAlias);
     bool tableHasReportFields(TextView alias) const;
 
-    // --- Links (table_links.cpp).
-    const std::vector<QELink>& getLinks() const noexcept { return links_; }
-    // Those between the same two tables together.
-    std::vector<QELinkList> collectLinkGroups() const;
-    ErrorNumber createLink(const CZComObjectRef& from, const CZComObjectRef& to, QELinkOperator comparison,
-                           QEJoinType joinType);
-    void removeLinksOfTable(const QETableRef& table);
-    void removeLinksBetween(const QETableRef& a, const QETableRef& b);
-    void clearLinks() noexcept { links_.clear(); }
-    void setLinks(std::vector<QELink> links) { links_ = std::move(links); }
-    ErrorNumber getLinkOptions(LinkOptions& options) const;
+    // Only between tables that are in the list above.
+    TableLinks links;
+    ProcedureParameterSets parameterSets;
+    void removeAllParameterSets() override { parameterSets.clear(); }
 
     // --- The report's fields (report_fields.cpp).
     // By "alias.field" or "alias:field".
@@ -191,12 +173,6 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
                        bool& changed) override;
     FieldMappingType fieldMappingType = FieldMappingType::automatic;
 
-    // --- The values with which tables were added (tables/parameter_sets.cpp).
-    const DSPromptingVarValue* findStoredParameterValue(WORD parameterNumber) const;
-    // What an older description kept for a parameter of a stored procedure.
-    const ValueCopy* findLegacyParameterValue(const CString& name) const;
-    void removeAllParameterSets() override;
-
     // --- Queries.
     SQLQueryChangeRecord hostClauses;
     DBQueryCallback* getCallbackObject(bool create);
@@ -212,16 +188,13 @@ class DBDatabaseDefinition final : public CZObjectWithProxy, public ReportDataba
     ErrorNumber loadFromChunkFile(CZChunkFile& file, ReportDatabaseSettings& settings) override;
     ErrorNumber finishLoading() override;
     bool usesColumnNumbers() const override { return !fromOlderDescription_; }
+    // What an older description kept for a parameter of a stored procedure.
+    const ValueCopy* findLegacyParameterValue(const CString& name) const;
     ErrorNumber getColumnNumber(const DatabaseColumn& column, DWORD& number) override;
     ErrorNumber getColumnByNumber(DWORD number, DatabaseColumnPtr& column) override;
 
 private:
     friend class LegacyConversion;
-
-    struct ParameterSet {
-        CString name;  // the alias of its table
-        ParameterValues values;
-    };
 
     RDFieldManager* fieldManager() const;
     // The report's fields that show columns of the table, also those that are not in use.
@@ -240,25 +213,14 @@ private:
     std::vector<ColumnRefPtr> fieldsToMap(const QETablePtr& table) const;
     ErrorNumber mapFieldsByName(const std::vector<ColumnRefPtr>& fields, FieldMapping& mapping) const;
     void applyMapping(const QETablePtr& oldTable, const FieldMapping& mapping, bool updateTexts);
-    void replaceFieldInLinks(const QEColumn& oldField, const CZComObjectRef* newField);
     ErrorNumber replaceTableInSubreports(const QETable& oldTable, const QETablePtr& newTable);
 
-    ErrorNumber collectProcedureParameterValues(const QETable& table, const TableValueSource& source);
-    // Those of the run where it has any for a parameter, else the stored ones.
-    ErrorNumber argumentsFor(const QETable& table, const ProcedureParameterValues* values,
-                             QEArguments& arguments) const;
-    void removeParameterSet(const CString& name);
-    void renameParameterSet(const CString& oldName, const CString& newName);
-
     void fields(RecordFields& record, const QESession& session);
-    void parameterSetFields(RecordFields& record);
     ErrorNumber loadSession(TslvStream& stream, std::span<const BYTE> bytes);
     QESession session() const;
 
     RDReportDocument& document_;
     std::vector<std::unique_ptr<QETableRef>> tables_;
-    std::vector<QELink> links_;
-    std::vector<ParameterSet> parameterSets_;
     // By their texts, as the database told them since its tables last changed.
     mutable std::unordered_map<CString, QEField> expressionResults_;
     CountedPtr<DBQueryCallback> callback_;

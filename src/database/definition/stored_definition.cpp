@@ -6,14 +6,12 @@
 #include "database/engine/debug_files.h"
 #include "database/engine/session_cache.h"
 #include "database/legacy/query_tables.h"
-#include "fields/definitions/parameter_field.h"
 #include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/chunk_file.h"
 #include "foundation/records/record_fields.h"
 #include "model/report/report_definition.h"
 #include "platform/storage/whole_streams.h"
-#include "rows/parameters/prompting_value.h"
 
 namespace varnock {
 
@@ -46,7 +44,7 @@ ErrorNumber storeSession(const QESession& session, IStorage* storage) {
 }  // namespace
 
 QESession DBDatabaseDefinition::session() const {
-    QESession whole{{}, links_};
+    QESession whole{{}, links.all()};
     for (const auto& table : tables_) whole.tables.push_back(table->table());
     return whole;
 }
@@ -62,28 +60,8 @@ void DBDatabaseDefinition::fields(RecordFields& record, const QESession& session
         record.string(clause->reserved);
     }
     record.string(storedText_);
-    parameterSetFields(record);
+    parameterSets.fields(record);
     record.int16(storedFlag_);
-}
-
-void DBDatabaseDefinition::parameterSetFields(RecordFields& record) {
-    record.list16(parameterSets_, [&](ParameterSet& set) {
-        // Values whose fields have gone can't be saved, and passwords mustn't.
-        std::vector<DSPromptingVarValue*> stored;
-        for (const auto& value : set.values) {
-            if (value->getParameterField() && !value->getParameterField()->isSecret())
-                stored.push_back(value.get());
-        }
-        record.string(set.name);
-        record.list16(stored, [&](DSPromptingVarValue* value) {
-            record.custom(
-                [&](TslvStream& stream) {
-                    return set.values.emplace_back(std::make_unique<DSPromptingVarValue>())
-                        ->loadUnresolved(stream);
-                },
-                [&](TslvStream& stream) { return value->save(stream); });
-        });
-    });
 }
 
 ErrorNumber DBDatabaseDefinition::save(TslvStream& stream) const {
@@ -126,19 +104,12 @@ ErrorNumber DBDatabaseDefinition::loadSession(TslvStream& stream, std::span<cons
         if (ErrorNumber error = refreshQueryTable(*table, *this)) return error;
         insertTable(table);
     }
-    links_ = std::move(loaded.links);
+    links = TableLinks(std::move(loaded.links));
     return errors::none;
 }
 
 ErrorNumber DBDatabaseDefinition::finishLoading() {
-    if (!fieldManager()) return errors::none;
-    for (const ParameterSet& set : parameterSets_) {
-        for (const auto& value : set.values) {
-            if (value->getParameterField()) continue;
-            if (ErrorNumber error = value->resolveParameterField(*fieldManager())) return error;
-        }
-    }
-    return errors::none;
+    return fieldManager() ? parameterSets.findFields(*fieldManager()) : errors::none;
 }
 
 ErrorNumber DBDatabaseDefinition::getColumnNumber(const DatabaseColumn& column, DWORD& number) {

@@ -95,7 +95,7 @@ void DBDatabaseDefinition::closeIdleConnections(bool onlyIdle) {
 
 ErrorNumber DBDatabaseDefinition::getCapability(DatabaseCapability capability, bool& answer) const {
     answer = false;
-    if (usesSeveralConnections() || std::ranges::any_of(links_, hasSpecialJoin)) return errors::none;
+    if (usesSeveralConnections() || links.hasSpecialJoins()) return errors::none;
     if (capability != DatabaseCapability::executeAsynchronously &&
         !std::ranges::all_of(tables_, allowsPushDown))
         return errors::none;

@@ -1,7 +1,6 @@
 #include "database/definition/table_ref.h"
 
 #include "database/definition/database_definition.h"
-#include "database/engine/code_maps.h"
 #include "database/engine/engine_errors.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/text_compare.h"
@@ -97,17 +96,6 @@ ErrorNumber QETableRef::getDriver(std::unique_ptr<TableDriver>& driver) {
 ErrorNumber QETableRef::setDataFile(const CString& path) {
     table_->dataFile = path;
     return errors::none;
-}
-
-LONG QELinkList::getLinkJoinType() const noexcept {
-    const QELink& first = links.front();
-    const bool comparesAlike =
-        std::ranges::all_of(links, [&](const QELink& link) { return link.comparison == first.comparison; });
-    return comparesAlike ? linkOperatorToJoinType(first.comparison, first.joinType) : advancedJoinType;
-}
-
-bool QELinkList::joinsSameTables(const QELink& link) const noexcept {
-    return touchesTable(links.front(), link.from.table) && touchesTable(links.front(), link.to.table);
 }
 
 }  // namespace varnock

@@ -1,4 +1,4 @@
-// A table of a report's database, and the links between two of them.
+// A table of a report's database.
 #pragma once
 
 #include "database/connections/connection_ref.h"
@@ -45,24 +45,5 @@ private:
     QETablePtr table_;
     DBDatabaseDefinition* definition_;
 };
-
-// The links between two tables, one for each pair of fields; never empty.
-struct QELinkList {
-    std::vector<QELink> links;
-
-    const QETablePtr& getFromTable() const noexcept { return links.front().from.table; }
-    const QETablePtr& getToTable() const noexcept { return links.front().to.table; }
-    // As hosts number them (engine/code_maps.h).
-    LONG getLinkJoinType() const noexcept;
-    bool joinsSameTables(const QELink& link) const noexcept;
-};
-
-inline bool touchesTable(const QELink& link, const QETablePtr& table) noexcept {
-    return link.from.table == table || link.to.table == table;
-}
-// One of the three look-ups.
-inline bool hasSpecialJoin(const QELink& link) noexcept {
-    return link.joinType >= QEJoinType::lookupParallel && link.joinType <= QEJoinType::lookupProduct;
-}
 
 }  // namespace varnock

@@ -5,6 +5,7 @@
 #include "database/definition/database_definition.h"
 #include "database/legacy/older_description.h"
 #include "database/legacy/query_tables.h"
+#include "database/queries/link_plan.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/memory_files.h"
 #include "foundation/files/named_files.h"
@@ -117,7 +118,10 @@ public:
         if (last) return last;
         for (const LegacyTableLink& link : old_.links) convertLink(link);
         database_.hostClauses = old_.clauses;
-        return buildTableLinkPlan(std::exchange(database_.links_, {}), {}, database_.links_);
+        std::vector<QELink> plan;
+        if (ErrorNumber error = buildTableLinkPlan(links_, {}, plan)) return error;
+        database_.links = TableLinks(std::move(plan));
+        return errors::none;
     }
 
     ErrorNumber convertSourceFile(CZChunkFile& description) {
@@ -212,7 +216,7 @@ private:
         constexpr QEJoinType lookups[] = {QEJoinType::lookupParallel, QEJoinType::lookupProduct,
                                           QEJoinType::lookupSeries};
         if (!isFromFile || old.lookupKind >= std::size(lookups)) return type;
-        for (QELink& other : database_.links_) {
+        for (QELink& other : links_) {
             if (other.from.table->alias == old.fromAlias && other.to.table->alias != old.toAlias)
                 type = other.joinType = lookups[old.lookupKind];
         }
@@ -239,7 +243,7 @@ private:
             if (place >= oldTo->fields.size()) return;
             link.from = {from->table(), *source};
             link.to = {to->table(), oldTo->fields[place]};
-            database_.links_.push_back(link);
+            links_.push_back(link);
         }
     }
 
@@ -247,6 +251,7 @@ private:
     LegacyDescription& old_;
     // By the places of the older ones.
     std::map<std::size_t, QEObjectRef> connections_;
+    std::vector<QELink> links_;
 };
 
 ErrorNumber DBDatabaseDefinition::loadFromChunkFile(CZChunkFile& file, ReportDatabaseSettings& settings) {

@@ -4,6 +4,7 @@
 #include "database/engine/debug_files.h"
 #include "database/engine/session_cache.h"
 #include "database/queries/field_binding.h"
+#include "database/queries/link_plan.h"
 #include "database/queries/selection_filter.h"
 #include "database/tables/procedure_values.h"
 #include "foundation/errors/error_chain.h"
@@ -28,6 +29,22 @@ ErrorNumber failureToOpenRowset(HRESULT result) {
     if (!cause) return errors::none;
     return setError(result == engine_result::columnGone ? errors::fieldsNotInResult : errors::rowsetNotOpened,
                     cause);
+}
+
+// Those of the first connection that asks for anything.
+ErrorNumber getLinkOptions(const DBDatabaseDefinition& definition, LinkOptions& options) {
+    for (const QEObjectRef& connection : definition.collectConnections()) {
+        if (ErrorNumber error =
+                connection.getInfoProperty(u"Apply Inner Joins First", options.applyInnerJoinsFirst))
+            return error;
+        if (ErrorNumber error =
+                connection.getInfoProperty(u"Sort Links By Join Type", options.sortByJoinType))
+            return error;
+        if (ErrorNumber error = connection.getInfoProperty(u"Sort Links By Level", options.sortByLevel))
+            return error;
+        if (options.any()) break;
+    }
+    return errors::none;
 }
 
 }  // namespace
@@ -86,12 +103,11 @@ ErrorNumber QEQueryBuilder::setSelection(const SelectionConditionTree& selection
 ErrorNumber QEQueryBuilder::addLinks() {
     if (!query_) return setError(errors::notSupported);
     LinkOptions options;
-    if (ErrorNumber error =
-            definition_.getLinks().empty() ? errors::none : definition_.getLinkOptions(options))
-        return error;
+    const std::vector<QELink>& links = definition_.links.all();
+    if (ErrorNumber error = links.empty() ? errors::none : getLinkOptions(definition_, options)) return error;
     query_->links.clear();
-    if (options.any()) return buildTableLinkPlan(definition_.getLinks(), options, query_->links);
-    query_->links = definition_.getLinks();
+    if (options.any()) return buildTableLinkPlan(links, options, query_->links);
+    query_->links = links;
     return errors::none;
 }
 
@@ -122,7 +138,8 @@ ErrorNumber QEQueryBuilder::openRowset(QEFieldBinding& binding, bool caseInsensi
     HRESULT result = engine->openRowset(*query_, inBackground, rowset);
     if (succeeded(result) && inBackground) {
         const auto isReady = [&](std::chrono::milliseconds longest) {
-            return (result = rowset->waitUntilReady(longest)) != S_FALSE;
+            result = rowset->waitUntilReady(longest);
+            return result != S_FALSE;
         };
         const CountedPtr<DBQueryCallback> callback = definition_.getCallbackObject(true);
         if (callback->waitForCancel(definition_.cancelRequested(), isReady)) {

@@ -4,6 +4,7 @@
 #include "database/tables/source_tables.h"
 #include "database/tables/table_aliases.h"
 #include "foundation/errors/error_chain.h"
+#include "rows/parameters/prompting_value.h"
 
 namespace varnock {
 
@@ -44,7 +45,10 @@ ErrorNumber DBDatabaseDefinition::addTable(QETablePtr table, const TableValueSou
     if (findTableByAlias(table->alias)) table->alias = makeUniqueAlias(table->alias);
     insertTable(table);
     ErrorNumber error = refreshProcedureParameters();
-    if (!error) error = collectProcedureParameterValues(*table, values);
+    ParameterValueList given;
+    if (!error && fieldManager())
+        error = collectProcedureValues(document_, *fieldManager(), *table, values, given);
+    if (!error && !given.empty()) parameterSets.replace(table->alias, std::move(given));
     if (!error) error = describeTable(*table);
     if (!error) return errors::none;
     const CZErrorInfoPtr reason = ensureCurrentError(error);
@@ -55,7 +59,7 @@ ErrorNumber DBDatabaseDefinition::addTable(QETablePtr table, const TableValueSou
 ErrorNumber DBDatabaseDefinition::describeTable(QETable& table) const {
     QEArguments arguments;
     QETableChanges changes;
-    if (ErrorNumber error = argumentsFor(table, nullptr, arguments)) return error;
+    if (ErrorNumber error = parameterSets.argumentsFor(table, nullptr, arguments)) return error;
     if (ErrorNumber error = reportQueryEngineError(table.connection->checkTable(table, arguments, changes)))
         return error;
     return changes.notFound ? setError(errors::tableNotFound, errors::none, table.location()) : errors::none;

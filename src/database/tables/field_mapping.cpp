@@ -116,12 +116,10 @@ bool FieldMapping::matchFieldNames(const ColumnRefPtr& reportField, bool exactTy
 
 std::vector<ColumnRefPtr> DBDatabaseDefinition::fieldsToMap(const QETablePtr& table) const {
     std::vector<ColumnRefPtr> fields = reportFieldsOf(table, true);
-    for (const QELink& link : links_) {
-        for (const QEColumn* end : {&link.from, &link.to}) {
-            const auto isListed = [&](const ColumnRefPtr& field) { return field->column().isSame(*end); };
-            if (end->table == table && std::ranges::none_of(fields, isListed))
-                fields.emplace_back(new CZComObjectRef(*end, const_cast<DBDatabaseDefinition*>(this)));
-        }
+    for (const QEColumn& column : links.columnsOf(table)) {
+        const auto isListed = [&](const ColumnRefPtr& field) { return field->column().isSame(column); };
+        if (std::ranges::none_of(fields, isListed))
+            fields.emplace_back(new CZComObjectRef(column, const_cast<DBDatabaseDefinition*>(this)));
     }
     return fields;
 }
@@ -149,12 +147,12 @@ void DBDatabaseDefinition::applyMapping(const QETablePtr& oldTable, const FieldM
         }
     }
     for (const ColumnRefPtr& field : all.unmapped) {
-        replaceFieldInLinks(field->column(), nullptr);
+        links.removeColumn(field->column());
         fieldManager()->deleteDatabaseField(*field);
     }
     const auto remap = [&](const FieldMapping::Pair& pair) {
         fieldManager()->remapDatabaseField(*pair.reportField, pair.databaseField, updateTexts).ignore();
-        replaceFieldInLinks(pair.reportField->column(), pair.databaseField.get());
+        links.replaceColumn(pair.reportField->column(), pair.databaseField->column());
     };
     // Fields are found by their names, so one whose new name another may still have waits under a third.
     std::vector<FieldMapping::Pair> waiting;

@@ -3,11 +3,80 @@
 #include "database/engine/engine_errors.h"
 #include "database/engine/engine_tables.h"
 #include "database/engine/value_conversions.h"
+#include "database/tables/source_description.h"
 #include "fields/definitions/parameter_field.h"
+#include "fields/manager/field_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "rows/parameters/prompting_value.h"
 
 namespace varnock {
+
+namespace {
+
+ErrorNumber variantToStoredValue(const VARIANT& given, const RDPromptingVarFieldDefinition& field,
+                                 ValueCopy& value) {
+    std::vector<BYTE> room(longestStringLength);
+    bool isNull = true;
+    if (!isMissing(given) &&
+        variantToFieldValue(given, room.data(), field.valueType(), longestStringLength, isNull)) {
+        return setError(errors::engineError, errors::none,
+                        u"The value for the parameter \"" + field.storedName() + u"\" doesn't fit its type.");
+    }
+    value = ValueCopy(field.valueType(), isNull ? nullptr : room.data());
+    return errors::none;
+}
+
+ErrorNumber takeSuppliedValues(const std::vector<DBParameterValueItem>& items, DSPromptingVarValue& values) {
+    values.clearValues();
+    for (const DBParameterValueItem& item : items) {
+        ValueCopy start, end;
+        if (ErrorNumber error = variantToStoredValue(item.start, *values.getParameterField(), start))
+            return error;
+        if (!item.isRange) {
+            values.addValue(start.get());
+            continue;
+        }
+        if (ErrorNumber error = variantToStoredValue(item.end, *values.getParameterField(), end))
+            return error;
+        if (ErrorNumber error = values.addRange(start.get(), end.get(), item.rangeInfo)) return error;
+    }
+    return errors::none;
+}
+
+ErrorNumber takeSuppliedParameters(const SuppliedParameters& supplied, const RDFieldManager& fields,
+                                   ParameterValueList& values) {
+    for (const SuppliedParameter& parameter : supplied) {
+        // A field may have had to take another name than the database's.
+        const RDPromptingVarFieldDefinition* named = fields.findParameterFieldByName(parameter.name);
+        const auto found = std::ranges::find_if(values, [&](const auto& value) {
+            return value->getParameterField() == named ||
+                   isSameEngineName(value->getParameterField()->sourceParameterName(), parameter.name);
+        });
+        if (found == values.end()) {
+            if (!named) return setError(errors::procedureParameterNotFound, errors::none, parameter.name);
+        } else if (!parameter.values) {
+            values.erase(found);
+        } else if (ErrorNumber error = takeSuppliedValues(*parameter.values, **found)) {
+            return error;
+        }
+    }
+    return errors::none;
+}
+
+// False when the user cancels.
+bool promptForProcedureValues(RDReportDocument& document, const ParameterValueList& values) {
+    const auto dialog = procedurePromptHook().get();
+    if (!dialog) return true;
+    std::vector<DSPromptingVarValue*> asked;
+    for (const auto& value : values) {
+        const RDPromptingVarFieldDefinition& field = *value->getParameterField();
+        if (field.options().allowNull && field.defaultValues().empty()) value->setSingleValue(nullptr);
+        asked.push_back(value.get());
+    }
+    return (*dialog)(document, asked);
+}
+
+}  // namespace
 
 ProcedureParameterValues::ProcedureParameterValues() = default;
 ProcedureParameterValues::~ProcedureParameterValues() = default;
@@ -37,6 +106,26 @@ ErrorNumber passParameterValuesToQueryEngine(const DSPromptingVarValue& values, 
         }
     }
     arguments.push_back(std::move(argument));
+    return errors::none;
+}
+
+ErrorNumber collectProcedureValues(RDReportDocument& document, const RDFieldManager& fields,
+                                   const QETable& table, const TableValueSource& source,
+                                   ParameterValueList& values) {
+    if (table.parameters.empty()) return errors::none;
+    for (RDFieldDefinition* field : fields.getFields(FieldKind::parameter)) {
+        auto* parameter = static_cast<RDPromptingVarFieldDefinition*>(field);
+        if (parameter->options().parameterType == QVParameterFieldType::storedProcedure &&
+            table.findParameter(parameter->sourceParameterName())) {
+            values.push_back(std::make_unique<DSPromptingVarValue>(parameter));
+        }
+    }
+    if (source.prompt && !values.empty()) {
+        if (!promptForProcedureValues(document, values)) return setError(errors::userCancelled);
+    } else if (source.supplied) {
+        if (ErrorNumber error = takeSuppliedParameters(*source.supplied, fields, values)) return error;
+    }
+    std::erase_if(values, [](const auto& value) { return !value->isGiven(); });
     return errors::none;
 }
 

@@ -41,4 +41,10 @@ struct SuppliedParameter {
 };
 using SuppliedParameters = std::vector<SuppliedParameter>;
 
+// Where a table that is being added gets the values of its parameters.
+struct TableValueSource {
+    bool prompt = false;
+    const SuppliedParameters* supplied = nullptr;
+};
+
 }  // namespace varnock

@@ -95,7 +95,7 @@ ErrorNumber DBDatabaseDefinition::verifyTable(const QETableRef& table, const Ver
     QETable& live = *table.table();
     const QETablePtr snapshot = live.clone();
     QEArguments arguments;
-    if (ErrorNumber error = argumentsFor(live, options.values, arguments)) return error;
+    if (ErrorNumber error = parameterSets.argumentsFor(live, options.values, arguments)) return error;
     QETableChanges changes;
     if (ErrorNumber error = reportQueryEngineError(live.connection->checkTable(live, arguments, changes))) {
         differences |= table_difference::databaseNotFound;

@@ -123,7 +123,7 @@ bool DSDataSourceParameters::isComplete(bool requireValues, bool checkLinks) con
 bool DSDataSourceParameters::takeProcedureValues(RDPromptingVarFieldDefinition& field) {
     const DBDatabaseDefinition* database = DBDatabaseDefinition::of(*document()->reportDefinition());
     const DSPromptingVarValue* stored =
-        database ? database->findStoredParameterValue(field.parameterNumber()) : nullptr;
+        database ? database->parameterSets.find(field.parameterNumber()) : nullptr;
     if (!stored) return false;
     if (DSPromptingVarValue* value = findValue(field.parameterNumber())) {
         if (!value->isGiven()) value->copyValuesFrom(*stored);

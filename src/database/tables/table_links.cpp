@@ -1,0 +1,83 @@
+#include "database/tables/table_links.h"
+
+#include <algorithm>
+
+#include "database/engine/code_maps.h"
+#include "database/engine/engine_errors.h"
+#include "foundation/errors/error_chain.h"
+
+namespace varnock {
+
+namespace {
+
+bool touchesTable(const QELink& link, const QETablePtr& table) noexcept {
+    return link.from.table == table || link.to.table == table;
+}
+
+}  // namespace
+
+LONG QELinkList::getLinkJoinType() const noexcept {
+    const QELink& first = links.front();
+    const bool comparesAlike =
+        std::ranges::all_of(links, [&](const QELink& link) { return link.comparison == first.comparison; });
+    return comparesAlike ? linkOperatorToJoinType(first.comparison, first.joinType) : advancedJoinType;
+}
+
+bool QELinkList::joinsSameTables(const QELink& link) const noexcept {
+    return touchesTable(links.front(), link.from.table) && touchesTable(links.front(), link.to.table);
+}
+
+std::vector<QELinkList> TableLinks::groups() const {
+    std::vector<QELinkList> groups;
+    for (const QELink& link : links_) {
+        const auto same = std::ranges::find_if(
+            groups, [&](const QELinkList& group) { return group.joinsSameTables(link); });
+        (same == groups.end() ? groups.emplace_back() : *same).links.push_back(link);
+    }
+    return groups;
+}
+
+std::vector<QEColumn> TableLinks::columnsOf(const QETablePtr& table) const {
+    std::vector<QEColumn> columns;
+    for (const QELink& link : links_) {
+        for (const QEColumn* end : {&link.from, &link.to}) {
+            if (end->table == table) columns.push_back(*end);
+        }
+    }
+    return columns;
+}
+
+bool TableLinks::hasSpecialJoins() const noexcept {
+    return std::ranges::any_of(links_, [](const QELink& link) {
+        return link.joinType >= QEJoinType::lookupParallel && link.joinType <= QEJoinType::lookupProduct;
+    });
+}
+
+ErrorNumber TableLinks::add(QELink link) {
+    if (link.from.table == link.to.table) {
+        return setError(
+            errors::engineError, errors::none,
+            u"A link needs two tables of the report. To link a table to itself, add it a second time.");
+    }
+    links_.push_back(std::move(link));
+    return errors::none;
+}
+
+void TableLinks::removeBetween(const QETablePtr& a, const QETablePtr& b) {
+    std::erase_if(links_, [&](const QELink& link) { return touchesTable(link, a) && touchesTable(link, b); });
+}
+
+void TableLinks::removeColumn(const QEColumn& column) {
+    std::erase_if(links_,
+                  [&](const QELink& link) { return link.from.isSame(column) || link.to.isSame(column); });
+}
+
+void TableLinks::replaceColumn(const QEColumn& old, const QEColumn& present) {
+    for (QELink& link : links_) {
+        for (QEColumn* end : {&link.from, &link.to}) {
+            if (end->isSame(old)) *end = present;
+        }
+    }
+}
+
+}  // namespace varnock

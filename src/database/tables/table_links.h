@@ -1,0 +1,45 @@
+// The links between the tables of a report, one for each pair of fields, in the order in which they were
+// made.
+#pragma once
+
+#include "database/engine/engine_tables.h"
+#include "foundation/errors/error_number.h"
+
+namespace varnock {
+
+// The links between two tables; never empty.
+struct QELinkList {
+    std::vector<QELink> links;
+
+    const QETablePtr& getFromTable() const noexcept { return links.front().from.table; }
+    const QETablePtr& getToTable() const noexcept { return links.front().to.table; }
+    // As hosts number them (engine/code_maps.h).
+    LONG getLinkJoinType() const noexcept;
+    bool joinsSameTables(const QELink& link) const noexcept;
+};
+
+class TableLinks {
+public:
+    TableLinks() = default;
+    explicit TableLinks(std::vector<QELink> links) : links_(std::move(links)) {}
+
+    const std::vector<QELink>& all() const noexcept { return links_; }
+    // Those between the same two tables together.
+    std::vector<QELinkList> groups() const;
+    // As often as links use them.
+    std::vector<QEColumn> columnsOf(const QETablePtr& table) const;
+    // One of the three look-ups.
+    bool hasSpecialJoins() const noexcept;
+
+    // A table can't be linked to itself.
+    ErrorNumber add(QELink link);
+    void removeTable(const QETablePtr& table) { removeBetween(table, table); }
+    void removeBetween(const QETablePtr& a, const QETablePtr& b);
+    void removeColumn(const QEColumn& column);
+    void replaceColumn(const QEColumn& old, const QEColumn& present);
+
+private:
+    std::vector<QELink> links_;
+};
+
+}  // namespace varnock
