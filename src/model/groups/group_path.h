@@ -24,6 +24,18 @@ public:
     LONG operator[](WORD level) const noexcept { return numbers_[level]; }
     std::span<const LONG> numbers() const noexcept { return {numbers_.data(), count_}; }
 
+    // The count, a 0 for the whole report, and the numbers: for records and archives.
+    template <class Fields>
+    void fields(Fields& record) {
+        WORD count = count_;
+        LONG wholeReport = 0, tooDeep = 0;
+        record.int16(count);
+        record.int32(wholeReport);
+        for (WORD level = 0; level < count; ++level)
+            record.int32(level < deepest ? numbers_[level] : tooDeep);
+        count_ = std::min(count, deepest);
+    }
+
     friend bool operator==(const GroupPath& a, const GroupPath& b) noexcept {
         return std::ranges::equal(a.numbers(), b.numbers());
     }

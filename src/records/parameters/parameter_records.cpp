@@ -11,6 +11,7 @@
 #include "records/parameters/run_parameters.h"
 #include "rows/parameters/drill_down_parameters.h"
 #include "rows/parameters/prompting_value.h"
+#include "rows/values/archived_fields.h"
 
 namespace varnock {
 
@@ -60,36 +61,6 @@ void readArchivedDocument(ArchiveFields& fields, const CArchive& archive,
     reference = found->weakSelf();
 }
 
-// The number of levels, a 0 for the report, and the groups' numbers. For records and archives.
-template <class Fields>
-void groupPathFields(Fields& fields, GroupPath& path) {
-    std::vector<LONG> numbers(path.numbers().begin(), path.numbers().end());
-    WORD count = path.count();
-    LONG report = 0;
-    fields.int16(count);
-    fields.int32(report);
-    numbers.resize(count);
-    for (LONG& number : numbers) fields.int32(number);
-    path = GroupPath(numbers);
-}
-
-// Behind a flag that says when there is none, and its kind.
-template <class Object>
-ErrorNumber readNestedParameters(CArchive& archive, std::unique_ptr<Object>& object) {
-    object.reset();
-    ArchiveFields fields(archive);
-    bool absent = true;
-    WORD kind = 0;
-    fields.int16(absent);
-    if (absent) return fields.error();
-    fields.int16(kind);
-    if (kind != 1) fields.fail(errors::memoryFull);
-    auto read = std::make_unique<Object>();
-    fields.part(*read);
-    if (!fields.error()) object = std::move(read);
-    return fields.error();
-}
-
 }  // namespace
 
 // --- One set
@@ -103,7 +74,7 @@ void DSDataSourceParameters::fields(RecordFields& record) {
         documentFields(inner, document_);
         inner.int16(valueCount);
         inner.int16(hasDrillDown);
-        groupPathFields(inner, groupPath_);
+        groupPath_.fields(inner);
         inner.whileBytesRemain();
         // Files from before shared variables were handed on must find their sources all the same.
         if (!inner.more()) ignoreVariables_ = true;
@@ -193,7 +164,7 @@ ErrorNumber DSDataSourceParameters::loadArchive(CArchive& archive) {
         fields.custom([&](CArchive& from) { return DSPromptingVarValue::readFromArchive(from, value); });
         if (value) values_.push_back(std::move(value));
     }
-    if (version >= versionWithPath) groupPathFields(fields, groupPath_);
+    if (version >= versionWithPath) groupPath_.fields(fields);
     archive.m_pDocument = outer;
     if (fields.error()) return setError(storedSetFailed, fields.error());
     takeOlderProcedureValues();
@@ -216,7 +187,7 @@ void DSDataSourceParameters::takeOlderProcedureValues() {
 
 ErrorNumber DSDataSourceParameters::readFromArchive(CArchive& archive,
                                                     std::unique_ptr<DSDataSourceParameters>& set) {
-    return readNestedParameters(archive, set);
+    return readArchivedObject(archive, set);
 }
 
 // --- The sets of a run
@@ -276,7 +247,7 @@ ErrorNumber DSReportParameters::loadArchive(CArchive& archive) {
 
 ErrorNumber DSReportParameters::readFromArchive(CArchive& archive,
                                                 std::unique_ptr<DSReportParameters>& parameters) {
-    return readNestedParameters(archive, parameters);
+    return readArchivedObject(archive, parameters);
 }
 
 }  // namespace varnock

@@ -19,19 +19,6 @@ ValueType typeOfCondition(const RDFieldDefinition* field) {
     return field ? field->valueType() : ValueType::none;
 }
 
-// The count of levels, and a number for each, behind one for the whole report.
-template <class Fields>
-void groupPathFields(Fields& fields, GroupPath& path) {
-    std::vector<LONG> numbers(path.numbers().begin(), path.numbers().end());
-    WORD count = path.count();
-    fields.int16(count);
-    LONG wholeReport = 0;
-    fields.int32(wholeReport);
-    numbers.resize(count);
-    for (LONG& number : numbers) fields.int32(number);
-    path = GroupPath(numbers);
-}
-
 }  // namespace
 
 void DSDrillDownParameters::Condition::set(RDFieldDefinition* field, const void* value) {
@@ -92,7 +79,7 @@ void DSDrillDownParameters::fields(RecordFields& record, const RDFieldManagerBas
         condition->value_.fields(record, typeOfCondition(condition->field()),
                                  record.version() >= drillDownRecord.version);
     }
-    groupPathFields(record, groupPath);
+    groupPath.fields(record);
 }
 
 ErrorNumber DSDrillDownParameters::save(TslvStream& stream) const {
@@ -120,7 +107,7 @@ ErrorNumber DSDrillDownParameters::loadArchive(CArchive& archive) {
             return condition->value_.loadArchive(from, typeOfCondition(condition->field()));
         });
     }
-    if (version >= archiveWithPath) groupPathFields(fields, groupPath);
+    if (version >= archiveWithPath) groupPath.fields(fields);
     return fields.error() ? setError(drillDownUnreadable, fields.error()) : errors::none;
 }
 
