@@ -3,7 +3,7 @@
 
 #include <set>
 
-#include "charts/adapter/chart_interface.h"
+#include "charts/adapter/chart_selection.h"
 #include "charts/model/chart_style.h"
 #include "foundation/drawing/draw_context.h"
 #include "support/ink.h"
@@ -217,6 +217,7 @@ TEST(ChartAdapter, ElementsAreSelectedMovedSizedAndRemoved) {
     SalesChart sales(plainBars);
     sales.style.title(ChartTitle::title).text = u"Sales";
     DSChartInterface& adapter = sales.adapter;
+    ChartSelection selection(adapter);
     const BitmapPtr paper = sales.picture();
     const DeviceContextPtr screen = createBitmapContext(paper);
     const BitmapPtr clean = sales.picture();
@@ -227,22 +228,22 @@ TEST(ChartAdapter, ElementsAreSelectedMovedSizedAndRemoved) {
                                   colour);
     };
     const auto selectOnly = [&](chart::Element element) {
-        adapter.clearSelection();
-        return adapter.selectElement(element);
+        selection.clear();
+        return selection.add(element);
     };
     const auto drag = [&](POINT from, std::initializer_list<POINT> steps) {
-        EXPECT_TRUE(adapter.beginDrag(from));
-        for (const POINT step : steps) adapter.dragTo(*screen, {from.x + step.x, from.y + step.y});
-        const bool hasMoved = adapter.endDragFeedback(*screen);
-        adapter.finishDrag();
+        EXPECT_TRUE(selection.beginDrag(from));
+        for (const POINT step : steps) selection.dragTo(*screen, {from.x + step.x, from.y + step.y});
+        const bool hasMoved = selection.endDragFeedback(*screen);
+        selection.finishDrag();
         sales.picture();
         return hasMoved;
     };
 
     EXPECT_FALSE(selectOnly({chart::object::slice, 0, 0}));
     EXPECT_TRUE(selectOnly({chart::object::riser, 0, 0}));
-    EXPECT_FALSE(adapter.beginDrag(sales.middleOf({chart::object::riser, 0, 0})));
-    EXPECT_FALSE(adapter.copyWithoutSelection());
+    EXPECT_FALSE(selection.beginDrag(sales.middleOf({chart::object::riser, 0, 0})));
+    EXPECT_FALSE(selection.removedFromCopy());
 
     // The second step would leave the chart on the left.
     for (const chart::Element text :
@@ -250,22 +251,23 @@ TEST(ChartAdapter, ElementsAreSelectedMovedSizedAndRemoved) {
         ASSERT_TRUE(selectOnly(text));
         const POINT start = sales.middleOf(text);
         const LONG down = text.object == chart::object::title ? 1 : -1;
-        EXPECT_EQ(adapter.cursorAt(start), ChartCursor::move);
-        EXPECT_EQ(adapter.cursorAt({1, 150}), ChartCursor::none);
+        EXPECT_EQ(selection.cursorAt(start), ChartCursor::move);
+        EXPECT_EQ(selection.cursorAt({1, 150}), ChartCursor::none);
         EXPECT_FALSE(drag(start, {{3, -3}}));
         EXPECT_TRUE(drag(start, {{-50, 20 * down}, {-900, 60 * down}}));
         EXPECT_NEAR(sales.middleOf(text).x, start.x - 50, 2);
         EXPECT_NEAR(sales.middleOf(text).y, start.y + 60 * down, 2);
     }
-    adapter.drawSelection(*screen);
+    selection.draw(*screen);
     EXPECT_FALSE(isClean());
-    adapter.drawSelection(*screen);
+    selection.draw(*screen);
     EXPECT_TRUE(isClean());
 
     ASSERT_TRUE(selectOnly({chart::object::frame}));
     const POINT middle = sales.middleOf({chart::object::frame});
     POINT edge = middle;
-    while (edge.x < SalesChart::dots.right && adapter.cursorAt(edge) != ChartCursor::sizeAcross) ++edge.x;
+    while (edge.x < SalesChart::dots.right && selection.cursorAt(edge) != ChartCursor::sizeAcross) ++edge.x;
+    EXPECT_EQ(selection.elementAt(edge), chart::Element{chart::object::frame});
     EXPECT_TRUE(drag(edge, {{-100, 30}}));
     EXPECT_NEAR(sales.middleOf({chart::object::frame}).x, middle.x - 50, 2);
     adapter.placeDefaultElements(*screen, SalesChart::dots);
@@ -273,7 +275,7 @@ TEST(ChartAdapter, ElementsAreSelectedMovedSizedAndRemoved) {
     EXPECT_EQ(sales.middleOf({chart::object::frame}), middle);
 
     ASSERT_TRUE(selectOnly({chart::object::title}));
-    adapter.setGraph(*adapter.copyWithoutSelection());
+    adapter.setGraph(*selection.removedFromCopy());
     adapter.dryRun(*screen, SalesChart::dots, true);
     EXPECT_FALSE(selectOnly({chart::object::title}));
 }
@@ -283,10 +285,10 @@ TEST(ChartAdapter, ARectangleChoosesThePartOfTheDataThatItTouches) {
     sales.picture();
     const POINT from = sales.middleOf({chart::object::riser, 3, 1});
     const POINT to = sales.middleOf({chart::object::riser, 3, 2});
-    EXPECT_EQ(sales.adapter.rangeOfRectangle({from.x, from.y, to.x, from.y + 1}),
-              (ChartDataRange{0, 1, 3, 2}));
-    EXPECT_EQ(sales.adapter.rangeOfRectangle(SalesChart::dots), std::nullopt);
-    EXPECT_EQ(sales.adapter.rangeOfRectangle({0, 0, 2, 2}), std::nullopt);
+    ChartSelection selection(sales.adapter);
+    EXPECT_EQ(selection.rangeOfRectangle({from.x, from.y, to.x, from.y + 1}), (ChartDataRange{0, 1, 3, 2}));
+    EXPECT_EQ(selection.rangeOfRectangle(SalesChart::dots), std::nullopt);
+    EXPECT_EQ(selection.rangeOfRectangle({0, 0, 2, 2}), std::nullopt);
 }
 
 TEST(ChartAdapter, AnalysisLinesComeBackForTheirSeries) {

@@ -29,8 +29,6 @@ bool standsForData(chart::Element element) {
 
 chart::Element DSChartInterface::elementAtPoint(POINT point) const {
     chart::Node node;
-    short handle = 0;
-    if (chart::Select_HandleHitTest(environment_, selection_, &point, &node, &handle)) return node.element;
     chart::dvPoint(environment_, &point);
     if (!chart::FindDetNode(graph_->handle(), &point, &node)) return {};
     const chart::Node* locked = chart::LockDetNodeRef(&node);

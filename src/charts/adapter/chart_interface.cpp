@@ -50,13 +50,11 @@ DSChartInterface::DSChartInterface() : graph_(new ChartGraphHolder) {}
 
 DSChartInterface::~DSChartInterface() {
     notifyDependants(hint::deleted);
-    if (selection_) chart::Select_FreeList(selection_);
     if (environment_) chart::FreeDrawEnvPtr(environment_);
 }
 
 void DSChartInterface::startEngine() {
     if (environment_ || !loadChartEngine()) return;
-    selection_ = chart::Select_AllocList();
     environment_ = chart::AllocDrawEnvPtr(0, 0);
 }
 

@@ -30,16 +30,6 @@ inline constexpr DWORD placeTitles = 0x8;
 inline constexpr DWORD placeEverything = 0x1000;
 }  // namespace chart_preparation
 
-// The numbers by which hosts load them: the system's, and one of the library's own.
-enum class ChartCursor : WORD {
-    none = 0,
-    move = 30987,
-    sizeFalling = 32642,
-    sizeRising = 32643,
-    sizeAcross = 32644,
-    sizeUpright = 32645
-};
-
 // All charts of a document share one. It works on its current graph, so one chart is attached, updated and
 // drawn before the next. Without the engine nothing is drawn, and nothing fails.
 class DSChartInterface final : public CZObjectWithDependencies {
@@ -52,6 +42,8 @@ class DSChartInterface final : public CZObjectWithDependencies {
 
     void startEngine();
     bool isEngineReady() const noexcept { return environment_ != nullptr; }
+    // What the engine knows of the last drawing.
+    chart::Environment* environment() const noexcept { return environment_; }
 
     // --- Graphs and charts.
     // It becomes the current one.
@@ -120,8 +112,8 @@ class DSChartInterface final : public CZObjectWithDependencies {
     void readTitles(RDChartStyle& style) const;
 
     // --- What lies under a point (chart_hits.cpp).
-    // In the device units of the last drawing; the background where there is nothing. A handle of the
-    // selection counts for its element.
+    // In the device units of the last drawing; the background where there is nothing. See also
+    // `ChartSelection`.
     chart::Element elementAtPoint(POINT point) const;
     // In twips. None unless the chart accepts the cell.
     std::optional<ChartCell> hitTest(CZDrawContext& context, POINT point, const RECT& rect);
@@ -130,43 +122,12 @@ class DSChartInterface final : public CZObjectWithDependencies {
     // The row's or column's label that the element shows; none for other elements.
     std::optional<CString> getLabelText(chart::Element element) const;
 
-    // --- Selecting and dragging (chart_selection.cpp), in the device units of the last drawing or dry run.
-    // Adds it to the selection. False, and it becomes the background, when the layout doesn't have it.
-    bool selectElement(chart::Element& element);
-    void clearSelection();
-    // Inverts the handles, so a second call takes them away.
-    void drawSelection(DeviceContext& device);
-    ChartCursor cursorAt(POINT point) const;
-    // By a handle, which changes a size, or by the whole selection. False when nothing of it can move.
-    bool beginDrag(POINT point);
-    void dragTo(DeviceContext& device, POINT point);
-    // Takes the outlines away; true when they have ended somewhere else.
-    bool endDragFeedback(DeviceContext& device);
-    // The elements go where their outlines were.
-    void finishDrag();
-    // Counted from the first row and column that are drawn. None when it covers no data, or all.
-    std::optional<ChartDataRange> rangeOfRectangle(const RECT& rect);
-    // None when something of the selection can't be removed.
-    CountedPtr<ChartGraphHolder> copyWithoutSelection();
-
     // --- Analysis lines (analysis_line.cpp).
     std::vector<ChartAnalysisLine> getAnalysisLines(chart::Element element) const;
     // In place of all that it had.
     void setAnalysisLines(chart::Element element, const std::vector<ChartAnalysisLine>& lines);
 
 private:
-    struct Drag {
-        bool isActive = false;
-        bool hasMoved = false;
-        POINT last;
-        // 1 for the edges that follow the pointer.
-        RECT edges;
-        // The one whose handle is held; none when the selection moves.
-        std::optional<chart::Element> element;
-        std::vector<RECT> outlines;
-        RECT firstAtStart;
-    };
-
     // Where the graph goes, and the size in twips that it is laid out for.
     struct Port {
         DeviceContext& device;
@@ -194,17 +155,11 @@ private:
     void applyTitles(const RDChartStyle& style, const CString& subtitle);
     void applyTitlesForChart(const RDChartStyle& style, IChartDataProvider& provider);
     ChartCell toDataCell(chart::Element element) const;
-    std::vector<chart::Node> selectedNodes() const;
-    bool canMove(chart::Element element) const;
-    RECT toDevice(RECT place) const;
-    void moveTo(const chart::Node& node, RECT outline);
 
     std::weak_ptr<IChartDataProvider> provider_;
     // Never none.
     CountedPtr<ChartGraphHolder> graph_;
     chart::Environment* environment_ = nullptr;
-    chart::Selection* selection_ = nullptr;
-    Drag drag_;
 };
 
 // The document's own. The first call loads the chart engine.

@@ -1,14 +1,12 @@
-// Selecting the elements of a chart, and moving them with a pointer.
+#include "charts/adapter/chart_selection.h"
+
 #include <algorithm>
 
-#include "charts/adapter/chart_interface.h"
 #include "platform/drawing/device_context.h"
 
 namespace varnock {
 
 namespace {
-
-using OwnSelection = std::unique_ptr<chart::Selection, decltype(&chart::Select_FreeList)>;
 
 struct HandleRole {
     RECT edges;
@@ -60,75 +58,83 @@ bool addToSelection(chart::Graph* graph, chart::Selection* selection, chart::Ele
 
 }  // namespace
 
-std::vector<chart::Node> DSChartInterface::selectedNodes() const {
+std::vector<chart::Node> ChartSelection::nodes() const {
     std::vector<chart::Node> nodes;
     chart::Node node;
-    for (LONG found = chart::Select_GetFirstItem(selection_, &node); found;
-         found = chart::Select_GetNextItem(selection_, &node))
+    for (LONG found = chart::Select_GetFirstItem(selected_.get(), &node); found;
+         found = chart::Select_GetNextItem(selected_.get(), &node))
         nodes.push_back(node);
     return nodes;
 }
 
-bool DSChartInterface::canMove(chart::Element element) const {
-    return isMovableLabel(element.object) || chart::GetObjectMobility(graph_->handle(), element.object);
+bool ChartSelection::canMove(chart::Element element) const {
+    return isMovableLabel(element.object) || chart::GetObjectMobility(graph(), element.object);
 }
 
-RECT DSChartInterface::toDevice(RECT place) const {
-    chart::vdRect(environment_, &place);
+RECT ChartSelection::toDevice(RECT place) const {
+    chart::vdRect(chart_.environment(), &place);
     return place;
 }
 
 // --- The selection
 
-bool DSChartInterface::selectElement(chart::Element& element) {
-    if (!isEngineReady() || element.object == chart::none) return false;
-    if (!addToSelection(graph_->handle(), selection_, element)) {
+chart::Element ChartSelection::elementAt(POINT point) const {
+    chart::Node held;
+    short handle = 0;
+    const bool isHandle =
+        chart::Select_HandleHitTest(chart_.environment(), selected_.get(), &point, &held, &handle);
+    return isHandle ? held.element : chart_.elementAtPoint(point);
+}
+
+bool ChartSelection::add(chart::Element& element) {
+    if (!chart_.isEngineReady() || element.object == chart::none) return false;
+    if (!addToSelection(graph(), selected_.get(), element)) {
         element = {};
         return false;
     }
-    chart::Select_RebuildList(graph_->handle(), selection_);
-    chart::Select_CalcHandlesList(environment_, selection_);
+    chart::Select_RebuildList(graph(), selected_.get());
+    chart::Select_CalcHandlesList(chart_.environment(), selected_.get());
     return true;
 }
 
-void DSChartInterface::clearSelection() {
-    chart::Select_ClearList(selection_);
+void ChartSelection::clear() {
+    chart::Select_ClearList(selected_.get());
 }
 
-void DSChartInterface::drawSelection(DeviceContext& device) {
-    const std::vector<chart::Node> nodes = selectedNodes();
-    if (nodes.empty() || nodes.front().element.object == chart::object::background) return;
+void ChartSelection::draw(DeviceContext& device) {
+    const std::vector<chart::Node> selected = nodes();
+    if (selected.empty() || selected.front().element.object == chart::object::background) return;
     const ScopedHandle handle(&device);
-    chart::Select_RebuildList(graph_->handle(), selection_);
-    chart::DESetPortInfo(environment_, handle.get(), chart::screenOrPrinterPort);
-    chart::DrawBegin(environment_);
-    chart::Select_DrawXorList(environment_, selection_);
-    chart::DrawEnd(environment_);
+    chart::Select_RebuildList(graph(), selected_.get());
+    chart::DESetPortInfo(chart_.environment(), handle.get(), chart::screenOrPrinterPort);
+    chart::DrawBegin(chart_.environment());
+    chart::Select_DrawXorList(chart_.environment(), selected_.get());
+    chart::DrawEnd(chart_.environment());
 }
 
-ChartCursor DSChartInterface::cursorAt(POINT point) const {
-    const std::vector<chart::Node> nodes = selectedNodes();
-    if (nodes.empty()) return ChartCursor::none;
+ChartCursor ChartSelection::cursorAt(POINT point) const {
+    const std::vector<chart::Node> selected = nodes();
+    if (selected.empty()) return ChartCursor::none;
     chart::Node held;
-    const HandleRole* handle = handleAt(environment_, selection_, point, held);
-    if (handle && chart::GetObjectMobility(graph_->handle(), held.element.object)) return handle->cursor;
+    const HandleRole* handle = handleAt(chart_.environment(), selected_.get(), point, held);
+    if (handle && chart::GetObjectMobility(graph(), held.element.object)) return handle->cursor;
     RECT bounds;
-    chart::Select_GetListBounds(selection_, &bounds);
+    chart::Select_GetListBounds(selected_.get(), &bounds);
     bounds = toDevice(bounds);
     const bool isInside =
         point.x >= bounds.left && point.x < bounds.right && point.y >= bounds.top && point.y < bounds.bottom;
-    return isInside && canMove(nodes.front().element) ? ChartCursor::move : ChartCursor::none;
+    return isInside && canMove(selected.front().element) ? ChartCursor::move : ChartCursor::none;
 }
 
-std::optional<ChartDataRange> DSChartInterface::rangeOfRectangle(const RECT& rect) {
+std::optional<ChartDataRange> ChartSelection::rangeOfRectangle(const RECT& rect) {
     RECT place = rect;
-    chart::dvRect(environment_, &place);
-    if (chart::SelectDetNodesInRect(graph_->handle(), 1, selection_, &place, 0, 1) < 0) return std::nullopt;
+    chart::dvRect(chart_.environment(), &place);
+    if (chart::SelectDetNodesInRect(graph(), 1, selected_.get(), &place, 0, 1) < 0) return std::nullopt;
     // As they are drawn: rows are series, and columns groups.
-    const ChartGraphHolder::Counts counts = graph_->drawnCounts();
+    const ChartGraphHolder::Counts counts = chart_.graph().drawnCounts();
     const ChartDataRange all{0, 0, counts.series - 1, counts.groups - 1};
     ChartDataRange range{chart::maximumCount, chart::maximumCount, -1, -1};
-    for (const chart::Node& node : selectedNodes()) {
+    for (const chart::Node& node : nodes()) {
         if (!marksGroup(node.element)) continue;
         range.firstColumn = std::min<LONG>(range.firstColumn, node.element.group);
         range.lastColumn = std::max<LONG>(range.lastColumn, node.element.group);
@@ -139,38 +145,37 @@ std::optional<ChartDataRange> DSChartInterface::rangeOfRectangle(const RECT& rec
     // Labels of groups alone stand for all series.
     if (range.lastRow < 0) range = {0, range.firstColumn, all.lastRow, range.lastColumn};
     if (range.lastColumn < 0 || range == all) return std::nullopt;
-    clearSelection();
-    if (!graph_->get(chart::attribute::swapsSeriesAndGroups)) return range;
+    clear();
+    if (!chart_.graph().get(chart::attribute::swapsSeriesAndGroups)) return range;
     return ChartDataRange{range.firstColumn, range.firstRow, range.lastColumn, range.lastRow};
 }
 
-CountedPtr<ChartGraphHolder> DSChartInterface::copyWithoutSelection() {
-    if (!graph_->handle() || chart::Select_GetListInfo(selection_, chart::selectedCount) !=
-                                 chart::Select_GetListInfo(selection_, chart::removableCount))
+CountedPtr<ChartGraphHolder> ChartSelection::removedFromCopy() const {
+    if (!graph() || chart::Select_GetListInfo(selected_.get(), chart::selectedCount) !=
+                        chart::Select_GetListInfo(selected_.get(), chart::removableCount))
         return nullptr;
-    CountedPtr<ChartGraphHolder> copy = cloneGraph(*graph_);
-    chart::DryRunTheGraph(environment_, copy->handle(), 1, 1, 1);
+    CountedPtr<ChartGraphHolder> copy = chart_.cloneGraph(chart_.graph());
+    chart::DryRunTheGraph(chart_.environment(), copy->handle(), 1, 1, 1);
     const OwnSelection removed(chart::Select_AllocList(), &chart::Select_FreeList);
-    for (const chart::Node& node : selectedNodes())
-        addToSelection(copy->handle(), removed.get(), node.element);
+    for (const chart::Node& node : nodes()) addToSelection(copy->handle(), removed.get(), node.element);
     chart::Remove(copy->handle(), removed.get(), 0);
     return copy;
 }
 
 // --- Dragging
 
-bool DSChartInterface::beginDrag(POINT point) {
+bool ChartSelection::beginDrag(POINT point) {
     drag_ = {};
     drag_.last = point;
     chart::Node held;
-    if (const HandleRole* handle = handleAt(environment_, selection_, point, held)) {
-        if (!chart::GetObjectMobility(graph_->handle(), held.element.object)) return false;
+    if (const HandleRole* handle = handleAt(chart_.environment(), selected_.get(), point, held)) {
+        if (!chart::GetObjectMobility(graph(), held.element.object)) return false;
         drag_.element = held.element;
         drag_.edges = handle->edges;
         drag_.outlines = {toDevice(held.bounds)};
     } else {
         drag_.edges = {1, 1, 1, 1};
-        for (const chart::Node& node : selectedNodes()) {
+        for (const chart::Node& node : nodes()) {
             if (canMove(node.element)) drag_.outlines.push_back(toDevice(node.bounds));
         }
     }
@@ -179,7 +184,7 @@ bool DSChartInterface::beginDrag(POINT point) {
     return drag_.isActive = true;
 }
 
-void DSChartInterface::dragTo(DeviceContext& device, POINT point) {
+void ChartSelection::dragTo(DeviceContext& device, POINT point) {
     constexpr LONG tremble = 4;
     POINT step{point.x - drag_.last.x, point.y - drag_.last.y};
     if (!drag_.isActive || step == POINT()) return;
@@ -193,7 +198,7 @@ void DSChartInterface::dragTo(DeviceContext& device, POINT point) {
                     outline.right + edges.right * step.x, outline.bottom + edges.bottom * step.y};
     };
     RECT room;
-    chart::DEGetDestRect(environment_, &room);
+    chart::DEGetDestRect(chart_.environment(), &room);
     for (const RECT& outline : drag_.outlines) {
         const RECT to = moved(outline);
         if (to.left < room.left || to.right > room.right || to.left >= to.right) step.x = 0;
@@ -204,28 +209,28 @@ void DSChartInterface::dragTo(DeviceContext& device, POINT point) {
     invertOutlines(device, drag_.outlines);
 }
 
-bool DSChartInterface::endDragFeedback(DeviceContext& device) {
+bool ChartSelection::endDragFeedback(DeviceContext& device) {
     if (!std::exchange(drag_.isActive, false) || !drag_.hasMoved) return false;
     invertOutlines(device, drag_.outlines);
     return drag_.outlines.front() != drag_.firstAtStart;
 }
 
-void DSChartInterface::moveTo(const chart::Node& node, RECT outline) {
-    chart::dvRect(environment_, &outline);
-    chart::MoveSelectedItem(environment_, graph_->handle(), &node, &outline);
+void ChartSelection::moveTo(const chart::Node& node, RECT outline) {
+    chart::dvRect(chart_.environment(), &outline);
+    chart::MoveSelectedItem(chart_.environment(), graph(), &node, &outline);
 }
 
-void DSChartInterface::finishDrag() {
+void ChartSelection::finishDrag() {
     const Drag drag = std::exchange(drag_, {});
-    if (!isEngineReady() || !drag.hasMoved) return;
+    if (!chart_.isEngineReady() || !drag.hasMoved) return;
     // The graph may have been filled again since the elements were selected.
-    chart::DryRunTheGraph(environment_, graph_->handle(), 1, 1, 1);
-    const std::vector<chart::Node> before = selectedNodes();
-    clearSelection();
-    for (chart::Node node : before) selectElement(node.element);
+    chart::DryRunTheGraph(chart_.environment(), graph(), 1, 1, 1);
+    const std::vector<chart::Node> before = nodes();
+    clear();
+    for (chart::Node node : before) add(node.element);
 
     auto outline = drag.outlines.begin();
-    for (const chart::Node& node : selectedNodes()) {
+    for (const chart::Node& node : nodes()) {
         const bool isDragged = drag.element ? node.element == *drag.element : canMove(node.element);
         if (isDragged && outline != drag.outlines.end()) moveTo(node, *outline++);
     }
