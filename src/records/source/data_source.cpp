@@ -78,7 +78,7 @@ DBDatabaseDefinition* DSDataSource::database() const {
 void DSDataSource::dropCaches() {
     if (isBusy() || reader_) return;
     if (totaller_) totaller_->releaseBuffers();
-    view_.freeBatchCaches();
+    view_->freeBatchCaches();
     if (savedRecords_) savedRecords_->clearBatchCaches();
     currentRecord_->releaseRecord();
     totalledRecord_->releaseRecord();
@@ -96,7 +96,7 @@ ErrorNumber DSDataSource::loadImages(DSRecordValueCache& record) {
     if (&record.layout() != layout_.get())
         return setError(sourceErrors::fetchingRecord, errors::notSupported);
     if (record.viewPosition == DSRecordValueCache::noRecord) return errors::none;
-    const ErrorNumber error = view_.readRecord(record.viewPosition, record);
+    const ErrorNumber error = view_->readRecord(record.viewPosition, record);
     return error ? setError(sourceErrors::fetchingRecord, error) : errors::none;
 }
 
@@ -233,7 +233,7 @@ ErrorNumber DSDataSource::describeQuery(std::vector<CString>& statements) {
 // --- Saved data
 
 ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
-    if (!savedRecords_ || (savedRecords_->isLoaded() && view_.areStoredPartsOpened())) return errors::none;
+    if (!savedRecords_ || (savedRecords_->isLoaded() && view_->areStoredPartsOpened())) return errors::none;
     DiagnosticsEvent event(u"Load saved data");
     const CancelPollingOff quiet(document().rootReport());
     bool formulasInvalid = false;
@@ -244,15 +244,15 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
             savedRecords_->setProgressSink(nullptr);
             if (failed) return failed;
         }
-        return view_.areStoredPartsOpened() ? errors::none : view_.openStoredParts();
+        return view_->areStoredPartsOpened() ? errors::none : view_->openStoredParts();
     });
     if (error) {
         event.logStop(u"Error occurred, invalidating data source");
         forgetData();
         return setError(sourceErrors::savedData, error);
     }
-    view_.buildBlocks();
-    if (view_.lostRecordFilter() && !std::exchange(selectionPending_, true)) changesHandled_ = false;
+    view_->buildBlocks();
+    if (view_->lostRecordFilter() && !std::exchange(selectionPending_, true)) changesHandled_ = false;
     if (formulasInvalid) {
         markFormulasDirty();
         changesHandled_ = false;
@@ -284,7 +284,7 @@ ErrorNumber DSDataSource::discardSavedData() {
     getTotaller();
     totallerStream_.discard();
     constantsStream_.discard();
-    if (ErrorNumber error = view_.refresh(true)) return error;
+    if (ErrorNumber error = view_->refresh(true)) return error;
     for (SRSavedRecords* records : {savedRecords_.get(), previousRecords_.get()}) {
         if (ErrorNumber error = records ? records->discardAllStreams(true) : errors::none) return error;
     }

@@ -13,15 +13,12 @@
 #include "records/source/data_source_base.h"
 #include "records/source/record_plan.h"
 #include "records/source/row_reader.h"
-#include "records/stored/side_stream.h"
-#include "rows/buffers/constant_record.h"
+#include "records/source/stored_run.h"
 #include "rows/buffers/record_supplier.h"
 #include "rows/buffers/record_value_cache.h"
 #include "rows/context/report_context.h"
 #include "rows/progress/status_sinks.h"
 #include "saved/bursting/bursting_selection.h"
-#include "saved/saved_records/saved_records.h"
-#include "saved/view/data_view.h"
 #include "totals/tree/totaller.h"
 #include "totals/tree/totals_host.h"
 
@@ -65,11 +62,13 @@ public:
     // Fails without consequences: they stay in the file.
     ErrorNumber expandOlderRecords() const;
     ErrorNumber loadSavedData(DSStatusSink* sink = nullptr);
-    // Before a save with data: what can be made of the records at hand is made. A file can't say that its
-    // records still have to be selected.
-    ErrorNumber completeSavedRecords();
     // Before a save without data, which the report goes on with: all is brought into temporary files.
     ErrorNumber discardSavedData();
+
+    // --- In the report's file (stored_run.cpp). Totals and constants go to their streams at once.
+    ErrorNumber handOutRun(StoredRun& run);
+    // The totals and the records themselves are read when they are first needed.
+    ErrorNumber takeRun(StoredRun run, FirstPassAnalysisObject& analysis);
 
     // --- Variables (record_steps.cpp).
     FLFormulaVariableSet& formulaVariables() const noexcept { return *variables_; }
@@ -101,19 +100,7 @@ public:
 
 private:
     friend class DSDataSourceBase;
-    friend class StoredDataSource;
 
-    // What stands of the last run. Each of the others needs the saved records.
-    struct Validity {
-        bool savedRecords = false;
-        bool formulas = false;  // the values of those that are evaluated while reading
-        bool filter = true;     // the view has exactly the selected records
-        bool sort = true;
-        bool totaller = false;
-
-        bool view() const noexcept { return savedRecords && formulas && filter && sort; }
-        bool all() const noexcept { return view() && totaller; }
-    };
     struct Counts {
         DWORD read = 0;
         DWORD selected = 0;
@@ -187,6 +174,8 @@ private:
     ErrorNumber describeQuery(std::vector<CString>& statements);
     void loadTotaller(DSStatusSink* sink);
     ErrorNumber createTotaller();
+    // What can be made of the records at hand is made: a file can't say that they still have to be selected.
+    ErrorNumber completeSavedRecords();
     void dropCaches();
     void announceTotalsChange();
 
@@ -236,6 +225,10 @@ private:
     void abandonSeparatePass();
     ErrorNumber buildSortIndex(DSStatusSink* sink);
 
+    // --- stored_run.cpp
+    ErrorNumber storeSideStreams(StoredRun& run);
+    ErrorNumber loadConstants(StoredRun& run);
+
     // --- report_changes.cpp
     ErrorNumber applyChanges(DiagnosticsEvent& event);
     void keepWhatHolds(const ReportChangeSet& changes, const RecordLayout& formerLayout,
@@ -273,7 +266,7 @@ private:
     bool formulasDirty_ = false;
     bool selectionPending_ = false;
 
-    Validity valid_;
+    RunValidity valid_;
     Counts counts_;
     Control control_;
     bool firstPassFinished_ = false;
@@ -293,7 +286,7 @@ private:
     std::vector<BYTE> narrowConstants_;
 
     CountedPtr<SRSavedRecords> savedRecords_;
-    DSDataView view_;
+    CountedPtr<DSDataView> view_{new DSDataView};
     std::unique_ptr<DSTotaller> totaller_;
     bool totallerTakesSortedInput_ = false;
     DWORD totalsVersion_ = 0;

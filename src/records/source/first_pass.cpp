@@ -230,8 +230,8 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     savedRecords_ = new SRSavedRecords(*context_, layout_,
                                        inOrder ? StoreMode::arrivalOrder : StoreMode::sortedInBatches);
     savedRecords_->setModeAndKeys(analysis_->sortKeys(), false);
-    view_.setSavedRecords(savedRecords_.get());
-    view_.setKeyList(analysis_->sortKeys());
+    view_->setSavedRecords(savedRecords_.get());
+    view_->setKeyList(analysis_->sortKeys());
     reader_ = std::move(reader);
     control_.lastProgress.reset();
     return errors::none;
@@ -305,7 +305,7 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     if (ErrorNumber error = savedRecords_->finishWriting()) return error;
     forgetEarlierRecords();
     analysis_->markRecordsRead();
-    view_.buildBlocks();
+    view_->buildBlocks();
     if (ErrorNumber error = keepFinalVariables()) return error;
     valid_ = {.savedRecords = true, .formulas = true};
     return finishTotals(sink);

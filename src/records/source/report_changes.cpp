@@ -163,7 +163,7 @@ void DSDataSource::keepWhatHolds(const ReportChangeSet& changes, const RecordLay
                         : savedRecords_->resetFormulaLayout(layout_);
         savedRecords_->setModeAndKeys(keys, false);
     }
-    view_.setKeyList(keys);
+    view_->setKeyList(keys);
 }
 
 // Saved records are stored sorted. What depends on the order in which they came can't be redone where they
@@ -229,7 +229,7 @@ void DSDataSource::invalidateSavedRecords() {
     DiagnosticsEvent event(u"Invalidating saved records");
     reader_.reset();
     invalidateTotaller();
-    view_.setSavedRecords(nullptr);
+    view_->setSavedRecords(nullptr);
     savedRecords_.reset();
     finalVariables_.reset();
     constantsStream_.discard();
@@ -247,14 +247,14 @@ void DSDataSource::invalidateFormulas() {
 }
 
 void DSDataSource::invalidateFilter() {
-    view_.clearRecordFilter();
+    view_->clearRecordFilter();
     valid_.filter = !plan_.selectsRecords();
     invalidateTotaller();
 }
 
 void DSDataSource::invalidateSort() {
     getDataSourceManager().clearChanged();
-    view_.clearSortIndex();
+    view_->clearSortIndex();
     valid_.sort = recordsPreSorted_ = false;
     counts_.sortedBatches = 0;
 }

@@ -25,10 +25,10 @@ ErrorNumber DSDataSource::takeOverDataSource(DSStatusSink* sink) {
     dataDate_ = root.dataDate_;
     dataTime_ = root.dataTime_;
     recordsPreSorted_ = root.recordsPreSorted_;
-    view_.setSavedRecords(savedRecords_.get());
-    view_.buildBlocks();
-    view_.setKeyList(analysis_->sortKeys());
-    valid_ = {.savedRecords = true, .formulas = true, .filter = false, .sort = !root.view_.hasSortOrder()};
+    view_->setSavedRecords(savedRecords_.get());
+    view_->buildBlocks();
+    view_->setKeyList(analysis_->sortKeys());
+    valid_ = {.savedRecords = true, .formulas = true, .filter = false, .sort = !root.view_->hasSortOrder()};
     return errors::none;
 }
 
@@ -63,8 +63,8 @@ ErrorNumber DSDataSource::beginSeparatePass() {
     pass.doingTotaller = !valid_.totaller && (!needsViewOrder || valid_.view());
     pass.readsFromView = needsViewOrder && pass.doingTotaller;
     if (pass.doingFilter) {
-        view_.clearRecordFilter();
-        view_.createRecordFilter();
+        view_->clearRecordFilter();
+        view_->createRecordFilter();
         if (ErrorNumber error = pass.doingFormulas ? errors::none : prepareQuickFilter(pass.quickFilter))
             return error;
     }
@@ -85,7 +85,7 @@ ErrorNumber DSDataSource::prepareQuickFilter(BurstingResult& result) {
     if (ErrorNumber error = indexed.build(conditions, exact)) return error;
     result = indexed.getResultKind();
     if (result == BurstingResult::nothing) return errors::none;
-    return view_.applyBlockSelections([&](WORD batch, DWORD recordCount, std::span<BYTE> mask) {
+    return view_->applyBlockSelections([&](WORD batch, DWORD recordCount, std::span<BYTE> mask) {
         return indexed.getBatchRecordMask(batch, recordCount, mask);
     });
 }
@@ -93,7 +93,7 @@ ErrorNumber DSDataSource::prepareQuickFilter(BurstingResult& result) {
 ErrorNumber DSDataSource::readFromDataView(const Slice& slice) {
     while (separatePass_ && !isStopped()) {
         const DWORD total =
-            separatePass_->readsFromView ? view_.getRecordCount() : savedRecords_->recordCount();
+            separatePass_->readsFromView ? view_->getRecordCount() : savedRecords_->recordCount();
         if (counts_.position >= total) return finishSeparatePass(slice.sink);
         if (slice.pausesAt(counts_.selected)) break;
         if (ErrorNumber error = recycleRecord(*separatePass_)) return error;
@@ -114,14 +114,14 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     DSRecordValueCache& record = *currentRecord_;
     record.beginRecord();
     if (pass.readsFromView) {
-        if (ErrorNumber error = view_.readRecord(counts_.position, record)) return error;
+        if (ErrorNumber error = view_->readRecord(counts_.position, record)) return error;
         record.clearOnDemandValues();
         ++counts_.selected;
         return totalRecord();
     }
 
     const BatchPlace place = savedRecords_->locateRecord(counts_.position);
-    const bool isMarked = view_.isSelectedAt(place);
+    const bool isMarked = view_->isSelectedAt(place);
     bool keep = isMarked;
     bool evaluates = false;
     if (pass.doingFilter) {
@@ -140,7 +140,7 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     if (ErrorNumber error = pass.doingFormulas ? evaluateReadTimeFormulas() : errors::none) return error;
     if (pass.doingFilter) {
         if (ErrorNumber error = selectRecord(evaluates, keep)) return error;
-        if (keep != isMarked) keep ? view_.selectRecordAt(place) : view_.deselectRecordAt(place);
+        if (keep != isMarked) keep ? view_->selectRecordAt(place) : view_->deselectRecordAt(place);
     }
     if (keep) {
         ++counts_.selected;
@@ -180,16 +180,16 @@ void DSDataSource::abandonSeparatePass() {
 }
 
 ErrorNumber DSDataSource::buildSortIndex(DSStatusSink* sink) {
-    if (counts_.sortedBatches == 0) view_.clearSortIndex();
+    if (counts_.sortedBatches == 0) view_->clearSortIndex();
     while (valid_.savedRecords && !valid_.sort && !isStopped()) {
         const WORD batches = savedRecords_->getBatchCount();
         if (counts_.sortedBatches >= batches) {
-            view_.finishSorting();
+            view_->finishSorting();
             valid_.sort = true;
             analysis_->markRecordsRead();
             break;
         }
-        if (ErrorNumber error = view_.loadBlockIndex(counts_.sortedBatches++)) {
+        if (ErrorNumber error = view_->loadBlockIndex(counts_.sortedBatches++)) {
             return setError(sourceErrors::sorting, error);
         }
         if (sink && isProgressUpdateDue()) {

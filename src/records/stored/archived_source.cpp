@@ -5,6 +5,7 @@
 #include "foundation/errors/error_chain.h"
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
+#include "records/source/data_source.h"
 #include "records/source/drill_down_source.h"
 #include "records/source/source_errors.h"
 #include "records/stored/stored_source.h"
@@ -47,10 +48,93 @@ std::vector<DSDataSourceBase*> readArchivedLinks(ArchiveFields& fields, WORD sch
     return linked;
 }
 
+ErrorNumber readArchivedReading(CArchive& archive, DSDataSource& source,
+                                const SourceSurroundings& surroundings) {
+    FirstPassAnalysisObject& analysis = surroundings.analysis;
+    FLFormulaInterface* formulas = surroundings.document.getFormulaInterface();
+    if (!formulas) return setError(errors::invalidRecord);
+    const auto sections = [&analysis](ArchiveFields& from, std::initializer_list<WORD> numbers) {
+        for (const WORD number : numbers) {
+            from.custom([&](CArchive& part) { return analysis.loadFromArchive(part, number); });
+        }
+    };
+    StoredRun run;
+    RecordSizes& sizes = run.sizes;
+    ArchiveFields fields(archive);
+    const WORD schema = fields.version(schemaWithTotallerType, 0x0501);
+    sections(fields, {1});
+    fields.int16(sizes.otherDatabaseFields);
+    fields.int16(sizes.memoFields);
+    fields.int16(sizes.recurringSlots);
+    fields.skip16();
+    sections(fields, {2});
+    fields.skip32();
+    fields.int16(sizes.printTimeFormulas);
+    fields.int16(sizes.specialFieldLength);
+    fields.int16(sizes.databaseLength);
+    fields.int16(sizes.recurringFormulaLength);
+    fields.skip16();
+    fields.int32(run.recordCount);
+    fields.skip16();
+    fields.int32(run.dataDate);
+    fields.int32(run.dataTime);
+    sections(fields, {3, 4, 5, 6});
+    for (bool* flag : {&run.valid.savedRecords, &run.valid.formulas, &run.valid.totaller, &run.valid.sort}) {
+        fields.int16(*flag);
+    }
+    sections(fields, {11});
+    fields.int16(sizes.constantFormulas);
+    fields.skip16();
+    fields.int16(sizes.constantFormulaLength);
+    fields.int32(run.constants.number);
+    fields.skip16();
+
+    if (run.valid.savedRecords) {
+        fields.custom([&](CArchive& from) {
+            return SRSavedRecords::loadFromArchive(from, surroundings.context, analysis.layout(),
+                                                   run.records);
+        });
+    }
+    if (run.valid.formulas) {
+        fields.custom([&](CArchive& from) {
+            return FLFormulaVariableSet::createFromArchive(from, formulas->variableManager(),
+                                                           run.finalVariables);
+        });
+    }
+    if (run.valid.totaller) {
+        if (schema >= schemaWithTotallerType) fields.skip16();
+        fields.int32(run.totaller.number);
+    }
+    fields.side(sideArchiveOfSection8, [&](ArchiveFields& more) { sections(more, {8}); });
+    bool hasConstantFields = false;
+    fields.side(sideArchiveOfConstants, [&](ArchiveFields& more) {
+        hasConstantFields = true;
+        WORD count = 0;
+        more.int16(count);
+        for (; count > 0 && !more.error(); --count) sections(more, {9});
+        more.int16(sizes.constantDatabaseFields);
+        more.int16(sizes.constantDatabaseLength);
+    });
+    if (!hasConstantFields) sections(fields, {10});
+    if (fields.error()) return fields.error();
+    if (ErrorNumber error = analysis.finishArchive(sizes, true)) return error;
+
+    // The records are converted before they are used, and their totals computed anew: `totallerType` stays 0.
+    run.valid.savedRecords = bool(run.records);
+    run.constantDatabaseValues = sizes.constantDatabaseFields;
+    run.formulaConstantsLength = sizes.constantFormulaLength;
+    if (run.records) {
+        run.records->setRecordLayout(analysis.layout());
+        run.view = new DSDataView;
+        run.view->setSavedRecords(run.records.get());
+    }
+    return source.takeRun(std::move(run), analysis);
+}
+
 }  // namespace
 
-ErrorNumber StoredDataSource::createFromArchive(CArchive& archive, const Surroundings& surroundings,
-                                                std::unique_ptr<DSDataSourceBase>& source) {
+ErrorNumber loadArchivedDataSource(CArchive& archive, const SourceSurroundings& surroundings,
+                                   std::unique_ptr<DSDataSourceBase>& source) {
     using Kind = DSDataSourceBase::Kind;
     source.reset();
     DataDocument& document = surroundings.document;
@@ -81,89 +165,6 @@ ErrorNumber StoredDataSource::createFromArchive(CArchive& archive, const Surroun
     }
     for (DSDataSourceBase* each : linked) source->addLinkedDataSource(*each);
     return errors::none;
-}
-
-ErrorNumber StoredDataSource::readArchivedReading(CArchive& archive, DSDataSource& source,
-                                                  const Surroundings& surroundings) {
-    FirstPassAnalysisObject& analysis = surroundings.analysis;
-    FLFormulaInterface* formulas = surroundings.document.getFormulaInterface();
-    if (!formulas) return setError(errors::invalidRecord);
-    const auto sections = [&analysis](ArchiveFields& from, std::initializer_list<WORD> numbers) {
-        for (const WORD number : numbers) {
-            from.custom([&](CArchive& part) { return analysis.loadFromArchive(part, number); });
-        }
-    };
-    State state;
-    RecordSizes& sizes = state.sizes;
-    ArchiveFields fields(archive);
-    const WORD schema = fields.version(schemaWithTotallerType, 0x0501);
-    sections(fields, {1});
-    fields.int16(sizes.otherDatabaseFields);
-    fields.int16(sizes.memoFields);
-    fields.int16(sizes.recurringSlots);
-    fields.skip16();
-    sections(fields, {2});
-    fields.skip32();
-    fields.int16(sizes.printTimeFormulas);
-    fields.int16(sizes.specialFieldLength);
-    fields.int16(sizes.databaseLength);
-    fields.int16(sizes.recurringFormulaLength);
-    fields.skip16();
-    fields.int32(state.recordsProcessed);
-    fields.skip16();
-    fields.int32(state.dataDate);
-    fields.int32(state.dataTime);
-    sections(fields, {3, 4, 5, 6});
-    for (bool* flag :
-         {&state.valid.savedRecords, &state.valid.formulas, &state.valid.totaller, &state.valid.sort}) {
-        fields.int16(*flag);
-    }
-    sections(fields, {11});
-    fields.int16(sizes.constantFormulas);
-    fields.skip16();
-    fields.int16(sizes.constantFormulaLength);
-    fields.int32(state.constants.number);
-    fields.skip16();
-
-    if (state.valid.savedRecords) {
-        fields.custom([&](CArchive& from) {
-            return SRSavedRecords::loadFromArchive(from, surroundings.context, analysis.layout(),
-                                                   source.savedRecords_);
-        });
-    }
-    if (state.valid.formulas) {
-        fields.custom([&](CArchive& from) {
-            return FLFormulaVariableSet::createFromArchive(from, formulas->variableManager(),
-                                                           source.finalVariables_);
-        });
-    }
-    if (state.valid.totaller) {
-        if (schema >= schemaWithTotallerType) fields.skip16();
-        fields.int32(state.totaller.number);
-    }
-    fields.side(sideArchiveOfSection8, [&](ArchiveFields& more) { sections(more, {8}); });
-    bool hasConstantFields = false;
-    fields.side(sideArchiveOfConstants, [&](ArchiveFields& more) {
-        hasConstantFields = true;
-        WORD count = 0;
-        more.int16(count);
-        for (; count > 0 && !more.error(); --count) sections(more, {9});
-        more.int16(sizes.constantDatabaseFields);
-        more.int16(sizes.constantDatabaseLength);
-    });
-    if (!hasConstantFields) sections(fields, {10});
-    if (fields.error()) return fields.error();
-    if (ErrorNumber error = analysis.finishArchive(sizes, true)) return error;
-
-    // The records are converted before they are used, and their totals computed anew: `totallerType` stays 0.
-    state.valid.savedRecords = bool(source.savedRecords_);
-    state.constantDatabaseValues = sizes.constantDatabaseFields;
-    state.formulaConstantsLength = sizes.constantFormulaLength;
-    if (source.savedRecords_) {
-        source.savedRecords_->setRecordLayout(analysis.layout());
-        source.view_.setSavedRecords(source.savedRecords_.get());
-    }
-    return takeState(source, state, analysis);
 }
 
 }  // namespace varnock

@@ -14,6 +14,7 @@
 #include "records/manager/data_set.h"
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
+#include "records/source/data_source.h"
 #include "records/stored/record_streams.h"
 #include "records/stored/stored_source.h"
 #include "rows/context/stream_caches.h"
@@ -134,7 +135,7 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
         });
         if (!error) error = dataSet->analysis().save(stream);
         for (DSDataSourceBase* source : sources) {
-            if (!error) error = StoredDataSource::save(stream, *source);
+            if (!error) error = saveDataSource(stream, *source);
             storedIndexes_[source->handle()] = static_cast<WORD>(storedHandles_.size());
             storedHandles_.push_back(source->handle());
         }
@@ -183,7 +184,7 @@ ErrorNumber DataSourceManager::loadDataSets(TslvStream& stream, WORD format) {
         dataSet.markLoaded();
         for (; count > 0; --count) {
             std::unique_ptr<DSDataSourceBase> source;
-            if (ErrorNumber error = StoredDataSource::load(
+            if (ErrorNumber error = loadDataSource(
                     stream, {document_, dataSet.context(), dataSet.analysis(), format}, source)) {
                 return error;
             }
@@ -222,8 +223,7 @@ ErrorNumber DataSourceManager::loadV60DataSource(DWORD number, WORD position) {
     DSDataSet& dataSet = findOrAddDataSet(levelRanges_.front());
     std::unique_ptr<DSDataSourceBase> source;
     const ErrorNumber error = readArchiveStream(document_, name, number, [&](CArchive& archive) {
-        return StoredDataSource::createFromArchive(
-            archive, {document_, dataSet.context(), dataSet.analysis(), 0}, source);
+        return loadArchivedDataSource(archive, {document_, dataSet.context(), dataSet.analysis(), 0}, source);
     });
     if (error) return error;
     dataSet.markLoaded();

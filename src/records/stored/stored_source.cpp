@@ -7,8 +7,8 @@
 #include "model/report/report_definition.h"
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
+#include "records/source/data_source.h"
 #include "records/source/drill_down_source.h"
-#include "records/source/source_errors.h"
 
 namespace varnock {
 
@@ -24,7 +24,6 @@ constexpr RecordKind drillDownSourceRecord{52, 0x0900, LengthWidth::four, endOfA
 constexpr RecordKind drillDownSourceEnd{53, 0x0701, LengthWidth::none, endOfAllSources};
 
 constexpr WORD versionWithWideLengths = 0x0702;
-constexpr WORD currentTotallerType = 0x0900;
 
 constexpr auto noFields = [](RecordFields&) {};
 
@@ -49,24 +48,40 @@ ErrorNumber loadOwnParameters(TslvStream& stream, const DataDocument& document,
     return parameters.document() == &document ? errors::none : setError(errors::invalidRecord);
 }
 
-}  // namespace
-
 // --- What both kinds have
 
-StoredDataSource::Base StoredDataSource::Base::of(const DSDataSourceBase& source) {
-    Base base;
+struct StoredBase {
+    struct Link {
+        DWORD subreport = 0;
+        WORD index = 0;
+    };
+    struct Alert {
+        CString name;
+        DWORD count = 1;
+    };
+
+    StoredBase() = default;
+    explicit StoredBase(const DSDataSourceBase& source);
+    void fields(RecordFields& record);
+    void giveTo(DSDataSourceBase& source) const;
+
+    std::vector<Link> links;
+    std::vector<Alert> alerts;
+    bool recordsUnicode = false;
+    bool totallerUnicode = false;
+};
+
+StoredBase::StoredBase(const DSDataSourceBase& source)
+    : recordsUnicode(!source.recordHolder().hasOldRecordForm()), totallerUnicode(true) {
     for (const DSDataSourceBase* linked : source.linkedDataSources()) {
-        base.links.push_back(
+        links.push_back(
             {linked->document().subdocumentNumber(), linked->getDataSourceManager().getStoredIndex(*linked)});
     }
     for (const auto& instance : source.alertInstances())
-        base.alerts.push_back({instance.alert->alertName(), instance.count});
-    base.recordsUnicode = source.recordHolder().recordsUnicode_;
-    base.totallerUnicode = true;
-    return base;
+        alerts.push_back({instance.alert->alertName(), instance.count});
 }
 
-void StoredDataSource::Base::fields(RecordFields& record) {
+void StoredBase::fields(RecordFields& record) {
     record.list16(links, [&](Link& link) {
         record.int32(link.subreport);
         record.int16(link.index);
@@ -80,7 +95,7 @@ void StoredDataSource::Base::fields(RecordFields& record) {
 }
 
 // Subreports are loaded before their main report.
-void StoredDataSource::Base::giveTo(DSDataSourceBase& source) const {
+void StoredBase::giveTo(DSDataSourceBase& source) const {
     const DataDocument& document = source.document();
     for (const Link& link : links) {
         const auto* subreport = static_cast<DataDocument*>(document.findSubdocument(link.subreport));
@@ -96,9 +111,11 @@ void StoredDataSource::Base::giveTo(DSDataSourceBase& source) const {
     }
 }
 
-void StoredDataSource::State::fields(RecordFields& record) {
+void runFields(RecordFields& record, StoredBase& base, StoredRun& run) {
+    RecordSizes& sizes = run.sizes;
+    RunValidity& valid = run.valid;
     record.record(sourceBaseRecord, base);
-    for (WORD* count : {&constantDatabaseValues, &sizes.otherDatabaseFields, &sizes.memoFields,
+    for (WORD* count : {&run.constantDatabaseValues, &sizes.otherDatabaseFields, &sizes.memoFields,
                         &sizes.constantFormulas, &sizes.recurringSlots, &sizes.printTimeFormulas}) {
         record.int16(*count);
     }
@@ -106,153 +123,70 @@ void StoredDataSource::State::fields(RecordFields& record) {
                           &sizes.recurringFormulaLength, &sizes.specialFieldLength}) {
         record.version() >= versionWithWideLengths ? record.int32(*length) : record.int16(*length);
     }
-    record.int32(recordsProcessed);
+    record.int32(run.recordCount);
     record.spare16();
-    record.int32(dataDate);
-    record.int32(dataTime);
+    record.int32(run.dataDate);
+    record.int32(run.dataTime);
     record.int16(valid.savedRecords);
     record.int16(valid.formulas);
     record.int16(valid.totaller);
-    record.int32(constants.number);
+    record.int32(run.constants.number);
     if (valid.totaller) {
-        record.int32(totaller.number);
-        record.int16(totallerType);
+        record.int32(run.totaller.number);
+        record.int16(run.totallerType);
     }
     record.int16(valid.sort);
+    bool hasFinalVariables = run.finalVariables != nullptr;
     record.int16(hasFinalVariables);
+    if (record.loading() && valid.formulas && hasFinalVariables)
+        run.finalVariables = new FLFormulaVariableSet(FLFormulaVariableSet::Mode::beforePrinting);
 
     record.whileBytesRemain();
-    if (record.loading()) formulaConstantsLength = sizes.constantFormulaLength;
-    streamsAreWhole = !record.more();
-    record.int32(totaller.offset);
-    record.int32(totaller.length);
-    record.int32(constants.offset);
-    record.int32(constants.length);
-    offsetTableFields(record, databaseConstants.offsets);
-    offsetTableFields(record, formulaConstants.offsets);
-    record.int32(formulaConstantsLength);
+    if (record.loading()) run.formulaConstantsLength = sizes.constantFormulaLength;
+    run.streamsAreWhole = !record.more();
+    record.int32(run.totaller.offset);
+    record.int32(run.totaller.length);
+    record.int32(run.constants.offset);
+    record.int32(run.constants.length);
+    offsetTableFields(record, run.databaseConstants.offsets);
+    offsetTableFields(record, run.formulaConstants.offsets);
+    record.int32(run.formulaConstantsLength);
 }
 
 // --- Saving
 
-ErrorNumber StoredDataSource::save(TslvStream& stream, DSDataSourceBase& source) {
-    DiagnosticsEvent event(u"Storing the data source");
-    DSDataSourceBase::Kind kind = source.getKind();
-    bool hasSelection = source.hasParameterSelection();
-    if (ErrorNumber error = saveRecord(stream, sourceHeaderRecord, [&](RecordFields& record) {
-            record.packed15(kind);
-            record.int16(hasSelection);
-        })) {
-        return error;
-    }
-    if (kind == DSDataSourceBase::Kind::reading) return saveReading(stream, source.recordHolder());
+ErrorNumber saveReading(TslvStream& stream, DSDataSource& source) {
+    StoredRun run;
+    if (ErrorNumber error = source.handOutRun(run)) return error;
+    StoredBase base(source);
+    base.recordsUnicode = run.recordsUnicode;
+    const DSDataSourceBase& root = source.getDrillDownRoot();
+    ErrorNumber error =
+        saveRecord(stream, readingSourceRecord, [&](RecordFields& record) { runFields(record, base, run); });
+    if (!error) error = source.parameters().save(stream);
+    if (!error && run.records) error = run.records->store(stream);
+    if (!error && &root != &source) error = root.parameters().save(stream);
+    if (!error && run.finalVariables) error = run.finalVariables->save(stream);
+    if (!error) error = run.view->store(stream);
+    return error ? error : saveRecord(stream, readingSourceEnd, noFields);
+}
 
-    Base base = Base::of(source);
-    std::vector<DWORD>& counts = static_cast<DSDrillDownDataSource&>(source).storedCounts;
+ErrorNumber saveDrillDown(TslvStream& stream, DSDrillDownDataSource& source) {
+    StoredBase base(source);
     ErrorNumber error = saveRecord(stream, drillDownSourceRecord, [&](RecordFields& record) {
         record.record(sourceBaseRecord, base);
-        record.list16(counts, [&](DWORD& count) { record.int32(count); });
+        record.list16(source.storedCounts, [&](DWORD& count) { record.int32(count); });
     });
     if (!error) error = source.parameters().save(stream);
     if (!error) error = source.recordHolder().parameters().save(stream);
     return error ? error : saveRecord(stream, drillDownSourceEnd, noFields);
 }
 
-ErrorNumber StoredDataSource::saveReading(TslvStream& stream, DSDataSource& source) {
-    if (ErrorNumber error = source.completeSavedRecords()) return error;
-    const DSDataSource::Validity& valid = source.valid_;
-    const bool hasRecords = valid.view() && source.changesHandled_ && !source.root_;
-    // What is left out must not stay behind in the file that this one replaces.
-    if (ErrorNumber error = hasRecords || source.root_ ? errors::none : source.discardSavedData())
-        return error;
-    State state;
-    state.base = Base::of(source);
-    state.sizes = source.analysis_->sizes();
-    state.base.recordsUnicode = true;
-    state.sizes.databaseLength = source.layout_->databaseLength();
-    state.valid = {.savedRecords = hasRecords,
-                   .formulas = hasRecords,
-                   .totaller = hasRecords && valid.totaller && source.getTotaller()};
-    state.recordsProcessed = hasRecords ? source.view_.getRecordCount() : 0;
-    state.dataDate = source.dataDate_;
-    state.dataTime = source.dataTime_;
-    state.hasFinalVariables = state.valid.formulas && source.finalVariables_;
-    if (ErrorNumber error = saveSideStreams(source, state)) return setError(sourceErrors::savedData, error);
-
-    if (ErrorNumber error = saveRecord(stream, readingSourceRecord, state)) return error;
-    if (ErrorNumber error = source.parameters().save(stream)) return error;
-    if (ErrorNumber error = hasRecords ? source.savedRecords_->store(stream) : errors::none) return error;
-    if (ErrorNumber error = source.root_ ? source.root_->parameters().save(stream) : errors::none)
-        return error;
-    if (ErrorNumber error = state.hasFinalVariables ? source.finalVariables_->save(stream) : errors::none)
-        return error;
-    if (ErrorNumber error = hasRecords ? source.view_.store(stream) : DSDataView().store(stream))
-        return error;
-    return saveRecord(stream, readingSourceEnd, noFields);
-}
-
-ErrorNumber StoredDataSource::saveSideStreams(DSDataSource& source, State& state) {
-    DiagnosticsEvent event(u"Compressing totaller stream");
-    if (state.valid.totaller) {
-        state.totallerType = currentTotallerType;
-        const auto write = [&](CZFileBase& file, SideStream::Place& written) {
-            DSTotaller::StoredPlace place;
-            const ErrorNumber error = source.totaller_->store(file, place, source.sink_.get());
-            written.offset = place.offset;
-            written.length = place.length;
-            return error;
-        };
-        if (ErrorNumber error = source.totallerStream_.replace(write, state.totaller)) return error;
-        event.logInt(u"TotallerStream ID", static_cast<LONG>(state.totaller.number));
-        event.logUShort(u"TotallerStream type", state.totallerType);
-    }
-
-    // The values have their true lengths, so the sizes that a reader adds up must be these.
-    const RecordLayout& layout = *source.layout_;
-    RecordSizes& sizes = state.sizes;
-    sizes.constantFormulas = static_cast<WORD>(layout.places(RecordArea::constantFormula).size());
-    state.constantDatabaseValues = static_cast<WORD>(layout.places(RecordArea::constantDatabase).size());
-    event.logUShort(u"Number of constant formula fields", sizes.constantFormulas);
-    if (sizes.constantFormulas > 0)
-        state.formulaConstants = source.constants_.pack(layout, RecordArea::constantFormula);
-    if (state.constantDatabaseValues > 0)
-        state.databaseConstants = source.constants_.pack(layout, RecordArea::constantDatabase);
-    const auto databaseLength = static_cast<DWORD>(state.databaseConstants.image.size());
-    state.formulaConstantsLength = static_cast<DWORD>(state.formulaConstants.image.size());
-    sizes.constantDatabaseLength = std::min(sizes.constantDatabaseLength, databaseLength);
-    sizes.specialFieldLength = databaseLength - sizes.constantDatabaseLength;
-    if (databaseLength + state.formulaConstantsLength == 0) return errors::none;
-    const auto write = [&](CZFileBase& file, SideStream::Place& written) -> ErrorNumber {
-        written.length = state.formulaConstantsLength + databaseLength;
-        for (const std::vector<BYTE>* image :
-             {&state.formulaConstants.image, &state.databaseConstants.image}) {
-            if (image->empty()) continue;
-            if (ErrorNumber error = file.write(image->data(), static_cast<DWORD>(image->size())))
-                return error;
-        }
-        return errors::none;
-    };
-    return source.constantsStream_.replace(write, state.constants);
-}
-
 // --- Loading
 
-ErrorNumber StoredDataSource::load(TslvStream& stream, const Surroundings& surroundings,
-                                   std::unique_ptr<DSDataSourceBase>& source) {
-    source.reset();
-    DSDataSourceBase::Kind kind{};
-    if (ErrorNumber error =
-            loadRecord(stream, sourceHeaderRecord, [&](RecordFields& record) { record.packed15(kind); })) {
-        return error;
-    }
-    if (kind == DSDataSourceBase::Kind::reading) return loadReading(stream, surroundings, source);
-    return kind == DSDataSourceBase::Kind::drillDown ? loadDrillDown(stream, surroundings, source)
-                                                     : errors::none;
-}
-
-ErrorNumber StoredDataSource::loadDrillDown(TslvStream& stream, const Surroundings& surroundings,
-                                            std::unique_ptr<DSDataSourceBase>& loaded) {
-    Base base;
+ErrorNumber loadDrillDown(TslvStream& stream, const SourceSurroundings& surroundings,
+                          std::unique_ptr<DSDataSourceBase>& loaded) {
+    StoredBase base;
     std::vector<DWORD> counts;
     DSDataSourceParameters parameters;
     DSDataSource* parent = nullptr;
@@ -271,117 +205,86 @@ ErrorNumber StoredDataSource::loadDrillDown(TslvStream& stream, const Surroundin
     return errors::none;
 }
 
-ErrorNumber StoredDataSource::loadReading(TslvStream& stream, const Surroundings& surroundings,
-                                          std::unique_ptr<DSDataSourceBase>& loaded) {
+// The parts that the run's own record announces.
+ErrorNumber loadRecords(TslvStream& stream, const SourceSurroundings& surroundings, StoredRun& run) {
+    run.view = new DSDataView;
+    if (run.valid.savedRecords) {
+        run.records = new SRSavedRecords(surroundings.context, surroundings.analysis.layout());
+        if (ErrorNumber error = run.records->load(stream, surroundings.format)) return error;
+        run.view->setSavedRecords(run.records.get());
+    }
+    if (run.finalVariables) {
+        FLFormulaInterface* formulas = surroundings.document.getFormulaInterface();
+        if (!formulas) return setError(errors::invalidRecord);
+        if (ErrorNumber error =
+                run.finalVariables->load(stream, formulas->variableManager(), run.formulasDirty)) {
+            return error;
+        }
+    }
+    if (ErrorNumber error = run.valid.savedRecords ? run.view->load(stream) : errors::none) {
+        if (error != errors::recordNotFound) return error;
+    }
+    return loadRecord(stream, readingSourceEnd, noFields);
+}
+
+ErrorNumber loadReading(TslvStream& stream, const SourceSurroundings& surroundings,
+                        std::unique_ptr<DSDataSourceBase>& loaded) {
     DataDocument& document = surroundings.document;
-    State state;
+    StoredBase base;
+    StoredRun run;
     DSDataSourceParameters parameters;
-    if (ErrorNumber error = loadRecord(stream, readingSourceRecord, state)) return error;
+    if (ErrorNumber error = loadRecord(stream, readingSourceRecord,
+                                       [&](RecordFields& record) { runFields(record, base, run); })) {
+        return error;
+    }
     if (ErrorNumber error = loadOwnParameters(stream, document, parameters)) return error;
     auto source = std::make_unique<DSDataSource>(document, surroundings.context, parameters);
 
     if (parameters.hasSelection() && !parameters.drillDown()) {
-        // It selects among its parent's records again when it is next asked for.
         DSDataSource* parent = nullptr;
         if (ErrorNumber error = loadParentSource(stream, document, parent)) return error;
         if (ErrorNumber error = loadRecord(stream, readingSourceEnd, noFields); error || !parent)
             return error;
         source->showRecordsOf(*parent);
-        source->analysis_ = &surroundings.analysis;
-        loaded = std::move(source);
-        return errors::none;
+    } else {
+        if (ErrorNumber error = loadRecords(stream, surroundings, run)) return error;
+        run.recordsUnicode = base.recordsUnicode;
+        run.totallerUnicode = base.totallerUnicode;
+        if (run.valid.savedRecords) base.giveTo(*source);
     }
-
-    if (state.valid.savedRecords) {
-        source->savedRecords_ = new SRSavedRecords(surroundings.context, surroundings.analysis.layout());
-        if (ErrorNumber error = source->savedRecords_->load(stream, surroundings.format)) return error;
-        source->view_.setSavedRecords(source->savedRecords_.get());
-    }
-    if (state.valid.formulas && state.hasFinalVariables) {
-        FLFormulaInterface* formulas = document.getFormulaInterface();
-        if (!formulas) return setError(errors::invalidRecord);
-        source->finalVariables_ = new FLFormulaVariableSet(FLFormulaVariableSet::Mode::beforePrinting);
-        if (ErrorNumber error =
-                source->finalVariables_->load(stream, formulas->variableManager(), source->formulasDirty_)) {
-            return error;
-        }
-    }
-    if (ErrorNumber error = state.valid.savedRecords ? source->view_.load(stream) : errors::none) {
-        if (error != errors::recordNotFound) return error;
-    }
-    if (ErrorNumber error = loadRecord(stream, readingSourceEnd, noFields)) return error;
-    if (ErrorNumber error = takeState(*source, state, surroundings.analysis)) return error;
+    if (ErrorNumber error = source->takeRun(std::move(run), surroundings.analysis)) return error;
     loaded = std::move(source);
     return errors::none;
 }
 
-// The totals and the records themselves are read when they are first needed.
-ErrorNumber StoredDataSource::takeState(DSDataSource& source, State& state,
-                                        FirstPassAnalysisObject& analysis) {
-    source.analysis_ = &analysis;
-    source.takeLayout();
-    source.dataDate_ = state.dataDate;
-    source.dataTime_ = state.dataTime;
-    if (state.valid.totaller) source.totallerStream_.attach(state.totaller);
-    if (!state.valid.savedRecords) {
-        source.constantsStream_.attach(state.constants);
-        source.forgetData();
-        source.recordsUnicode_ = state.base.recordsUnicode;
-        return errors::none;
-    }
+}  // namespace
 
-    state.base.giveTo(source);
-    source.recordsUnicode_ = state.base.recordsUnicode;
-    source.totallerUnicode_ = state.base.totallerUnicode;
-    source.totallerIsImploded_ = state.streamsAreWhole;
-    source.valid_ = state.valid;
-    source.valid_.filter = true;
-    source.firstPassFinished_ = source.valid_.all();
-    source.counts_.read = source.counts_.selected = state.recordsProcessed;
-    source.selectionPending_ = source.view_.lostRecordFilter();
-    source.view_.setKeyList(analysis.sortKeys());
-    if (ErrorNumber error = source.variables_->copyFrom(source.finalVariables_.get())) return error;
-    if (ErrorNumber error = loadConstants(source, state)) return setError(sourceErrors::savedData, error);
-
-    // Totals of another form, or for other cross-tabs, are computed again from the records.
-    if (state.valid.totaller && (state.totallerType != currentTotallerType ||
-                                 analysis.crossTabCount() != source.context_->crossTabs().size())) {
-        source.invalidateTotaller();
+ErrorNumber saveDataSource(TslvStream& stream, DSDataSourceBase& source) {
+    DiagnosticsEvent event(u"Storing the data source");
+    DSDataSourceBase::Kind kind = source.getKind();
+    bool hasSelection = source.hasParameterSelection();
+    if (ErrorNumber error = saveRecord(stream, sourceHeaderRecord, [&](RecordFields& record) {
+            record.packed15(kind);
+            record.int16(hasSelection);
+        })) {
+        return error;
     }
-    return errors::none;
+    return kind == DSDataSourceBase::Kind::reading
+               ? saveReading(stream, source.recordHolder())
+               : saveDrillDown(stream, static_cast<DSDrillDownDataSource&>(source));
 }
 
-ErrorNumber StoredDataSource::loadConstants(DSDataSource& source, State& state) {
-    const DWORD formulaLength = state.sizes.constantFormulas > 0 ? state.formulaConstantsLength : 0;
-    const std::uint64_t databaseLength =
-        state.constantDatabaseValues > 0
-            ? std::uint64_t{state.sizes.constantDatabaseLength} + state.sizes.specialFieldLength
-            : 0;
-    if (formulaLength + databaseLength == 0) return errors::none;
-    if (formulaLength + databaseLength > 0xFFFFFFFF) return setError(errors::invalidRecord);
-    // The stream is held against this length before any memory is taken.
-    state.constants.length = static_cast<DWORD>(formulaLength + databaseLength);
-    source.constantsStream_.attach(state.constants);
-    CZFileBase* file = nullptr;
-    if (ErrorNumber error = source.constantsStream_.openForReading(file)) return error;
-
-    const auto read = [&](RecordArea area, DSConstantRecordBuffer::Packed& packed,
-                          DWORD length) -> ErrorNumber {
-        if (length == 0) return errors::none;
-        DWORD done = 0;
-        packed.image.resize(length);
-        if (ErrorNumber error = file->read(packed.image.data(), length, done)) return error;
-        if (done != length) return setError(errors::endOfFile);
-        return state.base.recordsUnicode ? source.constants_.unpack(*source.layout_, area, packed)
-                                         : errors::none;
-    };
-    if (ErrorNumber error = read(RecordArea::constantFormula, state.formulaConstants, formulaLength))
-        return error;
+ErrorNumber loadDataSource(TslvStream& stream, const SourceSurroundings& surroundings,
+                           std::unique_ptr<DSDataSourceBase>& source) {
+    source.reset();
+    DSDataSourceBase::Kind kind{};
     if (ErrorNumber error =
-            read(RecordArea::constantDatabase, state.databaseConstants, static_cast<DWORD>(databaseLength)))
+            loadRecord(stream, sourceHeaderRecord, [&](RecordFields& record) { record.packed15(kind); })) {
         return error;
-    if (!state.base.recordsUnicode) source.narrowConstants_ = std::move(state.databaseConstants.image);
-    return errors::none;
+    }
+    if (kind == DSDataSourceBase::Kind::reading) return loadReading(stream, surroundings, source);
+    return kind == DSDataSourceBase::Kind::drillDown ? loadDrillDown(stream, surroundings, source)
+                                                     : errors::none;
 }
 
 }  // namespace varnock

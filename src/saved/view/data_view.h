@@ -24,7 +24,7 @@ struct DSDataViewBlock {
     WORD recordAt(WORD position) const noexcept { return indexMap.empty() ? position : indexMap[position]; }
 };
 
-class DSDataView {
+class DSDataView final : public Counted<DSDataView> {
 public:
     DSDataView();
     ~DSDataView();

@@ -1,0 +1,157 @@
+#include "records/source/stored_run.h"
+
+#include "foundation/errors/error_chain.h"
+#include "foundation/logs/diagnostics_log.h"
+#include "records/source/data_source.h"
+#include "records/source/source_errors.h"
+
+namespace varnock {
+
+namespace {
+
+constexpr WORD currentTotallerType = 0x0900;
+
+}  // namespace
+
+// --- Saving
+
+ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
+    if (ErrorNumber error = completeSavedRecords()) return error;
+    const bool hasRecords = valid_.view() && changesHandled_ && !root_;
+    // What is left out must not stay behind in the file that this one replaces.
+    if (ErrorNumber error = hasRecords || root_ ? errors::none : discardSavedData()) return error;
+    run.valid = {.savedRecords = hasRecords,
+                 .formulas = hasRecords,
+                 .totaller = hasRecords && valid_.totaller && getTotaller()};
+    run.dataDate = dataDate_;
+    run.dataTime = dataTime_;
+    run.recordsUnicode = run.totallerUnicode = true;
+    run.sizes = analysis_->sizes();
+    run.sizes.databaseLength = layout_->databaseLength();
+    run.view = hasRecords ? view_ : new DSDataView;
+    if (hasRecords) {
+        run.recordCount = view_->getRecordCount();
+        run.records = savedRecords_;
+        run.finalVariables = finalVariables_;
+    }
+    const ErrorNumber error = storeSideStreams(run);
+    return error ? setError(sourceErrors::savedData, error) : errors::none;
+}
+
+ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
+    DiagnosticsEvent event(u"Compressing totaller stream");
+    if (run.valid.totaller) {
+        run.totallerType = currentTotallerType;
+        const auto write = [&](CZFileBase& file, SideStream::Place& written) {
+            DSTotaller::StoredPlace place;
+            const ErrorNumber error = totaller_->store(file, place, sink_.get());
+            written.offset = place.offset;
+            written.length = place.length;
+            return error;
+        };
+        if (ErrorNumber error = totallerStream_.replace(write, run.totaller)) return error;
+        event.logInt(u"TotallerStream ID", static_cast<LONG>(run.totaller.number));
+        event.logUShort(u"TotallerStream type", run.totallerType);
+    }
+
+    // The values have their true lengths, so the sizes that a reader adds up must be these.
+    const RecordLayout& layout = *layout_;
+    RecordSizes& sizes = run.sizes;
+    sizes.constantFormulas = static_cast<WORD>(layout.places(RecordArea::constantFormula).size());
+    run.constantDatabaseValues = static_cast<WORD>(layout.places(RecordArea::constantDatabase).size());
+    event.logUShort(u"Number of constant formula fields", sizes.constantFormulas);
+    if (sizes.constantFormulas > 0)
+        run.formulaConstants = constants_.pack(layout, RecordArea::constantFormula);
+    if (run.constantDatabaseValues > 0)
+        run.databaseConstants = constants_.pack(layout, RecordArea::constantDatabase);
+    const auto databaseLength = static_cast<DWORD>(run.databaseConstants.image.size());
+    run.formulaConstantsLength = static_cast<DWORD>(run.formulaConstants.image.size());
+    sizes.constantDatabaseLength = std::min(sizes.constantDatabaseLength, databaseLength);
+    sizes.specialFieldLength = databaseLength - sizes.constantDatabaseLength;
+    if (databaseLength + run.formulaConstantsLength == 0) return errors::none;
+    const auto write = [&](CZFileBase& file, SideStream::Place& written) -> ErrorNumber {
+        written.length = run.formulaConstantsLength + databaseLength;
+        for (const std::vector<BYTE>* image : {&run.formulaConstants.image, &run.databaseConstants.image}) {
+            if (image->empty()) continue;
+            if (ErrorNumber error = file.write(image->data(), static_cast<DWORD>(image->size())))
+                return error;
+        }
+        return errors::none;
+    };
+    return constantsStream_.replace(write, run.constants);
+}
+
+// --- Loading
+
+ErrorNumber DSDataSource::takeRun(StoredRun run, FirstPassAnalysisObject& analysis) {
+    analysis_ = &analysis;
+    // It selects among the other's records again when it is next asked for.
+    if (root_) return errors::none;
+    takeLayout();
+    formulasDirty_ = run.formulasDirty;
+    dataDate_ = run.dataDate;
+    dataTime_ = run.dataTime;
+    if (run.valid.totaller) totallerStream_.attach(run.totaller);
+    if (!run.valid.savedRecords) {
+        constantsStream_.attach(run.constants);
+        forgetData();
+        recordsUnicode_ = run.recordsUnicode;
+        return errors::none;
+    }
+
+    savedRecords_ = run.records;
+    view_ = run.view;
+    finalVariables_ = run.finalVariables;
+    recordsUnicode_ = run.recordsUnicode;
+    totallerUnicode_ = run.totallerUnicode;
+    totallerIsImploded_ = run.streamsAreWhole;
+    valid_ = run.valid;
+    valid_.filter = true;
+    firstPassFinished_ = valid_.all();
+    counts_.read = counts_.selected = run.recordCount;
+    selectionPending_ = view_->lostRecordFilter();
+    view_->setKeyList(analysis.sortKeys());
+    if (ErrorNumber error = variables_->copyFrom(finalVariables_.get())) return error;
+    if (ErrorNumber error = loadConstants(run)) return setError(sourceErrors::savedData, error);
+
+    // Totals of another form, or for other cross-tabs, are computed again from the records.
+    if (valid_.totaller && (run.totallerType != currentTotallerType ||
+                            analysis.crossTabCount() != context_->crossTabs().size())) {
+        invalidateTotaller();
+    }
+    return errors::none;
+}
+
+ErrorNumber DSDataSource::loadConstants(StoredRun& run) {
+    const DWORD formulaLength = run.sizes.constantFormulas > 0 ? run.formulaConstantsLength : 0;
+    const std::uint64_t databaseLength =
+        run.constantDatabaseValues > 0
+            ? std::uint64_t{run.sizes.constantDatabaseLength} + run.sizes.specialFieldLength
+            : 0;
+    if (formulaLength + databaseLength == 0) return errors::none;
+    if (formulaLength + databaseLength > 0xFFFFFFFF) return setError(errors::invalidRecord);
+    // The stream is held against this length before any memory is taken.
+    run.constants.length = static_cast<DWORD>(formulaLength + databaseLength);
+    constantsStream_.attach(run.constants);
+    CZFileBase* file = nullptr;
+    if (ErrorNumber error = constantsStream_.openForReading(file)) return error;
+
+    const auto read = [&](RecordArea area, DSConstantRecordBuffer::Packed& packed,
+                          DWORD length) -> ErrorNumber {
+        if (length == 0) return errors::none;
+        DWORD done = 0;
+        packed.image.resize(length);
+        if (ErrorNumber error = file->read(packed.image.data(), length, done)) return error;
+        if (done != length) return setError(errors::endOfFile);
+        return run.recordsUnicode ? constants_.unpack(*layout_, area, packed) : errors::none;
+    };
+    if (ErrorNumber error = read(RecordArea::constantFormula, run.formulaConstants, formulaLength))
+        return error;
+    if (ErrorNumber error =
+            read(RecordArea::constantDatabase, run.databaseConstants, static_cast<DWORD>(databaseLength)))
+        return error;
+    if (!run.recordsUnicode) narrowConstants_ = std::move(run.databaseConstants.image);
+    return errors::none;
+}
+
+}  // namespace varnock
