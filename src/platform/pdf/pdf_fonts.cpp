@@ -255,7 +255,9 @@ void EmbeddedFace::writeSize(File& file, Reference number, const ScaledFont& siz
 
 const Fonts::Font* Fonts::findOther(const ScaledFont& size) {
     const auto known = byKey_.find(keyOf(size));
-    return known == byKey_.end() ? nullptr : last_ = known->second;
+    if (known == byKey_.end()) return nullptr;
+    last_ = known->second;
+    return last_;
 }
 
 const Fonts::Font& Fonts::add(const ScaledFont& size) {
