@@ -122,7 +122,7 @@ TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
     addFormula(report, "Large", "{Orders.Id} * -4200000");
     addCrossTab("RH", {"{@Large}"}, {}, "{Orders.Id}");
     addCrossTab("RH", {}, {"{@Large}"}, "{Orders.Id}");
-    addFormula(report, "Moment", "CDateTime (CDate ({Orders.Ordered}), CTime (7, 8, 9))");
+    addFormula(report, "Moment", "CDateTime ({Orders.Ordered}, CTime (7, 8, 9))");
     addCrossTab("RH", {}, {"{@Moment}"}, "{Orders.Id}").ColumnGroups().Item(1).Condition(qvGCByHour);
     exportTo(report, pdf);
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("7:00:00AM"), testing::Not(HasSubstr("-42,"))));
