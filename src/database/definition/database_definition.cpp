@@ -8,7 +8,6 @@
 #include "foundation/files/path_text.h"
 #include "model/report/report_definition.h"
 #include "platform/text/code_page.h"
-#include "rows/parameters/prompting_value.h"
 
 namespace varnock {
 

@@ -4,6 +4,7 @@
 
 #include "database/engine/engine_tables.h"
 #include "fields/definitions/parameter_field.h"
+#include "fields/manager/field_manager.h"
 #include "foundation/records/record_fields.h"
 #include "rows/parameters/prompting_value.h"
 
