@@ -114,7 +114,6 @@ struct SectionsMembers : CollectionMembers {
         RDReportDefinition& report = changeable(reportOf(*owner.sections().front()));
         RDSection& section = existing(find(owner, index), E_INVALIDARG);
         require(section.area()->sections().size() > 1, refusal::invalidSection);
-        dropPages(*report.document());
         report.deleteSection(section);
     }
 

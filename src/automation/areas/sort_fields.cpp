@@ -30,7 +30,7 @@ struct SortFieldMembers {
     static void SortDirection(RDSortField& sort, host::QVSortDirection direction) {
         RDReportDefinition& report = changeableReportOf(sort);
         sort.setSortDirection(upOrDown(direction));
-        report.reportChanged(ReportChange::sortFields);
+        report.changed(ReportChange::sortFields);
     }
 
     static RDFieldDefinition* Field(RDSortField& sort) {
@@ -42,7 +42,7 @@ struct SortFieldMembers {
         const bool sortsRecords = std::ranges::any_of(report.recordSortFields(),
                                                       [&](const auto& one) { return one.get() == &sort; });
         sort.setField(fieldToSortBy(report, field, sortsRecords).get());
-        report.reportChanged(ReportChange::sortFields);
+        report.changed(ReportChange::sortFields);
     }
 };
 using RDSortFieldProxy = Proxy<RDSortField, ISortFieldFace, SortFieldMembers>;
@@ -70,14 +70,14 @@ struct SortFieldsMembers : ReportCollectionMembers {
         const auto end = narrowed<WORD>(Count(list));
         list.sortsRecords ? report.setRecordSortField(end, std::move(sort))
                           : report.setGroupSortField(end, std::move(sort));
-        report.reportChanged(ReportChange::sortFields);
+        report.changed(ReportChange::sortFields);
     }
 
     static void Delete(SortFieldList& list, LONG index) {
         RDReportDefinition& report = changeable(*list.subject());
         const auto place = static_cast<WORD>(placeOf(index, Count(list), E_INVALIDARG));
         list.sortsRecords ? report.removeRecordSortField(place) : report.removeGroupSortField(place, true);
-        report.reportChanged(ReportChange::sortFields);
+        report.changed(ReportChange::sortFields);
     }
 };
 using CMSortFields = Collection<SortFieldList, ISortFieldsFace, SortFieldsMembers>;

@@ -16,14 +16,14 @@ void dropSavedData(RDReportDocument& document) {
 
 void announceNewLocation(DBDatabaseDefinition& database) {
     dropSavedData(database.document());
-    database.report().reportChanged(ReportChange::tableLocation);
+    database.report().changed(ReportChange::tableLocation);
 }
 
 void setTableDataSource(DBDatabaseDefinition& database, std::size_t index, LONG tag, Argument data) {
     const std::optional<IUnknown*> object = data.find<IUnknown*>();
     require(object || data.find<TextView>(), E_NOTIMPL);
     if (object && tag == rowsObjectTag) check(database.setDataSource(index, existing(*object)));
-    database.report().reportChanged(ReportChange::tableLocation);
+    database.report().changed(ReportChange::tableLocation);
 }
 
 }  // namespace varnock

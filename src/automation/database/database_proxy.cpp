@@ -27,7 +27,7 @@ CString textOrProperty(Argument given, const char16_t* property) {
 void verifyForHost(DBDatabaseDefinition& database, bool mayPrompt) {
     RDReportDefinition& report = database.report();
     check(report.resyncParameterSets(false, !mayPrompt, nullptr, false, false));
-    report.reportChanged(ReportChange::database);
+    report.changed(ReportChange::database);
 }
 
 struct DatabaseMembers {
@@ -77,7 +77,7 @@ struct DatabaseMembers {
         check(made.setConnectionString(connectionText));
         check(made.connect({.keepInCache = true}));
         check(database.addDescribedTable(made, source));
-        database.report().reportChanged(ReportChange::database);
+        database.report().changed(ReportChange::database);
     }
 
     static CString DictionaryLocation(Database& database) {

@@ -56,7 +56,7 @@ struct TableMembers {
         DBDatabaseDefinition& database = place.databaseToChange();
         require(alias.data(), E_POINTER);
         check(database.renameTableAlias(place.table().getAlias(), alias));
-        database.report().reportChanged(ReportChange::tableAlias);
+        database.report().changed(ReportChange::tableAlias);
     }
 
     // --- Where its data is.

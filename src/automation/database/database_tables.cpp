@@ -40,7 +40,7 @@ struct NewTable {
 
         RDReportDefinition& report = database.report();
         check(report.getFieldManager()->refreshParameters(false));
-        report.reportChanged(ReportChange::database);
+        report.changed(ReportChange::database);
     }
 
     CString location;
@@ -100,7 +100,7 @@ struct TablesMembers : CollectionMembers {
         }
         RDReportDefinition& report = database.report();
         check(report.getFieldManager()->refreshParameters(true));
-        report.reportChanged(ReportChange::database);
+        report.changed(ReportChange::database);
     }
 };
 

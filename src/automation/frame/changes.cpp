@@ -32,12 +32,7 @@ void announce(RDReportObject& object, ReportChange change, CZChangeData* record)
 }
 
 void markChanged(RDReportDocument& document) {
-    if (document.isProcessing()) {
-        document.noteUnsavedChange();
-    } else {
-        dropPages(document);
-        document.setModified(true, false);
-    }
+    announce(document, ReportChange::untold);
 }
 
 void dropPages(RDReportDocument& document) {

@@ -102,10 +102,11 @@ bool reshapeCrossTab(RDCrossTabObject& crossTab, const std::function<void()>& ch
     const ObservedPtr<RDCrossTabObject> living(&crossTab);
     dropPages(document);
     change();
-    markChanged(document);
-    if (!living) return false;
-    crossTab.computeLayout();
-    fitSection(sectionOf(crossTab));
+    if (living) {
+        crossTab.computeLayout();
+        fitSection(sectionOf(crossTab));
+    }
+    living ? announce(crossTab, ReportChange::untold) : markChanged(document);
     return static_cast<bool>(living);
 }
 

@@ -47,7 +47,7 @@ struct ParameterFieldsMembers : CollectionMembers {
         check(fields.createParameterField(settings, made));
         // A sink may delete what it hears of.
         const ObservedPtr<RDFieldDefinition> parameter(made);
-        report.reportChanged(ReportChange::parameterAdded);
+        report.changed(ReportChange::parameterAdded);
         return existing(parameter.get());
     }
 
@@ -58,7 +58,7 @@ struct ParameterFieldsMembers : CollectionMembers {
             position ? Item(report, *position) : named(report, index.as<TextView>(refusal::invalidName));
         require(parameter.useCount() == 0, refusal::fieldInUse);
         report.getFieldManager()->deleteField(parameter);
-        report.reportChanged(ReportChange::parameterDeleted);
+        report.changed(ReportChange::parameterDeleted);
     }
 };
 

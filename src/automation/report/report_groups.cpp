@@ -78,14 +78,13 @@ void ReportGroupMembers::AddGroup(HostedReport& report, std::int16_t number, IDi
     order.insert(number == -1 ? order.end() : order.begin() + number, &group);
     definition.reorderGroups(order);
     group.setGroupOptions(options);
-    definition.reportChanged(ReportChange::areas);
+    definition.changed(ReportChange::areas);
 }
 
 void ReportGroupMembers::DeleteGroup(HostedReport& report, std::int16_t number) {
     RDReportDefinition& definition = changeable(*report.subject());
     const std::vector<RDGroupAreaPair*> groups = definition.groups();
     RDGroupAreaPair& group = *groups[placeOf(number, groups.size(), E_INVALIDARG)];
-    dropPages(report);
     definition.deleteGroup(group);
     report.dataSourceManager().resetFromGroupLevel(static_cast<WORD>(number));
 }
@@ -95,7 +94,6 @@ void ReportGroupMembers::SwapGroups(HostedReport& report, std::int16_t first, st
     std::vector<RDGroupAreaPair*> order = definition.groups();
     std::swap(order[placeOf(first, order.size(), refusal::invalidGroupNumber)],
               order[placeOf(second, order.size(), refusal::invalidGroupNumber)]);
-    dropPages(report);
     definition.reorderGroups(order);
     report.dataSourceManager().resetFromGroupLevel(static_cast<WORD>(std::min(first, second)));
 }
@@ -107,7 +105,7 @@ void ReportGroupMembers::ReportFormatStyle(RDReportDefinition& report, host::QVR
     report.reportFormatStyle = style;
     applyReportStyle(report);
     alignWithDetails(report);
-    report.reportChanged(ReportChange::documentOptions);
+    report.changed(ReportChange::documentOptions);
 }
 
 }  // namespace varnock

@@ -24,7 +24,7 @@ void readRecordsAgain(RDReportDefinition& report) {
 
 void DatabaseSwitch::operator()(RDReportDefinition& report, bool on) const {
     if (std::exchange(changeable(report).databaseSettings.*member, on) == on) return;
-    if (announced) return report.reportChanged(*announced);
+    if (announced) return report.changed(*announced);
     readRecordsAgain(report);
 }
 
@@ -57,7 +57,7 @@ bool ReportOptionMembers::MorePrintEngineErrorMessages(RDReportDefinition& repor
 void ReportOptionMembers::MorePrintEngineErrorMessages(RDReportDefinition& report, bool on) {
     if (changeable(report).document()->isSubreport() || MorePrintEngineErrorMessages(report) == on) return;
     report.setMorePrintEngineErrorMessages(on);
-    report.reportChanged(ReportChange::reportOptions);
+    report.changed(ReportChange::reportOptions);
 }
 
 LONG ReportOptionMembers::ConvertDateTimeType(RDReportDefinition& report) {
@@ -70,7 +70,7 @@ void ReportOptionMembers::ConvertDateTimeType(RDReportDefinition& report, host::
     if (std::exchange(setting, type) == type) return;
     // Columns get their new types here, or else at the next verification.
     if (report.resyncParameterSets(true, false, nullptr, false, false)) return;
-    report.reportChanged(ReportChange::database);
+    report.changed(ReportChange::database);
 }
 
 bool ReportOptionMembers::CanPerformGroupingOnServer(RDReportDefinition& report) {
@@ -95,7 +95,7 @@ WORD ReportOptionMembers::FieldMappingType(RDReportDefinition& report) {
 void ReportOptionMembers::FieldMappingType(RDReportDefinition& report, LONG type) {
     existing(DBDatabaseDefinition::of(changeable(report))).fieldMappingType =
         static_cast<varnock::FieldMappingType>(type);
-    report.reportChanged(ReportChange::documentOptions);
+    report.changed(ReportChange::documentOptions);
 }
 
 DATE ReportOptionMembers::PrintDate(HostedReport& report) {
@@ -108,7 +108,7 @@ void ReportOptionMembers::PrintDate(HostedReport& report, DATE date) {
     dayAndTimeOf(date);
     report.setPrintDate(static_cast<LONG>(date) + dayOfDateZero, true);
     if (report.getPrintTime() == noTime) report.setPrintTime(getNowSeconds(), true);
-    report.subject()->reportChanged(ReportChange::sectionOptions);
+    report.subject()->changed(ReportChange::sectionOptions);
 }
 
 bool ReportOptionMembers::EnableGeneratingDataForHiddenObject(HostedReport& report) {

@@ -132,7 +132,7 @@ void RDSection::fitHeightToContent(bool keepGuidelines, std::vector<WORD>* remov
         height = std::max(height, last->position() + last->getExtentBelow());
     }
     if (height == getHeight()) {
-        getReportDefinition()->reportChanged(ReportChange::guidelines);
+        getReportDefinition()->changed(ReportChange::guidelines);
     } else {
         getReportDefinition()->setSectionHeight(*this, height, false);
     }
@@ -151,7 +151,7 @@ RDHorizontalGuideline* RDSection::addGuideline(LONG position, bool resize) {
 
 RDHorizontalGuideline* RDSection::insertGuidelineAt(LONG index) {
     RDHorizontalGuideline* guideline = makeRuler().insertGuidelineAt(index);
-    getReportDefinition()->reportChanged(ReportChange::guidelines);
+    getReportDefinition()->changed(ReportChange::guidelines);
     return guideline;
 }
 
@@ -318,7 +318,7 @@ bool RDSection::arrangeOnGuidelines(bool fill, bool resize) {
         fillGuidelinesBelow(lowest ? lowest->position() : largestBottom, false);
         if (resize) resizeAllGuidelines();
     }
-    getReportDefinition()->reportChanged(ReportChange::guidelines);
+    getReportDefinition()->changed(ReportChange::guidelines);
     return true;
 }
 

@@ -15,11 +15,6 @@ namespace varnock {
 
 namespace {
 
-bool isBeingFormatted(const RDReportObject& object) {
-    const RDSection* section = object.getSection();
-    return section && section->state() == RDSection::State::formatting;
-}
-
 bool usesField(const RDReportObject& object, RDFieldDefinition& field) {
     FieldCollector used;
     object.collectFields(used);
@@ -36,7 +31,7 @@ void RDReportDefinition::takeObject(std::unique_ptr<RDReportObject> object, RDSe
     added.setRect(rect);
     section.insertObjectAt(std::move(object), index);
     RDObjectInsertChangeData record(section, added, rect, 0);
-    reportChanged(ReportChange::objectPlaced, &record);
+    changed(ReportChange::objectPlaced, &added, &record);
 }
 
 ErrorNumber RDReportDefinition::placeObjectAt(RDReportObject& object, RDSection& section, LONG x, LONG y,
@@ -48,7 +43,7 @@ ErrorNumber RDReportDefinition::placeObjectAt(RDReportObject& object, RDSection&
         if (auto moved = section.removeObject(object)) section.insertObjectAt(std::move(moved), index);
     }
     RDObjectInsertChangeData record(section, object, rect, flags);
-    reportChanged(ReportChange::objectPlaced, &record);
+    changed(ReportChange::objectPlaced, &object, &record);
     return error;
 }
 
@@ -107,8 +102,8 @@ ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, R
     const bool inColumns = reportKind != ReportKind::columnar;
     const LONG width = inColumns ? section.getWidth() : 0;
     auto* const grid = object.isInGrid() ? static_cast<RDGridObject*>(object.getOwningGrid()) : nullptr;
-    RDReportObject& changed = grid ? static_cast<RDReportObject&>(*grid) : object;
-    const RECT oldBorder = changed.getBorderRect();
+    RDReportObject& moved = grid ? static_cast<RDReportObject&>(*grid) : object;
+    const RECT oldBorder = moved.getBorderRect();
     if (grid) {
         const LONG widening = (rect.right - rect.left) - (oldRect.right - oldRect.left);
         const LONG heightening = (rect.bottom - rect.top) - (oldRect.bottom - oldRect.top);
@@ -129,24 +124,22 @@ ErrorNumber RDReportDefinition::setObjectRectInSection(RDReportObject& object, R
     }
 
     if (!staysInSection) {
-        std::unique_ptr<RDReportObject> moved = oldSection->removeObject(object);
-        if (!moved) return setError(errors::notSupported);
-        section.addObject(std::move(moved));
+        std::unique_ptr<RDReportObject> taken = oldSection->removeObject(object);
+        if (!taken) return setError(errors::notSupported);
+        section.addObject(std::move(taken));
     }
     object.setRect(placed);
     if (grid) grid->layOutElements();
 
-    if (isBeingFormatted(object)) return errors::none;
-    RDObjectRectChangeData record(changed, *oldSection, oldBorder, grid ? WORD{0} : flags,
-                                  wasFormatDependent);
-    broadcastChange(ReportChange::objectMoved, &record);
-    if (object.isSubreportObject()) {
+    if (object.isInFormatEvent()) return errors::none;
+    const ObservedPtr<RDReportObject> living(&object);
+    RDObjectRectChangeData record(moved, *oldSection, oldBorder, grid ? WORD{0} : flags, wasFormatDependent);
+    changed(ReportChange::objectMoved, &moved, &record);
+    if (living && object.isSubreportObject()) {
         RDReportDocument* document = static_cast<RDSubreportObject&>(object).getSubreportDocument();
-        if (RDReportDefinition* report = document ? document->reportDefinition() : nullptr) {
-            report->reportChanged(ReportChange::subreportMoved);
-        }
+        if (RDReportDefinition* report = document ? document->reportDefinition() : nullptr)
+            report->changed(ReportChange::subreportMoved);
     }
-    setModified();
     return errors::none;
 }
 
@@ -156,7 +149,7 @@ void RDReportDefinition::setSectionHeight(RDSection& section, LONG height, bool 
     if (height == oldHeight) return;
     section.setHeight(height);
     RDSizeChangeData record(section, oldHeight);
-    reportChanged(ReportChange::sectionHeight, &record);
+    changed(ReportChange::sectionHeight, nullptr, &record);
 }
 
 // --- Formats
@@ -164,7 +157,7 @@ void RDReportDefinition::setSectionHeight(RDSection& section, LONG height, bool 
 ErrorNumber RDReportDefinition::applyFieldFormat(RDFieldObject& object, const RDFieldFormat& format) {
     RDFieldFormatChangeData record(object);
     if (ErrorNumber error = object.setFieldFormat(format)) return error;
-    if (!isBeingFormatted(object)) reportChanged(ReportChange::fieldFormat, &record);
+    changed(ReportChange::fieldFormat, &object, &record);
     return errors::none;
 }
 
@@ -172,7 +165,7 @@ ErrorNumber RDReportDefinition::applyObjectFormat(RDReportObject& object,
                                                   const RDReportObjectFormat& format) {
     RDObjectFormatChangeData record(object, object.isFormatDependent());
     if (ErrorNumber error = object.setObjectFormat(format)) return error;
-    reportChanged(ReportChange::objectFormat, &record);
+    changed(ReportChange::objectFormat, &object, &record);
     return errors::none;
 }
 
@@ -182,7 +175,7 @@ RDVerticalGuideline* RDReportDefinition::addVerticalGuideline(LONG position, LON
     if (!horizontalRuler_) horizontalRuler_ = std::make_unique<RDHorizontalRulerDefinition>(this);
     auto* guideline = static_cast<RDVerticalGuideline*>(horizontalRuler_->createGuideline(index));
     guideline->setPosition(position);
-    reportChanged(ReportChange::guidelines);
+    changed(ReportChange::guidelines);
     return guideline;
 }
 

@@ -79,7 +79,7 @@ void RDReportDefinition::updateAllSections() {
 
 void RDReportDefinition::setMargins(const RECT& margins) {
     margins_ = margins;
-    reportChanged(ReportChange::margins);
+    changed(ReportChange::margins);
 }
 
 bool RDReportDefinition::getPrinterMargins(RECT& margins) const {

@@ -7,6 +7,8 @@ namespace varnock {
 
 // Hosts know the numbers.
 enum class ReportChange : DWORD {
+    // Hosts have no number for it, and aren't told.
+    untold = 0,
     sectionHeight = 1000,
     objectPlaced = 1001,
     objectDeleted = 1002,

@@ -173,17 +173,12 @@ void RDReportDefinition::changed(ReportChange change, RDReportObject* object, CZ
     RDReportDocument& document = *document_;
     if (object) object->settle().ignore();
     if (!document.isProcessing()) document.rootReport().discardViewFormatInfos();
-    document.notifyChange(nullptr, static_cast<DWORD>(change), record);
+    if (change != ReportChange::untold) broadcastChange(change, record);
     document.isProcessing() ? document.noteUnsavedChange() : document.setModified(true, false);
 }
 
 void RDReportDefinition::broadcastChange(ReportChange change, CZChangeData* record) {
     if (document_) document_->notifyChange(nullptr, static_cast<DWORD>(change), record);
-}
-
-void RDReportDefinition::reportChanged(ReportChange change, CZChangeData* record) {
-    broadcastChange(change, record);
-    setModified();
 }
 
 void RDReportDefinition::announceChange(DWORD hint, CZChangeData* change) {
@@ -203,7 +198,7 @@ void RDReportDefinition::announceChange(DWORD hint, CZChangeData* change) {
 // --- Settings
 
 void RDReportDefinition::announceSetting(ReportChange change) {
-    if (!structureChanging_) reportChanged(change);
+    if (!structureChanging_) changed(change);
 }
 
 void RDReportDefinition::setGroupingOnServer(bool on, bool notify) {

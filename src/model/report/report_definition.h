@@ -55,14 +55,12 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void beginChangingReportStructure() noexcept { structureChanging_ = true; }
     ErrorNumber endChangingReportStructure(bool keepPrinter);
     bool isChangingStructure() const noexcept { return structureChanging_; }
-    // The end of every change by a host: the object settles, the pages go, hosts hear of it, and the report
-    // is modified. Without an object, those settle that hear of the change as dependants. In a format event
-    // it does nothing, and a job that runs keeps its pages. Whoever hears of it may delete anything.
+    // The end of every change: the object settles, the pages go, hosts hear of it, and the report is
+    // modified. Without an object, those settle that hear of the change as dependants. In a format event it
+    // does nothing, and a job that runs keeps its data and pages. Whoever hears of it may delete anything.
     void changed(ReportChange change, RDReportObject* object = nullptr, CZChangeData* record = nullptr);
     // Tells the document's views, whatever goes on.
     void broadcastChange(ReportChange change, CZChangeData* record = nullptr);
-    // The usual end of an operation: broadcasts, and marks the document modified.
-    void reportChanged(ReportChange change, CZChangeData* record = nullptr);
 
     // --- For fields and formulas.
     CZDoc* getDocument() const override { return document_; }

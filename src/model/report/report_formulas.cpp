@@ -67,7 +67,7 @@ void RDReportDefinition::setFormulaText(RDFormulaFieldDefinition& formula, const
     const bool selectsInSubreport = formula.formulaKind() == FormulaKind::groupSelection ||
                                     formula.formulaKind() == FormulaKind::additionalSelection;
     if (getMainReport() && selectsInSubreport) document_->markDataSourcesChanged();
-    reportChanged(ReportChange::formulaText, &record);
+    changed(ReportChange::formulaText, nullptr, &record);
 }
 
 void RDReportDefinition::setFormulaTextIfChanged(RDFormulaFieldDefinition& formula, const CString& text,
@@ -75,13 +75,13 @@ void RDReportDefinition::setFormulaTextIfChanged(RDFormulaFieldDefinition& formu
     if (formula.text() == text && formula.syntax() == syntax) return;
     RDFormulaTextChangeData record(formula);
     formula.setFormulaText(text, syntax);
-    reportChanged(ReportChange::formulaEdited, &record);
+    changed(ReportChange::formulaEdited, nullptr, &record);
 }
 
 void RDReportDefinition::setSQLExpressionText(RDSQLExpressionFieldDefinition& field, const CString& text) {
     RDSQLExpressionChangeData record(field);
     field.setSQLText(text);
-    reportChanged(ReportChange::sqlExpressionText, &record);
+    changed(ReportChange::sqlExpressionText, nullptr, &record);
 }
 
 // --- Names in the formulas of groups

@@ -176,7 +176,7 @@ void RDReportDefinition::addAreaPair(std::unique_ptr<RDAreaPair> pair, bool noti
     for (const bool header : {true, false}) {
         for (const auto& section : added.area(header).sections()) putInOrder(*section);
     }
-    if (notify) reportChanged(ReportChange::areas);
+    if (notify) changed(ReportChange::areas);
 }
 
 RDGroupAreaPair& RDReportDefinition::addGroup(RDFieldDefinition& field) {
@@ -219,7 +219,7 @@ void RDReportDefinition::deleteGroup(RDGroupAreaPair& group) {
     last->notifyDependants(hint::deleted);
 
     renumberGroups();
-    reportChanged(ReportChange::areas);
+    changed(ReportChange::areas);
 }
 
 void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& order) {
@@ -239,14 +239,14 @@ void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& orde
     std::ranges::stable_sort(areaPairs_, {}, rank);
     rebuildSectionList();
     renumberGroups();
-    reportChanged(ReportChange::areas);
+    changed(ReportChange::areas);
 }
 
 void RDReportDefinition::addSection(std::unique_ptr<RDSection> section) {
     RDSection& added = *section;
     added.area()->insertSection(std::move(section));
     putInOrder(added);
-    reportChanged(ReportChange::sectionOptions);
+    changed(ReportChange::sectionOptions);
 }
 
 std::unique_ptr<RDSection> RDReportDefinition::deleteSection(RDSection& section, bool deleteObjects) {
@@ -271,7 +271,7 @@ void RDReportDefinition::toggleSectionSuppress(RDSection& section) {
     if (ErrorNumber error = section.setOptions(options)) return setDocumentError(error);
     RDSectionChangeData record(section, true);
     broadcastChange(ReportChange::sectionSuppressed, &record);
-    reportChanged(ReportChange::sectionOptions, &record);
+    changed(ReportChange::sectionOptions, nullptr, &record);
 }
 
 void RDReportDefinition::toggleAreaHideForDrillDown(RDArea& area) {
@@ -280,7 +280,7 @@ void RDReportDefinition::toggleAreaHideForDrillDown(RDArea& area) {
     if (canHide) options.showArea = !options.showArea;
     RDAreaChangeData record(area);
     broadcastChange(ReportChange::drillDown, &record);
-    if (canHide) reportChanged(ReportChange::areas, &record);
+    if (canHide) changed(ReportChange::areas, nullptr, &record);
 }
 
 }  // namespace varnock

@@ -32,7 +32,7 @@ void RDReportDefinition::setSubreportLink(RDPromptingVarFieldDefinition& paramet
                                           RDFieldDefinition* mainField, RDFieldDefinition* subreportField,
                                           RDSubreportObject& subreport, LONG index) {
     subreport.ensureLinks().setLink(parameter, mainField, subreportField, index);
-    reportChanged(ReportChange::subreportLinks);
+    changed(ReportChange::subreportLinks);
     if (RDReportDocument* document = subreport.getSubreportDocument()) document->markDataSourcesChanged();
 }
 

@@ -118,7 +118,7 @@ void applyReportStyle(RDReportDefinition& report) {
     // The new lines find their columns, too.
     rebuildColumnGuidelines(pass);
     for (RDSection* section : report.sections()) section->pruneGuidelines(false);
-    report.reportChanged(ReportChange::sectionOptions);
+    report.changed(ReportChange::sectionOptions);
     showUsedReportSections(report);
     report.broadcastChange(ReportChange::reportStyle);
     // The sections that were hidden or shown took other options.
