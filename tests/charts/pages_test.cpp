@@ -551,7 +551,7 @@ TEST_F(ChartPages, OneOfTheOldestFilesKeepsItsTypeAndTitlesWithoutItsGraph) {
         RDChartObject& chart = sales.add(std::move(read), sales.header(0), usualPlace);
         static_cast<RDDetailValueGridDefinition*>(chart.getValueGridDefinition())
             ->setArchivedFields({&sales.field(u"Orders.Amount")}, &sales.field(u"Orders.Region"));
-        ASSERT_EQ(chart.afterLoad(), errors::none);
+        ASSERT_EQ(chart.finishReading(), errors::none);
         RDChartStyle& style = *chart.getStyle();
         EXPECT_EQ(style.adapterOnOwnGraph()->getChartType(), (ChartType{ChartFamily::doughnut, 40}));
         EXPECT_EQ(std::pair(style.dataAxis.minimum, style.dataAxis.maximum), std::pair(-2.5, 0.0));
@@ -582,7 +582,7 @@ TEST_F(ChartPages, ASinglePieOfAnOlderFileHasASliceForEachSummary) {
         ASSERT_EQ(RDValueGridDefinitionBase::createFromStream(stream, sales.report(), read), errors::none);
 
         sales.clear(sales.header(0));
-        ASSERT_EQ(addChart(sales, sales.header(0), std::move(read), type).afterLoad(), errors::none);
+        ASSERT_EQ(addChart(sales, sales.header(0), std::move(read), type).finishReading(), errors::none);
         sales.startAnew();
         const std::string shown = shownValues();
         EXPECT_EQ(std::ranges::count(shown, '\n'), type == pie ? 2 : 8) << shown;

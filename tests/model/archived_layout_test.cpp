@@ -45,6 +45,7 @@ TEST(ArchivedLayout, LinesHangOnGuidelines) {
     std::unique_ptr<RDLineObject> read;
     ASSERT_EQ(archiveReadObjectSafe(archive.in(), read), errors::none);
     EXPECT_EQ(read->getHeight(), 720);
+    ASSERT_EQ(read->settle(), errors::none);
     EXPECT_EQ(read->endPoint(), (POINT{0, 700}));  // straight down
     EXPECT_TRUE(read->extendToBottomOfSection);
     ASSERT_EQ(read->connections().size(), 1u);

@@ -40,7 +40,7 @@ protected:
         if (object) {
             object->setSize({720, 720});
             object->getBorderRect();
-            EXPECT_EQ(object->afterLoad(), errors::none);
+            EXPECT_EQ(object->finishReading(), errors::none);
             EXPECT_TRUE(object->getRect().right >= object->getRect().left);
         }
         return error;

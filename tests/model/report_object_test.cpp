@@ -246,7 +246,7 @@ TEST_F(ReportObjects, LinesAndBoxesEndInSoundPlacesWhenRead) {
         ASSERT_TRUE(copy);
         auto& read = static_cast<RDDrawingObject&>(*copy);
         EXPECT_FALSE(read.endSection());
-        EXPECT_EQ(read.afterLoad(), errors::none);
+        EXPECT_EQ(read.finishReading(), errors::none);
         EXPECT_EQ(read.getPosition(), c.start);
         EXPECT_EQ(read.endPoint(), c.end);
         EXPECT_EQ(read.endSection(), c.endSection);

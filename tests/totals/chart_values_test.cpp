@@ -132,7 +132,7 @@ TEST_F(ChartValues, AreTheSameFromADefinitionThatWasSavedAndLoaded) {
         TslvStream read = readAgain(written);
         const CountedPtr<RDAnalysisObjectDefinition> loaded(new RDAnalysisObjectDefinition(report()));
         ASSERT_EQ(loaded->load(read), errors::none);
-        ASSERT_EQ(loaded->resolveAfterLoad(), errors::none);
+        ASSERT_EQ(loaded->finishReading(), errors::none);
         chart->setDefinition(loaded);
         EXPECT_EQ(describeGrid(*build()), expected);
     };

@@ -27,25 +27,22 @@ namespace varnock {
 
 namespace {
 
-// With the start left of the end and above it, as a report's file would give it back.
-DrawingShape orderedShape(RDSection& section, const RECT& given, const Argument& endSection) {
+DrawingShape shapeFrom(RDSection& section, const RECT& given, const Argument& endSection) {
     requireDesign(section);
     const RDReportDefinition& report = reportOf(section);
-    DrawingShape shape{
+    const DrawingShape shape{
         .start = {soundLength(given.left), soundLength(given.top)},
         .endSection = endSection.isGiven() ? &resolveSectionArgument(report, endSection) : &section,
         .end = {soundLength(given.right), soundLength(given.bottom)}};
     if (report.findSection(*shape.endSection) < report.findSection(section)) refuse(E_INVALIDARG);
-    if (shape.endSection == &section && shape.end.y < shape.start.y) std::swap(shape.start.y, shape.end.y);
     return shape;
 }
 
 template <class Drawing>
-AddedObject placeDrawing(RDSection& section, DrawingShape shape) {
-    if (shape.end.x < shape.start.x) std::swap(shape.start.x, shape.end.x);
+AddedObject placeDrawing(RDSection& section, const DrawingShape& shape) {
     const ObservedPtr<RDSection> last(shape.endSection);
-    AddedObject added = placeObject(std::make_unique<Drawing>(&section, shape), shape.start,
-                                    {shape.end.x - shape.start.x, std::abs(shape.end.y - shape.start.y)});
+    const SIZE size{std::abs(shape.end.x - shape.start.x), std::abs(shape.end.y - shape.start.y)};
+    AddedObject added = placeObject(std::make_unique<Drawing>(&section, shape), shape.start, size);
     if (last) fitSection(*last.get());
     return added;
 }
@@ -171,7 +168,7 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
                                          Argument endSection) {
-    DrawingShape shape = orderedShape(section, {left, top, right, bottom}, endSection);
+    DrawingShape shape = shapeFrom(section, {left, top, right, bottom}, endSection);
     // What is not horizontal is vertical.
     if (shape.endSection != &section || shape.start.y != shape.end.y) shape.end.x = shape.start.x;
     return placeDrawing<RDLineObject>(section, shape);
@@ -179,7 +176,7 @@ AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top
 
 AddedObject AddingMembers::AddBoxObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
                                         Argument endSection) {
-    return placeDrawing<RDBoxObject>(section, orderedShape(section, {left, top, right, bottom}, endSection));
+    return placeDrawing<RDBoxObject>(section, shapeFrom(section, {left, top, right, bottom}, endSection));
 }
 
 AddedObject AddingMembers::AddPictureObject(RDSection& section, TextView path, LONG left, LONG top) {
@@ -234,7 +231,6 @@ void AddingMembers::DeleteObject(RDSection& section, Argument given) {
     requireDesign(section);
     RDReportDefinition& report = reportOf(section);
     const ObservedPtr<RDReportObject> object(&objectToDelete(section, given));
-    dropPages(*report.document());
     if (RDReportObject* heading = findFieldHeading(section, *object.get()))
         report.deleteObject(*heading, false);
     if (object) report.deleteObject(*object.get(), false);

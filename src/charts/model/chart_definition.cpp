@@ -59,8 +59,8 @@ ErrorNumber RDChartDefinition::load(TslvStream& stream) {
     return loadRecord(stream, chartDefinitionEnd, &noChartFields);
 }
 
-ErrorNumber RDChartDefinition::resolveAfterLoad() {
-    if (ErrorNumber error = RDAnalysisObjectDefinition::resolveAfterLoad()) return error;
+ErrorNumber RDChartDefinition::finishReading() {
+    if (ErrorNumber error = RDAnalysisObjectDefinition::finishReading()) return error;
     fixSinglePieLayout();
     style_->finishLoading(getValueGridDefinition());
     return errors::none;

@@ -32,7 +32,7 @@ class RDChartDefinition : public RDAnalysisObjectDefinition {
     ErrorNumber load(TslvStream& stream) override;
     // That of a chart of the report's groups; each other kind of values has a class of its own in archives.
     ErrorNumber loadArchive(CArchive& archive) override;
-    ErrorNumber resolveAfterLoad() override;
+    ErrorNumber finishReading() override;
     // Older files can't say that the slices of a single pie are its summaries.
     void fixSinglePieLayout();
 

@@ -177,8 +177,8 @@ ErrorNumber RDChartObject::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-// At the top of the area's last section.
-void RDChartObject::settleInPageArea() {
+// Hosts can't put charts there, but files may have them: at the top of the area's last section.
+void RDChartObject::placeInPageArea() {
     RDSection& section = *getSection();
     RDSection& last = *section.getAreaPair()->area(section.code().isHeader).sections().back();
     const POINT position{getPosition().x, 0};
@@ -187,10 +187,10 @@ void RDChartObject::settleInPageArea() {
     if (last.getHeight() < getHeight()) last.setHeight(getHeight());
 }
 
-ErrorNumber RDChartObject::afterLoad() {
+ErrorNumber RDChartObject::finishReading() {
     constexpr WORD versionWithoutGroupColours = 7;
-    if (getSection() && getSection()->code().kind == AreaPairKind::page) settleInPageArea();
-    if (ErrorNumber error = RDAnalysisObject::afterLoad()) return error;
+    if (getSection() && getSection()->code().kind == AreaPairKind::page) placeInPageArea();
+    if (ErrorNumber error = RDAnalysisObject::finishReading()) return error;
     const RDValueGridDefinitionBase* values = getValueGridDefinition();
     if (!values) return errors::none;
     RDChartStyle& style = *getStyle();

@@ -49,11 +49,11 @@ class RDChartObject final : public RDAnalysisObject, public IChartDataProvider {
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
     ErrorNumber loadArchive(CArchive& archive) override;
-    ErrorNumber afterLoad() override;
+    ErrorNumber finishReading() override;
 
 private:
     void fields(RecordFields& record);
-    void settleInPageArea();
+    void placeInPageArea();
     void buildSampleGrid(WORD rows);
 
     SIZE naturalSize_{1440, 1440};

@@ -73,7 +73,7 @@ void LegacyReportReader::bindChartsTo(RDCrossTabObject& crossTab) {
 
 void LegacyReportReader::finishCharts() {
     for (const Chart& chart : charts_) {
-        check(chart.object->afterLoad());
+        check(chart.object->finishReading());
         if (const RDValueGridDefinitionBase* values = chart.object->getValueGridDefinition())
             chart.object->getStyle()->rebuildGraph(*values);
     }

@@ -20,6 +20,12 @@ bool isRoundedToItsDecimals(const RDNumericFieldFormatInstance& format) {
            format.decimalPlaces();
 }
 
+CurrencySymbolType symbolTypeAt(SymbolPlace place, CurrencySymbolType type) {
+    return place == SymbolPlace::groupName && type == CurrencySymbolType::fixedSymbol
+               ? CurrencySymbolType::floatingSymbol
+               : type;
+}
+
 template <class Options>
 void copyPart(const Options* source, ConditionedFormat<Options>& target) {
     if (source && source != &target) target.copyOptions(*source);
@@ -33,6 +39,11 @@ CCriticalSection& defaultsLock() {
 }
 
 }  // namespace
+
+void floatCurrencySymbols(RDFieldFormat& format) {
+    for (RDNumericFieldFormat* part : {&format.number(), &format.currency()})
+        part->currencySymbolType = symbolTypeAt(SymbolPlace::groupName, part->currencySymbolType);
+}
 
 RDDefaultFieldFormats::RDDefaultFieldFormats() {
     readLocale();
@@ -116,7 +127,8 @@ void RDDefaultFieldFormats::applyDefaults(RDFieldFormat& target, ValueType type)
     copyPart<RDCommonFieldFormatInstance>(&format->common(), target.common());
 }
 
-void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType type) const {
+void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType type,
+                                                SymbolPlace place) const {
     const auto applyNumber = [&](const RDNumericFieldFormat& system, RDNumericFieldFormat& own) {
         RDNumericFieldFormatInstance format = system;
         if (isIntegerType(type)) {
@@ -158,25 +170,27 @@ void RDDefaultFieldFormats::applySystemDefaults(RDFieldFormat& target, ValueType
         target.time().copyOptions(system_.time());
         target.dateTime().setOptionMask(system_.dateTime().optionMask());
     }
+    if (place == SymbolPlace::groupName) floatCurrencySymbols(target);
     target.common().useSystemDefaults = true;
 }
 
-bool RDDefaultFieldFormats::hasOwnSymbol(const RDFieldFormat& format, ValueType type) const {
+bool RDDefaultFieldFormats::hasOwnSymbol(const RDFieldFormat& format, ValueType type,
+                                         SymbolPlace place) const {
     if (!format.common().useSystemDefaults || !isNumericType(type) || type == ValueType::currency)
         return false;
     const RDNumericFieldFormat& number = format.number();
     const RDNumericFieldFormat& usual =
         number.currencySymbolType == CurrencySymbolType::noSymbol ? system_.number() : system_.currency();
-    return number.currencySymbolType != usual.currencySymbolType ||
+    return number.currencySymbolType != symbolTypeAt(place, usual.currencySymbolType) ||
            number.currencyPosition != usual.currencyPosition || number.currencySymbol != usual.currencySymbol;
 }
 
-void RDDefaultFieldFormats::settle(RDFieldFormat& format, ValueType type) const {
+void RDDefaultFieldFormats::settle(RDFieldFormat& format, ValueType type, SymbolPlace place) const {
     if (!format.common().useSystemDefaults) return;
-    const bool keepsSymbol = hasOwnSymbol(format, type);
+    const bool keepsSymbol = hasOwnSymbol(format, type, place);
     RDNumericFieldFormat& number = format.number();
     const RDNumericFieldFormatInstance own = number;
-    applySystemDefaults(format, type);
+    applySystemDefaults(format, type, place);
     if (!keepsSymbol) return;
     number.currencySymbolType = own.currencySymbolType;
     number.currencyPosition = own.currencyPosition;
@@ -186,9 +200,10 @@ void RDDefaultFieldFormats::settle(RDFieldFormat& format, ValueType type) const 
     number.currencySymbol = lacksSymbol ? system_.currency().currencySymbol : own.currencySymbol;
 }
 
-SavedFormat::SavedFormat(const RDFieldFormat& format, ValueType type)
-    : changed_(getDefaultFieldFormats().hasOwnSymbol(format, type) ? &const_cast<RDFieldFormat&>(format)
-                                                                   : nullptr) {
+SavedFormat::SavedFormat(const RDFieldFormat& format, ValueType type, SymbolPlace place)
+    : changed_(getDefaultFieldFormats().hasOwnSymbol(format, type, place)
+                   ? &const_cast<RDFieldFormat&>(format)
+                   : nullptr) {
     if (changed_) changed_->common().useSystemDefaults = false;
 }
 

@@ -6,6 +6,10 @@
 
 namespace varnock {
 
+// The names of groups are no column of amounts, at whose edge a currency symbol could stand.
+enum class SymbolPlace { column, groupName };
+void floatCurrencySymbols(RDFieldFormat& format);
+
 class RDDefaultFieldFormats {
 public:
     RDDefaultFieldFormats();
@@ -21,11 +25,12 @@ public:
     static void copyTypeOptions(const RDFieldFormatInstance& source, RDFieldFormat& target, ValueType type);
     // The same from the type's own default, with the options that are common to all values.
     void applyDefaults(RDFieldFormat& target, ValueType type) const;
-    void applySystemDefaults(RDFieldFormat& target, ValueType type) const;
+    void applySystemDefaults(RDFieldFormat& target, ValueType type,
+                             SymbolPlace place = SymbolPlace::column) const;
     // What its file would give back of a format that follows the user's settings, but for a currency symbol
     // that a host has given a plain number: that stays, and is saved by `SavedFormat`.
-    void settle(RDFieldFormat& format, ValueType type) const;
-    bool hasOwnSymbol(const RDFieldFormat& format, ValueType type) const;
+    void settle(RDFieldFormat& format, ValueType type, SymbolPlace place = SymbolPlace::column) const;
+    bool hasOwnSymbol(const RDFieldFormat& format, ValueType type, SymbolPlace place) const;
     // For a field whose values changed their type; notSupported, and no change, where the types have nothing
     // in common.
     ErrorNumber convertFormatForValueType(RDFieldFormat& target, ValueType oldType, ValueType newType) const;
@@ -63,7 +68,7 @@ private:
 // is saved as if it didn't follow them.
 class SavedFormat {
 public:
-    SavedFormat(const RDFieldFormat& format, ValueType type);
+    SavedFormat(const RDFieldFormat& format, ValueType type, SymbolPlace place = SymbolPlace::column);
     ~SavedFormat();
     SavedFormat(const SavedFormat&) = delete;
     SavedFormat& operator=(const SavedFormat&) = delete;

@@ -98,8 +98,8 @@ ErrorNumber RDAnalysisObjectDefinition::load(TslvStream& stream) {
     return loadMark(stream, endOfAnalysisDefinition);
 }
 
-ErrorNumber RDAnalysisObjectDefinition::resolveAfterLoad() {
-    return values_ ? values_->resolveAfterLoad() : errors::none;
+ErrorNumber RDAnalysisObjectDefinition::finishReading() {
+    return values_ ? values_->finishReading() : errors::none;
 }
 
 }  // namespace varnock

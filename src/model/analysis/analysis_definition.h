@@ -37,7 +37,7 @@ class RDAnalysisObjectDefinition : public CZObject, public Counted<RDAnalysisObj
     // notSupported without a definition of the values.
     ErrorNumber save(TslvStream& stream) const override;
     virtual ErrorNumber load(TslvStream& stream);
-    virtual ErrorNumber resolveAfterLoad();
+    virtual ErrorNumber finishReading();
 
 protected:
     // For the reader of archives, which names the report before anything else.

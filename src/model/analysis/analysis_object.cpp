@@ -105,9 +105,9 @@ void RDAnalysisObject::analysisFields(RecordFields& record) {
                   [this](RecordFields& inner) { graphicFields(inner); });
 }
 
-ErrorNumber RDAnalysisObject::afterLoad() {
+ErrorNumber RDAnalysisObject::finishReading() {
     joinReport(getSection());
-    return definition_ ? definition_->resolveAfterLoad() : errors::none;
+    return definition_ ? definition_->finishReading() : errors::none;
 }
 
 ErrorNumber RDAnalysisObject::writeGeometry(TslvStream& stream) const {

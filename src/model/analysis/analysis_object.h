@@ -65,7 +65,7 @@ class RDAnalysisObject : public RDGraphicObject {
         notifyDependants(hint::instancePicturesInvalid, keepOwnState);
     }
 
-    ErrorNumber afterLoad() override;
+    ErrorNumber finishReading() override;
     ErrorNumber writeGeometry(TslvStream& stream) const override;
 
 protected:

@@ -91,7 +91,7 @@ void RDCrossTabValueGridDefinition::fields(RecordFields& record) {
     record.mark(firstTag + 1);
 }
 
-ErrorNumber RDCrossTabValueGridDefinition::resolveAfterLoad() {
+ErrorNumber RDCrossTabValueGridDefinition::finishReading() {
     const std::optional<BYTE> gridId = std::exchange(storedGridId_, std::nullopt);
     if (crossTab_ || !gridId) {
         takeSummaryField();

@@ -39,7 +39,7 @@ class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
     void collectFields(FieldCollector& collector) const override;
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    ErrorNumber resolveAfterLoad() override;
+    ErrorNumber finishReading() override;
 
 private:
     void fields(RecordFields& record) override;

@@ -255,7 +255,7 @@ void RDDetailValueGridDefinition::setArchivedFields(const std::vector<RDFieldDef
     archivedCondition_.set(conditionField);
 }
 
-ErrorNumber RDDetailValueGridDefinition::resolveAfterLoad() {
+ErrorNumber RDDetailValueGridDefinition::finishReading() {
     for (const FieldReference& value : std::exchange(archivedValues_, {})) {
         if (!value) continue;
         const auto* summary = objectCast<RDSummaryFieldDefinition>(value.get());

@@ -66,7 +66,7 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
 
     // What a chart of the oldest files names; it becomes summaries and a condition once the report is there.
     void setArchivedFields(const std::vector<RDFieldDefinition*>& values, RDFieldDefinition* conditionField);
-    ErrorNumber resolveAfterLoad() override;
+    ErrorNumber finishReading() override;
 
 private:
     void fields(RecordFields& record) override;

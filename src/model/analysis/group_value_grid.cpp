@@ -138,7 +138,7 @@ void RDGroupValueGridDefinition::fields(RecordFields& record) {
     record.mark(firstTag + 1);
 }
 
-ErrorNumber RDGroupValueGridDefinition::resolveAfterLoad() {
+ErrorNumber RDGroupValueGridDefinition::finishReading() {
     if (pendingGroupCount_ != 0) takeGroups(std::exchange(pendingGroupCount_, 0), nullptr);
     return errors::none;
 }

@@ -27,7 +27,7 @@ class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     // For readers of older files: so many of the report's groups, once the report is there.
     void setPendingGroupCount(DWORD count) noexcept { pendingGroupCount_ = count; }
-    ErrorNumber resolveAfterLoad() override;
+    ErrorNumber finishReading() override;
 
 private:
     void fields(RecordFields& record) override;

@@ -46,7 +46,7 @@ class RDValueGridDefinitionBase : public ReportValueGrid {
     virtual void collectFields(FieldCollector& collector) const = 0;
 
     // When the whole report is there: finds what its record names by number.
-    virtual ErrorNumber resolveAfterLoad() { return errors::none; }
+    virtual ErrorNumber finishReading() { return errors::none; }
     ErrorNumber save(TslvStream& stream) const final;
 
     LONG groupCount() const override { return 0; }

@@ -145,15 +145,15 @@ void RDGridObject::recompileLinkFormulas() {
     forEachElement(&RDReportObject::recompileLinkFormulas);
 }
 
-ErrorNumber RDGridObject::afterLoad() {
+ErrorNumber RDGridObject::finishReading() {
     definition_.attachGroups();
-    return firstErrorOfElements(*this, &RDReportObject::afterLoad);
+    return firstErrorOfElements(*this, &RDReportObject::finishReading);
 }
 
-ErrorNumber RDGridObject::afterArchiveLoad() {
+ErrorNumber RDGridObject::finishReadingArchive() {
     if (ErrorNumber error = registerWithReport(true)) return error;
     definition_.attachGroups();
-    if (ErrorNumber error = firstErrorOfElements(*this, &RDReportObject::afterArchiveLoad)) return error;
+    if (ErrorNumber error = firstErrorOfElements(*this, &RDReportObject::finishReadingArchive)) return error;
     computeLayout();
     return errors::none;
 }

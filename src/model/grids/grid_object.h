@@ -172,8 +172,8 @@ class RDGridObject : public RDReportObject, public ReportGridHolder {
     void adaptToPrinter() override;
     ErrorNumber settle() override;
     void recompileLinkFormulas() override;
-    ErrorNumber afterLoad() override;
-    ErrorNumber afterArchiveLoad() override;
+    ErrorNumber finishReading() override;
+    ErrorNumber finishReadingArchive() override;
     void releaseResources() override;
     void releaseTemporaryState() override;
     bool hasTemporaryState() const noexcept override;

@@ -53,7 +53,7 @@ CString RDDrawingObject::getToolTipText() const {
     return own.empty() ? messageText(drawingToolTip) : own;
 }
 
-// --- After loading
+// --- What holds for every line and box
 
 void RDDrawingObject::orderSides() {
     const POINT start = getPosition();
@@ -79,13 +79,18 @@ void RDDrawingObject::clampToSections() {
     end_.y = std::min(end_.y, endSection_->getHeight());
 }
 
-ErrorNumber RDDrawingObject::afterLoad() {
-    if (endSection_) return errors::none;
-    const RDReportDefinition* report = getReportDefinition();
-    if (!report) return errors::none;
-    const auto index = static_cast<std::size_t>(std::max<std::int16_t>(loadedEndSection_, 0));
-    setEndSection(index > 0 && index < report->sections().size() ? report->sections()[index] : getSection());
+ErrorNumber RDDrawingObject::settle() {
+    if (!endSection_) setEndSection(getSection());
     normalise();
+    return errors::none;
+}
+
+ErrorNumber RDDrawingObject::finishReading() {
+    const RDReportDefinition* report = getReportDefinition();
+    if (endSection_ || !report) return errors::none;
+    if (loadedEndSection_ > 0 && static_cast<std::size_t>(loadedEndSection_) < report->sections().size())
+        setEndSection(report->sections()[static_cast<std::size_t>(loadedEndSection_)]);
+    settle().ignore();
     const bool isHorizontalLine = isLineObject() && flag_;
     if (!isHorizontalLine) clampToSections();
     return errors::none;
@@ -141,8 +146,7 @@ ErrorNumber RDDrawingObject::loadArchive(CArchive& archive) {
     fields.version();
     fields.int16(flag_);
     if (fields.error()) return fields.error();
-    setEndSection(endSection ? endSection : getSection());
-    normalise();
+    setEndSection(endSection);
     return errors::none;
 }
 

@@ -37,8 +37,9 @@ class RDDrawingObject : public RDReportObject {
     bool fieldTestA() const override { return false; }
     CString getToolTipText() const override;
 
-    // The end section is known only when all sections are there.
-    ErrorNumber afterLoad() override;
+    // One without an end section ends in its own.
+    ErrorNumber settle() override;
+    ErrorNumber finishReading() override;
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
     ErrorNumber loadArchive(CArchive& archive) override;
@@ -55,18 +56,18 @@ protected:
     virtual void normalise() = 0;
     void orderSides();
     void orderHeights();
-    // Both ends lie in their sections.
-    void clampToSections();
 
     // Whether a line is horizontal, or a box closed at page breaks.
     bool flag_;
 
 private:
+    // Sections grow to hold what a host moves; a file's are as high as they are.
+    void clampToSections();
     void fields(RecordFields& record);
 
     RDSection* endSection_ = nullptr;
     POINT end_;
-    std::int16_t loadedEndSection_ = -1;  // in report order, until `afterLoad` finds it
+    std::int16_t loadedEndSection_ = -1;  // in report order, until `finishReading` finds it
 };
 
 class RDLineObject : public RDDrawingObject {

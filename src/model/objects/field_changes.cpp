@@ -8,17 +8,6 @@
 
 namespace varnock {
 
-namespace {
-
-// The names of groups are no column of amounts, at whose edge the symbol could stand.
-void floatCurrencySymbol(RDNumericFieldFormat& format) {
-    if (format.currencySymbolType == CurrencySymbolType::fixedSymbol) {
-        format.currencySymbolType = CurrencySymbolType::floatingSymbol;
-    }
-}
-
-}  // namespace
-
 void RDFieldObject::changed(ReportChange change) {
     RDReportDefinition* report = getReportDefinition();
     if (!report) return;
@@ -72,37 +61,34 @@ void RDFieldObject::update(CZObject* sender, DWORD hint1, WordParam hint2) {
     }
 }
 
-bool RDFieldObject::applySystemDefaults() {
-    if (!field_ || !fieldFormat_->common().useSystemDefaults) return false;
-    getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType());
-    return true;
+SymbolPlace RDFieldObject::symbolPlace() const {
+    return showsGroupName() ? SymbolPlace::groupName : SymbolPlace::column;
+}
+
+void RDFieldObject::applySystemDefaults() {
+    if (field_ && fieldFormat_->common().useSystemDefaults)
+        getDefaultFieldFormats().applySystemDefaults(*fieldFormat_, valueType(), symbolPlace());
 }
 
 void RDFieldObject::applyGroupNameDefaults() {
     if (!showsGroupName()) return;
     getDefaultFieldFormats().applyDefaults(*fieldFormat_, valueType());
-    floatCurrencySymbol(fieldFormat_->number());
-    floatCurrencySymbol(fieldFormat_->currency());
+    floatCurrencySymbols(*fieldFormat_);
 }
 
 ErrorNumber RDFieldObject::settle() {
-    if (field_ && !showsGroupName()) getDefaultFieldFormats().settle(*fieldFormat_, valueType());
+    if (field_) getDefaultFieldFormats().settle(*fieldFormat_, valueType(), symbolPlace());
     return errors::none;
 }
 
-ErrorNumber RDFieldObject::afterLoad() {
-    if (showsGroupName() && applySystemDefaults()) {
-        if (valueType() == ValueType::currency) {
-            floatCurrencySymbol(fieldFormat_->currency());
-        } else if (isNumericType(valueType())) {
-            floatCurrencySymbol(fieldFormat_->number());
-        }
-    }
+ErrorNumber RDFieldObject::finishReading() {
+    // The type of a group's names is known only now.
+    if (showsGroupName()) applySystemDefaults();
     rebuildHighlighting();
     return errors::none;
 }
 
-ErrorNumber RDFieldObject::afterArchiveLoad() {
+ErrorNumber RDFieldObject::finishReadingArchive() {
     if (const RDReportDefinition* report = getReportDefinition())
         fontColour_->takeArchivedFont(*report->getFontCache());
     applyGroupNameDefaults();

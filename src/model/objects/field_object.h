@@ -12,6 +12,7 @@
 namespace varnock {
 
 enum class ReportChange : DWORD;
+enum class SymbolPlace;
 
 // Where a new field object takes its formats from; the usual ones where there is none.
 struct FieldObjectFormats {
@@ -76,8 +77,8 @@ class RDFieldObject : public RDReportObject {
     // --- Moments of the report's life
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     ErrorNumber settle() override;
-    ErrorNumber afterArchiveLoad() override;
-    ErrorNumber afterLoad() override;
+    ErrorNumber finishReading() override;
+    ErrorNumber finishReadingArchive() override;
     void releaseTemporaryState() override;
     bool hasTemporaryState() const noexcept override;
 
@@ -105,8 +106,9 @@ private:
     bool showsPercentage() const;
     // All formulas, for this object and its field; answers the last error.
     ErrorNumber compileFormats();
-    // For a format that follows the user's settings; false when it doesn't.
-    bool applySystemDefaults();
+    SymbolPlace symbolPlace() const;
+    // To a format that follows the user's settings.
+    void applySystemDefaults();
     void applyGroupNameDefaults();
     void changed(ReportChange change);
     // Rules that a change takes the sense from go; true when the others must be compiled again.

@@ -74,7 +74,7 @@ void RDFieldObject::fields(RecordFields& record, WORD& ruleCount, const RDReport
 
 ErrorNumber RDFieldObject::saveAllFormats(TslvStream& stream) const {
     const PlainNumbersWhileSaving plain(showsPercentage() ? &*fieldFormat_ : nullptr);
-    const SavedFormat saved(*fieldFormat_, showsGroupName() ? ValueType::none : valueType());
+    const SavedFormat saved(*fieldFormat_, valueType(), symbolPlace());
     if (ErrorNumber error = saveFormats(stream)) return error;
     if (ErrorNumber error = fontColour_->save(stream)) return error;
     if (ErrorNumber error = fieldFormat_->save(stream)) return error;

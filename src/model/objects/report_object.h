@@ -168,9 +168,12 @@ class RDReportObject : public RDNamedObjectWithProxy {
     // Makes the object what its file would give back of it. A second call changes nothing; it changes only
     // the object itself, and tells nobody.
     virtual ErrorNumber settle() { return errors::none; }
+    // Once the whole report has been read: finds what the file names by a number, and makes what it doesn't
+    // hold. Rules for every object are up to `settle`, which follows.
+    virtual ErrorNumber finishReading() { return errors::none; }
+    // The same for the oldest form.
+    virtual ErrorNumber finishReadingArchive() { return errors::none; }
     virtual void recompileLinkFormulas();
-    virtual ErrorNumber afterArchiveLoad() { return errors::none; }
-    virtual ErrorNumber afterLoad() { return errors::none; }
     // Frees what the object keeps in the report file, before it is deleted.
     virtual void releaseResources() {}
     virtual void releaseTemporaryState();

@@ -273,7 +273,7 @@ ErrorNumber RDSubreportObject::loadArchive(CArchive& archive) {
 }
 
 // The report isn't at hand before.
-ErrorNumber RDSubreportObject::afterArchiveLoad() {
+ErrorNumber RDSubreportObject::finishReadingArchive() {
     if (RDReportDefinition* report = getReportDefinition()) {
         fontColour_->takeArchivedFont(*report->getFontCache());
         report->registerSubreportObject(*this);

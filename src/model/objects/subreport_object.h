@@ -90,7 +90,7 @@ class RDSubreportObject : public RDReportObject {
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
     ErrorNumber loadArchive(CArchive& archive) override;
-    ErrorNumber afterArchiveLoad() override;
+    ErrorNumber finishReadingArchive() override;
     ErrorNumber writeGeometry(TslvStream& stream) const override;
 
 private:

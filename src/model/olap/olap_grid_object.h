@@ -106,7 +106,7 @@ class RDOlapGridObject final : public RDGridObject {
     ErrorNumber save(TslvStream& stream) const override;
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
     ErrorNumber loadArchive(CArchive& archive) override;
-    ErrorNumber afterArchiveLoad() override;
+    ErrorNumber finishReadingArchive() override;
 
 private:
     struct StoredParts;

@@ -216,9 +216,9 @@ ErrorNumber RDOlapGridObject::loadArchive(CArchive& archive) {
     return fields.error();
 }
 
-ErrorNumber RDOlapGridObject::afterArchiveLoad() {
+ErrorNumber RDOlapGridObject::finishReadingArchive() {
     heading_ = std::make_unique<RDOlapGridSectionHeadingObject>(*this);
-    return RDGridObject::afterArchiveLoad();
+    return RDGridObject::finishReadingArchive();
 }
 
 }  // namespace varnock

@@ -179,7 +179,7 @@ void RDOlapValueGridDefinition::fields(RecordFields& record) {
     record.mark(firstTag + 1);
 }
 
-ErrorNumber RDOlapValueGridDefinition::resolveAfterLoad() {
+ErrorNumber RDOlapValueGridDefinition::finishReading() {
     if (const std::optional<BYTE> gridId = std::exchange(storedGridId_, std::nullopt); gridId && !grid_) {
         if (report().olapGrids().empty()) return setError(errors::notSupported);
         RDGridObject* named = report().findOlapGridById(*gridId);

@@ -64,7 +64,7 @@ class RDOlapValueGridDefinition final : public RDValueGridDefinitionBase {
     ErrorNumber resolveConditionMembers(const OlapConnection& cube);
 
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
-    ErrorNumber resolveAfterLoad() override;
+    ErrorNumber finishReading() override;
 
     OlapChartSettings settings;
 

@@ -67,7 +67,7 @@ class RDOlapGridSectionHeadingObject final : public RDReportObject {
     ErrorNumber save(TslvStream& stream) const override;
     // Older files have none; it stays hidden then.
     ErrorNumber loadBody(TslvStream& stream, RDSection& section) override;
-    ErrorNumber afterLoad() override;
+    ErrorNumber finishReading() override;
     ErrorNumber writeGeometry(TslvStream& stream) const override { return writePageRecord(stream, {u""}); }
 
     OlapHeadingPlace place = OlapHeadingPlace::hidden;

@@ -154,7 +154,7 @@ ErrorNumber RDOlapGridSectionHeadingObject::loadBody(TslvStream& stream, RDSecti
     return error;
 }
 
-ErrorNumber RDOlapGridSectionHeadingObject::afterLoad() {
+ErrorNumber RDOlapGridSectionHeadingObject::finishReading() {
     replacedObjects_.clear();
     return errors::none;
 }

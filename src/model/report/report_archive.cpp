@@ -124,11 +124,14 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
         if (object.isAnalysisObject()) chartsAndMaps.push_back(&object);
     });
     for (RDReportObject* object : chartsAndMaps) {
-        if (ErrorNumber error = object->afterLoad()) return error;
+        if (ErrorNumber error = object->finishReading()) return error;
     }
     databaseNeedsVerify = true;
     if (ErrorNumber error = initOlapGroups()) return error;
-    if (ErrorNumber error = walkObjects([](RDReportObject& object) { return object.afterArchiveLoad(); }))
+    if (ErrorNumber error = walkObjects([](RDReportObject& object) {
+            const ErrorNumber failed = object.finishReadingArchive();
+            return failed ? failed : object.settle();
+        }))
         return error;
     registerSectionNames();
     return errors::none;

@@ -330,9 +330,9 @@ ErrorNumber RDReportDefinition::finishLoad() {
     std::vector<RDReportObject*> objects;
     forEachObject([&](RDReportObject& object) { objects.push_back(&object); });
     for (RDReportObject* object : objects) {
-        if (ErrorNumber error = object->afterLoad()) return error;
+        if (ErrorNumber error = object->finishReading()) return error;
     }
-    return errors::none;
+    return walkObjects([](RDReportObject& object) { return object.settle(); });
 }
 
 }  // namespace varnock

@@ -373,7 +373,7 @@ void RDTextObject::keepHeightOfPageCounts() {
     });
 }
 
-ErrorNumber RDTextObject::afterArchiveLoad() {
+ErrorNumber RDTextObject::finishReadingArchive() {
     if (RDReportDefinition* report = getReportDefinition()) content_->finishArchive(*report);
     keepHeightOfPageCounts();
     contentChanged();

@@ -96,7 +96,7 @@ class RDTextObject : public RDReportObject {
     void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
     void adaptToPrinter() override { layout_.reset(); }
     ErrorNumber settle() override;
-    ErrorNumber afterArchiveLoad() override;
+    ErrorNumber finishReadingArchive() override;
     void releaseResources() override;
     void releaseTemporaryState() override;
     bool hasTemporaryState() const noexcept override;
