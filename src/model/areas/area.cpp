@@ -75,7 +75,9 @@ void RDArea::setPlace(RDAreaPair& pair, bool isHeader) {
 
 void RDArea::takePageControl(RDSection& section) {
     RDSectionOptions rest(section.getOptions());
+    // What the section doesn't control stays as it was before the area had more than one.
     const auto take = [&](bool RDSectionOptionsInstance::*option, ConditionId condition) {
+        if (!(rest.*option) && !rest.getConditionFormula(condition)) return;
         options().*option = std::exchange(rest.*option, false);
         options().setConditionFormula(rest.getConditionFormula(condition), condition);
         rest.setConditionFormula(nullptr, condition);

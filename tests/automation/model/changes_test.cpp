@@ -56,6 +56,21 @@ TEST_F(ChangedReport, KeepsTheValuesOfAParameterThatNothingUsesForAWhile) {
     }
 }
 
+TEST_F(ChangedReport, KeepsThePageBreaksOfAnAreaWhileASectionComesAndGoes) {
+    put("D", "{L.Id}").DecimalPlaces(0);
+    const auto pages = [&](Report of) {
+        printedRows(of);
+        return textOfPdf(pdf);
+    };
+    const std::string whole = pages(report);
+    sectionOf(report, "D")
+        .ConditionFormula(qvSectionAreaEnableNewPageBeforeConditionFormulaType, "{L.Id} mod 20 = 1");
+    const std::string divided = pages(report);
+    EXPECT_NE(divided, whole);
+    report.Sections().Delete(areaOf(report, "D").Sections().Add("D").Name());
+    EXPECT_EQ(pages(report), divided);
+}
+
 // The footer and the formula share one summary until it becomes another.
 TEST_F(ChangedReport, KeepsTheTotalsThatItsFormulasName) {
     groupBy({"Region"});
