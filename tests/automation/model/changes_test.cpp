@@ -71,6 +71,17 @@ TEST_F(ChangedReport, KeepsThePageBreaksOfAnAreaWhileASectionComesAndGoes) {
     EXPECT_EQ(pages(report), divided);
 }
 
+TEST_F(ChangedReport, HasNoRecordsLeftOfTheLinksOfARemovedTable) {
+    put("D", "{L.Id}").DecimalPlaces(0);
+    const auto tables = tablesOf(report);
+    tables.Add(database, "L");
+    report.Database().Links().Add(tables.Item(1), tables.Item(2), columnOf(report, "City"),
+                                  columnOf(report, "City", 2), qvJTEqual, qvLTLookupParallel, false, 0);
+    EXPECT_GT(printedRows(report).size(), 1000u);
+    tables.Delete(2);
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L ORDER BY Id"));
+}
+
 // The footer and the formula share one summary until it becomes another.
 TEST_F(ChangedReport, KeepsTheTotalsThatItsFormulasName) {
     groupBy({"Region"});
