@@ -327,6 +327,17 @@ TEST(Pages, FollowWhatAHostDoesInItsEvents) {
     EXPECT_THAT(report.texts(), ElementsAre());
 }
 
+TEST(Pages, HaveDetailsForEachRecordOnlyWhereRecordsAreRead) {
+    PagedSales<> report(12);
+    report.addText(u"order", report.details(), column(0));
+    report.addText(u"end", report.footer(0), column(0));
+    EXPECT_THAT(report.texts(), ElementsAre("order\nend\n"));
+    report.addField(report.field(u"Orders.Region"), report.details(), column(1));
+    report.select(u"{Orders.Id} < 0");
+    report.startAnew();
+    EXPECT_THAT(report.texts(), ElementsAre("end\n"));
+}
+
 TEST(Subreports, SeeWhatTheMainReportSharesAndTakeNoRoomWhenBlank) {
     ShortPages report;
     report.clear(report.details());

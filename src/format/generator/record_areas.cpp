@@ -7,6 +7,7 @@
 #include "model/analysis/analysis_object.h"
 #include "model/areas/section.h"
 #include "model/report/report_definition.h"
+#include "records/analysis/first_pass_analysis.h"
 #include "records/instances/grid_manager.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
@@ -74,6 +75,9 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
 
 ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
     if (resume && !isDetailsSection(*resume->section)) return errors::none;
+    // The details of a report that reads nothing are printed once.
+    const FirstPassAnalysisObject* const analysis = setup_.source.firstPassAnalysis();
+    if (cursor_.isAtEnd() && analysis && analysis->readsRecords()) return errors::none;
     const PFAreaWorkEntry& area = lists_->details();
     const DWORD copies = static_cast<const RDDetailArea*>(area.area->areaPair())->copiesToPrint;
     for (DWORD copy = resume ? resume->copy : 1; copy <= copies && !hasEnded(); ++copy) {

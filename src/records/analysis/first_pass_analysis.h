@@ -111,6 +111,8 @@ public:
     DSSummaryInfoList* getSummaryInfoList() const noexcept;
 
     // --- The query.
+    // A report that uses no column reads no records.
+    bool readsRecords() const;
     // Whether the records come in the order of the sort keys. It may connect to the database.
     bool decideSortPushDown() const;
     // Fills the query; binding its columns to the layout's places is left to the caller.

@@ -247,6 +247,10 @@ ErrorNumber FirstPassAnalysisObject::simplifyRecordSelection(SelectionConditionT
     return errors::none;
 }
 
+bool FirstPassAnalysisObject::readsRecords() const {
+    return !findFieldsToRead(*state_).empty();
+}
+
 ErrorNumber FirstPassAnalysisObject::prepareTablesForReading(SelectionSource& source, QEQueryBuilder& query,
                                                              PreparedQuery& prepared) const {
     prepared = {};
