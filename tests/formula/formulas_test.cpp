@@ -232,6 +232,8 @@ TEST_F(Formulas, TellWhatIsWrong) {
         {u"{Orders.Name} + {Orders.None}", u"At '{Orders.None}' (line 1)."},
         {u"1 +\r\n \"a b\"", u"At \"a b\" (line 2)."},
         {u"1 + \"a b", u"At \"a b (line 1)."},
+        {u"1 + #2024-13-01#", u"At '#2024-13-01#' (line 1)."},
+        {u"if $12.5 then 1", u"At '$12.5' (line 1)."},
         {u"(1 + 2 ", u"At the end of the formula."}};
     for (const auto& [formula, place] : places) {
         EXPECT_NE(errorOf(formula), errors::none);

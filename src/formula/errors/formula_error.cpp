@@ -13,23 +13,25 @@ VARNOCK_CLASS_RECORD(FLFormulaErrorInfo, CZErrorInfo)
 namespace {
 
 bool isOfWord(char16_t character) {
-    return isAlphaOrDigitChar(character) || character == u'_';
+    return isAlphaOrDigitChar(character) || character == u'_' || character == u'.';
 }
 
 bool isQuote(char16_t character) {
     return character == u'"' || character == u'\'';
 }
 
-// The field in its braces, the text in its quotes, the name or number, or the character that the text begins
-// with.
+// The field in its braces, the text or date in its quotes, the name or number, or the character that the text
+// begins with.
 TextView firstWord(TextView text) {
     constexpr std::size_t longest = 60;
     const char16_t first = text[0];
     text = text.substr(
         0, std::min<std::size_t>(std::ranges::find_if(text, isLineBreak) - text.begin(), longest));
-    if (first == u'{' || isQuote(first))
+    if (first == u'{' || first == u'#' || isQuote(first))
         return text.substr(0, std::min(text.find(first == u'{' ? u'}' : first, 1), text.size() - 1) + 1);
-    const auto length = static_cast<std::size_t>(std::ranges::find_if_not(text, isOfWord) - text.begin());
+    const auto begin = text.begin() + (first == u'$');
+    const auto length =
+        static_cast<std::size_t>(std::find_if_not(begin, text.end(), isOfWord) - text.begin());
     return text.substr(0, std::max<std::size_t>(length, 1));
 }
 
