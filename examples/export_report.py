@@ -20,7 +20,7 @@ def main(report_file, pdf_file, *settings):
     report.DisplayProgressDialog = False
     report.DiscardSavedData()
     for name, text in (setting.split('=', 1) for setting in settings):
-        parameter = report.ParameterFields.GetItemByName(name)
+        parameter = report.ParameterFields[name]
         parameter.ClearCurrentValueAndRange()
         parameter.AddCurrentValue(READERS.get(parameter.ValueType, str)(text))
 

@@ -2,7 +2,7 @@
 
     import varnock
     report = varnock.Application().OpenReport('sales.rpt')
-    report.ParameterFields.GetItemByName('Year').AddCurrentValue(2025)
+    report.ParameterFields['Year'].AddCurrentValue(2025)
     report.ExportOptions.FormatType = varnock.qvEFTPortableDocFormat
     for section in report.Sections:
         print(section.Name, section.Height)
@@ -13,6 +13,7 @@ Properties are attributes, methods are called. A property with arguments is call
 None stands for an argument that is left out, for a null, and for no object; arguments can also be named. A member
 that answers several values answers them as a tuple. A failed call raises `varnock.Error`.
 """
+import contextlib
 import ctypes as c
 import datetime
 import itertools
@@ -31,6 +32,7 @@ _NO_NUMBER = -1
 _NOT_OF_THIS_KIND, _NEEDS_ARGUMENTS = 0x80020003, 0x8002000F
 # Failures that come without a text.
 _PLAIN_FAILURES = {
+    0x80004001: 'The library has nothing for this.',
     0x80004003: 'The object, or one that it needs, is not there.',
     0x80020005: 'An argument has the wrong type.',
     0x8002000B: 'There is no such item.',
@@ -280,6 +282,10 @@ class Object:
         return self.Count
 
     def __getitem__(self, index):
+        """The item of a number, from 1, or of a name."""
+        if isinstance(index, str):
+            with contextlib.suppress(AttributeError):
+                return self.GetItemByName(index)
         return self.Item(index)
 
     def __bool__(self):

@@ -4,6 +4,7 @@
 #include "automation/fields/summary_request.h"
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/changes.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/running_total_field.h"
@@ -52,7 +53,7 @@ struct NamedFieldsMembers : FieldListMembers<kind> {
         for (RDFieldDefinition* field : List::listed(report)) {
             if (compareStringLocale(nameFlags, field->storedName(), name) == stringsAreEqual) return *field;
         }
-        refuse(refusal::invalidName);
+        refuseUnknownName(name);
     }
 
     static void Delete(RDReportDefinition& report, Argument index) {
@@ -70,7 +71,7 @@ protected:
     static RDFieldManager& managerFor(RDReportDefinition& report, TextView newName, bool hasText) {
         RDFieldManager& fields = *changeable(report).getFieldManager();
         require(!newName.empty() && hasText);
-        require(!fields.findFieldByName(kind, newName), refusal::invalidName);
+        requireNewName(newName, fields.findFieldByName(kind, newName) != nullptr);
         return fields;
     }
     static CountedPtr<CZProxy> announceAdded(RDFieldDefinition& field) {

@@ -1,5 +1,6 @@
 #include "automation/frame/explained_refusal.h"
 
+#include "automation/frame/messages.h"
 #include "foundation/automation/com_errors.h"
 
 namespace varnock {
@@ -19,6 +20,17 @@ HRESULT ExplainedRefusal::report(const IID& calledInterface) const noexcept {
 
 void refuse(Outcome failure, TextView advice) {
     throw ExplainedRefusal{failure, advice};
+}
+
+void refuseUnknownName(TextView name) {
+    refuse(refusal::invalidName, u"Nothing here is called \"" + CString(name) + u"\".");
+}
+
+void requireNewName(TextView name, bool isTaken) {
+    require(!isTaken, refusal::invalidName, u"There is already a \"" + CString(name) + u"\" here.");
+    // No formula could name it.
+    require(name.find_first_of(u"{}") == name.npos, refusal::invalidName,
+            u"Names have no braces: \"Amount\" is the name of {@Amount}.");
 }
 
 }  // namespace varnock

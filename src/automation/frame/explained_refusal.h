@@ -20,4 +20,8 @@ inline void require(bool condition, Outcome failure, TextView advice) {
     if (!condition) refuse(failure, advice);
 }
 
+// For collections whose items are found by name.
+[[noreturn]] void refuseUnknownName(TextView name);
+void requireNewName(TextView name, bool isTaken);
+
 }  // namespace varnock

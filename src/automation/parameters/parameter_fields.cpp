@@ -1,5 +1,6 @@
 #include "automation/fields/field_values.h"
 #include "automation/frame/automation_objects.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
 #include "automation/parameters/parameter_objects.h"
 #include "automation/parameters/parameters_faces.h"
@@ -16,7 +17,9 @@ struct ParameterFieldsMembers : CollectionMembers {
         return report.getFieldManager()->getFields(FieldKind::parameter);
     }
     static RDFieldDefinition& named(const RDReportDefinition& report, TextView name) {
-        return existing(report.getFieldManager()->findParameterFieldByName(name), refusal::invalidName);
+        RDFieldDefinition* const parameter = report.getFieldManager()->findParameterFieldByName(name);
+        if (!parameter) refuseUnknownName(name);
+        return *parameter;
     }
 
     static std::size_t Count(RDReportDefinition& report) { return all(report).size(); }
@@ -39,7 +42,7 @@ struct ParameterFieldsMembers : CollectionMembers {
     static RDFieldDefinition& Add(RDReportDefinition& report, TextView name, host::QVFieldValueType type) {
         RDFieldManager& fields = *changeable(report).getFieldManager();
         require(!name.empty());
-        require(!fields.findParameterFieldByName(name), refusal::invalidName);
+        requireNewName(name, fields.findParameterFieldByName(name) != nullptr);
         ParameterSettings settings;
         settings.name = name;
         settings.valueType = automationToFieldValueType(type);

@@ -14,6 +14,8 @@ std::string takeText(HRESULT failure) {
     if (const CountedPtr<IErrorInfo> error = getErrorInfo()) error->GetDescription(text.out());
     if (!text.view().empty()) return toUtf8(text.view());
     switch (failure) {
+        case E_NOTIMPL:
+            return "The library has nothing for this.";
         case E_INVALIDARG:
             return "An argument is not valid here.";
         case DISP_E_TYPEMISMATCH:

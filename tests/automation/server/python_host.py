@@ -42,6 +42,7 @@ class PythonHost(unittest.TestCase):
         self.assertEqual(found, [sections[number] for number in range(1, 6)])
         self.assertEqual({found[2]: 'details'}[sections['D']], 'details')
         self.assertNotEqual(sections['D'], sections['PH'])
+        self.assertEqual(self.report.FormulaFields.Add('Sound', '1 + 1'), self.report.FormulaFields['Sound'])
 
     def test_values_keep_their_types(self):
         moment = datetime.datetime(2025, 3, 4, 5, 6, 7)
@@ -112,6 +113,8 @@ class PythonHost(unittest.TestCase):
                 (lambda: report.Export(True, promptUser=False), TypeError, 'promptUser twice'),
                 (lambda: report.Save(object()), TypeError, 'takes no object'),
                 (lambda: report.Save(), varnock.Error, 'Save: An argument is missing.'),
+                (lambda: report.FormulaFields['X'], varnock.Error, 'Nothing here is called "X"'),
+                (lambda: report.FormulaFields.Add('{@X}', '1'), varnock.Error, 'Names have no braces'),
                 (lambda: report.Sections['X'], varnock.Error, 'There is no such section.')):
             with self.subTest(text=text), self.assertRaisesRegex(kind, text):
                 mistake()
