@@ -7,6 +7,7 @@
 #include "format/objects/flowing_text.h"
 #include "format/objects/grid_cell_place.h"
 #include "format/objects/short_text.h"
+#include "platform/memory/reused_memory.h"
 
 namespace varnock {
 
@@ -73,7 +74,8 @@ private:
 };
 
 // Numbers, dates and the like, and strings of one plain line.
-class PFFormattedOtherFieldObject final : public PFFormattedFieldObject {
+class PFFormattedOtherFieldObject final : public PFFormattedFieldObject,
+                                          public ReusedMemory<PFFormattedOtherFieldObject, 1000> {
 public:
     explicit PFFormattedOtherFieldObject(RDReportObject& object) noexcept;
     ~PFFormattedOtherFieldObject() override;

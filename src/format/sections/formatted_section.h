@@ -7,6 +7,7 @@
 #include "format/objects/formatted_object.h"
 #include "format/pages/page_drawing_object.h"
 #include "model/areas/section_options.h"
+#include "platform/memory/reused_memory.h"
 #include "records/cursor/read_position.h"
 
 namespace varnock {
@@ -16,7 +17,7 @@ class DSGroupSummaries;
 class GroupPath;
 class PFFormattedPage;
 
-class PFFormattedPageContent {
+class PFFormattedPageContent : public ReusedMemory<PFFormattedPageContent, 200> {
 public:
     using Objects = std::vector<std::unique_ptr<PFFormattedReportObject>>;
 

@@ -1,0 +1,54 @@
+// For objects that come and go by the hundred, as those of a page do: the memory of the last ones serves the
+// next ones of the same class.
+#pragma once
+
+#include <cstddef>
+#include <new>
+#include <utility>
+
+namespace varnock {
+
+// A base class of that class. Each thread keeps the memory of so many objects at most.
+template <class Object, std::size_t most>
+class ReusedMemory {
+public:
+    static void* operator new(std::size_t size) {
+        if (!first_ || size != sizeof(Object)) return allocate(size);
+        ++room_;
+        return std::exchange(first_, first_->next);
+    }
+    static void operator delete(void* memory, std::size_t size) noexcept {
+        if (room_ == 0 || size != sizeof(Object)) return ::operator delete(memory, size);
+        --room_;
+        first_ = new (memory) Free{first_};
+    }
+
+protected:
+    ReusedMemory() = default;
+    ~ReusedMemory() = default;
+
+private:
+    struct Free {
+        Free* next;
+    };
+    // Some objects end after their thread's variables: these two need no destructor.
+    inline static constinit thread_local Free* first_ = nullptr;
+    inline static constinit thread_local std::size_t room_ = 0;
+
+    struct Thread {
+        Thread() noexcept { room_ = most; }
+        ~Thread() {
+            room_ = 0;
+            while (first_) ::operator delete(std::exchange(first_, first_->next), sizeof(Object));
+        }
+    };
+    static void* allocate(std::size_t size) {
+#ifndef VARNOCK_SANITIZED  // the sanitizers must see who uses an object that has ended
+        thread_local const Thread thread;
+        static_cast<void>(thread);
+#endif
+        return ::operator new(size);
+    }
+};
+
+}  // namespace varnock
