@@ -28,21 +28,6 @@ bool isOneCharacter(TextView text) noexcept {
     return text.size() == 1;
 }
 
-// How many characters surely fit, of those that the text has: none when some aren't simply set side by side.
-std::size_t countFitting(CZDrawContext& context, TextView characters, LONG room) {
-    const ScaledFont* const font = context.measuringFont();
-    if (!font || room <= 0 || !isPlainText(*font, characters)) return 0;
-    const char16_t widest = *std::ranges::max_element(
-        characters, {}, [&](char16_t character) { return font->face->plainGlyph(character).advance; });
-    char16_t line[std::size(PlainNumbers::Text().characters)];
-    std::ranges::fill(line, widest);
-    const TextView longest(line, std::size(line));
-    const LONG width = std::max<LONG>(context.getTextExtent(longest).cx, 1);
-    std::size_t count = std::min(longest.size(), static_cast<std::size_t>(room) * longest.size() / width);
-    while (count > 0 && context.getTextExtent(longest.substr(0, count)).cx > room) --count;
-    return count;
-}
-
 }  // namespace
 
 std::optional<PlainNumbers> PlainNumbers::make(ValueType type, const RDNumericFieldFormatInstance& format,
@@ -65,15 +50,20 @@ std::optional<PlainNumbers> PlainNumbers::make(ValueType type, const RDNumericFi
     if (isGrouped) numbers.separator_ = format.thousandSymbol[0];
     numbers.reversesSign_ = format.displayReverseSign;
     numbers.writesZero_ = format.zeroValueString == RDNumericFieldFormatInstance::zeroLikeAnyNumber;
-    if (!numbers.placeSymbols(format, false, context, boxWidth) ||
-        !numbers.placeSymbols(format, true, context, boxWidth)) {
-        return std::nullopt;
+    LONG room = boxWidth;
+    std::u16string characters = u"0123456789";
+    if (numbers.point_) characters += numbers.point_;
+    if (numbers.separator_) characters += numbers.separator_;
+    for (const bool isNegative : {false, true}) {
+        if (!numbers.placeSymbols(format, isNegative, context, boxWidth, room)) return std::nullopt;
+        characters += numbers.symbols_[isNegative].before;
     }
+    numbers.mostCharacters_ = countFitting(context, characters, room);
     return numbers;
 }
 
 bool PlainNumbers::placeSymbols(const RDNumericFieldFormatInstance& format, bool isNegative,
-                                CZDrawContext& context, LONG boxWidth) {
+                                CZDrawContext& context, LONG boxWidth, LONG& room) {
     FormattedParts parts;
     const LONG none = 0;
     const bool isSigned = !isIntegerType(type_) || readStoredInteger(type_, &none).isSigned;
@@ -87,11 +77,8 @@ bool PlainNumbers::placeSymbols(const RDNumericFieldFormatInstance& format, bool
     // What isn't shown keeps its room, so that the digits stand in their column.
     const LONG before = leading.shown.empty() ? context.getTextExtent(leading.full).cx : 0;
     const LONG behind = context.getTextExtent(trailing.full).cx;
-    std::u16string characters = u"0123456789" + leading.shown;
-    if (point_) characters += point_;
-    if (separator_) characters += separator_;
-    symbols_[isNegative] = {leading.shown, trailing.shown, boxWidth - (trailing.shown.empty() ? behind : 0),
-                            countFitting(context, characters, boxWidth - before - behind)};
+    room = std::min(room, boxWidth - before - behind);
+    symbols_[isNegative] = {leading.shown, trailing.shown, boxWidth - (trailing.shown.empty() ? behind : 0)};
     return true;
 }
 
@@ -117,29 +104,25 @@ bool PlainNumbers::countUnits(const void* value, std::uint64_t& units, bool& isN
     return scaled < mostUnitsWithRest && std::fabs(rest - 0.5) > besideHalf;
 }
 
-bool PlainNumbers::write(const void* value, Text& text) const noexcept {
+bool PlainNumbers::write(const void* value, PlainText& text, LONG& end) const noexcept {
     std::uint64_t units = 0;
     bool isNegative = false;
     if (!countUnits(value, units, isNegative) || (units == 0 && !writesZero_)) return false;
     const Symbols& symbols = symbols_[units != 0 && isNegative != reversesSign_];
-
-    // From the last character to the first.
-    char16_t* next = std::end(text.characters);
-    const auto writeDigit = [&] {
-        *--next = static_cast<char16_t>(u'0' + units % 10);
+    const auto prependDigit = [&] {
+        text.prepend(static_cast<char16_t>(u'0' + units % 10));
         units /= 10;
     };
-    next = std::ranges::copy_backward(symbols.behind, next).out;
-    for (int place = 0; place < decimals_; ++place) writeDigit();
-    if (decimals_ > 0) *--next = point_;
+    text.prepend(symbols.behind);
+    for (int place = 0; place < decimals_; ++place) prependDigit();
+    if (decimals_ > 0) text.prepend(point_);
     for (int place = 0; place == 0 || units > 0; ++place) {
-        if (separator_ && place > 0 && place % 3 == 0) *--next = separator_;
-        writeDigit();
+        if (separator_ && place > 0 && place % 3 == 0) text.prepend(separator_);
+        prependDigit();
     }
-    next = std::ranges::copy_backward(symbols.before, next).out;
-    text.begin = next;
-    text.end = symbols.end;
-    return text.view().size() <= symbols.mostCharacters;
+    text.prepend(symbols.before);
+    end = symbols.end;
+    return text.view().size() <= mostCharacters_;
 }
 
 }  // namespace varnock

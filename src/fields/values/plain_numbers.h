@@ -1,38 +1,26 @@
-// Numbers at the right edge of a box, written without detours. What isn't plain is left to the
-// ValueFormatter, which would write the same.
+// Numbers that stand at the right edge of a box.
 #pragma once
 
 #include <optional>
 #include <string>
 
 #include "fields/value_types.h"
-#include "platform/text/string.h"
+#include "fields/values/plain_text.h"
 
 namespace varnock {
 
-class CZDrawContext;
 class RDNumericFieldFormatInstance;
 
 // Made once for many numbers of one type, in one format and font, and in boxes of one width.
 class PlainNumbers {
 public:
-    struct Text {
-        TextView view() const noexcept {
-            return {begin, static_cast<std::size_t>(std::end(characters) - begin)};
-        }
-
-        char16_t characters[40];
-        const char16_t* begin = std::end(characters);
-        LONG end = 0;  // in the box
-    };
-
     // The context has the font selected. None when the format isn't plain.
     static std::optional<PlainNumbers> make(ValueType type, const RDNumericFieldFormatInstance& format,
                                             CZDrawContext& context, LONG boxWidth);
 
-    // `value` has the type's stored layout. False for the few numbers that need the ValueFormatter, among
-    // them all that might not fit into the box.
-    bool write(const void* value, Text& text) const noexcept;
+    // `value` has the type's stored layout, and the text ends at `end` in the box. False for the few numbers
+    // that need the ValueFormatter, among them all that might not fit.
+    bool write(const void* value, PlainText& text, LONG& end) const noexcept;
 
 private:
     // What stands beside the digits, and how the text is placed with it.
@@ -40,13 +28,11 @@ private:
         std::u16string before;
         std::u16string behind;
         LONG end = 0;
-        // So many characters fit, whichever they are.
-        std::size_t mostCharacters = 0;
     };
 
     PlainNumbers() = default;
     bool placeSymbols(const RDNumericFieldFormatInstance& format, bool isNegative, CZDrawContext& context,
-                      LONG boxWidth);
+                      LONG boxWidth, LONG& room);
     // The magnitude in units of the last decimal; false when it is large, or its rounding in doubt.
     bool countUnits(const void* value, std::uint64_t& units, bool& isNegative) const noexcept;
 
@@ -57,6 +43,8 @@ private:
     bool reversesSign_ = false;
     bool writesZero_ = true;
     Symbols symbols_[2];  // of other numbers, and of negative ones
+    // So many fit, whichever they are.
+    std::size_t mostCharacters_ = 0;
 };
 
 }  // namespace varnock

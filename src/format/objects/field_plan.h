@@ -3,6 +3,7 @@
 
 #include "fields/formats/field_format.h"
 #include "fields/formats/font_colour_format.h"
+#include "fields/values/plain_dates.h"
 #include "fields/values/plain_numbers.h"
 #include "format/objects/formatted_object.h"
 
@@ -16,9 +17,11 @@ struct FieldPlan {
     CountedPtr<const RDFontColourInstance> fontColour;
     ObjectFormats formats;
 
-    // None before the first number, and where the format isn't plain.
+    // Made for the second value, since a single one doesn't pay for them. Neither where the format isn't
+    // plain.
     std::optional<PlainNumbers> numbers{};
-    bool hasSeenNumber = false;
+    std::optional<PlainDates> dates{};
+    BYTE valuesSeen = 0;
 };
 
 }  // namespace varnock

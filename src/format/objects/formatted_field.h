@@ -92,7 +92,9 @@ private:
     ErrorNumber layoutText(const FormatArguments& arguments) override;
     const ValueFormatter* getParts(ValueFormatter& spare) const override;
 
-    bool writePlainNumber(FieldPlan& plan, CZDrawContext& context);
+    // False for a value that needs a formatter.
+    bool writePlainly(FieldPlan& plan, CZDrawContext& context);
+    void planText(FieldPlan& plan, CZDrawContext& context) const;
     void placeLine(CZDrawContext& context);
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;
 

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "fields/values/data_value.h"
+#include "fields/values/stored_parts.h"
 #include "fields/values/value_formatter.h"
 #include "format/objects/field_plan.h"
 #include "format/objects/field_value.h"
@@ -41,10 +42,8 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     }
 
     showsCurrencySymbol_ = showsValuesInFull(arguments.cursor);
-    if (arguments.plan && arguments.plan->isFound && isNumericType(valueType()) &&
-        writePlainNumber(*arguments.plan, *context)) {
+    if (arguments.plan && arguments.plan->isFound && writePlainly(*arguments.plan, *context))
         return errors::none;
-    }
     const RECT content = getContentRect({});
     SIZE size{content.width(), content.height()};
     ValueFormatter& formatter = arguments.environment.valueFormatter();
@@ -62,24 +61,39 @@ ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& argum
     return errors::none;
 }
 
-bool PFFormattedOtherFieldObject::writePlainNumber(FieldPlan& plan, CZDrawContext& context) {
-    if (!std::exchange(plan.hasSeenNumber, true)) {
-        const RDReportObjectFormatInstance& format = objectFormat();
-        const bool isAtRightEdge =
-            format.horAlignment == QVAlignment::right || format.horAlignment == QVAlignment::standard;
-        if (isAtRightEdge && format.rotation == 0 && !format.canGrow && !borderFormat().tightHorizontal &&
-            reportObject().getFieldDefinition()->valueType() == valueType() &&
-            context.selectFont(fontColour().font.get())) {
-            const RDNumericFieldFormatInstance* const number =
-                valueType() == ValueType::currency ? fieldFormat().currency() : fieldFormat().number();
-            plan.numbers = PlainNumbers::make(valueType(), *number, context, getContentRect({}).width());
-        }
+void PFFormattedOtherFieldObject::planText(FieldPlan& plan, CZDrawContext& context) const {
+    const RDReportObjectFormatInstance& format = objectFormat();
+    const bool isNumber = isNumericType(valueType());
+    const QVAlignment usual = isNumber ? QVAlignment::right : QVAlignment::left;
+    if ((format.horAlignment != usual && format.horAlignment != QVAlignment::standard) ||
+        format.rotation != 0 || format.canGrow || borderFormat().tightHorizontal ||
+        reportObject().getFieldDefinition()->valueType() != valueType() ||
+        !context.selectFont(fontColour().font.get())) {
+        return;
     }
-    PlainNumbers::Text text;
-    if (!plan.numbers || !plan.numbers->write(stored_, text)) return false;
+    const LONG width = getContentRect({}).width();
+    if (isNumber) {
+        const RDNumericFieldFormatInstance* const number =
+            valueType() == ValueType::currency ? fieldFormat().currency() : fieldFormat().number();
+        plan.numbers = PlainNumbers::make(valueType(), *number, context, width);
+    } else if (valueType() == ValueType::date) {
+        plan.dates = PlainDates::make(*fieldFormat().date(), context, width);
+    }
+}
+
+bool PFFormattedOtherFieldObject::writePlainly(FieldPlan& plan, CZDrawContext& context) {
+    if (plan.valuesSeen < 2) {
+        ++plan.valuesSeen;
+        if (plan.valuesSeen == 2) planText(plan, context);
+    }
+    PlainText text;
+    if (plan.numbers) {
+        endsAtAnchor_ = plan.numbers->write(stored_, text, anchor_);
+        if (!endsAtAnchor_) return false;
+    } else if (!plan.dates || !plan.dates->write(readStored<LONG>(stored_), text)) {
+        return false;
+    }
     text_.assign(text.view());
-    anchor_ = text.end;
-    endsAtAnchor_ = true;
     return true;
 }
 
