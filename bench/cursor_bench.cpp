@@ -74,7 +74,7 @@ void linkedSubreports(benchmark::State& state) {
     subreport.show(u"Orders.Amount");
     RDPromptingVarFieldDefinition& id = subreport.addParameter(u"Id", ValueType::number);
     subreport.select(u"{Orders.Id} = {?Id}");
-    sales.report().setSubreportLink(id, &sales.field(u"Orders.Id"), nullptr, object, -1);
+    sales.report().subreports().setLink(id, &sales.field(u"Orders.Id"), nullptr, object, -1);
 
     for (auto _ : state) {
         sales.document->discardAllSavedData();

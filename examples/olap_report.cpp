@@ -34,7 +34,7 @@ class CubeReport {
 public:
     explicit CubeReport(const CString& database) {
         if (!document_->newDocument()) throw std::runtime_error("no report could be made");
-        report().setMargins({1080, 900, 1080, 720});
+        report().page().setMargins({1080, 900, 1080, 720});
         for (RDSection* section : report().sections()) section->setHeight(0);
         cube_.cube = u"Sales";
         cube_.connectionText =

@@ -32,7 +32,7 @@ public:
         return runExportModuleDialog(parentWindow, installed, {}, choice);
     }
     bool choosePrintOptions(PagedDocument& document, Handle parentWindow, PrintOptions& options) override {
-        return runPrintDialog(parentWindow, *document.reportDefinition()->getPrinter(), options);
+        return runPrintDialog(parentWindow, *document.reportDefinition()->page().printer(), options);
     }
     CountedPtr<DSStatusSink> showExportProgress(ExportJobContext& job, Handle parentWindow) override {
         return showExportProgressDialog(parentWindow, [&job] { job.requestCancel(); });

@@ -52,7 +52,7 @@ protected:
     // The report has been changed behind its back.
     void forgetPictures() {
         page.reset();
-        for (RDAnalysisObject* object : sales.report().analysisObjects())
+        for (RDAnalysisObject* object : sales.report().grids().analysisObjects())
             object->invalidateInstancesOnly(false);
         sales.startAnew();
     }
@@ -70,7 +70,8 @@ protected:
     DSMapInstance& firstInstance() {
         RecordCursor cursor(sales.data().runToEnd());
         EXPECT_EQ(cursor.seek({}), errors::none);
-        EXPECT_EQ(bindInstance(cursor, *sales.report().analysisObjects().front(), bound), errors::none);
+        EXPECT_EQ(bindInstance(cursor, *sales.report().grids().analysisObjects().front(), bound),
+                  errors::none);
         return static_cast<DSMapInstance&>(*bound.instance.get());
     }
     // With MAP_SHEETS=folder, each test leaves its last PDF there to be looked at.
@@ -177,7 +178,7 @@ TEST_F(Maps, PiesOfOneGroupBecomeRangesAndPlacesGetSymbols) {
     EXPECT_EQ(style.themeKind, MapThemeKind::ranges);
 
     folder.write("squares.geojson", layerOf(featureOf("West", "Point", "5,5")));
-    sales.report().analysisObjects().front()->removeInstances();
+    sales.report().grids().analysisObjects().front()->removeInstances();
     forgetPictures();
     EXPECT_EQ(colourAt(*pictureOf(shown()), {3000, 3000}), rgb(0, 0, 255));
     EXPECT_EQ(tipAt({3000, 3000}), "West : 100");
@@ -464,7 +465,7 @@ TEST_F(Maps, FormatModulesGetABitmap) {
     RecordCursor cursor(sales.data().runToEnd());
     ASSERT_EQ(cursor.seek({}), errors::none);
     CountedPtr<HandleObject> picture;
-    ASSERT_EQ(renderAnalysisPicture(*sales.report().analysisObjects().front(), cursor, picture),
+    ASSERT_EQ(renderAnalysisPicture(*sales.report().grids().analysisObjects().front(), cursor, picture),
               errors::none);
     const BitmapPtr paper = whitePaper(8000 / 15, 6000 / 15);
     createBitmapContext(paper)->stretchPacked({0, 0, paper->width(), paper->height()},

@@ -93,7 +93,7 @@ protected:
     std::string sumsOfRegions() const {
         return expected("Region", "'Sum of Amount'", "sum(Amount)", "GROUP BY Region");
     }
-    RDChartObject& firstChart() const { return *asChart(sales.report().analysisObjects().at(0)); }
+    RDChartObject& firstChart() const { return *asChart(sales.report().grids().analysisObjects().at(0)); }
     std::vector<CString> graphStreams() const {
         std::vector<ElementInfo> elements;
         EXPECT_EQ(sales.data().document->rootStorage()->EnumElements(&elements), S_OK);
@@ -260,7 +260,7 @@ TEST_F(ChartPages, ADrillDownAndItsReportShowEachItsOwnValues) {
 
 TEST_F(ChartPages, ThatOfAllOtherGroupsIsNamedAfterNoneOfThem) {
     addChart(sales, sales.footer(1), detailValues(sales, u"Orders.City"));
-    ASSERT_TRUE(sales.report().setGroupSortField(
+    ASSERT_TRUE(sales.report().groupSort().set(
         0, std::make_unique<RDSortField>(&sales.total(1), QVSortDirection::descending)));
     RDGroupAreaPair& group = *sales.report().getGroupAreaPair(0);
     RDGroupOptions options = group.groupOptions();
@@ -295,12 +295,12 @@ TEST_F(ChartPages, FollowChangesOfTheReportAndOfTheirRules) {
     RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
     RDGroupOptions best = regions.groupOptions();
     best.setTopOrBottomN(1, true, 0);
-    sales.report().setGroupSortField(
+    sales.report().groupSort().set(
         0, std::make_unique<RDSortField>(&sales.total(1), QVSortDirection::descending));
     regions.setGroupOptions(best);
     sales.startAnew();
     EXPECT_EQ(shownValues(), "West: Sum of Amount : 3167\n");
-    sales.report().removeGroupSortField(0, true);
+    sales.report().removeGroupSortField(0);
 
     // The last of thirty groups, far beyond the colours that repeat.
     sales.clear(sales.header(0));
@@ -419,7 +419,7 @@ TEST_F(ChartPages, EveryTypeComesBackFromTheReportsFileAndLooksLikeNoOther) {
     sales.data().saveWithData();
     sales.data().takeDatabaseAway();
     ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
-    for (std::size_t i = 0; RDAnalysisObject * chart : sales.report().analysisObjects())
+    for (std::size_t i = 0; RDAnalysisObject * chart : sales.report().grids().analysisObjects())
         EXPECT_EQ(asChart(chart)->getStyle()->adapterOnOwnGraph()->getChartType(), types.at(i++));
     EXPECT_EQ(pictures(), before);
 }
@@ -602,7 +602,7 @@ TEST(ChartFiles, TheGraphItselfComesBackAlsoUnderAKey) {
         ASSERT_TRUE(sales.data().document->doSaveCopy(sales.data().folder.text("sales.rpt"), true, 0));
         ASSERT_EQ(sales.reopen(), errors::none);
         EXPECT_EQ(sales.data().document->sectionKey() != nullptr, !key.empty());
-        RDChartStyle& style = *asChart(sales.report().analysisObjects().at(0))->getStyle();
+        RDChartStyle& style = *asChart(sales.report().grids().analysisObjects().at(0))->getStyle();
         EXPECT_EQ(style.font(ChartFont::title).lfHeight, -32);
     }
 }

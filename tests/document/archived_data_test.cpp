@@ -544,7 +544,7 @@ TEST_F(ArchivedData, ChartsFindTheirGroupsFieldsAndCrossTabs) {
     }
     const auto chartsOf = [](const Document& document) {
         std::vector<std::string> charts;
-        for (RDAnalysisObject* chart : document->reportDefinition()->analysisObjects()) {
+        for (RDAnalysisObject* chart : document->reportDefinition()->grids().analysisObjects()) {
             RDChartStyle& style = *asChart(chart)->getStyle();
             style.title(ChartTitle::title).isByDefault = true;
             asChart(chart)->refreshDefaultTitles();

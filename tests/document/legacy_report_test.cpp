@@ -149,8 +149,8 @@ TEST_F(LegacyReport, LinesBecomeSectionsWithGraphicsAndDrawings) {
     ASSERT_EQ(tryOpen(groupedSales().bytes(), document), errors::none);
     const RDReportDefinition& report = *document->reportDefinition();
     EXPECT_EQ(document->summaryInfo()->getTitle(), u"Fruit");
-    EXPECT_EQ(report.storedMargins().top, 400);
-    EXPECT_EQ(report.getPrinter()->settings()->dmOrientation, DEVMODEW::landscape);
+    EXPECT_EQ(report.page().storedMargins().top, 400);
+    EXPECT_EQ(report.page().printer()->settings()->dmOrientation, DEVMODEW::landscape);
 
     // The text that can grow ends a section, and the picture lies under both.
     const auto& headers = report.getReportAreaPair()->headerArea().sections();
@@ -189,7 +189,7 @@ TEST_F(LegacyReport, BothFormsOfCrossTabsAreTotalled) {
         ASSERT_EQ(tryOpen(report.bytes(), document), errors::none);
         const std::string words = wordsOf(*document);
         EXPECT_THAT(words, testing::AllOf(HasSubstr(expected), testing::Not(HasSubstr("ripe"))));
-        for (const RDAnalysisObject* chart : document->reportDefinition()->analysisObjects())
+        for (const RDAnalysisObject* chart : document->reportDefinition()->grids().analysisObjects())
             EXPECT_TRUE(chart->hasValueGridKind(ValueGridKind::crossTab));
         ASSERT_EQ(document->saveToFile(folder_.text("new.rpt"), true), errors::none);
         EXPECT_EQ(wordsOf(*open("new.rpt")), words);

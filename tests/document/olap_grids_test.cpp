@@ -173,7 +173,7 @@ protected:
     }
     void reopen(const std::string& name) {
         sales.reopen(name);
-        grid = asOlapGrid(sales.report().olapGrids().at(0));
+        grid = asOlapGrid(sales.report().grids().olapGrids().at(0));
     }
 
     PagedSales<RunningDocument> sales{400};
@@ -516,7 +516,7 @@ TEST_F(OlapGrids, GiveChartsTheirValuesAndKeepTheirOwnView) {
     sales.data().takeDatabaseAway();
     reopen("sales.rpt");
     for (std::size_t index = 0; index < expected.size(); ++index)
-        EXPECT_EQ(valuesOf(*sales.report().analysisObjects().at(index)), expected[index]);
+        EXPECT_EQ(valuesOf(*sales.report().grids().analysisObjects().at(index)), expected[index]);
 }
 
 TEST_F(OlapGrids, AreHandedToExportModulesCellByCell) {

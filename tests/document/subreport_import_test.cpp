@@ -21,9 +21,9 @@ protected:
         RDPromptingVarFieldDefinition* parameter = nullptr;
         ASSERT_EQ(subreport->reportDefinition()->getFieldManager()->createParameterField(settings, parameter),
                   errors::none);
-        report.setSubreportLink(*parameter, &fieldOf(*main_, u"Regions.Region"),
-                                &fieldOf(*subreport, u"Orders.Region"), object, -1);
-        report.removeIncompleteSubreportLinks();
+        report.subreports().setLink(*parameter, &fieldOf(*main_, u"Regions.Region"),
+                                    &fieldOf(*subreport, u"Orders.Region"), object, -1);
+        report.subreports().removeIncompleteLinks();
         select(*subreport, u"{Orders.Region} = {?Pm-Region}");
     }
 
@@ -33,7 +33,7 @@ protected:
         ASSERT_EQ(source->saveToFile(folder_.text("orders.rpt"), false), errors::none);
     }
     static RDSubreportObject& objectOf(const RunningDocument& main) {
-        return *main.reportDefinition()->subreports().at(0);
+        return *main.reportDefinition()->subreports().all().at(0);
     }
     static RunningDocument& subreportOf(const RunningDocument& main) {
         return static_cast<RunningDocument&>(*objectOf(main).getSubreportDocument());
@@ -55,7 +55,7 @@ TEST_F(SubreportImport, ItsOutputIsNamedAsThatOfTheMainReport) {
     RDReportDefinition& subreport = *subreportOf(*main_).reportDefinition();
     subreport.assignDefaultNames();
     EXPECT_EQ(subreport.tag().name(), u"FormattedReport");
-    main_->reportDefinition()->descriptiveNaming = true;
+    main_->reportDefinition()->names().settings.descriptive = true;
     subreport.assignDefaultNames();
     EXPECT_EQ(subreport.tag().name(), u"Report");
 }

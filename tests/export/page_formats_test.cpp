@@ -79,7 +79,8 @@ TEST(PrintOut, LeavesCopiesToAPrinterThatMakesThem) {
     profile::setFile(sales.folder.text("settings"));
     EXPECT_TRUE(profile::write(u"devices", u"Office", u"Driver," + peer.port()));
     EXPECT_FALSE(createPrinter(u"Unknown", {}, {}, nullptr, true));
-    sales.report().setPrinter(createPrinter(u"Office", u"Driver", peer.port(), nullptr, true), true, true);
+    sales.report().page().setPrinter(createPrinter(u"Office", u"Driver", peer.port(), nullptr, true), true,
+                                     true);
     EXPECT_EQ(printInto(sales, {}, 3), S_OK) << errorChain();
     TestPrinter::Request job = peer.takeJob();
     EXPECT_EQ(job.options["copies"], "3");

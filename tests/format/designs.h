@@ -141,7 +141,7 @@ inline void subreports(Sales& sales) {
     object->formatToChange().keepTogether = false;
     RDPromptingVarFieldDefinition& region = orders.addParameter(u"Region", ValueType::string);
     orders.select(u"{Orders.Region} = {?Region}");
-    sales.report().setSubreportLink(region, &sales.field(u"Orders.Region"), nullptr, *object, -1);
+    sales.report().subreports().setLink(region, &sales.field(u"Orders.Region"), nullptr, *object, -1);
     const CString seen = u"WhilePrintingRecords; Shared NumberVar seen";
     orders.addField(orders.field(u"Orders.Id"), orders.details(), column(0));
     orders.addField(orders.addFormula(u"Count", seen + u"; seen := seen + 1"), orders.details(), column(1));

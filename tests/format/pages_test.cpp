@@ -348,7 +348,7 @@ TEST(Subreports, SeeWhatTheMainReportSharesAndTakeNoRoomWhenBlank) {
     const PageDesigner inner = report.addSubreportOfOrders(report.footer(1), column(0, 4000), &object);
     RDPromptingVarFieldDefinition& region = inner.addParameter(u"Region", ValueType::string);
     inner.select(u"{Orders.Region} = {?Region} And {Orders.Id} Mod 8 = 1");
-    report.report().setSubreportLink(region, &report.field(u"Orders.Region"), nullptr, *object, -1);
+    report.report().subreports().setLink(region, &report.field(u"Orders.Region"), nullptr, *object, -1);
     inner.addField(inner.addFormula(u"Shown", shared + u"; region + ToText({Orders.Id}, 0)"), inner.details(),
                    column(0));
     inner.addText(u"of", inner.header(0), column(0));

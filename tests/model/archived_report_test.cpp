@@ -207,13 +207,13 @@ TEST_F(ArchivedReport, HasAreasAndSettings) {
     EXPECT_EQ(report->reportKind, ReportKind::multiColumn);
     EXPECT_EQ(report->sourceKind, 3);
     EXPECT_EQ(report->detailColumnLayout.detailWidth, 2880);
-    EXPECT_EQ(report->storedMargins(), (RECT{720, 360, 700, 300}));
+    EXPECT_EQ(report->page().storedMargins(), (RECT{720, 360, 700, 300}));
     EXPECT_TRUE(report->databaseNeedsVerify);
     EXPECT_TRUE(report->getReportAreaPair());
     EXPECT_TRUE(report->getDetailArea());
     // The printer of this computer, with the fonts of the report.
-    ASSERT_TRUE(report->getPrinter());
-    EXPECT_EQ(report->getFontCache()->printer(), report->getPrinter());
+    ASSERT_TRUE(report->page().printer());
+    EXPECT_EQ(report->getFontCache()->printer(), report->page().printer());
     EXPECT_GT(report->getFontCache()->getFont(u"Liberation Sans", 0, 0, {240, 0, 0, 0, 700})->height(), 0);
     const RDOlapCubeInfo* cube = report->getOlapCubes()->getCube(0);
     ASSERT_TRUE(cube);

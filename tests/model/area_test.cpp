@@ -258,7 +258,7 @@ TEST_F(Areas, ArrangeTextsInLines) {
     section.pruneGuidelines(false);
     EXPECT_EQ(lines.size(), 2u);
     EXPECT_EQ(section.findFieldObject(city), objects[0].get());
-    EXPECT_EQ(section.getWidth(), report().getPrintablePageSize().cx - 720);
+    EXPECT_EQ(section.getWidth(), report().page().getPrintableSize().cx - 720);
 }
 
 TEST_F(Areas, KeepLinesOfTextApart) {

@@ -46,8 +46,8 @@ TEST_F(CrossTabDesign, IsTheSameWhenSavedAndLoaded) {
     crossTab->setRowGrandTotalColor(0x123456);
     const CountedPtr<StoredReport> again = document->savedAndLoaded();
     ASSERT_TRUE(again);
-    ASSERT_EQ(again->report().crossTabs().size(), 1u);
-    const RDCrossTabObject& loaded = *asCrossTab(again->report().crossTabs().front());
+    ASSERT_EQ(again->report().grids().crossTabs().size(), 1u);
+    const RDCrossTabObject& loaded = *asCrossTab(again->report().grids().crossTabs().front());
     EXPECT_EQ(loaded.getGroupOptions(GridAxis::rows, 1).conditionField(), &again->field(u"Orders.City"));
     EXPECT_EQ(loaded.getSummaryFieldCount(), 2);
     EXPECT_EQ(loaded.getRowGrandTotalColor(), 0x123456u);

@@ -44,7 +44,7 @@ TEST_F(FieldObjectTest, TellsWhatItShows) {
     SIZE size{};
     EXPECT_TRUE(city.getNaturalSize(size));
     EXPECT_EQ(size.cy, font()->height());
-    CZDrawContext& context = report().getPrinter()->getDrawContext();
+    CZDrawContext& context = report().page().printer()->getDrawContext();
     EXPECT_TRUE(context.selectFont(font()));
     EXPECT_EQ(size.cx, context.getTextExtent(std::u16string(40, u'X')).cx);
 
@@ -60,7 +60,7 @@ TEST_F(FieldObjectTest, TellsWhatItShows) {
 // In some languages the word for the morning is the longer one.
 TEST_F(FieldObjectTest, HasRoomForBothHalvesOfTheDay) {
     const RDFieldObject& object = placeField(u"Orders.Date");
-    CZDrawContext& context = report().getPrinter()->getDrawContext();
+    CZDrawContext& context = report().page().printer()->getDrawContext();
     for (const char* locale : {"sq-AL", "en-US"}) {
         setUserLocale(locale);
         releaseDefaultFieldFormats();

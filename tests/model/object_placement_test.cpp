@@ -149,26 +149,26 @@ TEST_F(ObjectPlacement, HoldSubreports) {
         auto made = std::make_unique<RDSubreportObject>(&section, usual, 0, child->subdocumentNumber());
         RDSubreportObject& object = *made;
         mainReport.insertObject(std::move(made), section, {0, 0, 5000, 300});
-        EXPECT_EQ(mainReport.findSubreportObjectByDocument(child), &object);
-        mainReport.setSubreportLink(*parameter, &main->field(u"Orders.Region"),
-                                    &child->field(u"Orders.Region"), object, -1);
+        EXPECT_EQ(mainReport.subreports().find(child), &object);
+        mainReport.subreports().setLink(*parameter, &main->field(u"Orders.Region"),
+                                        &child->field(u"Orders.Region"), object, -1);
         // New links count when nothing incomplete is left.
-        EXPECT_FALSE(mainReport.checkSubreportLinks());
-        mainReport.removeIncompleteSubreportLinks();
-        EXPECT_TRUE(mainReport.checkSubreportLinks());
+        EXPECT_FALSE(mainReport.subreports().areLinksComplete());
+        mainReport.subreports().removeIncompleteLinks();
+        EXPECT_TRUE(mainReport.subreports().areLinksComplete());
         ASSERT_TRUE(main->saveDocument(path, 0));
     }
     const CountedPtr<StoredReport> main(new StoredReport);
     ASSERT_EQ(main->openReport(path, AccessMode::edit, false), errors::none);
-    ASSERT_EQ(main->report().subreports().size(), 1u);
+    ASSERT_EQ(main->report().subreports().all().size(), 1u);
     ASSERT_EQ(main->subdocuments().size(), 1u);
-    const RDPromptingVarLinkObject* links = main->report().getSubreportLinks(main->subdocuments()[0]);
+    const RDPromptingVarLinkObject* links = main->report().subreports().findLinks(main->subdocuments()[0]);
     ASSERT_TRUE(links);
     ASSERT_EQ(links->links().size(), 1u);
     EXPECT_TRUE(links->links()[0]->isComplete());
     main->report().deleteAllSubreports();
     EXPECT_TRUE(main->subdocuments().empty());
-    EXPECT_TRUE(main->report().subreports().empty());
+    EXPECT_TRUE(main->report().subreports().all().empty());
 }
 
 TEST_F(ObjectPlacement, AreFoundByTheirPosition) {
@@ -202,17 +202,7 @@ TEST_F(ObjectPlacement, LeaveThePageWhenTheReportBecomesASubreport) {
     EXPECT_EQ(moved.objects()[1].get(), &second);
 }
 
-TEST_F(ObjectPlacement, HaveNamesOfTheirOwn) {
-    RDReportDefinition& names = report();
-    EXPECT_EQ(names.makeUniqueObjectName(u"Text", false), u"Text");
-    EXPECT_TRUE(names.registerObjectName(u"Text"));
-    EXPECT_FALSE(names.registerObjectName(u"Text"));
-    EXPECT_EQ(names.makeUniqueObjectName(u"Text", false), u"Text_1");
-    names.registerObjectName(u"Text_1");
-    names.registerObjectName(u"Text_2");
-    EXPECT_EQ(names.makeUniqueObjectName(u"Text", false), u"Text_3");
-    EXPECT_EQ(names.makeUniqueObjectName(u"Sum of {Orders.Amount}: total", true), u"SumofOrders.Amount");
-
+TEST_F(ObjectPlacement, TakeTheirHeadingsAlongToNewNames) {
     auto heading = std::make_unique<RDFieldHeadingObject>(&details(), u"Region", font(), 0);
     heading->setHeadingText(u"Region1");
     RDFieldHeadingObject& placed = placeIn(details(), std::move(heading), {0, 0, 100, 100});

@@ -37,7 +37,7 @@ protected:
         ASSERT_EQ(grid->getSectionHeading().addLabel(condition, member), errors::none);
     }
     static RDOlapGridObject& gridOf(const StoredReport& document) {
-        return *asOlapGrid(document.report().olapGrids().at(0));
+        return *asOlapGrid(document.report().grids().olapGrids().at(0));
     }
 
     RDOlapGridObject* grid = nullptr;
@@ -141,7 +141,7 @@ TEST_F(OlapGridDesign, SurvivesDamagedRecords) {
         damaged[at] ^= static_cast<BYTE>(1 << at % 8);
         ErrorNumber error;
         const CountedPtr<StoredReport> read = StoredReport::loaded(damaged, &error);
-        for (RDGridObject* one : error ? std::vector<RDGridObject*>() : read->report().olapGrids())
+        for (RDGridObject* one : error ? std::vector<RDGridObject*>() : read->report().grids().olapGrids())
             EXPECT_GE(one->getPrintedHeaderExtents().cy, -longestLength);
     }
 }
@@ -156,7 +156,7 @@ TEST_F(OlapGridDesign, LeavesTheCrossTabOfTheSameNumberItsSummariesAndGroupNames
         errors::none);
 
     const CountedPtr<StoredReport> again = document_->savedAndLoaded();
-    RDGridObject& read = *again->report().crossTabs().at(0);
+    RDGridObject& read = *again->report().grids().crossTabs().at(0);
     EXPECT_EQ(objectCast<RDSummaryFieldDefinition>(read.getSummaryField(0))->crossTab(), &read.reportGrid());
     EXPECT_EQ(read.getGroup(GridAxis::rows, 0)->getHeaderField()->getName(),
               crossTab.getGroup(GridAxis::rows, 0)->getHeaderField()->getName());

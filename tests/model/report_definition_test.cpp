@@ -97,18 +97,18 @@ CountedPtr<StoredReport> makeFullReport() {
     document->addGroup(u"Orders.Region");
     document->addGroup(u"Orders.City");
     RDFormulaFieldDefinition& formula = document->addFormula(u"Tax", u"{Orders.Amount} * 0.2");
-    report.setRecordSortField(0, std::make_unique<RDSortField>(&formula, QVSortDirection::descending));
+    report.recordSort().set(0, std::make_unique<RDSortField>(&formula, QVSortDirection::descending));
     RDFieldDefinition* total = nullptr;
     SummarySettings sum{.areaPair = report.getGroupAreaPair(0), .field = &document->field(u"Orders.Amount")};
     EXPECT_EQ(document->fieldsOf().getOrCreateSummaryField(sum, total), errors::none);
-    report.setGroupSortField(0, std::make_unique<RDSortField>(total));
+    report.groupSort().set(0, std::make_unique<RDSortField>(total));
     report.setFormulaText(*report.getSpecialFormula(SpecialFormula::recordSelection), u"{@Tax} > 100",
                           QVFormulaSyntax::varnock);
-    CountedPtr<RDReportAlert> alert(new RDReportAlert(&report));
+    CountedPtr<RDReportAlert> alert(new RDReportAlert(&report.alerts()));
     alert->setName(u"High");
     alert->setDefaultMessage(u"High tax");
     alert->setEnabled(true);
-    EXPECT_TRUE(report.addAlert(alert.get()));
+    EXPECT_TRUE(report.alerts().add(alert.get()));
     OlapCubeSource source;
     source.cube = u"Unused";
     report.getOlapCubes()->add(new RDOlapCubeInfo(source));
@@ -119,8 +119,8 @@ CountedPtr<StoredReport> makeFullReport() {
     report.getOlapCubes()->add(sales);
     RDOlapDimensionFieldDefinition* dimension = nullptr;
     EXPECT_EQ(document->fieldsOf().getOrCreateOlapDimensionField(*sales, u"Time", dimension), errors::none);
-    report.setMargins({720, 500, 720, RDReportDefinition::marginNotSet});
-    report.pagesAcross = 3;
+    report.page().setMargins({720, 500, 720, ReportPage::marginNotSet});
+    report.page().pagesAcross = 3;
     report.databaseSettings.enableSelectDistinctRecords = true;
     report.detailColumnLayout.detailHeight = 77;
     EXPECT_EQ(report.endChangingReportStructure(true), errors::none);
@@ -135,25 +135,25 @@ TEST(ReportDefinition, ComesBackFromItsRecords) {
     EXPECT_EQ(order(report), "RH PH 1H 2H D 2F 1F RF PF");
     EXPECT_EQ(report.getGroupAreaPair(1)->groupField(), &again->field(u"Orders.City"));
     EXPECT_EQ(again->fieldsOf().findFormulaFieldByName(u"Tax")->text(), u"{Orders.Amount} * 0.2");
-    ASSERT_EQ(report.recordSortFields().size(), 1u);
-    EXPECT_EQ(report.recordSortFields()[0]->getField(), &again->field(u"@Tax"));
-    ASSERT_EQ(report.groupSortFields().size(), 1u);
-    const auto* total = objectCast<RDSummaryFieldDefinition>(report.groupSortFields()[0]->getField());
+    ASSERT_EQ(report.recordSort().all().size(), 1u);
+    EXPECT_EQ(report.recordSort().all()[0]->getField(), &again->field(u"@Tax"));
+    ASSERT_EQ(report.groupSort().all().size(), 1u);
+    const auto* total = objectCast<RDSummaryFieldDefinition>(report.groupSort().all()[0]->getField());
     ASSERT_TRUE(total);
     EXPECT_EQ(total->areaPair(), report.getGroupAreaPair(0));
     const RDFormulaFieldDefinition* selection = report.getSpecialFormula(SpecialFormula::recordSelection);
     EXPECT_EQ(selection->text(), u"{@Tax} > 100");
     EXPECT_TRUE(selection->hasCode());
-    ASSERT_EQ(report.alerts().size(), 1u);
-    EXPECT_EQ(report.alerts()[0]->defaultMessage(), u"High tax");
+    ASSERT_EQ(report.alerts().all().size(), 1u);
+    EXPECT_EQ(report.alerts().all()[0]->defaultMessage(), u"High tax");
     ASSERT_EQ(report.getOlapCubes()->cubes().size(), 1u);
     RDOlapCubeInfo& cube = *report.getOlapCubes()->getCube(0);
     EXPECT_EQ(cube.source().cube, u"Sales");
     EXPECT_EQ(cube.source().userName, u"");
     EXPECT_EQ(decryptConnectionText(cube.source().connectionText), u"Provider=MSOLAP#Sales");
     EXPECT_TRUE(again->fieldsOf().findOlapDimensionField(cube, u"Time"));
-    EXPECT_EQ(report.storedMargins().bottom, RDReportDefinition::marginNotSet);
-    EXPECT_EQ(report.pagesAcross, 3);
+    EXPECT_EQ(report.page().storedMargins().bottom, ReportPage::marginNotSet);
+    EXPECT_EQ(report.page().pagesAcross, 3);
     EXPECT_TRUE(report.databaseSettings.enableSelectDistinctRecords);
     EXPECT_EQ(report.detailColumnLayout.detailHeight, 77);
     EXPECT_EQ(again->saved(), bytes);
@@ -162,7 +162,7 @@ TEST(ReportDefinition, ComesBackFromItsRecords) {
 TEST(ReportDefinition, TakesOlderFilesWithFewerSettings) {
     auto document = StoredReport::create();
     document->addGroup(u"Orders.Region");
-    document->report().pagesAcross = 3;
+    document->report().page().pagesAcross = 3;
     document->report().multiplyFontSize = 50;
 
     // The first record again with its oldest fields only, and everything behind it as it was.
@@ -195,7 +195,7 @@ TEST(ReportDefinition, TakesOlderFilesWithFewerSettings) {
 
     const auto loaded = StoredReport::loaded(static_cast<CZMemoryFile&>(*written).detach());
     EXPECT_EQ(order(loaded->report()), "RH PH 1H D 1F RF PF");
-    EXPECT_EQ(loaded->report().pagesAcross, 1);
+    EXPECT_EQ(loaded->report().page().pagesAcross, 1);
     EXPECT_EQ(loaded->report().multiplyFontSize, 100);
 }
 
@@ -323,49 +323,6 @@ TEST(ReportDefinition, AnnouncesSettingsThatReallyChange) {
     document->setModified(true, false);
     EXPECT_FALSE(document->isModified() && document->changes.empty());
     EXPECT_THAT(document->changes, ElementsAre(1064u));
-}
-
-TEST(ReportDefinition, KeepsMarginsOverAChangeOfPaper) {
-    const auto document = StoredReport::create();
-    RDReportDefinition& report = document->report();
-    constexpr LONG notSet = RDReportDefinition::marginNotSet;
-    report.setMargins({500, notSet, notSet, notSet});
-    RECT margins{};
-    report.getMargins(margins);
-    EXPECT_EQ(margins.left, 500);
-    EXPECT_GT(margins.right, 0);
-    report.setMargins({720, 0, 720, 0});
-    const LONG width = report.getPrinter()->getPaperSize().cx;
-    report.pagesAcross = 3;
-    EXPECT_EQ(report.getPrintablePageSize().cx, 3 * (width - 1440) + 1440);
-    report.pagesAcross = 10;
-    EXPECT_EQ(report.getPrintablePageSize().cx, width);
-
-    // Sides in the proportion of 1 to 3 stay so; a pair without proportion takes the printer's.
-    report.scaleMarginsToPrinter = true;
-    report.setMargins({300, 0, 900, 0});
-    DEVMODEW wider{};
-    if (report.getPrinter()->settings()) wider = *report.getPrinter()->settings();
-    report.setPrinter(createUnPrinter(&wider), false, true);
-    const RECT& stored = report.storedMargins();
-    const LONG total = 1200 + report.getPrinter()->getPaperSize().cx - width;
-    EXPECT_EQ(stored.left, total / 4);
-    EXPECT_EQ(stored.left + stored.right, total);
-    EXPECT_GE(stored.top, 0);
-    EXPECT_THAT(document->changes, Contains(1034u));
-}
-
-TEST(ReportDefinition, KeepsItsPaperWhenThePrinterIsMadeAnew) {
-    const auto document = StoredReport::create();
-    RDReportDefinition& report = document->report();
-    DEVMODEW legal;
-    legal.dmFields = pageField::paperSize;
-    legal.dmPaperSize = 5;
-    report.setPrinter(createPrinterFromSettings(&legal), true, true);
-    const Printer* before = report.getPrinter();
-    report.reloadPrinter();
-    EXPECT_NE(report.getPrinter(), before);
-    EXPECT_EQ(report.getPrinter()->getPaperSize(), (SIZE{12240, 20160}));
 }
 
 }  // namespace

@@ -92,7 +92,7 @@ TEST_F(ReportFile, HoldsAReportWithItsSubreports) {
         const auto& subreport = static_cast<const StoredReport&>(*child);
         names.push_back(narrow(subreport.reportName));
         EXPECT_EQ(subreport.report().getMainReport(), &document->report());
-        EXPECT_EQ(subreport.report().getPrinter(), document->report().getPrinter());
+        EXPECT_EQ(subreport.report().page().printer(), document->report().page().printer());
     }
     EXPECT_THAT(names, ElementsAre("City", "CITY - 01", "city - 01 - 02"));
     // And goes on with it.

@@ -129,7 +129,7 @@ TEST_F(ReportObjects, AreNamedInFormattedOutput) {
     EXPECT_TRUE(line.tag().output);
     EXPECT_FALSE(field.tag().output);
 
-    report().descriptiveNaming = true;
+    report().names().settings.descriptive = true;
     RDReportObject& again = addField(section(0), u"Orders.Region");
     for (RDReportObject* object : {&line, &field, &again}) object->assignDefaultTagName();
     EXPECT_EQ(line.tag().name(), u"Line");

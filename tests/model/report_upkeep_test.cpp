@@ -32,8 +32,8 @@ protected:
 TEST_F(ReportUpkeep, FindsWhatMakesARunSenseless) {
     EXPECT_EQ(report().checkReport(), errors::none);
     RECT margins{};
-    report().getMargins(margins);
-    const LONG room = report().getPrintablePageSize().cy - margins.top - margins.bottom;
+    report().page().getMargins(margins);
+    const LONG room = report().page().getPrintableSize().cy - margins.top - margins.bottom;
     RDSection& header = *report().getPageAreaPair()->headerArea().sections()[0];
     RDSection& footer = *report().getPageAreaPair()->footerArea().sections()[0];
     report().setSectionHeight(footer, 0, true);
@@ -57,34 +57,25 @@ TEST_F(ReportUpkeep, FindsWhatMakesARunSenseless) {
     EXPECT_EQ(getCurrentError()->detail(), u"@Late");
 }
 
-TEST_F(ReportUpkeep, KeepsSortFieldsAsLongAsTheirFields) {
-    RDFormulaFieldDefinition& formula = document->addFormula(u"Key", u"{Orders.Amount}");
-    EXPECT_TRUE(report().setRecordSortField(0, std::make_unique<RDSortField>(&formula)));
-    auto refused = std::make_unique<RDSortField>(&formula);
-    EXPECT_FALSE(report().setRecordSortField(2, std::move(refused)));
-    EXPECT_TRUE(refused);
-    EXPECT_TRUE(report().setRecordSortField(1, std::move(refused)));
-    document->fieldsOf().deleteField(formula);
-    EXPECT_TRUE(report().recordSortFields().empty());
-
+TEST_F(ReportUpkeep, ShowsAllGroupsAgainWithoutTheirSortFields) {
     RDGroupAreaPair& group = document->addGroup(u"Orders.Region");
     RDGroupOptions top(group.groupOptions());
     top.setTopOrBottomN(5, false, 0);
     group.setGroupOptions(top);
     for (WORD i = 0; i < 2; ++i) {
-        report().setGroupSortField(i, std::make_unique<RDSortField>(&sumOf(u"Orders.Amount", &group)));
+        report().groupSort().set(i, std::make_unique<RDSortField>(&sumOf(u"Orders.Amount", &group)));
     }
-    EXPECT_TRUE(report().removeGroupSortField(0, true));
+    EXPECT_TRUE(report().removeGroupSortField(0));
     EXPECT_EQ(group.groupOptions().topN(), 5);
-    EXPECT_TRUE(report().removeGroupSortField(0, true));
+    EXPECT_TRUE(report().removeGroupSortField(0));
     EXPECT_EQ(group.groupOptions().topN(), 0);
-    EXPECT_FALSE(report().removeGroupSortField(0, true));
+    EXPECT_FALSE(report().removeGroupSortField(0));
 }
 
 TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {
     document->addGroup(u"Orders.Region");
     const auto add = [&](const CString& name, const CString& condition) {
-        CountedPtr<RDReportAlert> alert(new RDReportAlert(&report()));
+        CountedPtr<RDReportAlert> alert(new RDReportAlert(&report().alerts()));
         alert->setName(name);
         if (!condition.empty()) {
             RDFormulaFieldDefinition* formula = nullptr;
@@ -95,7 +86,7 @@ TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {
             EXPECT_EQ(formula->compile(), errors::none);
         }
         alert->computeLevel();
-        EXPECT_TRUE(report().addAlert(alert.get()));
+        EXPECT_TRUE(report().alerts().add(alert.get()));
         return alert;
     };
     const auto plain = add(u"Plain", {});
@@ -103,36 +94,26 @@ TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {
     const auto record = add(u"Record", u"{Orders.Amount} > 5");
     const auto whole = add(u"Whole", u"Sum ({Orders.Amount}) > 5");
     EXPECT_EQ(whole->level(), 0);
-    EXPECT_TRUE(report().removeAlert(whole.get()));
+    EXPECT_TRUE(report().alerts().remove(whole.get()));
     EXPECT_EQ(plain->level(), 0);
     EXPECT_EQ(group->level(), 1);
     EXPECT_EQ(record->level(), 2);
     EXPECT_TRUE(record->isDetailLevel());
-    report().sortAlerts();
-    EXPECT_THAT(report().alerts(), ElementsAre(record, group, plain));
-    plain->setLevel(2);
-    report().sortAlerts();
-    EXPECT_THAT(report().alerts(), ElementsAre(plain, record, group));
+    report().alerts().sort();
+    EXPECT_THAT(report().alerts().all(), ElementsAre(record, group, plain));
+    EXPECT_TRUE(report().alerts().remove(plain.get()));
 
-    CountedPtr<RDReportAlert> namesake(new RDReportAlert(&report()));
-    namesake->setName(u"PLAIN");
-    EXPECT_FALSE(report().addAlert(namesake.get()));
-    EXPECT_TRUE(report().removeAlert(plain.get()));
-    EXPECT_FALSE(report().removeAlert(plain.get()));
-    // Whoever lists a fired alert still has it.
-    EXPECT_EQ(plain->alertName(), u"Plain");
-
-    EXPECT_TRUE(report().removeAlert(group.get()));
-    EXPECT_TRUE(report().addAlert(group.get()));
+    EXPECT_TRUE(report().alerts().remove(group.get()));
+    EXPECT_TRUE(report().alerts().add(group.get()));
     const auto again = document->savedAndLoaded();
-    ASSERT_EQ(again->report().alerts().size(), 2u);
-    EXPECT_EQ(again->report().alerts()[0]->conditionFormula()->text(), u"{Orders.Amount} > 5");
-    EXPECT_EQ(again->report().alerts()[0]->level(), 2);
+    ASSERT_EQ(again->report().alerts().all().size(), 2u);
+    EXPECT_EQ(again->report().alerts().all()[0]->conditionFormula()->text(), u"{Orders.Amount} > 5");
+    EXPECT_EQ(again->report().alerts().all()[0]->level(), 2);
 
     record->conditionFormula()->setFormulaText(u"Sum ({Orders.Amount}) > 5", QVFormulaSyntax::varnock);
     EXPECT_EQ(record->conditionFormula()->compile(), errors::none);
     EXPECT_EQ(record->level(), 0);
-    EXPECT_THAT(report().alerts(), ElementsAre(group, record));
+    EXPECT_THAT(report().alerts().all(), ElementsAre(group, record));
     // No moment of the run has both values.
     record->conditionFormula()->setFormulaText(u"{Orders.Amount} > Sum ({Orders.Amount}, {Orders.Region})",
                                                QVFormulaSyntax::varnock);

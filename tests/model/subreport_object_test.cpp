@@ -36,8 +36,8 @@ protected:
         settings.valueType = ValueType::string;
         RDPromptingVarFieldDefinition* parameter = nullptr;
         EXPECT_EQ(child->fieldsOf().createParameterField(settings, parameter), errors::none);
-        main->report().setSubreportLink(*parameter, &main->field(mainField), &child->field(u"Orders.City"),
-                                        *object, -1);
+        main->report().subreports().setLink(*parameter, &main->field(mainField),
+                                            &child->field(u"Orders.City"), *object, -1);
         return *parameter;
     }
 
@@ -49,7 +49,7 @@ protected:
 TEST_F(Subreports, AreFoundThroughTheirObject) {
     EXPECT_EQ(object->getSubreportDocument(), child);
     EXPECT_EQ(object->getSubreportDefinition(), &child->report());
-    EXPECT_EQ(main->report().findSubreportObjectByDocument(child), object);
+    EXPECT_EQ(main->report().subreports().find(child), object);
     EXPECT_TRUE(object->getObjectFormat().canGrow);
     EXPECT_EQ(object->getObjectFormat().horAlignment, QVAlignment::left);
     EXPECT_EQ(object->getName(), u"Subreport1");
@@ -117,8 +117,8 @@ TEST_F(Subreports, ComeBackFromTheFileWithTheirLinks) {
 
     const CountedPtr<StoredReport> opened(new StoredReport);
     ASSERT_EQ(opened->openReport(path, AccessMode::edit, false), errors::none);
-    ASSERT_EQ(opened->report().subreports().size(), 1u);
-    RDSubreportObject& loaded = *opened->report().subreports()[0];
+    ASSERT_EQ(opened->report().subreports().all().size(), 1u);
+    RDSubreportObject& loaded = *opened->report().subreports().all()[0];
     EXPECT_EQ(&details(*opened), loaded.getSection());
     EXPECT_TRUE(loaded.isOnDemandSubreport());
     EXPECT_EQ(loaded.getFontColour()->colour, 0xFFu);
@@ -138,7 +138,7 @@ TEST_F(Subreports, ComeBackFromTheFileWithTheirLinks) {
 TEST_F(Subreports, GoWithTheirObject) {
     main->report().deleteObject(*object, false);
     EXPECT_TRUE(main->subdocuments().empty());
-    EXPECT_TRUE(main->report().subreports().empty());
+    EXPECT_TRUE(main->report().subreports().all().empty());
     std::vector<ElementInfo> elements;
     ASSERT_EQ(main->rootStorage()->EnumElements(&elements), S_OK);
     EXPECT_TRUE(elements.empty());

@@ -246,7 +246,7 @@ TEST_F(TextExchange, ObjectsTakeTheDescriptionUnderTheirKey) {
     } cases[] = {
         {u"no markup", u"to", true}, {u"<object number=\"9\"/>", u"to", true}, {description, u"from", false}};
     for (const auto& one : cases) {
-        report().storeExchangeText(u"heading", one.description);
+        report().exchange().setText(u"heading", one.description);
         EXPECT_EQ(static_cast<bool>(other.applyExchangeDescription(true)), one.fails);
         EXPECT_EQ(other.getText(), one.text);
     }

@@ -179,8 +179,8 @@ TEST(FirstPassAnalysis, EachEditIsFoundOnceAsWhatItChanges) {
         {"a sort field",
          nothing,
          [](AnalysedReport& r) {
-             r.report().setRecordSortField(0,
-                                           std::make_unique<RDSortField>(&r.document->field(u"Orders.Date")));
+             r.report().recordSort().set(0,
+                                         std::make_unique<RDSortField>(&r.document->field(u"Orders.Date")));
          },
          {sorting}},
         {"a group's direction",
@@ -194,7 +194,7 @@ TEST(FirstPassAnalysis, EachEditIsFoundOnceAsWhatItChanges) {
         {"top groups",
          nothing,
          [](AnalysedReport& r) {
-             r.report().setGroupSortField(0, std::make_unique<RDSortField>(&r.total(1)));
+             r.report().groupSort().set(0, std::make_unique<RDSortField>(&r.total(1)));
              r.options(0).setTopOrBottomN(3, true, 0);
          },
          {groupSorting, topN}},
@@ -214,7 +214,7 @@ TEST(FirstPassAnalysis, EachEditIsFoundOnceAsWhatItChanges) {
          [](AnalysedReport& r) { r.addCrossTab(); },
          [](AnalysedReport& r) {
              EXPECT_FALSE(
-                 asCrossTab(r.report().crossTabs()[0])->addColumn(r.document->field(u"Orders.Date")));
+                 asCrossTab(r.report().grids().crossTabs()[0])->addColumn(r.document->field(u"Orders.Date")));
          },
          {crossTabGrouping}},
     };
@@ -259,7 +259,7 @@ public:
 TEST(FirstPassAnalysis, ChartsLoseWhatTheirChangesTouch) {
     AnalysedReport r;
     r.addCrossTab();
-    RDCrossTabObject* crossTab = asCrossTab(r.report().crossTabs()[0]);
+    RDCrossTabObject* crossTab = asCrossTab(r.report().grids().crossTabs()[0]);
     AnalysedChart::add<RDCrossTabValueGridDefinition>(r, crossTab);
     auto& details = AnalysedChart::add<RDDetailValueGridDefinition>(r);
     details.addGroupOptions({&r.document->field(u"Orders.City"), 0, QVSortDirection::ascending});

@@ -117,7 +117,7 @@ TEST_P(Changes, SpecifiedGroupsReadAgainOnlyForRecordsThatTheyHaveDropped) {
 }
 
 TEST_P(Changes, IndexesOfBurstingFieldsSelectAsFormulasDo) {
-    sales.report().addBurstingField(std::make_unique<RDBurstingField>(&sales.field(u"Orders.Region")));
+    sales.report().burstingFields().add(std::make_unique<RDBurstingField>(&sales.field(u"Orders.Region")));
     sales.runToEnd();
     emptyOrders(sales);
     const std::pair<const char16_t*, const char*> cases[] = {

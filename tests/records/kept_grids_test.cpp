@@ -23,7 +23,7 @@ protected:
                   errors::none);
     }
 
-    RDCrossTabObject& crossTab() const { return *asCrossTab(sales.report().crossTabs().at(0)); }
+    RDCrossTabObject& crossTab() const { return *asCrossTab(sales.report().grids().crossTabs().at(0)); }
     void setFormula(const CString& text) const {
         sales.report().setFormulaText(static_cast<RDFormulaFieldDefinition&>(sales.field(u"@Late")),
                                       u"WhilePrintingRecords; " + text, QVFormulaSyntax::varnock);

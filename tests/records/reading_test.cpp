@@ -103,7 +103,7 @@ TEST_P(Reading, EveryPositionCanBeSoughtAgain) {
 }
 
 TEST_P(Reading, TopGroupsComeFirstAndTheOthersTogether) {
-    ASSERT_TRUE(sales.report().setGroupSortField(
+    ASSERT_TRUE(sales.report().groupSort().set(
         0, std::make_unique<RDSortField>(&sales.total(1), QVSortDirection::descending)));
     changeGroup(0, [](RDGroupOptions& options) { options.setTopOrBottomN(2, false, 0); });
     const std::string ranked = "(SELECT sum(Amount) s FROM Orders GROUP BY Region ORDER BY s DESC LIMIT ";

@@ -31,7 +31,7 @@ std::unique_ptr<DSReportParametersRef> drillInto(DSReportParametersRef& run,
 }
 
 RDReportAlert& addAlert(const ReportEditor& sales, const CString& name, const CString& condition) {
-    const CountedPtr<RDReportAlert> alert = new RDReportAlert(&sales.report());
+    const CountedPtr<RDReportAlert> alert = new RDReportAlert(&sales.report().alerts());
     RDFormulaFieldDefinition* formula = nullptr;
     EXPECT_EQ(sales.fields().createFormulaField(name, formula, FormulaKind::alertCondition), errors::none);
     formula->setFormulaText(condition, QVFormulaSyntax::varnock);
@@ -40,7 +40,7 @@ RDReportAlert& addAlert(const ReportEditor& sales, const CString& name, const CS
     alert->setConditionFormula(formula);
     EXPECT_EQ(formula->compile(), errors::none);
     alert->computeLevel();
-    EXPECT_TRUE(sales.report().addAlert(alert.get()));
+    EXPECT_TRUE(sales.report().alerts().add(alert.get()));
     sales.report().setModified();
     return *alert;
 }
@@ -185,9 +185,9 @@ TEST(DrillDown, IntoTheOthersOfTopGroupsFindsTheNullsAmongThem) {
         sales.report().deleteObject(*sales.details().objects().back(), false);
     sales.show(u"Orders.Id");
     sales.report().addGroup(sales.field(u"Orders.City"));
-    sales.report().setGroupSortField(
-        0, std::make_unique<RDSortField>(&sales.show(sales.total(1), sales.footer(1)),
-                                         QVSortDirection::descending));
+    sales.report().groupSort().set(0,
+                                   std::make_unique<RDSortField>(&sales.show(sales.total(1), sales.footer(1)),
+                                                                 QVSortDirection::descending));
     RDGroupAreaPair& cities = *sales.report().getGroupAreaPair(0);
     RDGroupOptions options = cities.groupOptions();
     options.setTopOrBottomN(2, false, 0);
@@ -232,8 +232,7 @@ TEST(Alerts, CountTheirRecordsAndGroupsAndSelectThem) {
     sales.saveWithData();
     sales.takeDatabaseAway();
     ASSERT_EQ(sales.reopen(), errors::none) << errorChain();
-    EXPECT_EQ(counts(static_cast<RDReportAlert&>(*sales.report().findAlertByName(u"Large")),
-                     static_cast<RDReportAlert&>(*sales.report().findAlertByName(u"Rich"))),
+    EXPECT_EQ(counts(*sales.report().alerts().find(u"Large"), *sales.report().alerts().find(u"Rich")),
               expected);
 }
 
@@ -404,8 +403,8 @@ TEST(Subreports, HandLinkedAndGivenValuesToTheirCommands) {
     command.commandText = u"SELECT Amount FROM Orders WHERE Region = {?Region} AND City = {?City}";
     ASSERT_EQ(database.addDescribedTable(database.getTable(0)->getConnection(), command), errors::none);
     const RDFieldDefinition& sum = subreport.show(subreport.total(0, u"Found.Amount"), subreport.footer(0));
-    sales.report().setSubreportLink(*subreport.fields().findParameterFieldByName(u"Region"),
-                                    &sales.field(u"Orders.Region"), nullptr, object, -1);
+    sales.report().subreports().setLink(*subreport.fields().findParameterFieldByName(u"Region"),
+                                        &sales.field(u"Orders.Region"), nullptr, object, -1);
 
     for (const std::string city : {"City A", "City C"}) {
         DSReportParameters& run = sales.parameters().parameters();
@@ -476,10 +475,10 @@ TEST(Subreports, HaveASourceForEachLinkValueAndAreSavedWithTheData) {
         subreport.show(subreport.total(0), subreport.footer(0));
         RDPromptingVarFieldDefinition& city = subreport.addParameter(u"City", ValueType::string);
         subreport.select(u"{Orders.City} = {?City}");
-        sales.report().setSubreportLink(city, &sales.field(u"Orders.City"), nullptr, object, -1);
+        sales.report().subreports().setLink(city, &sales.field(u"Orders.City"), nullptr, object, -1);
     }
     const auto totalsOfCities = [&] {
-        const RDSubreportObject& placed = *sales.report().subreports().front();
+        const RDSubreportObject& placed = *sales.report().subreports().all().front();
         const ReportEditor subreport(static_cast<DataDocument&>(*placed.getSubreportDocument()));
         std::string rows;
         walk(sales.run(), {}, [&](RecordCursor& cursor) {

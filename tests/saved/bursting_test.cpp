@@ -78,7 +78,8 @@ TEST(BurstingIndexes, AnswerSelectionsAsFarAsTheyCanBeTrusted) {
     const auto document = SavingReport::create();
     for (const auto column : {SavingReport::region, SavingReport::city, SavingReport::amount,
                               SavingReport::notes, SavingReport::label})
-        document->report().addBurstingField(std::make_unique<RDBurstingField>(&document->fieldOf(column)));
+        document->report().burstingFields().add(
+            std::make_unique<RDBurstingField>(&document->fieldOf(column)));
     // So many labels that their index is spilled several times.
     const std::vector<SavedRow> rows = fillSorted(*document, 5000);
     checkBurstingCases(*document, rows);

@@ -111,8 +111,8 @@ public:
     }
     // By the margins.
     void setContentSize(SIZE size) const {
-        const SIZE paper = report().getPrintablePageSize();
-        report().setMargins({360, 360, paper.cx - 360 - size.cx, paper.cy - 360 - size.cy});
+        const SIZE paper = report().page().getPrintableSize();
+        report().page().setMargins({360, 360, paper.cx - 360 - size.cx, paper.cy - 360 - size.cy});
     }
 };
 
@@ -188,12 +188,12 @@ public:
 
     // A page for each sheet of wide pages. Answers the path.
     std::string writePdf() {
-        const SIZE twips = report().getPrintablePageSize();
+        const SIZE twips = report().page().getPrintableSize();
         const SIZE dots{twips.cx * 600 / 1440, twips.cy * 600 / 1440};
         const DeviceInfo paper{{600, 600}, dots, dots, {0, 0}, 32, 1};
         CZDrawContext context(DeviceContextPtr(new DeviceContext(paper, std::make_unique<PdfTarget>(paper))));
         RECT margins;
-        report().getMargins(margins);
+        report().page().getMargins(margins);
         EXPECT_TRUE(context.startDoc(u"Sales", data_->folder.text("sales.pdf")));
         forEachPage([&](const PFFormattedPage& made) {
             for (LONG left = 0; left < made.getTotalWidth(); left += made.contentSize().cx) {

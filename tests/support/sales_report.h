@@ -109,8 +109,7 @@ public:
     }
     void sortBy(const CString& name, QVSortDirection direction = QVSortDirection::ascending,
                 WORD index = 0) const {
-        EXPECT_TRUE(
-            report().setRecordSortField(index, std::make_unique<RDSortField>(&field(name), direction)));
+        EXPECT_TRUE(report().recordSort().set(index, std::make_unique<RDSortField>(&field(name), direction)));
     }
     // Without tables; `static_cast<DataDocument*>(getSubreportDocument())` is there to be edited.
     RDSubreportObject& addSubreport(RDSection& in) const {

@@ -67,8 +67,7 @@ public:
         return *summary;
     }
     void sortGroupsBy(RDFieldDefinition& summary, QVSortDirection direction) {
-        const auto index = static_cast<WORD>(report().groupSortFields().size());
-        EXPECT_TRUE(report().setGroupSortField(index, std::make_unique<RDSortField>(&summary, direction)));
+        report().groupSort().add(std::make_unique<RDSortField>(&summary, direction));
     }
 
     // --- Its rows. A text that is none is null.

@@ -85,7 +85,7 @@ struct AlertMembers {
     static void Name(RDReportAlert& alert, TextView name) {
         RDReportDefinition& report = changeableReportOf(alert);
         RDReportDocument& document = *report.document();
-        require(!report.findAlertByName(name), refusal::invalidName);
+        require(!report.alerts().find(name), refusal::invalidName);
         const CountedPtr<RDReportAlert> kept(&alert);
         AlertRenameChange change(alert, name);
         report.getFieldManager()->renameAlertInFormulas(name, alert);
@@ -124,14 +124,14 @@ struct AlertsMembers : CollectionMembers {
     static RDReportAlert& find(RDReportDefinition& report, Argument index, Outcome unknownName) {
         if (const auto position = index.find<LONG>()) {
             auto place = static_cast<WORD>(placeOf(*position, static_cast<std::size_t>(Count(report))));
-            return existing(report.getAlertAt(place, true));
+            return existing(report.alerts().at(place, true));
         }
         const auto name = index.as<TextView>(E_POINTER);
         require(!name.empty(), DISP_E_BADINDEX);
-        return static_cast<RDReportAlert&>(existing(report.findAlertByName(name), unknownName));
+        return existing(report.alerts().find(name), unknownName);
     }
 
-    static LONG Count(RDReportDefinition& report) { return report.getAlertCount(true); }
+    static LONG Count(RDReportDefinition& report) { return report.alerts().count(true); }
     static RDReportAlert& Item(RDReportDefinition& report, Argument index) {
         return find(report, index, refusal::invalidName);
     }
@@ -139,19 +139,19 @@ struct AlertsMembers : CollectionMembers {
 
     static CountedPtr<RDReportAlert> Add(RDReportDefinition& report, TextView name, TextView defaultMessage,
                                          bool enabled, TextView condition, TextView message) {
-        require(!changeable(report).findAlertByName(name), refusal::invalidName);
-        CountedPtr<RDReportAlert> alert(new RDReportAlert(&report));
+        require(!changeable(report).alerts().find(name), refusal::invalidName);
+        CountedPtr<RDReportAlert> alert(new RDReportAlert(&report.alerts()));
         alert->setName(name);
         alert->setDefaultMessage(defaultMessage);
         alert->setEnabled(enabled);
         AlertMembers::ConditionFormula(*alert, condition);
         if (!message.empty()) AlertMembers::MessageFormula(*alert, message);
-        require(report.addAlert(alert.get()), E_OUTOFMEMORY);
+        require(report.alerts().add(alert.get()), E_OUTOFMEMORY);
         report.setModified();
         return alert;
     }
     static void Delete(RDReportDefinition& report, Argument index) {
-        report.removeAlert(&find(changeable(report), index, DISP_E_BADINDEX));
+        report.alerts().remove(&find(changeable(report), index, DISP_E_BADINDEX));
         report.setModified();
     }
 };

@@ -45,7 +45,7 @@ std::unique_ptr<RDFieldObject> makeFieldObject(RDSection& section, RDFieldDefini
 SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
     constexpr LONG usualHeight = 200;
     const LogicalFont& font = *object.getFontColour()->font;
-    existing(reportOf(object).getPrinter(), E_OUTOFMEMORY);
+    existing(reportOf(object).page().printer(), E_OUTOFMEMORY);
     const LONG width = widthOfUsualValues(object, type, length);
     return {width > 0 ? width : usualFieldWidth, font.height() > 0 ? font.height() : usualHeight};
 }

@@ -160,7 +160,7 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
     formatText.valueOr(false, E_INVALIDARG);
     const RDReportDefinition& report = reportOf(section);
     LogicalFont& font = usualFont(report, object_font::text);
-    CZDrawContext& context = existing(report.getPrinter(), E_OUTOFMEMORY).getDrawContext();
+    CZDrawContext& context = existing(report.page().printer(), E_OUTOFMEMORY).getDrawContext();
     context.selectFont(&font);
     return placeObject(std::make_unique<RDTextObject>(&section, text, &font, 0), {left, top},
                        measureLines(context, text, font));

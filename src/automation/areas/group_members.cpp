@@ -48,7 +48,7 @@ TopOrBottomN readTopOrBottomN(const RDArea& area) {
     const RDGroupAreaPair& group = groupOf(area);
     const RDGroupOptions& options = group.groupOptions();
     TopOrBottomN state{.discardsOthers = options.discardOtherGroups()};
-    for (const auto& sort : reportOf(area).groupSortFields()) {
+    for (const auto& sort : reportOf(area).groupSort().all()) {
         if (!sumsUpGroup(sort->getField(), group)) continue;
         state.count = options.topN();
         if (state.count != 0) {
@@ -66,11 +66,11 @@ TopOrBottomN readTopOrBottomN(const RDArea& area) {
 // None takes the group's sort fields away.
 void replaceGroupSortField(RDReportDefinition& report, const RDGroupAreaPair& group,
                            std::unique_ptr<RDSortField> sort) {
-    for (auto place = static_cast<WORD>(report.groupSortFields().size()); place-- > 0;) {
-        const RDSortField* const old = report.getGroupSortField(place);
-        if (old && sumsUpGroup(old->getField(), group)) report.removeGroupSortField(place, false);
+    for (auto place = static_cast<WORD>(report.groupSort().all().size()); place-- > 0;) {
+        const RDSortField* const old = report.groupSort().at(place);
+        if (old && sumsUpGroup(old->getField(), group)) report.groupSort().remove(place);
     }
-    if (sort) report.setGroupSortField(static_cast<WORD>(report.groupSortFields().size()), std::move(sort));
+    if (sort) report.groupSort().add(std::move(sort));
 }
 
 HRESULT applyTopOrBottomN(RDArea& area, TopOrBottomN wanted) {

@@ -39,7 +39,7 @@ struct SortFieldMembers {
     }
     static void Field(RDSortField& sort, IDispatch* field) {
         RDReportDefinition& report = changeableReportOf(sort);
-        const bool sortsRecords = std::ranges::any_of(report.recordSortFields(),
+        const bool sortsRecords = std::ranges::any_of(report.recordSort().all(),
                                                       [&](const auto& one) { return one.get() == &sort; });
         sort.setField(fieldToSortBy(report, field, sortsRecords).get());
         report.changed(ReportChange::sortFields);
@@ -49,17 +49,17 @@ using RDSortFieldProxy = Proxy<RDSortField, ISortFieldFace, SortFieldMembers>;
 const ProxyRegistration<RDSortField, RDSortFieldProxy> sortFieldRegistration;
 
 struct SortFieldList : OfReport {
-    const RDReportDefinition::SortFields& fields() const {
-        return sortsRecords ? subject()->recordSortFields() : subject()->groupSortFields();
+    KeyFields<RDSortField>& keys() const {
+        return sortsRecords ? subject()->recordSort() : subject()->groupSort();
     }
 
     bool sortsRecords;
 };
 
 struct SortFieldsMembers : ReportCollectionMembers {
-    static std::size_t Count(SortFieldList& list) { return list.fields().size(); }
+    static std::size_t Count(SortFieldList& list) { return list.keys().all().size(); }
     static RDSortField& Item(SortFieldList& list, LONG index) {
-        return *list.fields()[placeOf(index, Count(list))];
+        return *list.keys().all()[placeOf(index, Count(list))];
     }
 
     static void Add(SortFieldList& list, IDispatch* field, host::QVSortDirection direction) {
@@ -67,16 +67,14 @@ struct SortFieldsMembers : ReportCollectionMembers {
         const QVSortDirection order = upOrDown(direction);
         auto sort =
             std::make_unique<RDSortField>(fieldToSortBy(report, field, list.sortsRecords).get(), order);
-        const auto end = narrowed<WORD>(Count(list));
-        list.sortsRecords ? report.setRecordSortField(end, std::move(sort))
-                          : report.setGroupSortField(end, std::move(sort));
+        list.keys().set(narrowed<WORD>(Count(list)), std::move(sort));
         report.changed(ReportChange::sortFields);
     }
 
     static void Delete(SortFieldList& list, LONG index) {
         RDReportDefinition& report = changeable(*list.subject());
         const auto place = static_cast<WORD>(placeOf(index, Count(list), E_INVALIDARG));
-        list.sortsRecords ? report.removeRecordSortField(place) : report.removeGroupSortField(place, true);
+        list.sortsRecords ? report.recordSort().remove(place) : report.removeGroupSortField(place);
         report.changed(ReportChange::sortFields);
     }
 };

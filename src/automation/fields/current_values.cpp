@@ -81,7 +81,7 @@ bool CurrentValueMembers::IsCurrentValueSet(Parameter& parameter) {
 bool CurrentValueMembers::NeedsCurrentValue(Parameter& parameter) {
     const RDReportDefinition* const main = reportOf(parameter).getMainReport();
     const RDPromptingVarLinkObject* const links =
-        main ? main->getSubreportLinks(&documentOf(parameter)) : nullptr;
+        main ? main->subreports().findLinks(&documentOf(parameter)) : nullptr;
     const bool isLinked = links && links->findLink(parameter.parameterNumber());
     return parameter.useCount() > 0 && !isLinked && !IsCurrentValueSet(parameter);
 }

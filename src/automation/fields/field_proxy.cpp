@@ -118,7 +118,7 @@ private:
         for (RDGroupAreaPair* group : report.groups()) {
             if (group->groupOptions().groupNameField() == &field) return group->groupOptions();
         }
-        for (RDGridObject* grid : report.crossTabs()) {
+        for (RDGridObject* grid : report.grids().crossTabs()) {
             for (RDGroupOptions* options : grid->groupOptions()) {
                 if (options->groupNameField() == &field) return *options;
             }

@@ -90,7 +90,7 @@ void formatPercentage(const RDSummaryFieldDefinition& summary, bool on) {
     const RDReportDefinition& report = reportOf(summary);
     if (RDFieldObject* shown = report.findFieldObject(summary))
         applyPercentageFormat(shown->fieldFormatToChange(), on);
-    for (RDGridObject* grid : report.crossTabs()) {
+    for (RDGridObject* grid : report.grids().crossTabs()) {
         for (LONG i = 0; i < grid->getSummaryFieldCount(); ++i) {
             if (grid->getSummaryField(i) == &summary) grid->resetSummaryCellFormats(i, on);
         }

@@ -93,7 +93,7 @@ struct SubreportLinksMembers : CollectionMembers {
             subreport.document()->noteUnsavedChange();
         }
         const auto position = static_cast<LONG>(Count(existing(parent.subject())) + 1);
-        report.setSubreportLink(*parameter, mainField.get(), compared, object, -1);
+        report.subreports().setLink(*parameter, mainField.get(), compared, object, -1);
         return makeObject<CMSubreportLink>(SubreportLinkPlace{parent, position});
     }
 

@@ -63,7 +63,7 @@ CZNamedObjectWithProxy* NamedMembers::walk(Visit&& visit) const {
     };
     const RDReportDefinition* report = document_.reportDefinition();
     if (CZNamedObjectWithProxy* found = walkReport(report, {}); found || !report) return found;
-    for (RDSubreportObject* subreport : report->subreports()) {
+    for (RDSubreportObject* subreport : report->subreports().all()) {
         const RDReportDocument* document = subreport->getSubreportDocument();
         if (auto* found = walkReport(document ? document->reportDefinition() : nullptr,
                                      prefixOfSubreport(*subreport))) {
@@ -130,7 +130,7 @@ CZNamedObjectWithProxy* NamedMembers::findByName(TextView name) const {
     const RDReportDefinition* report = document_.reportDefinition();
     if (!report) return nullptr;
     if (CZNamedObjectWithProxy* found = findSectionOrObject(&document_, name)) return found;
-    for (RDSubreportObject* subreport : report->subreports()) {
+    for (RDSubreportObject* subreport : report->subreports().all()) {
         const CString prefix = prefixOfSubreport(*subreport);
         const auto length = static_cast<std::size_t>(prefix.length());
         if (name.size() <= length || compareStringsNoCase(name.substr(0, length), prefix) != 0) continue;

@@ -14,7 +14,7 @@ constexpr LONG leastPrintableLength = 180;
 
 struct PrinterNames {
     explicit PrinterNames(const RDReportDefinition& report) {
-        if (const Printer* printer = report.getPrinter()) printer->getNames(device, driver, port);
+        if (const Printer* printer = report.page().printer()) printer->getNames(device, driver, port);
     }
 
     CString device;
@@ -23,7 +23,8 @@ struct PrinterNames {
 };
 
 void takePrinter(const RDReportDefinition& report, std::unique_ptr<Printer> printer) {
-    existing(report.document()->rootReport().reportDefinition()).setPrinter(std::move(printer), true, true);
+    RDReportDefinition& main = existing(report.document()->rootReport().reportDefinition());
+    main.page().setPrinter(std::move(printer), true, true);
 }
 
 void applyPrinter(const RDReportDefinition& report, std::unique_ptr<Printer> printer) {
@@ -34,7 +35,7 @@ void applyPrinter(const RDReportDefinition& report, std::unique_ptr<Printer> pri
 // A printer can't be changed, so one like it takes its place.
 template <class Change>
 void changePaperSettings(const RDReportDefinition& report, Change&& change) {
-    const Printer* printer = report.getPrinter();
+    const Printer* printer = report.page().printer();
     if (!printer) return;
     DEVMODEW settings = printer->settings().value_or(DEVMODEW());
     change(settings);
@@ -69,7 +70,7 @@ LONG ReportPaperMembers::PrinterSetupEx(RDReportDefinition& report, LONG window)
     changeable(report);
     const auto owner = static_cast<Handle>(window);
     require(owner == 0 || isHostWindow(owner), invalidParentWindow);
-    std::unique_ptr<Printer> chosen = runPrinterSetupDialog(owner, report.getPrinter());
+    std::unique_ptr<Printer> chosen = runPrinterSetupDialog(owner, report.page().printer());
     if (!chosen) return 1;
     takePrinter(report, std::move(chosen));
     return 0;
@@ -77,7 +78,7 @@ LONG ReportPaperMembers::PrinterSetupEx(RDReportDefinition& report, LONG window)
 
 LONG PaperSetting::operator()(RDReportDefinition& report) const {
     if (!isReadInJobs) changeable(report);
-    const Printer* printer = report.getPrinter();
+    const Printer* printer = report.page().printer();
     return printer && printer->settings() ? *printer->settings().*member : 0;
 }
 
@@ -106,21 +107,22 @@ void ReportPaperMembers::SetUserPaperSize(RDReportDefinition& report, std::int16
 
 LONG PageMargin::operator()(RDReportDefinition& report) const {
     RECT margins{};
-    report.getMargins(margins);
+    report.page().getMargins(margins);
     return margins.*side;
 }
 
 void PageMargin::operator()(RDReportDefinition& report, LONG value) const {
     changeable(report);
     RECT margins{};
-    if (value == RDReportDefinition::marginNotSet) {
-        report.getPrinterMargins(margins);
+    if (value == ReportPage::marginNotSet) {
+        report.page().getPrinterMargins(margins);
         value = margins.*side;
     }
-    require(value >= 0 && value <= std::max(report.getPrintablePageSize().*extent - leastPrintableLength, 0));
-    report.getMargins(margins);
+    require(value >= 0 &&
+            value <= std::max(report.page().getPrintableSize().*extent - leastPrintableLength, 0));
+    report.page().getMargins(margins);
     margins.*side = value;
-    report.setMargins(margins);
+    report.page().setMargins(margins);
 }
 
 }  // namespace varnock

@@ -22,8 +22,8 @@ ErrorNumber renderAnalysisPicture(RDAnalysisObject& object, RecordCursor& cursor
     if (!formatted.hasImage()) return errors::none;
 
     if (object.isChart()) {
-        picture = formatted.recordPicture(report.getPrinter());
-    } else if (OffscreenContext offscreen(object.getSize(), 1, 1, report.getPrinter()); offscreen) {
+        picture = formatted.recordPicture(report.page().printer());
+    } else if (OffscreenContext offscreen(object.getSize(), 1, 1, report.page().printer()); offscreen) {
         formatted.drawFromCorner(offscreen.context());
         picture = offscreen.finish()->toPacked();
     }

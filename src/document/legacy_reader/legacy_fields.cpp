@@ -221,20 +221,20 @@ std::unique_ptr<RDSortField> LegacyReportReader::readSortField() {
 
 void LegacyReportReader::readSortFields() {
     for (WORD index = 0; index < header_.recordSortFields; ++index)
-        report().setRecordSortField(static_cast<WORD>(report().recordSortFields().size()), readSortField());
-    for (WORD index = 0; index < header_.groupSortFields; ++index)
-        report().setGroupSortField(static_cast<WORD>(report().groupSortFields().size()), readSortField());
+        report().recordSort().add(readSortField());
+    for (WORD index = 0; index < header_.groupSortFields; ++index) report().groupSort().add(readSortField());
 }
 
 void LegacyReportReader::orderGroupSortFields() {
-    std::vector<RDSortField*> ordered;
+    KeyFields<RDSortField>::List ordered;
     for (const RDGroupAreaPair* group : report().groups()) {
-        for (const auto& sortField : report().groupSortFields()) {
+        for (const auto& sortField : report().groupSort().all()) {
             const auto* summary = objectCast<RDSummaryFieldDefinition>(sortField->getField());
-            if (summary && summary->areaPair() == group) ordered.push_back(sortField.get());
+            if (summary && summary->areaPair() == group)
+                ordered.push_back(std::make_unique<RDSortField>(*sortField));
         }
     }
-    report().setGroupSortFields(ordered);
+    report().groupSort().replaceAll(std::move(ordered));
 }
 
 // The file numbers the conditions of all types in one list, as hosts do: those of dates, of booleans, "any

@@ -85,7 +85,7 @@ LONG layOutFreeLine(RDSection& section, LONG top, const LineMetrics& metrics, Li
 }
 
 LONG widthOnPrinter(const RDReportDefinition& report, LogicalFont* font, TextView text) {
-    CZDrawContext& context = report.getPrinter()->getDrawContext();
+    CZDrawContext& context = report.page().printer()->getDrawContext();
     if (!context.selectFont(font)) fail(errors::resourcesExhausted);
     return boundedLength(context.getTextExtent(text).cx);
 }

@@ -21,7 +21,7 @@ bool isHeaderSize(std::size_t size) {
 
 RECT readMargins(RecordSource& records) {
     const std::optional<Record> record = records.readIfNext(RecordTag::margins);
-    constexpr LONG notSet = RDReportDefinition::marginNotSet;
+    constexpr LONG notSet = ReportPage::marginNotSet;
     if (!record) return {notSet, notSet, notSet, notSet};
     return {record->signedWord(0), record->signedWord(2), record->signedWord(4), record->signedWord(6)};
 }
@@ -81,7 +81,7 @@ std::unique_ptr<SavedRecordFile> LegacyReportReader::load(bool skipsSavedData) {
     convertCrossTabSection();
     fixOlderSectionOptions();
     fixPageAreaSuppression();
-    report().setMargins(margins);
+    report().page().setMargins(margins);
     if (!records_.isAtEnd()) {
         readReportOptions();
         std::vector<ReferenceChain> trailing;

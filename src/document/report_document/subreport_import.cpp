@@ -66,7 +66,7 @@ ErrorNumber RunningDocument::importSubreport(TextView path, RunningDocument*& su
 }
 
 void RunningDocument::reimportSubreports() {
-    const std::vector<RDSubreportObject*> objects = reportDefinition()->subreports();
+    const std::vector<RDSubreportObject*> objects = reportDefinition()->subreports().all();
     for (RDSubreportObject* object : objects) {
         const auto* subreport = static_cast<RunningDocument*>(object->getSubreportDocument());
         if (!subreport || !subreport->needsReimport(false)) continue;

@@ -72,7 +72,7 @@ ErrorNumber ExportSink::readRecords() {
 }
 
 ErrorNumber ExportSink::startFormatJob() {
-    const Printer* printer = job_.document().reportDefinition()->getPrinter();
+    const Printer* printer = job_.document().reportDefinition()->page().printer();
     const DeviceContextPtr device = printer ? printer->createContext(PrinterUse::measure) : nullptr;
     measuringContext_.emplace(device ? device : createScreenContext());
     const bool forPages = job_.mode() == ExportMode::pages || job_.mode() == ExportMode::pagesInBlocks;

@@ -7,13 +7,13 @@ namespace varnock {
 
 PagePrinter::PagePrinter(DeviceContextPtr device, const RDReportDefinition& report)
     : context_(std::move(device)) {
-    if (Printer* printer = report.getPrinter(); printer && printer->hasDC()) {
+    if (Printer* printer = report.page().printer(); printer && printer->hasDC()) {
         CZDrawContext& measuring = printer->getDrawContext();
         context_.setParent(&measuring);
         context_.useCachedDeviceFonts(context_.mapping().hasScaleOf(measuring.mapping()));
     }
     RECT margins;
-    report.getMargins(margins);
+    report.page().getMargins(margins);
     const POINT unprintable = context_.getPrintableOffset();
     origin_ = {margins.left - unprintable.x, margins.top - unprintable.y};
 }

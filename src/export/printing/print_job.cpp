@@ -34,7 +34,7 @@ ExportPrintJobContext::ExportPrintJobContext(DSDataSourceBase& source, const DSR
 ExportPrintJobContext::~ExportPrintJobContext() = default;
 
 ErrorNumber ExportPrintJobContext::print(const PrintOptions& how) {
-    const Printer* printer = document().reportDefinition()->getPrinter();
+    const Printer* printer = document().reportDefinition()->page().printer();
     if (!printer) return setError(errors::printJobFailed);
     const WORD most = how.fileName.empty() ? printer->getMaxCopies() : WORD{1};
     if (most == 1 || (!how.collated && how.copies > most)) return printJob(how, 1);
@@ -49,7 +49,7 @@ ErrorNumber ExportPrintJobContext::print(const PrintOptions& how) {
 ErrorNumber ExportPrintJobContext::printJob(const PrintOptions& how, WORD printerCopies) {
     constexpr LONG applicationName = 57344;
     const RDReportDefinition& report = *document().reportDefinition();
-    const DeviceContextPtr device = report.getPrinter()->createPrintContext(printerCopies, how.collated);
+    const DeviceContextPtr device = report.page().printer()->createPrintContext(printerCopies, how.collated);
     if (!device || !device->startJob(messageText(applicationName) + u" - " + document().rootReport().title(),
                                      how.fileName)) {
         return setJobError(how.fileName);

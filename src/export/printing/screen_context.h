@@ -11,7 +11,8 @@ class CZOwnedDCDrawContext final : public CZDrawContext {
 public:
     explicit CZOwnedDCDrawContext(const RDReportDocument& document) : CZDrawContext(createScreenContext()) {
         const RDReportDefinition* report = document.reportDefinition();
-        if (Printer* printer = report ? report->getPrinter() : nullptr) setParent(&printer->getDrawContext());
+        if (Printer* printer = report ? report->page().printer() : nullptr)
+            setParent(&printer->getDrawContext());
     }
 };
 

@@ -83,23 +83,23 @@ const ExportReportRecord& ExportRecordBuilder::describeReport(RDReportDefinition
     }
 
     record.hasXmlSettings = record.hasMoreXmlSettings = 1;
-    record.xmlPlainNames = report.descriptiveNaming;
-    record.xmlSecondSetting = static_cast<std::int16_t>(report.xmlSecondSetting);
+    record.xmlPlainNames = report.names().settings.descriptive;
+    record.xmlSecondSetting = static_cast<std::int16_t>(report.names().settings.second);
     record.tag = describeTag(report.tag());
-    record.xmlThirdSetting = static_cast<WORD>(report.xmlThirdSetting);
-    record.xmlText = arena_.copy(report.xmlText);
+    record.xmlThirdSetting = static_cast<WORD>(report.names().settings.third);
+    record.xmlText = arena_.copy(report.names().settings.text);
     record.locale = usersLocale;
     return record;
 }
 
 void ExportRecordBuilder::describePage(ExportReportRecord& record, const RDReportDefinition& report) {
     RECT margins;
-    report.getMargins(margins);
+    report.page().getMargins(margins);
     record.topMargin = static_cast<WORD>(margins.top);
     record.leftMargin = static_cast<WORD>(margins.left);
     record.bottomMargin = static_cast<WORD>(margins.bottom);
     record.rightMargin = static_cast<WORD>(margins.right);
-    Printer* printer = report.document()->isSubreport() ? nullptr : report.getPrinter();
+    Printer* printer = report.document()->isSubreport() ? nullptr : report.page().printer();
     if (!printer) return;
     CString device, driver, port;
     std::optional<DEVMODEW> settings;
@@ -129,10 +129,10 @@ void ExportRecordBuilder::describeSelectionAndSorting(ExportReportRecord& record
         described.direction = static_cast<WORD>(sort->getSortDirection());
         return &described;
     };
-    arena_.makeList(record.recordSortCount, record.recordSortFields, report.recordSortFields(), field);
-    arena_.makeList(record.recordSortCount, record.recordSorts, report.recordSortFields(), whole);
-    arena_.makeList(record.groupSortCount, record.groupSortFields, report.groupSortFields(), field);
-    arena_.makeList(record.groupSortCount, record.groupSorts, report.groupSortFields(), whole);
+    arena_.makeList(record.recordSortCount, record.recordSortFields, report.recordSort().all(), field);
+    arena_.makeList(record.recordSortCount, record.recordSorts, report.recordSort().all(), whole);
+    arena_.makeList(record.groupSortCount, record.groupSortFields, report.groupSort().all(), field);
+    arena_.makeList(record.groupSortCount, record.groupSorts, report.groupSort().all(), whole);
 }
 
 WORD ExportRecordBuilder::areaCodeOf(const RDArea& area) {

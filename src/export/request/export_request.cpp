@@ -129,7 +129,7 @@ HRESULT ExportRequest::printWithDialog(const PageRequestContext* view, const IID
 HRESULT ExportRequest::print(const PageRequestContext* view, PrintOptions options, bool prompt,
                              const IID& caller) {
     if (!document_.reportDefinition()) return returnHResult(E_POINTER);
-    if (!document_.reportDefinition()->getPrinter()) return S_OK;
+    if (!document_.reportDefinition()->page().printer()) return S_OK;
     ExportDialogs* dialogs = exportDialogs();
     if (prompt && !(dialogs && dialogs->choosePrintOptions(document_, parentWindow_, options))) {
         return fail(caller, setError(errors::userCancelled));

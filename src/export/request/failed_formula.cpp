@@ -56,7 +56,7 @@ CString holderOfCondition(const RDReportDefinition& report, const RDFormulaField
             if (holdsCondition(*object, formula)) return u" of object " + object->getName();
         }
     }
-    for (const auto& alert : report.alerts()) {
+    for (const auto& alert : report.alerts().all()) {
         if (alert->conditionFormula() == formula || alert->messageFormula() == formula)
             return u" of alert " + alert->alertName();
     }

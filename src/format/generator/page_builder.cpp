@@ -53,7 +53,7 @@ ErrorNumber PageBuilder::fillPage() {
     if (ErrorNumber error = openCursor(state_.start)) return setError(pageErrors::openingCursor, error);
     // The grids of cubes have something to show without records.
     if (cursor_.isAtEnd() && state_.pageNumber == 1 && document_.fireNoData() &&
-        report_.olapGrids().empty()) {
+        report_.grids().olapGrids().empty()) {
         state_.isLastPage = true;
         return errors::none;
     }

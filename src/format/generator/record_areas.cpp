@@ -23,7 +23,7 @@ bool isDetailsSection(const RDSection& section) {
 // The charts and maps of a group's footer see running totals and variables as they stand after its header.
 ErrorNumber prepareLevelInstances(const RDArea& header, RecordCursor& cursor) {
     const RDAreaPair* pair = header.areaPair();
-    for (RDAnalysisObject* object : pair->reportDefinition()->analysisObjects()) {
+    for (RDAnalysisObject* object : pair->reportDefinition()->grids().analysisObjects()) {
         const RDSection* section = object->getSection();
         if (!section || section->getAreaPair() != pair || section->code().isHeader || !cursor.dataSource())
             continue;

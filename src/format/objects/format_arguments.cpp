@@ -8,7 +8,7 @@ namespace varnock {
 
 FormatEnvironment::FormatEnvironment(RDReportDefinition& report)
     : report_(report), measuringContext_(nullptr), fonts_(report.getFontCache()) {
-    if (Printer* printer = report.getPrinter(); printer && printer->hasDC()) {
+    if (Printer* printer = report.page().printer(); printer && printer->hasDC()) {
         measuringContext_ = &printer->getDrawContext();
     }
 }

@@ -49,8 +49,8 @@ bool anyObjectOnPage(const PFFormattedPage::Sections& sections, Test&& test) {
 
 SIZE contentSizeOf(const RDReportDefinition& report) {
     RECT margins;
-    report.getMargins(margins);
-    const SIZE paper = report.getPrintablePageSize();
+    report.page().getMargins(margins);
+    const SIZE paper = report.page().getPrintableSize();
     const auto inside = [](std::int64_t length, LONG first, LONG second) {
         return static_cast<LONG>(std::clamp<std::int64_t>(length - first - second, 0, longestLength));
     };
@@ -105,7 +105,7 @@ void PFFormattedPage::drawObjects(CZDrawContext& context, POINT origin) const {
 
 void PFFormattedPage::drawObjectsInRect(CZDrawContext& context, POINT origin, const RECT& part) const {
     if (!context.device()) return;
-    const MeasuredOnPrinter measured(context, report_.getPrinter());
+    const MeasuredOnPrinter measured(context, report_.page().printer());
     for (const auto& section : sections_) {
         if (meets(section->getRect(), part)) section->drawBackground(context, origin);
     }

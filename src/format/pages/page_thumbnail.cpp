@@ -54,9 +54,9 @@ ErrorNumber PFFormattedPage::renderThumbnail() const {
     if (document.optionWord() == 0 || !summary || !summary->getThumbnail().empty()) return errors::none;
 
     RECT margins;
-    report_.getMargins(margins);
-    const SIZE size{getTotalWidth() + margins.left + margins.right, report_.getPrintablePageSize().cy};
-    OffscreenContext offscreen(size, thumbnailPercent, 100, report_.getPrinter());
+    report_.page().getMargins(margins);
+    const SIZE size{getTotalWidth() + margins.left + margins.right, report_.page().getPrintableSize().cy};
+    OffscreenContext offscreen(size, thumbnailPercent, 100, report_.page().printer());
     if (!offscreen) return setError(errors::memoryFull);
     drawObjects(offscreen.context(), {margins.left, margins.top});
     const BitmapPtr bitmap = offscreen.finish();

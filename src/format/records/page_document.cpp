@@ -116,7 +116,7 @@ ErrorNumber FormatRegistry::writeDocumentRecords(RDReportDefinition& report,
 ErrorNumber FormatRegistry::writePrinterRecord(RDReportDefinition& report) {
     CString device, driver, port;
     std::optional<DEVMODEW> given;
-    if (const Printer* printer = report.getPrinter())
+    if (const Printer* printer = report.page().printer())
         printer->getNamesAndSettings(device, driver, port, given);
     const DEVMODEW settings = given.value_or(DEVMODEW());
     const auto valueOr = [&](DWORD field, LONG value, LONG usual) {
@@ -234,7 +234,7 @@ ErrorNumber FormatRegistry::writeGroupPaths() {
 
 ErrorNumber FormatRegistry::writePageGeometry(const PFFormattedPage& page, const KnownPages& known) {
     RECT margins;
-    page.report().getMargins(margins);
+    page.report().page().getMargins(margins);
     const bool isCountedLast = known.isLastPageKnown && known.lastPageNumber == page.pageNumber() &&
                                !hasOption(pageOption::values, pageOption::markedObjectsOnly);
     PageRecord record(*this, pageTag::page, LengthWidth::two);

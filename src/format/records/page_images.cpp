@@ -41,7 +41,7 @@ ErrorNumber makePackedPicture(const PFFormattedPictureObject& object, const RDRe
         const ExportSettings& settings = getExportSettings();
         OffscreenContext offscreen({object.getBounds().width(), object.getBounds().height()},
                                    settings.bitmapMagnifNumerator, settings.bitmapMagnifDenominator,
-                                   main.getPrinter());
+                                   main.page().printer());
         if (!offscreen) return setError(errors::memoryFull);
         object.drawFromCorner(offscreen.context());
         const BitmapPtr bitmap = offscreen.finish();
@@ -84,7 +84,7 @@ ErrorNumber FormatRegistry::writeImage(RDReportDefinition& main, const PFFormatt
     if (!object.hasImage()) return errors::none;
     const bool isCut = object.isSplitAtTop() || object.isSplitAtBottom();
     if (!isCut && object.wantsMetafile(*this)) {
-        const MetafilePtr metafile = object.recordPicture(main.getPrinter());
+        const MetafilePtr metafile = object.recordPicture(main.page().printer());
         if (!metafile) return setError(errors::memoryFull);
         wroteMetafile_ = true;
         PageRecord record(*this, metafileImageTag, LengthWidth::four);

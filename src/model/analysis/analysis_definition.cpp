@@ -35,7 +35,7 @@ RDAnalysisObjectDefinition::~RDAnalysisObjectDefinition() = default;
 
 // The numbers of a chart's groups are twice its id in 16 bits, so the top bit tells no two apart.
 bool RDAnalysisObjectDefinition::isIdTaken(WORD id) const {
-    return std::ranges::any_of(report_->analysisObjects(), [&](const RDAnalysisObject* object) {
+    return std::ranges::any_of(report_->grids().analysisObjects(), [&](const RDAnalysisObject* object) {
         const RDAnalysisObjectDefinition* other = object->definition();
         return other && other != this && ((other->id_ ^ id) & 0x7FFF) == 0;
     });
@@ -43,7 +43,7 @@ bool RDAnalysisObjectDefinition::isIdTaken(WORD id) const {
 
 WORD RDAnalysisObjectDefinition::takeId() const {
     WORD id = nextAnalysisId++;
-    for (std::size_t tries = report_->analysisObjects().size(); tries > 0 && isIdTaken(id); --tries)
+    for (std::size_t tries = report_->grids().analysisObjects().size(); tries > 0 && isIdTaken(id); --tries)
         id = nextAnalysisId++;
     return id;
 }

@@ -16,7 +16,7 @@ RDAnalysisObject::RDAnalysisObject(RDSection& section, CountedPtr<RDAnalysisObje
 
 RDAnalysisObject::~RDAnalysisObject() {
     notifyDependants(hint::deleted);
-    if (registeredWith_) registeredWith_->removeAnalysisObject(*this);
+    if (registry_) registry_->remove(*this);
 }
 
 // --- What it shows
@@ -70,7 +70,10 @@ void RDAnalysisObject::collectFields(FieldCollector& collector) const {
 void RDAnalysisObject::joinReport(RDSection* section) {
     RDReportDefinition* report = section ? section->getReportDefinition() : nullptr;
     if (!report) return;
-    if (!registeredWith_) (registeredWith_ = report)->addAnalysisObject(*this);
+    if (!registry_) {
+        registry_ = &report->grids();
+        registry_->add(*this);
+    }
     setSourceAreaPair(section->getAreaPair());
 }
 

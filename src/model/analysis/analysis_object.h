@@ -6,6 +6,8 @@
 
 namespace varnock {
 
+class GridRegistry;
+
 // What charts and maps tell those who keep something for each of their groups.
 namespace hint {
 inline constexpr DWORD instancesRemoved = 2008;
@@ -77,7 +79,7 @@ private:
 
     CountedPtr<RDAnalysisObjectDefinition> definition_;
     RDAreaPair* sourceAreaPair_ = nullptr;
-    RDReportDefinition* registeredWith_ = nullptr;
+    GridRegistry* registry_ = nullptr;
 };
 
 }  // namespace varnock

@@ -97,9 +97,9 @@ ErrorNumber RDCrossTabValueGridDefinition::finishReading() {
         takeSummaryField();
         return errors::none;
     }
-    if (report().crossTabs().empty()) return setError(errors::notSupported);
-    RDGridObject* named = report().findCrossTabById(*gridId);
-    setGridObject(asCrossTab(named ? named : report().crossTabs().back()));
+    if (report().grids().crossTabs().empty()) return setError(errors::notSupported);
+    RDGridObject* named = report().grids().findCrossTab(*gridId);
+    setGridObject(asCrossTab(named ? named : report().grids().crossTabs().back()));
     return errors::none;
 }
 

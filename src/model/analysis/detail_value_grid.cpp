@@ -279,7 +279,7 @@ void RDDetailValueGridDefinition::takeArchivedCondition(RDFieldDefinition& field
 
     SortFields& sorts = groupSortFields[0];
     sorts.clear();
-    for (const auto& sort : report().groupSortFields()) {
+    for (const auto& sort : report().groupSort().all()) {
         const auto* ofReport = objectCast<RDSummaryFieldDefinition>(sort->getField());
         for (WORD i = 0; ofReport && ofReport->areaPair() == *model && i < getSummaryFieldCount(); ++i) {
             auto* own = objectCast<RDSummaryFieldDefinition>(getSummaryField(i));

@@ -158,7 +158,8 @@ CString RDArea::getDisplayName() const {
 void RDArea::registerTagName() {
     RDReportDefinition* report = getReportDefinition();
     if (!report) return;
-    const bool isNew = tag_.registerName(*report, u"FormattedArea", [this] { return getDisplayName(); });
+    const bool isNew =
+        tag_.registerName(report->names(), u"FormattedArea", [this] { return getDisplayName(); });
     if (isNew && code_.kind == AreaPairKind::page) tag_.output = true;
 }
 

@@ -78,7 +78,8 @@ RDFieldObject* RDAreaPair::findFieldObject(const RDFieldDefinition& field) const
 }
 
 void RDAreaPair::registerTagName() {
-    const bool isNew = tag_.registerName(*report_, u"FormattedAreaPair", [this] { return getLongName(); });
+    const bool isNew =
+        tag_.registerName(report_->names(), u"FormattedAreaPair", [this] { return getLongName(); });
     if (isNew && code_.kind == AreaPairKind::page) tag_.output = true;
 }
 

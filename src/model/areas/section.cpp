@@ -124,8 +124,8 @@ LONG RDSection::getWidth() const {
     const LONG columnWidth = report->detailColumnLayout.detailWidth;
     if (columnWidth != 0 && isInColumnLayout()) return columnWidth;
     RECT margins{};
-    report->getMargins(margins);
-    return report->getPrintablePageSize().cx - margins.left - margins.right;
+    report->page().getMargins(margins);
+    return report->page().getPrintableSize().cx - margins.left - margins.right;
 }
 
 // --- Options

@@ -71,7 +71,8 @@ CString RDSection::getShortName() const {
 void RDSection::registerTagName() {
     RDReportDefinition* report = getReportDefinition();
     if (!report) return;
-    const bool isNew = tag_.registerName(*report, u"FormattedSection", [this] { return getDescribedName(); });
+    const bool isNew =
+        tag_.registerName(report->names(), u"FormattedSection", [this] { return getDescribedName(); });
     if (isNew && (code_.kind == AreaPairKind::page || area_->tagsSectionsAndObjects())) tag_.output = true;
 }
 

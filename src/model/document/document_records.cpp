@@ -208,7 +208,7 @@ ErrorNumber RDReportDocument::finishLoading(bool saveData, bool saveSummaries, b
         // They don't hold subreports of their own.
         definition_->deleteAllSubreports();
     } else {
-        definition_->refreshSubreportLinks();
+        definition_->subreports().resolveLinks();
     }
     if (!isPrintDateSet()) printDate_ = printTime_ = -1;
     if (ErrorNumber error = prepareSavedDataForLoad(withData)) return error;

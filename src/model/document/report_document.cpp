@@ -103,7 +103,7 @@ bool RDReportDocument::isSubreportNameTaken(TextView name) const {
 void RDReportDocument::dropUnusedSubdocuments() {
     const std::vector<CZDoc*> documents = subdocuments();
     for (CZDoc* document : documents) {
-        if (!definition_->findSubreportObjectByDocument(document)) deleteSubdocument(document);
+        if (!definition_->subreports().find(document)) deleteSubdocument(document);
     }
 }
 

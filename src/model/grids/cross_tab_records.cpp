@@ -60,7 +60,7 @@ ErrorNumber RDCrossTabObject::loadBody(TslvStream& stream, RDSection& section) {
     ownFormat().setConditionFormula(nullptr, ConditionId::keepObjectTogether);
     if (ErrorNumber error = loadParts(stream, counts)) return error;
     // Summaries and group names find their cross-tab by its number.
-    if (getReportDefinition()->findCrossTabById(gridId())) return setError(errors::invalidRecord);
+    if (getReportDefinition()->grids().findCrossTab(gridId())) return setError(errors::invalidRecord);
     if (ErrorNumber error = registerWithReport(false)) return error;
     computeLayout();
     return errors::none;

@@ -25,17 +25,17 @@ ErrorNumber RDGridObject::registerWithReport(bool withNewId) {
     RDReportDefinition* report = getReportDefinition();
     if (!report) return setError(errors::notSupported);
     if (withNewId) {
-        if (ErrorNumber error = report->assignGridId(*this)) return error;
+        if (ErrorNumber error = report->grids().assignId(*this)) return error;
     }
-    report->registerGridObject(*this);
-    registeredWith_ = report;
+    registry_ = &report->grids();
+    registry_->add(*this);
     return errors::none;
 }
 
 void RDGridObject::leaveReport() noexcept {
-    if (RDReportDefinition* report = std::exchange(registeredWith_, nullptr)) {
+    if (GridRegistry* registry = std::exchange(registry_, nullptr)) {
         notifyDependants(hint::deleted);
-        report->removeGridObject(*this);
+        registry->remove(*this);
     }
 }
 

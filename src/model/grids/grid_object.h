@@ -10,6 +10,7 @@
 
 namespace varnock {
 
+class GridRegistry;
 class LogicalFont;
 
 // What grids tell their dependants.
@@ -222,7 +223,7 @@ protected:
 private:
     friend class GridLayout;
 
-    RDReportDefinition* registeredWith_ = nullptr;
+    GridRegistry* registry_ = nullptr;
     const GridCellValues* shownCell_ = nullptr;
     BYTE gridId_ = 0;
     bool sizingElements_ = false;

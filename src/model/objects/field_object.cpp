@@ -125,7 +125,7 @@ bool RDFieldObject::getNaturalSize(SIZE& size) const {
     size = {};
     const RDReportDefinition* report = getReportDefinition();
     LogicalFont* const font = fontColour_->font.get();
-    Printer* const printer = report ? report->getPrinter() : nullptr;
+    Printer* const printer = report ? report->page().printer() : nullptr;
     if (!font || !printer) return false;
     CZDrawContext& context = printer->getDrawContext();
     if (!context.selectFont(font)) return false;

@@ -107,7 +107,7 @@ HRESULT RDReportObject::applyExchangeText(const CString& text, bool direct) {
 
 ErrorNumber RDReportObject::applyExchangeDescription(bool direct) {
     const RDReportDefinition* report = getReportDefinition();
-    const CString text = report ? report->lookupExchangeText(exchangeKey) : CString();
+    const CString text = report ? report->exchange().findText(exchangeKey) : CString();
     return text.empty() ? errors::none : engineErrorFromComError(applyExchangeText(text, direct));
 }
 

@@ -9,18 +9,19 @@ CString RDReportObject::makeDescriptiveName() const {
     const RDReportDefinition& report = *getReportDefinition();
     if (const RDFieldDefinition* field = isFieldObject() ? getFieldDefinition() : nullptr) {
         // Nothing may be left of a field's name.
-        const CString name = report.makeUniqueObjectName(field->getName(), true);
+        const CString name = report.names().makeUnique(field->getName(), true);
         if (!name.empty()) return name;
     }
-    return report.makeUniqueObjectName(messageText(kind().kindWord), false);
+    return report.names().makeUnique(messageText(kind().kindWord), false);
 }
 
 void RDReportObject::assignDefaultTagName() {
     RDReportDefinition* report = getReportDefinition();
     if (!report) return;
-    const CString name = report->descriptiveNaming ? makeDescriptiveName() : getFormattedKindName();
+    const CString name =
+        report->names().settings.descriptive ? makeDescriptiveName() : getFormattedKindName();
     tag_.setName(name);
-    report->registerObjectName(name);
+    report->names().add(name);
     const RDSection& section = *getSection();
     const bool isPicture = isDrawingObject() || isOleObject() || isAnalysisObject();
     if (isPicture || section.tagsObjects() || section.area()->tagsSectionsAndObjects()) tag_.output = true;

@@ -37,7 +37,7 @@ RDOleObject::RDOleObject(RDSection* section, std::unique_ptr<RDOleItem> item) : 
 
 RDOleObject::~RDOleObject() {
     if (item_) item_->setOwner(nullptr);
-    if (RDReportDefinition* report = getReportDefinition()) report->unregisterLoadedObject(*this);
+    if (RDReportDefinition* report = getReportDefinition()) report->exchange().remove(*this);
 }
 
 const ReportObjectKind& RDOleObject::kind() const {
@@ -170,7 +170,7 @@ ErrorNumber RDOleObject::loadBody(TslvStream& stream, RDSection& section) {
     setItem(std::move(item));
     if (ErrorNumber error = loadMark(stream, endOfOleObject)) return error;
     if (RDReportDefinition* report = section.getReportDefinition(); report && !exchangeKey.empty()) {
-        report->registerLoadedObject(*this);
+        report->exchange().add(*this);
     }
     return errors::none;
 }

@@ -63,14 +63,14 @@ RDSubreportObject::RDSubreportObject(RDSection* section, LogicalFont* font, COLO
     ownFormat().canGrow = true;
     ownFormat().horAlignment = QVAlignment::left;
     if (!section) return;
-    if (RDReportDefinition* report = getReportDefinition()) report->registerSubreportObject(*this);
+    if (RDReportDefinition* report = getReportDefinition()) report->subreports().add(*this);
     getName();
 }
 
 RDSubreportObject::~RDSubreportObject() {
     RDReportDefinition* report = getReportDefinition();
     if (!report) return;
-    report->unregisterSubreportObject(*this);
+    report->subreports().remove(*this);
     if (RDReportDocument* document = getSubreportDocument()) report->document()->removeSubdocument(document);
 }
 
@@ -108,7 +108,7 @@ void RDSubreportObject::releaseResources() {
 }
 
 void RDSubreportObject::adaptToPrinter() {
-    if (RDReportDefinition* report = getSubreportDefinition()) report->updateAllSections();
+    if (RDReportDefinition* report = getSubreportDefinition()) report->adaptObjectsToPrinter();
 }
 
 // --- Links
@@ -175,8 +175,8 @@ bool RDSubreportObject::fieldTestB() const {
 bool RDSubreportObject::dependsOnVisibilityOrFormulas() const {
     const RDReportDefinition* report = getSubreportDefinition();
     const RDSection* section = getSection();
-    if (report &&
-        (!report->olapGrids().empty() || report->getFieldManager()->collectSharedVariables(nullptr))) {
+    if (report && (!report->grids().olapGrids().empty() ||
+                   report->getFieldManager()->collectSharedVariables(nullptr))) {
         return true;
     }
     return (section && section->hasVisibilityFormula()) ||
@@ -254,7 +254,7 @@ ErrorNumber RDSubreportObject::loadBody(TslvStream& stream, RDSection& section) 
         if (ErrorNumber error = ensureLinks().load(stream, manager)) return error;
     }
     if (ErrorNumber error = loadMark(stream, endOfSubreport)) return error;
-    report->registerSubreportObject(*this);
+    report->subreports().add(*this);
     return errors::none;
 }
 
@@ -276,7 +276,7 @@ ErrorNumber RDSubreportObject::loadArchive(CArchive& archive) {
 ErrorNumber RDSubreportObject::finishReadingArchive() {
     if (RDReportDefinition* report = getReportDefinition()) {
         fontColour_->takeArchivedFont(*report->getFontCache());
-        report->registerSubreportObject(*this);
+        report->subreports().add(*this);
     }
     return errors::none;
 }

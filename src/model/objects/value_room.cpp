@@ -39,7 +39,7 @@ private:
 // None when the font can't be measured.
 CZDrawContext* contextFor(const RDReportObject& object, LogicalFont* font) {
     const RDReportDefinition* const report = object.getReportDefinition();
-    Printer* const printer = report ? report->getPrinter() : nullptr;
+    Printer* const printer = report ? report->page().printer() : nullptr;
     return printer && font && printer->getDrawContext().selectFont(font) ? &printer->getDrawContext()
                                                                          : nullptr;
 }

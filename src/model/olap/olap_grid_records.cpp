@@ -171,7 +171,7 @@ ErrorNumber RDOlapGridObject::loadBody(TslvStream& stream, RDSection& section) {
             loadMark(stream, std::ranges::count(endsOfOlapGrid, end) ? end : endsOfOlapGrid[0]))
         return error;
     // Charts and saved data find their grid by its number.
-    if (getReportDefinition()->findOlapGridById(gridId())) return setError(errors::invalidRecord);
+    if (getReportDefinition()->grids().findOlapGrid(gridId())) return setError(errors::invalidRecord);
     if (ErrorNumber error = registerWithReport(false)) return error;
     computeLayout();
     return errors::none;

@@ -91,7 +91,7 @@ ErrorNumber RDOlapGridObject::applySelectionsToView() {
 }
 
 ErrorNumber RDOlapGridObject::resolveAnalysisConditions() {
-    for (const RDAnalysisObject* object : getReportDefinition()->analysisObjects()) {
+    for (const RDAnalysisObject* object : getReportDefinition()->grids().analysisObjects()) {
         auto* values = objectCast<RDOlapValueGridDefinition>(object->getValueGridDefinition());
         if (!values || values->gridObject() != this) continue;
         if (ErrorNumber error = values->resolveConditionMembers(*cube_->connection())) return error;

@@ -181,9 +181,9 @@ void RDOlapValueGridDefinition::fields(RecordFields& record) {
 
 ErrorNumber RDOlapValueGridDefinition::finishReading() {
     if (const std::optional<BYTE> gridId = std::exchange(storedGridId_, std::nullopt); gridId && !grid_) {
-        if (report().olapGrids().empty()) return setError(errors::notSupported);
-        RDGridObject* named = report().findOlapGridById(*gridId);
-        setGridObject(asOlapGrid(named ? named : report().olapGrids().back()));
+        if (report().grids().olapGrids().empty()) return setError(errors::notSupported);
+        RDGridObject* named = report().grids().findOlapGrid(*gridId);
+        setGridObject(asOlapGrid(named ? named : report().grids().olapGrids().back()));
     } else if (!settings.axes[0].dimension.empty()) {
         return errors::none;
     }

@@ -63,7 +63,7 @@ ErrorNumber RDOlapGridObject::convertSpecifiedGroups() {
     const auto isPending = [](RDGridObject* grid) {
         return !asOlapGrid(grid) || asOlapGrid(grid)->hasPendingSelections();
     };
-    if (!std::ranges::all_of(report.olapGrids(), isPending)) return errors::none;
+    if (!std::ranges::all_of(report.grids().olapGrids(), isPending)) return errors::none;
     std::vector<std::pair<RDGroupAreaPair*, RDValueRangeList>> converted;
     for (RDGroupAreaPair* group : report.groups()) {
         const RDFieldDefinition* field = group->groupOptions().conditionField();

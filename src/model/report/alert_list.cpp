@@ -1,74 +1,77 @@
-// The alerts of a report and of its subreports.
+#include "model/report/alert_list.h"
+
 #include <algorithm>
 
-#include "fields/definitions/special_variable_field.h"
 #include "foundation/text/text_compare.h"
-#include "model/objects/subreport_object.h"
 #include "model/report/report_alert.h"
 #include "model/report/report_definition.h"
 
 namespace varnock {
 
-template <class Visit>
-void RDReportDefinition::forEachSubreport(Visit&& visit) const {
-    for (const RDSubreportObject* object : subreports_) {
-        const RDReportDocument* document = object->getSubreportDocument();
-        if (document && document->reportDefinition()) visit(*document->reportDefinition());
-    }
+AlertList::AlertList(ReportInterface& report, const SubreportRegistry& subreports)
+    : report_(report), subreports_(subreports) {}
+
+AlertList::~AlertList() {
+    clear();
 }
 
-ReportAlert* RDReportDefinition::findAlertByName(const CString& name) const {
+bool AlertList::add(RDReportAlert* alert) {
+    if (!alert || find(alert->alertName())) return false;
+    alerts_.emplace_back(alert);
+    alert->setList(this);
+    return true;
+}
+
+bool AlertList::remove(RDReportAlert* alert) {
+    const auto found = std::ranges::find(alerts_, alert, &CountedPtr<RDReportAlert>::get);
+    if (!alert || found == alerts_.end()) return false;
+    // Whoever still has the alert may outlive the report.
+    alert->setList(nullptr);
+    alerts_.erase(found);
+    return true;
+}
+
+void AlertList::clear() {
+    for (const auto& alert : alerts_) alert->setList(nullptr);
+    alerts_.clear();
+}
+
+RDReportAlert* AlertList::find(const CString& name) const {
     const auto found = std::ranges::find_if(
         alerts_, [&](const auto& alert) { return compareStringsNoCase(alert->alertName(), name) == 0; });
     return found == alerts_.end() ? nullptr : found->get();
 }
 
-ReportAlert* RDReportDefinition::findAlertOfFormula(const RDFormulaFieldDefinitionBase& formula) const {
+RDReportAlert* AlertList::find(const RDFormulaFieldDefinitionBase& formula) const {
     const auto found = std::ranges::find_if(alerts_, [&](const auto& alert) {
         return alert->conditionFormula() == &formula || alert->messageFormula() == &formula;
     });
     return found == alerts_.end() ? nullptr : found->get();
 }
 
-bool RDReportDefinition::addAlert(RDReportAlert* alert) {
-    if (!alert || findAlertByName(alert->alertName())) return false;
-    alerts_.emplace_back(alert);
-    alert->setOwner(this);
-    alert->addDependant(this);
-    return true;
-}
-
-bool RDReportDefinition::removeAlert(RDReportAlert* alert) {
-    const auto found = std::ranges::find(alerts_, alert, &CountedPtr<RDReportAlert>::get);
-    if (!alert || found == alerts_.end()) return false;
-    alert->removeDependant(this);
-    // Whoever still lists the alert may outlive the report.
-    alert->setOwner(nullptr);
-    alerts_.erase(found);
-    return true;
-}
-
-LONG RDReportDefinition::getAlertCount(bool withSubreports) const {
+LONG AlertList::count(bool withSubreports) const {
     LONG count = static_cast<LONG>(alerts_.size());
-    if (withSubreports) {
-        forEachSubreport([&](const RDReportDefinition& report) { count += report.getAlertCount(true); });
-    }
+    if (!withSubreports) return count;
+    for (const RDReportDefinition* subreport : subreports_.definitions())
+        count += subreport->alerts().count(true);
     return count;
 }
 
-RDReportAlert* RDReportDefinition::getAlertAt(WORD& index, bool withSubreports) const {
+RDReportAlert* AlertList::at(WORD& index, bool withSubreports) const {
     if (index < alerts_.size()) return alerts_[index].get();
     index = static_cast<WORD>(index - alerts_.size());
-    RDReportAlert* found = nullptr;
-    if (withSubreports) {
-        forEachSubreport([&](const RDReportDefinition& report) {
-            if (!found) found = report.getAlertAt(index, true);
-        });
+    if (!withSubreports) return nullptr;
+    for (const RDReportDefinition* subreport : subreports_.definitions()) {
+        if (RDReportAlert* found = subreport->alerts().at(index, true)) return found;
     }
-    return found;
+    return nullptr;
 }
 
-void RDReportDefinition::sortAlerts() {
+bool AlertList::anyEnabled() const {
+    return std::ranges::any_of(alerts_, [](const auto& alert) { return alert->isEnabled(); });
+}
+
+void AlertList::sort() {
     for (std::size_t i = 1; i < alerts_.size(); ++i) {
         const auto levelOf = [](const auto& alert) { return static_cast<std::int16_t>(alert->level()); };
         const std::int16_t level = levelOf(alerts_[i]);
@@ -79,20 +82,23 @@ void RDReportDefinition::sortAlerts() {
             std::find_if(alerts_.begin(), end, [&](const auto& other) { return levelOf(other) <= level; });
         std::rotate(place, end, end + 1);
     }
-    forEachSubreport([](RDReportDefinition& report) { report.sortAlerts(); });
+    for (RDReportDefinition* subreport : subreports_.definitions()) subreport->alerts().sort();
 }
 
-bool RDReportDefinition::usesTotalPageCountOrAlerts() const {
-    const RDFieldDefinition* pages = fieldManager_->findSpecialVarField(QVSpecialVarType::totalPageCount);
-    if (pages && pages->useCount() > 0) return true;
-    if (getMainReport() &&
-        std::ranges::any_of(alerts_, [](const auto& alert) { return alert->isEnabled(); })) {
-        return true;
+void AlertList::alertChanged() {
+    sort();
+    // Views of the whole report list the alerts of its subreports, too.
+    ReportInterface* const main = report_.getMainReport();
+    (main ? *main : report_).announceChange(static_cast<DWORD>(ReportChange::alerts), nullptr);
+}
+
+ErrorNumber AlertList::load(TslvStream& stream, WORD count) {
+    for (; count > 0; --count) {
+        CountedPtr<RDReportAlert> alert;
+        if (ErrorNumber error = RDReportAlert::createFromStream(stream, alert, *this)) return error;
+        alerts_.push_back(std::move(alert));
     }
-    bool found = false;
-    forEachSubreport(
-        [&](const RDReportDefinition& report) { found = found || report.usesTotalPageCountOrAlerts(); });
-    return found;
+    return errors::none;
 }
 
 }  // namespace varnock

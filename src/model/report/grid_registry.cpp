@@ -1,11 +1,11 @@
-// The grids, charts and maps of a report. Cross-tabs and OLAP grids are numbered, each kind for itself.
+#include "model/report/grid_registry.h"
+
 #include <algorithm>
 #include <bitset>
 
 #include "foundation/errors/error_chain.h"
 #include "model/analysis/analysis_object.h"
 #include "model/grids/grid_object.h"
-#include "model/report/report_definition.h"
 
 namespace varnock {
 
@@ -21,16 +21,33 @@ RDGridObject* withId(const std::vector<RDGridObject*>& grids, BYTE id) {
     return found == grids.end() ? nullptr : *found;
 }
 
-// The object itself, or the grid that it is an element of.
-const RDGridObject* gridAround(ReportObject& object) {
-    const auto* placed = objectCast<RDReportObject>(&object);
-    if (placed && !placed->isGridObject()) placed = placed->getOwningGrid();
-    return static_cast<const RDGridObject*>(placed);
+ErrorNumber initGroupsOf(const std::vector<RDGridObject*>& grids) {
+    for (RDGridObject* grid : grids) {
+        if (ErrorNumber error = grid->initGroups()) return error;
+    }
+    return errors::none;
 }
 
 }  // namespace
 
-ErrorNumber RDReportDefinition::assignGridId(RDGridObject& grid) {
+void GridRegistry::add(RDGridObject& grid) {
+    addOnce(grid.isOlapGrid() ? olapGrids_ : crossTabs_, grid);
+}
+
+void GridRegistry::remove(RDGridObject& grid) {
+    std::erase(crossTabs_, &grid);
+    std::erase(olapGrids_, &grid);
+}
+
+void GridRegistry::add(RDAnalysisObject& object) {
+    addOnce(analysisObjects_, object);
+}
+
+void GridRegistry::remove(RDAnalysisObject& object) {
+    std::erase(analysisObjects_, &object);
+}
+
+ErrorNumber GridRegistry::assignId(RDGridObject& grid) const {
     std::bitset<256> taken;
     for (const RDGridObject* other : grid.isOlapGrid() ? olapGrids_ : crossTabs_) {
         if (other != &grid) taken.set(other->gridId());
@@ -43,69 +60,33 @@ ErrorNumber RDReportDefinition::assignGridId(RDGridObject& grid) {
     return setError(errors::notSupported);
 }
 
-void RDReportDefinition::registerGridObject(RDGridObject& grid) {
-    addOnce(grid.isOlapGrid() ? olapGrids_ : crossTabs_, grid);
-}
-
-void RDReportDefinition::removeGridObject(RDGridObject& grid) {
-    std::erase(crossTabs_, &grid);
-    std::erase(olapGrids_, &grid);
-}
-
-RDGridObject* RDReportDefinition::findCrossTabById(BYTE id) const {
+RDGridObject* GridRegistry::findCrossTab(BYTE id) const {
     return withId(crossTabs_, id);
 }
-RDGridObject* RDReportDefinition::findOlapGridById(BYTE id) const {
+
+RDGridObject* GridRegistry::findOlapGrid(BYTE id) const {
     return withId(olapGrids_, id);
 }
-RDGridObject* RDReportDefinition::findGridById(BYTE id) const {
-    RDGridObject* grid = findOlapGridById(id);
-    return grid ? grid : findCrossTabById(id);
+
+RDGridObject* GridRegistry::find(BYTE id) const {
+    RDGridObject* grid = findOlapGrid(id);
+    return grid ? grid : findCrossTab(id);
 }
 
-ReportGrid* RDReportDefinition::findGrid(BYTE number) const {
-    RDGridObject* grid = findCrossTabById(number);
-    return grid ? &grid->reportGrid() : nullptr;
-}
-
-bool RDReportDefinition::getGridValueType(ReportObject& element, const CString& name, ValueType& type) const {
-    const RDGridObject* grid = gridAround(element);
-    return grid && grid->findGroupValueType(name, type);
-}
-
-DSFieldDataValue* RDReportDefinition::getObjectValueSource(ReportObject& element, const CString& name) const {
-    const RDGridObject* grid = gridAround(element);
-    return grid && grid->shownCell() ? grid->shownCell()->findValue(name) : nullptr;
-}
-
-void RDReportDefinition::addAnalysisObject(RDAnalysisObject& object) {
-    addOnce(analysisObjects_, object);
-}
-void RDReportDefinition::removeAnalysisObject(RDAnalysisObject& object) {
-    std::erase(analysisObjects_, &object);
-}
-
-ErrorNumber RDReportDefinition::initOlapGroups() {
-    for (RDGridObject* grid : olapGrids_) {
-        if (ErrorNumber error = grid->initGroups()) return error;
-    }
-    return errors::none;
-}
-
-ErrorNumber RDReportDefinition::prepareSavedDataLoad() {
-    fieldManager_->purgeUnusedFields();
-    for (RDGridObject* grid : crossTabs_) {
-        if (ErrorNumber error = grid->initGroups()) return error;
-    }
-    return errors::none;
-}
-
-bool RDReportDefinition::anyCrossTabInvalid() const {
+bool GridRegistry::anyCrossTabInvalid() const {
     return !std::ranges::all_of(crossTabs_, &RDGridObject::testDefinitionFields);
 }
 
-bool RDReportDefinition::anyGridDemandsGroupOrder() const {
+bool GridRegistry::anyDemandsGroupOrder() const {
     return std::ranges::any_of(crossTabs_, &RDGridObject::demandsGroupOrder);
+}
+
+ErrorNumber GridRegistry::initCrossTabGroups() const {
+    return initGroupsOf(crossTabs_);
+}
+
+ErrorNumber GridRegistry::initOlapGroups() const {
+    return initGroupsOf(olapGrids_);
 }
 
 }  // namespace varnock

@@ -62,18 +62,24 @@ void RDReportDefinition::deleteObject(RDReportObject& object, bool fromStructure
 }
 
 void RDReportDefinition::deleteObjectsUsingField(RDFieldDefinition& field) {
-    const std::vector<ObservedPtr<RDAnalysisObject>> objects(analysisObjects_.rbegin(),
-                                                             analysisObjects_.rend());
+    const auto& all = grids_.analysisObjects();
+    const std::vector<ObservedPtr<RDAnalysisObject>> objects(all.rbegin(), all.rend());
     for (const auto& object : objects) {
         if (object && usesField(*object.get(), field)) deleteObject(*object.get(), true);
     }
 }
 
 void RDReportDefinition::deleteGridsUsingField(RDFieldDefinition& field) {
-    const std::vector<ObservedPtr<RDGridObject>> grids(crossTabs_.rbegin(), crossTabs_.rend());
+    const auto& all = grids_.crossTabs();
+    const std::vector<ObservedPtr<RDGridObject>> grids(all.rbegin(), all.rend());
     for (const auto& grid : grids) {
         if (grid && usesField(*grid.get(), field)) deleteObject(*grid.get(), true);
     }
+}
+
+void RDReportDefinition::deleteAllSubreports() {
+    const std::vector<RDSubreportObject*> objects = subreports_.all();
+    for (RDSubreportObject* object : objects) deleteObject(*object, false);
 }
 
 // --- Place and size
@@ -181,6 +187,11 @@ RDVerticalGuideline* RDReportDefinition::addVerticalGuideline(LONG position, LON
 
 void RDReportDefinition::deleteHorizontalRuler() {
     horizontalRuler_.reset();
+}
+
+void RDReportDefinition::adaptObjectsToPrinter() {
+    forEachObject([](RDReportObject& object) { object.adaptToPrinter(); });
+    alignObjectsOnGuidelines().ignore();
 }
 
 ErrorNumber RDReportDefinition::alignObjectsOnGuidelines() {

@@ -17,6 +17,26 @@ bool isPresentName(const CString& name) {
     return name.findNoCase(u", level ") >= 0 && (!endsWith(name, u")") || name.find(u" (long)") >= 0);
 }
 
+ErrorNumber rereadCubes(const std::vector<RDGridObject*>& grids) {
+    using olapErrors::dimensionsMissing, olapErrors::sliceRemoved;
+    bool anyMissing = false;
+    bool anyRemoved = false;
+    for (RDGridObject* grid : grids) {
+        const ErrorNumber error = grid->readCubeDefinition();
+        if (!error) continue;
+        // The other grids are read all the same.
+        bool known = false;
+        for (CZErrorInfoPtr info = ensureCurrentError(error); info; info = info->cause()) {
+            anyMissing = anyMissing || info->hasCode(dimensionsMissing);
+            anyRemoved = anyRemoved || info->hasCode(sliceRemoved);
+            known = known || info->hasCode(dimensionsMissing) || info->hasCode(sliceRemoved);
+        }
+        if (!known) return error;
+    }
+    if (!anyMissing) return anyRemoved ? setError(sliceRemoved) : errors::none;
+    return anyRemoved ? setError(sliceRemoved, dimensionsMissing) : setError(dimensionsMissing);
+}
+
 }  // namespace
 
 ErrorNumber RDReportDefinition::upgradeOldOlapReport() {
@@ -32,31 +52,11 @@ ErrorNumber RDReportDefinition::upgradeOldOlapReport() {
         const MessageBoxButton answer = messageBox(nullptr, question, u"Varnock Reports",
                                                    messageBoxStyle::okCancel | messageBoxStyle::question);
         if (answer == MessageBoxButton::cancel) return errors::userCancelled;
-        if (ErrorNumber failure = rereadOlapCubes()) return failure;
+        if (ErrorNumber failure = rereadCubes(grids_.olapGrids())) return failure;
         error = resyncParameterSets(false, false, nullptr, false, false);
     }
     legacyOlapChecked_ = true;
     return error;
-}
-
-ErrorNumber RDReportDefinition::rereadOlapCubes() {
-    using olapErrors::dimensionsMissing, olapErrors::sliceRemoved;
-    bool anyMissing = false;
-    bool anyRemoved = false;
-    for (RDGridObject* grid : olapGrids_) {
-        const ErrorNumber error = grid->readCubeDefinition();
-        if (!error) continue;
-        // The other grids are read all the same.
-        bool known = false;
-        for (CZErrorInfoPtr info = ensureCurrentError(error); info; info = info->cause()) {
-            anyMissing = anyMissing || info->hasCode(dimensionsMissing);
-            anyRemoved = anyRemoved || info->hasCode(sliceRemoved);
-            known = known || info->hasCode(dimensionsMissing) || info->hasCode(sliceRemoved);
-        }
-        if (!known) return error;
-    }
-    if (!anyMissing) return anyRemoved ? setError(sliceRemoved) : errors::none;
-    return anyRemoved ? setError(sliceRemoved, dimensionsMissing) : setError(dimensionsMissing);
 }
 
 }  // namespace varnock

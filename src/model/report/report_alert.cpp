@@ -38,7 +38,7 @@ LONG groupLevelOf(RDFormulaFieldDefinition* formula) {
 }  // namespace
 
 OwnerDocument* RDReportAlert::getDocument() const {
-    return owner_ ? owner_->getDocument() : nullptr;
+    return list_ ? list_->report().getDocument() : nullptr;
 }
 
 void RDReportAlert::setName(const CString& name) {
@@ -48,12 +48,12 @@ void RDReportAlert::setName(const CString& name) {
 }
 
 bool RDReportAlert::isDetailLevel() const {
-    return owner_ && level_ == owner_->getGroupCount() + 1;
+    return list_ && level_ == list_->report().getGroupCount() + 1;
 }
 
 void RDReportAlert::computeLevel() {
     LONG level = std::max(groupLevelOf(conditionFormula()), groupLevelOf(messageFormula()));
-    if (level == noGroup) level = conditionFormula() && owner_ ? owner_->getGroupCount() + 1 : 0;
+    if (level == noGroup) level = conditionFormula() && list_ ? list_->report().getGroupCount() + 1 : 0;
     setLevel(static_cast<WORD>(level));
 }
 
@@ -75,16 +75,12 @@ void RDReportAlert::update(CZObject* sender, DWORD hint1, WordParam) {
                (hint1 != hint::textChanged && hint1 != hint::parameterOptionsChanged)) {
         return;
     }
-    if (!owner_) return;
-    owner_->sortAlerts();
-    // Views of the whole report list the alerts of its subreports, too.
-    if (RDReportDocument* document = owner_->document())
-        document->rootReport().notifyChange(nullptr, static_cast<DWORD>(ReportChange::alerts), nullptr);
+    if (list_) list_->alertChanged();
 }
 
 void RDReportAlert::formulaIndex(RecordFields& record, FieldReference& formula, bool present) {
     if (!present) return;
-    const RDFieldManager& fields = *owner_->getFieldManager();
+    const RDFieldManager& fields = *list_->report().getFieldManager();
     WORD index = formula ? fields.getFieldIndex(*formula.get()) : StoredFieldReference::noIndex;
     record.int16(index);
     if (record.loading()) formula.set(fields.getFieldByKindAndIndex(FieldKind::formula, index));
@@ -109,14 +105,14 @@ void RDReportAlert::fields(RecordFields& record) {
 }
 
 ErrorNumber RDReportAlert::save(TslvStream& stream) const {
-    return owner_ ? saveRecord(stream, alertRecord, *this) : setError(errors::notSupported);
+    return list_ ? saveRecord(stream, alertRecord, *this) : setError(errors::notSupported);
 }
 
 ErrorNumber RDReportAlert::createFromStream(TslvStream& stream, CountedPtr<RDReportAlert>& alert,
-                                            RDReportDefinition& owner) {
+                                            AlertList& list) {
     alert.reset();
     return guarded([&]() -> ErrorNumber {
-        CountedPtr<RDReportAlert> made(new RDReportAlert(&owner));
+        CountedPtr<RDReportAlert> made(new RDReportAlert(&list));
         if (ErrorNumber error = loadRecord(stream, alertRecord, *made)) return error;
         alert = std::move(made);
         return errors::none;

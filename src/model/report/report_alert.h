@@ -6,8 +6,8 @@
 
 namespace varnock {
 
+class AlertList;
 class FieldCollector;
-class RDReportDefinition;
 
 class RDReportAlert : public ReportAlert {
     VARNOCK_RUNTIME_CLASS(RDReportAlert)
@@ -15,7 +15,7 @@ class RDReportAlert : public ReportAlert {
     // The size of the longest message, as the type checker of formulas counts it.
     static constexpr DWORD getAlertMessageMaxSize() { return 0x1FFFE; }
 
-    explicit RDReportAlert(RDReportDefinition* owner = nullptr) : owner_(owner) {}
+    explicit RDReportAlert(AlertList* list = nullptr) : list_(list) {}
 
     // Whoever lists a fired alert keeps it alive, also when the report doesn't have it any more.
     void addRef() override { ++count_; }
@@ -23,7 +23,7 @@ class RDReportAlert : public ReportAlert {
         if (--count_ == 0) delete this;
     }
     // None for an alert that left its report.
-    void setOwner(RDReportDefinition* owner) noexcept { owner_ = owner; }
+    void setList(AlertList* list) noexcept { list_ = list; }
     OwnerDocument* getDocument() const override;
 
     CString alertName() const override { return name_; }
@@ -59,13 +59,13 @@ class RDReportAlert : public ReportAlert {
     void fields(RecordFields& record);
     ErrorNumber save(TslvStream& stream) const override;
     static ErrorNumber createFromStream(TslvStream& stream, CountedPtr<RDReportAlert>& alert,
-                                        RDReportDefinition& owner);
+                                        AlertList& list);
 
 private:
     ~RDReportAlert() override = default;
     void formulaIndex(RecordFields& record, FieldReference& formula, bool present);
 
-    RDReportDefinition* owner_;
+    AlertList* list_;
     FieldReference condition_{FieldClaim::use, this};
     FieldReference message_{FieldClaim::use, this};
     CString name_;

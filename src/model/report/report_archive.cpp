@@ -58,14 +58,9 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     fields.int16(reportFormatStyle);
     fields.part(detailColumnLayout);
     fields.skipObject();  // the printer of another computer
-    fields.object(fontCache_);
-    if (getMainReport()) {
-        fontCache_.reset();
-    } else {
-        printer_ = createDefaultPrinter();
-        if (!fontCache_) fontCache_ = std::make_unique<FontCache>();
-        fontCache_->setPrinter(printer_.get());
-    }
+    std::unique_ptr<FontCache> fonts;
+    fields.object(fonts);
+    page_.takePrinter(nullptr, std::move(fonts));
     fields.skipObject();
     if (version >= withOlapGrids) fields.object(olapCubes_);
     if (!olapCubes_) olapCubes_ = std::make_unique<RDOLAPCubeManager>();
@@ -86,15 +81,9 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     groupSearch_.set(makeFormula(FormulaKind::groupSearch));
     additionalSelection_.set(makeFormula(FormulaKind::additionalSelection));
 
-    fields.pair(margins_.left, margins_.right);
-    fields.pair(margins_.top, margins_.bottom);
-    if (!hasSoundMargins()) fields.fail(errors::invalidRecord);
-    fields.objects(recordSortFields_);
-    fields.objects(groupSortFields_);
-    for (SortFields* list : {&recordSortFields_, &groupSortFields_}) {
-        std::erase(*list, nullptr);
-        for (const auto& field : *list) field->addDependant(this);
-    }
+    page_.archiveMargins(fields);
+    recordSort_.archiveFields(fields);
+    groupSort_.archiveFields(fields);
     fields.objects(areaPairs_);
     std::erase(areaPairs_, nullptr);
     fields.object(horizontalRuler_);
@@ -113,7 +102,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
         CZTypedPtrArray<RDGridObject> grids;
         if (version >= firstWithList) fields.references(grids);
         for (RDGridObject* grid : grids) {
-            if (grid) registerGridObject(*grid);
+            if (grid) grids_.add(*grid);
         }
     }
     if (fields.error()) return fields.error();
@@ -127,7 +116,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
         if (ErrorNumber error = object->finishReading()) return error;
     }
     databaseNeedsVerify = true;
-    if (ErrorNumber error = initOlapGroups()) return error;
+    if (ErrorNumber error = grids_.initOlapGroups()) return error;
     if (ErrorNumber error = walkObjects([](RDReportObject& object) {
             const ErrorNumber failed = object.finishReadingArchive();
             return failed ? failed : object.settle();

@@ -1,6 +1,7 @@
 // What would make a run of the report senseless, looked for before its records are read.
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/running_total_field.h"
+#include "fields/definitions/special_variable_field.h"
 #include "fields/definitions/summary_field.h"
 #include "foundation/errors/error_chain.h"
 #include "model/analysis/analysis_object.h"
@@ -87,8 +88,8 @@ ErrorNumber checkAnalysis(const RDReportObject& object) {
 ErrorNumber RDReportDefinition::checkReport() const {
     if (const RDPageAreaPair* page = getPageAreaPair()) {
         RECT margins{};
-        getMargins(margins);
-        const std::int64_t room = std::int64_t{getPrintablePageSize().cy} - margins.top - margins.bottom;
+        page_.getMargins(margins);
+        const std::int64_t room = std::int64_t{page_.getPrintableSize().cy} - margins.top - margins.bottom;
         if (std::int64_t{page->headerArea().getMaxHeight()} + page->footerArea().getMaxHeight() >= room) {
             return setError(pageAreasTooLarge);
         }
@@ -108,6 +109,12 @@ ErrorNumber RDReportDefinition::checkReport() const {
             return fail(groupNotRecurring, *field);
     }
     return walkObjects([](const RDReportObject& object) { return checkAnalysis(object); });
+}
+
+bool RDReportDefinition::usesTotalPageCountOrAlerts() const {
+    const RDFieldDefinition* pages = fieldManager_->findSpecialVarField(QVSpecialVarType::totalPageCount);
+    if ((pages && pages->useCount() > 0) || (getMainReport() && alerts_.anyEnabled())) return true;
+    return std::ranges::any_of(subreports_.definitions(), &RDReportDefinition::usesTotalPageCountOrAlerts);
 }
 
 }  // namespace varnock

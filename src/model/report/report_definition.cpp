@@ -7,6 +7,7 @@
 #include "model/analysis/analysis_object.h"
 #include "model/areas/ruler.h"
 #include "model/changes/change_records.h"
+#include "model/grids/grid_object.h"
 #include "model/groups/sort_field.h"
 #include "model/objects/link_formulas.h"
 #include "model/report/bursting_field.h"
@@ -17,6 +18,17 @@
 namespace varnock {
 
 VARNOCK_STORED_CLASS_RECORD(RDReportDefinition, CZObject)
+
+namespace {
+
+// The object itself, or the grid that it is an element of.
+const RDGridObject* gridAround(ReportObject& object) {
+    const auto* placed = objectCast<RDReportObject>(&object);
+    if (placed && !placed->isGridObject()) placed = placed->getOwningGrid();
+    return static_cast<const RDGridObject*>(placed);
+}
+
+}  // namespace
 
 RDReportDefinition::RDReportDefinition(RDReportDocument* document)
     : document_(document), olapCubes_(std::make_unique<RDOLAPCubeManager>()) {
@@ -30,10 +42,9 @@ RDReportDefinition::~RDReportDefinition() {
          {&recordSelection_, &groupSelection_, &recordSearch_, &groupSearch_, &additionalSelection_}) {
         formula->set(nullptr);
     }
-    recordSortFields_.clear();
-    groupSortFields_.clear();
+    recordSort_.clear();
+    groupSort_.clear();
     burstingFields_.clear();
-    for (const auto& alert : alerts_) alert->setOwner(nullptr);
     alerts_.clear();
     for (const auto& pair : areaPairs_) pair->notifyDependants(hint::deleted);
     sections_.clear();
@@ -42,7 +53,6 @@ RDReportDefinition::~RDReportDefinition() {
     linkFormulas_.reset();
     fieldManager_.reset();
     database_.reset();
-    fontCache_.reset();
 }
 
 std::unique_ptr<RDFormulaFieldDefinition> RDReportDefinition::makeFormula(FormulaKind kind) const {
@@ -60,10 +70,7 @@ ErrorNumber RDReportDefinition::initialize(std::unique_ptr<ReportDatabase> datab
     const bool endsChange = !printer;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         database_ = std::move(database);
-        if (!getMainReport()) {
-            printer_ = printer ? std::move(printer) : createDefaultPrinter();
-            fontCache_ = std::make_unique<FontCache>(printer_.get());
-        }
+        page_.takePrinter(std::move(printer));
         if (loadDefaults) databaseSettings.loadDefaults();
         compareStringsAsDatabase();
         const DatabaseOptionSettings& options = getDatabaseOptions();
@@ -94,16 +101,7 @@ ErrorNumber RDReportDefinition::initialize(std::unique_ptr<ReportDatabase> datab
     return errors::none;
 }
 
-void RDReportDefinition::update(CZObject* sender, DWORD hint1, WordParam) {
-    if (hint1 != hint::deleted) return;
-    // Telling this was the last thing that the sender did.
-    const auto leave = [sender](auto& fields) {
-        return std::erase_if(fields, [sender](const auto& field) { return field.get() == sender; }) > 0;
-    };
-    if (!leave(recordSortFields_) && !leave(groupSortFields_)) leave(burstingFields_);
-}
-
-// --- For fields and formulas
+// --- What fields and formulas ask
 
 FLFormulaInterface* RDReportDefinition::getFormulaInterface() const {
     return document_ ? document_->getFormulaInterface() : nullptr;
@@ -116,7 +114,7 @@ RDReportDefinition* RDReportDefinition::getMainReport() const {
 
 FontCache* RDReportDefinition::getFontCache() const {
     const RDReportDefinition* main = getMainReport();
-    return main ? main->getFontCache() : fontCache_.get();
+    return main ? main->getFontCache() : page_.ownFonts();
 }
 
 LONG RDReportDefinition::getPrintDate() const {
@@ -125,6 +123,33 @@ LONG RDReportDefinition::getPrintDate() const {
 
 LONG RDReportDefinition::getPrintTime() const {
     return document_ ? document_->getPrintTime() : -1;
+}
+
+ReportAlert* RDReportDefinition::findAlertByName(const CString& name) const {
+    return alerts_.find(name);
+}
+
+ReportAlert* RDReportDefinition::findAlertOfFormula(const RDFormulaFieldDefinitionBase& formula) const {
+    return alerts_.find(formula);
+}
+
+ReportGrid* RDReportDefinition::findGrid(BYTE number) const {
+    RDGridObject* grid = grids_.findCrossTab(number);
+    return grid ? &grid->reportGrid() : nullptr;
+}
+
+bool RDReportDefinition::anyGridDemandsGroupOrder() const {
+    return grids_.anyDemandsGroupOrder();
+}
+
+bool RDReportDefinition::getGridValueType(ReportObject& element, const CString& name, ValueType& type) const {
+    const RDGridObject* grid = gridAround(element);
+    return grid && grid->findGroupValueType(name, type);
+}
+
+DSFieldDataValue* RDReportDefinition::getObjectValueSource(ReportObject& element, const CString& name) const {
+    const RDGridObject* grid = gridAround(element);
+    return grid && grid->shownCell() ? grid->shownCell()->findValue(name) : nullptr;
 }
 
 RDFormulaFieldDefinition* RDReportDefinition::getSpecialFormula(SpecialFormula which) const {
@@ -146,16 +171,6 @@ RDFormulaFieldDefinition* RDReportDefinition::getSpecialFormula(SpecialFormula w
 void RDReportDefinition::removeFieldFromPlaces(RDFieldDefinition& field) {
     deleteObjectsUsingField(field);
     deleteGridsUsingField(field);
-}
-
-void RDReportDefinition::renameFieldReferences(const CString& oldName, const CString& newName,
-                                               FieldKind kind) {
-    renameInGroups(oldName, newName, kind);
-}
-
-void RDReportDefinition::renameColumnReferences(const CString& oldName, const CString& newName,
-                                                bool updateTexts) {
-    renameSpecifiedGroup(oldName, newName, updateTexts);
 }
 
 // --- Telling others

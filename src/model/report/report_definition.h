@@ -1,38 +1,35 @@
-// One report: its areas and sections with their objects, its fields, groups, sorting, selection and settings.
-// The headings below name the files of the operations under them; without one it is report_definition.cpp.
+// One report. It is its areas with their sections and objects, its selection and its settings; what has a
+// state of its own beside them is one of its parts, with a header of its own. The headings below name the
+// files of the operations under them; without one it is report_definition.cpp.
 #pragma once
 
-#include <limits>
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 #include "fields/manager/field_manager.h"
-#include "foundation/drawing/font_manager.h"
-#include "foundation/printing/printer.h"
 #include "model/areas/area_pair.h"
 #include "model/areas/section.h"
 #include "model/document/report_document.h"
+#include "model/report/alert_list.h"
 #include "model/report/database_settings.h"
 #include "model/report/detail_columns.h"
+#include "model/report/exchange_registry.h"
+#include "model/report/grid_registry.h"
+#include "model/report/key_fields.h"
+#include "model/report/object_names.h"
 #include "model/report/own_formula.h"
 #include "model/report/report_change.h"
 #include "model/report/report_database.h"
+#include "model/report/report_page.h"
+#include "model/report/subreport_registry.h"
 
 namespace varnock {
 
 class JoinedSelection;
-class RDAnalysisObject;
-class RDBurstingField;
-class RDGridObject;
 class RDHorizontalRulerDefinition;
 class RDOLAPCubeManager;
 class RDObjectLinkFormulas;
-class RDPromptingVarLinkObject;
-class RDReportAlert;
 class RDSQLExpressionFieldDefinition;
-class RDSortField;
-class RDSubreportObject;
 class RDTextObject;
 class RDVerticalGuideline;
 class ReportParameters;
@@ -40,15 +37,37 @@ class ReportParameters;
 class RDReportDefinition : public CZObject, public ReportInterface {
     VARNOCK_RUNTIME_CLASS(RDReportDefinition)
 
-    // A side that follows the printer.
-    static constexpr LONG marginNotSet = std::numeric_limits<LONG>::min();
-
     explicit RDReportDefinition(RDReportDocument* document = nullptr);
     ~RDReportDefinition() override;
     // A new report: page areas only where asked, since subreports have none. Without a printer the default
     // one is taken and the structure change ends here; otherwise the caller ends it.
     ErrorNumber initialize(std::unique_ptr<ReportDatabase> database, std::unique_ptr<Printer> printer,
                            bool withPageArea, bool loadDefaults);
+
+    // --- Its parts. The pointers are set once it has been made or loaded.
+    RDReportDocument* document() const noexcept { return document_; }
+    ReportDatabase* database() const noexcept { return database_.get(); }
+    RDFieldManager* getFieldManager() const override { return fieldManager_.get(); }
+    RDOLAPCubeManager* getOlapCubes() const override { return olapCubes_.get(); }
+    ReportPage& page() noexcept { return page_; }
+    const ReportPage& page() const noexcept { return page_; }
+    KeyFields<RDSortField>& recordSort() noexcept { return recordSort_; }
+    const KeyFields<RDSortField>& recordSort() const noexcept { return recordSort_; }
+    // By summaries of the groups.
+    KeyFields<RDSortField>& groupSort() noexcept { return groupSort_; }
+    const KeyFields<RDSortField>& groupSort() const noexcept { return groupSort_; }
+    KeyFields<RDBurstingField>& burstingFields() noexcept { return burstingFields_; }
+    const KeyFields<RDBurstingField>& burstingFields() const noexcept { return burstingFields_; }
+    AlertList& alerts() noexcept { return alerts_; }
+    const AlertList& alerts() const noexcept { return alerts_; }
+    SubreportRegistry& subreports() noexcept { return subreports_; }
+    const SubreportRegistry& subreports() const noexcept { return subreports_; }
+    GridRegistry& grids() noexcept { return grids_; }
+    const GridRegistry& grids() const noexcept { return grids_; }
+    ObjectNames& names() noexcept { return names_; }
+    const ObjectNames& names() const noexcept { return names_; }
+    ExchangeRegistry& exchange() noexcept { return exchange_; }
+    const ExchangeRegistry& exchange() const noexcept { return exchange_; }
 
     // --- Many changes at once (structure_change.cpp): nothing is announced meanwhile, and the end compiles
     // all formulas.
@@ -61,37 +80,6 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void changed(ReportChange change, RDReportObject* object = nullptr, CZChangeData* record = nullptr);
     // Tells the document's views, whatever goes on.
     void broadcastChange(ReportChange change, CZChangeData* record = nullptr);
-
-    // --- For fields and formulas.
-    CZDoc* getDocument() const override { return document_; }
-    RDReportDocument* document() const noexcept { return document_; }
-    FieldDatabase* getDatabase() const override { return database_.get(); }
-    ReportDatabase* database() const noexcept { return database_.get(); }
-    RDFieldManager* getFieldManager() const override { return fieldManager_.get(); }
-    FLFormulaInterface* getFormulaInterface() const override;
-    FontCache* getFontCache() const override;
-    RDOLAPCubeManager* getOlapCubes() const override { return olapCubes_.get(); }
-    RDReportDefinition* getMainReport() const override;
-    bool isLoading() const override { return structureChanging_; }
-    StringComparison getStringComparisonMode() const override { return comparison_; }
-    bool getCaseInsensitiveSQLData() const override { return !databaseSettings.caseSensitiveSQLData; }
-    LONG getPrintDate() const override;
-    LONG getPrintTime() const override;
-    ReportGrid* findGrid(BYTE number) const override;
-    bool anyGridDemandsGroupOrder() const override;
-    bool getGridValueType(ReportObject& element, const CString& name, ValueType& type) const override;
-    DSFieldDataValue* getObjectValueSource(ReportObject& element, const CString& name) const override;
-    RDFormulaFieldDefinition* getSpecialFormula(SpecialFormula which) const override;
-    ReportAlert* findAlertByName(const CString& name) const override;
-    ReportAlert* findAlertOfFormula(const RDFormulaFieldDefinitionBase& formula) const override;
-    bool checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const override;
-    void removeFieldFromPlaces(RDFieldDefinition& field) override;
-    void renameFieldReferences(const CString& oldName, const CString& newName, FieldKind kind) override;
-    void renameColumnReferences(const CString& oldName, const CString& newName, bool updateTexts) override;
-    void setDocumentError(ErrorNumber error) override;
-    void announceChange(DWORD hint, CZChangeData* change) override;
-    void setModified() override;
-    ErrorNumber syncParameterValues() override;
 
     // --- Areas, groups and sections (section_order.cpp).
     const std::vector<std::unique_ptr<RDAreaPair>>& areaPairs() const noexcept { return areaPairs_; }
@@ -121,6 +109,8 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     RDGroupAreaPair& addGroup(RDFieldDefinition& field);
     void deleteGroup(RDGroupAreaPair& group);
     void reorderGroups(const std::vector<RDGroupAreaPair*>& order);
+    // From `groupSort`. A group that loses its only one has no top or bottom groups any more.
+    bool removeGroupSortField(WORD index);
     // At its own index in its area.
     void addSection(std::unique_ptr<RDSection> section);
     // Its objects go too. Without them, the caller gets the section.
@@ -140,6 +130,9 @@ class RDReportDefinition : public CZObject, public ReportInterface {
                               WORD flags);
     // `fromStructure`: it goes because something else goes or is made anew.
     void deleteObject(RDReportObject& object, bool fromStructure);
+    void deleteObjectsUsingField(RDFieldDefinition& field);
+    void deleteGridsUsingField(RDFieldDefinition& field);
+    void deleteAllSubreports();
     ErrorNumber setObjectRect(RDReportObject& object, const RECT& rect, WORD flags = 0);
     // The section grows where it must. What doesn't fit into the column of a label is cut or stays where it
     // is.
@@ -148,17 +141,13 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     void setSectionHeight(RDSection& section, LONG height, bool allowShrink);
     ErrorNumber applyFieldFormat(RDFieldObject& object, const RDFieldFormat& format);
     ErrorNumber applyObjectFormat(RDReportObject& object, const RDReportObjectFormat& format);
-    RDVerticalGuideline* addVerticalGuideline(LONG position, LONG index);
-    // With all vertical guidelines.
-    void deleteHorizontalRuler();
-    ErrorNumber alignObjectsOnGuidelines();
+    // Texts may be wider on another printer.
+    void adaptObjectsToPrinter();
     bool getObjectPosition(const RDReportObject& object, ObjectPosition& position) const;
     RDReportObject* getObjectAtPosition(const ObjectPosition& position) const;
     RDFieldObject* findFieldObject(const RDFieldDefinition& field) const;
     void collectLines(std::vector<RDReportObject*>& lines) const;
     void collectBoxes(std::vector<RDReportObject*>& boxes) const;
-    void deleteObjectsUsingField(RDFieldDefinition& field);
-    void deleteGridsUsingField(RDFieldDefinition& field);
     // What the objects demand of their sections.
     struct SectionDemands {
         bool hasChart = false;
@@ -184,14 +173,15 @@ class RDReportDefinition : public CZObject, public ReportInterface {
         return errors::none;
     }
     RDHorizontalRulerDefinition* horizontalRuler() const noexcept { return horizontalRuler_.get(); }
+    RDVerticalGuideline* addVerticalGuideline(LONG position, LONG index);
+    // With all vertical guidelines.
+    void deleteHorizontalRuler();
+    ErrorNumber alignObjectsOnGuidelines();
 
-    // --- Names of objects (object_names.cpp).
+    // --- Names of its sections and objects (part_names.cpp).
     // A heading that belongs to the object follows.
     bool renameObject(RDReportObject& object, const CString& newName);
     // The rest is for formatted output.
-    CString makeUniqueObjectName(TextView base, bool sanitize) const;
-    bool isNameFree(TextView name) const;
-    bool registerObjectName(const CString& name);
     void assignDefaultNames();
     void clearNames();
     void registerTags();
@@ -211,95 +201,11 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool isEvaluableWith(const RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& used) const;
     bool isEvaluableWithLinked(const RDFieldDefinition& field, const RDFormulaFieldDefinition& formula) const;
     bool isAtGroupLevel(const RDFieldDefinition& a, const RDFieldDefinition& b) const;
-    void renameInGroups(const CString& oldName, const CString& newName, FieldKind kind);
-    void renameSpecifiedGroup(const CString& oldColumn, const CString& newColumn, bool updateTexts);
-
-    // --- Sort fields, alerts, grids, subreports (sort_field_lists.cpp, alert_list.cpp, grid_registry.cpp,
-    // subreport_registry.cpp).
-    using SortFields = std::vector<std::unique_ptr<RDSortField>>;
-    const SortFields& recordSortFields() const noexcept { return recordSortFields_; }
-    const SortFields& groupSortFields() const noexcept { return groupSortFields_; }
-    // None past the end.
-    RDSortField* getRecordSortField(WORD index) const;
-    RDSortField* getGroupSortField(WORD index) const;
-    // At the end of the list, or in the place of another one. Refused, the field stays the caller's.
-    bool setRecordSortField(WORD index, std::unique_ptr<RDSortField>&& field);
-    bool setGroupSortField(WORD index, std::unique_ptr<RDSortField>&& field);
-    bool removeRecordSortField(WORD index);
-    // `fixGroups`: a group that loses its only one has no top or bottom groups any more.
-    bool removeGroupSortField(WORD index, bool fixGroups);
-    void setGroupSortFields(const std::vector<RDSortField*>& fields);
-    RDBurstingField* getBurstingField(WORD index) const;
-    void addBurstingField(std::unique_ptr<RDBurstingField> field);
-
-    const std::vector<CountedPtr<RDReportAlert>>& alerts() const noexcept { return alerts_; }
-    bool addAlert(RDReportAlert* alert);
-    bool removeAlert(RDReportAlert* alert);
-    LONG getAlertCount(bool withSubreports) const;
-    // The index loses the alerts that were passed; none at the end.
-    RDReportAlert* getAlertAt(WORD& index, bool withSubreports) const;
-    // The innermost groups' first.
-    void sortAlerts();
-    bool usesTotalPageCountOrAlerts() const;
-
-    const std::vector<RDGridObject*>& crossTabs() const noexcept { return crossTabs_; }
-    const std::vector<RDGridObject*>& olapGrids() const noexcept { return olapGrids_; }
-    const std::vector<RDAnalysisObject*>& analysisObjects() const noexcept { return analysisObjects_; }
-    // Gives the grid a number that no other of its kind has; notSupported when all are taken.
-    ErrorNumber assignGridId(RDGridObject& grid);
-    void registerGridObject(RDGridObject& grid);
-    void removeGridObject(RDGridObject& grid);
-    RDGridObject* findGridById(BYTE id) const;
-    RDGridObject* findCrossTabById(BYTE id) const;
-    RDGridObject* findOlapGridById(BYTE id) const;
-    void addAnalysisObject(RDAnalysisObject& object);
-    void removeAnalysisObject(RDAnalysisObject& object);
-    bool anyCrossTabInvalid() const;
-    // Before the data of the last run is read: unused fields go, and cross-tabs set up their groups.
-    ErrorNumber prepareSavedDataLoad();
-
-    const std::vector<RDSubreportObject*>& subreports() const noexcept { return subreports_; }
-    void registerSubreportObject(RDSubreportObject& object);
-    void unregisterSubreportObject(RDSubreportObject& object);
-    RDSubreportObject* findSubreportObjectByDocument(const CZDoc* document) const;
-    bool isSubreportDocument(const CZDoc* document) const { return findSubreportObjectByDocument(document); }
-    RDPromptingVarLinkObject* getSubreportLinks(const CZDoc* document) const;
-    void setSubreportLink(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition* mainField,
-                          RDFieldDefinition* subreportField, RDSubreportObject& subreport, LONG index);
-    bool checkSubreportLinks() const;
-    void removeIncompleteSubreportLinks();
-    void refreshSubreportLinks();
-    void deleteAllSubreports();
-    // What an outside component wrote about objects, by their exchange keys; it doesn't go into the file. No
-    // text for an unknown key.
-    CString lookupExchangeText(const CString& key) const {
-        const auto found = exchangeTexts_.find(key);
-        return found == exchangeTexts_.end() ? CString() : found->second;
-    }
-    void storeExchangeText(const CString& key, const CString& text) {
-        exchangeTexts_.insert_or_assign(key, text);
-    }
-    // Objects with an exchange key, from their loading to their end.
-    const std::vector<RDReportObject*>& loadedObjects() const noexcept { return loadedObjects_; }
-    void registerLoadedObject(RDReportObject& object) { loadedObjects_.push_back(&object); }
-    void unregisterLoadedObject(RDReportObject& object) { std::erase(loadedObjects_, &object); }
-
-    // --- Printer and page (page_geometry.cpp). Subreports use the main report's.
-    Printer* getPrinter() const;
-    // `discardPrevious` off: the report is saved with the printer that it had before.
-    void setPrinter(std::unique_ptr<Printer> printer, bool discardPrevious, bool notify);
-    void reloadPrinter();
-    void updateAllSections();
-    void setMargins(const RECT& margins);
-    // False when the printer doesn't tell.
-    bool getMargins(RECT& margins) const;
-    bool getPrinterMargins(RECT& margins) const;
-    const RECT& storedMargins() const noexcept { return margins_; }
-    SIZE getPrintablePageSize() const;
 
     // --- Checks and conversions (report_check.cpp, page_area_conversion.cpp).
     // What would make a run of the report senseless.
     ErrorNumber checkReport() const;
+    bool usesTotalPageCountOrAlerts() const;
     // For a report that becomes a subreport.
     ErrorNumber convertPageAreaToReportArea();
 
@@ -332,17 +238,9 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     bool keepImageColourDepth = false;
     bool use70TextCompatibility = false;
     LONG multiplyFontSize = 100;
-    bool scaleMarginsToPrinter = false;
-    bool descriptiveNaming = false;
-    // Kept for the module that exports XML.
-    WORD xmlSecondSetting = 0;
-    LONG xmlThirdSetting = 0;
-    CString xmlText;
     // For viewers, which find them in the data of each page.
     WORD pageOptionFlag = 1;
     WORD pageOptionMode = 1;
-    // Up to 9; the width of a page then covers so many.
-    WORD pagesAcross = 1;
     // After older files, until the database was verified.
     bool databaseNeedsVerify = false;
     bool groupingOnServer() const noexcept { return performGroupingOnServer_; }
@@ -362,9 +260,35 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // Into a new definition; after an error it is of no use.
     ErrorNumber load(TslvStream& stream);
     ErrorNumber loadArchive(CArchive& archive) override;
+    // Before the data of the last run is read: unused fields go, and cross-tabs set up their groups.
+    ErrorNumber prepareSavedDataLoad();
 
-    // The end of a sort field's field takes the sort field with it.
-    void update(CZObject* sender, DWORD hint1, WordParam hint2) override;
+    // --- What fields and formulas ask, as their interface describes it.
+    CZDoc* getDocument() const override { return document_; }
+    FieldDatabase* getDatabase() const override { return database_.get(); }
+    FLFormulaInterface* getFormulaInterface() const override;
+    FontCache* getFontCache() const override;
+    RDReportDefinition* getMainReport() const override;
+    bool isLoading() const override { return structureChanging_; }
+    StringComparison getStringComparisonMode() const override { return comparison_; }
+    bool getCaseInsensitiveSQLData() const override { return !databaseSettings.caseSensitiveSQLData; }
+    LONG getPrintDate() const override;
+    LONG getPrintTime() const override;
+    ReportGrid* findGrid(BYTE number) const override;
+    bool anyGridDemandsGroupOrder() const override;
+    bool getGridValueType(ReportObject& element, const CString& name, ValueType& type) const override;
+    DSFieldDataValue* getObjectValueSource(ReportObject& element, const CString& name) const override;
+    RDFormulaFieldDefinition* getSpecialFormula(SpecialFormula which) const override;
+    ReportAlert* findAlertByName(const CString& name) const override;
+    ReportAlert* findAlertOfFormula(const RDFormulaFieldDefinitionBase& formula) const override;
+    bool checkFieldUse(const RDFieldDefinition& field, const RDFieldDefinition& formula) const override;
+    void removeFieldFromPlaces(RDFieldDefinition& field) override;
+    void renameFieldReferences(const CString& oldName, const CString& newName, FieldKind kind) override;
+    void renameColumnReferences(const CString& oldName, const CString& newName, bool updateTexts) override;
+    void setDocumentError(ErrorNumber error) override;
+    void announceChange(DWORD hint, CZChangeData* change) override;
+    void setModified() override;
+    ErrorNumber syncParameterValues() override;
 
 private:
     struct StoredParts;
@@ -376,8 +300,6 @@ private:
                      FormulaKind kind) const;
     // What everything else relies on: one report pair, details at the end, groups numbered in their order.
     bool hasSoundAreas() const;
-    // None beyond any paper.
-    bool hasSoundMargins() const;
     // Reports of older programs.
     void takeOlderSettings();
 
@@ -396,16 +318,9 @@ private:
     void announceSetting(ReportChange change);
     void compareStringsAsDatabase();
     ErrorNumber finishLoad();
-    ErrorNumber initOlapGroups();
     void registerSectionNames();
     template <class Visit>
     void forEachGroupOptions(Visit&& visit);
-    template <class Visit>
-    void forEachSubreport(Visit&& visit) const;
-    RECT convertMargins(Printer& from, Printer& to) const;
-    ErrorNumber rereadOlapCubes();
-    bool setSortField(SortFields& fields, WORD index, std::unique_ptr<RDSortField>&& field);
-    bool removeSortField(SortFields& fields, WORD index);
 
     RDReportDocument* document_;
     bool structureChanging_ = true;
@@ -418,32 +333,27 @@ private:
     // Kept with the report; nothing knows its meaning.
     WORD settingC_ = 0;
 
-    std::unique_ptr<Printer> printer_;
-    std::unique_ptr<Printer> previousPrinter_;
-    std::unique_ptr<FontCache> fontCache_;
+    ReportPage page_{*this, [this](ReportChange change) { changed(change); },
+                     [this] { adaptObjectsToPrinter(); }};
     std::unique_ptr<ReportDatabase> database_;
     std::unique_ptr<RDOLAPCubeManager> olapCubes_;
     std::unique_ptr<RDFieldManager> fieldManager_;
-    RECT margins_{marginNotSet, marginNotSet, marginNotSet, marginNotSet};
     std::unique_ptr<RDHorizontalRulerDefinition> horizontalRuler_;
     std::vector<std::unique_ptr<RDAreaPair>> areaPairs_;
     std::vector<RDSection*> sections_;
-    std::vector<RDGridObject*> crossTabs_;
-    std::vector<RDGridObject*> olapGrids_;
-    std::vector<RDAnalysisObject*> analysisObjects_;
-    std::vector<RDSubreportObject*> subreports_;
-    std::vector<RDReportObject*> loadedObjects_;
-    std::unordered_map<CString, CString> exchangeTexts_;
+    GridRegistry grids_;
+    ExchangeRegistry exchange_;
+    SubreportRegistry subreports_{[this](ReportChange change) { changed(change); }};
     OwnFormula recordSelection_;
     OwnFormula groupSelection_;
     OwnFormula additionalSelection_;
     OwnFormula recordSearch_;
     OwnFormula groupSearch_;
-    SortFields recordSortFields_;
-    SortFields groupSortFields_;
-    std::vector<std::unique_ptr<RDBurstingField>> burstingFields_;
-    std::vector<CountedPtr<RDReportAlert>> alerts_;
-    std::vector<CString> objectNames_;  // sorted
+    KeyFields<RDSortField> recordSort_{*this};
+    KeyFields<RDSortField> groupSort_{*this};
+    KeyFields<RDBurstingField> burstingFields_{*this};
+    AlertList alerts_{*this, subreports_};
+    ObjectNames names_;
     RDXmlTag tag_;
     std::unique_ptr<RDObjectLinkFormulas> linkFormulas_;
 };

@@ -89,22 +89,23 @@ void RDReportDefinition::setSQLExpressionText(RDSQLExpressionFieldDefinition& fi
 template <class Visit>
 void RDReportDefinition::forEachGroupOptions(Visit&& visit) {
     for (RDGroupAreaPair* group : groups()) visit(group->groupOptions());
-    for (RDGridObject* grid : crossTabs_) {
+    for (RDGridObject* grid : grids_.crossTabs()) {
         for (RDGroupOptions* options : grid->groupOptions()) visit(*options);
     }
-    for (RDAnalysisObject* object : analysisObjects_) {
+    for (RDAnalysisObject* object : grids_.analysisObjects()) {
         for (RDGroupOptions* options : object->detailGroupOptions()) visit(*options);
     }
 }
 
-void RDReportDefinition::renameInGroups(const CString& oldName, const CString& newName, FieldKind kind) {
+void RDReportDefinition::renameFieldReferences(const CString& oldName, const CString& newName,
+                                               FieldKind kind) {
     forEachGroupOptions(
         [&](RDGroupOptions& options) { options.rewriteSpecifiedGroupFormulas(oldName, newName, kind); });
-    for (RDGridObject* grid : olapGrids_) grid->renameMember(oldName, newName);
+    for (RDGridObject* grid : grids_.olapGrids()) grid->renameMember(oldName, newName);
 }
 
-void RDReportDefinition::renameSpecifiedGroup(const CString& oldColumn, const CString& newColumn,
-                                              bool updateTexts) {
+void RDReportDefinition::renameColumnReferences(const CString& oldColumn, const CString& newColumn,
+                                                bool updateTexts) {
     forEachGroupOptions(
         [&](RDGroupOptions& options) { options.rewriteSpecifiedGroupFormulas(oldColumn, newColumn); });
     if (!updateTexts || oldColumn == newColumn) return;

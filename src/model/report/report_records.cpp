@@ -65,11 +65,7 @@ void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
     record.check(reportKind <= ReportKind::multiColumn);
     record.packed15(sourceKind);
     record.packed15(reportFormatStyle);
-    record.int32(margins_.left);
-    record.int32(margins_.right);
-    record.int32(margins_.top);
-    record.int32(margins_.bottom);
-    record.check(hasSoundMargins());
+    page_.marginFields(record);
     record.int16(parts.olapCubes);
     record.int16(parts.printer);
     record.int16(parts.recordSelection);
@@ -93,14 +89,14 @@ void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
     record.int16(alwaysSortLocally);
     record.int16(parts.alerts);
     record.int16(pageOptionMode);
-    record.int16(pagesAcross);
-    record.int16(descriptiveNaming);
-    record.int16(xmlSecondSetting);
+    record.int16(page_.pagesAcross);
+    record.int16(names_.settings.descriptive);
+    record.int16(names_.settings.second);
     record.object(tag_);
-    record.packed15(xmlThirdSetting);
-    record.string(xmlText);
+    record.packed15(names_.settings.third);
+    record.string(names_.settings.text);
     record.int16(settingC_);
-    record.int16(scaleMarginsToPrinter);
+    record.int16(page_.scaleMarginsToPrinter);
     RDObjectLinkFormulas::moveRecord(record, linkFormulas_);
     record.int16(databaseNeedsVerify);
     record.int16(keepImageColourDepth);
@@ -110,7 +106,7 @@ void RDReportDefinition::fields(RecordFields& record, StoredParts& parts) {
 
 ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
     if (!database_) return setError(errors::notSupported);
-    const Printer* printer = previousPrinter_ ? previousPrinter_.get() : printer_.get();
+    const Printer* printer = page_.printerToSave();
 
     RDFormulaFieldDefinition* selection = nullptr;
     JoinedSelection joined;
@@ -127,17 +123,17 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
 
     olapCubes_->purgeUnused();
     StoredParts parts;
-    parts.olapCubes = !olapGrids_.empty() || !olapCubes_->cubes().empty();
+    parts.olapCubes = !grids_.olapGrids().empty() || !olapCubes_->cubes().empty();
     parts.printer = printer != nullptr;
     parts.recordSelection = selection != nullptr;
     parts.groupSelection = static_cast<bool>(groupSelection_);
     parts.ruler = horizontalRuler_ != nullptr;
     parts.groupingOnServer = performGroupingOnServer_;
-    parts.recordSortFields = storedCount(recordSortFields_);
-    parts.groupSortFields = storedCount(groupSortFields_);
+    parts.recordSortFields = storedCount(recordSort_.all());
+    parts.groupSortFields = storedCount(groupSort_.all());
     parts.areaPairs = storedCount(areaPairs_);
-    parts.burstingFields = storedCount(burstingFields_);
-    parts.alerts = storedCount(alerts_);
+    parts.burstingFields = storedCount(burstingFields_.all());
+    parts.alerts = storedCount(alerts_.all());
     // Saving only reads the report.
     const auto describe = [&](RecordFields& record) {
         const_cast<RDReportDefinition*>(this)->fields(record, parts);
@@ -157,14 +153,14 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
         if (!formula) continue;
         if (ErrorNumber error = formula->save(stream)) return error;
     }
-    if (ErrorNumber error = saveAll(stream, recordSortFields_)) return error;
-    if (ErrorNumber error = saveAll(stream, groupSortFields_)) return error;
+    if (ErrorNumber error = saveAll(stream, recordSort_.all())) return error;
+    if (ErrorNumber error = saveAll(stream, groupSort_.all())) return error;
     if (ErrorNumber error = saveAll(stream, areaPairs_)) return error;
     if (horizontalRuler_) {
         if (ErrorNumber error = horizontalRuler_->save(stream)) return error;
     }
-    if (ErrorNumber error = saveAll(stream, burstingFields_)) return error;
-    if (ErrorNumber error = saveAll(stream, alerts_)) return error;
+    if (ErrorNumber error = saveAll(stream, burstingFields_.all())) return error;
+    if (ErrorNumber error = saveAll(stream, alerts_.all())) return error;
     if (ErrorNumber error = databaseSettings.save(stream)) return error;
     return saveMark(stream, definitionEnd);
 }
@@ -219,15 +215,11 @@ void RDReportDefinition::takeFormula(OwnFormula& formula, std::unique_ptr<RDForm
 
 ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts& parts) {
     setGroupingOnServer(parts.groupingOnServer, true);
+    std::unique_ptr<Printer> printer;
     if (parts.printer) {
-        if (ErrorNumber error = Printer::read(stream, printer_)) return error;
+        if (ErrorNumber error = Printer::read(stream, printer)) return error;
     }
-    if (getMainReport()) {
-        printer_.reset();
-    } else {
-        if (!printer_) printer_ = createDefaultPrinter();
-        fontCache_ = std::make_unique<FontCache>(printer_.get());
-    }
+    page_.takePrinter(std::move(printer));
     if (parts.olapCubes) {
         if (ErrorNumber error = olapCubes_->load(stream, document_->version.major)) return error;
     }
@@ -255,17 +247,8 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
     if (!recordSelection_) recordSelection_.set(makeFormula(FormulaKind::recordSelection));
     if (!groupSelection_) groupSelection_.set(makeFormula(FormulaKind::groupSelection));
 
-    const auto loadSortFields = [&](SortFields& fields, WORD count) -> ErrorNumber {
-        for (; count > 0; --count) {
-            auto field = std::make_unique<RDSortField>();
-            if (ErrorNumber error = field->load(stream, *fieldManager_)) return error;
-            field->addDependant(this);
-            fields.push_back(std::move(field));
-        }
-        return errors::none;
-    };
-    if (ErrorNumber error = loadSortFields(recordSortFields_, parts.recordSortFields)) return error;
-    if (ErrorNumber error = loadSortFields(groupSortFields_, parts.groupSortFields)) return error;
+    if (ErrorNumber error = recordSort_.load(stream, parts.recordSortFields)) return error;
+    if (ErrorNumber error = groupSort_.load(stream, parts.groupSortFields)) return error;
     for (WORD i = 0; i < parts.areaPairs; ++i) {
         // Sections and summaries look for their place in the report while they are read.
         std::unique_ptr<RDAreaPair> pair;
@@ -279,29 +262,17 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
         horizontalRuler_ = std::make_unique<RDHorizontalRulerDefinition>(this);
         if (ErrorNumber error = horizontalRuler_->load(stream)) return error;
     }
-    for (WORD i = 0; i < parts.burstingFields; ++i) {
-        auto field = std::make_unique<RDBurstingField>();
-        if (ErrorNumber error = field->load(stream, *fieldManager_)) return error;
-        field->addDependant(this);
-        burstingFields_.push_back(std::move(field));
-    }
-    for (WORD i = 0; i < parts.alerts; ++i) {
-        CountedPtr<RDReportAlert> alert;
-        if (ErrorNumber error = RDReportAlert::createFromStream(stream, alert, *this)) return error;
-        alert->addDependant(this);
-        alerts_.push_back(std::move(alert));
-    }
+    if (ErrorNumber error = burstingFields_.load(stream, parts.burstingFields)) return error;
+    if (ErrorNumber error = alerts_.load(stream, parts.alerts)) return error;
     if (ErrorNumber error = databaseSettings.load(stream)) return error;
     compareStringsAsDatabase();
-    if (ErrorNumber error = initOlapGroups()) return error;
+    if (ErrorNumber error = grids_.initOlapGroups()) return error;
     return loadMark(stream, definitionEnd);
 }
 
-bool RDReportDefinition::hasSoundMargins() const {
-    const LONG sides[] = {margins_.left, margins_.right, margins_.top, margins_.bottom};
-    return std::ranges::all_of(sides, [](LONG side) {
-        return side == marginNotSet || (side >= -longestLength && side <= longestLength);
-    });
+ErrorNumber RDReportDefinition::prepareSavedDataLoad() {
+    fieldManager_->purgeUnusedFields();
+    return grids_.initCrossTabGroups();
 }
 
 bool RDReportDefinition::hasSoundAreas() const {

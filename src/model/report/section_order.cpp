@@ -1,8 +1,10 @@
 // The areas, groups and sections of a report, and their order.
 #include <algorithm>
 
+#include "fields/definitions/summary_field.h"
 #include "foundation/objects/observed_ptr.h"
 #include "model/changes/change_records.h"
+#include "model/groups/sort_field.h"
 #include "model/objects/drawing_object.h"
 #include "model/report/report_definition.h"
 
@@ -123,7 +125,7 @@ bool RDReportDefinition::anyHierarchicalGroup() const {
 }
 
 bool RDReportDefinition::isPlainGrouping() const {
-    return groupSortFields_.empty() && !anyHierarchicalGroup();
+    return groupSort_.all().empty() && !anyHierarchicalGroup();
 }
 
 // --- Changes
@@ -240,6 +242,23 @@ void RDReportDefinition::reorderGroups(const std::vector<RDGroupAreaPair*>& orde
     rebuildSectionList();
     renumberGroups();
     changed(ReportChange::areas);
+}
+
+bool RDReportDefinition::removeGroupSortField(WORD index) {
+    // The level of the group that the field's totals order.
+    const auto levelOf = [](const RDSortField* field) {
+        const auto* summary = field ? objectCast<RDSummaryFieldDefinition>(field->getField()) : nullptr;
+        return summary ? summary->getGroupLevel() : -1;
+    };
+    const LONG level = levelOf(groupSort_.at(index));
+    RDGroupAreaPair* group = level > 0 ? getGroupAreaPair(level - 1) : nullptr;
+    const auto isOfGroup = [&](const auto& field) { return levelOf(field.get()) == level; };
+    if (group && std::ranges::count_if(groupSort_.all(), isOfGroup) == 1) {
+        RDGroupOptions options(group->groupOptions());
+        options.setTopOrBottomN(0, false, 0);
+        group->setGroupOptions(options);
+    }
+    return groupSort_.remove(index);
 }
 
 void RDReportDefinition::addSection(std::unique_ptr<RDSection> section) {

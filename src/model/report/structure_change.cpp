@@ -19,16 +19,11 @@ ErrorNumber RDReportDefinition::endChangingReportStructure(bool keepPrinter) {
     refreshingStructure_ = true;
     const ErrorNumber refreshed = fieldManager_->refreshDatabaseParameters();
     if (refreshed && refreshed != errors::userCancelled) setDocumentError(refreshed);
-    if (!getMainReport() && printer_ && !printer_->hasDC()) {
-        const DEVMODEW* settings = printer_->settings() ? &*printer_->settings() : nullptr;
-        setPrinter(
-            printer_->isRealPrinter() ? createPrinterFromSettings(settings) : createUnPrinter(settings),
-            false, true);
-    }
+    page_.replaceLostPrinter();
     refreshingStructure_ = false;
     // An object that can't follow its guidelines stays where it is.
     alignObjectsOnGuidelines().ignore();
-    for (RDGridObject* grid : olapGrids_) {
+    for (RDGridObject* grid : grids_.olapGrids()) {
         if (ErrorNumber failure = grid->refresh()) setDocumentError(failure);
     }
     return error;

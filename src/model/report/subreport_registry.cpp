@@ -1,4 +1,5 @@
-// The subreports of a report, and the links that give their parameters values.
+#include "model/report/subreport_registry.h"
+
 #include <algorithm>
 
 #include "fields/definitions/parameter_field.h"
@@ -8,57 +9,60 @@
 
 namespace varnock {
 
-void RDReportDefinition::registerSubreportObject(RDSubreportObject& object) {
+std::vector<RDReportDefinition*> SubreportRegistry::definitions() const {
+    std::vector<RDReportDefinition*> found;
+    for (const RDSubreportObject* object : subreports_) {
+        const RDReportDocument* document = object->getSubreportDocument();
+        if (document && document->reportDefinition()) found.push_back(document->reportDefinition());
+    }
+    return found;
+}
+
+void SubreportRegistry::add(RDSubreportObject& object) {
     if (std::ranges::find(subreports_, &object) == subreports_.end()) subreports_.push_back(&object);
 }
 
-void RDReportDefinition::unregisterSubreportObject(RDSubreportObject& object) {
+void SubreportRegistry::remove(RDSubreportObject& object) {
     std::erase(subreports_, &object);
 }
 
-RDSubreportObject* RDReportDefinition::findSubreportObjectByDocument(const CZDoc* document) const {
+RDSubreportObject* SubreportRegistry::find(const CZDoc* document) const {
     const auto found = std::ranges::find_if(subreports_, [&](const RDSubreportObject* object) {
         return object->getSubreportDocument() == document;
     });
     return found == subreports_.end() ? nullptr : *found;
 }
 
-RDPromptingVarLinkObject* RDReportDefinition::getSubreportLinks(const CZDoc* document) const {
-    const RDSubreportObject* object = findSubreportObjectByDocument(document);
+RDPromptingVarLinkObject* SubreportRegistry::findLinks(const CZDoc* document) const {
+    const RDSubreportObject* object = find(document);
     return object ? object->links() : nullptr;
 }
 
-void RDReportDefinition::setSubreportLink(RDPromptingVarFieldDefinition& parameter,
-                                          RDFieldDefinition* mainField, RDFieldDefinition* subreportField,
-                                          RDSubreportObject& subreport, LONG index) {
+void SubreportRegistry::setLink(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition* mainField,
+                                RDFieldDefinition* subreportField, RDSubreportObject& subreport, LONG index) {
     subreport.ensureLinks().setLink(parameter, mainField, subreportField, index);
-    changed(ReportChange::subreportLinks);
+    tellChange_(ReportChange::subreportLinks);
     if (RDReportDocument* document = subreport.getSubreportDocument()) document->markDataSourcesChanged();
 }
 
 // A subreport without links lacks none.
-bool RDReportDefinition::checkSubreportLinks() const {
+bool SubreportRegistry::areLinksComplete() const {
     return std::ranges::all_of(subreports_, [](const RDSubreportObject* object) {
         return !object->links() || object->links()->allLinksComplete();
     });
 }
 
-void RDReportDefinition::removeIncompleteSubreportLinks() {
+void SubreportRegistry::removeIncompleteLinks() {
     for (RDSubreportObject* object : subreports_) {
         if (object->links()) object->links()->removeIncompleteLinks();
     }
 }
 
-void RDReportDefinition::refreshSubreportLinks() {
+void SubreportRegistry::resolveLinks() {
     for (RDSubreportObject* object : subreports_) {
         RDReportDocument* document = object->getSubreportDocument();
         if (object->links() && document) object->links()->resolveLinks(*document);
     }
-}
-
-void RDReportDefinition::deleteAllSubreports() {
-    const std::vector<RDSubreportObject*> objects = subreports_;
-    for (RDSubreportObject* object : objects) deleteObject(*object, false);
 }
 
 }  // namespace varnock

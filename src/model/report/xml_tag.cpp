@@ -29,12 +29,11 @@ void RDXmlAttribute::fields(RecordFields& record) {
     record.packed15(extraWord);
 }
 
-bool RDXmlTag::registerName(RDReportDefinition& report, TextView usualName,
+bool RDXmlTag::registerName(ObjectNames& names, TextView usualName,
                             const std::function<CString()>& describe) {
     const bool isNew = name_.empty();
-    if (isNew)
-        name_ = report.descriptiveNaming ? report.makeUniqueObjectName(describe(), true) : CString(usualName);
-    report.registerObjectName(name_);
+    if (isNew) name_ = names.settings.descriptive ? names.makeUnique(describe(), true) : CString(usualName);
+    names.add(name_);
     return isNew;
 }
 

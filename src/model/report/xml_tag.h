@@ -9,6 +9,7 @@
 
 namespace varnock {
 
+class ObjectNames;
 class RDReportDefinition;
 class RDReportObject;
 class RecordFields;
@@ -34,8 +35,7 @@ class RDXmlTag : public CZObject {
     const std::vector<RDXmlAttribute>& attributes() const noexcept { return attributes_; }
     // Enters the tag's name among those of the report. Without one it takes the usual one or, where the
     // report wants them, one that describes the part: true then.
-    bool registerName(RDReportDefinition& report, TextView usualName,
-                      const std::function<CString()>& describe);
+    bool registerName(ObjectNames& names, TextView usualName, const std::function<CString()>& describe);
     // Takes the place of one with the same name.
     void addAttribute(RDXmlAttribute attribute);
     // -1 when there is none.

@@ -132,7 +132,8 @@ struct Rule {
 
 class RuleDrawer {
 public:
-    explicit RuleDrawer(const StylePass& pass) : pass_(pass), width_(pass.report.getPrintablePageSize().cx) {}
+    explicit RuleDrawer(const StylePass& pass)
+        : pass_(pass), width_(pass.report.page().getPrintableSize().cx) {}
 
     void drawInPageHeader(RDSection& section) const {
         guidelinesOf(section);

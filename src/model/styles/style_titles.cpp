@@ -109,7 +109,7 @@ CString documentTitle(const RDReportDefinition& report) {
 
 // As wide as the title itself, since no other value will ever stand there.
 void fitToTitle(RDReportDefinition& report, RDFieldObject& object, const CString& title) {
-    Printer* printer = report.getPrinter();
+    Printer* printer = report.page().printer();
     LogicalFont* font = object.getFontColour()->font.get();
     if (!printer || !font || !printer->getDrawContext().selectFont(font)) return;
     const SIZE size = printer->getDrawContext().getTextExtent(title + u" ");

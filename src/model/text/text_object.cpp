@@ -267,7 +267,7 @@ bool RDTextObject::getElementPosition(const RDParagraphElement& element, LONG& s
 
 ErrorNumber RDTextObject::getLayout(CountedPtr<const RDTextLayout>& layout) const {
     const RDReportDefinition* report = getReportDefinition();
-    Printer* const printer = report ? report->getPrinter() : nullptr;
+    Printer* const printer = report ? report->page().printer() : nullptr;
     const RDTextLayouter* const layouter = RDTextLayouter::get();
     if (!layout_ && layouter && printer && printer->hasDC()) {
         const SIZE size = getSize();
@@ -381,7 +381,7 @@ ErrorNumber RDTextObject::finishReadingArchive() {
 }
 
 void RDTextObject::releaseResources() {
-    if (RDReportDefinition* report = getReportDefinition()) report->unregisterLoadedObject(*this);
+    if (RDReportDefinition* report = getReportDefinition()) report->exchange().remove(*this);
 }
 
 void RDTextObject::beginElementChange(RDFieldElement& element) {

@@ -66,7 +66,7 @@ ErrorNumber RDTextObject::loadBody(TslvStream& stream, RDSection& section) {
     if (ErrorNumber error = loadContent(stream, section, paragraphCount)) return error;
     if (ErrorNumber error = loadRest(stream)) return error;
     if (ErrorNumber error = loadMark(stream, endOfTextObject)) return error;
-    if (!exchangeKey.empty()) section.getReportDefinition()->registerLoadedObject(*this);
+    if (!exchangeKey.empty()) section.getReportDefinition()->exchange().add(*this);
     return errors::none;
 }
 

@@ -351,7 +351,7 @@ void takeGroupSortFields(AnalysisState& state) {
 bool takeAlerts(AnalysisState& state) {
     std::vector<RDFormulaFieldDefinition*> formulas;
     std::vector<CString> messages;
-    for (const auto& alert : state.report().alerts()) {
+    for (const auto& alert : state.report().alerts().all()) {
         if (!alert->isEnabled()) continue;
         formulas.insert(formulas.end(), {alert->conditionFormula(), alert->messageFormula()});
         messages.push_back(alert->defaultMessage());

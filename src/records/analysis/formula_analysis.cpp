@@ -57,9 +57,8 @@ FieldCollector collectFirstPassFields(const AnalysisState& state) {
     }
     add(context.getRecordSelectionFormula());
     add(context.getViewTimeSelectionFormula());
-    for (WORD index = 0; const RDBurstingField* bursting = state.report().getBurstingField(index); ++index)
-        add(bursting->getField());
-    for (const auto& alert : state.report().alerts()) alert->collectFields(needed);
+    for (const auto& bursting : state.report().burstingFields().all()) add(bursting->getField());
+    for (const auto& alert : state.report().alerts().all()) alert->collectFields(needed);
     return needed;
 }
 

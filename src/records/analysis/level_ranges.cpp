@@ -140,10 +140,9 @@ private:
 
     void checkWholeReport() {
         checkWithUsedFields(report_.getSpecialFormula(SpecialFormula::groupSelection));
-        for (WORD index = 0; const RDBurstingField* bursting = report_.getBurstingField(index); ++index)
-            checkWithUsedFields(bursting->getField());
+        for (const auto& bursting : report_.burstingFields().all()) checkWithUsedFields(bursting->getField());
         checkFields(pageFields_);
-        for (const auto& alert : report_.alerts()) {
+        for (const auto& alert : report_.alerts().all()) {
             if (!alert->isEnabled()) continue;
             checkWithUsedFields(alert->conditionFormula());
             checkWithUsedFields(alert->messageFormula());
@@ -234,7 +233,7 @@ private:
         const bool isByValue = options.sortDirection() == QVSortDirection::ascending ||
                                options.sortDirection() == QVSortDirection::descending;
         if (!isByColumn || !isByValue) return require(details_);
-        for (const auto& sort : report_.groupSortFields()) {
+        for (const auto& sort : report_.groupSort().all()) {
             const auto* summary = objectCast<RDSummaryFieldDefinition>(sort->getField());
             if (summary && summary->areaPair() && summary->getGroupLevel() <= level_)
                 checkWithUsedFields(sort->getField());

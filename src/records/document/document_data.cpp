@@ -122,7 +122,7 @@ ErrorNumber DataDocument::loadReportParameters(WORD format) {
 ErrorNumber DataDocument::loadArchivedData(CArchive& archive, WORD schema, bool& usable) {
     ErrorNumber error = manager_->loadV60(archive, schema, usable);
     if (!error && usable) error = loadParametersFromArchive();
-    if (!error && usable && !reportDefinition()->olapGrids().empty())
+    if (!error && usable && !reportDefinition()->grids().olapGrids().empty())
         error = manager_->getOlapGridManager().loadArchive(archive);
     if (error) manager_->deleteAllDataSources();
     return error;

@@ -34,7 +34,8 @@ bool isOfKind(const AnalysisFieldItem& item, FieldKind kind) {
 }
 
 ReportGrid* crossTabAt(const RDReportDefinition& report, WORD index) {
-    return index < report.crossTabs().size() ? &report.crossTabs()[index]->reportGrid() : nullptr;
+    return index < report.grids().crossTabs().size() ? &report.grids().crossTabs()[index]->reportGrid()
+                                                     : nullptr;
 }
 
 }  // namespace
@@ -132,7 +133,7 @@ void AnalysisFormulaFieldItem::archiveFields(ArchiveFields& archive) {
 
 void AnalysisSummaryFieldItem::crossTabFields(RecordFields& record, const RDReportDefinition& report,
                                               bool& hasCrossTab, BYTE& id) {
-    const auto& grids = report.crossTabs();
+    const auto& grids = report.grids().crossTabs();
     const auto own = std::ranges::find_if(
         grids, [&](RDGridObject* grid) { return &grid->reportGrid() == crossTab.get(); });
     hasCrossTab = own != grids.end();
@@ -169,7 +170,7 @@ void AnalysisSummaryFieldItem::fields(RecordFields& record, const RDReportDefini
         inner.int16(computes.isPercentage);
         if (!hasCrossTab || !inner.more()) return;
         inner.int8(crossTabId);
-        if (RDGridObject* grid = report.findCrossTabById(crossTabId)) crossTab = &grid->reportGrid();
+        if (RDGridObject* grid = report.grids().findCrossTab(crossTabId)) crossTab = &grid->reportGrid();
     });
 }
 

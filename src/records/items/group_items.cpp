@@ -157,13 +157,14 @@ bool AnalysisCrossTabItem::isChanged(const RDGridObject& crossTab, const Changed
 }
 
 void AnalysisCrossTabItem::takePlaces(const RDReportDefinition& report, WORD objectIndex, WORD pairIndex) {
-    object_ = objectIndex < report.crossTabs().size() ? report.crossTabs()[objectIndex] : nullptr;
+    object_ =
+        objectIndex < report.grids().crossTabs().size() ? report.grids().crossTabs()[objectIndex] : nullptr;
     areaPair_ = areaPairAt(report, pairIndex);
 }
 
 void AnalysisCrossTabItem::fields(RecordFields& record, RDReportDefinition& report) {
     record.record(shortAnalysisRecord(crossTabItemTag), [&](RecordFields& inner) {
-        const auto& grids = report.crossTabs();
+        const auto& grids = report.grids().crossTabs();
         auto objectIndex =
             static_cast<WORD>(object_ ? std::ranges::find(grids, object()) - grids.begin() : -1);
         WORD pairIndex = indexOfAreaPair(report, areaPair_.get());
@@ -178,7 +179,7 @@ void AnalysisCrossTabItem::fields(RecordFields& record, RDReportDefinition& repo
         if (!inner.more()) return;
         inner.int8(id);
         // Loading lists the cross-tabs by their places, not in the order in which they were made.
-        if (RDGridObject* grid = inner.loading() && object_ ? report.findCrossTabById(id) : nullptr)
+        if (RDGridObject* grid = inner.loading() && object_ ? report.grids().findCrossTab(id) : nullptr)
             object_ = grid;
     });
     groupItemListFields(record, rowGroups_, report);

@@ -188,7 +188,7 @@ void AnalysisGridNode::crossTabFields(RecordFields& record, RDReportDefinition& 
 }
 
 void AnalysisGridNode::olapFields(RecordFields& record, const RDReportDefinition& report) {
-    const std::vector<RDGridObject*>& grids = report.olapGrids();
+    const std::vector<RDGridObject*>& grids = report.grids().olapGrids();
     auto index = static_cast<WORD>(std::ranges::find(grids, olapGrid_.get()) - grids.begin());
     record.record({.tag = objectTags::olap, .version = analysisRecordVersion, .width = LengthWidth::four},
                   [&](RecordFields& inner) {

@@ -25,7 +25,7 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
     ObservedPtr<DSDataSourceBase> checked = source;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         if (ErrorNumber failed = report().upgradeOldOlapReport()) return failed;
-        if (check.parameters && (check.parametersGiven || !report().checkSubreportLinks() ||
+        if (check.parameters && (check.parametersGiven || !report().subreports().areLinksComplete() ||
                                  !check.parameters->isComplete(check.requireValues))) {
             if (ErrorNumber failed = applyReportParameters(*check.parameters, check.requireValues))
                 return failed;
@@ -148,7 +148,7 @@ void DataSourceManager::compareWithSavedState(bool discard) {
 // --- Parameters
 
 ErrorNumber DataSourceManager::applyReportParameters(DSReportParameters& parameters, bool requireValues) {
-    report().removeIncompleteSubreportLinks();
+    report().subreports().removeIncompleteLinks();
     const ErrorNumber error = parameters.update({.requireValues = requireValues});
     if (error && !ensureCurrentError(error)->hasCode(errors::userCancelled)) return error;
     if (ErrorNumber failed = syncParameters(&parameters)) return failed;
@@ -163,12 +163,12 @@ ErrorNumber DataSourceManager::updateReportParameters() {
     if (document_.isSubreport()) return errors::none;
     SharedObjectPool& pool = document_.getSharedObjectPool();
     pool.removeOrphans(document_);
-    if (report().checkSubreportLinks() && std::ranges::all_of(pool.handles(), [](const auto& handle) {
-            return handle->parameters().isComplete(false);
-        })) {
+    if (report().subreports().areLinksComplete() &&
+        std::ranges::all_of(pool.handles(),
+                            [](const auto& handle) { return handle->parameters().isComplete(false); })) {
         return errors::none;
     }
-    report().removeIncompleteSubreportLinks();
+    report().subreports().removeIncompleteLinks();
     for (const auto& handle : pool.handles()) {
         if (ErrorNumber error = handle->updateParameters({})) return error;
     }

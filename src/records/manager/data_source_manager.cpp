@@ -193,7 +193,7 @@ bool DataSourceManager::canUseSavedData() const {
     // A subreport that no record has asked for needs no data.
     const DataSourceManager& main = document_.rootData().dataSourceManager();
     if (main.nodes_.empty()) return false;
-    const RDSubreportObject* object = main.report().findSubreportObjectByDocument(&document_);
+    const RDSubreportObject* object = main.report().subreports().find(&document_);
     return object && !object->isOnDemandSubreport() &&
            (changed_ || object->checkSectionAndLinks(main.nodes_.begin()->second.source.get()));
 }

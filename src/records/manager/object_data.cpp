@@ -82,27 +82,27 @@ void DataSourceManager::discardAllObjectData() {
     if (gridManager_) gridManager_->clear();
     if (crossTabGridManager_) crossTabGridManager_->discardAll();
     // A chart may have opened a cube before any grid was asked for.
-    if (olapGridManager_ || (document_.reportDefinition() && !report().olapGrids().empty()))
+    if (olapGridManager_ || (document_.reportDefinition() && !report().grids().olapGrids().empty()))
         getOlapGridManager().discardAll();
 }
 
 // --- In the file
 
 ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
-    if (!report().olapGrids().empty()) {
+    if (!report().grids().olapGrids().empty()) {
         if (ErrorNumber error = getOlapGridManager().store(stream)) return error;
     } else if (olapGridManager_) {
         olapGridManager_->discardAll();
     }
     if (ErrorNumber error = getObjectInstanceManager().store(stream)) return error;
     if (ErrorNumber error =
-            report().analysisObjects().empty() ? errors::none : getGridManager().store(stream))
+            report().grids().analysisObjects().empty() ? errors::none : getGridManager().store(stream))
         return error;
     const auto needsPrinting = [](RDGridObject* object) {
         const RDCrossTabObject* crossTab = asCrossTab(object);
         return crossTab && !crossTab->testDefinitionFields();
     };
-    if (std::ranges::none_of(report().crossTabs(), needsPrinting)) {
+    if (std::ranges::none_of(report().grids().crossTabs(), needsPrinting)) {
         if (crossTabGridManager_) crossTabGridManager_->discardAll();
         return errors::none;
     }
@@ -114,11 +114,11 @@ ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
 
 ErrorNumber DataSourceManager::loadObjectData(TslvStream& stream) {
     // Grids that can't be read are asked of their cubes again.
-    if (!report().olapGrids().empty() && getOlapGridManager().load(stream)) clearCurrentError();
+    if (!report().grids().olapGrids().empty() && getOlapGridManager().load(stream)) clearCurrentError();
     if (ErrorNumber error = getObjectInstanceManager().load(stream)) return error;
     // The records are sound without any of the grids, which are computed from them again.
-    if (!report().analysisObjects().empty() && getGridManager().load(stream)) clearCurrentError();
-    if (report().crossTabs().empty()) return errors::none;
+    if (!report().grids().analysisObjects().empty() && getGridManager().load(stream)) clearCurrentError();
+    if (report().grids().crossTabs().empty()) return errors::none;
     const ErrorNumber unreadable = getCrossTabGridManager().load(stream, [this](WORD index) {
         const DSDataSourceBase* source = getDataSourceAt(index);
         return source ? std::optional(source->handle()) : std::nullopt;

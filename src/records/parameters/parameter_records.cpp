@@ -129,8 +129,8 @@ void DSDataSourceParameters::alertFields(RecordFields& record) {
     record.list16(names, [&](CString& name) { record.string(name); });
     if (record.loading()) {
         for (const CString& name : names) {
-            if (ReportAlert* alert = document()->reportDefinition()->findAlertByName(name)) {
-                addSelectedAlert(static_cast<RDReportAlert&>(*alert));
+            if (RDReportAlert* alert = document()->reportDefinition()->alerts().find(name)) {
+                addSelectedAlert(*alert);
             }
         }
     }

@@ -106,7 +106,7 @@ const RDPromptingVarLinkObject* DSDataSourceParameters::subreportLinks() const {
     const DataDocument* own = document();
     if (!own || !own->isSubreport()) return nullptr;
     const RDReportDefinition* main = own->rootReport().reportDefinition();
-    return main ? main->getSubreportLinks(own) : nullptr;
+    return main ? main->subreports().findLinks(own) : nullptr;
 }
 
 bool DSDataSourceParameters::isComplete(bool requireValues, bool checkLinks) const {

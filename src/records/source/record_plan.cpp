@@ -57,7 +57,7 @@ RecordPlan::RecordPlan(const DSReportContext& context, const RecordLayout& layou
 
     // A source that shows the records of alerts doesn't trigger them again.
     alertsByLevel.resize(detailsLevel + 1u);
-    for (const auto& alert : context.report().alerts()) {
+    for (const auto& alert : context.report().alerts().all()) {
         if (parameters.hasSelection() || !alert->isEnabled() || !alert->conditionFormula()) continue;
         if (alert->isDetailLevel() ? context.includesDetails() : alert->level() < detailsLevel) {
             alertsByLevel[std::min(alert->level(), detailsLevel)].push_back(alert);

@@ -77,7 +77,7 @@ ErrorNumber DSDataSource::beginSeparatePass() {
 // The indexes of bursting fields may tell which records pass, without one being read.
 ErrorNumber DSDataSource::prepareQuickFilter(BurstingResult& result) {
     result = BurstingResult::nothing;
-    if (!context_->report().getBurstingField(0)) return errors::none;
+    if (context_->report().burstingFields().all().empty()) return errors::none;
     SelectionConditionTree conditions;
     bool exact = false;
     if (ErrorNumber error = analysis_->simplifyRecordSelection(conditions, this, exact, true)) return error;

@@ -105,8 +105,8 @@ void StoredBase::giveTo(DSDataSourceBase& source) const {
         }
     }
     for (const Alert& stored : alerts) {
-        if (ReportAlert* alert = document.reportDefinition()->findAlertByName(stored.name)) {
-            source.addAlertInstance(static_cast<RDReportAlert&>(*alert), stored.count);
+        if (RDReportAlert* alert = document.reportDefinition()->alerts().find(stored.name)) {
+            source.addAlertInstance(*alert, stored.count);
         }
     }
 }

@@ -19,8 +19,9 @@ namespace varnock {
 namespace {
 
 bool hasEnabledAlert(const RDReportDefinition& report) {
-    return std::ranges::any_of(
-        report.alerts(), [](const auto& alert) { return alert->isEnabled() && alert->conditionFormula(); });
+    return std::ranges::any_of(report.alerts().all(), [](const auto& alert) {
+        return alert->isEnabled() && alert->conditionFormula();
+    });
 }
 
 void appendSections(const RDArea& area, std::vector<RDSection*>& sections) {
@@ -113,9 +114,9 @@ void DSReportContext::collectObjects() {
             return object->getSection() && findSection(*object->getSection()) >= 0;
         });
     };
-    takeOwn(report_.crossTabs(), crossTabs_);
-    takeOwn(report_.olapGrids(), olapGrids_);
-    takeOwn(report_.subreports(), subreports_);
+    takeOwn(report_.grids().crossTabs(), crossTabs_);
+    takeOwn(report_.grids().olapGrids(), olapGrids_);
+    takeOwn(report_.subreports().all(), subreports_);
 }
 
 void DSReportContext::registerFields() {
@@ -130,21 +131,20 @@ void DSReportContext::registerFields() {
     add(getGroupSelectionFormula());
     if (includesDetails_) add(getViewTimeSelectionFormula());
 
-    for (const auto& sort : report_.recordSortFields()) {
+    for (const auto& sort : report_.recordSort().all()) {
         if (!includesDetails_) break;
         recordSortFields_.push_back(sort.get());
         add(sort->getField());
     }
-    for (const auto& sort : report_.groupSortFields()) {
+    for (const auto& sort : report_.groupSort().all()) {
         const auto* summary = objectCast<RDSummaryFieldDefinition>(sort->getField());
         if (!summary || !summary->areaPair()) continue;
         if (summary->getGroupLevel() < firstLevel_ || summary->getGroupLevel() > lastLevel_) continue;
         groupSortFields_.push_back(sort.get());
         add(sort->getField());
     }
-    for (WORD index = 0; const RDBurstingField* bursting = report_.getBurstingField(index); ++index)
-        add(bursting->getField());
-    for (const auto& alert : report_.alerts()) {
+    for (const auto& bursting : report_.burstingFields().all()) add(bursting->getField());
+    for (const auto& alert : report_.alerts().all()) {
         if (!alert->isEnabled()) continue;
         add(alert->conditionFormula());
         add(alert->messageFormula());

@@ -55,10 +55,9 @@ SRBurstingIndexSet::~SRBurstingIndexSet() = default;
 
 void SRBurstingIndexSet::createIndexes(RecordArea area, const RecordLayout& layout) {
     discardIndexes(area);
-    const RDReportDefinition& report = streams_.context().report();
+    const auto& burstingFields = streams_.context().report().burstingFields().all();
     std::vector<const FieldPlace*> places;
-    WORD count = 0;
-    for (; const RDBurstingField* bursting = report.getBurstingField(count); ++count) {
+    for (const auto& bursting : burstingFields) {
         const FieldPlace* place = bursting->getField() ? layout.find(*bursting->getField()) : nullptr;
         if (place && place->area == area && !place->isMemoOrBlob()) places.push_back(place);
     }
@@ -70,7 +69,8 @@ void SRBurstingIndexSet::createIndexes(RecordArea area, const RecordLayout& layo
     for (const FieldPlace* place : places) {
         image->indexes.push_back(std::make_unique<SRFieldBurstingIndex>(
             image->rows, streams_.context().getStringCompare(), *place,
-            std::max(allIndexesBudget / count, smallestIndexBudget), LongValuePart(streams_, indexWorkKind)));
+            std::max(allIndexesBudget / burstingFields.size(), smallestIndexBudget),
+            LongValuePart(streams_, indexWorkKind)));
     }
 }
 

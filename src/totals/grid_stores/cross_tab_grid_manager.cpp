@@ -133,7 +133,7 @@ ErrorNumber DSCrossTabGridManager::save(TslvStream& stream, const IndexOfSource&
 
 ErrorNumber DSCrossTabGridManager::writeGrids(const GridStream::AddGrid& add,
                                               const IndexOfSource& indexOf) const {
-    for (RDGridObject* object : document_.reportDefinition()->crossTabs()) {
+    for (RDGridObject* object : document_.reportDefinition()->grids().crossTabs()) {
         const auto found = grids_.find(asCrossTab(object));
         if (found == grids_.end()) continue;
         for (const auto& [key, entry] : found->second) {
@@ -152,7 +152,7 @@ ErrorNumber DSCrossTabGridManager::load(TslvStream& stream, const SourceAtIndex&
     const ErrorNumber error = stream_.load(stream, [&](WORD gridId, const CString& key, DWORD offset) {
         RDCrossTabObject* crossTab =
             gridId <= 0xFF
-                ? asCrossTab(document_.reportDefinition()->findCrossTabById(static_cast<BYTE>(gridId)))
+                ? asCrossTab(document_.reportDefinition()->grids().findCrossTab(static_cast<BYTE>(gridId)))
                 : nullptr;
         if (!crossTab) return setError(errors::notSupported);
         const std::vector<LONG> numbers = numbersOfGridKey(key);

@@ -38,7 +38,8 @@ ErrorNumber writeHeaderValue(DSFieldDataValue* value, SpillWriter& writer) {
 }
 
 ErrorNumber writeGridParts(const DSCrossTabGrid& grid, SpillWriter& writer) {
-    const std::vector<RDGridObject*>& crossTabs = grid.gridObject()->getReportDefinition()->crossTabs();
+    const std::vector<RDGridObject*>& crossTabs =
+        grid.gridObject()->getReportDefinition()->grids().crossTabs();
     writer.value<WORD>(
         static_cast<WORD>(std::ranges::find(crossTabs, grid.gridObject()) - crossTabs.begin()));
     writer.value<WORD>(grid.getRowCount());

@@ -69,7 +69,7 @@ const DSCrossTabTotallerInfo* DSSpilledCrossTabGrids::findStoredCrossTab(WORD le
     for (const auto& info : info_.getLevelInfo(level).crossTabInfos) {
         const RDCrossTabObject* crossTab = info->crossTabObject();
         if (!crossTab) continue;
-        const std::vector<RDGridObject*>& all = crossTab->getReportDefinition()->crossTabs();
+        const std::vector<RDGridObject*>& all = crossTab->getReportDefinition()->grids().crossTabs();
         if (version >= GridRecordForm::currentVersion ? info->gridId == gridKey
                                                       : gridKey < all.size() && all[gridKey] == crossTab) {
             return info.get();

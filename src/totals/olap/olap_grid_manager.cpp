@@ -117,7 +117,7 @@ ErrorNumber DSOlapGridManager::store(TslvStream& stream) {
 }
 
 ErrorNumber DSOlapGridManager::writeGrids(const GridStream::AddGrid& add) const {
-    for (RDGridObject* object : document_.reportDefinition()->olapGrids()) {
+    for (RDGridObject* object : document_.reportDefinition()->grids().olapGrids()) {
         const auto found = grids_.find(asOlapGrid(object));
         if (found == grids_.end()) continue;
         for (const auto& [key, entry] : found->second) {
@@ -135,7 +135,7 @@ ErrorNumber DSOlapGridManager::load(TslvStream& stream) {
     const ErrorNumber error = stream_.load(stream, [this](WORD gridId, const CString& key, DWORD offset) {
         RDOlapGridObject* object =
             gridId <= 0xFF
-                ? asOlapGrid(document_.reportDefinition()->findOlapGridById(static_cast<BYTE>(gridId)))
+                ? asOlapGrid(document_.reportDefinition()->grids().findOlapGrid(static_cast<BYTE>(gridId)))
                 : nullptr;
         if (!object || stream_.loadedForm().version < oldestShownGrids) return setError(errors::notSupported);
         entriesOf(*object)[olapKeyText(*object, membersOfKeyText(key))] = {nullptr, offset};
