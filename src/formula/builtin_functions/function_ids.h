@@ -14,9 +14,10 @@ enum Id : LONG {
     // Named by the words of each syntax (lexer/keywords.cpp).
     Previous = 4,
     Next = 5,
-    // Resolved through the report, not by a name of the language.
-    libraryFunctionCall = 344,
-    customFunctionCall = 345
+    // Resolved through the report, not by a name of the language. They are the last that compiled code can
+    // hold, so the numbers of the table can grow.
+    libraryFunctionCall = 0xFFFE,
+    customFunctionCall = 0xFFFF
 };
 
 constexpr bool isFrom(LONG id, Id first, Id last) noexcept {

@@ -1,13 +1,32 @@
 #include "formula/builtin_functions/function_table.h"
 
+#include <algorithm>
 #include <numbers>
 
 namespace varnock {
 
 namespace {
 
+constexpr LONG functionNumbers[] = {
+    functionIds::Previous,
+    functionIds::Next,
+#define FUNCTION(number, ...) number,
+#define ALIAS(name, other)
+#define CONSTANT(number, ...) number,
+#include "formula/builtin_functions/functions.inc"
+};
+static_assert(std::ranges::max(functionNumbers) == std::ssize(functionNumbers) - 1,
+              "the newest function in functions.inc must have the number on the right");
+static_assert(
+    [] {
+        std::array<bool, std::size(functionNumbers)> seen{};
+        for (const LONG number : functionNumbers) seen[static_cast<std::size_t>(number) % seen.size()] = true;
+        return std::ranges::count(seen, false) == 0;
+    }(),
+    "a number stands twice in functions.inc");
+
 struct FunctionTable : FunctionInfo {
-    using Rows = std::array<FunctionInfo, functionIds::customFunctionCall + 1>;
+    using Rows = std::array<FunctionInfo, std::size(functionNumbers)>;
 
     static Rows read() {
         Rows rows;
