@@ -1,4 +1,4 @@
-// From a chart's value grid into its graph: labels, values and colours.
+// From a chart's value grid into its graph: labels and values, with their colours.
 #include <algorithm>
 
 #include "charts/adapter/chart_interface.h"
@@ -14,14 +14,6 @@
 namespace varnock {
 
 namespace {
-
-constexpr COLORREF defaultChartPalette[chart::paletteSize] = {
-    0xa57d63, 0x7379de, 0x73b27b, 0x4aa6ff, 0x00d7ef, 0xa58a9c, 0xc6aa94, 0x949ee7, 0xadd3b5,
-    0xa5d3ff, 0x94f7ff, 0xcebece, 0x8c6952, 0x0055ad, 0x52965a, 0x2192ff, 0x00d7e7};
-
-constexpr chart::Element riserColourOf(short index) {
-    return {chart::object::riserColour, index, index};
-}
 
 std::optional<double> plottedValue(IGridValueData& values, LONG row, LONG column) {
     Variant value;
@@ -58,17 +50,6 @@ CString shownLabel(const RDChartStyle& style, IGridValueData& values, GridAxis a
     if (const CString* replacement = style.findLabelText(label)) label = *replacement;
     // For an empty one an engine makes up its own.
     return label.empty() ? CString(u" ") : label;
-}
-
-std::optional<COLORREF> shownColour(const RDChartStyle& style, IGridValueData& values, GridAxis axis,
-                                    LONG index) {
-    if (style.seriesColours.empty()) return std::nullopt;
-    LONG highlight = 0;
-    if (values.getHighlightColour(index, axis == GridAxis::columns, &highlight) == S_OK &&
-        static_cast<COLORREF>(highlight) != DSGridValueBase::noColour)
-        return static_cast<COLORREF>(highlight);
-    const auto place = static_cast<std::size_t>(index % chart::paletteSize);
-    return place < style.seriesColours.size() ? std::optional(style.seriesColours[place]) : std::nullopt;
 }
 
 }  // namespace
@@ -111,15 +92,10 @@ ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValue
     const bool isByGroup = graph_->get(chart::attribute::colourMode) == chart::coloursByGroup;
     const bool isSwapped = graph_->get(chart::attribute::swapsSeriesAndGroups) != 0;
     const GridAxis coloured = isByGroup != isSwapped ? GridAxis::columns : GridAxis::rows;
-    const auto setRiserColor = [&](GridAxis axis, short drawn, LONG index) {
-        if (axis != coloured) return;
-        if (const auto colour = shownColour(style, values, axis, index))
-            setElementColor(riserColourOf(drawn), *colour);
-    };
     for (short series = 0; series < rows; ++series) {
         const LONG row = range.firstRow + series;
         chart::SetGraphSeriesLabel(graph, series, shownLabel(style, values, GridAxis::rows, row).c_str());
-        setRiserColor(GridAxis::rows, series, row);
+        if (coloured == GridAxis::rows) colourRiser(series, style, values, coloured, row);
     }
 
     // The bars of a schedule need their beginnings and their ends, and nothing else.
@@ -131,7 +107,7 @@ ChartDataRange DSChartInterface::loadData(const RDChartStyle& style, DSGridValue
         const CString label = shownLabel(style, values, GridAxis::columns, column);
         for (short group = xGroup; group <= yGroup; ++group)
             chart::SetGraphGroupsLabel(graph, group, label.c_str());
-        setRiserColor(GridAxis::columns, drawn, column);
+        if (coloured == GridAxis::columns) colourRiser(drawn, style, values, coloured, column);
 
         const double x =
             hasPairs ? valueToDouble(grid.getColumnItem(static_cast<WORD>(column))).value_or(column) : 0;
@@ -168,51 +144,6 @@ void DSChartInterface::detachSlice(SliceDetachment which, DSGridValueBase& grid,
                 {chart::object::slice, chart::allSeries});
     if (slice)
         graph_->set(chart::attribute::sliceDetachment, {*slice, distance}, {chart::object::slice, *slice});
-}
-
-// --- Colours
-
-chart::Attribute<chart::Colour> DSChartInterface::colourAttributeOf(chart::Element element) const {
-    if (element.object == chart::object::dataLine) return chart::attribute::lineColour;
-    if (element.object == chart::object::riserColour) return chart::attribute::fillColour;
-    if (element.object >= chart::object::footnote && element.object <= chart::object::title)
-        return chart::attribute::textColour;
-
-    chart::Node node;
-    if (!chart::GetDetNode(graph_->handle(), element.object, element.series, element.group, chart::none,
-                           &node))
-        return chart::attribute::fillColour;
-    const std::unique_ptr<chart::Selection, decltype(&chart::Select_FreeList)> list(chart::Select_AllocList(),
-                                                                                    &chart::Select_FreeList);
-    chart::Select_AddItem(graph_->handle(), list.get(), &node);
-    return chart::Select_GetListInfo(list.get(), chart::selectionIsText) == 1 ? chart::attribute::textColour
-                                                                              : chart::attribute::fillColour;
-}
-
-void DSChartInterface::setElementColor(chart::Element element, COLORREF colour) {
-    graph_->set(colourAttributeOf(element), chart::Colour::from(colour), element);
-}
-
-COLORREF DSChartInterface::getElementColor(chart::Element element) const {
-    return graph_->get(colourAttributeOf(element), element).packed();
-}
-
-void DSChartInterface::applyDefaultPalette() {
-    constexpr LONG solid = 1;
-    for (short index = 0; index < chart::paletteSize; ++index) {
-        setElementColor(riserColourOf(index), defaultChartPalette[index]);
-        graph_->set(chart::attribute::fillPattern, solid, riserColourOf(index));
-    }
-}
-
-void DSChartInterface::readSeriesColors(RDChartStyle& style) const {
-    style.seriesColours.clear();
-    for (short index = 0; index < chart::paletteSize; ++index)
-        style.seriesColours.push_back(getElementColor(riserColourOf(index)));
-}
-
-void DSChartInterface::colorByGroups() {
-    graph_->set(chart::attribute::colourMode, chart::coloursByGroup);
 }
 
 }  // namespace varnock

@@ -12,12 +12,14 @@
 #include "charts/model/chart_type.h"
 #include "charts/model/graph_holder.h"
 #include "foundation/objects/dependants.h"
+#include "model/grids/grid_axis.h"
 
 namespace varnock {
 
 class CZDoc;
 class CZDrawContext;
 class DeviceContext;
+class IGridValueData;
 class RDReportDocument;
 class TslvStream;
 
@@ -66,8 +68,10 @@ class DSChartInterface final : public CZObjectWithDependencies {
     void dryRun(DeviceContext& device, const RECT& rect, bool recalculatesLegend);
     void placeDefaultElements(DeviceContext& device, const RECT& rect);
 
-    // --- Data and colours (chart_data_loading.cpp).
+    // --- Data (chart_data_loading.cpp).
     short getGroupCount() const;
+
+    // --- Colours (chart_colours.cpp).
     void setElementColor(chart::Element element, COLORREF colour);
     COLORREF getElementColor(chart::Element element) const;
     void applyDefaultPalette();
@@ -152,6 +156,9 @@ private:
     ChartDataRange loadData(const RDChartStyle& style, DSGridValueBase& grid, const ChartDataRange& wanted);
     void detachSlice(SliceDetachment which, DSGridValueBase& grid, const ChartDataRange& range);
     chart::Attribute<chart::Colour> colourAttributeOf(chart::Element element) const;
+    // Of the row or column that is drawn as that series or group.
+    void colourRiser(short drawn, const RDChartStyle& style, IGridValueData& values, GridAxis axis,
+                     LONG index);
     void applyTitles(const RDChartStyle& style, const CString& subtitle);
     void applyTitlesForChart(const RDChartStyle& style, IChartDataProvider& provider);
     ChartCell toDataCell(chart::Element element) const;

@@ -123,7 +123,7 @@ void findDeferredFormulas(AnalysisState& state);
 // Sets the changes of formulas and lists those with other values; lays out anew what must be.
 void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& changed);
 
-// --- record_areas.cpp
+// --- field_slots.cpp
 void layOutDatabaseFields(AnalysisState& state);
 // After loading: the summaries that the context has added follow the slots of the file.
 void layOutAddedSummaries(AnalysisState& state, std::size_t firstAdded);
