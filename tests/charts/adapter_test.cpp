@@ -340,7 +340,7 @@ TEST(ChartAdapter, OneOfManyGroupsAndSeriesTakesRoomForItsValuesAlone) {
 
 TEST(ChartAdapter, AHighlightedGroupGetsItsOwnColourBack) {
     SalesChart sales(plainBars, 1);
-    sales.adapter.readSeriesColors(sales.style);
+    sales.adapter.readSeriesColours(sales.style);
     sales.grid.setHighlightColour(GridAxis::columns, 1, rgb(255, 0, 0));
     const BitmapPtr highlighted = sales.picture();
     const POINT bar = sales.middleOf({chart::object::riser, 0, 1});

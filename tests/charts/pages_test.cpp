@@ -129,7 +129,7 @@ TEST_F(ChartPages, BarsAndSlicesAreAsLargeAsTheDatabasesSumsAndLeadToTheirGroups
         style.isVertical = isVertical;
         style.showsLegend = false;
         style.applyToGraph();
-        style.adapterOnOwnGraph()->readSeriesColors(style);
+        style.adapterOnOwnGraph()->readSeriesColours(style);
         sales.startAnew();
         const BitmapPtr picture = firstPicture();
         double whole = 0;

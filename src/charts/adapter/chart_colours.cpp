@@ -47,35 +47,35 @@ chart::Attribute<chart::Colour> DSChartInterface::colourAttributeOf(chart::Eleme
                                                                               : chart::attribute::fillColour;
 }
 
-void DSChartInterface::setElementColor(chart::Element element, COLORREF colour) {
+void DSChartInterface::setElementColour(chart::Element element, COLORREF colour) {
     graph_->set(colourAttributeOf(element), chart::Colour::from(colour), element);
 }
 
-COLORREF DSChartInterface::getElementColor(chart::Element element) const {
+COLORREF DSChartInterface::getElementColour(chart::Element element) const {
     return graph_->get(colourAttributeOf(element), element).packed();
 }
 
 void DSChartInterface::colourRiser(short drawn, const RDChartStyle& style, IGridValueData& values,
                                    GridAxis axis, LONG index) {
     if (const auto colour = shownColour(style, values, axis, index))
-        setElementColor(riserColourOf(drawn), *colour);
+        setElementColour(riserColourOf(drawn), *colour);
 }
 
 void DSChartInterface::applyDefaultPalette() {
     constexpr LONG solid = 1;
     for (short index = 0; index < chart::paletteSize; ++index) {
-        setElementColor(riserColourOf(index), defaultChartPalette[index]);
+        setElementColour(riserColourOf(index), defaultChartPalette[index]);
         graph_->set(chart::attribute::fillPattern, solid, riserColourOf(index));
     }
 }
 
-void DSChartInterface::readSeriesColors(RDChartStyle& style) const {
+void DSChartInterface::readSeriesColours(RDChartStyle& style) const {
     style.seriesColours.clear();
     for (short index = 0; index < chart::paletteSize; ++index)
-        style.seriesColours.push_back(getElementColor(riserColourOf(index)));
+        style.seriesColours.push_back(getElementColour(riserColourOf(index)));
 }
 
-void DSChartInterface::colorByGroups() {
+void DSChartInterface::colourByGroups() {
     graph_->set(chart::attribute::colourMode, chart::coloursByGroup);
 }
 

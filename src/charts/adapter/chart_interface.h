@@ -72,11 +72,11 @@ class DSChartInterface final : public CZObjectWithDependencies {
     short getGroupCount() const;
 
     // --- Colours (chart_colours.cpp).
-    void setElementColor(chart::Element element, COLORREF colour);
-    COLORREF getElementColor(chart::Element element) const;
+    void setElementColour(chart::Element element, COLORREF colour);
+    COLORREF getElementColour(chart::Element element) const;
     void applyDefaultPalette();
-    void readSeriesColors(RDChartStyle& style) const;
-    void colorByGroups();
+    void readSeriesColours(RDChartStyle& style) const;
+    void colourByGroups();
 
     // --- Types (chart_type_table.cpp).
     // False for a type that there isn't.

@@ -166,9 +166,9 @@ bool DSChartInterface::applyTemplate(ChartType type, ChartColourMode colours) {
     if (const ChartTypeRow* row = findChartTypeRow(type)) fitTemplateToType(*graph_, *row);
 
     constexpr COLORREF grey = 0x808080;
-    setElementColor({chart::object::title}, 0);
-    setElementColor({chart::object::subtitle}, grey);
-    setElementColor({chart::object::footnote}, grey);
+    setElementColour({chart::object::title}, 0);
+    setElementColour({chart::object::subtitle}, grey);
+    setElementColour({chart::object::footnote}, grey);
     if (colours == ChartColourMode::colour) applyDefaultPalette();
     applyDefaultChartFace(*graph_);
     return isLoaded;

@@ -198,7 +198,7 @@ ErrorNumber RDChartObject::finishReading() {
     DSChartInterface* adapter = style.adapterOnOwnGraph();
     if (adapter && values->report().document()->version.major == versionWithoutGroupColours &&
         values->isSingleSeries() && (style.type.family == ChartFamily::bar || style.type.is3D()))
-        adapter->colorByGroups();
+        adapter->colourByGroups();
     return errors::none;
 }
 

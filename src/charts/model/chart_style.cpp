@@ -82,7 +82,7 @@ void RDChartStyle::applyTemplate() {
     DSChartInterface* adapter = adapterOnOwnGraph();
     if (!adapter || type.family == ChartFamily::keptByGraph) return;
     adapter->applyTemplate(type, graphColor);
-    if (!highlightingItems_.empty()) adapter->readSeriesColors(*this);
+    if (!highlightingItems_.empty()) adapter->readSeriesColours(*this);
 }
 
 void RDChartStyle::applySeriesLayout(const RDValueGridDefinitionBase& values) {
@@ -95,7 +95,7 @@ void RDChartStyle::rebuildGraph(const RDValueGridDefinitionBase& values) {
     // What a lost graph was, nobody knows any more.
     if (type.family == ChartFamily::keptByGraph) type = {ChartFamily::bar, 0};
     adapter->applyTemplate(type, graphColor);
-    if (!highlightingItems_.empty() && seriesColours.empty()) adapter->readSeriesColors(*this);
+    if (!highlightingItems_.empty() && seriesColours.empty()) adapter->readSeriesColours(*this);
     adapter->setDataOrientation(values.isSingleSeries());
     adapter->applyStyle(*this);
     adapter->setMarkerSize(markerSizeEngine());
@@ -113,7 +113,7 @@ void RDChartStyle::prepareGraph(IChartDataProvider& chart) {
 void RDChartStyle::setHighlightingItems(HighlightingItems items) {
     // A point that no rule matches any more needs its own colour back.
     if (!items.empty() && seriesColours.empty()) {
-        if (DSChartInterface* adapter = adapterOnOwnGraph()) adapter->readSeriesColors(*this);
+        if (DSChartInterface* adapter = adapterOnOwnGraph()) adapter->readSeriesColours(*this);
     }
     std::vector<std::unique_ptr<ChartHighlightingItem>> copies;
     copies.reserve(items.size());
