@@ -154,12 +154,15 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
         .mayContinue = !isLabel && !run.isRepeated,
         .allowsPlaceholders = setup_.options.allowsPlaceholders && !setup_.countingOnly,
         .mustFormat = !watched_.empty(),
-        .plans = watched_.empty() ? std::span(plans_).subspan(entry.firstObject, entry.objects.size())
-                                  : std::span<FieldPlan>()};
+        .plans = watched_.empty() && !entry.hasSubreports
+                     ? std::span(plans_).subspan(entry.firstObject, entry.objects.size())
+                     : std::span<FieldPlan>()};
     SectionResult result;
     if (ErrorNumber error = PFSectionFormatter(cursor_, environment_, request).formatSection(result))
         return error;
     if (entry.usesVariables) variables_.reset();
+    // Events of a subreport may give the objects of this report conditions.
+    if (entry.hasSubreports) std::ranges::fill(plans_, FieldPlan());
 
     // The later sections of a label that have no room are left out.
     if (result.isBlank || (!result.section && isLabel && run.firstIndex)) {

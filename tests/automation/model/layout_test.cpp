@@ -312,6 +312,19 @@ TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
     EXPECT_THAT(askReader("pdffonts " + pdf).text, Not(HasSubstr("Bold")));
 }
 
+TEST_F(HostLayout, AConditionFromTheEventOfASubreportCountsForTheNextRecord) {
+    const auto id = objectOf<FieldObject>(report, "D", 1).ThousandsSeparators(false).DecimalPlaces(0);
+    const auto footer = sectionOf(report, "GF1");
+    for (int object = 0; object < 2; ++object) footer.DeleteObject(1);
+    const Report inner = footer.AddSubreportObject("Inner", 0, 0).OpenSubreport();
+    tablesOf(inner).Add(database, "Customers");
+    const auto listener = sectionOf(inner, "RF").format(
+        [&] { id.ConditionFormula(qvEnableSuppressConditionFormulaType, "True"); });
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT iif(Product = (SELECT min(Product) FROM Orders), "
+                                           "Id || '|', '') || Quantity || '.00' FROM Orders "
+                                           "ORDER BY Product, Id"));
+}
+
 TEST_F(HostLayout, ACrossTabShowsTheSumsOfItsGroups) {
     report = newReport({"Orders"});
     const auto crossTab = sectionOf(report, "RH").AddCrossTabObject(0, 0);
