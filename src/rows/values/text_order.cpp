@@ -1,6 +1,7 @@
 #include "rows/values/text_order.h"
 
 #include <cstring>
+#include <span>
 
 #include "fields/report/report_interface.h"
 #include "platform/locale/compare_strings.h"
@@ -43,18 +44,21 @@ void TextSortKeys::append(TextView text, std::vector<BYTE>& key) {
 
     const auto hash = static_cast<DWORD>(std::hash<TextView>()(text));
     Entry& entry = findEntry(text, hash);
-    if (entry.keySize == 0) {
-        const std::size_t start = bytes_.size();
-        const auto* units = reinterpret_cast<const BYTE*>(text.data());
-        const std::size_t textSize = text.size() * sizeof(char16_t);
-        bytes_.insert(bytes_.end(), units, units + textSize);
-        order_.appendSortKey(text, bytes_);
-        entry = {hash, static_cast<DWORD>(start), static_cast<WORD>(textSize),
-                 static_cast<WORD>(bytes_.size() - start - textSize)};
-        ++count_;
+    if (entry.keySize != 0) {
+        const BYTE* known = bytes_.data() + entry.start + entry.textSize;
+        key.insert(key.end(), known, known + entry.keySize);
+        return;
     }
-    const BYTE* known = bytes_.data() + entry.start + entry.textSize;
-    key.insert(key.end(), known, known + entry.keySize);
+    const std::size_t oldSize = key.size();
+    order_.appendSortKey(text, key);
+    const std::span<const BYTE> made = std::span(key).subspan(oldSize);
+    const std::size_t start = bytes_.size();
+    const auto* units = reinterpret_cast<const BYTE*>(text.data());
+    const std::size_t textSize = text.size() * sizeof(char16_t);
+    bytes_.insert(bytes_.end(), units, units + textSize);
+    bytes_.insert(bytes_.end(), made.begin(), made.end());
+    entry = {hash, static_cast<DWORD>(start), static_cast<WORD>(textSize), static_cast<WORD>(made.size())};
+    ++count_;
 }
 
 TextSortKeys::Entry& TextSortKeys::findEntry(TextView text, DWORD hash) {
@@ -76,7 +80,7 @@ void TextSortKeys::makeRoom() {
         count_ = 0;
         return;
     }
-    std::vector<Entry> larger(std::max(firstSortKeyEntries, 2 * entries_.size()));
+    KeptVector<Entry> larger(std::max(firstSortKeyEntries, 2 * entries_.size()));
     for (const Entry& entry : entries_) {
         if (entry.keySize == 0) continue;
         std::size_t at = entry.hash;

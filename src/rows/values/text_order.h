@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "platform/memory/kept_blocks.h"
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -54,8 +55,8 @@ private:
     void makeRoom();
 
     TextOrder order_;
-    std::vector<Entry> entries_;
-    std::vector<BYTE> bytes_;
+    KeptVector<Entry> entries_;
+    KeptVector<BYTE> bytes_;
     std::size_t count_ = 0;
 };
 

@@ -37,13 +37,13 @@ void BatchWindowReader::reset() noexcept {
     if (bytes_.empty()) return;
     cache_.windowBytes_ -= bytes_.size();
     cache_.windows_.erase(place_);
-    bytes_ = std::vector<BYTE>();
+    bytes_ = KeptVector<BYTE>();
 }
 
 void BatchWindowReader::allocateWindow(std::size_t size) {
     reset();
     cache_.makeWindowRoom(size);
-    std::vector<BYTE> bytes(size);
+    KeptVector<BYTE> bytes(size);
     place_ = cache_.windows_.insert(cache_.windows_.end(), this);
     bytes_ = std::move(bytes);
     cache_.windowBytes_ += size;

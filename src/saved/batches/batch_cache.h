@@ -4,6 +4,7 @@
 #include <list>
 
 #include "foundation/objects/object_root.h"
+#include "platform/memory/kept_blocks.h"
 #include "saved/batches/spill_streams.h"
 
 namespace varnock {
@@ -64,7 +65,7 @@ private:
 
     BatchCache& cache_;
     std::list<BatchWindowReader*>::iterator place_;  // while there are bytes
-    std::vector<BYTE> bytes_;
+    KeptVector<BYTE> bytes_;
     DWORD first_ = 0;
     DWORD count_ = 0;
 };

@@ -73,7 +73,7 @@ void GroupFinder::remember(GroupNode& group, DWORD hash) {
         byBytes_[at & (byBytes_.size() - 1)] = entry;
     };
     if (2 * ordered_.size() > byBytes_.size()) {
-        std::vector<Remembered> entries(std::max<std::size_t>(2 * byBytes_.size(), 8));
+        KeptVector<Remembered> entries(std::max<std::size_t>(2 * byBytes_.size(), 8));
         entries.swap(byBytes_);
         for (const Remembered& entry : entries) {
             if (entry.group) enter(entry);

@@ -111,7 +111,7 @@ private:
     std::set<GroupNode*, Order> ordered_;
     // Most records have the very bytes of the first one of their group, and are found here without a
     // comparison. Open addressing: a power of two, at most half full.
-    std::vector<Remembered> byBytes_;
+    KeptVector<Remembered> byBytes_;
 };
 
 }  // namespace varnock

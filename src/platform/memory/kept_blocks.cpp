@@ -1,0 +1,50 @@
+#include "platform/memory/kept_blocks.h"
+
+#include <atomic>
+#include <bit>
+#include <new>
+#include <span>
+
+namespace varnock {
+
+namespace {
+
+// Sizes are powers of two from the smallest to the largest. Of each the same number of bytes is kept at most.
+constexpr std::size_t smallestSize = 16 << 10;
+constexpr std::size_t largestSize = 1 << 20;
+constexpr std::size_t mostKeptBytes = 2 << 20;
+
+// Without a lock, so that a child of `fork` finds it as good as the parent left it.
+constinit std::atomic<void*> keptBlocks[2 * mostKeptBytes / smallestSize];
+
+constexpr std::size_t roundedSize(std::size_t size) noexcept {
+    return size < smallestSize || size > largestSize ? size : std::bit_ceil(size);
+}
+
+// Each size has half as many as the one before it; those that aren't kept have none.
+std::span<std::atomic<void*>> placesFor(std::size_t roundedSize) noexcept {
+    if (roundedSize < smallestSize || roundedSize > largestSize) return {};
+    const std::size_t count = mostKeptBytes / roundedSize;
+    return std::span(keptBlocks).subspan(std::size(keptBlocks) - 2 * count, count);
+}
+
+}  // namespace
+
+void* takeKeptBlock(std::size_t size) {
+    size = roundedSize(size);
+    for (std::atomic<void*>& place : placesFor(size)) {
+        if (!place.load(std::memory_order_relaxed)) continue;
+        if (void* block = place.exchange(nullptr, std::memory_order_acquire)) return block;
+    }
+    return ::operator new(size);
+}
+
+void returnKeptBlock(void* block, std::size_t size) noexcept {
+    for (std::atomic<void*>& place : placesFor(roundedSize(size))) {
+        void* none = place.load(std::memory_order_relaxed);
+        if (!none && place.compare_exchange_strong(none, block, std::memory_order_release)) return;
+    }
+    ::operator delete(block);
+}
+
+}  // namespace varnock
