@@ -27,13 +27,18 @@ namespace varnock {
 
 namespace {
 
+// Report files hold no place left of a section or above it.
+POINT placeInSection(LONG left, LONG top) {
+    return {std::max<LONG>(soundLength(left), 0), std::max<LONG>(soundLength(top), 0)};
+}
+
 DrawingShape shapeFrom(RDSection& section, const RECT& given, const Argument& endSection) {
     requireDesign(section);
     const RDReportDefinition& report = reportOf(section);
     const DrawingShape shape{
-        .start = {soundLength(given.left), soundLength(given.top)},
+        .start = placeInSection(given.left, given.top),
         .endSection = endSection.isGiven() ? &resolveSectionArgument(report, endSection) : &section,
-        .end = {soundLength(given.right), soundLength(given.bottom)}};
+        .end = placeInSection(given.right, given.bottom)};
     if (report.findSection(*shape.endSection) < report.findSection(section)) refuse(E_INVALIDARG);
     return shape;
 }
@@ -146,8 +151,8 @@ RDReportObject* findFieldHeading(const RDSection& section, const RDReportObject&
 AddedObject placeObject(std::unique_ptr<RDReportObject> object, POINT place, SIZE size) {
     const ObservedPtr<RDSection> section(object->getSection());
     require(section->objects().size() < INT16_MAX, E_OUTOFMEMORY);
-    const RECT rect{soundLength(place.x), soundLength(place.y), place.x + soundLength(size.cx),
-                    place.y + soundLength(size.cy)};
+    place = placeInSection(place.x, place.y);
+    const RECT rect{place.x, place.y, place.x + soundLength(size.cx), place.y + soundLength(size.cy)};
     const AddedObject added = heldProxyOf(*object);
     reportOf(*section.get()).insertObject(std::move(object), *section.get(), rect);
     if (section) fitSection(*section.get());

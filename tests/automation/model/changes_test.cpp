@@ -180,6 +180,21 @@ TEST_F(ChangedReport, FindsADatabaseWhosePathSpeaksOfPasswords) {
     expectPrinted(testing::Contains("Aton"));
 }
 
+TEST_F(ChangedReport, HasNothingLeftOfItsSectionsOrAboveThem) {
+    const auto header = sectionOf(report, "RH");
+    header.AddTextObject("whole", -900, -300);
+    header.AddBoxObject(700, 400, -900, -300);
+    for (const Report& one : {report, reopened(report)}) {
+        for (const LONG index : {1, 2}) {
+            const auto object = objectOf<host::ReportObject>(one, "RH", index);
+            EXPECT_EQ(object.Left(), 0);
+            EXPECT_EQ(object.Top(), 0);
+        }
+        EXPECT_EQ(objectOf<BoxObject>(one, "RH", 2).Right(), 700);
+        EXPECT_EQ(objectOf<BoxObject>(one, "RH", 2).Bottom(), 400);
+    }
+}
+
 TEST_F(ChangedReport, MovesLinesAndBoxesWholeByTheMembersOfAllObjects) {
     groupBy({"Region"});
     const auto header = sectionOf(report, "GH1"), footer = sectionOf(report, "GF1");
