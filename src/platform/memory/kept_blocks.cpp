@@ -11,7 +11,11 @@ namespace {
 
 // Sizes are powers of two from the smallest to the largest. Of each the same number of bytes is kept at most.
 constexpr std::size_t smallestSize = 16 << 10;
+#ifdef VARNOCK_SANITIZED  // the sanitizer must see who goes beyond a block's end, or uses one that has ended
+constexpr std::size_t largestSize = 0;
+#else
 constexpr std::size_t largestSize = 1 << 20;
+#endif
 constexpr std::size_t mostKeptBytes = 2 << 20;
 
 // Without a lock, so that a child of `fork` finds it as good as the parent left it.
