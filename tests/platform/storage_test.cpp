@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
 
 #include "support/compound_files.h"
 #include "support/temp_folder.h"
@@ -282,6 +283,21 @@ TEST_F(Storage, OpenersKeepToEachOthersShareModes) {
     writeStream(*early, u"text", "4");
     EXPECT_EQ(early->Commit(commitOnlyIfCurrent), STG_E_NOTCURRENT);
     EXPECT_EQ(contentOf(*open(ownRead | stgm::shareDenyNone), u"text"), "3");
+}
+
+// There is no file yet that the later one could have been kept from.
+TEST_F(Storage, TwoWhoMakeTheSameFileTakeTurns) {
+    constexpr DWORD saving = stgm::create | stgm::readWrite | stgm::shareDenyWrite | stgm::transacted;
+    const auto later = create(saving);
+    auto first = create(saving);
+    ASSERT_EQ(first->Commit(commitDefault), S_OK);
+    const std::jthread ending([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        first.reset();
+    });
+    writeStream(*later, u"text", "later");
+    EXPECT_EQ(later->Commit(commitOnlyIfCurrent), S_OK);
+    EXPECT_EQ(contentOf(*open(stgm::read | stgm::shareDenyNone), u"text"), "later");
 }
 
 TEST_F(Storage, AnswersWhyAFileCannotBeOpened) {

@@ -167,17 +167,6 @@ int overwrite(int from, int target) {
     return error;
 }
 
-// Two writers of one file take turns.
-OpenedFile openForWriting(const std::string& path) {
-    constexpr int attempts = 50;
-    constexpr timespec pause{0, 20'000'000};
-    for (int attempt = 1;; ++attempt) {
-        const OpenedFile opened = openShared(path, O_RDWR, {.writes = true, .deniesWriting = true});
-        if (opened.error != EAGAIN || attempt == attempts) return opened;
-        ::nanosleep(&pause, nullptr);
-    }
-}
-
 }  // namespace
 
 ReplacementFile& ReplacementFile::operator=(ReplacementFile&& other) noexcept {
@@ -295,7 +284,7 @@ int ReplacementFile::takeName() {
 int ReplacementFile::writeInto(int former) const {
     if (!isOrdinary(target_)) return writeToDevice(descriptor_, target_);
     if (former >= 0) return overwrite(descriptor_, former);
-    const OpenedFile opened = openForWriting(target_);
+    const OpenedFile opened = openInTurn(target_, O_RDWR, {.writes = true, .deniesWriting = true});
     const Descriptor target(opened.descriptor);
     return opened.error ? opened.error : overwrite(descriptor_, target);
 }

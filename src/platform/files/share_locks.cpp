@@ -106,4 +106,14 @@ OpenedFile openShared(const std::string& path, int flags, const ShareMode& mode,
     return {-1, EAGAIN};
 }
 
+OpenedFile openInTurn(const std::string& path, int flags, const ShareMode& mode) {
+    constexpr int attempts = 50;
+    constexpr unsigned pause = 20'000;
+    for (int attempt = 1;; ++attempt) {
+        const OpenedFile opened = openShared(path, flags, mode);
+        if (opened.error != EAGAIN || attempt == attempts) return opened;
+        usleep(pause);
+    }
+}
+
 }  // namespace varnock

@@ -42,10 +42,11 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
     CountedPtr<HeldFile> present = held_;
     struct stat named;
     if (::stat(path_.c_str(), &named) == 0 && !(versionOf(named) == version_)) {
-        if (flags & commitOnlyIfCurrent) return STG_E_NOTCURRENT;
-        // Whoever has opened the new file may forbid that it is replaced.
+        // Where there was no file, nobody's changes are lost.
+        if (flags & commitOnlyIfCurrent && !(version_ == Version())) return STG_E_NOTCURRENT;
+        // Whoever has opened the new file may forbid that it is replaced, as another who saves it does.
         if (!held_ || !held_->isAt(path_)) {
-            const OpenedFile opened = openShared(path_, O_RDWR | O_NONBLOCK, share_);
+            const OpenedFile opened = openInTurn(path_, O_RDWR | O_NONBLOCK, share_);
             if (opened.error != 0 && opened.error != ENOENT) return storageResultFromErrno(opened.error);
             if (opened.error == 0) present = new HeldFile(path_, new DiskBytes(opened.descriptor));
         }
