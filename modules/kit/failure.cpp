@@ -9,7 +9,8 @@ namespace varnock::kit {
 void requireFile(int systemError, TextView path) {
     if (systemError == 0) return;
     const CString reason = fromUtf8(std::generic_category().message(systemError));
-    throw Failure{exportMessage, u"The file \"" + CString(path) + u"\" can't be written: " + reason + u"."};
+    const CString file = path.empty() ? CString(u"A temporary file") : u"The file \"" + CString(path) + u"\"";
+    throw Failure{exportMessage, file + u" can't be written: " + reason + u"."};
 }
 
 CString& startError() {

@@ -18,7 +18,7 @@ inline void require(ExportStatus status) {
     if (status != exportDone) throw Failure{status, {}};
 }
 
-// For an errno value; nothing for 0.
+// For an errno value; nothing for 0. Temporary files have no path.
 void requireFile(int systemError, TextView path);
 
 template <class Work>

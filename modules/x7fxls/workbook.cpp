@@ -18,7 +18,7 @@ constexpr DWORD rowsInSheet = 65'536;
 constexpr WORD columnsInSheet = 256;
 constexpr std::size_t longestCellText = 32'767;
 constexpr std::size_t longestOwnText = 255;
-constexpr TextView temporaryName = u"(temporary)";
+constexpr TextView temporaryFile;
 
 // A compound file in an open file that has no name.
 class DescriptorBytes final : public InterfaceObject<ILockBytes> {
@@ -69,7 +69,7 @@ void appendStreamStart(std::string& bytes, WORD kind) {
 }  // namespace
 
 Workbook::Workbook(std::vector<LONG> columnWidths) : columnWidths_(std::move(columnWidths)) {
-    requireFile(cellFile_.createTemporary(), temporaryName);
+    requireFile(cellFile_.createTemporary(), temporaryFile);
 }
 
 void Workbook::beginRow() {
@@ -103,7 +103,7 @@ void Workbook::skipTo(std::size_t column) {
 }
 
 void Workbook::flushCells() {
-    requireFile(cellFile_.write(cells_.data(), cells_.size()), temporaryName);
+    requireFile(cellFile_.write(cells_.data(), cells_.size()), temporaryFile);
     sheets_.back().cellBytes += cells_.size();
     cells_.clear();
 }
@@ -288,7 +288,7 @@ void Workbook::writeTo(Output& out, const SheetPage& page) {
         throw Failure{exportMessage, u"The workbook would be larger than the 2 GB that its format allows."};
 
     ReplacementFile whole;
-    requireFile(whole.createTemporary(), temporaryName);
+    requireFile(whole.createTemporary(), temporaryFile);
     {
         constexpr DWORD mode = stgm::create | stgm::readWrite | stgm::shareExclusive;
         const CountedPtr<ILockBytes> bytes(new DescriptorBytes(whole.descriptor()));

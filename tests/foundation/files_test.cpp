@@ -12,6 +12,7 @@
 #include "foundation/files/path_text.h"
 #include "foundation/files/stream_file.h"
 #include "support/compound_files.h"
+#include "support/file_size_limit.h"
 #include "support/temp_folder.h"
 #include "support/text.h"
 
@@ -88,6 +89,17 @@ TEST_F(Files, WithoutANameLeaveNothingBehind) {
     ASSERT_EQ(file.duplicate(second, 0), errors::none);
     EXPECT_EQ(second->getLength(), 3u);
     EXPECT_EQ(second->getPosition(), 0u);
+}
+
+TEST_F(Files, TellWhoseDiskIsFull) {
+    CZFile named, unnamed;
+    ASSERT_EQ(named.open(folder.text("a"), newFile), errors::none);
+    ASSERT_EQ(unnamed.createUnnamedFile(), errors::none);
+    const FileSizeLimit limit(2);
+    EXPECT_EQ(named.write("abc", 3), errors::diskFull);
+    EXPECT_EQ(getCurrentError()->detail(), u"There is no more room for \"" + folder.text("a") + u"\".");
+    EXPECT_EQ(unnamed.write("abc", 3), errors::diskFull);
+    EXPECT_EQ(getCurrentError()->detail(), u"The temporary folder has no more room.");
 }
 
 TEST_F(Files, TellTheirTimes) {

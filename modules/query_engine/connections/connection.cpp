@@ -90,7 +90,9 @@ const Settings& Connection::settings() const {
 
 LinkPtr Connection::link() const {
     LinkPtr link = openLink();
-    if (!link) fail(u"The connection to " + inQuotes(databaseText()) + u" isn't open.");
+    if (!link)
+        fail(u"The connection to " + inQuotes(databaseText()) +
+             (holdsLogon() ? u" is lost; run the report again when its server is back." : u" isn't open."));
     return link;
 }
 

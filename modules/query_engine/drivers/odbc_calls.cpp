@@ -89,7 +89,7 @@ bool OdbcHandle::check(SQLRETURN result) const {
         fail(text + u". Check the table's name and the database that the report logs on to.",
              engine_result::tableGone);
     if (session_->isLostAfter(state))
-        fail(text + u". The connection to the server is lost; run the report again when it is back.");
+        fail(u"The connection to the server is lost; run the report again when it is back. " + text);
     fail(text);
 }
 

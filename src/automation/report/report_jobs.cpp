@@ -51,7 +51,7 @@ void ReportJobMembers::Save(HostedReport& report, TextView path) {
     } else if (isReadOnlyAccess(report.accessMode())) {
         check(setError(errors::sharingViolation, errors::none,
                        u"The report was opened only for reading. Save it under another name, or open it with "
-                       u"qvOpenReportByTempCopy."));
+                       u"qvOpenReportByTempCopy, for which the temporary folder needs room."));
     }
     check(report.saveToFile(path, false));
 }

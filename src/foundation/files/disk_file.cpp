@@ -23,7 +23,20 @@ ErrorNumber CZFileImpl::read(void* buffer, std::uint32_t count, std::uint32_t& d
 }
 
 ErrorNumber CZFileImpl::write(const void* buffer, std::uint32_t count) {
-    return operate([&] { getFile().write(buffer, count); });
+    return operate([&]() -> ErrorNumber {
+        try {
+            getFile().write(buffer, count);
+            return errors::none;
+        } catch (const CFileException& failure) {
+            const CString& path = failure.fileName;
+            if (failure.cause != CFileException::Cause::diskFull || path.empty()) throw;
+            // Whose disk is full, the number doesn't tell.
+            return setError(errors::diskFull, errors::none,
+                            path.view().starts_with(unnamedFileStart)
+                                ? CString(u"The temporary folder has no more room.")
+                                : u"There is no more room for \"" + path + u"\".");
+        }
+    });
 }
 
 ErrorNumber CZFileImpl::close() {

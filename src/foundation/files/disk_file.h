@@ -5,6 +5,9 @@
 
 namespace varnock {
 
+// The names of open files that stand in no folder begin so.
+inline constexpr TextView unnamedFileStart = u"/proc/self/fd/";
+
 // Every operation answers invalidFileHandle when the file is not open, records its error and lets no
 // exception pass.
 class CZFileImpl : public CZFileBase {

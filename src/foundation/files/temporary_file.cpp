@@ -67,7 +67,7 @@ ErrorNumber CZFile::createUnnamedFile() {
         ReplacementFile made;
         auto cause = CFileException::causeFromErrno(made.createTemporary(), {});
         if (cause == CFileException::Cause::none) {
-            const CString name = numberedName(u"/proc/self/fd/", static_cast<DWORD>(made.descriptor()));
+            const CString name = numberedName(unnamedFileStart, static_cast<DWORD>(made.descriptor()));
             cause = file_.adopt(made.takeDescriptor(), name, CFile::modeReadWrite | CFile::shareDenyNone);
         }
         if (cause != CFileException::Cause::none) return setError(fileExceptionCauseToCode(cause));
