@@ -1,11 +1,13 @@
 #include "automation/database/database_changes.h"
 
+#include "automation/frame/parents.h"
 #include "records/document/data_document.h"
 
 namespace varnock {
 
 DBDatabaseDefinition& changeable(DBDatabaseDefinition& database) {
     requireNoJob(database.document());
+    requireNoOperation(database.document());
     return database;
 }
 

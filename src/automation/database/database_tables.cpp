@@ -93,13 +93,16 @@ struct TablesMembers : CollectionMembers {
 
     static void Delete(Database& database, LONG index) {
         const CString alias = changeable(database).getTableAlias(placeOf(index, Count(database)));
-        const std::size_t links = database.links.all().size();
-        const ErrorNumber inUse = database.removeTable(alias, false);
-        // Saved data keeps the fields that it was read with, and as many records as the table's links gave.
-        if (inUse || database.links.all().size() != links) dropSavedData(database.document());
-        if (inUse) check(database.removeTable(alias, false));
         RDReportDefinition& report = database.report();
-        check(report.getFieldManager()->refreshParameters(true));
+        {
+            const RDReportDocument::Operation operation(database.document());
+            const std::size_t links = database.links.all().size();
+            const ErrorNumber inUse = database.removeTable(alias, false);
+            // Saved data keeps the fields that it was read with, and the records that the links gave.
+            if (inUse || database.links.all().size() != links) dropSavedData(database.document());
+            if (inUse) check(database.removeTable(alias, false));
+            check(report.getFieldManager()->refreshParameters(true));
+        }
         report.changed(ReportChange::database);
     }
 };

@@ -17,10 +17,12 @@ bool isInFormatEvent(const RDSection& section) noexcept {
 
 void requireDesign(const RDSection& section) {
     require(section.state() == RDSection::State::design, E_ACCESSDENIED);
+    requireNoOperation(documentOf(section));
 }
 
 void requireEditable(const RDSection& section) {
     require(section.state() != RDSection::State::formatted, E_ACCESSDENIED);
+    requireNoOperation(documentOf(section));
 }
 
 void announce(RDReportDocument& document, ReportChange change, CZChangeData* record) {

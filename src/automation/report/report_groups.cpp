@@ -74,10 +74,13 @@ void ReportGroupMembers::AddGroup(HostedReport& report, std::int16_t number, IDi
     require(number >= -1 && number <= count && count < GroupPath::deepest, refusal::invalidGroupNumber,
             u"AddGroup counts from 0; -1 adds the innermost group.");
 
-    RDGroupAreaPair& group = definition.addGroup(grouped);
-    order.insert(number == -1 ? order.end() : order.begin() + number, &group);
-    definition.reorderGroups(order);
-    group.setGroupOptions(options);
+    {
+        const RDReportDocument::Operation operation(report);
+        RDGroupAreaPair& group = definition.addGroup(grouped);
+        order.insert(number == -1 ? order.end() : order.begin() + number, &group);
+        definition.reorderGroups(order);
+        group.setGroupOptions(options);
+    }
     definition.changed(ReportChange::areas);
 }
 
@@ -102,9 +105,12 @@ void ReportGroupMembers::ReportFormatStyle(RDReportDefinition& report, host::QVR
     changeable(report);
     requireMember(style);
     dropPages(*report.document());
-    report.reportFormatStyle = style;
-    applyReportStyle(report);
-    alignWithDetails(report);
+    {
+        const RDReportDocument::Operation operation(*report.document());
+        report.reportFormatStyle = style;
+        applyReportStyle(report);
+        alignWithDetails(report);
+    }
     report.changed(ReportChange::documentOptions);
 }
 

@@ -85,6 +85,21 @@ class RDReportDocument : public CZDoc {
     void resumeSections();
     // A job prints, exports or formats pages: hosts must not change the report.
     bool isProcessing() const noexcept { return sectionsSuspended_; }
+    // While it lasts, nobody may delete parts of the report: hosts that hear of its steps may look at them,
+    // but change nothing. What ends the whole is announced behind it.
+    class Operation {
+    public:
+        explicit Operation(const RDReportDocument& document) noexcept : root_(document.rootReport()) {
+            ++root_.operations_;
+        }
+        ~Operation() { --root_.operations_; }
+        Operation(const Operation&) = delete;
+        Operation& operator=(const Operation&) = delete;
+
+    private:
+        RDReportDocument& root_;
+    };
+    bool isInOperation() const noexcept { return rootReport().operations_ > 0; }
     // In the whole process, on any thread.
     static bool isAnyProcessing() noexcept;
     // For the few changes that are allowed all the same: the field stays in use until the job has ended.
@@ -239,6 +254,7 @@ private:
     bool saveData_ = false;
     bool saveSummaries_ = false;
     bool sectionsSuspended_ = false;
+    int operations_ = 0;  // of the main report
     std::list<FieldReference> keptForJob_;
     bool closing_ = false;
     bool cancelPolling_ = true;

@@ -1,6 +1,7 @@
 // How a field object follows its field, and the user's settings.
 #include "fields/formats/default_formats.h"
 #include "foundation/errors/error_chain.h"
+#include "foundation/objects/observed_ptr.h"
 #include "model/changes/change_records.h"
 #include "model/objects/field_object.h"
 #include "model/report/report_definition.h"
@@ -18,10 +19,11 @@ void RDFieldObject::changed(ReportChange change) {
 void RDFieldObject::deleteWithField() {
     RDReportDefinition* report = getReportDefinition();
     if (!report) return;
+    const ObservedPtr<RDFieldObject> living(this);
     if (RDFieldHeadingObject* heading = findFieldHeadingByText(*report, storedName())) {
         report->deleteObject(*heading, true);
     }
-    report->deleteObject(*this, true);
+    if (living) report->deleteObject(*this, true);
 }
 
 void RDFieldObject::update(CZObject* sender, DWORD hint1, WordParam hint2) {

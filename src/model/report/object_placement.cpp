@@ -55,7 +55,7 @@ void RDReportDefinition::deleteObject(RDReportObject& object, bool fromStructure
     const ObservedPtr<RDReportObject> ending(&object);
     {
         RDObjectChangeData record(object, fromStructure);
-        broadcastChange(ReportChange::objectDeleted, &record);
+        announceDeletion(ReportChange::objectDeleted, record);
     }
     if (ending && object.getSection()) object.getSection()->deleteObject(object);
     setModified();

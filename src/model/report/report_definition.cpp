@@ -188,16 +188,21 @@ void RDReportDefinition::changed(ReportChange change, RDReportObject* object, CZ
     RDReportDocument& document = *document_;
     if (object) object->settle().ignore();
     if (!document.isProcessing()) document.rootReport().discardViewFormatInfos();
-    if (change != ReportChange::untold) broadcastChange(change, record);
+    if (change != ReportChange::untold) document.notifyChange(nullptr, static_cast<DWORD>(change), record);
     document.isProcessing() ? document.noteUnsavedChange() : document.setModified(true, false);
 }
 
 void RDReportDefinition::broadcastChange(ReportChange change, CZChangeData* record) {
-    if (document_) document_->notifyChange(nullptr, static_cast<DWORD>(change), record);
+    announceChange(static_cast<DWORD>(change), record);
+}
+
+void RDReportDefinition::announceDeletion(ReportChange change, CZChangeData& record) {
+    if (document_) document_->notifyChange(nullptr, static_cast<DWORD>(change), &record);
 }
 
 void RDReportDefinition::announceChange(DWORD hint, CZChangeData* change) {
-    if (!document_) return;
+    if (!document_ || document_->areNotificationsSuppressed()) return;
+    const RDReportDocument::Operation operation(*document_);
     // Hosts get a record that they can read.
     if (const auto* start = dynamic_cast<FieldUseStartedChange*>(change)) {
         RDFieldDefinitionChangeData record(start->field);

@@ -78,7 +78,7 @@ class RDReportDefinition : public CZObject, public ReportInterface {
     // modified. Without an object, those settle that hear of the change as dependants. In a format event it
     // does nothing, and a job that runs keeps its data and pages. Whoever hears of it may delete anything.
     void changed(ReportChange change, RDReportObject* object = nullptr, CZChangeData* record = nullptr);
-    // Tells the document's views, whatever goes on.
+    // Tells the document's views, whatever goes on. Hosts can't change the report meanwhile.
     void broadcastChange(ReportChange change, CZChangeData* record = nullptr);
 
     // --- Areas, groups and sections (section_order.cpp).
@@ -311,6 +311,8 @@ private:
     void rebuildSectionList();
     // By their order.
     void renumberGroups();
+    // Of what is about to go. Hosts may delete it first.
+    void announceDeletion(ReportChange change, CZChangeData& record);
     void takeObject(std::unique_ptr<RDReportObject> object, RDSection& section, const RECT& rect, WORD index);
     template <class Visit>
     void forEachTag(Visit&& visit);

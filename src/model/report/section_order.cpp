@@ -209,7 +209,7 @@ void RDReportDefinition::deleteGroup(RDGroupAreaPair& group) {
     // Whoever hears of it may delete the group first.
     const ObservedPtr<RDGroupAreaPair> ending(&group);
     RDGroupChangeData record(group);
-    broadcastChange(ReportChange::groupDeleted, &record);
+    announceDeletion(ReportChange::groupDeleted, record);
     if (ending) deleteObjectsOfGroup(group);
     if (!ending) return;
     for (const bool header : {true, false}) {
@@ -275,7 +275,7 @@ std::unique_ptr<RDSection> RDReportDefinition::deleteSection(RDSection& section,
         deleteObject(*section.objects().back(), true);
     if (!ending) return nullptr;
     RDSectionChangeData record(section, deleteObjects);
-    broadcastChange(ReportChange::sectionDeleted, &record);
+    announceDeletion(ReportChange::sectionDeleted, record);
     if (!ending) return nullptr;
     removeFromList(section);
     std::unique_ptr<RDSection> removed = section.area()->removeSection(section);

@@ -41,8 +41,8 @@ RDPromptingVarLinkObject* SubreportRegistry::findLinks(const CZDoc* document) co
 void SubreportRegistry::setLink(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition* mainField,
                                 RDFieldDefinition* subreportField, RDSubreportObject& subreport, LONG index) {
     subreport.ensureLinks().setLink(parameter, mainField, subreportField, index);
-    tellChange_(ReportChange::subreportLinks);
     if (RDReportDocument* document = subreport.getSubreportDocument()) document->markDataSourcesChanged();
+    tellChange_(ReportChange::subreportLinks);
 }
 
 // A subreport without links lacks none.

@@ -211,6 +211,43 @@ TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
     EXPECT_THAT(contentsOf(*file), testing::Each(testing::Key(testing::Not(HasSubstr("Subdocument")))));
 }
 
+TEST_F(HostLayout, WhoHearsOfAStepMayChangeTheReportOnlyOnceTheOperationHasEnded) {
+    struct Listener : InterfaceObject<IReportChangeSink> {
+        HRESULT OnChange(LONG, IUnknown*) override {
+            if (std::exchange(isBusy, true)) return S_OK;
+            hear();
+            isBusy = false;
+            return S_OK;
+        }
+        std::function<void()> hear;
+        bool isBusy = false;
+    };
+    const auto subreport = addSubreport(report, "RF", "Others");
+    const int groups = report.NumberOfGroup();
+    std::vector<HRESULT> answers;
+    const CountedPtr<Listener> listener(new Listener);
+    listener->hear = [&] {
+        if (report.NumberOfGroup() > groups)
+            answers.push_back(failureOf([&] { report.DeleteGroup(1); }).result);
+    };
+    CountedPtr<IConnectionPoint> point;
+    DWORD connection = 0;
+    ASSERT_EQ(
+        report.as<IConnectionPointContainer>()->FindConnectionPoint(IReportChangeSink::iid, point.out()),
+        S_OK);
+    ASSERT_EQ(point->Advise(listener.get(), &connection), S_OK);
+    report.AddGroup(0, columnOf(report, "Quantity"), qvGCAnyValue, qvAscendingOrder);
+    EXPECT_EQ(report.NumberOfGroup(), groups);
+    EXPECT_THAT(answers, testing::IsSupersetOf({E_ACCESSDENIED, S_OK}));
+
+    // A link that has just been made goes with its subreport.
+    const auto section = sectionOf(report, "RF");
+    listener->hear = [&] { failureOf([&] { section.DeleteObject(subreport); }); };
+    subreport.Links().Add("{Orders.Id}", "{Orders.Id}");
+    EXPECT_EQ(section.ReportObjects().Count(), 0);
+    EXPECT_EQ(point->Unadvise(connection), S_OK);
+}
+
 TEST_F(HostLayout, ATextShowsItsFieldsUntilItGetsAnotherText) {
     const auto text = sectionOf(report, "GH1").AddTextObject("From  on", 0, 0);
     const auto elements = text.Width(6000).FieldElements();
