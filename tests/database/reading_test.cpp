@@ -1,6 +1,7 @@
 // Values of every type, joins, commands and procedures, on their way from real databases into records.
 #include <gmock/gmock.h>
 
+#include <future>
 #include <set>
 #include <sstream>
 #include <thread>
@@ -352,7 +353,7 @@ TEST_F(PostgresTest, FunctionsAreStoredProcedures) {
               "2023-03-16|it's|2.5\n2023-03-17|it's|2.5\n");
 }
 
-TEST_F(PostgresTest, AskingWhetherTheServerIsThereLeavesOpenRowsAlone) {
+TEST_F(PostgresTest, OpenRowsOutliveOtherQueriesOfTheirConnection) {
     run("CREATE TABLE t AS SELECT generate_series(1, 50000) AS n;");
     add(u"t");
     QEFieldReader reader(database(), false);
@@ -362,8 +363,34 @@ TEST_F(PostgresTest, AskingWhetherTheServerIsThereLeavesOpenRowsAlone) {
         if (++count % 12'500 != 0) continue;
         std::this_thread::sleep_for(std::chrono::milliseconds(60));
         EXPECT_TRUE(database().getTable(0)->getConnection().isOpen());
+        EXPECT_NE(document->addCommand(u"c", u"SELECT nothing"), errors::none);
+        EXPECT_EQ(std::ranges::count(document->rows({u"t.n"}), '\n'), 50'000);
     }
     EXPECT_EQ(count, 50'000);
+}
+
+TEST_F(PostgresTest, ASessionThatIsCutOffWhileItSendsRowsIsAnError) {
+    run("CREATE TABLE t AS SELECT n, CAST(repeat('x', 900) AS varchar(900)) AS wide "
+        "FROM generate_series(1, 50000) n;");
+    add(u"t");
+    QEFieldReader reader(database(), false);
+    bool gotRow = false;
+    ASSERT_FALSE(reader.addField(document->field(u"t.wide")) || reader.prepare() || reader.fetchNext(gotRow));
+    // In the middle of a row, so that the server can't say why.
+    const std::future<void> cut = std::async(std::launch::async, [&] {
+        run("DO $$ BEGIN FOR attempt IN 1..100000 LOOP PERFORM pg_stat_clear_snapshot(); "
+            "PERFORM pg_terminate_backend(pid) FROM pg_stat_activity WHERE wait_event = 'ClientWrite'; "
+            "EXIT WHEN FOUND; END LOOP; END $$;");
+    });
+    ErrorNumber error;
+    while (!error && gotRow) error = reader.fetchNext(gotRow);
+    EXPECT_NE(error, errors::none);
+    EXPECT_THAT(lastErrorText(), HasSubstr("connection to the server is lost"));
+    EXPECT_EQ(std::ranges::count(document->rows({u"t.n"}), '\n'), 50'000);
+    // An open report is in nobody's way.
+    EXPECT_EQ(run("SELECT state FROM pg_stat_activity WHERE backend_type = 'client backend' AND pid <> "
+                  "pg_backend_pid()"),
+              "idle\n");
 }
 
 TEST_F(PostgresTest, AServerThatIsLostIsAnErrorNotAShortReport) {

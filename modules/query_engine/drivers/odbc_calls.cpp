@@ -41,6 +41,22 @@ bool OdbcSession::answers() {
     return succeeded || (state != generalState && driver->faultOf(state) != OdbcDriver::Fault::link);
 }
 
+std::int64_t OdbcSession::beginCursor() {
+    const std::lock_guard hold(cursorLock_);
+    // The next statement then begins the transaction.
+    if (++openCursors_ == 1)
+        SQLSetConnectAttrW(connection, SQL_ATTR_AUTOCOMMIT, odbcNumber(SQL_AUTOCOMMIT_OFF), 0);
+    return ++lastCursor_;
+}
+
+bool OdbcSession::endCursor() {
+    const std::lock_guard hold(cursorLock_);
+    if (--openCursors_ > 0) return false;
+    const Call underWay(*this);
+    SQLSetConnectAttrW(connection, SQL_ATTR_AUTOCOMMIT, odbcNumber(SQL_AUTOCOMMIT_ON), 0);
+    return true;
+}
+
 OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle& parent)
     : type_(type), session_(type == SQL_HANDLE_STMT ? parent.session_ : std::make_shared<OdbcSession>()) {
     const SQLRETURN result = SQLAllocHandle(type, parent, &handle_);

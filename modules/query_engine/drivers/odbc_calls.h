@@ -38,6 +38,12 @@ public:
     // Whether the failure means that the server is gone.
     bool isLostAfter(const CString& state);
 
+    // The server's cursors live within a transaction, which all that are open share. Answers a number that no
+    // other has.
+    std::int64_t beginCursor();
+    // Whether it was the last, with which the transaction and all that it held have ended.
+    bool endCursor();
+
     SQLHANDLE connection = nullptr;
     const OdbcDriver* driver = &odbcDriverNamed({});
 
@@ -49,6 +55,10 @@ private:
     std::atomic<bool> isLost_ = false;
     std::atomic<int> callsUnderWay_ = 0;
     std::atomic<Clock::time_point> lastCall_ = Clock::now();
+
+    std::mutex cursorLock_;
+    std::int64_t lastCursor_ = 0;
+    int openCursors_ = 0;
 };
 
 class OdbcHandle {

@@ -91,6 +91,10 @@ void takeOdbcDecimal(std::string_view digits, QEValue& value) {
 
 }  // namespace
 
+void prepareOdbc(const OdbcHandle& statement, const std::u16string& text) {
+    statement.check(SQLPrepareW(statement, odbcText(text.c_str()), SQL_NTS));
+}
+
 void executeOdbc(const OdbcHandle& statement, const std::vector<QEValue>& values) {
     std::vector<OdbcArgument> arguments(values.size());
     for (std::size_t i = 0; i < values.size(); ++i)
@@ -121,8 +125,9 @@ std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement) {
     return columns;
 }
 
-OdbcRowReader::OdbcRowReader(const OdbcHandle& statement, const Request& request, bool canReadAgain)
-    : statement_(statement), canReadAgain_(canReadAgain) {
+OdbcRowReader::OdbcRowReader(const OdbcHandle& statement, const Request& request, bool canReadAgain,
+                             const OdbcServerCursor* cursor)
+    : statement_(statement), canReadAgain_(canReadAgain), cursor_(cursor) {
     const std::vector<OdbcColumn> described = describeOdbcResult(statement);
     for (std::size_t target = 0; target < request.columns.size(); ++target) {
         const CString& name = request.columns[target].name;
@@ -210,17 +215,30 @@ void OdbcRowReader::bindBlock() {
     }
 }
 
-bool OdbcRowReader::fetch(std::span<QEValue> row) {
+bool OdbcRowReader::advance() {
     const auto next = [this] { return SQLFetch(statement_); };
+    while (!statement_.ask(next)) {
+        // Only the last part is shorter.
+        if (!cursor_ || rowsOfPart_ < OdbcServerCursor::rowsInPart) return false;
+        rowsOfPart_ = 0;
+        SQLFreeStmt(statement_, SQL_CLOSE);
+        statement_.ask(
+            [&] { return SQLExecDirectW(statement_, odbcText(cursor_->nextPart().c_str()), SQL_NTS); });
+    }
+    rowsOfPart_ += usesBlocks_ ? rowsInBlock_ : 1;
+    return true;
+}
+
+bool OdbcRowReader::fetch(std::span<QEValue> row) {
     if (!usesBlocks_) {
-        if (!statement_.ask(next)) return false;
+        if (!advance()) return false;
         for (const Column& column : columns_) readWhole(column, row[column.target]);
         return true;
     }
     if (nextRow_ >= rowsInBlock_) {
         if (!block_) bindBlock();
         nextRow_ = 0;
-        if (!statement_.ask(next) || rowsInBlock_ == 0) return false;
+        if (!advance() || rowsInBlock_ == 0) return false;
         if (std::ranges::count(std::span(statuses_).first(rowsInBlock_), SQL_ROW_ERROR) > 0)
             statement_.check(SQL_ERROR);
     }

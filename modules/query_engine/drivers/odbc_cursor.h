@@ -1,10 +1,11 @@
 // Running a statement through ODBC, and reading its rows in blocks of bounded size.
 #pragma once
 
-#include "query_engine/drivers/odbc_calls.h"
+#include "query_engine/drivers/odbc_server_cursor.h"
 
 namespace varnock::engine {
 
+void prepareOdbc(const OdbcHandle& statement, const std::u16string& text);
 // Of a statement that is prepared.
 void executeOdbc(const OdbcHandle& statement, const std::vector<QEValue>& values);
 
@@ -19,8 +20,10 @@ std::vector<OdbcColumn> describeOdbcResult(const OdbcHandle& statement);
 
 class OdbcRowReader {
 public:
-    // `canReadAgain`: the driver gives the rest of a long value out of a block of rows.
-    OdbcRowReader(const OdbcHandle& statement, const Request& request, bool canReadAgain);
+    // `canReadAgain`: the driver gives the rest of a long value out of a block of rows. `cursor`: where the
+    // statement has opened one.
+    OdbcRowReader(const OdbcHandle& statement, const Request& request, bool canReadAgain,
+                  const OdbcServerCursor* cursor = nullptr);
     ~OdbcRowReader();
     OdbcRowReader(const OdbcRowReader&) = delete;
     OdbcRowReader& operator=(const OdbcRowReader&) = delete;
@@ -41,11 +44,15 @@ private:
     static void chooseForm(const OdbcColumn& described, Column& column);
     static void takeValue(SQLSMALLINT cType, std::span<const BYTE> bytes, QEValue& value);
     void bindBlock();
+    // To the next block of rows, or the next row.
+    bool advance();
     void readWhole(const Column& column, QEValue& value);
 
     const OdbcHandle& statement_;
     std::vector<Column> columns_;
     bool canReadAgain_;
+    const OdbcServerCursor* cursor_;
+    std::size_t rowsOfPart_ = 0;
     bool usesBlocks_ = false;
     std::unique_ptr<BYTE[]> block_;
     std::vector<SQLUSMALLINT> statuses_;

@@ -20,6 +20,8 @@ public:
     virtual Fault faultOf(TextView state) const;
     // Every server answers it. Empty where the driver knows by itself whether its server is there.
     virtual TextView probe() const { return {}; }
+    // Whether queries need an OdbcServerCursor, since the driver would hold all their rows in memory.
+    virtual bool holdsAllRows() const { return false; }
 
     virtual std::shared_ptr<const Dialect> dialect(char16_t quote, const CString& language,
                                                    const Ask& ask) const;

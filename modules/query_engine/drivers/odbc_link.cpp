@@ -118,7 +118,6 @@ private:
     class Rows;
 
     CString information(SQLUSMALLINT item) const;
-    OdbcHandle prepare(const Sql& statement) const;
     // Null for no rows.
     QEValue firstValue(const Sql& statement);
     template <class Call>
@@ -148,17 +147,22 @@ public:
           text_(request.statement.text),
           statement_(link_->idle_.take(text_)),
           stop_(std::move(stop)) {
-        if (!statement_) statement_ = link_->prepare(request.statement);
+        if (!statement_) {
+            statement_ = OdbcHandle(SQL_HANDLE_STMT, link_->connection_);
+            if (link_->driver().holdsAllRows()) cursor_.emplace(statement_);
+            prepareOdbc(statement_, cursor_ ? cursor_->opening(text_) : text_);
+        }
         canceller_.emplace(stop_, Cancel{statement_});
         unlessCancelled([&] {
             executeOdbc(statement_, request.statement.values);
-            reader_.emplace(statement_, request, link_->canReadAgain_);
+            reader_.emplace(statement_, request, link_->canReadAgain_, cursor_ ? &*cursor_ : nullptr);
         });
     }
     ~Rows() override {
         canceller_.reset();
         reader_.reset();
-        if (isSound_) link_->idle_.keep(std::move(text_), std::move(statement_));
+        // The name of a cursor serves once.
+        if (isSound_ && !cursor_) link_->idle_.keep(std::move(text_), std::move(statement_));
     }
 
     bool fetch(std::span<QEValue> row) override {
@@ -186,6 +190,7 @@ private:
     std::u16string text_;
     OdbcHandle statement_;
     std::stop_token stop_;
+    std::optional<OdbcServerCursor> cursor_;
     std::optional<std::stop_callback<Cancel>> canceller_;
     std::optional<OdbcRowReader> reader_;
     bool isSound_ = false;
@@ -215,12 +220,6 @@ std::shared_ptr<const Dialect> OdbcLink::dialect() {
         dialectLanguage_ = language;
     }
     return dialect_;
-}
-
-OdbcHandle OdbcLink::prepare(const Sql& statement) const {
-    OdbcHandle prepared(SQL_HANDLE_STMT, connection_);
-    prepared.check(SQLPrepareW(prepared, odbcText(statement.text.c_str()), SQL_NTS));
-    return prepared;
 }
 
 std::unique_ptr<Cursor> OdbcLink::open(const Request& request, std::stop_token stop) {
@@ -361,7 +360,8 @@ std::vector<QEParameter> OdbcLink::describeParameters(const CatalogueEntry& proc
 }
 
 std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
-    const OdbcHandle prepared = prepare(statement);
+    const OdbcHandle prepared(SQL_HANDLE_STMT, connection_);
+    prepareOdbc(prepared, statement.text);
     executeOdbc(prepared, statement.values);
     std::vector<QEField> fields;
     for (const OdbcColumn& column : describeOdbcResult(prepared)) {

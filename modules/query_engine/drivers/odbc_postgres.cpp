@@ -9,9 +9,8 @@ namespace {
 class PostgresOdbcDriver final : public OdbcDriver {
 public:
     std::span<const Setting> settings() const override {
-        // Without the first two, the driver holds all rows in memory.
-        static constexpr Setting own[] = {
-            {u"usedeclarefetch", u"1"}, {u"fetch", u"10000"}, {u"boolsaschar", u"0"}};
+        // A statement runs once, so that preparing it on the server would only cost a question more.
+        static constexpr Setting own[] = {{u"useserversideprepare", u"0"}, {u"boolsaschar", u"0"}};
         return own;
     }
 
@@ -21,8 +20,9 @@ public:
         return state.starts_with(u"57P") ? Fault::link : OdbcDriver::faultOf(state);
     }
     // Of a server that went without a farewell, the driver has only a general state to tell, and it takes the
-    // connection for alive. A SELECT would open a cursor.
+    // connection for alive.
     TextView probe() const override { return u"SHOW server_version"; }
+    bool holdsAllRows() const override { return true; }
 
     std::shared_ptr<const Dialect> dialect(char16_t, const CString& language, const Ask& ask) const override {
         const auto firstCollation = [&](std::initializer_list<CString> names) {
