@@ -8,6 +8,7 @@
 #include "model/areas/area.h"
 #include "model/areas/section.h"
 #include "model/objects/report_object.h"
+#include "model/report/report_alert.h"
 #include "model/report/report_definition.h"
 #include "platform/text/characters.h"
 #include "records/document/data_document.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "fields/value_types.h"
+#include "platform/text/string.h"
 
 namespace varnock {
 

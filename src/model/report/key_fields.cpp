@@ -1,5 +1,6 @@
 #include "model/report/key_fields.h"
 
+#include "fields/manager/field_manager.h"
 #include "fields/report/report_interface.h"
 #include "foundation/archives/archive_fields.h"
 #include "model/groups/sort_field.h"
