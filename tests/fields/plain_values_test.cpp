@@ -102,8 +102,10 @@ protected:
     };
     Written byFormatter(ValueType type, const void* value, const RDFieldFormat& format, LogicalFont* font,
                         LONG width) {
-        const RDFontColourInstance look(font, 0);
-        ValueBox box{.fontColour = &look, .size = {width, 240}};
+        // The formatter counts it.
+        const auto look =
+            CountedPtr<const RDFontColourInstance>::adopt(new RDFontColourInstance(font, 0));
+        ValueBox box{.fontColour = look.get(), .size = {width, 240}};
         EXPECT_EQ(formatter_.formatStoredValue(type, value, format, box), errors::none);
         ValueFormatter::OneText one;
         EXPECT_TRUE(formatter_.getOneText(context(), width, one));
