@@ -103,8 +103,7 @@ protected:
     Written byFormatter(ValueType type, const void* value, const RDFieldFormat& format, LogicalFont* font,
                         LONG width) {
         // The formatter counts it.
-        const auto look =
-            CountedPtr<const RDFontColourInstance>::adopt(new RDFontColourInstance(font, 0));
+        const CountedPtr<RDFontColourInstance> look = makeCounted<RDFontColourInstance>(font, 0);
         ValueBox box{.fontColour = look.get(), .size = {width, 240}};
         EXPECT_EQ(formatter_.formatStoredValue(type, value, format, box), errors::none);
         ValueFormatter::OneText one;
