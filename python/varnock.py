@@ -29,7 +29,7 @@ _IUNKNOWN, _ICLASSFACTORY, _IDISPATCH, _IENUMVARIANT = (
 _NO_ID = bytes(16)
 _METHOD, _GET, _PUT, _PUTREF = 1, 2, 4, 8
 _NO_NUMBER = -1
-_NOT_OF_THIS_KIND, _NEEDS_ARGUMENTS = 0x80020003, 0x8002000F
+_NOT_OF_THIS_KIND, _WRONG_TYPE, _NO_SUCH_ITEM, _NEEDS_ARGUMENTS = 0x80020003, 0x80020005, 0x8002000B, 0x8002000F
 # Failures that come without a text.
 _PLAIN_FAILURES = {
     0x80004001: 'The library has nothing for this.',
@@ -83,6 +83,7 @@ class _Exception(c.Structure):
 _I4, _R8, _CURRENCY, _DATE, _TEXT, _DISPATCH, _BOOL, _VARIANT, _UNKNOWN = 3, 5, 6, 7, 8, 9, 11, 12, 13
 _ARRAY, _REFERENCE = 0x2000, 0x4000
 _NOTHING = (0, 1, 10)  # empty, null and left out
+_NULL = object()
 _NUMBERS = {2: 'i2', 3: 'i4', 4: 'r4', 5: 'r8', 16: 'i1', 17: 'u1', 18: 'u2', 19: 'u4', 20: 'i8', 21: 'u8', 22: 'i4',
             23: 'u4'}
 
@@ -211,7 +212,9 @@ def _write(variant, value):
     """Into an empty variant, which owns what it gets."""
     if value is None:
         return
-    if isinstance(value, bool):
+    if value is _NULL:
+        variant.type = 1
+    elif isinstance(value, bool):
         variant.type, variant.i2 = _BOOL, -value
     elif isinstance(value, numbers.Integral) and -2**31 <= value < 2**31:
         variant.type, variant.i4 = _I4, int(value)
@@ -268,6 +271,9 @@ class Object:
         return _Member(self, name)
 
     def __setattr__(self, name, value):
+        # An empty value would become 0. A null is refused, unless the property takes any value.
+        if value is None and isinstance(getattr(self, name), numbers.Real):
+            value = _NULL
         try:
             self._call(name, _PUT | _PUTREF, [value])
         except Error as error:
@@ -283,10 +289,19 @@ class Object:
 
     def __getitem__(self, index):
         """The item of a number, from 1, or of a name."""
-        if isinstance(index, str):
-            with contextlib.suppress(AttributeError):
-                return self.GetItemByName(index)
-        return self.Item(index)
+        if not isinstance(index, str):
+            return self.Item(index)
+        with contextlib.suppress(AttributeError):
+            return self.GetItemByName(index)
+        try:
+            return self.Item(index)
+        except Error as error:
+            if error.result != _WRONG_TYPE:
+                raise
+        for item in self:
+            if getattr(item, 'Name', None) == index:
+                return item
+        raise Error(_NO_SUCH_ITEM, f'Nothing here is called "{index}".')
 
     def __bool__(self):
         return True

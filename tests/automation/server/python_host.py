@@ -43,6 +43,7 @@ class PythonHost(unittest.TestCase):
         self.assertEqual({found[2]: 'details'}[sections['D']], 'details')
         self.assertNotEqual(sections['D'], sections['PH'])
         self.assertEqual(self.report.FormulaFields.Add('Sound', '1 + 1'), self.report.FormulaFields['Sound'])
+        self.assertEqual(self.report.Database.Tables['Orders'].Name, 'Orders')
 
     def test_values_keep_their_types(self):
         moment = datetime.datetime(2025, 3, 4, 5, 6, 7)
@@ -113,7 +114,9 @@ class PythonHost(unittest.TestCase):
                 (lambda: report.Export(True, promptUser=False), TypeError, 'promptUser twice'),
                 (lambda: report.Save(object()), TypeError, 'takes no object'),
                 (lambda: report.Save(), varnock.Error, 'Save: An argument is missing.'),
+                (lambda: setattr(report.Sections['D'], 'Height', None), varnock.Error, 'Height: .* wrong type'),
                 (lambda: report.FormulaFields['X'], varnock.Error, 'Nothing here is called "X"'),
+                (lambda: report.Database.Tables['X'], varnock.Error, 'Nothing here is called "X"'),
                 (lambda: report.FormulaFields.Add('{@X}', '1'), varnock.Error, 'Names have no braces'),
                 (lambda: report.Sections['X'], varnock.Error, 'There is no such section.')):
             with self.subTest(text=text), self.assertRaisesRegex(kind, text):
