@@ -69,9 +69,9 @@ TEST_F(Errors, AreDescribedEvenWithoutAMessage) {
     const auto described = [](ErrorNumber error) { return describeError(*ensureCurrentError(error)); };
     EXPECT_EQ(described(setError(30085, setError(errors::diskFull))), u"Disk full.");
     EXPECT_EQ(described(setError(30081, setError(errors::moduleUnusable, errors::none, u"x7fpdf"))),
-              u"A module of the library is missing or can't be used.\n"
-              u"Details: error 30081, error 14723 (x7fpdf)");
-    EXPECT_EQ(described(setError(20000)), u"The operation failed.\nDetails: error 20000");
+              u"A module of the library is missing or can't be used.\nDetails: x7fpdf");
+    EXPECT_EQ(described(setError(20000, setError(20001))),
+              u"The operation failed.\nDetails: error 20000, error 20001");
 }
 
 TEST_F(Errors, StandForExceptionsInBothDirections) {

@@ -58,15 +58,17 @@ CString describeError(const CZErrorInfo& error) {
 
     TextView words = u"The operation failed.";
     CString details;
+    CString numbers;
     for (const CZErrorInfo* record = &error; record; record = record->cause().get()) {
         if (const TextView inner = wordsFor(record->code()); !inner.empty()) words = inner;
-        CString step;
-        formatMessageArgs(step, record->detail().empty() ? u"error %1l" : u"error %1l (%2s)",
-                          {record->code(), record->detail()});
-        details += details.empty() ? step : u", " + step;
+        if (const CString& detail = record->detail(); !detail.empty())
+            details += details.empty() ? detail : u"\n" + detail;
+        CString number;
+        formatMessageArgs(number, u"error %1l", {record->code()});
+        numbers += numbers.empty() ? number : u", " + number;
     }
     constexpr LONG detailsMessage = 4445;
-    loadFormattedMessage(text, detailsMessage, details);
+    loadFormattedMessage(text, detailsMessage, details.empty() ? numbers : details);
     return CString(words) + u"\n" + text;
 }
 

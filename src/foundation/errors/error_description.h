@@ -6,7 +6,7 @@
 namespace varnock {
 
 // The message of the chain. Most numbers only name the step that failed and have none: for a chain of such
-// alone, the kind of failure in words, with the numbers and details. Never empty.
+// alone, the kind of failure in words, with the details or, where there are none, the numbers. Never empty.
 CString describeError(const CZErrorInfo& error);
 
 }  // namespace varnock
