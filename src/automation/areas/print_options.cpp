@@ -2,6 +2,7 @@
 
 #include "automation/formats/condition_formulas.h"
 #include "automation/frame/changes.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
 #include "model/report/named_object.h"
 
@@ -23,17 +24,19 @@ const PrintCondition& printConditionOf(const Argument& name) {
     std::optional<LONG> number = name.find<LONG>();
     if (!number) {
         QVSectionAreaFormatConditionFormulaType named{};
-        check(parseConditionFormulaType(name.as<TextView>(), named));
+        require(succeeded(parseConditionFormulaType(name.as<TextView>(), named)), E_INVALIDARG,
+                sectionConditionTypes);
         number = static_cast<LONG>(named);
     }
-    require(*number >= 0 && *number < std::ssize(conditions), refusal::invalidFormulaName);
+    require(*number >= 0 && *number < std::ssize(conditions), refusal::invalidFormulaName,
+            sectionConditionTypes);
     return conditions[*number];
 }
 
 void writePrintCondition(RDReportDocument& document, RDSectionOptions& options,
                          const PrintCondition& condition, TextView text) {
     require(condition.option != SectionOption::showArea && options.isAvailable(condition.option),
-            refusal::invalidFormulaName);
+            refusal::invalidFormulaName, sectionConditionTypes);
     writeCondition(document, options, condition.id, text);
 }
 

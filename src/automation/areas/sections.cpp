@@ -89,7 +89,8 @@ struct SectionMembers : PrintOptionMembers<SectionOptions>, AddingMembers {
 private:
     static const PrintCondition& sectionsCondition(const Argument& name) {
         const PrintCondition& condition = printConditionOf(name);
-        require(condition.option != SectionOption::showArea, refusal::invalidFormulaName);
+        require(condition.option != SectionOption::showArea, refusal::invalidFormulaName,
+                sectionConditionTypes);
         return condition;
     }
 };

@@ -1,6 +1,7 @@
 #include "automation/formats/condition_formulas.h"
 
 #include "automation/frame/changes.h"
+#include "automation/frame/explained_refusal.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/formats/format_conditions_by_type.h"
 #include "model/objects/field_object.h"
@@ -13,7 +14,7 @@ namespace {
 ConditionId servedCondition(const ObjectConditions& conditions, const Argument& type) {
     const LONG number = conditionTypeOf(type);
     const ConditionId option = conditionOfType(number);
-    require(option != ConditionId::none && conditions.serves(number));
+    require(option != ConditionId::none && conditions.serves(number), E_INVALIDARG, objectConditionTypes);
     return option;
 }
 
@@ -38,7 +39,8 @@ RDFormatOptionsBase* conditionRecordToChange(RDReportObject& object, ConditionId
 LONG conditionTypeOf(const Argument& type) {
     if (const std::optional<LONG> number = type.find<LONG>()) return *number;
     LONG number = 0;
-    check(getConditionFormulaTypeByName(type.as<TextView>(), number));
+    require(succeeded(getConditionFormulaTypeByName(type.as<TextView>(), number)), E_INVALIDARG,
+            objectConditionTypes);
     return number;
 }
 

@@ -12,6 +12,14 @@ class RDFormatOptionsBase;
 class RDFormulaFieldDefinition;
 class RDReportObject;
 
+// What refusals of a type say.
+inline constexpr TextView sectionConditionTypes =
+    u"Sections and areas take types such as qvSectionAreaEnableSuppressConditionFormulaType, or \"Suppress\", "
+    u"as far as they have the option.";
+inline constexpr TextView objectConditionTypes =
+    u"Objects take types such as qvColorConditionFormulaType, or \"FontColor\", as far as they have the "
+    u"option. Those with \"SectionArea\" in their names are for sections.";
+
 // By number or name. An unknown name is E_INVALIDARG.
 LONG conditionTypeOf(const Argument& type);
 // `none` for a number that stands for no formula.

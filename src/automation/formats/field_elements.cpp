@@ -3,6 +3,7 @@
 #include "automation/formats/field_elements_faces.h"
 #include "automation/formats/field_format_members.h"
 #include "automation/formats/font_link.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/object_font.h"
 #include "automation/objects/report_object_proxy.h"
 #include "fields/definitions/field_collector.h"
@@ -144,8 +145,10 @@ struct FieldElementMembers : FieldFormatMembers {
 private:
     static RDFormatOptionsBase& recordFor(RDFieldElement& element, ConditionId option) {
         if (describeCondition(option).record == FormatRecordKind::fontColour) return element.fontColour();
-        return existing(partForCondition(element.fieldFormat(), option, element.getFieldDefinition()),
-                        refusal::invalidFormulaName);
+        RDFormatOptionsBase* const part =
+            partForCondition(element.fieldFormat(), option, element.getFieldDefinition());
+        require(part, refusal::invalidFormulaName, objectConditionTypes);
+        return *part;
     }
     // From 1.
     static std::pair<LONG, LONG> positions(CMFieldElement& wrapper) {

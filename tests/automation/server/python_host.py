@@ -118,6 +118,7 @@ class PythonHost(unittest.TestCase):
                 (lambda: report.FormulaFields['X'], varnock.Error, 'Nothing here is called "X"'),
                 (lambda: report.Database.Tables['X'], varnock.Error, 'Nothing here is called "X"'),
                 (lambda: report.FormulaFields.Add('{@X}', '1'), varnock.Error, 'Names have no braces'),
+                (lambda: report.Sections['D'].ConditionFormula['X'], varnock.Error, 'types such as .*"Suppress"'),
                 (lambda: report.Sections['X'], varnock.Error, 'There is no such section.')):
             with self.subTest(text=text), self.assertRaisesRegex(kind, text):
                 mistake()
