@@ -141,6 +141,18 @@ TEST_F(GroupOptions, FollowTheFieldsThatTheyUse) {
     EXPECT_EQ(options.instanceIdField(), field(u"Region"));
 }
 
+TEST_F(GroupOptions, KeepAPeriodThatTheFieldsNewTypeHas) {
+    constexpr LONG monthly = 4;
+    RDFormulaFieldDefinition& when = addFormula(u"When", u"DateTime(2024, 1, 2, 3, 4, 5)");
+    ASSERT_EQ(when.compile(), errors::none);
+    RDGroupOptions options(&when, monthly, QVSortDirection::ascending);
+    for (const auto& [text, condition] : {std::pair(u"Date(2024, 1, 2)", monthly), {u"'January'", 0}}) {
+        when.setFormulaText(text, QVFormulaSyntax::varnock);
+        ASSERT_EQ(when.compile(), errors::none);
+        EXPECT_EQ(options.condition(), condition);
+    }
+}
+
 TEST_F(GroupOptions, AreSavedAndLoaded) {
     RDGroupOptions options(field(u"Date"), 4, QVSortDirection::specifiedOrder);
     const RDValueRangeList groups = northAndSouth(OthersMode::discard);

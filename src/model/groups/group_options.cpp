@@ -3,6 +3,7 @@
 #include "fields/definitions/field_collector.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
+#include "formula/environment/condition_names.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_texts.h"
 #include "model/report/report_definition.h"
@@ -292,7 +293,9 @@ void RDGroupOptions::update(CZObject* sender, DWORD hint1, WordParam hint2) {
         return;
     }
     if (hint1 == hint::valueTypeChanged && sender == conditionField()) {
-        condition_ = 0;
+        // Dates keep their period when they get or lose their times.
+        const TextView word = getGroupConditionWord(static_cast<ValueType>(hint2), condition_);
+        if (getGroupConditionWord(conditionField()->valueType(), condition_) != word) condition_ = 0;
         if (attached_ && groupNameField_) groupNameField_->notifyDependants(hint1, hint2);
     }
     if (hint1 != hint::deleted) return;
