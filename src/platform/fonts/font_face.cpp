@@ -3,7 +3,6 @@
 #include <cairo-ft.h>
 #include <fontconfig/fontconfig.h>
 #include <hb-ot.h>
-#include <hb-subset.h>
 #include <hb.h>
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>
@@ -77,6 +76,16 @@ bool needsNoShaping(char16_t character) {
     }
 }
 
+// Outlines, their hints and widths. Cutting a subset walks through all characters of a table of them, if it sees one.
+hb_blob_t* referenceDrawnTable(hb_face_t*, hb_tag_t tag, void* face) {
+    static constexpr std::array<std::string_view, 11> drawn = {"glyf", "loca", "cvt ", "fpgm", "prep", "CFF ",
+                                                               "CFF2", "head", "hhea", "hmtx", "maxp"};
+    char name[4];
+    hb_tag_to_string(tag, name);
+    const bool isDrawn = std::ranges::find(drawn, std::string_view(name, 4)) != drawn.end();
+    return isDrawn ? hb_face_reference_table(static_cast<hb_face_t*>(face), tag) : hb_blob_get_empty();
+}
+
 }  // namespace
 
 const FontFace* FontFace::open(const std::string& path, unsigned index) {
@@ -144,6 +153,7 @@ bool FontFace::load() {
         m.family = serifs <= 10 ? fontFamily::roman : fontFamily::swiss;
     }
 
+    drawnTables_ = hb_face_create_for_tables(referenceDrawnTable, face, nullptr);
     font_ = hb_font_create(face);  // scaled to design units, so one serves all sizes
     hb_face_destroy(face);
     hb_font_make_immutable(font_);
@@ -164,17 +174,6 @@ _cairo_font_face* FontFace::outlines(bool embolden) const {
     if (kept.compare_exchange_strong(former, face, std::memory_order_acq_rel)) return face;
     cairo_font_face_destroy(face);
     return former;
-}
-
-hb_face_t* FontFace::subsetSource() const {
-    constexpr unsigned cutsBeforeItPays = 20;
-    if (hb_face_t* prepared = prepared_.load(std::memory_order_acquire)) return prepared;
-    hb_face_t* const face = hb_font_get_face(font_);
-    // Others go on with the plain face meanwhile.
-    if (subsetCount_.fetch_add(1, std::memory_order_relaxed) + 1 != cutsBeforeItPays) return face;
-    hb_face_t* const prepared = hb_subset_preprocess(face);
-    prepared_.store(prepared, std::memory_order_release);
-    return prepared;
 }
 
 std::uint32_t FontFace::glyph(char32_t character) const noexcept {

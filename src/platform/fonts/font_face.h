@@ -41,9 +41,8 @@ public:
     bool isItalic() const noexcept { return italic_; }
     hb_font_t* shaper() const noexcept { return font_; }
     _cairo_font_face* outlines(bool embolden) const;
-    // What subsets are cut from. A face that is cut again and again is prepared for it, which costs as much as some
-    // tens of cuts, and up to 15 MB.
-    hb_face_t* subsetSource() const;
+    // What subsets are cut from: the face without the tables that only shaping needs.
+    hb_face_t* drawnTables() const noexcept { return drawnTables_; }
     // 0 when the face lacks the character.
     std::uint32_t glyph(char32_t character) const noexcept;
 
@@ -71,9 +70,8 @@ private:
     LONG weight_ = normalWeight;
     bool italic_ = false;
     hb_font_t* font_ = nullptr;
+    hb_face_t* drawnTables_ = nullptr;
     mutable std::atomic<_cairo_font_face*> outlines_[2] = {};
-    mutable std::atomic<unsigned> subsetCount_{0};
-    mutable std::atomic<hb_face_t*> prepared_{nullptr};
     mutable std::array<std::atomic<const PlainPage*>, 256> plain_ = {};
 };
 

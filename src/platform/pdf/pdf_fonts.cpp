@@ -56,11 +56,6 @@ Owned<hb_subset_plan_t> planSubset(hb_face_t* face, const auto& glyphs, bool kee
     const Owned<hb_subset_input_t> input(hb_subset_input_create_or_fail(), hb_subset_input_destroy);
     if (!input) throw std::bad_alloc();
     for (const auto* glyph : glyphs) hb_set_add(hb_subset_input_glyph_set(input.get()), glyph->number);
-    // The text is shaped already.
-    for (const char* table : {"GSUB", "GPOS", "GDEF", "MATH", "BASE", "gvar", "fvar", "avar", "HVAR"}) {
-        hb_set_add(hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG),
-                   hb_tag_from_string(table, 4));
-    }
     hb_subset_input_set_flags(
         input.get(), HB_SUBSET_FLAGS_NOTDEF_OUTLINE | (keepNumbers ? HB_SUBSET_FLAGS_RETAIN_GIDS : 0));
     return {hb_subset_plan_create_or_fail(face, input.get()), hb_subset_plan_destroy};
@@ -143,7 +138,7 @@ std::string EmbeddedFace::subsetName() const {
 bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
     // Readers find a glyph by its number in a compact face that has no codes, and by a map in all others.
     const bool keepNumbers = !hasTrueTypeOutlines_ && ownCodes_.empty();
-    const Owned<hb_subset_plan_t> plan = planSubset(face_.subsetSource(), used_, keepNumbers);
+    const Owned<hb_subset_plan_t> plan = planSubset(face_.drawnTables(), used_, keepNumbers);
     if (!plan) return false;
     const Owned<hb_face_t> subset(hb_subset_plan_execute_or_fail(plan.get()), hb_face_destroy);
     if (!subset) return false;
@@ -157,7 +152,7 @@ bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
         }
         Syntax map;
         map << std::string_view(places);
-        file.putStream(glyphMap_ = file.reserve(), {}, std::move(map), File::Packing::tight);
+        file.putStream(glyphMap_ = file.reserve(), {}, std::move(map), File::Packing::fast);
     }
     const Owned<hb_blob_t> whole(hb_face_reference_blob(subset.get()), hb_blob_destroy);
     const Owned<hb_blob_t> compact = tableOf(subset.get(), compactOutlines);
@@ -175,7 +170,7 @@ bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
     }
     if (data.size() == 0) return false;
     const Reference number = file.reserve();
-    file.putStream(number, std::move(entries), std::move(data), File::Packing::tight);
+    file.putStream(number, std::move(entries), std::move(data), File::Packing::fast);
     descriptor << (hasTrueTypeOutlines_ ? "/FontFile2 " : "/FontFile3 ") << number;
     return true;
 }
@@ -225,7 +220,7 @@ bool EmbeddedFace::write(File& file) {
     if (!writeOutlines(file, descriptor)) return false;
     descriptor << ">>";
     file.put(descriptor_ = file.reserve(), std::move(descriptor));
-    file.putStream(characterMap_ = file.reserve(), {}, characterMap(), File::Packing::tight);
+    file.putStream(characterMap_ = file.reserve(), {}, characterMap(), File::Packing::fast);
     return true;
 }
 
