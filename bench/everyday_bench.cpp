@@ -62,7 +62,10 @@ int main(int argc, char** argv) try {
         const auto tables = report.Database().Tables();
         for (int table = 1; table <= 2; ++table)
             tables.Item(table).Location(databases[static_cast<std::size_t>(made) % variants]);
-        exportTo(report, workFile("everyday.pdf"));
+        // What replaces an older file waits for the disk, and a server gives each answer a file of its own.
+        const std::string pdf = workFile("everyday.pdf");
+        std::filesystem::remove(pdf);
+        exportTo(report, pdf);
         ++made;
     };
     for (const int count : counts) {
