@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "platform/files/native_path.h"
+#include "platform/memory/kept_blocks.h"
 
 namespace varnock::kit {
 
@@ -41,26 +42,29 @@ Output::Output(const CString& path) : path_(path) {
 }
 
 void Output::flush() {
+    write(buffer_);
+    buffer_.clear();
+}
+
+void Output::write(std::string_view bytes) {
     if (system_) {
         std::uint32_t written = 0;
-        require(system_->write(system_->context, 0, static_cast<std::uint32_t>(buffer_.size()), &written,
-                               buffer_.data()));
+        require(system_->write(system_->context, 0, static_cast<std::uint32_t>(bytes.size()), &written,
+                               bytes.data()));
     } else {
-        requireFile(file_.write(buffer_.data(), buffer_.size()), path_);
+        requireFile(file_.write(bytes.data(), bytes.size()), path_);
     }
-    buffer_.clear();
 }
 
 void Output::copyFrom(int descriptor) {
     flush();
+    KeptVector<char> piece(bufferSize);
     for (off_t place = 0;;) {
-        buffer_.resize(bufferSize);
-        const ssize_t count = ::pread(descriptor, buffer_.data(), buffer_.size(), place);
+        const ssize_t count = ::pread(descriptor, piece.data(), piece.size(), place);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) throw Failure{exportMessage, u"A temporary file can't be read."};
-        buffer_.resize(static_cast<std::size_t>(count));
         if (count == 0) return;
-        flush();
+        write({piece.data(), static_cast<std::size_t>(count)});
         place += count;
     }
 }

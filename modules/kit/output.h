@@ -42,6 +42,7 @@ private:
         return *this;
     }
     void flush();
+    void write(std::string_view bytes);
 
     const ExportCallbacks* system_ = nullptr;
     CString path_;

@@ -41,8 +41,8 @@ ErrorNumber CZDecodeBuffer::compressedStreamWrite(CZFileBase* source, std::uint3
     std::optional<SectionCoder> coder;
     if (cipher) coder.emplace(*cipher);
 
-    std::vector<BYTE> sourcePiece(CZFileBuffer::defaultCapacity);
-    std::vector<BYTE> packedPiece(CZFileBuffer::defaultCapacity);
+    KeptVector<BYTE> sourcePiece(CZFileBuffer::defaultCapacity);
+    KeptVector<BYTE> packedPiece(CZFileBuffer::defaultCapacity);
     std::span<const BYTE> input;
     for (bool ended = false; !ended;) {
         std::span<BYTE> room(packedPiece);
@@ -77,7 +77,7 @@ ErrorNumber CZDecodeBuffer::compressedStreamRead(CZFileBase* source, std::uint32
     });
     CZGrowingFileWriter writer(destination, 0,
                                {.initialReserve = initialReserve, .step = grow ? 131072u : 0});
-    std::vector<BYTE> piece(CZFileBuffer::defaultCapacity);
+    KeptVector<BYTE> piece(CZFileBuffer::defaultCapacity);
     for (std::uint32_t done = 1; done;) {
         if (isCancelled()) return errors::userCancelled;
         if (ErrorNumber error = expander.read(piece, done)) return error;

@@ -4,11 +4,11 @@
 #include <functional>
 #include <optional>
 #include <span>
-#include <vector>
 
 #include "foundation/buffers/zlib_stream.h"
 #include "foundation/errors/error_number.h"
 #include "platform/crypto/aes.h"
+#include "platform/memory/kept_blocks.h"
 
 namespace varnock {
 
@@ -44,7 +44,7 @@ private:
     Source source_;
     std::optional<SectionCoder> cipher_;
     ZlibStream zlib_{nullptr, nullptr};
-    std::vector<BYTE> piece_;
+    KeptVector<BYTE> piece_;
     std::span<const BYTE> input_;
     bool ended_ = false;
 };

@@ -39,7 +39,9 @@ HRESULT openStorageInMemory(TextView path, DWORD mode, IStorage** out) {
         if (file.read(content.data(), length) == length) bytes = createMemoryLockBytes(std::move(content));
     });
     if (failure || !bytes) return STG_E_INSUFFICIENTMEMORY;
-    return StgOpenStorageOnILockBytes(bytes.get(), stgm::readWrite | stgm::shareExclusive, out);
+    // Transacted, or its end would write the changed copy back into the memory, for nobody.
+    return StgOpenStorageOnILockBytes(bytes.get(), stgm::transacted | stgm::readWrite | stgm::shareExclusive,
+                                      out);
 }
 
 HRESULT openStorageWithRetry(TextView path, DWORD mode, IStorage** out) {

@@ -230,6 +230,10 @@ ErrorNumber TslvStream::readString(CString& text, bool* missing) {
     bool none;
     if (ErrorNumber error = readEncodedString(none)) return error;
     if (missing) *missing = none;
+    if (narrow_.empty()) {  // as most are: the names of conditions that aren't set
+        text.clear();
+        return errors::none;
+    }
     if (wide_.size() < narrow_.size()) wide_.resize(narrow_.size());
     const BYTE* source = narrow_.data();
     char16_t* target = wide_.data();

@@ -56,6 +56,7 @@ bool isOrdinary(const std::string& path) {
 int ownDescriptorAt(const std::string& path) {
     namespace fs = std::filesystem;
     std::error_code error;
+    if (!fs::is_symlink(path, error)) return -1;
     const fs::path descriptors = fs::canonical("/proc/self/fd", error);
     fs::path place = fs::absolute(path, error);
     constexpr int longestChain = 40;

@@ -22,6 +22,11 @@ struct KeptBlocks {
 
     T* allocate(std::size_t count) { return static_cast<T*>(takeKeptBlock(count * sizeof(T))); }
     void deallocate(T* block, std::size_t count) noexcept { returnKeptBlock(block, count * sizeof(T)); }
+    // Buffers are written before they are read, so numbers and bytes aren't cleared first.
+    template <class Element>
+    void construct(Element* place) {
+        ::new (static_cast<void*>(place)) Element;
+    }
     friend bool operator==(KeptBlocks, KeptBlocks) noexcept { return true; }
 };
 

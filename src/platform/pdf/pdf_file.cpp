@@ -35,7 +35,7 @@ public:
     Packer& operator=(const Packer&) = delete;
 
     // The answer lies in `room`.
-    std::string_view pack(std::string_view data, std::vector<char>& room) {
+    std::string_view pack(std::string_view data, KeptVector<char>& room) {
         room.resize(std::max(room.size(), libdeflate_zlib_compress_bound(compressor_, data.size())));
         const std::size_t size =
             libdeflate_zlib_compress(compressor_, data.data(), data.size(), room.data(), room.size());

@@ -63,7 +63,7 @@ private:
 
     // The thread's, while there is one.
     const ReplacementFile& output_;
-    std::vector<char> packingRoom_;
+    KeptVector<char> packingRoom_;
     Syntax unwritten_;
     std::uint64_t written_ = 0;
     std::vector<std::uint64_t> places_;

@@ -3,11 +3,9 @@
 namespace varnock::pdf {
 
 void Syntax::grow(std::size_t count) {
-    const std::size_t capacity = std::max(2 * capacity_, size_ + count + 128);
-    auto bytes = std::make_unique_for_overwrite<char[]>(capacity);
-    std::copy_n(bytes_.get(), size_, bytes.get());
+    KeptVector<char> bytes(std::max(2 * bytes_.size(), size_ + count + 128));
+    std::copy_n(bytes_.data(), size_, bytes.data());
     bytes_ = std::move(bytes);
-    capacity_ = capacity;
 }
 
 Syntax& Syntax::operator<<(double number) {
@@ -26,7 +24,7 @@ Syntax& Syntax::operator<<(double number) {
         *end++ = static_cast<char>('0' + fraction / place);
     }
     *end++ = ' ';
-    size_ = static_cast<std::size_t>(end - bytes_.get());
+    size_ = static_cast<std::size_t>(end - bytes_.data());
     return *this;
 }
 

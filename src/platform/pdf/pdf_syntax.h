@@ -6,10 +6,10 @@
 #include <charconv>
 #include <cmath>
 #include <concepts>
-#include <memory>
 #include <span>
 #include <string_view>
 
+#include "platform/memory/kept_blocks.h"
 #include "platform/text/string.h"
 
 namespace varnock::pdf {
@@ -24,12 +24,11 @@ public:
     Syntax(Syntax&& other) noexcept { *this = std::move(other); }
     Syntax& operator=(Syntax&& other) noexcept {
         bytes_ = std::move(other.bytes_);
-        capacity_ = std::exchange(other.capacity_, 0);
         size_ = std::exchange(other.size_, 0);
         return *this;
     }
 
-    std::string_view view() const noexcept { return {bytes_.get(), size_}; }
+    std::string_view view() const noexcept { return {bytes_.data(), size_}; }
     std::size_t size() const noexcept { return size_; }
     void clear() noexcept { size_ = 0; }
     void reserve(std::size_t count) { room(count); }
@@ -60,14 +59,13 @@ public:
 
 private:
     char* room(std::size_t count) {
-        if (capacity_ - size_ < count) grow(count);
-        return bytes_.get() + size_;
+        if (bytes_.size() - size_ < count) grow(count);
+        return bytes_.data() + size_;
     }
     void grow(std::size_t count);
 
-    std::unique_ptr<char[]> bytes_;
-    std::size_t capacity_ = 0;
-    std::size_t size_ = 0;
+    KeptVector<char> bytes_;
+    std::size_t size_ = 0;  // of what is written
 };
 
 }  // namespace varnock::pdf

@@ -66,7 +66,7 @@ ErrorNumber CZBatchStreamCodec::expand(CZFileBase& file, DWORD offset, DWORD len
         length -= done;
         return error;
     });
-    std::vector<BYTE> piece(expandedPieceSize);
+    KeptVector<BYTE> piece(expandedPieceSize);
     for (std::uint32_t done = expandedPieceSize; done == expandedPieceSize;) {
         if (ErrorNumber error = expander.read(piece, done)) {
             // That is how damage is answered, but no user would guess it.
