@@ -95,6 +95,8 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.select(u"{Orders.Id} < 0");
              r.addText(u"Title", r.header(0), column(0));
              r.addText(u"End", r.footer(0), column(0));
+             r.addText(u"Group", r.header(1), column(1));
+             r.addText(u"Sum", r.footer(1), column(1));
          },
          "Title End"},
     };

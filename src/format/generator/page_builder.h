@@ -97,6 +97,7 @@ private:
 
     // --- record_areas.cpp: which areas a record has.
     ErrorNumber layoutRecords(const ResumePoint* resume);
+    bool hasFoundNothing() const;
     ErrorNumber layoutHeaders(const ResumePoint*& resume);
     ErrorNumber layoutDetails(const ResumePoint*& resume);
     ErrorNumber layoutFooters(const ResumePoint*& resume);

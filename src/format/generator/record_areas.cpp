@@ -50,6 +50,12 @@ ErrorNumber PageBuilder::layoutRecords(const ResumePoint* resume) {
     }
 }
 
+// A report that reads nothing shows its groups and details once.
+bool PageBuilder::hasFoundNothing() const {
+    const FirstPassAnalysisObject* const analysis = setup_.source.firstPassAnalysis();
+    return cursor_.isAtEnd() && analysis && analysis->readsRecords();
+}
+
 ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
     if (resume ? !resume->section->code().isHeader || isDetailsSection(*resume->section)
                : !cursor_.startsGroups()) {
@@ -57,7 +63,8 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
     }
     cursor_.pageFlags.headerPass = true;
     const auto first = static_cast<WORD>(resume ? resume->section->getLevel() : cursor_.startLevel());
-    for (WORD level = first; level <= lists_->groupCount() && !hasEnded(); ++level) {
+    const WORD innermost = hasFoundNothing() ? 0 : lists_->groupCount();
+    for (WORD level = first; level <= innermost && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);
         if (area.group) updateIndent(level);
         if (area.group && area.group->keepGroupTogether && !keptGroup_ && !resume && page_->hasBody() &&
@@ -74,10 +81,7 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
 }
 
 ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
-    if (resume && !isDetailsSection(*resume->section)) return errors::none;
-    // The details of a report that reads nothing are printed once.
-    const FirstPassAnalysisObject* const analysis = setup_.source.firstPassAnalysis();
-    if (cursor_.isAtEnd() && analysis && analysis->readsRecords()) return errors::none;
+    if ((resume && !isDetailsSection(*resume->section)) || hasFoundNothing()) return errors::none;
     const PFAreaWorkEntry& area = lists_->details();
     const DWORD copies = static_cast<const RDDetailArea*>(area.area->areaPair())->copiesToPrint;
     for (DWORD copy = resume ? resume->copy : 1; copy <= copies && !hasEnded(); ++copy) {
@@ -94,7 +98,9 @@ ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
 ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
     if (!resume && !cursor_.endsGroups()) return errors::none;
     cursor_.pageFlags.footerPass = true;
-    const LONG innermost = resume ? resume->section->getLevel() : lists_->groupCount();
+    const LONG innermost = resume              ? resume->section->getLevel()
+                           : hasFoundNothing() ? 0
+                                               : lists_->groupCount();
     const LONG outermost = std::min<LONG>(cursor_.endLevel(), resume ? innermost : innermost + 1);
     for (LONG level = innermost; level >= outermost; --level) {
         const PFAreaWorkEntry& area = lists_->footer(static_cast<WORD>(level));
