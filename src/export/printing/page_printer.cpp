@@ -35,7 +35,8 @@ bool PagePrinter::printSheet(const PFFormattedPage& page, POINT corner, bool isW
     const SIZE size = page.contentSize();
     device()->setBackgroundMode(BackgroundMode::transparent);
     device()->selectClip({});
-    context_.intersectClipRect({origin_.x, origin_.y, origin_.x + size.cx, origin_.y + size.cy});
+    const LONG frameRoom = isWhole ? page.frameRoom() : 0;
+    context_.intersectClipRect({origin_.x, origin_.y, origin_.x + size.cx + frameRoom, origin_.y + size.cy});
     if (isWhole) {
         page.drawObjects(context_, origin_);
     } else {

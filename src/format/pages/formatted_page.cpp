@@ -185,7 +185,9 @@ void PFFormattedPage::cutAt(std::size_t index) {
 
 ErrorNumber PFFormattedPage::finish(const PFReportWorkLists& workLists) {
     for (const auto& section : sections_) {
-        extent_ = {std::max(extent_.cx, section->getRect().right), std::max(extent_.cy, section->bottom())};
+        const LONG right = section->getRect().right;
+        extent_ = {std::max(extent_.cx, right), std::max(extent_.cy, section->bottom())};
+        frameRoom_ = std::max(frameRoom_, right + section->frameRoom_ - contentSize_.cx);
     }
     for (const auto& section : sections_) {
         if (!section->isInColumns_) section->size_.cx = extent_.cx - section->position_.x;

@@ -69,6 +69,8 @@ public:
     // The width of what it shows; wide grids reach beyond the paper.
     LONG computeExtent() const noexcept { return extent_.cx; }
     LONG computeBottom() const noexcept { return extent_.cy; }
+    // How far frames stand out into the right margin.
+    LONG frameRoom() const noexcept { return frameRoom_; }
     // The content's width, as many times as the extent needs.
     LONG getTotalWidth() const noexcept;
     // Into the summary information of the report's document (page_thumbnail.cpp).
@@ -122,6 +124,7 @@ private:
     std::optional<std::size_t> firstBodySection_;
     std::uint64_t hiddenLevels_ = 0;
     SIZE extent_;
+    LONG frameRoom_ = 0;
 };
 
 }  // namespace varnock

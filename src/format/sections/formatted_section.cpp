@@ -123,7 +123,9 @@ void PFFormattedPageContent::drawBackground(CZDrawContext& context, POINT origin
 void PFFormattedPageContent::drawObjects(CZDrawContext& context, POINT origin) const {
     const POINT corner{origin.x + position_.x, origin.y + position_.y};
     std::optional<ClipScope> clip;
-    if (needsClip_) clip.emplace(context, RECT{corner.x, corner.y, corner.x + size_.cx, corner.y + reach_});
+    if (needsClip_) {
+        clip.emplace(context, RECT{corner.x, corner.y, corner.x + size_.cx + frameRoom_, corner.y + reach_});
+    }
     for (const auto& object : objects_) {
         if (object->getBounds().left < size_.cx) object->drawAt(context, corner);
     }

@@ -88,6 +88,8 @@ private:
     SIZE size_;
     // How far down its objects may be seen: some begin above the end of the slice and end below it.
     LONG reach_ = 0;
+    // How far the frames of objects that fit stand out at the right.
+    LONG frameRoom_ = 0;
     LONG sliceOffset_ = 0;
     // Where its column begins; the section itself may be indented.
     LONG columnLeft_ = 0;

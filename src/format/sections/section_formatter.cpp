@@ -237,6 +237,9 @@ void PFSectionFormatter::computeSize(bool isCut) {
         covered = {std::min(covered.left, rect.left), std::min(covered.top, rect.top),
                    std::max(covered.right, rect.right), std::max(covered.bottom, rect.bottom)};
         if (object->isGridObject()) size.cx = std::max(size.cx, rect.right);
+        const LONG outside = rect.right - request_.width;
+        if (outside > 0 && outside <= rect.width() - object->getBounds().width())
+            section_->frameRoom_ = std::max(section_->frameRoom_, outside);
     }
     size.cy = isCut ? limit_ : std::min(std::max(size.cy, covered.bottom), limit_);
     section_->size_ = size;

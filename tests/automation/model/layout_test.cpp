@@ -388,5 +388,14 @@ TEST_F(HostLayout, ANewSubreportHasItsWholeFrameInTheSection) {
     EXPECT_EQ(subreport.Top(), 0);
 }
 
+TEST_F(HostLayout, AFrameAsWideAsThePageHasItsRightLine) {
+    report.PaperSize(qvPaperLetter).LeftMargin(1440).RightMargin(1440).TopMargin(1440);
+    sectionOf(report, "RH").AddSubreportObject("Inner", 0, 0).Width(12240 - 2 * 1440);
+    exportTo(report, pdf);
+    // A few dots of the margin beside it.
+    EXPECT_THAT(askReader("pdftoppm -gray -r 300 -l 1 -x 2252 -W 20 -y 350 -H 1 " + pdf).text,
+                Contains('\0'));
+}
+
 }  // namespace
 }  // namespace varnock
