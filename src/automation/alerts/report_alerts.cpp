@@ -3,6 +3,7 @@
 #include "automation/alerts/alerts_faces.h"
 #include "automation/frame/automation_objects.h"
 #include "automation/frame/changes.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/frame/messages.h"
 #include "model/report/report_alert.h"
 #include "records/document/data_document.h"
@@ -139,7 +140,8 @@ struct AlertsMembers : CollectionMembers {
 
     static CountedPtr<RDReportAlert> Add(RDReportDefinition& report, TextView name, TextView defaultMessage,
                                          bool enabled, TextView condition, TextView message) {
-        require(!changeable(report).alerts().find(name), refusal::invalidName);
+        require(!changeable(report).alerts().find(name), refusal::invalidName,
+                u"There is already an alert of this name.");
         CountedPtr<RDReportAlert> alert(new RDReportAlert(&report.alerts()));
         alert->setName(name);
         alert->setDefaultMessage(defaultMessage);

@@ -53,7 +53,7 @@ struct NamedFieldsMembers : FieldListMembers<kind> {
         for (RDFieldDefinition* field : List::listed(report)) {
             if (compareStringLocale(nameFlags, field->storedName(), name) == stringsAreEqual) return *field;
         }
-        refuseUnknownName(name);
+        refuseUnknownName(name, nameFlags == 0);
     }
 
     static void Delete(RDReportDefinition& report, Argument index) {
@@ -62,7 +62,7 @@ struct NamedFieldsMembers : FieldListMembers<kind> {
         RDFieldDefinition* const field = position ? &List::Item(report, *position)
                                                   : report.getFieldManager()->findFieldByName(
                                                         kind, index.as<TextView>(refusal::invalidName));
-        require(field && isListedForHosts(field), refusal::invalidName);
+        if (!field || !isListedForHosts(field)) refuseUnknownName(index.as<TextView>());
         deleteUnusedField(*field);
         announce(document, deleted);
     }

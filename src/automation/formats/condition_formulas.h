@@ -14,8 +14,8 @@ class RDReportObject;
 
 // What refusals of a type say.
 inline constexpr TextView sectionConditionTypes =
-    u"Sections and areas take types such as qvSectionAreaEnableSuppressConditionFormulaType, or \"Suppress\", "
-    u"as far as they have the option.";
+    u"Sections and areas take types such as qvSectionAreaEnableSuppressConditionFormulaType, or "
+    u"\"Suppress\", as far as they have the option.";
 inline constexpr TextView objectConditionTypes =
     u"Objects take types such as qvColorConditionFormulaType, or \"FontColor\", as far as they have the "
     u"option. Those with \"SectionArea\" in their names are for sections.";

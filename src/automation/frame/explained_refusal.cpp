@@ -18,19 +18,27 @@ HRESULT ExplainedRefusal::report(const IID& calledInterface) const noexcept {
     return noMemory ? E_OUTOFMEMORY : result;
 }
 
+namespace {
+
+constexpr TextView plainNames = u"Names have no braces: \"Amount\" is the name of {@Amount}.";
+
+}  // namespace
+
 void refuse(Outcome failure, TextView advice) {
     throw ExplainedRefusal{failure, advice};
 }
 
-void refuseUnknownName(TextView name) {
-    refuse(refusal::invalidName, u"Nothing here is called \"" + CString(name) + u"\".");
+void refuseUnknownName(TextView name, bool caseCounts) {
+    CString advice =
+        u"Nothing here is called \"" + CString(name) + (caseCounts ? u"\"; case counts." : u"\".");
+    if (name.starts_with(u'{')) advice += u"\n" + CString(plainNames);
+    refuse(refusal::invalidName, advice);
 }
 
 void requireNewName(TextView name, bool isTaken) {
     require(!isTaken, refusal::invalidName, u"There is already a \"" + CString(name) + u"\" here.");
     // No formula could name it.
-    require(name.find_first_of(u"{}") == name.npos, refusal::invalidName,
-            u"Names have no braces: \"Amount\" is the name of {@Amount}.");
+    require(name.find_first_of(u"{}") == name.npos, refusal::invalidName, plainNames);
 }
 
 }  // namespace varnock

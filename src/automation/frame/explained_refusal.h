@@ -21,7 +21,7 @@ inline void require(bool condition, Outcome failure, TextView advice) {
 }
 
 // For collections whose items are found by name.
-[[noreturn]] void refuseUnknownName(TextView name);
+[[noreturn]] void refuseUnknownName(TextView name, bool caseCounts = false);
 void requireNewName(TextView name, bool isTaken);
 
 }  // namespace varnock

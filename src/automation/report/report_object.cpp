@@ -3,6 +3,7 @@
 #include "automation/areas/area_collections.h"
 #include "automation/export/export_options.h"
 #include "automation/fields/field_collections.h"
+#include "automation/frame/explained_refusal.h"
 #include "automation/pages/page_objects.h"
 #include "automation/parameters/parameter_objects.h"
 #include "automation/report/embedded_report.h"
@@ -37,7 +38,7 @@ struct ReportMembers : ReportPaperMembers,
         for (DataDocument* subreport : report.subreportDocuments()) {
             if (subreport->reportName == name) return *subreport;
         }
-        refuse(invalidSubreportName);
+        refuse(invalidSubreportName, u"The report has no subreport \"" + CString(name) + u"\".");
     }
 
     static DBDatabaseDefinition& Database(RDReportDefinition& report) {

@@ -229,7 +229,7 @@ TEST_F(ReportForHosts, BindsUnboundFieldsByTheirNames) {
 TEST_F(ReportForHosts, CountsTheRecordsThatFireAnAlert) {
     const auto alerts = report.ReportAlerts();
     const auto alert = alerts.Add("Large", "A large order", true, "{Orders.Quantity} > 55");
-    EXPECT_EQ(failureOf([&] { alerts.Add("LARGE", "", true, ""); }).text, "Invalid Name.");
+    EXPECT_THAT(failureOf([&] { alerts.Add("LARGE", "", true, ""); }).text, HasSubstr("already an alert"));
     const auto instances = alert.AlertInstances();
     EXPECT_EQ(instances.Count(), 0);
     report.ReadRecords();
