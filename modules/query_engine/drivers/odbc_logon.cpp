@@ -92,9 +92,10 @@ OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& setti
     auto [state, reason] = connection.diagnosis();
     if (!settings.password.empty()) reason.replace(settings.password, u"***");
     for (const Setting& secret : settings.secrets) reason.replace(secret.value, u"***");
-    const TextView advice = state == u"IM002"
-                                ? u"Define that data source in odbc.ini, or log on to another."
-                                : u"Check that the server runs, and the database, user ID and password.";
+    const TextView advice =
+        state == u"IM002" ? u"Define that data source in odbc.ini, or log on to another. If a SQLite file is "
+                            u"meant, there is none of that name."
+                          : u"Check that the server runs, and the database, user ID and password.";
     fail(u"The logon to " + inQuotes(settings.source) + u" failed: " + reason + u". " + advice,
          engine_result::logonFailed);
 }
