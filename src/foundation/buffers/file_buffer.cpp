@@ -5,10 +5,9 @@
 namespace varnock {
 
 ErrorNumber CZByteBuffer::allocate(std::uint32_t size) {
-    block.reset(size ? new (std::nothrow) BYTE[size] : nullptr);
-    capacity = block ? size : 0;
     clear();
-    return capacity == size ? errors::none : errors::memoryFull;
+    block = KeptVector<BYTE>();
+    return guarded([&] { block = KeptVector<BYTE>(size); });
 }
 
 CZFileBuffer::CZFileBuffer(CZFileBase* file, std::uint32_t capacity) : file_(file) {
@@ -21,7 +20,7 @@ CZFileBuffer::~CZFileBuffer() {
 
 ErrorNumber CZFileBuffer::setFile(CZFileBase* file) {
     const ErrorNumber flushed = flush();
-    const std::uint32_t capacity = bytes_.capacity ? bytes_.capacity : defaultCapacity;
+    const std::uint32_t capacity = bytes_.capacity() ? bytes_.capacity() : defaultCapacity;
     dirty_ = false;
     file_ = file;
     const ErrorNumber allocated = allocate(file ? capacity : 0);
@@ -45,7 +44,7 @@ ErrorNumber CZFileBuffer::flush() {
 
 ErrorNumber CZFileBuffer::writeBack() {
     if (!dirty_) return errors::none;
-    const ErrorNumber error = writeFile(offset_, bytes_.block.get(), bytes_.end);
+    const ErrorNumber error = writeFile(offset_, bytes_.block.data(), bytes_.end);
     if (!error) dirty_ = false;
     return error;
 }
@@ -76,14 +75,14 @@ ErrorNumber CZFileBuffer::fillAt(std::uint32_t offset) {
     std::uint32_t kept = 0;
     if (offset >= offset_ && offset - offset_ < bytes_.end) {
         kept = bytes_.end - (offset - offset_);
-        std::memmove(bytes_.block.get(), bytes_.block.get() + bytes_.end - kept, kept);
+        std::memmove(bytes_.block.data(), bytes_.block.data() + bytes_.end - kept, kept);
     }
     offset_ = offset;
     bytes_.position = 0;
     bytes_.end = kept;
     std::uint32_t done = 0;
     const ErrorNumber error =
-        readFile(offset + kept, bytes_.block.get() + kept, bytes_.capacity - kept, done);
+        readFile(offset + kept, bytes_.block.data() + kept, bytes_.capacity() - kept, done);
     bytes_.end += done;
     return error;
 }
@@ -101,7 +100,7 @@ ErrorNumber CZFileBuffer::read(void* buffer, std::uint32_t count, std::uint32_t&
 
     // Whole buffers go straight to the caller.
     const std::uint32_t rest = count - done;
-    if (const std::uint32_t direct = bytes_.capacity ? rest - rest % bytes_.capacity : rest) {
+    if (const std::uint32_t direct = bytes_.capacity() ? rest - rest % bytes_.capacity() : rest) {
         if (ErrorNumber error = writeBack()) return error;
         offset_ = getPosition();
         bytes_.clear();
@@ -129,7 +128,7 @@ ErrorNumber CZFileBuffer::write(const void* buffer, std::uint32_t count) {
     if (ErrorNumber error = writeBack()) return error;
     offset_ = getPosition();
     bytes_.clear();
-    if (count < bytes_.capacity) {
+    if (count < bytes_.capacity()) {
         putBuffered(count);
         return errors::none;
     }
@@ -142,7 +141,7 @@ ErrorNumber CZFileBuffer::copyTo(CZFileBase& destination, std::uint32_t count) {
     const auto* buffer = dynamic_cast<CZFileBuffer*>(&destination);
     if (buffer && buffer->file_ == file_ && buffer->getPosition() == getPosition()) return errors::none;
 
-    const bool borrowed = !bytes_.capacity;
+    const bool borrowed = !bytes_.capacity();
     if (borrowed) {
         if (ErrorNumber error = bytes_.allocate(defaultCapacity)) return error;
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/files/file_base.h"
+#include "platform/memory/kept_blocks.h"
 
 namespace varnock {
 
@@ -10,12 +11,12 @@ struct CZByteBuffer {
     ErrorNumber allocate(std::uint32_t size);
     void clear() noexcept { position = end = 0; }
 
-    BYTE* next() const noexcept { return block.get() + position; }
+    BYTE* next() noexcept { return block.data() + position; }
+    std::uint32_t capacity() const noexcept { return static_cast<std::uint32_t>(block.size()); }
     std::uint32_t unread() const noexcept { return end - position; }
-    std::uint32_t room() const noexcept { return capacity - position; }
+    std::uint32_t room() const noexcept { return capacity() - position; }
 
-    std::unique_ptr<BYTE[]> block;
-    std::uint32_t capacity = 0;
+    KeptVector<BYTE> block;
     std::uint32_t position = 0;
     std::uint32_t end = 0;  // of the bytes that hold data
 };
