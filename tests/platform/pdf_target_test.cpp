@@ -107,6 +107,13 @@ TEST_F(PdfTargetTest, TextStaysSearchableInEveryScriptAndKindOfFont) {
     EXPECT_THAT(askReader("pdfinfo " + file_).text, HasSubstr("Übersicht"));
 }
 
+TEST_F(PdfTargetTest, AFamilyThatIsThereInAnOlderFormatTooGetsItsUsableFiles) {
+    FontCatalogue::useFolders({"/usr/share/fonts/X11/Type1", "/usr/share/fonts/opentype/urw-base35"});
+    print(1, [&](DeviceContext& context) { write(context, fontOf(u"Nimbus Roman"), {100, 100}, u"Text"); });
+    EXPECT_THAT(askReader("pdffonts " + file_).text, HasSubstr("NimbusRoman-Regular"));
+    SetUpTestSuite();
+}
+
 TEST_F(PdfTargetTest, AReadersPictureIsLikeOurOwn) {
     const std::pair<const char*, std::function<void(DeviceContext&)>> cases[] = {
         {"texts",

@@ -100,7 +100,7 @@ public:
         FcPatternAddBool(all, FC_OUTLINE, FcTrue);
         FcPatternAddBool(all, FC_VARIABLE, FcFalse);
         FcObjectSet* wanted = FcObjectSetBuild(FC_FAMILY, FC_FILE, FC_INDEX, FC_WEIGHT, FC_SLANT, FC_WIDTH,
-                                               FC_SPACING, FC_CHARSET, nullptr);
+                                               FC_SPACING, FC_CHARSET, FC_FONTFORMAT, nullptr);
         FcFontSet* fonts = config ? FcFontList(config, all, wanted) : nullptr;
         FcObjectSetDestroy(wanted);
         FcPatternDestroy(all);
@@ -174,6 +174,11 @@ public:
 
 private:
     void add(FcPattern* font) {
+        // Many families are there in older formats too, which neither the shaper nor a PDF takes.
+        FcChar8* format = nullptr;
+        FcPatternGetString(font, FC_FONTFORMAT, 0, &format);
+        const std::string_view kind = format ? reinterpret_cast<const char*>(format) : "";
+        if (kind != "TrueType" && kind != "CFF") return;
         FcChar8* file = nullptr;
         int index = 0;
         double weight = FC_WEIGHT_REGULAR;
