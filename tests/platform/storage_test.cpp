@@ -300,6 +300,16 @@ TEST_F(Storage, TwoWhoMakeTheSameFileTakeTurns) {
     EXPECT_EQ(contentOf(*open(stgm::read | stgm::shareDenyNone), u"text"), "later");
 }
 
+TEST_F(Storage, AFileThatIsMadeAnewReplacesWhateverIsThereByThen) {
+    create();
+    constexpr DWORD saving = stgm::create | stgm::readWrite | stgm::shareDenyNone | stgm::transacted;
+    const auto first = create(saving), second = create(saving);
+    EXPECT_EQ(first->Commit(commitOnlyIfCurrent), S_OK);
+    EXPECT_EQ(second->Commit(commitOnlyIfCurrent), S_OK);
+    writeStream(*first, u"text", "first");
+    EXPECT_EQ(first->Commit(commitOnlyIfCurrent), STG_E_NOTCURRENT);
+}
+
 TEST_F(Storage, AnswersWhyAFileCannotBeOpened) {
     folder.write("plain", "plain bytes");
     std::filesystem::create_directory(folder.path("folder"));

@@ -15,9 +15,9 @@ bool HeldFile::isAt(const std::string& path) const noexcept {
 }
 
 DiskTarget::DiskTarget(std::string path, CountedPtr<HeldFile> held, const ShareMode& share,
-                       bool deleteOnRelease)
+                       bool deleteOnRelease, bool isAnew)
     : path_(std::move(path)), held_(std::move(held)), share_(share), deleteOnRelease_(deleteOnRelease) {
-    version_ = presentVersion();
+    if (!isAnew) version_ = presentVersion();
 }
 
 DiskTarget::Version DiskTarget::versionOf(const struct stat& status) noexcept {
@@ -42,7 +42,7 @@ HRESULT DiskTarget::accept(Workspace& state, DWORD flags) {
     CountedPtr<HeldFile> present = held_;
     struct stat named;
     if (::stat(path_.c_str(), &named) == 0 && !(versionOf(named) == version_)) {
-        // Where there was no file, nobody's changes are lost.
+        // A file that is made anew replaces whatever has its name by then.
         if (flags & commitOnlyIfCurrent && !(version_ == Version())) return STG_E_NOTCURRENT;
         // Whoever has opened the new file may forbid that it is replaced, as another who saves it does.
         if (!held_ || !held_->isAt(path_)) {

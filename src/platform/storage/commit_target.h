@@ -53,8 +53,9 @@ public:
 class DiskTarget final : public CommitTarget {
 public:
     // `held` is the file as it was opened, with its share mode, or none for a file that is still to come and
-    // for a second name of the caller's own file.
-    DiskTarget(std::string path, CountedPtr<HeldFile> held, const ShareMode& share, bool deleteOnRelease);
+    // for a second name of the caller's own file. `isAnew`: its first state keeps nothing of what was there.
+    DiskTarget(std::string path, CountedPtr<HeldFile> held, const ShareMode& share, bool deleteOnRelease,
+               bool isAnew);
 
     CountedPtr<HeldFile> heldForWriting() const override { return share_.writes ? held_ : nullptr; }
     HRESULT makeFile(ReplacementFile& file) override;

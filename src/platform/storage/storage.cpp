@@ -84,7 +84,8 @@ HRESULT createNamed(TextView name, DWORD mode, IStorage* ownStorage, IStorage** 
     if (!isOwn) held = found.file ? new HeldFile(path, found.file) : nullptr;
     // Another name of the own file can be replaced, but writing into it would change the own one.
     if (isOwn && held->path() != path) held.reset();
-    auto target = std::make_unique<DiskTarget>(path, held, share, mode & stgm::deleteOnRelease);
+    auto target = std::make_unique<DiskTarget>(path, held, share, mode & stgm::deleteOnRelease,
+                                               !isOwn && form == RootFile::Form::none);
     const CountedPtr<RootFile> file(new RootFile(std::move(target), found.file, form));
     // A folder that takes no new file is reported now and not by the first commit.
     Workspace* workspace = nullptr;
@@ -122,7 +123,7 @@ HRESULT StgOpenStorage(TextView name, DWORD mode, IStorage** out) {
         const Found found = openFile(path, share.writes ? O_RDWR : O_RDONLY, &share);
         if (failed(found.result)) return found.result;
         auto target = std::make_unique<DiskTarget>(path, new HeldFile(path, found.file), share,
-                                                   mode & stgm::deleteOnRelease);
+                                                   mode & stgm::deleteOnRelease, false);
         const CountedPtr<RootFile> file(
             new RootFile(std::move(target), found.file, RootFile::Form::compound));
         return openRoot(name, mode, file, false, out);
