@@ -50,7 +50,7 @@ public:
         start();
         folder_.write("odbc.ini", "[" + std::string(dataSource) +
                                       "]\nDriver=PostgreSQL Unicode\nServername=" + folder_.path() +
-                                      "\nDatabase=" + database + "\nCommLog=0\n");
+                                      "\nDatabase=" + database + "\nCommLog=0\nReadOnly=1\n");
         setenv("ODBCINI", odbcIni().c_str(), 1);
     }
     ~PostgresCluster() {

@@ -8,14 +8,19 @@ namespace varnock::engine {
 // As it stands here, it is one of which nothing is known.
 class OdbcDriver {
 public:
-    using Setting = std::pair<TextView, TextView>;
+    struct Setting {
+        TextView name;
+        TextView value;
+        // Even where the logon or the data source says otherwise.
+        bool always = false;
+    };
     // Answers the first value of a statement, and null for no rows.
     using Ask = std::function<QEValue(const Sql&)>;
     enum class Fault { statement, column, table, link };
 
     virtual ~OdbcDriver() = default;
 
-    // For a logon, where neither that nor the data source says otherwise.
+    // For a logon.
     virtual std::span<const Setting> settings() const { return {}; }
     virtual Fault faultOf(TextView state) const;
     // Every server answers it. Empty where the driver knows by itself whether its server is there.

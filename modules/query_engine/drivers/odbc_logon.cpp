@@ -72,9 +72,9 @@ CString odbcConnectText(const Settings& settings) {
     const CString driverName =
         driver ? driver->value : odbcProfileText(settings.source, u"Driver", "odbc.ini");
     const CString driverFile = odbcProfileText(driverName, u"Driver", "odbcinst.ini");
-    for (const auto& [name, value] : odbcDriverNamed(driverName + driverFile).settings()) {
-        if (!findSetting(settings, name) &&
-            (driver || odbcProfileText(settings.source, name, "odbc.ini").empty()))
+    for (const auto& [name, value, always] : odbcDriverNamed(driverName + driverFile).settings()) {
+        if (always || (!findSetting(settings, name) &&
+                       (driver || odbcProfileText(settings.source, name, "odbc.ini").empty())))
             add({name, value});
     }
     return text;

@@ -9,8 +9,10 @@ namespace {
 class PostgresOdbcDriver final : public OdbcDriver {
 public:
     std::span<const Setting> settings() const override {
-        // A statement runs once, so that preparing it on the server would only cost a question more.
-        static constexpr Setting own[] = {{u"useserversideprepare", u"0"}, {u"boolsaschar", u"0"}};
+        // A statement runs once, so that preparing it on the server would only cost a question more. A data
+        // source that is only for reading would refuse to declare a cursor.
+        static constexpr Setting own[] = {
+            {u"useserversideprepare", u"0"}, {u"boolsaschar", u"0"}, {u"readonly", u"0", true}};
         return own;
     }
 
