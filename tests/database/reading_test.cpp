@@ -369,6 +369,25 @@ TEST_F(PostgresTest, OpenRowsOutliveOtherQueriesOfTheirConnection) {
     EXPECT_EQ(count, 50'000);
 }
 
+TEST_F(PostgresTest, WhatAQueryWritesStaysOnceAllItsRowsAreRead) {
+    run("CREATE TABLE t AS SELECT generate_series(1, 25000) AS n; CREATE TABLE log (n integer);"
+        "CREATE FUNCTION noted(integer) RETURNS integer AS 'INSERT INTO log VALUES ($1) RETURNING n' "
+        "LANGUAGE sql;");
+    add(u"t");
+    ASSERT_EQ(document->addCommand(u"whole", u"SELECT noted(n) AS n FROM t"), errors::none);
+    ASSERT_EQ(document->addCommand(u"broken", u"SELECT 1 / (noted(n) - 15000) AS n FROM t"), errors::none);
+    EXPECT_THAT(document->rows({u"broken.n"}), HasSubstr("division by zero"));
+    {
+        QEFieldReader reader(database(), false);
+        bool gotRow = false;
+        ASSERT_FALSE(reader.addField(document->field(u"whole.n")) || reader.prepare() ||
+                     reader.fetchNext(gotRow));
+    }
+    EXPECT_EQ(run("SELECT count(*) FROM log"), "0\n");
+    EXPECT_EQ(std::ranges::count(document->rows({u"whole.n"}), '\n'), 25'000);
+    EXPECT_EQ(run("SELECT count(*) FROM log"), "25000\n");
+}
+
 TEST_F(PostgresTest, ASessionThatIsCutOffWhileItSendsRowsIsAnError) {
     run("CREATE TABLE t AS SELECT n, CAST(repeat('x', 900) AS varchar(900)) AS wide "
         "FROM generate_series(1, 50000) n;");

@@ -49,10 +49,12 @@ std::int64_t OdbcSession::beginCursor() {
     return ++lastCursor_;
 }
 
-bool OdbcSession::endCursor() {
+bool OdbcSession::endCursor(bool wasReadToEnd) {
     const std::lock_guard hold(cursorLock_);
+    keepsTransaction_ |= wasReadToEnd;
     if (--openCursors_ > 0) return false;
     const Call underWay(*this);
+    if (!std::exchange(keepsTransaction_, false)) SQLEndTran(SQL_HANDLE_DBC, connection, SQL_ROLLBACK);
     SQLSetConnectAttrW(connection, SQL_ATTR_AUTOCOMMIT, odbcNumber(SQL_AUTOCOMMIT_ON), 0);
     return true;
 }

@@ -168,6 +168,7 @@ public:
     bool fetch(std::span<QEValue> row) override {
         bool hasRow = false;
         unlessCancelled([&] { hasRow = reader_->fetch(row); });
+        if (!hasRow && cursor_) cursor_->markReadToEnd();
         return hasRow;
     }
 

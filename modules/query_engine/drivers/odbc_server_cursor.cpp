@@ -11,7 +11,7 @@ OdbcServerCursor::OdbcServerCursor(const OdbcHandle& statement)
 
 OdbcServerCursor::~OdbcServerCursor() {
     SQLFreeStmt(statement_, SQL_CLOSE);
-    if (statement_.session().endCursor()) return;
+    if (statement_.session().endCursor(wasReadToEnd_)) return;
     const OdbcSession::Call underWay(statement_.session());
     SQLExecDirectW(statement_, odbcText((u"CLOSE " + name_).c_str()), SQL_NTS);
 }

@@ -21,11 +21,14 @@ public:
     // Opens it for the query and gives the first part.
     std::u16string opening(TextView query) const;
     const CString& nextPart() const noexcept { return nextPart_; }
+    // Keeps what functions in the query have written; of a report that failed or was cancelled, no half stays.
+    void markReadToEnd() noexcept { wasReadToEnd_ = true; }
 
 private:
     const OdbcHandle& statement_;
     const CString name_;
     const CString nextPart_;
+    bool wasReadToEnd_ = false;
 };
 
 }  // namespace varnock::engine
