@@ -17,8 +17,10 @@ OdbcServerCursor::~OdbcServerCursor() {
 }
 
 std::u16string OdbcServerCursor::opening(TextView query) const {
-    return std::u16string(
-        (u"DECLARE " + name_ + u" NO SCROLL CURSOR FOR " + query + u"; " + nextPart_).view());
+    // A server takes for granted that a tenth of a cursor's rows will do, and would choose its plan for that.
+    return std::u16string((u"SET LOCAL cursor_tuple_fraction = 1; DECLARE " + name_ +
+                           u" NO SCROLL CURSOR FOR " + query + u"; " + nextPart_)
+                              .view());
 }
 
 }  // namespace varnock::engine
