@@ -16,6 +16,17 @@ bool isChangeOfOneObject(DWORD hint) {
                                [&](auto range) { return hint >= range.first && hint <= range.second; });
 }
 
+class Counting {
+public:
+    explicit Counting(int& count) noexcept : count_(count) { ++count_; }
+    ~Counting() { --count_; }
+    Counting(const Counting&) = delete;
+    Counting& operator=(const Counting&) = delete;
+
+private:
+    int& count_;
+};
+
 }  // namespace
 
 HostedReport::HostedReport(CCmdTarget* application)
@@ -72,7 +83,12 @@ void HostedReport::notifyChange(CObject* sender, DWORD hint, CZChangeData* recor
     if (!rootReport().isProcessing()) rootDocument().discardViewFormatInfos();
 }
 
-void HostedReport::tellChangeSinks(DWORD hint, CZChangeData* record) const {
+void HostedReport::tellChangeSinks(DWORD hint, CZChangeData* record) {
+    // A sink that answers every change with another one would go on until the stack is full.
+    constexpr int deepest = 16;
+    const Counting counting(changesBeingTold_);
+    std::optional<Operation> last;
+    if (changesBeingTold_ >= deepest) last.emplace(*this);
     CountedPtr<IUnknown> changed;
     if (record && isChangeOfOneObject(hint)) changed = record->getInterface(IUnknown::iid, false);
     for (const CountedPtr<IUnknown>& sink : changeSinks_.sinks()) {

@@ -63,7 +63,7 @@ protected:
     void subreportReplaced(RDSubreportObject&) override { namedMembers_.noteOtherNames(); }
 
 private:
-    void tellChangeSinks(DWORD hint, CZChangeData* record) const;
+    void tellChangeSinks(DWORD hint, CZChangeData* record);
 
     static DWORD nextRunningNumber() noexcept;
 
@@ -71,6 +71,7 @@ private:
     NamedMembers namedMembers_{*this};
     PageEventPoint reportEvents_;
     CZConnectionPoint changeSinks_;
+    int changesBeingTold_ = 0;
     CZConnectionPoint sourceEvents_;
     CZConnectionPoint exportEvents_;
     std::vector<std::unique_ptr<FLFormulaVariable, void (*)(FLFormulaVariable*)>> keptVariables_;

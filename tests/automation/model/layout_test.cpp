@@ -245,6 +245,17 @@ TEST_F(HostLayout, WhoHearsOfAStepMayChangeTheReportOnlyOnceTheOperationHasEnded
     listener->hear = [&] { failureOf([&] { section.DeleteObject(subreport); }); };
     subreport.Links().Add("{Orders.Id}", "{Orders.Id}");
     EXPECT_EQ(section.ReportObjects().Count(), 0);
+
+    // One that answers every change with another is refused in the end.
+    const auto text = section.AddTextObject("Others", 0, 0);
+    answers.clear();
+    listener->hear = [&] {
+        listener->isBusy = false;
+        answers.push_back(failureOf([&] { section.DeleteObject(text); }).result);
+    };
+    section.DeleteObject(text);
+    EXPECT_EQ(answers.front(), E_ACCESSDENIED);
+    EXPECT_EQ(section.ReportObjects().Count(), 0);
     EXPECT_EQ(point->Unadvise(connection), S_OK);
 }
 
