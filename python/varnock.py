@@ -279,7 +279,9 @@ class Object:
         except Error as error:
             if error.result != _NOT_OF_THIS_KIND:
                 raise
-            raise AttributeError(f"{name} can't be written") from None
+            setter = f'Set{name}'
+            advice = f', but {setter} can be called' if self._has(setter) else ''
+            raise AttributeError(f"{name} can't be written{advice}") from None
 
     def __iter__(self):
         return self._NewEnum
@@ -316,6 +318,13 @@ class Object:
         pointer = _query(self._pointer, _IUNKNOWN)
         _release(pointer)
         return pointer
+
+    def _has(self, member):
+        try:
+            self._numbers(member)
+        except AttributeError:
+            return False
+        return True
 
     def _numbers(self, member, *parameters):
         names = [name.encode('utf-16-le') + bytes(2) for name in (member, *parameters)]

@@ -109,7 +109,9 @@ class PythonHost(unittest.TestCase):
         for mistake, kind, text in (
                 (lambda: report.Titel, AttributeError, 'no member Titel'),
                 (lambda: setattr(report, 'Titel', ''), AttributeError, 'no member Titel'),
-                (lambda: setattr(report, 'NumberOfGroup', 1), AttributeError, "can't be written"),
+                (lambda: setattr(report, 'NumberOfGroup', 1), AttributeError, "can't be written$"),
+                (lambda: setattr(report.RunningTotalFields.Add('X'), 'SummarizedField', ''), AttributeError,
+                 'SetSummarizedField can be called'),
                 (lambda: report.Export(prompt=False), TypeError, 'no parameter prompt'),
                 (lambda: report.Export(True, promptUser=False), TypeError, 'promptUser twice'),
                 (lambda: report.Save(object()), TypeError, 'takes no object'),
