@@ -35,6 +35,7 @@ _PLAIN_FAILURES = {
     0x80004001: 'The library has nothing for this.',
     0x80004003: 'The object, or one that it needs, is not there.',
     0x80020005: 'An argument has the wrong type.',
+    0x8002000A: 'A number is too large.',
     0x8002000B: 'There is no such item.',
     0x8002000E: 'There are too many arguments.',
     0x8002000F: 'An argument is missing.',

@@ -12,6 +12,8 @@
 #include "charts/model/chart_object.h"
 #include "document/report_document/running_document.h"
 #include "foundation/document/summary_info.h"
+#include "foundation/errors/error_description.h"
+#include "foundation/files/disk_file.h"
 #include "foundation/files/path_text.h"
 #include "model/analysis/cross_tab_value_grid.h"
 #include "model/analysis/detail_value_grid.h"
@@ -227,7 +229,9 @@ AddedObject AddingMembers::AddSubreportObject(RDSection& section, TextView name,
 AddedObject AddingMembers::ImportSubreport(RDSection& section, TextView path, LONG left, LONG top) {
     RunningDocument* subreport = nullptr;
     RunningDocument& document = mainDocumentFor(section, {left, top});
-    require(!document.importSubreport(path, subreport));
+    ErrorNumber error = setFileError(CFile().open(path, CFile::modeRead | CFile::shareDenyNone), path);
+    if (!error) error = document.importSubreport(path, subreport);
+    if (error) refuse(E_INVALIDARG, describeError(*ensureCurrentError(error)));
     if (subreport->reportName.empty()) subreport->reportName = nameForImport(document, *subreport, path);
     return placeSubreport(section, *subreport, {left, top});
 }

@@ -1,5 +1,6 @@
 #include "automation/objects/report_object_proxy.h"
 
+#include "automation/frame/explained_refusal.h"
 #include "model/changes/change_records.h"
 #include "model/objects/drawing_object.h"
 #include "model/text/text_object.h"
@@ -15,6 +16,8 @@ const ProxyRegistration<RDReportObject, RDReportObjectProxy> reportObjectRegistr
 // What the records of changes say of those that hosts make.
 constexpr WORD changedByHost = 1;
 constexpr WORD rotationDegrees[] = {0, 90, 270};
+constexpr TextView tooShort = u"Lengths are twips, 1440 to the inch, and no object is shorter than 60.";
+static_assert(smallestObjectLength == 60);
 
 RDDrawingObject* drawingIn(RDReportObject& object) {
     return object.isDrawingObject() ? static_cast<RDDrawingObject*>(&object) : nullptr;
@@ -173,7 +176,7 @@ LONG ReportObjectMembers::Height(RDReportObject& object) {
 
 void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
     requireEditable(sectionOf(object));
-    require(width >= smallestObjectLength);
+    require(width >= smallestObjectLength, E_INVALIDARG, tooShort);
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,
                               {drawing->getPosition().x + soundLength(width), drawing->endPoint().y});
@@ -184,7 +187,7 @@ void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
 
 void ReportObjectMembers::Height(RDReportObject& object, LONG height) {
     requireEditable(sectionOf(object));
-    require(height >= (object.isDrawingObject() ? 0 : smallestObjectLength));
+    require(height >= (object.isDrawingObject() ? 0 : smallestObjectLength), E_INVALIDARG, tooShort);
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,
                               {drawing->endPoint().x, drawing->getPosition().y + soundLength(height)});

@@ -72,7 +72,7 @@ ErrorNumber CZOleItem::createFromPictureFile(TextView path) {
 
     CZGlobalMemory bitmap;
     if (ErrorNumber error = bitmap.loadPictureFile(path)) {
-        return error == errors::memoryFull ? error : setError(error);
+        return error == errors::memoryFull ? error : setError(error, errors::none, path);
     }
     return made(createFromDib(bitmap.detach()));
 }

@@ -20,6 +20,8 @@ std::string takeText(HRESULT failure) {
             return "An argument is not valid here.";
         case DISP_E_TYPEMISMATCH:
             return "An argument has the wrong type.";
+        case DISP_E_OVERFLOW:
+            return "A number is too large.";
         case DISP_E_BADINDEX:
             return "There is no such item.";
         case E_ACCESSDENIED:

@@ -93,6 +93,7 @@ TEST_F(HostLayout, TellsBeginnersWhatToDo) {
         {[&] { details.AddSummaryFieldObject("{Orders.Price}", qvSTSum, 0, 0); }, resultOfError(30420),
          "Invalid section.\nSummaries"},
         {[&] { year.AddCurrentValue("2025"); }, DISP_E_TYPEMISMATCH, "takes a number"},
+        {[&] { objectOf<FieldObject>(report, "D", 1).Width(3); }, E_INVALIDARG, "1440 to the inch"},
         {[&] { report.Export(false); }, resultOfError(30444), "FormatType"},
     };
     for (const auto& one : cases) {
