@@ -108,15 +108,14 @@ bool EmbeddedFace::learnText(Glyph& glyph, TextView text) {
     // The glyph for missing characters stands for any of them.
     if (glyph.code == 0 || text.empty() || text.size() > longest) return false;
     const auto [known, isNew] = texts_.try_emplace(glyph.code, text);
-    if (isNew && text.size() == 1) {
-        glyph.character = text[0];
-        if (face_.plainGlyph(text[0]).glyph == glyph.number) {
-            auto& page = plain_[text[0] >> 8];
-            if (!page) page = std::make_unique<std::array<const Glyph*, 256>>();
-            (*page)[text[0] & 0xFF] = &glyph;
-        }
-    }
+    if (isNew && text.size() == 1) glyph.character = text[0];
     return known->second == text;
+}
+
+const EmbeddedFace::Glyph* EmbeddedFace::findPlain(char16_t character) const {
+    const std::uint32_t number = face_.plainGlyph(character).glyph;
+    const Glyph* const glyph = number ? find(number) : nullptr;
+    return glyph && glyph->isUsed && glyph->character == character ? glyph : nullptr;
 }
 
 // Six letters tell this choice of glyphs from others of the same face.
@@ -248,7 +247,17 @@ void EmbeddedFace::writeSize(File& file, Reference number, const ScaledFont& siz
     file.put(number, std::move(font));
 }
 
-const Fonts::Font* Fonts::findOther(const ScaledFont& size) {
+const Fonts::Font::Character* Fonts::Font::learnPlain(char16_t character) {
+    const EmbeddedFace::Glyph* const glyph = face->findPlain(character);
+    if (!glyph) return nullptr;
+    auto& page = characters[character >> 8];
+    if (!page) page = std::make_unique<std::array<Character, 256>>();
+    return &((*page)[character & 0xFF] = {size.toDevice(glyph->advance), size.toDevice(glyph->left),
+                                          size.toDevice(glyph->right), glyph->escapedLength,
+                                          glyph->escapedCode});
+}
+
+Fonts::Font* Fonts::findOther(const ScaledFont& size) {
     const auto known = byKey_.find(keyOf(size));
     if (known == byKey_.end()) return nullptr;
     last_ = known->second;

@@ -40,10 +40,7 @@ public:
         return (text.size() == 1 && glyph.character == text[0] && text[0] != 0) || learnText(glyph, text);
     }
     // Of a character that needs no shaping; none before it was shown.
-    const Glyph* findPlain(char16_t character) const {
-        const auto& page = plain_[character >> 8];
-        return page ? (*page)[character & 0xFF] : nullptr;
-    }
+    const Glyph* findPlain(char16_t character) const;
     // How far the ink of any used glyph goes before its start, above the baseline, behind its advance and
     // below.
     const RECT& reach() const noexcept { return reach_; }
@@ -73,7 +70,6 @@ private:
     std::vector<WORD> ownCodes_;  // of a face that numbers its glyphs itself; else empty
     std::uint32_t glyphCount_;
     std::vector<std::unique_ptr<GlyphPage>> pages_;
-    std::array<std::unique_ptr<std::array<const Glyph*, 256>>, 256> plain_;
     std::vector<const Glyph*> used_;
     WORD lastCode_ = 0;
     RECT reach_{};
@@ -89,13 +85,31 @@ public:
     // Layout rounds each width to device units. A font for each size has those very widths, so that plain
     // text needs no corrections.
     struct Font {
+        // Of one that needs no shaping, in device units.
+        struct Character {
+            LONG width = 0;
+            LONG left = 0;  // its ink
+            LONG right = 0;
+            BYTE escapedLength = 0;  // none before it was shown
+            std::array<char, EmbeddedFace::longestCode> escapedCode{};
+        };
+
         ScaledFont size;
         EmbeddedFace* face;
         std::size_t number;  // its name is "F" and this
+        std::array<std::unique_ptr<std::array<Character, 256>>, 256> characters{};
+
+        // None before it was shown.
+        const Character* findPlain(char16_t character) {
+            const auto& page = characters[character >> 8];
+            const Character* const known = page ? &(*page)[character & 0xFF] : nullptr;
+            return known && known->escapedLength ? known : learnPlain(character);
+        }
+        const Character* learnPlain(char16_t character);
     };
 
     // None before something is shown in it.
-    const Font* find(const ScaledFont& size) {
+    Font* find(const ScaledFont& size) {
         return last_ && keyOf(last_->size) == keyOf(size) ? last_ : findOther(size);
     }
     const Font& fontFor(const ScaledFont& size) {
@@ -108,14 +122,14 @@ public:
 private:
     using Key = std::tuple<const FontFace*, LONG, std::int64_t>;
     static Key keyOf(const ScaledFont& size) { return {size.face, size.em, size.scale}; }
-    const Font* findOther(const ScaledFont& size);
+    Font* findOther(const ScaledFont& size);
     const Font& add(const ScaledFont& size);
 
     // In the order of their first use, so that equal pages make equal files.
     std::deque<EmbeddedFace> faces_;
     std::deque<Font> fonts_;
-    std::map<Key, const Font*> byKey_;
-    const Font* last_ = nullptr;
+    std::map<Key, Font*> byKey_;
+    Font* last_ = nullptr;
 };
 
 }  // namespace varnock::pdf

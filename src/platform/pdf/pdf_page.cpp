@@ -41,7 +41,7 @@ Page::Page(const DeviceInfo& device, Fonts& fonts, Pictures& pictures, std::size
              device.physicalSize.cy - device.printableOffset.y},
       screenPixel_(screenPixelAt(device.dotsPerInch.cx)),
       clipBox_(paper_) {
-    out_.reserve(likelyStreamSize);
+    out_.room(likelyStreamSize);
     const double across = 72.0 / device.dotsPerInch.cx;
     const double down = 72.0 / device.dotsPerInch.cy;
     out_ << across << "0 0 " << -down << -paper_.left * across << paper_.bottom * down << "cm\n";

@@ -111,22 +111,25 @@ Page::Bounds Page::inkOf(const ScaledFont& font, PathPoint start, const GlyphRun
 void Page::placeText(const ScaledFont& font, PathPoint start) {
     if (!std::exchange(inText_, true)) out_ << "BT\n";
     constexpr double furthest = 1 << 29;
-    std::optional<POINT> upright;
-    if (font.escapement == 0 && !font.slant && font.stretch == 1 &&
-        std::abs(start.x) + std::abs(start.y) < furthest) {
-        const POINT whole{static_cast<LONG>(start.x), static_cast<LONG>(start.y)};
-        if (whole.x == start.x && whole.y == start.y) upright = whole;
-    }
-    if (upright && lineStart_) {
+    const bool isNear = std::abs(start.x) + std::abs(start.y) < furthest;
+    const LONG x = isNear ? static_cast<LONG>(start.x) : 0;
+    const LONG y = isNear ? static_cast<LONG>(start.y) : 0;
+    const bool isUpright =
+        font.escapement == 0 && !font.slant && font.stretch == 1 && x == start.x && y == start.y;
+    if (isUpright && lineStart_) {
         // Steps repeat from row to row, which packs well.
-        out_ << upright->x - lineStart_->x << lineStart_->y - upright->y << "Td";
+        out_ << x - lineStart_->x << lineStart_->y - y << "Td";
     } else {
         const Transform line = Transform::alongLine(start, font.escapement);
         const double slant = font.slant ? artificialSlant : 0;
         out_ << font.stretch * line.xx << font.stretch * line.yx << slant * line.xx - line.xy
              << slant * line.yx - line.yy << start.x << start.y << "Tm";
     }
-    lineStart_ = upright;
+    if (isUpright) {
+        lineStart_.emplace(x, y);
+    } else {
+        lineStart_.reset();
+    }
 }
 
 void Page::setFont(const Fonts::Font& font) {
@@ -181,36 +184,38 @@ bool Page::drawPlainText(const ScaledFont& font, PathPoint anchor, bool endsAtAn
         text.size() > longest) {
         return false;
     }
-    const Fonts::Font* const own = fonts_.find(font);
+    Fonts::Font* const own = fonts_.find(font);
     if (!own) return false;
-    char codes[longest * EmbeddedFace::longestCode];
-    char* codesEnd = codes;
+    const Fonts::Font::Character* shown[longest];
     std::int64_t sum = 0;
-    for (const char16_t character : text) {
-        const EmbeddedFace::Glyph* const glyph = own->face->findPlain(character);
-        if (!glyph) return false;
-        std::memcpy(codesEnd, glyph->escapedCode.data(), EmbeddedFace::longestCode);
-        codesEnd += glyph->escapedLength;
-        sum += font.toDevice(glyph->advance);
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        shown[i] = own->findPlain(text[i]);
+        if (!shown[i]) return false;
+        sum += shown[i]->width;
     }
     const auto width = static_cast<double>(sum);
     // Many texts begin or end at the very edge of the clip, where only their own first or last letter counts.
-    const EmbeddedFace::Glyph& first = *own->face->findPlain(text.front());
-    const EmbeddedFace::Glyph& last = *own->face->findPlain(text.back());
+    const Fonts::Font::Character& first = *shown[0];
+    const Fonts::Font::Character& last = *shown[text.size() - 1];
     const RECT& reach = own->face->reach();
     const PathPoint start{endsAtAnchor ? anchor.x - width : anchor.x, anchor.y};
-    const auto size = [&font](LONG designUnits) { return font.toDevice(designUnits); };
-    const Bounds mostInk{
-        start.x + std::min({0, size(first.left), size(first.advance) - size(reach.left)}),
-        start.y - size(reach.top),
-        start.x + width + std::max(size(last.right), size(reach.right) + 1) - size(last.advance),
-        start.y + size(reach.bottom)};
+    const Bounds mostInk{start.x + std::min({0, first.left, first.width - font.toDevice(reach.left)}),
+                         start.y - font.toDevice(reach.top),
+                         start.x + width + std::max(last.right, font.toDevice(reach.right) + 1) - last.width,
+                         start.y + font.toDevice(reach.bottom)};
     if (!mostInk.liesIn(clipBox_)) return false;
 
     setFillColour(colour);
     placeText(font, start);
     setFont(*own);
-    out_ << "[(" << std::string_view(codes, codesEnd) << ")]TJ\n";
+    out_ << "[(";
+    char* end = out_.room(text.size() * EmbeddedFace::longestCode);
+    for (const Fonts::Font::Character* character : std::span(shown, text.size())) {
+        std::memcpy(end, character->escapedCode.data(), EmbeddedFace::longestCode);
+        end += character->escapedLength;
+    }
+    out_.endAt(end);
+    out_ << ")]TJ\n";
     return true;
 }
 

@@ -24,7 +24,7 @@ Syntax& Syntax::operator<<(double number) {
         *end++ = static_cast<char>('0' + fraction / place);
     }
     *end++ = ' ';
-    size_ = static_cast<std::size_t>(end - bytes_.data());
+    endAt(end);
     return *this;
 }
 

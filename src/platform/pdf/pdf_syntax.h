@@ -31,7 +31,12 @@ public:
     std::string_view view() const noexcept { return {bytes_.data(), size_}; }
     std::size_t size() const noexcept { return size_; }
     void clear() noexcept { size_ = 0; }
-    void reserve(std::size_t count) { room(count); }
+    // The end, with room for so many bytes. Those that are written there count when `endAt` tells their end.
+    char* room(std::size_t count) {
+        if (bytes_.size() - size_ < count) grow(count);
+        return bytes_.data() + size_;
+    }
+    void endAt(const char* end) noexcept { size_ = static_cast<std::size_t>(end - bytes_.data()); }
 
     // Inline, operators of known length take a few instructions.
     [[gnu::always_inline]] Syntax& operator<<(std::string_view text) {
@@ -45,7 +50,7 @@ public:
         char* start = room(longest);
         char* end = std::to_chars(start, start + longest, number).ptr;
         *end = ' ';
-        size_ += static_cast<std::size_t>(end + 1 - start);
+        endAt(end + 1);
         return *this;
     }
     // With up to five decimals.
@@ -58,10 +63,6 @@ public:
     Syntax& addText(TextView text) { return addHex(u"\uFEFF" + CString(text)); }
 
 private:
-    char* room(std::size_t count) {
-        if (bytes_.size() - size_ < count) grow(count);
-        return bytes_.data() + size_;
-    }
     void grow(std::size_t count);
 
     KeptVector<char> bytes_;
