@@ -79,7 +79,8 @@ def main(database, pdf_file):
     tables = report.Database.Tables
     for name in 'Customers', 'Orders':
         tables.Add(database, name)
-    report.Database.Links.Add(tables[1], tables[2], tables[1].Fields['Id'], tables[2].Fields['CustomerId'],
+    customers, orders = tables['Customers'], tables['Orders']
+    report.Database.Links.Add(customers, orders, customers.Fields['Id'], orders.Fields['CustomerId'],
                               varnock.qvJTEqual, varnock.qvLTLookupParallel, False, 0)
     report.RecordSelectionFormula = '{Orders.Ordered} in Date(2025, 1, 1) to Date(2025, 3, 31)'
     report.RecordSortFields.Add('{Orders.Ordered}', varnock.qvAscendingOrder)
