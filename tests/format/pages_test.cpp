@@ -334,6 +334,9 @@ TEST(Pages, HaveDetailsForEachRecordOnlyWhereRecordsAreRead) {
     report.addText(u"order", report.details(), column(0));
     report.addText(u"end", report.footer(0), column(0));
     EXPECT_THAT(report.texts(), ElementsAre("order\nend\n"));
+    report.select(u"1 > 2");
+    report.startAnew();
+    EXPECT_THAT(report.texts(), ElementsAre("end\n"));
     report.addField(report.field(u"Orders.Region"), report.details(), column(1));
     report.select(u"{Orders.Id} < 0");
     report.startAnew();

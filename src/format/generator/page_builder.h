@@ -100,6 +100,7 @@ private:
     bool hasFoundNothing() const;
     ErrorNumber layoutHeaders(const ResumePoint*& resume);
     ErrorNumber layoutDetails(const ResumePoint*& resume);
+    ErrorNumber selectWithoutRecord(bool& isSelected);
     ErrorNumber layoutFooters(const ResumePoint*& resume);
     ErrorNumber repeatGroupHeaders(const RDSection& resumed);
     void updateIndent(WORD level);

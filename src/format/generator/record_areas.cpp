@@ -11,6 +11,8 @@
 #include "records/instances/grid_manager.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source_base.h"
+#include "records/source/record_plan.h"
+#include "rows/context/report_context.h"
 
 namespace varnock {
 
@@ -82,6 +84,9 @@ ErrorNumber PageBuilder::layoutHeaders(const ResumePoint*& resume) {
 
 ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
     if ((resume && !isDetailsSection(*resume->section)) || hasFoundNothing()) return errors::none;
+    bool isSelected = true;
+    if (ErrorNumber error = cursor_.isAtEnd() ? selectWithoutRecord(isSelected) : errors::none) return error;
+    if (!isSelected) return errors::none;
     const PFAreaWorkEntry& area = lists_->details();
     const DWORD copies = static_cast<const RDDetailArea*>(area.area->areaPair())->copiesToPrint;
     for (DWORD copy = resume ? resume->copy : 1; copy <= copies && !hasEnded(); ++copy) {
@@ -93,6 +98,15 @@ ErrorNumber PageBuilder::layoutDetails(const ResumePoint*& resume) {
     resume = nullptr;
     copy_ = 1;
     return errors::none;
+}
+
+// The details of a report that reads nothing are printed once, unless its selection refuses everything.
+ErrorNumber PageBuilder::selectWithoutRecord(bool& isSelected) {
+    const FirstPassAnalysisObject* const analysis = setup_.source.firstPassAnalysis();
+    if (!analysis) return errors::none;
+    Conditions selection;
+    selection.add(analysis->context().getRecordSelectionFormula());
+    return selection.evaluate(cursor_, isSelected);
 }
 
 ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
