@@ -29,7 +29,7 @@ bool fitsOperation(QVSummaryType operation, ValueType values, ValueType result) 
 }  // namespace
 
 DSSummaryInfo::DSSummaryInfo(RDSummaryFieldDefinitionBase& field, TextOrder texts)
-    : summaryField_(&field, FieldClaim::hold),
+    : summaryField_(&field, FieldClaim::observe),
       summarizedField_(field.getSummarizedField(), FieldClaim::observe),
       secondField_(takesSecondField(field.operation()) ? field.getSecondaryField() : nullptr,
                    FieldClaim::observe),

@@ -101,6 +101,14 @@ TEST_F(ChangedReport, KeepsTheTotalsThatItsFormulasName) {
     expectBeside("max(Weight)");
 }
 
+TEST_F(ChangedReport, HasNoTotalThatItsRecordsAloneRemember) {
+    const Section footer = sectionOf(report, "RF");
+    const auto total = footer.AddSummaryFieldObject("{L.Amount}", qvSTSum, 0, 0);
+    EXPECT_EQ(printedRows(report).size(), 1u);
+    footer.DeleteObject(total);
+    EXPECT_EQ(report.SummaryFields().Count(), 0);
+}
+
 TEST_F(ChangedReport, ShowsTheDecimalsOfATotalThatWasACount) {
     groupBy({"Region"});
     summarize(1, "{L.Amount}", qvSTCount).SummaryType(qvSTAverage);
