@@ -96,6 +96,14 @@ TEST_F(CrossTabValues, HaveTotalsOfEveryLevelBehindOrBeforeTheirGroups) {
                "| small: 2 . . . 2 2 | S: 1 . . . 1 1 | small: 1 . . . 1 1");
 }
 
+TEST_F(CrossTabValues, GoByTheSameSpellingWhateverComesFirst) {
+    report().setCaseInsensitiveCompare(StringComparison::ignoreCase);
+    RDCrossTabObject& crossTab = addCrossTab(0, {}, {u"Orders.City"});
+    for (const char16_t* const city : {u"rome", u"Rome", u"Bern", u"bern", u"rome", u"Rome"})
+        addOrder(u"N", city, 1);
+    expectGrid(crossTab, 0, "Bern Rome * | *: 2 4 6");
+}
+
 TEST_F(CrossTabValues, BelongToTheirGroupEvenToTheOthers) {
     addGroup(u"Orders.Region").setTopOrBottomN(1, false, false);
     sortGroupsBy(addSummary(1, {}), QVSortDirection::descending);

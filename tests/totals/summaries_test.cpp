@@ -47,8 +47,8 @@ const OperationCase operationCases[] = {
     {maximum, 0, u"Orders.City", "Rome"},
     {minimum, 0, u"Orders.City", "bern"},
     {distinctCount, 0, u"Orders.City", "3"},
-    {mode, 0, u"Orders.City", "Oslo"},
-    {nthLargest, 2, u"Orders.City", "Oslo"},
+    {mode, 0, u"Orders.City", "OSLO"},
+    {nthLargest, 2, u"Orders.City", "OSLO"},
     {maximum, 0, u"Orders.Date", "7"},
     {nthSmallest, 2, u"Orders.Date", "2"},
 };
@@ -78,13 +78,8 @@ TEST(Summaries, AreTheSameFromRecordsAndFromTheGroupsBelow) {
         run.addOrder(u"S", u"Oslo", 7, dayBefore + 5);
         run.addOrder(u"N", nullptr, 8, dayBefore + 6);
         run.addOrder(u"W", u"bern", std::nullopt, dayBefore + 7);
-        // Which spelling of a text stands for all depends on which came first.
-        const auto upper = [](std::string text) {
-            for (char& letter : text) letter = static_cast<char>(std::toupper(letter));
-            return text;
-        };
         const std::string all = TotalledReport::describe(*run.total());
-        EXPECT_EQ(upper(all.substr(0, all.find('('))), upper(expected)) << deepest;
+        EXPECT_EQ(all.substr(0, all.find('(')), expected) << deepest;
     }
 }
 

@@ -41,18 +41,20 @@ ErrorNumber DSCrossTabTotaller::findLine(Axis& axis, DSRecordValueBuffer& record
         GroupKeyView key;
         if (ErrorNumber error = level.keys.read(record, key)) return error;
         const std::size_t linesBefore = axis.lines.size();
+        bool isRenamed = false;
         Line& parent = *line;
         if (!level.info.usesRecordOrder()) {
-            line = &static_cast<Line&>(
-                level.finder.findOrAdd(parent, key, [&]() -> Line& { return axis.lines.emplace_back(); }));
-        } else if (parent.children.empty() || !level.keys.continues(*parent.children.back(), key)) {
+            line = &static_cast<Line&>(level.finder.findOrAdd(
+                parent, key, isRenamed, [&]() -> Line& { return axis.lines.emplace_back(); }));
+        } else if (parent.children.empty() ||
+                   !level.keys.continues(*parent.children.back(), key, isRenamed)) {
             line = parent.children.emplace_back(&axis.lines.emplace_back());
             line->parent = &parent;
             line->setKey(key);
         } else {
             line = parent.children.back();
         }
-        if (axis.lines.size() == linesBefore) continue;
+        if (axis.lines.size() == linesBefore && !isRenamed) continue;
         if (axis.lines.size() > DSValueGrid::mostLines) return tooManyGridLines();
         if (level.info.options.useGroupNameFormula()) {
             if (ErrorNumber error = getGroupNameText(record, level.info.options, line->name.emplace()))

@@ -9,8 +9,8 @@
 namespace varnock {
 
 // The entries lie in short sorted runs, so that adding one moves few others and a rank is found without
-// visiting them all. `Order` has the types `Key`, which is kept, and `View`, which is looked for, and
-// compares two views.
+// visiting them all. `Order` has the types `Key`, which is kept, and `View`, which is looked for; it
+// compares two views, and decides which of two equal ones stays.
 template <class Order>
 class CountedValues {
 public:
@@ -27,7 +27,7 @@ public:
     DWORD distinctCount() const noexcept { return distinctCount_; }
     DWORD totalCount() const noexcept { return totalCount_; }
 
-    // Of equal values the first one stays. `value` is a view or a key.
+    // `value` is a view or a key.
     template <class Value>
     void add(const Value& value, DWORD count = 1) {
         if (runs_.empty()) runs_.emplace_back();
@@ -36,6 +36,7 @@ public:
         totalCount_ += count;
         if (entry != run->entries.end() && order_.compare(entry->key, value) == 0) {
             entry->count += count;
+            order_.unite(entry->key, value);
             return;
         }
         run->entries.insert(entry, Entry{Key(value), count});

@@ -9,6 +9,12 @@
 
 namespace varnock {
 
+// Which of two texts that count as equal, such as "Anna" and "anna", stands for both: the same one in
+// whatever order the records bring them.
+constexpr bool standsForEqual(TextView text, TextView equal) noexcept {
+    return text < equal;
+}
+
 // Short values lie in the object itself, and the memory of a long one serves the next.
 class KeptValue {
 public:

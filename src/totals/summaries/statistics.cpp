@@ -94,7 +94,6 @@ private:
     double weightedValues_ = 0;
 };
 
-// Of equal values the first one stays.
 class ExtremeSummary final : public DSSummary {
 public:
     std::unique_ptr<DSSummary> clone() const override { return std::make_unique<ExtremeSummary>(*this); }
@@ -103,7 +102,10 @@ public:
         const ValueType type = plainType(info.resultType());
         if (value_.get()) {
             const int order = compareFieldValues(value, value_.get(), type, info.textOrder());
-            if (info.operation() == QVSummaryType::maximum ? order <= 0 : order >= 0) return;
+            if (info.operation() == QVSummaryType::maximum ? order < 0 : order > 0) return;
+            if (order == 0 && !(isStringOrMemoValueType(type) &&
+                                standsForEqual(textOfValue(value), textOfValue(value_.get()))))
+                return;
         }
         value_.assign(type, value);
     }

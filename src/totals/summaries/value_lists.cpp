@@ -7,6 +7,7 @@
 
 #include "rows/values/field_values.h"
 #include "totals/summaries/counted_values.h"
+#include "totals/summaries/kept_value.h"
 #include "totals/summaries/summary.h"
 
 namespace varnock {
@@ -23,6 +24,7 @@ struct FixedOrder {
     explicit FixedOrder(const DSSummaryInfo& info) : type(plainType(info.valueType())) {}
 
     static int compare(Key first, Key second) noexcept { return (first > second) - (first < second); }
+    static void unite(Key, Key) noexcept {}
     static bool isSame(Key first, Key second) noexcept { return first == second; }
 
     Key viewOf(const void* value) const noexcept {
@@ -85,14 +87,20 @@ struct TextValueOrder {
     using Key = CString;
     using View = TextView;
 
-    explicit TextValueOrder(const DSSummaryInfo& info) : texts(info.textOrder()) {}
+    explicit TextValueOrder(const DSSummaryInfo& info)
+        : texts(info.textOrder()), isRunning(info.isRunningTotal()) {}
 
     int compare(TextView first, TextView second) const { return texts.compare(first, second); }
+    // The list of a running total gives back what it took, and has its values in the order of the records.
+    void unite(CString& kept, TextView other) const {
+        if (!isRunning && standsForEqual(other, kept)) kept = other;
+    }
     static bool isSame(TextView first, TextView second) noexcept { return first == second; }
     static TextView viewOf(const void* value) noexcept { return textOfValue(value); }
     static const void* valueOf(const CString& key, double&) noexcept { return key.c_str(); }
 
     TextOrder texts;
+    bool isRunning;
 };
 
 // --- Results

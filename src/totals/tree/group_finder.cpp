@@ -42,12 +42,23 @@ int GroupKeys::compare(const GroupKeyView& first, const GroupKeyView& second) co
     return compareFieldValues(valueOf(first), valueOf(second), type_, condition_, direction_, texts_);
 }
 
-bool GroupKeys::continues(GroupNode& last, const GroupKeyView& key) const {
-    if (type_ != ValueType::boolean || condition_ == 0)
-        return last.key() == key || compare(last.key(), key) == 0;
+bool GroupKeys::continues(GroupNode& last, const GroupKeyView& key, bool& isRenamed) const {
+    if (type_ != ValueType::boolean || condition_ == 0) {
+        if (last.key() == key) return true;
+        if (compare(last.key(), key) != 0) return false;
+        isRenamed = rename(last, key);
+        return true;
+    }
     // Here the group has the value of its last record, not of its first.
     if (compare(last.key(), key) != 0) return false;
     last.setKey(key);
+    return true;
+}
+
+bool GroupKeys::rename(GroupNode& group, const GroupKeyView& key) const {
+    if (!isStringOrMemoValueType(type_) || !group.value.get() || key.value.empty()) return false;
+    if (!standsForEqual(textOfValue(key.value.data()), textOfValue(group.value.get()))) return false;
+    group.setKey(key);
     return true;
 }
 
@@ -72,7 +83,7 @@ void GroupFinder::remember(GroupNode& group, DWORD hash) {
         while (byBytes_[at & (byBytes_.size() - 1)].group) ++at;
         byBytes_[at & (byBytes_.size() - 1)] = entry;
     };
-    if (2 * ordered_.size() > byBytes_.size()) {
+    if (2 * ++rememberedCount_ > byBytes_.size()) {
         KeptVector<Remembered> entries(std::max<std::size_t>(2 * byBytes_.size(), 8));
         entries.swap(byBytes_);
         for (const Remembered& entry : entries) {

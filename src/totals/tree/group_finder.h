@@ -46,7 +46,9 @@ public:
     // In the order of the groups, which is that of the data view.
     int compare(const GroupKeyView& first, const GroupKeyView& second) const;
     // For records that come group by group: whether one with this key still belongs to the last group.
-    bool continues(GroupNode& last, const GroupKeyView& key) const;
+    bool continues(GroupNode& last, const GroupKeyView& key, bool& isRenamed) const;
+    // For an equal key: whether the group goes by this one from now on.
+    bool rename(GroupNode& group, const GroupKeyView& key) const;
     ValueType valueType() const noexcept { return type_; }
 
 private:
@@ -65,12 +67,16 @@ public:
 
     // `make` answers a new group, which gets its parent and key here.
     template <class Make>
-    GroupNode& findOrAdd(GroupNode& parent, const GroupKeyView& key, Make&& make) {
+    GroupNode& findOrAdd(GroupNode& parent, const GroupKeyView& key, bool& isRenamed, Make&& make) {
         const DWORD hash = hashOf(parent, key);
         if (GroupNode* same = findSameBytes(parent, key, hash)) return *same;
         const Sought sought{&parent, key};
         const auto place = ordered_.lower_bound(sought);
-        if (place != ordered_.end() && !ordered_.key_comp()(sought, *place)) return **place;
+        if (place != ordered_.end() && !ordered_.key_comp()(sought, *place)) {
+            isRenamed = ordered_.key_comp().keys->rename(**place, key);
+            if (isRenamed) remember(**place, hash);
+            return **place;
+        }
         GroupNode& added = make();
         added.parent = &parent;
         added.setKey(key);
@@ -112,6 +118,7 @@ private:
     // Most records have the very bytes of the first one of their group, and are found here without a
     // comparison. Open addressing: a power of two, at most half full.
     KeptVector<Remembered> byBytes_;
+    std::size_t rememberedCount_ = 0;  // with the former keys of renamed groups
 };
 
 }  // namespace varnock

@@ -87,18 +87,19 @@ ErrorNumber GroupTree::findGroup(WORD number, DSRecordValueBuffer& record, bool&
     if (!level.isSingleGroup) {
         if (ErrorNumber error = level.keys->read(record, key)) return error;
     }
+    bool isRenamed = false;
     if (level.finder) {
-        GroupNode& found =
-            level.finder->findOrAdd(parent, key, [&]() -> GroupNode& { return makeGroup(number); });
+        GroupNode& found = level.finder->findOrAdd(parent, key, isRenamed,
+                                                   [&]() -> GroupNode& { return makeGroup(number); });
         level.current = static_cast<DSSubtotaller*>(&found);
         isNew = level.current->numRecords == 0;
-        return errors::none;
+        return isRenamed ? labelGroup(number, record) : errors::none;
     }
 
     DSSubtotaller* const last = isNew ? nullptr : parent.children.back();
     level.current = last;
-    isNew = !last || !(level.isSingleGroup || level.keys->continues(*last, key));
-    if (!isNew) return errors::none;
+    isNew = !last || !(level.isSingleGroup || level.keys->continues(*last, key, isRenamed));
+    if (!isNew) return isRenamed ? labelGroup(number, record) : errors::none;
     const DWORD ordinal = last ? last->ordinal + 1 : 0;
     if (last && closeOnChange_) {
         if (ErrorNumber error = closeOpenGroups(number)) return error;
@@ -126,14 +127,18 @@ ErrorNumber GroupTree::startGroup(WORD number, DSRecordValueBuffer& record) {
     if (closeOnChange_) {
         index_.levels[number].addBlock(group.firstRecordNumber, group.firstRecordNumber, group.isOthersGroup);
     }
-    if (info_.isForGrid()) {
-        GroupLabel& label = group.more().label;
-        ErrorNumber error = getGroupNameText(record, level.info.group->options, label.name);
-        if (!error) error = readGroupValue(*level.info.group, record, label.value);
-        if (error) return error;
-    }
+    if (ErrorNumber error = labelGroup(number, record)) return error;
     return level.info.group->isHierarchical() ? readHierarchyIds(*level.info.group, record, group)
                                               : errors::none;
+}
+
+// The groups of a report are named when they are shown.
+ErrorNumber GroupTree::labelGroup(WORD number, DSRecordValueBuffer& record) {
+    if (!info_.isForGrid()) return errors::none;
+    const Level& level = levels_[number];
+    GroupLabel& label = level.current->more().label;
+    const ErrorNumber error = getGroupNameText(record, level.info.group->options, label.name);
+    return error ? error : readGroupValue(*level.info.group, record, label.value);
 }
 
 void GroupTree::takeExternalSummaries(WORD level, DSSummaryValues& values) const {

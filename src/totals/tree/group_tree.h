@@ -43,6 +43,7 @@ private:
     DSSubtotaller& makeGroup(WORD level);
     ErrorNumber findGroup(WORD level, DSRecordValueBuffer& record, bool& isNew);
     ErrorNumber startGroup(WORD level, DSRecordValueBuffer& record);
+    ErrorNumber labelGroup(WORD level, DSRecordValueBuffer& record);
     void takeExternalSummaries(WORD level, DSSummaryValues& values) const;
 
     // --- Closing.
