@@ -230,9 +230,13 @@ def _write(variant, value):
         _add_reference(value._pointer)
         variant.type, variant.pointer = _DISPATCH, value._pointer
     elif isinstance(value, (list, tuple)):
-        array = _create_array(_VARIANT, 1, _Bound(len(value), 0))
+        counts, items = [len(value)], value
+        if value and all(isinstance(row, (list, tuple)) and len(row) == len(value[0]) > 0 for row in value):
+            # Rows of one length are an array of two dimensions, as they are when read.
+            counts, items = [len(value), len(value[0])], [item for column in zip(*value) for item in column]
+        array = _create_array(_VARIANT, len(counts), (_Bound * len(counts))(*((count, 0) for count in counts)))
         variant.type, variant.array = _ARRAY | _VARIANT, array
-        for element, item in zip((_Variant * len(value)).from_address(array[0].data or 0), value):
+        for element, item in zip((_Variant * len(items)).from_address(array[0].data or 0), items):
             _write(element, item)
     else:
         raise TypeError(f'the library takes no {type(value).__name__}')

@@ -85,6 +85,14 @@ class PythonHost(unittest.TestCase):
         field.Font.Size = 12.5
         self.assertEqual(field.Font.Size, 12.5)
 
+    def test_tables_are_written_as_they_are_read(self):
+        self.report.AddGroup(0, '{Orders.Product}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
+        group = self.report.Areas['GH1']
+        group.SortDirection = varnock.qvSpecifiedOrder
+        groups = [['Hot', 'Cold', 'Other'], ['{Orders.Product} = "Tea"', '{Orders.Product} = "Ice"', 'True']]
+        group.SpecifiedGroups = groups
+        self.assertEqual(group.SpecifiedGroups, groups)
+
     def test_naming_a_method_runs_nothing(self):
         self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
         self.report.ReadRecords()
