@@ -41,8 +41,8 @@ public:
     // The server's cursors live within a transaction, which all that are open share. Answers a number that no
     // other has.
     std::int64_t beginCursor();
-    // Whether it was the last, with which the transaction and all that it held have ended. What was written in
-    // it is undone when no cursor was read to its end.
+    // Whether it was the last, with which the transaction and all that it held have ended. What was written
+    // in it is undone when no cursor was read to its end.
     bool endCursor(bool wasReadToEnd);
 
     SQLHANDLE connection = nullptr;

@@ -21,7 +21,8 @@ public:
     // Opens it for the query and gives the first part.
     std::u16string opening(TextView query) const;
     const CString& nextPart() const noexcept { return nextPart_; }
-    // Keeps what functions in the query have written; of a report that failed or was cancelled, no half stays.
+    // Keeps what functions in the query have written; of a report that failed or was cancelled, no half
+    // stays.
     void markReadToEnd() noexcept { wasReadToEnd_ = true; }
 
 private:
