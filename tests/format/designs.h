@@ -158,7 +158,7 @@ inline void crossTab(Sales& sales) {
     EXPECT_EQ(grid.setShowSummaryLabels(true), errors::none);
     grid.formatToChange().keepTogether = false;
     grid.getEntry(GridAxis::rows, 1)->setBackColor(0xF0E0D0);
-    grid.setRowGrandTotalColor(0xC0F0F0);
+    grid.getEntry(GridAxis::columns, 0)->setBackColor(0xC0F0F0);
     grid.style().lines.setWidth(grid_line::rowHeadersRight, 40);
     grid.computeLayout();
     sales.header(0).ownOptions().keepTogether = false;

@@ -43,14 +43,14 @@ protected:
 
 TEST_F(CrossTabDesign, IsTheSameWhenSavedAndLoaded) {
     ASSERT_EQ(crossTab->setShowSummaryLabels(true), errors::none);
-    crossTab->setRowGrandTotalColor(0x123456);
+    crossTab->getEntry(GridAxis::columns, 0)->setBackColor(0x123456);
     const CountedPtr<StoredReport> again = document->savedAndLoaded();
     ASSERT_TRUE(again);
     ASSERT_EQ(again->report().grids().crossTabs().size(), 1u);
     const RDCrossTabObject& loaded = *asCrossTab(again->report().grids().crossTabs().front());
     EXPECT_EQ(loaded.getGroupOptions(GridAxis::rows, 1).conditionField(), &again->field(u"Orders.City"));
     EXPECT_EQ(loaded.getSummaryFieldCount(), 2);
-    EXPECT_EQ(loaded.getRowGrandTotalColor(), 0x123456u);
+    EXPECT_EQ(loaded.getEntry(GridAxis::columns, 0)->backColor(), 0x123456u);
     EXPECT_EQ(placesOfElements(loaded), placesOfElements(*crossTab));
 }
 

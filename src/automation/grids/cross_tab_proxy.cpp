@@ -82,6 +82,7 @@ struct CrossTabMembers : ReportObjectMembers {
     static constexpr StyleSwitch EnableRepeatRowLabels{
         [](RDGridStyle& style) -> bool& { return style.repeatRowLabels; }, ReportChange::objectDetails};
 
+    // The totals of the rows stand in a column, and those of the columns in a row.
     static constexpr GrandTotalColour RowGrandTotalColor{GridAxis::columns};
     static constexpr GrandTotalColour ColumnGrandTotalColor{GridAxis::rows};
 };

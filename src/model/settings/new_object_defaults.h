@@ -31,8 +31,6 @@ public:
     // Heights are em sizes in twips. None, and black, for other numbers than those of object_font.
     const LOGFONTW* getFontRecord(LONG objectKind) const noexcept;
     COLORREF getFontColour(LONG objectKind) const noexcept;
-    // How lists call the format that objects have by themselves.
-    static CString defaultFormatName() { return u"<Default Format>"; }
 
     bool insertHeadings;
     bool insertGroupName;
