@@ -78,14 +78,6 @@ bool COleDocument::closeAllViews() {
     return true;
 }
 
-std::unique_ptr<COleClientItem> COleDocument::takeItem(COleClientItem* item) {
-    const auto owned = std::ranges::find(ownedItems_, item, &std::unique_ptr<COleClientItem>::get);
-    if (owned == ownedItems_.end()) return nullptr;
-    std::unique_ptr<COleClientItem> taken = std::move(*owned);
-    ownedItems_.erase(owned);
-    return taken;
-}
-
 void COleDocument::raiseNextItemNumber(DWORD number) noexcept {
     nextItemNumber_ = std::max(nextItemNumber_, number + 1);
 }

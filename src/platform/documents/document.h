@@ -82,9 +82,6 @@ class COleDocument : public CCmdTarget {
 
     // In the order in which they joined.
     const std::vector<COleClientItem*>& items() const noexcept { return items_; }
-    // The caller becomes the owner of an item that came with the document's old archive form; none for
-    // others.
-    std::unique_ptr<COleClientItem> takeItem(COleClientItem* item);
     DWORD nextItemNumber() noexcept { return nextItemNumber_++; }
     // The next number becomes higher than this one.
     void raiseNextItemNumber(DWORD number) noexcept;
