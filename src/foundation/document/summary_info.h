@@ -41,9 +41,7 @@ class CZSummaryInfo : public CZPropertySet {
     CString getKeywords() const { return getStringProperty(Id::keywords); }
     CString getComments() const { return getStringProperty(Id::comments); }
     bool setTitle(TextView text) { return setProperty(Id::title, text); }
-    bool setSubject(TextView text) { return setProperty(Id::subject, text); }
     bool setAuthor(TextView text) { return setProperty(Id::author, text); }
-    bool setKeywords(TextView text) { return setProperty(Id::keywords, text); }
     bool setComments(TextView text) { return setProperty(Id::comments, text); }
 
     // Page, word and character counts.

@@ -120,13 +120,6 @@ bool CZGlobalMemory::draw(DeviceContext& context, const RECT& target) const {
     return context.stretchPacked(target, block_->bytes());
 }
 
-ErrorNumber CZGlobalMemory::createFromBitmap(const Bitmap& bitmap) {
-    GlobalBlockPtr packed = bitmap.toPacked(24);
-    if (!packed) return errors::memoryFull;
-    attach(std::move(packed));
-    return errors::none;
-}
-
 ErrorNumber CZGlobalMemory::compressRle8() {
     if (!block_) return errors::invalidFileHandle;
     std::optional<BITMAPINFOHEADER> header = headerOf(block_.get());

@@ -33,7 +33,6 @@ class CZGlobalMemory : public CObject {
     // when the rectangle is empty.
     bool draw(DeviceContext& context, const RECT& target) const;
 
-    ErrorNumber createFromBitmap(const Bitmap& bitmap);
     // Leaves the bits plain when the encoding would not be shorter.
     ErrorNumber compressRle8();
     ErrorNumber loadPictureFile(TextView path);

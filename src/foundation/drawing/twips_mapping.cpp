@@ -76,8 +76,4 @@ void TwipsMapping::toDeviceWidthsY(std::span<const LONG> twips, std::span<LONG> 
     convertAdvances(twips, device, start, [this](LONG value) { return scaleToDeviceY(value); });
 }
 
-void TwipsMapping::toLogicalWidths(std::span<const LONG> device, std::span<LONG> twips) const {
-    for (std::size_t i = 0; i < device.size(); ++i) twips[i] = toLogicalX(device[i]);
-}
-
 }  // namespace varnock

@@ -44,7 +44,6 @@ public:
                          const LONG* start = nullptr) const;
     void toDeviceWidthsY(std::span<const LONG> twips, std::span<LONG> device,
                          const LONG* start = nullptr) const;
-    void toLogicalWidths(std::span<const LONG> device, std::span<LONG> twips) const;
 
 private:
     static LONG scale(LONG value, LONG numerator, LONG denominator) {

@@ -1,7 +1,5 @@
 #include "foundation/threads/thread_context.h"
 
-#include <unistd.h>
-
 namespace varnock {
 
 namespace {
@@ -18,8 +16,6 @@ struct ThreadEnd {
 thread_local const ThreadEnd threadEnd;
 
 }  // namespace
-
-CZThreadContext::CZThreadContext() : threadId_(static_cast<DWORD>(::gettid())) {}
 
 CZThreadContext::~CZThreadContext() {
     while (!helpers_.empty()) helpers_.pop_back();

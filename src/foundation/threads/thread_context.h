@@ -11,12 +11,10 @@ namespace varnock {
 
 class CZThreadContext {
 public:
-    CZThreadContext();
+    CZThreadContext() = default;
     virtual ~CZThreadContext();
     CZThreadContext(const CZThreadContext&) = delete;
     CZThreadContext& operator=(const CZThreadContext&) = delete;
-
-    DWORD threadId() const noexcept { return threadId_; }
 
     // While a module works for the thread elsewhere, it records its errors here, and the thread itself may be
     // busy with a call-back.
@@ -43,7 +41,6 @@ private:
 
     mutable CCriticalSection lock_;
     CZErrorInfoPtr lastError_;
-    DWORD threadId_;
     std::atomic<LONG> count_{0};
     std::vector<Helper> helpers_;
 };
