@@ -12,7 +12,6 @@ class DSDataSourceBase;
 class DSReportParameters;
 class DSReportParametersRef;
 class DataSourceManager;
-class ParameterPrompter;
 class SharedObjectPool;
 
 class DataDocument : public RDReportDocument {
@@ -43,11 +42,6 @@ class DataDocument : public RDReportDocument {
     void releaseSharedObject(const DSReportParametersRef* handle);
     // On a main document only: ends all that aren't in use.
     void purgeSharedObjects();
-
-    // The whole report's. Without one, missing values of parameters cancel a run. It must outlive the
-    // document or be taken away.
-    ParameterPrompter* parameterPrompter() const noexcept { return rootData().prompter_; }
-    void setParameterPrompter(ParameterPrompter* prompter) noexcept { rootData().prompter_ = prompter; }
 
     // --- For the document that keeps pages: those of one run, or all, were made of data that is gone.
     virtual void removeViewFormatInfo(const DSDataSourceBase&, const DSReportParameters&) {}
@@ -83,7 +77,6 @@ private:
     std::shared_ptr<DataDocument*> self_;
     std::unique_ptr<DataSourceManager> manager_;
     std::unique_ptr<SharedObjectPool> pool_;
-    ParameterPrompter* prompter_ = nullptr;
 };
 
 }  // namespace varnock

@@ -143,8 +143,7 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
     }
     if (!anyPrompted || missing.empty()) return errors::none;
 
-    ParameterPrompter* prompter = document()->parameterPrompter();
-    if (!prompter) prompter = usualPrompter;
+    ParameterPrompter* const prompter = usualPrompter;
     const auto unanswered = std::ranges::find_if_not(missing, &DSPromptingVarValue::isGiven);
     const bool lacksValue = unanswered != missing.end();
     if (!lacksValue && !(prompter && prompter->canAsk())) return errors::none;
