@@ -22,9 +22,6 @@ public:
     // blobs.
     const void* value(std::size_t index) const;
     bool isNull(std::size_t index) const;
-    std::optional<TextView> readMemo(std::size_t index) const {
-        return binding_->readMemoValue(fields_[index]);
-    }
     ErrorNumber readBlob(std::size_t index, GlobalBlockPtr& blob) const {
         return binding_->readBlobValue(fields_[index], blob);
     }

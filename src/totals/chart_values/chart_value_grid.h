@@ -63,7 +63,6 @@ public:
     virtual WORD getCount(GridAxis axis) const = 0;
     WORD getRowCount() const { return getCount(GridAxis::rows); }
     WORD getColumnCount() const { return getCount(GridAxis::columns); }
-    WORD seriesDepth() const noexcept { return depth_; }
     // A map has its groups in the rows of the table, and no line of labels before them.
     virtual bool isTransposed() const { return false; }
     // By the places of the table itself; none where there is nothing.
