@@ -397,9 +397,9 @@ TEST_F(PostgresTest, ASessionThatIsCutOffWhileItSendsRowsIsAnError) {
     ASSERT_FALSE(reader.addField(document->field(u"t.wide")) || reader.prepare() || reader.fetchNext(gotRow));
     // In the middle of a row, so that the server can't say why.
     const std::future<void> cut = std::async(std::launch::async, [&] {
-        run("DO $$ BEGIN FOR attempt IN 1..100000 LOOP PERFORM pg_stat_clear_snapshot(); "
+        run("DO $$ BEGIN LOOP PERFORM pg_stat_clear_snapshot(); "
             "PERFORM pg_terminate_backend(pid) FROM pg_stat_activity WHERE wait_event = 'ClientWrite'; "
-            "EXIT WHEN FOUND; END LOOP; END $$;");
+            "EXIT WHEN FOUND OR clock_timestamp() > now() + interval '1 minute'; END LOOP; END $$;");
     });
     ErrorNumber error;
     while (!error && gotRow) error = reader.fetchNext(gotRow);

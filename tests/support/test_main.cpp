@@ -1,19 +1,32 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cstdlib>
 
 #include "platform/locale/locale_settings.h"
 #include "support/sanitizer_options.h"
 
-// Under the address sanitizer, a size that can't be had is an answer as anywhere else.
+// Under the sanitizers, a size that can't be had is an answer as anywhere else.
+constexpr char sanitizerOptions[] = "allocator_may_return_null=1:" SANITIZER_OPTIONS;
 extern "C" const char* __asan_default_options() {
-    return "allocator_may_return_null=1:" SANITIZER_OPTIONS;
+    return sanitizerOptions;
+}
+extern "C" const char* __tsan_default_options() {
+    return sanitizerOptions;
 }
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
+#ifdef __SANITIZE_THREAD__
+    // The sanitizer ends a program with 65,536 calls inside each other, which fit into the usual stack.
+    rlimit stack{};
+    getrlimit(RLIMIT_STACK, &stack);
+    stack.rlim_cur = 4 << 20;
+    setrlimit(RLIMIT_STACK, &stack);
+#endif
     // The same results on every machine.
     setenv("ASAN_OPTIONS", SANITIZER_OPTIONS, 0);
+    setenv("TSAN_OPTIONS", SANITIZER_OPTIONS, 0);
     setenv("TZ", "UTC", 1);
     setenv("CUPS_SERVER", "/no/print/system", 1);
     unsetenv("DISPLAY");
