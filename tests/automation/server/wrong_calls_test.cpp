@@ -25,9 +25,9 @@ TEST(WrongCalls, DoNotCompileAndTheErrorNamesTheMember) {
         {R"(report.AddGroup(0, "{Orders.Id}", qvGCAnyValue))", "Report::AddGroup("},
         {R"(report.Database().Links().Delete(report))", "TableLinks::Delete("},
         {R"(report.Secions())", "Secions"},
-        {R"((void)report.BeforeFormatPage([](std::string) {}))", "Report::BeforeFormatPage("},
+        {R"((void)report.BeforeFormatPage([](std::string) {}))", "BeforeFormatPage(Handler"},
         {R"((void)report.NoData([](bool& cancel) { cancel = true; }))", nullptr},
-        {R"(Section())", "Section::Section("},
+        {R"(Section())", "Section(std::nullptr_t"},
         {R"({ const Section other = report; })", "Section"},
         {R"(report.Sections()[1].Height(400))", nullptr},
     };
