@@ -10,7 +10,6 @@ namespace varnock {
 namespace {
 
 constexpr DWORD newStream = CFile::modeCreate | CFile::modeReadWrite | CFile::shareExclusive;
-constexpr DWORD oldStream = CFile::modeRead | CFile::shareExclusive;
 
 // A document whose files have the side archive 1282 and no other.
 class Document : public SideStreams {

@@ -31,8 +31,6 @@ void changeGroupOptions(RDArea& area, Change&& change, ReportChange told = Repor
 
 // Which groups are shown, in the order of a summary.
 struct TopOrBottomN {
-    friend bool operator==(const TopOrBottomN&, const TopOrBottomN&) = default;
-
     host::QVTopBottomNGroupSortOrder order = host::qvAllGroupsUnsorted;
     LONG count = 0;
     bool discardsOthers = false;
