@@ -3,6 +3,7 @@
 // two numbers:
 //     valgrind --tool=callgrind build/release/bin/everyday_bench 10   (and 30)
 #include <fstream>
+#include <vector>
 
 #include "road_report.h"
 

@@ -6,6 +6,7 @@
 #include <unistd.h>
 #include <varnock.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 

@@ -1,5 +1,7 @@
 // Customers, each with a linked subreport of its ten orders, from a database to a PDF. Arguments: other
 // numbers of customers.
+#include <vector>
+
 #include "road_report.h"
 
 using namespace varnock;

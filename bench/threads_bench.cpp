@@ -1,5 +1,6 @@
 // Threads that run their own reports, beside one thread that runs as many as each of them.
 #include <thread>
+#include <vector>
 
 #include "road_report.h"
 

@@ -1,4 +1,5 @@
 // The module's functions for files in memory, and for graphs in them.
+#include <algorithm>
 #include <mutex>
 
 #include "charts/engine/engine_functions.h"

@@ -3,6 +3,7 @@
 // t <title> <text>        n <series> <groups>        s <series> <text>        g <group> <text>
 // v <series> <group> <value>
 // end
+#include <algorithm>
 #include <charconv>
 
 #include "graph.h"

@@ -1,5 +1,7 @@
 #include "kit/area_walker.h"
 
+#include <algorithm>
+
 namespace varnock::kit {
 
 namespace {

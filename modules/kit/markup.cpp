@@ -1,5 +1,7 @@
 #include "kit/markup.h"
 
+#include <algorithm>
+
 #include "kit/output.h"
 #include "platform/base/mul_div.h"
 #include "platform/drawing/png_encoding.h"

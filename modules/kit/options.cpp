@@ -1,5 +1,6 @@
 #include "kit/options.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 

@@ -1,6 +1,8 @@
 // Brings the host's rows to the features that have their names.
 #pragma once
 
+#include <string>
+
 #include "map_state.h"
 
 namespace varnock::map {

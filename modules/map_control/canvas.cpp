@@ -1,5 +1,6 @@
 #include "canvas.h"
 
+#include <bit>
 #include <cmath>
 
 #include "platform/text/characters.h"

@@ -1,6 +1,8 @@
 // The map folders, and the layers in their files.
 #pragma once
 
+#include <string>
+
 #include "layer_content.h"
 
 namespace varnock::map {

@@ -1,5 +1,6 @@
 #include "map_state.h"
 
+#include <bit>
 #include <cmath>
 #include <numbers>
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "charts/maps/map_control_protocol.h"
 #include "layer_files.h"

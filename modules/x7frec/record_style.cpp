@@ -1,5 +1,7 @@
 // The details as lines of fields with fixed widths, counted in characters, in UTF-8. A module of the oldest
 // kind: it takes lines and columns.
+#include <algorithm>
+
 #include "kit/format_entries.h"
 #include "kit/plain_values.h"
 #include "kit/services.h"

@@ -4,6 +4,8 @@
 #include <QToolTip>
 #include <QTreeWidget>
 
+#include <algorithm>
+
 #include "icons.h"
 #include "shown_control.h"
 

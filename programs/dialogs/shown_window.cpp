@@ -7,6 +7,8 @@
 #include <QScreen>
 #include <QWindow>
 
+#include <algorithm>
+
 #include "host_window.h"
 
 namespace varnock::dialogs {

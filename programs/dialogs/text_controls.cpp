@@ -7,6 +7,9 @@
 #include <QListView>
 #include <QPlainTextEdit>
 
+#include <algorithm>
+#include <functional>
+
 #include "icons.h"
 #include "shown_control.h"
 

@@ -1,4 +1,6 @@
 // Fields of the oldest report files.
+#include <gtest/gtest.h>
+
 #include <functional>
 
 #include "fields/definitions/group_name_field.h"

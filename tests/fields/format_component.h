@@ -6,6 +6,8 @@
 #include <map>
 #include <set>
 #include <sstream>
+#include <string>
+#include <vector>
 
 #include "fields/formats/format_component_interfaces.h"
 #include "platform/com/automates.h"

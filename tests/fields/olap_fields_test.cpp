@@ -1,6 +1,8 @@
 // Cubes of a report, and the fields of the grids that show them.
 #include "fields/definitions/olap_fields.h"
 
+#include <gtest/gtest.h>
+
 #include "fields/report/olap_connection_text.h"
 #include "foundation/text/connection_text.h"
 #include "platform/settings/registry.h"

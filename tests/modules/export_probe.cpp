@@ -1,6 +1,7 @@
 // Writes a word for each record or page, and reads the finished file back. Tests steer it.
 #include "../support/export_probe.h"
 
+#include <algorithm>
 #include <fstream>
 
 namespace {

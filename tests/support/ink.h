@@ -1,6 +1,8 @@
 // Looking at what was drawn.
 #pragma once
 
+#include <algorithm>
+
 #include "platform/drawing/bitmap.h"
 
 namespace varnock {

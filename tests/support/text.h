@@ -2,6 +2,7 @@
 #pragma once
 
 #include <ostream>
+#include <string>
 
 #include "foundation/errors/error_number.h"
 #include "platform/text/string.h"

@@ -1,5 +1,7 @@
 #include "query_engine/connections/connection_text.h"
 
+#include <algorithm>
+
 #include "platform/text/characters.h"
 #include "query_engine/failure.h"
 

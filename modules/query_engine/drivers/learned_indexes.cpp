@@ -1,5 +1,7 @@
 #include "query_engine/drivers/learned_indexes.h"
 
+#include <array>
+#include <bit>
 #include <cmath>
 #include <ranges>
 

@@ -2,6 +2,7 @@
 // and "Subreport1_Text1" for what stands in a subreport.
 #pragma once
 
+#include <optional>
 #include <unordered_map>
 
 #include "model/report/report_change.h"

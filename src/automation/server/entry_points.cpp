@@ -1,5 +1,7 @@
 #include "automation/server/entry_points.h"
 
+#include <algorithm>
+
 #include "automation/server/creatable_classes.h"
 #include "automation/server/dll_application.h"
 #include "foundation/automation/com_errors.h"

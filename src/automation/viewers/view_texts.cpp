@@ -1,5 +1,7 @@
 #include "automation/viewers/view_texts.h"
 
+#include <algorithm>
+
 #include "automation/frame/outcome.h"
 #include "platform/text/code_page.h"
 

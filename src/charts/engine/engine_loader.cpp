@@ -1,5 +1,7 @@
 #include "charts/engine/engine_loader.h"
 
+#include <array>
+
 #include "charts/engine/engine_functions.h"
 #include "foundation/files/file_finder.h"
 #include "foundation/threads/conditional_lock.h"

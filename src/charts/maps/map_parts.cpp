@@ -1,5 +1,7 @@
 #include "charts/maps/map_parts.h"
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
 #include <mutex>
 

@@ -1,4 +1,5 @@
 // From points of a map's rectangle to places on the map: hits, and moving the view.
+#include <algorithm>
 #include <charconv>
 
 #include "charts/maps/map_host.h"

@@ -1,5 +1,6 @@
 #include "database/engine/value_conversions.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdio>

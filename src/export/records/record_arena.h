@@ -1,6 +1,7 @@
 // Memory for the records that modules read. A tree of them ends as a whole, with its arena.
 #pragma once
 
+#include <algorithm>
 #include <memory_resource>
 #include <span>
 

@@ -1,5 +1,7 @@
 #include "fields/definitions/formula_field.h"
 
+#include <algorithm>
+
 #include "fields/definitions/field_collector.h"
 #include "fields/manager/field_manager.h"
 #include "formula/environment/condition_names.h"

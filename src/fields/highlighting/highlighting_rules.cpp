@@ -1,5 +1,6 @@
 #include "fields/highlighting/highlighting_rules.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "fields/definitions/field_collector.h"

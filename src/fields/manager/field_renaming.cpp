@@ -1,5 +1,7 @@
 #include "fields/manager/field_renaming.h"
 
+#include <algorithm>
+
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"

@@ -1,5 +1,8 @@
 #include "fields/values/engine_number.h"
 
+#include <algorithm>
+#include <string>
+
 #include "foundation/text/number_text.h"
 
 namespace varnock {

@@ -1,6 +1,7 @@
 #include "formula/builtin_functions/function_table.h"
 
 #include <algorithm>
+#include <array>
 #include <numbers>
 
 namespace varnock {

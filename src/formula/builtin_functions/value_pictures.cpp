@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <string>
 
 #include "formula/evaluator/collections.h"
 #include "foundation/dates/day_numbers.h"

@@ -4,6 +4,7 @@
 
 #include <deque>
 #include <set>
+#include <string>
 #include <unordered_map>
 
 #include "fields/definitions/formula_field_base.h"

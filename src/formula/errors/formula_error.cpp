@@ -1,5 +1,6 @@
 #include "formula/errors/formula_error.h"
 
+#include <algorithm>
 #include <new>
 
 #include "fields/definitions/formula_field_base.h"

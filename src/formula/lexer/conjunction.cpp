@@ -1,5 +1,6 @@
 #include "formula/lexer/conjunction.h"
 
+#include <algorithm>
 #include <span>
 
 #include "formula/lexer/lexer.h"

@@ -1,5 +1,7 @@
 #include "foundation/automation/collection.h"
 
+#include <algorithm>
+
 namespace varnock {
 
 VARNOCK_CLASS_RECORD(CZCollection, CZDualWrapperObject)

@@ -1,5 +1,7 @@
 #include "foundation/automation/connection_point.h"
 
+#include <algorithm>
+
 #include "platform/com/connection_points.h"
 
 namespace varnock {

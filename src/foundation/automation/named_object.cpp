@@ -1,5 +1,7 @@
 #include "foundation/automation/named_object.h"
 
+#include <algorithm>
+
 #include "foundation/archives/side_archives.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_fields.h"

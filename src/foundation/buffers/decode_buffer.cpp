@@ -1,5 +1,7 @@
 #include "foundation/buffers/decode_buffer.h"
 
+#include <algorithm>
+
 #include "foundation/buffers/growing_writer.h"
 
 namespace varnock {

@@ -1,5 +1,7 @@
 #include "foundation/buffers/file_buffer.h"
 
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 
 namespace varnock {

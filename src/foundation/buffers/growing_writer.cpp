@@ -1,5 +1,7 @@
 #include "foundation/buffers/growing_writer.h"
 
+#include <algorithm>
+
 namespace varnock {
 
 CZGrowingFileWriter::CZGrowingFileWriter(CZFileBase& destination, std::uint32_t bufferSize,

@@ -1,5 +1,7 @@
 #include "foundation/buffers/section_file.h"
 
+#include <algorithm>
+
 #include "foundation/buffers/decode_buffer.h"
 #include "foundation/errors/error_chain.h"
 

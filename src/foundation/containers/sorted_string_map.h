@@ -1,6 +1,7 @@
 // A map by text that also keeps its values in an order of the caller's.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <unordered_map>

@@ -1,5 +1,6 @@
 #include "foundation/dates/day_numbers.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 

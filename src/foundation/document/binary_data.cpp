@@ -1,4 +1,5 @@
 // The numbered streams that other subsystems keep beside a document's contents.
+#include <algorithm>
 #include <unordered_set>
 
 #include "foundation/document/document.h"

@@ -1,5 +1,7 @@
 #include "foundation/document/document.h"
 
+#include <algorithm>
+
 #include "foundation/automation/named_object.h"
 #include "foundation/dates/day_numbers.h"
 #include "foundation/document/storage_open.h"

@@ -1,5 +1,7 @@
 // What a document does about the objects of other programs in it.
 #include "foundation/document/document.h"
+
+#include <algorithm>
 #include "foundation/document/document_messages.h"
 #include "foundation/document/ole_item.h"
 #include "foundation/text/message_box.h"

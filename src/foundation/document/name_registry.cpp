@@ -1,5 +1,7 @@
 #include "foundation/document/name_registry.h"
 
+#include <algorithm>
+
 #include "foundation/automation/named_object.h"
 #include "platform/text/characters.h"
 #include "platform/text/numbered_name.h"

@@ -1,5 +1,7 @@
 #include "foundation/document/ole_item.h"
 
+#include <algorithm>
+
 #include "foundation/document/document.h"
 #include "foundation/document/document_messages.h"
 #include "foundation/drawing/global_memory.h"

@@ -1,5 +1,7 @@
 // The documents of a report's subreports, each in a storage of its own inside its parent's.
 #include "foundation/document/document.h"
+
+#include <algorithm>
 #include "foundation/document/storage_open.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"

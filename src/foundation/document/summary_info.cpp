@@ -1,5 +1,6 @@
 #include "foundation/document/summary_info.h"
 
+#include <algorithm>
 #include <charconv>
 #include <ctime>
 

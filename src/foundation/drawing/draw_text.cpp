@@ -1,4 +1,6 @@
 // Fonts and text on a drawing context.
+#include <algorithm>
+
 #include "foundation/drawing/draw_context.h"
 
 namespace varnock {

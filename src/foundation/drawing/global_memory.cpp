@@ -1,5 +1,7 @@
 #include "foundation/drawing/global_memory.h"
 
+#include <algorithm>
+
 #include "foundation/drawing/twips_mapping.h"
 #include "foundation/errors/error_chain.h"
 #include "platform/drawing/picture_decoder.h"

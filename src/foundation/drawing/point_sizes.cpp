@@ -1,5 +1,6 @@
 #include "foundation/drawing/point_sizes.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace varnock {

@@ -1,5 +1,7 @@
 #include "foundation/drawing/rotated_frame.h"
 
+#include <algorithm>
+
 namespace varnock {
 
 namespace {

@@ -1,5 +1,7 @@
 #include "foundation/drawing/screen_units.h"
 
+#include <algorithm>
+
 #include "foundation/drawing/twips_mapping.h"
 
 namespace varnock {

@@ -1,11 +1,13 @@
 #include "foundation/files/named_files.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 
 #include "foundation/errors/error_chain.h"
+#include "foundation/files/disk_file.h"
 #include "platform/files/native_path.h"
 
 namespace varnock {

@@ -1,5 +1,6 @@
 #include "foundation/files/path_text.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "foundation/files/current_directory.h"

@@ -1,5 +1,7 @@
 #include "foundation/printing/page_settings.h"
 
+#include <algorithm>
+
 namespace varnock {
 
 namespace {

@@ -1,5 +1,7 @@
 #include "foundation/printing/printer.h"
 
+#include <algorithm>
+
 #include "foundation/drawing/font_manager.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/printing/page_settings.h"

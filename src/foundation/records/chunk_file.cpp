@@ -1,5 +1,7 @@
 #include "foundation/records/chunk_file.h"
 
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/stream_file.h"
 #include "platform/base/byte_order.h"

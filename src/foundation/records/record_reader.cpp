@@ -1,4 +1,6 @@
 // The reading half of TslvStream.
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 #include "foundation/records/record_stream.h"
 #include "foundation/text/utf8.h"

@@ -1,5 +1,7 @@
 #include "foundation/text/connection_text.h"
 
+#include <string>
+
 #include "foundation/settings/cipher_settings.h"
 #include "foundation/text/scrambler.h"
 

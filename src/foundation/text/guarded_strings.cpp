@@ -1,5 +1,7 @@
 #include "foundation/text/guarded_strings.h"
 
+#include <algorithm>
+
 #include "platform/text/characters.h"
 
 namespace varnock {

@@ -1,8 +1,11 @@
 #include "foundation/text/number_text.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <optional>
+#include <string>
 
 #include "platform/locale/locale_items.h"
 #include "platform/text/characters.h"

@@ -1,5 +1,8 @@
 #include "foundation/text/quoted_text.h"
 
+#include <algorithm>
+#include <string>
+
 namespace varnock {
 
 std::size_t CZQuotedText::countQuotes(TextView text) const noexcept {

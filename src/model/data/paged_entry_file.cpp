@@ -1,5 +1,7 @@
 #include "model/data/paged_entry_file.h"
 
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 #include "platform/base/byte_order.h"
 

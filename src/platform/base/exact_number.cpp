@@ -1,5 +1,7 @@
 #include "platform/base/exact_number.h"
 
+#include <algorithm>
+#include <array>
 #include <charconv>
 #include <cmath>
 #include <limits>

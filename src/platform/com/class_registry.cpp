@@ -1,5 +1,7 @@
 #include "platform/com/class_registry.h"
 
+#include <algorithm>
+#include <memory>
 #include <mutex>
 #include <new>
 

@@ -1,5 +1,6 @@
 #include "platform/com/connection_points.h"
 
+#include <algorithm>
 #include <new>
 
 namespace varnock {

@@ -1,3 +1,5 @@
+#include <array>
+
 #include "platform/com/error_info.h"
 #include "platform/com/field_name.h"
 #include "platform/com/interface_description.h"

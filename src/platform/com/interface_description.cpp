@@ -1,5 +1,6 @@
 #include "platform/com/interface_description.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 

@@ -1,5 +1,6 @@
 #include "platform/com/safe_array.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <limits>
 

@@ -1,4 +1,5 @@
 // Changes the type of a value. Numbers pass through one of two forms: exact decimals, or binary doubles.
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <new>

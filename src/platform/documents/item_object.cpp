@@ -1,4 +1,6 @@
 // An item's dealings with the program behind its object or link.
+#include <algorithm>
+
 #include "platform/com/class_registry.h"
 #include "platform/documents/document.h"
 #include "platform/documents/running_object.h"

@@ -1,5 +1,7 @@
 #include "platform/documents/item_picture.h"
 
+#include <algorithm>
+
 #include "platform/base/byte_fields.h"
 #include "platform/base/mul_div.h"
 #include "platform/drawing/picture_decoder.h"

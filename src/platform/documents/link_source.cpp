@@ -1,5 +1,7 @@
 #include "platform/documents/link_source.h"
 
+#include <algorithm>
+
 #include "platform/base/byte_fields.h"
 #include "platform/base/file_time.h"
 #include "platform/storage/whole_streams.h"

@@ -1,5 +1,8 @@
 #include "platform/documents/object_dialogs.h"
 
+#include <algorithm>
+#include <mutex>
+
 #include "platform/documents/document.h"
 
 namespace varnock {

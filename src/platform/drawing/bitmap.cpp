@@ -2,7 +2,9 @@
 
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <new>
+#include <string_view>
 
 #include "platform/drawing/png_encoding.h"
 

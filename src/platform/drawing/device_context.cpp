@@ -1,5 +1,6 @@
 #include "platform/drawing/device_context.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 

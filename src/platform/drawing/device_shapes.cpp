@@ -1,4 +1,5 @@
 // Lines, areas and pictures on a device context.
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 

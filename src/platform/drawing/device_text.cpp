@@ -1,4 +1,5 @@
 // Measuring and drawing text on a device context.
+#include <algorithm>
 #include <cmath>
 
 #include "platform/drawing/device_context.h"

@@ -1,5 +1,7 @@
 #include "platform/drawing/metafile.h"
 
+#include <algorithm>
+
 #include "platform/drawing/draw_target.h"
 #include "platform/drawing/metafile_player.h"
 

@@ -1,5 +1,7 @@
 #include "platform/drawing/metafile_commands.h"
 
+#include <algorithm>
+
 namespace varnock {
 
 RECT CommandReader::boxAt(POINT corner, SIZE size) {

@@ -1,4 +1,6 @@
 // Plays the commands of enhanced metafiles.
+#include <algorithm>
+
 #include "platform/drawing/metafile_player.h"
 #include "platform/text/code_page.h"
 

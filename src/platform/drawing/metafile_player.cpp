@@ -1,5 +1,7 @@
 #include "platform/drawing/metafile_player.h"
 
+#include <algorithm>
+
 namespace varnock {
 
 namespace {

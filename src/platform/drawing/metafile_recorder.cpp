@@ -1,4 +1,5 @@
 // Writes what is drawn on a context as an enhanced metafile.
+#include <algorithm>
 #include <cmath>
 
 #include "platform/drawing/draw_target.h"

@@ -1,4 +1,6 @@
 // Plays the commands of Windows metafiles, which are older and know no device of their own.
+#include <algorithm>
+
 #include "platform/drawing/metafile_player.h"
 #include "platform/text/code_page.h"
 

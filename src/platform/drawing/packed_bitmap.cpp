@@ -1,5 +1,6 @@
 #include "platform/drawing/packed_bitmap.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 

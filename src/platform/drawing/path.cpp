@@ -1,5 +1,6 @@
 #include "platform/drawing/path.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 

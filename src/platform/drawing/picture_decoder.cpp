@@ -1,7 +1,9 @@
 #include "platform/drawing/picture_decoder.h"
 
+#include <algorithm>
 #include <csetjmp>
 #include <cstdio>
+#include <memory>
 
 #include <jpeglib.h>
 #include <png.h>

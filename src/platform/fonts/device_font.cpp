@@ -1,5 +1,7 @@
 #include "platform/fonts/device_font.h"
 
+#include <algorithm>
+
 #include "platform/fonts/font_catalogue.h"
 
 namespace varnock {

@@ -1,6 +1,7 @@
 // A font file's face: immutable, shared by all threads and contexts, in its own design units.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <memory>
 #include <string>

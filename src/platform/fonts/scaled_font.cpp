@@ -1,5 +1,6 @@
 #include "platform/fonts/scaled_font.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace varnock {

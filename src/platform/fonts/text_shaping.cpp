@@ -6,6 +6,8 @@
 #include <unicode/uscript.h>
 #include <unicode/utf16.h>
 
+#include <algorithm>
+
 #include "platform/fonts/font_catalogue.h"
 
 namespace varnock {

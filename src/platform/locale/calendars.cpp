@@ -4,6 +4,7 @@
 #include <unicode/dtfmtsym.h>
 #include <unicode/smpdtfmt.h>
 
+#include <algorithm>
 #include <chrono>
 
 #include "platform/locale/locale_items.h"

@@ -4,6 +4,8 @@
 #include <unicode/uniset.h>
 #include <unicode/usetiter.h>
 
+#include <algorithm>
+
 #include "platform/text/characters.h"
 
 namespace varnock {

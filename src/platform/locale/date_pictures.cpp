@@ -1,5 +1,6 @@
 #include "platform/locale/date_pictures.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "platform/locale/calendars.h"

@@ -1,5 +1,7 @@
 #include "platform/locale/date_texts.h"
 
+#include <algorithm>
+
 #include "platform/locale/calendars.h"
 #include "platform/locale/date_pictures.h"
 #include "platform/locale/item_table.h"

@@ -7,6 +7,10 @@
 #include <unicode/smpdtfmt.h>
 #include <unicode/ulocdata.h>
 
+#include <algorithm>
+#include <memory>
+#include <string>
+
 #include "platform/locale/calendars.h"
 #include "platform/locale/picture_pattern.h"
 #include "platform/text/characters.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include "platform/locale/locale_items.h"
 #include "platform/locale/locale_parts.h"

@@ -1,5 +1,7 @@
 #include "platform/locale/local_clock.h"
 
+#include <algorithm>
+#include <atomic>
 #include <ctime>
 #include <mutex>
 

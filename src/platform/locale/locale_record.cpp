@@ -2,6 +2,8 @@
 
 #include <unicode/uloc.h>
 
+#include <atomic>
+
 #include "platform/locale/collation.h"
 #include "platform/locale/date_texts.h"
 #include "platform/locale/item_table.h"

@@ -2,6 +2,7 @@
 
 #include <unicode/dcfmtsym.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "platform/text/characters.h"

@@ -1,5 +1,7 @@
 #include "platform/locale/picture_pattern.h"
 
+#include <algorithm>
+
 #include "platform/text/characters.h"
 
 namespace varnock {

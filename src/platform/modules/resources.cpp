@@ -1,5 +1,8 @@
 #include "platform/modules/resources.h"
 
+#include <algorithm>
+#include <atomic>
+
 namespace varnock {
 
 namespace {

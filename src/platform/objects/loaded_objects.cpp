@@ -1,5 +1,7 @@
 #include "platform/objects/loaded_objects.h"
 
+#include <utility>
+
 namespace varnock {
 
 namespace {

@@ -1,6 +1,7 @@
 // The fonts of a PDF file: pages note the glyphs that they show, and at the end only those are embedded.
 #pragma once
 
+#include <array>
 #include <map>
 
 #include "platform/fonts/scaled_font.h"

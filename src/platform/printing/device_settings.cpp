@@ -1,5 +1,8 @@
 #include "platform/printing/device_settings.h"
 
+#include <iterator>
+#include <utility>
+
 namespace varnock {
 
 namespace {

@@ -1,4 +1,6 @@
 // The bytes of a compound file in memory.
+#include <algorithm>
+
 #include "platform/com/interface_object.h"
 #include "platform/storage/storage.h"
 

@@ -1,5 +1,7 @@
 #include "platform/storage/sector_allocator.h"
 
+#include <algorithm>
+
 #include "platform/storage/compound_format.h"
 
 namespace varnock {

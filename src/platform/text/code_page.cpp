@@ -3,6 +3,10 @@
 #include <unicode/ucnv.h>
 #include <unicode/ustring.h>
 
+#include <algorithm>
+#include <atomic>
+#include <memory>
+
 namespace varnock {
 
 namespace {

@@ -2,6 +2,8 @@
 
 #include <poll.h>
 
+#include <utility>
+
 #include "platform/threads/forking.h"
 
 namespace varnock {

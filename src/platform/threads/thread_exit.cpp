@@ -1,6 +1,9 @@
 #include "platform/threads/thread_exit.h"
 
+#include <algorithm>
 #include <condition_variable>
+#include <mutex>
+#include <vector>
 
 #include "platform/threads/forking.h"
 

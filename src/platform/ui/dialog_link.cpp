@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <thread>
+#include <utility>
 
 #include "platform/ui/wire_frames.h"
 

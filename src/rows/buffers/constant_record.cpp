@@ -1,5 +1,8 @@
 #include "rows/buffers/constant_record.h"
 
+#include <algorithm>
+#include <string>
+
 #include "fields/definitions/formula_field_base.h"
 #include "formula/evaluator/stored_values.h"
 

@@ -1,5 +1,6 @@
 #include "rows/values/text_order.h"
 
+#include <algorithm>
 #include <cstring>
 #include <span>
 

@@ -1,5 +1,7 @@
 #include "saved/batches/batch_codec.h"
 
+#include <algorithm>
+
 #include "foundation/document/document.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/settings/cipher_settings.h"

@@ -1,5 +1,7 @@
 #include "saved/batches/memo_store.h"
 
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 #include "rows/values/memo_blob_value.h"
 

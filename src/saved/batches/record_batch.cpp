@@ -1,5 +1,7 @@
 #include "saved/batches/record_batch.h"
 
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 #include "platform/base/byte_order.h"
 #include "saved/batches/stored_stream.h"

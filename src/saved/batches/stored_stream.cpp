@@ -1,5 +1,7 @@
 #include "saved/batches/stored_stream.h"
 
+#include <algorithm>
+
 #include "foundation/buffers/imploder.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/files/disk_file.h"

@@ -1,5 +1,7 @@
 #include "saved/bursting/bursting_selection.h"
 
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 #include "rows/selection/condition_tree.h"
 #include "saved/bursting/field_index.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "rows/layout/record_image.h"
 #include "rows/values/text_order.h"

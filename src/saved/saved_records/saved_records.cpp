@@ -1,6 +1,8 @@
 // Saved records: their stores, and writing to them.
 #include "saved/saved_records/saved_records.h"
 
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 #include "rows/buffers/record_value_buffer.h"
 #include "rows/context/report_context.h"

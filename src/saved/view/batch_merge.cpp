@@ -1,5 +1,7 @@
 #include "saved/view/batch_merge.h"
 
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 #include "saved/view/record_filter.h"
 

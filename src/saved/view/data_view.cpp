@@ -1,5 +1,7 @@
 #include "saved/view/data_view.h"
 
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 #include "saved/batches/batch_store.h"
 #include "saved/view/batch_merge.h"

@@ -1,4 +1,6 @@
 // A data view in the report's file: its record, and the streams of its sort index and its filter.
+#include <algorithm>
+
 #include "foundation/errors/error_chain.h"
 #include "model/document/report_document.h"
 #include "rows/context/report_context.h"

@@ -1,5 +1,6 @@
 #include "totals/spill/spill_file.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "foundation/buffers/imploder.h"

@@ -1,5 +1,6 @@
 #include "totals/spill/value_record.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 

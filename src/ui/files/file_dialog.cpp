@@ -1,5 +1,6 @@
 #include "ui/files/file_dialog.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "foundation/document/storage_open.h"

@@ -1,6 +1,8 @@
 // One property on a page of the logon sheet: its label, its control, and a button to browse with.
 #pragma once
 
+#include <memory>
+
 #include "platform/ui/item_boxes.h"
 #include "ui/logon/logon_attributes.h"
 

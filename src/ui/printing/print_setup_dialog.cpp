@@ -1,5 +1,7 @@
 #include "ui/printing/print_setup_dialog.h"
 
+#include <algorithm>
+
 #include "foundation/printing/printer.h"
 #include "foundation/text/message_texts.h"
 #include "foundation/text/text_compare.h"

@@ -1,5 +1,7 @@
 #include "ui/progress/progress_sinks.h"
 
+#include <algorithm>
+
 #include "foundation/text/message_texts.h"
 #include "foundation/text/number_text.h"
 #include "platform/ui/dialog_view.h"

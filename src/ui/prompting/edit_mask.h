@@ -1,6 +1,7 @@
 // Edit masks of parameters, such as "(000) 000-0000", and texts that are typed into them.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <vector>
 
