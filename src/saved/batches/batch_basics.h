@@ -58,16 +58,6 @@ constexpr void clearBatchBit(std::span<BYTE> bits, std::size_t index) noexcept {
 // Whether the numbers are 0 to their count - 1, in any order.
 bool isPermutation(std::span<const WORD> order);
 
-// Has the processor bring bytes near that will soon be read, while it works on something else.
-inline void fetchAhead(const void* bytes, std::size_t count) noexcept {
-    constexpr std::size_t line = 64;
-    const auto* const first = static_cast<const BYTE*>(bytes);
-    for (std::size_t at = 0; at < count; at += line) __builtin_prefetch(first + at);
-    if (count > 0) __builtin_prefetch(first + count - 1);
-    // The compiler drops calls of functions that do nothing else.
-    asm volatile("");
-}
-
 // They have no texts of their own; the cause tells the user what happened.
 namespace batchErrors {
 inline constexpr ErrorNumber readingRecord{29582};

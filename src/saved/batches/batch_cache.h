@@ -57,11 +57,6 @@ public:
         record = bytes_.data() + std::size_t{index - first_} * records.recordSize;
         return errors::none;
     }
-    // The record and the one behind it will soon be read.
-    void expectRecord(const SpilledRecords& records, DWORD index) const noexcept {
-        if (index - first_ < count_)
-            fetchAhead(&bytes_[std::size_t{index - first_} * records.recordSize], 2 * records.recordSize);
-    }
     void reset() noexcept;
 
 private:

@@ -51,10 +51,6 @@ public:
     BatchPlace locate(DWORD record) const noexcept;
     // The room has the size of a record.
     ErrorNumber getRecordAt(BatchPlace place, std::span<BYTE> room);
-    // That record and the one behind it will soon be read.
-    void expectRecordAt(BatchPlace place) const noexcept {
-        if (const RecordBatch* batch = findBatch(place.batch)) batch->expectRecord(place.index);
-    }
     ErrorNumber getRecord(DWORD record, std::span<BYTE> room) { return getRecordAt(locate(record), room); }
     // Valid as long as the batch.
     ErrorNumber getLongValues(WORD batch, const LongValuePart*& part);

@@ -98,7 +98,6 @@ public:
             (filled_.empty() ? packed_.bytes : filled_).data() + std::size_t{index} * plan().storedSize();
         return errors::none;
     }
-    void expectRecord(DWORD index) const noexcept { window_.expectRecord(packed_.spilled, index); }
     void resetReader() noexcept { window_.reset(); }
 
     // --- In files.

@@ -98,11 +98,6 @@ ErrorNumber SRSavedRecords::fetchRecordAt(BatchPlace place, DSRecordValueBuffer&
     return parts.memos ? loadMemoValues(record) : errors::none;
 }
 
-void SRSavedRecords::expectRecordAt(BatchPlace place) const noexcept {
-    database_->expectRecordAt(place);
-    if (formula_) formula_->expectRecordAt(place);
-}
-
 ErrorNumber SRSavedRecords::loadMemoValues(DSRecordValueBuffer& record) {
     for (const FieldPlace* place : record.layout().memoPlaces()) {
         if (ErrorNumber error = loadLongValue(record, *place)) return error;

@@ -97,8 +97,6 @@ public:
         return fetchRecordAt(locateRecord(number), record, parts);
     }
     ErrorNumber fetchRecordAt(BatchPlace place, DSRecordValueBuffer& record, RecordParts parts = {});
-    // That record and the one behind it will soon be read.
-    void expectRecordAt(BatchPlace place) const noexcept;
     // These find the values by the sequence number in the buffer's database image: all memos and blobs, or
     // the memo, blob or long text of one field.
     ErrorNumber loadMemoValues(DSRecordValueBuffer& record);

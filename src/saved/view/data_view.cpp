@@ -139,10 +139,7 @@ ErrorNumber DSDataView::mergeUpTo(DWORD position) {
         createSortIndex();
         merge_ = std::make_unique<BatchMerge>(*records_, blocks_, filter_.get(), keys_);
     }
-    // Neighbours in this order lie far apart in memory. So the merge is one record ahead of its reader, and
-    // that record is brought near while the reader works on the one before it.
-    const DWORD last = merge_ ? std::min(position + 1, getRecordCount() - 1) : position;
-    while (sortIndex_->recordCount() <= last) {
+    while (sortIndex_->recordCount() <= position) {
         BatchPlace place;
         ErrorNumber error = merge_ ? merge_->next(place) : setError(batchErrors::outOfRange);
         if (!error) error = appendToSortIndex(place);
@@ -150,7 +147,6 @@ ErrorNumber DSDataView::mergeUpTo(DWORD position) {
             dropSortIndex();
             return error;
         }
-        records_->expectRecordAt(place);
     }
     if (merge_ && isSortIndexComplete()) merge_.reset();
     return errors::none;
