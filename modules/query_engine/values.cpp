@@ -214,10 +214,26 @@ void convertValue(QEValue& value, ValueType type, DWORD length) {
 
 void assignUtf8(std::u16string& text, std::string_view bytes) {
     text.resize(bytes.size());
-    char16_t* units = text.data();
-    unsigned seen = 0;
-    for (const char byte : bytes) seen |= * units++ = static_cast<BYTE>(byte);
-    if (seen >= 0x80) text = fromUtf8(bytes).view();
+    std::uint64_t seen = 0;
+    // The processor widens several at once.
+    constexpr std::size_t step = sizeof seen;
+    const auto widen = [&](std::size_t at) {
+        BYTE narrow[step];
+        char16_t wide[step];
+        std::memcpy(narrow, &bytes[at], sizeof narrow);
+        std::copy_n(narrow, step, wide);
+        std::memcpy(&text[at], wide, sizeof wide);
+        std::uint64_t all;
+        std::memcpy(&all, &bytes[at], sizeof all);
+        seen |= all;
+    };
+    if (bytes.size() < step) {
+        for (std::size_t at = 0; at < bytes.size(); ++at) seen |= text[at] = static_cast<BYTE>(bytes[at]);
+    } else {
+        for (std::size_t at = 0; at + step < bytes.size(); at += step) widen(at);
+        widen(bytes.size() - step);
+    }
+    if (seen & 0x8080808080808080) text = fromUtf8(bytes).view();
 }
 
 void parseNumber(std::string_view text, QEValue& value) {

@@ -16,6 +16,7 @@ struct FieldPlan {
     CountedPtr<const RDFieldFormatInstance> fieldFormat;
     CountedPtr<const RDFontColourInstance> fontColour;
     ObjectFormats formats;
+    RECT bounds;  // as designed
 
     // Made for the second value, since a single one doesn't pay for them. Neither where the format isn't
     // plain.

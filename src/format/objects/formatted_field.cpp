@@ -90,7 +90,8 @@ ErrorNumber PFFormattedFieldObject::evaluateAllFormats(const FormatArguments& ar
                            .needsLines = flowingText() != nullptr,
                            .fieldFormat = fieldFormat_,
                            .fontColour = fontColour_,
-                           .formats = formats()};
+                           .formats = formats(),
+                           .bounds = object.getRect()};
     }
     return errors::none;
 }

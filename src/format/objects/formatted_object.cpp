@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fields/definitions/formula_field_base.h"
+#include "format/objects/field_plan.h"
 #include "format/sections/formatted_section.h"
 #include "foundation/errors/error_chain.h"
 #include "model/objects/report_object.h"
@@ -46,11 +47,11 @@ void PFFormattedReportObject::takeDesignedBounds(const FormatArguments& argument
     }
     isSplitAtTop_ = arguments.state != nullptr;
     consumed_ = isSplitAtTop_ ? arguments.state->offset() : 0;
-    const POINT position = object_->getPosition();
-    const SIZE size = object_->getSize();
-    const LONG top = position.y - arguments.sliceOffset;
-    bounds_ = {position.x, top, position.x + size.cx, top + std::max<LONG>(size.cy - consumed_, 0)};
-    if (isSplitAtTop_) setPosition({position.x, getTopBorderInset()});
+    const bool isPlanned = arguments.plan && arguments.plan->isFound;
+    const RECT designed = isPlanned ? arguments.plan->bounds : object_->getRect();
+    const LONG top = designed.top - arguments.sliceOffset;
+    bounds_ = {designed.left, top, designed.right, top + std::max<LONG>(designed.height() - consumed_, 0)};
+    if (isSplitAtTop_) setPosition({designed.left, getTopBorderInset()});
 }
 
 void PFFormattedReportObject::becomePieceOf(const PFFormattedReportObject& first) noexcept {

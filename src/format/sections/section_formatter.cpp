@@ -130,7 +130,9 @@ ErrorNumber PFSectionFormatter::formatObjects() {
         RDReportObject* const object = request_.entry.objects[index];
         arguments.plan = request_.plans.empty() ? nullptr : &request_.plans[index];
         arguments.state = request_.continuation ? request_.continuation->findObjectState(*object) : nullptr;
-        if (!arguments.state && (carried_ > 0 || object->getPosition().y >= limit_)) {
+        const bool isPlanned = arguments.plan && arguments.plan->isFound;
+        const LONG designed = isPlanned ? arguments.plan->bounds.top : object->getPosition().y;
+        if (!arguments.state && (carried_ > 0 || designed >= limit_)) {
             const LONG top = designedTop(*object);
             // It has ended on an earlier page.
             if (top < 0) continue;

@@ -18,8 +18,12 @@ constexpr std::int64_t lastDayBeforeChrist = 1721423;
 constexpr std::int64_t marchBased = 1720994;
 constexpr LONG oleDayZero = 2415019;
 
-std::int64_t truncated(double value) {
-    return static_cast<std::int64_t>(value);
+// Years of 365.25 days and months of 30.6001, in whole numbers: a listing writes a date in each row.
+constexpr std::int64_t daysOfYears(std::int64_t years) {
+    return 1461 * years / 4;
+}
+constexpr std::int64_t daysOfMonths(std::int64_t months) {
+    return 306001 * months / 10000;
 }
 
 LONG toLong(double value) {
@@ -46,8 +50,7 @@ LONG makeDayNumber(LONG year, LONG month, LONG day) noexcept {
         const std::int64_t century = y / 100;
         reform = century / 4 - century + 2;
     }
-    const std::int64_t result = truncated(365.25 * static_cast<double>(y)) +
-                                truncated(30.6001 * static_cast<double>(m + 1)) + day + marchBased + reform;
+    const std::int64_t result = daysOfYears(y) + daysOfMonths(m + 1) + day + marchBased + reform;
     return result <= std::numeric_limits<LONG>::max() ? static_cast<LONG>(result) : noDay;
 }
 
@@ -55,14 +58,14 @@ void splitDayNumber(LONG day, LONG& year, LONG& month, LONG& dayOfMonth) noexcep
     const std::int64_t julian = std::int64_t{day} + 1;
     std::int64_t a = julian;
     if (julian >= reformDay) {
-        const std::int64_t century = truncated((static_cast<double>(julian) - 1867216.25) / 36524.25);
+        const std::int64_t century = (4 * julian - 7468865) / 146097;
         a += 1 + century - century / 4;
     }
     const std::int64_t b = a + (a > lastDayBeforeChrist ? 1524 : 1158);
-    const std::int64_t c = truncated((static_cast<double>(b) - 122.1) / 365.25);
-    const std::int64_t rest = b - truncated(365.25 * static_cast<double>(c));
-    const std::int64_t f = truncated(static_cast<double>(rest) / 30.6001);
-    dayOfMonth = static_cast<LONG>(rest - truncated(30.6001 * static_cast<double>(f)));
+    const std::int64_t c = (20 * b - 2442) / 7305;  // 122.1 days less, in years
+    const std::int64_t rest = b - daysOfYears(c);
+    const std::int64_t f = 10000 * rest / 306001;
+    dayOfMonth = static_cast<LONG>(rest - daysOfMonths(f));
     month = static_cast<LONG>(f < 14 ? f - 1 : f - 13);
     year = static_cast<LONG>(month > 2 ? c - 4716 : c - 4715);
 }

@@ -149,8 +149,8 @@ void DeviceContext::mappingChanged() {
 }
 
 PathPoint DeviceContext::whole(POINT logical) const {
-    const POINT device = rounded(exact(logical));
-    return {static_cast<double>(device.x), static_cast<double>(device.y)};
+    const PathPoint device = exact(logical);
+    return {static_cast<double>(rounded(device.x)), static_cast<double>(rounded(device.y))};
 }
 
 POINT DeviceContext::toDevice(POINT logical) const {
