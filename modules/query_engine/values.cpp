@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 
 #include "database/engine/engine_properties.h"
 #include "platform/text/code_page.h"
