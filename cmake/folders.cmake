@@ -46,11 +46,12 @@ function(varnock_unite target parts)
   endforeach()
 endfunction()
 
-# varnock_folder(name [USES folder...])
+# varnock_folder(name [USES folder...] [TEST_PARTS number])
 # Makes the library of src/<name> and, where tests/<name> exists, its test program <name>_tests.
-# USES names every other folder that a program needs beside this one.
+# USES names every other folder that a program needs beside this one. A program that takes longer than all others runs
+# in parts, beside each other.
 function(varnock_folder name)
-  cmake_parse_arguments(FOLDER "" "" "USES" ${ARGN})
+  cmake_parse_arguments(FOLDER "" "TEST_PARTS" "USES" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/${name}/*.cpp)
   if(NOT sources)
     return()
@@ -89,7 +90,16 @@ function(varnock_folder name)
     varnock_interfaces(${name}_tests tests ${name})
     varnock_link(${name}_tests ${name} ${FOLDER_USES})
     target_link_libraries(${name}_tests PRIVATE test_main)
-    add_test(NAME ${name} COMMAND ${name}_tests)
+    if(FOLDER_TEST_PARTS)
+      foreach(part RANGE 1 ${FOLDER_TEST_PARTS})
+        math(EXPR index "${part} - 1")
+        add_test(NAME ${name}/${part} COMMAND ${name}_tests)
+        set_tests_properties(${name}/${part} PROPERTIES COST 100
+            ENVIRONMENT "GTEST_TOTAL_SHARDS=${FOLDER_TEST_PARTS};GTEST_SHARD_INDEX=${index}")
+      endforeach()
+    else()
+      add_test(NAME ${name} COMMAND ${name}_tests)
+    endif()
   endif()
 endfunction()
 
