@@ -30,16 +30,16 @@ struct StyleSwitch {
     ReportChange told = ReportChange::objectChanged;
 };
 
-// Of the row or column that holds grand totals.
 struct GrandTotalColour {
-    COLORREF operator()(RDCrossTabObject& crossTab) const { return crossTab.getEntry(line, 0)->backColor(); }
+    COLORREF operator()(RDCrossTabObject& crossTab) const { return (crossTab.*get)(); }
     void operator()(RDCrossTabObject& crossTab, COLORREF given) const {
         const COLORREF colour = rgbOrNoneOf(given);
         changeStyle(crossTab, (*this)(crossTab), colour, ReportChange::objectDetails,
-                    [&] { crossTab.getEntry(line, 0)->setBackColor(colour); });
+                    [&] { (crossTab.*set)(colour); });
     }
 
-    GridAxis line;
+    COLORREF (RDCrossTabObject::*get)() const;
+    void (RDCrossTabObject::*set)(COLORREF);
 };
 
 struct CrossTabMembers : ReportObjectMembers {
@@ -82,9 +82,10 @@ struct CrossTabMembers : ReportObjectMembers {
     static constexpr StyleSwitch EnableRepeatRowLabels{
         [](RDGridStyle& style) -> bool& { return style.repeatRowLabels; }, ReportChange::objectDetails};
 
-    // The totals of the rows stand in a column, and those of the columns in a row.
-    static constexpr GrandTotalColour RowGrandTotalColor{GridAxis::columns};
-    static constexpr GrandTotalColour ColumnGrandTotalColor{GridAxis::rows};
+    static constexpr GrandTotalColour RowGrandTotalColor{&RDCrossTabObject::getRowGrandTotalColor,
+                                                         &RDCrossTabObject::setRowGrandTotalColor};
+    static constexpr GrandTotalColour ColumnGrandTotalColor{&RDCrossTabObject::getColumnGrandTotalColor,
+                                                            &RDCrossTabObject::setColumnGrandTotalColor};
 };
 
 using RDCrossTabObjectProxy =

@@ -47,6 +47,12 @@ class RDCrossTabObject : public RDGridObject {
     bool usesSameFieldOnBothAxes() const;
     ErrorNumber pivot() override;
 
+    // The totals of the rows stand in a column, and those of the columns in a row.
+    COLORREF getRowGrandTotalColor() const { return getEntry(GridAxis::columns, 0)->backColor(); }
+    void setRowGrandTotalColor(COLORREF colour) { getEntry(GridAxis::columns, 0)->setBackColor(colour); }
+    COLORREF getColumnGrandTotalColor() const { return getEntry(GridAxis::rows, 0)->backColor(); }
+    void setColumnGrandTotalColor(COLORREF colour) { getEntry(GridAxis::rows, 0)->setBackColor(colour); }
+
     // --- Summaries.
     // The place that the settings name is replaced by this cross-tab.
     ErrorNumber addSummary(SummarySettings settings);
