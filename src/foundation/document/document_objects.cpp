@@ -2,6 +2,7 @@
 #include "foundation/document/document.h"
 
 #include <algorithm>
+
 #include "foundation/document/document_messages.h"
 #include "foundation/document/ole_item.h"
 #include "foundation/text/message_box.h"

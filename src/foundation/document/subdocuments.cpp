@@ -2,6 +2,7 @@
 #include "foundation/document/document.h"
 
 #include <algorithm>
+
 #include "foundation/document/storage_open.h"
 #include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"

@@ -67,6 +67,10 @@ class CZDrawContext : public CZObjectWithDependencies {
     bool drawText(POINT start, DWORD options, const RECT& clip, TextView text,
                   std::span<const LONG> advances = {}, DWORD alignment = 0,
                   const RotatedFrame* frame = nullptr);
+    // The same with advances in device units.
+    bool drawStringUniscribe(POINT start, DWORD options, const RECT& clip, TextView text,
+                             std::span<const LONG> deviceAdvances, DWORD alignment,
+                             const RotatedFrame* frame);
 
     // A run that was shaped with `measuringFont`, in the root context's device units.
     bool drawGlyphRun(POINT start, DWORD options, const RECT& clip, const GlyphRun& run, DWORD alignment = 0,

@@ -72,28 +72,11 @@ bool CZDrawContext::getCharacterPositions(TextView text, std::span<LONG> positio
     return true;
 }
 
-template <class Draw>
-bool CZDrawContext::drawAligned(POINT start, DWORD options, const RECT& clip, DWORD alignment,
-                                const RotatedFrame* frame, Draw draw) {
-    if (!device_) return false;
-    if (frame) start = frame->rotatePoint(start);
-    const DWORD boxOptions = options & (textOption::opaque | textOption::clipped);
-    const RECT box = boxOptions ? mapping_.toDeviceRect(frame ? frame->rotateRect(clip) : clip) : RECT();
-    const DWORD former = device_->setTextAlignment(alignment);
-    const bool drawn = draw(mapping_.toDevicePoint(start), boxOptions, box);
-    device_->setTextAlignment(former);
-    return drawn;
-}
-
 bool CZDrawContext::drawText(POINT start, DWORD options, const RECT& clip, TextView text,
                              std::span<const LONG> advances, DWORD alignment, const RotatedFrame* frame) {
     if (text.empty()) return true;
-    const auto draw = [&](std::span<const LONG> deviceAdvances) {
-        return drawAligned(start, options, clip, alignment, frame, [&](POINT at, DWORD how, const RECT& box) {
-            return device_->textOut(at, how, &box, text, deviceAdvances);
-        });
-    };
-    if (advances.empty() && measuresAsItDraws()) return draw({});
+    if (advances.empty() && measuresAsItDraws())
+        return drawStringUniscribe(start, options, clip, text, {}, alignment, frame);
     std::vector<LONG> widths(advances.begin(), advances.end());
     // Measured text counts from its own beginning, given advances from where they stand.
     LONG from = angle_ ? start.y : start.x;
@@ -109,7 +92,29 @@ bool CZDrawContext::drawText(POINT start, DWORD options, const RECT& clip, TextV
     } else {
         mapping_.toDeviceWidthsX(widths, device, &from);
     }
-    return draw(device);
+    return drawStringUniscribe(start, options, clip, text, device, alignment, frame);
+}
+
+template <class Draw>
+bool CZDrawContext::drawAligned(POINT start, DWORD options, const RECT& clip, DWORD alignment,
+                                const RotatedFrame* frame, Draw draw) {
+    if (!device_) return false;
+    if (frame) start = frame->rotatePoint(start);
+    const DWORD boxOptions = options & (textOption::opaque | textOption::clipped);
+    const RECT box = boxOptions ? mapping_.toDeviceRect(frame ? frame->rotateRect(clip) : clip) : RECT();
+    const DWORD former = device_->setTextAlignment(alignment);
+    const bool drawn = draw(mapping_.toDevicePoint(start), boxOptions, box);
+    device_->setTextAlignment(former);
+    return drawn;
+}
+
+bool CZDrawContext::drawStringUniscribe(POINT start, DWORD options, const RECT& clip, TextView text,
+                                        std::span<const LONG> deviceAdvances, DWORD alignment,
+                                        const RotatedFrame* frame) {
+    if (text.empty()) return true;
+    return drawAligned(start, options, clip, alignment, frame, [&](POINT at, DWORD how, const RECT& box) {
+        return device_->textOut(at, how, &box, text, deviceAdvances);
+    });
 }
 
 bool CZDrawContext::drawGlyphRun(POINT start, DWORD options, const RECT& clip, const GlyphRun& run,
