@@ -29,8 +29,8 @@ TEST(Compaction, KeepsTheLongestTextOfEachSlotAndTellsFilesHowItMovedTheRest) {
 }
 
 TEST(SavedRecords, ComeBackInTheOrderOfTheirKeysAndOtherwiseOfTheirArrival) {
-    // No batch, one that stays in memory, one that is just full, and many.
-    for (const DWORD count : {0u, 1u, 40u, 503u, 504u, 5000u}) {
+    // No batch, one that stays in memory, one that is just full, many, and more than are ordered together.
+    for (const DWORD count : {0u, 1u, 40u, 503u, 504u, 5000u, 20000u}) {
         const auto document = SavingReport::create();
         EXPECT_TRUE(document->shows(fillSorted(*document, count))) << count;
     }

@@ -14,7 +14,7 @@ class BatchWindowReader;
 class BatchCache : public CZObject {
 public:
     // For the windows of one store together. A merge reads from all its batches in turn, so each needs one.
-    static constexpr DWORD windowBytesPerStore = 16 << 20;
+    static constexpr DWORD windowBytesPerStore = 8 << 20;
 
     static BatchCache& of(DSReportContext& context);
 

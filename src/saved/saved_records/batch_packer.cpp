@@ -15,7 +15,7 @@ public:
         PackedRecords packed;
     };
 
-    Job(BatchPacker& packer, bool sorts) : packer_(packer), sorts_(sorts) {}
+    Job(BatchPacker& packer, bool sorts, bool isLast) : packer_(packer), sorts_(sorts), isLast_(isLast) {}
 
     std::size_t size() const noexcept override {
         std::size_t bytes = 0;
@@ -37,6 +37,7 @@ public:
         if (!sorts_) return;
         packer_.owner_.duplicateFlags.resize(number_);
         packer_.owner_.duplicateFlags.push_back(std::move(duplicates_));
+        if (run_) packer_.owner_.sortedRuns.push_back(std::move(*run_));
     }
 
     Part parts[2];
@@ -47,11 +48,15 @@ private:
         number_ = batches.number();
         BatchOrder sorted;
         if (sorts_) {
-            if (ErrorNumber error = packer_.sorter_.sort(batches, packer_.keyMaker_, sorted)) return error;
+            KeptVector<BYTE> keys;
+            if (ErrorNumber error = packer_.sorter_.sort(batches, packer_.keyMaker_, sorted, &keys))
+                return error;
             duplicates_.resize(sorted.duplicates.size());
             for (std::size_t at = 0; at < sorted.order.size(); ++at) {
                 if (testBatchBit(sorted.duplicates, sorted.order[at])) setBatchBit(duplicates_, at);
             }
+            packer_.run_.add(static_cast<WORD>(sorted.order.size()), duplicates_, std::move(keys));
+            if (isLast_ || packer_.run_.isFull()) run_ = packer_.run_.end();
         }
         for (std::size_t area = 0; area < std::size(parts); ++area) {
             Part& part = parts[area];
@@ -66,8 +71,10 @@ private:
 
     BatchPacker& packer_;
     bool sorts_;
+    bool isLast_;
     WORD number_ = 0;
     BatchBits duplicates_;
+    std::optional<DSDataViewBlock> run_;
     ErrorNumber error_;
 };
 
@@ -81,7 +88,7 @@ BatchPacker::BatchPacker(Owner owner, const RecordLayout& layout, const DSKeyLis
 
 ErrorNumber BatchPacker::closeBatches(const Stores& stores, bool sort, bool isLast) {
     if (isLast) waitForBatches();
-    auto job = std::make_unique<Job>(*this, sort);
+    auto job = std::make_unique<Job>(*this, sort, isLast);
     for (std::size_t area = 0; area < stores.size(); ++area) {
         Job::Part& part = job->parts[area];
         part.store = stores[area];

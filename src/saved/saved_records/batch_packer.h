@@ -2,6 +2,7 @@
 #pragma once
 
 #include "saved/batches/batch_store.h"
+#include "saved/saved_records/batch_run.h"
 #include "saved/saved_records/batch_sorting.h"
 #include "saved/saved_records/batch_thread.h"
 
@@ -15,6 +16,7 @@ public:
         KindEntryTable& streams;
         SRBurstingIndexSet& bursting;
         std::vector<BatchBits>& duplicateFlags;
+        SRSavedRecords::SortedRuns& sortedRuns;
         // Gets the first failure that can't be made good.
         ErrorNumber& failure;
     };
@@ -41,6 +43,7 @@ private:
     // For whichever thread packs.
     SortKeyMaker keyMaker_{keys_};
     BatchSorter sorter_;
+    BatchRun run_;
     // One more than the last batch that was completed, and that was to be sorted.
     DWORD completedEnd_ = 0;
     DWORD sortedEnd_ = 0;

@@ -43,7 +43,7 @@ void BatchSorter::endRecord(DWORD rank) {
         {start, static_cast<DWORD>(bytes_.size() - start), rank, static_cast<WORD>(entries_.size())});
 }
 
-BatchOrder BatchSorter::sort() {
+BatchOrder BatchSorter::sort(KeptVector<BYTE>* keys) {
     const auto keyOf = [bytes = reinterpret_cast<const char*>(bytes_.data())](const Entry& entry) {
         return std::string_view(bytes + entry.start, entry.size);
     };
@@ -55,23 +55,31 @@ BatchOrder BatchSorter::sort() {
 
     BatchOrder sorted{{}, BatchBits(bytesForBits(entries_.size()))};
     sorted.order.reserve(entries_.size());
+    if (keys) keys->reserve(bytes_.size() + entries_.size() * sizeof(DWORD));
     for (std::size_t at = 0; at < entries_.size(); ++at) {
-        sorted.order.push_back(entries_[at].index);
-        if (at > 0 && keyOf(entries_[at]) == keyOf(entries_[at - 1]))
-            setBatchBit(sorted.duplicates, entries_[at].index);
+        const Entry& entry = entries_[at];
+        sorted.order.push_back(entry.index);
+        if (at > 0 && keyOf(entry) == keyOf(entries_[at - 1])) {
+            setBatchBit(sorted.duplicates, entry.index);
+        } else if (keys) {
+            const auto* size = reinterpret_cast<const BYTE*>(&entry.size);
+            keys->insert(keys->end(), size, size + sizeof entry.size);
+            keys->insert(keys->end(), &bytes_[entry.start], &bytes_[entry.start] + entry.size);
+        }
     }
     bytes_.clear();
     entries_.clear();
     return sorted;
 }
 
-ErrorNumber BatchSorter::sort(FilledBatches& batches, SortKeyMaker& maker, BatchOrder& order) {
+ErrorNumber BatchSorter::sort(FilledBatches& batches, SortKeyMaker& maker, BatchOrder& order,
+                              KeptVector<BYTE>* keys) {
     // Records with equal keys stand in their order of arrival, also in a batch that was sorted before.
     for (DWORD index = 0; index < batches.count(); ++index) {
         maker.append(batches.record(index), bytes_);
         endRecord(index);
     }
-    order = sort();
+    order = sort(keys);
     return batches.takeError();
 }
 

@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "platform/memory/kept_blocks.h"
 #include "rows/values/memo_blob_value.h"
 #include "saved/batches/long_values.h"
 #include "saved/saved_records/saved_records.h"
@@ -57,9 +58,11 @@ public:
     // first.
     std::vector<BYTE>& keyBytes() noexcept { return bytes_; }
     void endRecord(DWORD rank);
-    // Of the records since the last call.
-    BatchOrder sort();
-    ErrorNumber sort(FilledBatches& batches, SortKeyMaker& maker, BatchOrder& order);
+    // Of the records since the last call. `keys` gets theirs in their order, each behind its size, but for
+    // those that repeat the one before them.
+    BatchOrder sort(KeptVector<BYTE>* keys = nullptr);
+    ErrorNumber sort(FilledBatches& batches, SortKeyMaker& maker, BatchOrder& order,
+                     KeptVector<BYTE>* keys = nullptr);
 
 private:
     struct Entry {

@@ -29,6 +29,15 @@ std::span<const BYTE> SRSavedRecords::duplicateFlags(WORD batch) const noexcept 
                                           : std::span<const BYTE>();
 }
 
+std::shared_ptr<const SRSavedRecords::SortedRuns> SRSavedRecords::sortedRuns() const noexcept {
+    DWORD end = 0;
+    for (const DSDataViewBlock& run : *sortedRuns_) {
+        if (run.firstRecord != end) return nullptr;
+        end += run.recordCount;
+    }
+    return end == recordCount_ ? sortedRuns_ : nullptr;
+}
+
 void SRSavedRecords::clearBatchCaches() noexcept {
     database_->resetReaders();
     if (formula_) formula_->resetReaders();

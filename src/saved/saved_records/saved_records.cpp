@@ -54,7 +54,7 @@ void SRSavedRecords::setProgressSink(DSStatusSink* sink) {
 
 void SRSavedRecords::setModeAndKeys(const DSKeyList& keys, bool chooseMode) {
     endPacker();
-    if (!keys.isEqual(keys_)) duplicateFlags_.clear();
+    if (!keys.isEqual(keys_)) forgetOrder();
     keys_ = keys;
     if (chooseMode) mode_ = keys_.empty() ? StoreMode::arrivalOrder : StoreMode::sortedInBatches;
 }
@@ -78,7 +78,7 @@ void SRSavedRecords::createStores(DWORD databaseSize, DWORD formulaSize, WORD me
     formula_.reset();
     database_.reset();
     streams_.reset();
-    duplicateFlags_.clear();
+    forgetOrder();
     recordCount_ = sortedCount_ = 0;
     finished_ = needsSorting_ = comesFromFile_ = awaitsLoading_ = false;
     failure_ = errors::none;
@@ -124,7 +124,7 @@ void SRSavedRecords::resetFormulaLayout(RecordLayoutPtr layout) {
     createFormulaStore(layout_->formulaLength(), usualBatchBytes);
     streams_->stored[formulaStream].discard();
     streams_->stored[formulaLongStream].discard();
-    if (keys_.hasFormulaKey()) duplicateFlags_.clear();
+    if (keys_.hasFormulaKey()) forgetOrder();
 }
 
 void SRSavedRecords::resetIndexStore() {
@@ -138,10 +138,17 @@ RecordBatchStore* SRSavedRecords::storeOf(RecordArea area) const noexcept {
 
 // --- Writing
 
+void SRSavedRecords::forgetOrder() {
+    duplicateFlags_.clear();
+    // A view may still merge by the old ones.
+    sortedRuns_ = std::make_shared<SortedRuns>();
+}
+
 BatchPacker& SRSavedRecords::packer() {
     if (!packer_) {
         packer_ = std::make_unique<BatchPacker>(
-            BatchPacker::Owner{streams_->spilled, *bursting_, duplicateFlags_, failure_}, *layout_, keys_);
+            BatchPacker::Owner{streams_->spilled, *bursting_, duplicateFlags_, *sortedRuns_, failure_},
+            *layout_, keys_);
     }
     return *packer_;
 }

@@ -43,6 +43,18 @@ struct BatchOrder {
     BatchBits duplicates;
 };
 
+// Records in a row, of one batch or of a run of them, and what is known of their order.
+struct DSDataViewBlock {
+    DWORD firstRecord = 0;
+    WORD recordCount = 0;
+    // Entry i is the record that comes i-th; empty when they stand in order.
+    std::vector<WORD> indexMap;
+    // By record: its keys are those of the one that comes before it. Empty where that isn't known.
+    BatchBits duplicates;
+
+    WORD recordAt(WORD position) const noexcept { return indexMap.empty() ? position : indexMap[position]; }
+};
+
 // Counted: data sources that show the same data share it. For one thread at a time; full batches are sorted
 // and written by a thread of its own. Records are numbered as they stand in the batches, which for sorted
 // batches is not the order in which they came.
@@ -107,6 +119,9 @@ public:
     // --- For views.
     // Empty where they aren't known.
     std::span<const BYTE> duplicateFlags(WORD batch) const noexcept;
+    // All records in the order of their keys, as runs of many batches, which leave less to merge; or none.
+    using SortedRuns = std::vector<DSDataViewBlock>;
+    std::shared_ptr<const SortedRuns> sortedRuns() const noexcept;
     bool fitsKeys(const DSKeyList& keys) const noexcept;
     // Appends the record's keys, as the maker has them. Its keys must fit the images.
     ErrorNumber readSortKey(BatchPlace place, const DSKeyList& keys, SortKeyMaker& maker,
@@ -151,6 +166,7 @@ private:
     RecordBatchStore* storeOf(RecordArea area) const noexcept;
     bool fitsLayout(RecordArea area) const noexcept;
 
+    void forgetOrder();
     BatchPacker& packer();
     void endPacker();
     ErrorNumber appendImage(RecordArea area, const DSRecordValueBuffer& record);
@@ -201,6 +217,7 @@ private:
     std::unique_ptr<MemoValueStore> memos_;
     std::unique_ptr<SRBurstingIndexSet> bursting_;
     std::vector<BatchBits> duplicateFlags_;
+    std::shared_ptr<SortedRuns> sortedRuns_;
     std::unique_ptr<StoredKeyReader> keyReader_;
     // Last, since its thread works on the others.
     std::unique_ptr<BatchPacker> packer_;

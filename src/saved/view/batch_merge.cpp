@@ -1,6 +1,7 @@
 #include "saved/view/batch_merge.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "foundation/errors/error_chain.h"
 #include "saved/view/record_filter.h"
@@ -16,15 +17,16 @@ BatchMerge::BatchMerge(SRSavedRecords& records, std::span<const DSDataViewBlock>
       keyMaker_(keys),
       heads_(blocks.size()) {}
 
-ErrorNumber BatchMerge::advance(WORD batch, bool& sameKey) {
-    const DSDataViewBlock& block = blocks_[batch];
-    Head& head = heads_[batch];
+ErrorNumber BatchMerge::advance(WORD number, bool& sameKey) {
+    const DSDataViewBlock& block = blocks_[number];
+    Head& head = heads_[number];
     sameKey = head.position >= 0 && !block.duplicates.empty();
     while (++head.position < block.recordCount) {
-        const BatchPlace place{batch, block.recordAt(static_cast<WORD>(head.position))};
-        sameKey = sameKey && testBatchBit(block.duplicates, place.index);
+        const WORD record = block.recordAt(static_cast<WORD>(head.position));
+        const BatchPlace place = records_.locateRecord(block.firstRecord + record);
+        sameKey = sameKey && testBatchBit(block.duplicates, record);
         if (filter_ && !filter_->testBit(place)) continue;
-        // A batch that is alone is compared with nothing.
+        // A block that is alone is compared with nothing.
         if (sameKey || blocks_.size() == 1) return errors::none;
         head.key.clear();
         return records_.readSortKey(place, keys_, keyMaker_, head.key);
@@ -47,42 +49,28 @@ bool BatchMerge::comesFirst(WORD first, WORD second) const noexcept {
 ErrorNumber BatchMerge::start() {
     if (blocks_.empty() || !records_.fitsKeys(keys_))
         return setError(savedErrors::sorting, batchErrors::outOfRange);
-    const std::size_t count = blocks_.size();
-    std::vector<WORD> winners(2 * count);
-    for (WORD batch = 0; batch < count; ++batch) {
+    for (WORD block = 0; block < blocks_.size(); ++block) {
         bool sameKey = false;
-        if (ErrorNumber error = advance(batch, sameKey)) return error;
-        winners[count + batch] = batch;
+        if (ErrorNumber error = advance(block, sameKey)) return error;
     }
-    tree_.resize(count);
-    for (std::size_t node = count - 1; node > 0; --node) {
-        winners[node] = winners[2 * node];
-        tree_[node] = winners[2 * node + 1];
-        if (comesFirst(tree_[node], winners[node])) std::swap(tree_[node], winners[node]);
-    }
-    tree_[0] = winners[1];
+    order_.start(blocks_.size(), std::bind_front(&BatchMerge::comesFirst, this));
     return errors::none;
-}
-
-void BatchMerge::replay(WORD batch) noexcept {
-    for (std::size_t node = (tree_.size() + batch) / 2; node > 0; node /= 2) {
-        if (comesFirst(tree_[node], batch)) std::swap(tree_[node], batch);
-    }
-    tree_[0] = batch;
 }
 
 ErrorNumber BatchMerge::next(BatchPlace& place) {
     // The last winner moves on only now, so that its record was still in the batch's window for its reader.
-    if (tree_.empty()) {
+    if (!order_.hasStarted()) {
         if (ErrorNumber error = start()) return error;
     } else {
         bool sameKey = false;
-        if (ErrorNumber error = advance(tree_[0], sameKey)) return error;
-        if (!sameKey) replay(tree_[0]);
+        if (ErrorNumber error = advance(order_.winner(), sameKey)) return error;
+        if (!sameKey) order_.replay(std::bind_front(&BatchMerge::comesFirst, this));
     }
-    const WORD batch = tree_[0];
-    if (heads_[batch].ended) return setError(savedErrors::locating, batchErrors::outOfRange);
-    place = {batch, blocks_[batch].recordAt(static_cast<WORD>(heads_[batch].position))};
+    const WORD block = order_.winner();
+    if (heads_[block].ended) return setError(savedErrors::locating, batchErrors::outOfRange);
+    const DSDataViewBlock& winner = blocks_[block];
+    place = records_.locateRecord(winner.firstRecord +
+                                  winner.recordAt(static_cast<WORD>(heads_[block].position)));
     return errors::none;
 }
 

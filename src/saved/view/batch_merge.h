@@ -1,11 +1,12 @@
-// Makes one order of batches that are each in order.
+// Makes one order of blocks that are each in order.
 #pragma once
 
+#include "saved/batches/tournament.h"
 #include "saved/view/data_view.h"
 
 namespace varnock {
 
-// Records with equal keys come in the order of their batches, which is that of their arrival. Nothing that it
+// Records with equal keys come in the order of their blocks, which is that of their arrival. Nothing that it
 // was given may change while it lives.
 class BatchMerge {
 public:
@@ -16,9 +17,9 @@ public:
     ErrorNumber next(BatchPlace& place);
 
 private:
-    // A batch's first selected record that hasn't come yet.
+    // A block's first selected record that hasn't come yet.
     struct Head {
-        // In the batch's order; -1 before the first.
+        // In the block's order; -1 before the first.
         LONG position = -1;
         bool ended = false;
         std::vector<BYTE> key;
@@ -26,9 +27,8 @@ private:
 
     ErrorNumber start();
     // `sameKey`: the head is as good as it was.
-    ErrorNumber advance(WORD batch, bool& sameKey);
+    ErrorNumber advance(WORD block, bool& sameKey);
     bool comesFirst(WORD first, WORD second) const noexcept;
-    void replay(WORD batch) noexcept;
 
     SRSavedRecords& records_;
     std::span<const DSDataViewBlock> blocks_;
@@ -36,9 +36,7 @@ private:
     const DSKeyList& keys_;
     SortKeyMaker keyMaker_;
     std::vector<Head> heads_;
-    // A tournament: node n has the children 2n and 2n + 1, and keeps the batch that lost there. The batches
-    // themselves are the nodes from their count on, and node 0 has the winner.
-    std::vector<WORD> tree_;
+    Tournament order_;
 };
 
 }  // namespace varnock

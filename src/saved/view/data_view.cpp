@@ -77,6 +77,7 @@ void DSDataView::createSortIndex() {
 
 void DSDataView::dropSortIndex() {
     merge_.reset();
+    runs_.reset();
     if (!sortIndex_) return;
     sortIndex_.reset();
     streams_->sortIndexAdoption.cancel();
@@ -137,7 +138,8 @@ ErrorNumber DSDataView::appendToSortIndex(BatchPlace place) {
 ErrorNumber DSDataView::mergeUpTo(DWORD position) {
     if (!sortIndex_) {
         createSortIndex();
-        merge_ = std::make_unique<BatchMerge>(*records_, blocks_, filter_.get(), keys_);
+        if (!hasIndexMaps_ && keys_.isEqual(records_->keys())) runs_ = records_->sortedRuns();
+        merge_ = std::make_unique<BatchMerge>(*records_, runs_ ? *runs_ : blocks_, filter_.get(), keys_);
     }
     while (sortIndex_->recordCount() <= position) {
         BatchPlace place;

@@ -12,18 +12,6 @@ class BatchMerge;
 class DSDataViewRecordFilter;
 struct DataViewDirectory;
 
-// What a view knows of one batch.
-struct DSDataViewBlock {
-    DWORD firstRecord = 0;
-    WORD recordCount = 0;
-    // Entry i is the batch's record that comes i-th; empty when they stand in order.
-    std::vector<WORD> indexMap;
-    // By record: its keys are those of the one that comes before it. Empty where that isn't known.
-    BatchBits duplicates;
-
-    WORD recordAt(WORD position) const noexcept { return indexMap.empty() ? position : indexMap[position]; }
-};
-
 class DSDataView final : public Counted<DSDataView> {
 public:
     DSDataView();
@@ -119,6 +107,8 @@ private:
     std::unique_ptr<DSDataViewRecordFilter> filter_;
     // The place of each position's record, as far as the merge has come.
     std::unique_ptr<RecordBatchStore> sortIndex_;
+    // What is merged in place of the blocks.
+    std::shared_ptr<const SRSavedRecords::SortedRuns> runs_;
     std::unique_ptr<BatchMerge> merge_;
     std::unique_ptr<SortKeyMaker> keyMaker_;
 };
