@@ -1,5 +1,7 @@
 #include "platform/memory/kept_blocks.h"
 
+#include <sys/mman.h>
+
 #include <atomic>
 #include <bit>
 #include <new>
@@ -25,6 +27,20 @@ constexpr std::size_t roundedSize(std::size_t size) noexcept {
     return size < smallestSize || size > largestSize ? size : std::bit_ceil(size);
 }
 
+// With fewer pages, the processor finds more of a great block without looking into the kernel's tables.
+constexpr std::size_t hugePage = 2 << 20;
+
+void* newBlock(std::size_t size) {
+    if (size < hugePage) return ::operator new(size);
+    void* block = ::operator new (size, std::align_val_t{hugePage});
+    ::madvise(block, size / hugePage * hugePage, MADV_HUGEPAGE);
+    return block;
+}
+
+void deleteBlock(void* block, std::size_t size) noexcept {
+    size < hugePage ? ::operator delete(block) : ::operator delete (block, std::align_val_t{hugePage});
+}
+
 // Each size has half as many as the one before it; those that aren't kept have none.
 std::span<std::atomic<void*>> placesFor(std::size_t roundedSize) noexcept {
     if (roundedSize < smallestSize || roundedSize > largestSize) return {};
@@ -40,7 +56,7 @@ void* takeKeptBlock(std::size_t size) {
         if (!place.load(std::memory_order_relaxed)) continue;
         if (void* block = place.exchange(nullptr, std::memory_order_acquire)) return block;
     }
-    return ::operator new(size);
+    return newBlock(size);
 }
 
 void returnKeptBlock(void* block, std::size_t size) noexcept {
@@ -48,7 +64,7 @@ void returnKeptBlock(void* block, std::size_t size) noexcept {
         void* none = place.load(std::memory_order_relaxed);
         if (!none && place.compare_exchange_strong(none, block, std::memory_order_release)) return;
     }
-    ::operator delete(block);
+    deleteBlock(block, size);
 }
 
 }  // namespace varnock

@@ -1,6 +1,7 @@
 #include "saved/batches/batch_cache.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "rows/context/report_context.h"
 
@@ -8,8 +9,10 @@ namespace varnock {
 
 namespace {
 
+constexpr std::size_t mostWindowBytes = 8 << 20;
+constexpr std::size_t largestWindow = 64 << 10;
 // Database records, formula records and the sort index are read side by side.
-constexpr std::size_t allWindowBytes = BatchCache::windowBytesPerStore * 5 / 2;
+constexpr std::size_t allWindowBytes = mostWindowBytes * 3;
 constexpr std::size_t allResidentBytes = 16 << 20;
 // What is read around a record that lies far from the one before it.
 constexpr DWORD scatteredWindowBytes = 1024;
@@ -32,40 +35,56 @@ void BatchCache::makeWindowRoom(std::size_t bytes) noexcept {
     while (!windows_.empty() && windowBytes_ + bytes > allWindowBytes) windows_.front()->reset();
 }
 
-void BatchWindowReader::reset() noexcept {
-    first_ = count_ = 0;
-    if (bytes_.empty()) return;
-    cache_.windowBytes_ -= bytes_.size();
+void BatchWindows::reset() noexcept {
+    if (!isOpen()) return;
+    windows_.clear();
+    cache_.windowBytes_ -= room_.size();
     cache_.windows_.erase(place_);
-    bytes_ = KeptVector<BYTE>();
+    room_ = KeptVector<BYTE>();
 }
 
-void BatchWindowReader::allocateWindow(std::size_t size) {
+void BatchWindows::openFor(DWORD recordSize) {
+    if (isOpen() && recordSize <= windowSize_ && batchCount_ <= openedFor_) {
+        cache_.windows_.splice(cache_.windows_.end(), cache_.windows_, place_);
+        return;
+    }
     reset();
-    cache_.makeWindowRoom(size);
-    KeptVector<BYTE> bytes(size);
+    openedFor_ = std::bit_ceil(std::max<std::size_t>(batchCount_, 1));
+    std::size_t count = openedFor_;
+    const std::size_t size =
+        std::max<std::size_t>(recordSize, std::min(largestWindow, mostWindowBytes / count));
+    while (count > 1 && count * size > mostWindowBytes) count /= 2;
+    cache_.makeWindowRoom(count * size);
+    KeptVector<BYTE> room(count * size);
+    std::vector<Window> windows(count);
     place_ = cache_.windows_.insert(cache_.windows_.end(), this);
-    bytes_ = std::move(bytes);
-    cache_.windowBytes_ += size;
+    windows_ = std::move(windows);
+    room_ = std::move(room);
+    windowSize_ = static_cast<DWORD>(size);
+    cache_.windowBytes_ += room_.size();
 }
 
-ErrorNumber BatchWindowReader::fillWindow(const SpilledRecords& records, DWORD index, DWORD allowance) {
-    DWORD count = std::clamp<DWORD>(allowance / records.recordSize, 1, records.count);
+ErrorNumber BatchWindows::fillWindow(const SpilledRecords& records, BatchPlace place) {
+    openFor(records.recordSize);
+    const std::size_t number = numberOf(place.batch);
+    Window& window = windows_[number];
+    if (window.batch != place.batch) window = {place.batch};
+    DWORD count = std::clamp<DWORD>(windowSize_ / records.recordSize, 1, records.count);
     // Without a window so far, the batch is most likely read on from here.
-    const bool readsOn = count_ == 0 || (index >= first_ && index - first_ < count_ + count / 8 + 1);
+    const DWORD index = place.index;
+    const bool readsOn =
+        window.count == 0 || (index >= window.first && index - window.first < window.count + count / 8 + 1);
     if (!readsOn && count < records.count)
         count = std::clamp<DWORD>(scatteredWindowBytes / records.recordSize, 1, count);
     // Readers look back by one record.
     const DWORD first = std::min(index > 0 && count > 2 ? index - 1 : index, records.count - count);
 
-    const std::size_t size = std::size_t{count} * records.recordSize;
-    if (bytes_.size() < size) allocateWindow(size);
-    count_ = 0;
-    if (ErrorNumber error =
-            records.stream.read(records.offset + first * records.recordSize, {bytes_.data(), size}))
+    window.count = 0;
+    const std::span room =
+        std::span(room_).subspan(number * windowSize_, std::size_t{count} * records.recordSize);
+    if (ErrorNumber error = records.stream.read(records.offset + first * records.recordSize, room))
         return error;
-    first_ = first;
-    count_ = count;
+    window = {place.batch, first, count, records.recordSize};
     return errors::none;
 }
 

@@ -9,13 +9,10 @@
 
 namespace varnock {
 
-class BatchWindowReader;
+class BatchWindows;
 
 class BatchCache : public CZObject {
 public:
-    // For the windows of one store together. A merge reads from all its batches in turn, so each needs one.
-    static constexpr DWORD windowBytesPerStore = 8 << 20;
-
     static BatchCache& of(DSReportContext& context);
 
     // Small stores stay in memory as long as there is room; false when there is none.
@@ -23,12 +20,12 @@ public:
     void returnResidentRoom(std::size_t bytes) noexcept { residentBytes_ -= bytes; }
 
 private:
-    friend class BatchWindowReader;
+    friend class BatchWindows;
 
-    // The windows that were opened first are closed to make room.
+    // Those that were read longest ago are closed to make room.
     void makeWindowRoom(std::size_t bytes) noexcept;
 
-    std::list<BatchWindowReader*> windows_;
+    std::list<BatchWindows*> windows_;
     std::size_t windowBytes_ = 0;
     std::size_t residentBytes_ = 0;
 };
@@ -41,33 +38,67 @@ struct SpilledRecords {
     DWORD count = 0;
 };
 
-// Holds a few records of a spilled batch.
-class BatchWindowReader {
+// Holds a few records of each spilled batch of a store. They lie side by side, since a merge reads from all
+// batches in turn.
+class BatchWindows {
 public:
-    explicit BatchWindowReader(BatchCache& cache) noexcept : cache_(cache) {}
-    ~BatchWindowReader() { reset(); }
-    BatchWindowReader(const BatchWindowReader&) = delete;
-    BatchWindowReader& operator=(const BatchWindowReader&) = delete;
+    explicit BatchWindows(BatchCache& cache) noexcept : cache_(cache) {}
+    ~BatchWindows() { reset(); }
+    BatchWindows(const BatchWindows&) = delete;
+    BatchWindows& operator=(const BatchWindows&) = delete;
 
-    // The record is there until any window is read again. `allowance`: the bytes that the window may take.
-    ErrorNumber readRecord(const SpilledRecords& records, DWORD index, DWORD allowance, const BYTE*& record) {
-        if (index - first_ >= count_) {
-            if (ErrorNumber error = fillWindow(records, index, allowance)) return error;
+    void setBatchCount(std::size_t count) noexcept { batchCount_ = count; }
+    // The record is there until any window is read again.
+    ErrorNumber readRecord(const SpilledRecords& records, BatchPlace place, const BYTE*& record) {
+        if (!holds(place)) {
+            if (ErrorNumber error = fillWindow(records, place)) return error;
         }
-        record = bytes_.data() + std::size_t{index - first_} * records.recordSize;
+        record = recordAt(place);
         return errors::none;
+    }
+    // Has the processor fetch a record that will be read soon, if it is there.
+    void touchRecord(BatchPlace place) const noexcept {
+        if (!holds(place)) return;
+        const volatile BYTE* record = recordAt(place);
+        const DWORD size = windows_[numberOf(place.batch)].recordSize;
+        for (DWORD at = 0; at < size; at += 64) static_cast<void>(record[at]);
+        static_cast<void>(record[size - 1]);
     }
     void reset() noexcept;
 
 private:
-    ErrorNumber fillWindow(const SpilledRecords& records, DWORD index, DWORD allowance);
-    void allocateWindow(std::size_t size);
+    struct Window {
+        DWORD batch = 0;
+        DWORD first = 0;
+        DWORD count = 0;
+        DWORD recordSize = 0;
+    };
+
+    bool isOpen() const noexcept { return !windows_.empty(); }
+    // Where there are more batches than windows, some share one.
+    std::size_t numberOf(WORD batch) const noexcept { return batch & (windows_.size() - 1); }
+    bool holds(BatchPlace place) const noexcept {
+        if (!isOpen()) return false;
+        const Window& window = windows_[numberOf(place.batch)];
+        return window.batch == place.batch && place.index - window.first < window.count;
+    }
+    const BYTE* recordAt(BatchPlace place) const noexcept {
+        const std::size_t number = numberOf(place.batch);
+        const Window& window = windows_[number];
+        return room_.data() + number * windowSize_ +
+               std::size_t{place.index - window.first} * window.recordSize;
+    }
+    ErrorNumber fillWindow(const SpilledRecords& records, BatchPlace place);
+    void openFor(DWORD recordSize);
 
     BatchCache& cache_;
-    std::list<BatchWindowReader*>::iterator place_;  // while there are bytes
-    KeptVector<BYTE> bytes_;
-    DWORD first_ = 0;
-    DWORD count_ = 0;
+    std::list<BatchWindows*>::iterator place_;  // while there is room
+    std::size_t batchCount_ = 0;
+    std::size_t openedFor_ = 0;  // as many batches
+    // A power of two.
+    std::vector<Window> windows_;
+    DWORD windowSize_ = 0;
+    KeptVector<BYTE> room_;
 };
 
 }  // namespace varnock

@@ -10,8 +10,6 @@ namespace varnock {
 
 namespace {
 
-constexpr DWORD largestWindow = 64 << 10;
-
 DWORD recordsPerBatchOf(const BatchShape& shape) {
     if (shape.memoryBudget == 0) return shape.capacity;
     return std::clamp<DWORD>(shape.memoryBudget / shape.recordSize, 1, shape.capacity);
@@ -20,7 +18,11 @@ DWORD recordsPerBatchOf(const BatchShape& shape) {
 }  // namespace
 
 RecordBatchStore::RecordBatchStore(KindEntryTable& streams, BatchShape shape, Sources sources)
-    : streams_(streams), shape_(shape), sources_(sources), recordsPerBatch_(recordsPerBatchOf(shape)) {}
+    : streams_(streams),
+      shape_(shape),
+      sources_(sources),
+      recordsPerBatch_(recordsPerBatchOf(shape)),
+      windows_(streams.batchCache()) {}
 
 RecordBatchStore::~RecordBatchStore() = default;
 
@@ -61,7 +63,7 @@ RecordBatch& RecordBatchStore::fillBuffer() {
 void RecordBatchStore::appendBatch(std::unique_ptr<RecordBatch> batch) {
     starts_.push_back(closedCount() + batch->count());
     batches_.push_back(std::move(batch));
-    windowAllowance_ = std::min(largestWindow, BatchCache::windowBytesPerStore / batchCount());
+    windows_.setBatchCount(batches_.size());
 }
 
 ErrorNumber RecordBatchStore::closeFillBuffer(RecordBatch*& closed) {
@@ -123,7 +125,7 @@ ErrorNumber RecordBatchStore::getRecordAt(BatchPlace place, std::span<BYTE> room
         return setError(batchErrors::readingRecord, batchErrors::outOfRange);
     ErrorNumber error = batch->isLoaded() ? errors::none : batch->ensureLoaded(*sources_.images, isSmall());
     const BYTE* stored = nullptr;
-    if (!error) error = batch->readRecord(place.index, windowAllowance_, stored);
+    if (!error) error = batch->readRecord(place.index, windows_, stored);
     if (error) return setError(batchErrors::readingRecord, error);
     batch->plan().expandRecord(stored, room.data());
     return errors::none;
@@ -134,10 +136,6 @@ ErrorNumber RecordBatchStore::getLongValues(WORD number, const LongValuePart*& p
     if (!batch) return setError(batchErrors::outOfRange);
     part = &batch->longValues();
     return sources_.longValues ? batch->loadLongValues(*sources_.longValues) : errors::none;
-}
-
-void RecordBatchStore::resetReaders() noexcept {
-    for (const auto& batch : batches_) batch->resetReader();
 }
 
 // --- In files

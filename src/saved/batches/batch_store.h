@@ -54,7 +54,9 @@ public:
     ErrorNumber getRecord(DWORD record, std::span<BYTE> room) { return getRecordAt(locate(record), room); }
     // Valid as long as the batch.
     ErrorNumber getLongValues(WORD batch, const LongValuePart*& part);
-    void resetReaders() noexcept;
+    // For a record that will be read soon.
+    void touchRecord(BatchPlace place) const noexcept { windows_.touchRecord(place); }
+    void resetReaders() noexcept { windows_.reset(); }
 
     // --- In files. The store must be empty for these two.
     ErrorNumber loadBatchesFromStates(std::span<const RecordIndexState> states);
@@ -90,7 +92,7 @@ private:
     std::unique_ptr<RecordBatch> filling_;
     // Of batches that were packed, for those to come.
     std::vector<std::vector<BYTE>> spareRoom_;
-    DWORD windowAllowance_ = 0;
+    BatchWindows windows_;
 };
 
 }  // namespace varnock

@@ -46,11 +46,7 @@ ErrorNumber PackedRecords::spillTo(SpillStream stream) {
 }
 
 RecordBatch::RecordBatch(const BatchShape& shape, KindEntryTable& streams, WORD number)
-    : shape_(shape),
-      streams_(streams),
-      number_(number),
-      window_(streams.batchCache()),
-      longValues_(streams, shape.longValueKind) {
+    : shape_(shape), streams_(streams), number_(number), longValues_(streams, shape.longValueKind) {
     packed_.plan = CompactionPlan(shape.recordSize);
 }
 

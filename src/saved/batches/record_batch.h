@@ -90,15 +90,13 @@ public:
     ErrorNumber putAway(bool mayStay);
 
     // --- Reading. The record is as `plan` leaves it, and stands until any batch is read again.
-    ErrorNumber readRecord(DWORD index, DWORD windowAllowance, const BYTE*& stored) {
+    ErrorNumber readRecord(WORD index, BatchWindows& windows, const BYTE*& stored) {
         if (!sortIndex_.empty()) index = sortIndex_[index];
-        if (packed_.spilled.stream)
-            return window_.readRecord(packed_.spilled, index, windowAllowance, stored);
+        if (packed_.spilled.stream) return windows.readRecord(packed_.spilled, {number_, index}, stored);
         stored =
             (filled_.empty() ? packed_.bytes : filled_).data() + std::size_t{index} * plan().storedSize();
         return errors::none;
     }
-    void resetReader() noexcept { window_.reset(); }
 
     // --- In files.
     // False for a state that can't be one of this store's batches.
@@ -133,7 +131,6 @@ private:
     std::vector<BYTE> filled_;
     PackedRecords packed_;
     std::vector<WORD> sortIndex_;
-    BatchWindowReader window_;
     LongValuePart longValues_;
     std::size_t residentBytes_ = 0;
     std::optional<RecordIndexState> state_;

@@ -8,8 +8,8 @@
 
 namespace varnock {
 
-// Tells which of many rows comes first while only that one moves on, with one comparison for each doubling of
-// their number. `comesFirst(a, b)` compares the rows of these numbers as they stand.
+// Tells which of one or more rows comes first while only that one moves on, with one comparison for each
+// doubling of their number. `comesFirst(a, b)` compares the rows of these numbers as they stand.
 class Tournament {
 public:
     template <class ComesFirst>

@@ -49,7 +49,7 @@ private:
 
 void BatchRun::add(WORD recordCount, BatchBits duplicates, KeptVector<BYTE> keys) {
     recordCount_ += recordCount;
-    keyBytes_ += keys.size();
+    keyBytes_ += keys.capacity();
     batches_.push_back({recordCount, std::move(duplicates), std::move(keys)});
 }
 

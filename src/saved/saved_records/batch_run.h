@@ -14,6 +14,7 @@ public:
     // one before.
     void add(WORD recordCount, BatchBits duplicates, KeptVector<BYTE> keys);
     bool isFull() const noexcept;
+    // Of the batches since the last call, one at least.
     DSDataViewBlock end();
 
 private:

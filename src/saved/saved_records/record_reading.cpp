@@ -38,6 +38,11 @@ std::shared_ptr<const SRSavedRecords::SortedRuns> SRSavedRecords::sortedRuns() c
     return end == recordCount_ ? sortedRuns_ : nullptr;
 }
 
+void SRSavedRecords::touchRecord(BatchPlace place) const noexcept {
+    database_->touchRecord(place);
+    if (formula_) formula_->touchRecord(place);
+}
+
 void SRSavedRecords::clearBatchCaches() noexcept {
     database_->resetReaders();
     if (formula_) formula_->resetReaders();

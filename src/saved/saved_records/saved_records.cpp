@@ -139,6 +139,7 @@ RecordBatchStore* SRSavedRecords::storeOf(RecordArea area) const noexcept {
 // --- Writing
 
 void SRSavedRecords::forgetOrder() {
+    endPacker();
     duplicateFlags_.clear();
     // A view may still merge by the old ones.
     sortedRuns_ = std::make_shared<SortedRuns>();

@@ -113,6 +113,8 @@ public:
     // the memo, blob or long text of one field.
     ErrorNumber loadMemoValues(DSRecordValueBuffer& record);
     ErrorNumber loadLongValue(DSRecordValueBuffer& record, const FieldPlace& place);
+    // For a record that will be read soon.
+    void touchRecord(BatchPlace place) const noexcept;
     void clearBatchCaches() noexcept;
     std::size_t getMemoryUse() const noexcept;
 

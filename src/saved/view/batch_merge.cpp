@@ -57,6 +57,13 @@ ErrorNumber BatchMerge::start() {
     return errors::none;
 }
 
+bool BatchMerge::hasSameKeyNext() const noexcept {
+    const DSDataViewBlock& block = blocks_[order_.winner()];
+    const LONG next = heads_[order_.winner()].position + 1;
+    return next < block.recordCount && !block.duplicates.empty() &&
+           testBatchBit(block.duplicates, block.recordAt(static_cast<WORD>(next)));
+}
+
 ErrorNumber BatchMerge::next(BatchPlace& place) {
     // The last winner moves on only now, so that its record was still in the batch's window for its reader.
     if (!order_.hasStarted()) {

@@ -15,6 +15,8 @@ public:
 
     // After a failure the merge is of no further use.
     ErrorNumber next(BatchPlace& place);
+    // The next record's keys are those of the last: it costs next to nothing.
+    bool hasSameKeyNext() const noexcept;
 
 private:
     // A block's first selected record that hasn't come yet.
@@ -27,7 +29,7 @@ private:
 
     ErrorNumber start();
     // `sameKey`: the head is as good as it was.
-    ErrorNumber advance(WORD block, bool& sameKey);
+    ErrorNumber advance(WORD number, bool& sameKey);
     bool comesFirst(WORD first, WORD second) const noexcept;
 
     SRSavedRecords& records_;

@@ -1,6 +1,7 @@
 #include "saved/view/data_view.h"
 
 #include <algorithm>
+#include <array>
 
 #include "foundation/errors/error_chain.h"
 #include "saved/batches/batch_store.h"
@@ -135,22 +136,33 @@ ErrorNumber DSDataView::appendToSortIndex(BatchPlace place) {
     return isSortIndexComplete() ? sortIndex_->finish() : errors::none;
 }
 
+ErrorNumber DSDataView::mergeNext(BatchPlace& place) {
+    ErrorNumber error = merge_ ? merge_->next(place) : setError(batchErrors::outOfRange);
+    if (!error) error = appendToSortIndex(place);
+    if (error) dropSortIndex();
+    return error;
+}
+
 ErrorNumber DSDataView::mergeUpTo(DWORD position) {
     if (!sortIndex_) {
         createSortIndex();
         if (!hasIndexMaps_ && keys_.isEqual(records_->keys())) runs_ = records_->sortedRuns();
         merge_ = std::make_unique<BatchMerge>(*records_, runs_ ? *runs_ : blocks_, filter_.get(), keys_);
     }
+    if (sortIndex_->recordCount() > position) return errors::none;
+    std::array<BatchPlace, 32> comingUp;
     while (sortIndex_->recordCount() <= position) {
-        BatchPlace place;
-        ErrorNumber error = merge_ ? merge_->next(place) : setError(batchErrors::outOfRange);
-        if (!error) error = appendToSortIndex(place);
-        if (error) {
-            dropSortIndex();
-            return error;
-        }
+        if (ErrorNumber error = mergeNext(comingUp[0])) return error;
     }
-    if (merge_ && isSortIndexComplete()) merge_.reset();
+    // Each record lies elsewhere in memory: the processor fetches several at once in the time of one.
+    std::size_t count = 1;
+    while (count < comingUp.size() && !isSortIndexComplete() && merge_->hasSameKeyNext()) {
+        if (ErrorNumber error = mergeNext(comingUp[count++])) return error;
+    }
+    for (const BatchPlace place : std::span(comingUp).first(count)) records_->touchRecord(place);
+    if (!isSortIndexComplete()) return errors::none;
+    merge_.reset();
+    runs_.reset();
     return errors::none;
 }
 

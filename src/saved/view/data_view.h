@@ -81,6 +81,7 @@ private:
     ErrorNumber findPlace(DWORD position, BatchPlace& place);
     bool needsSortIndex() const noexcept;
     ErrorNumber appendToSortIndex(BatchPlace place);
+    ErrorNumber mergeNext(BatchPlace& place);
     ErrorNumber mergeUpTo(DWORD position);
     void createSortIndex();
     void dropSortIndex();
