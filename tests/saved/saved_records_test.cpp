@@ -1,4 +1,5 @@
 #include "sample_rows.h"
+#include "saved/batches/batch_store.h"
 #include "saved/batches/compaction.h"
 #include "support/file_size_limit.h"
 
@@ -51,6 +52,28 @@ TEST(SavedRecords, CanBeReadWhileMoreAreAdded) {
         }
     }
     EXPECT_EQ(document->records->fetchRecord(3000, read), savedErrors::readingRecord);
+}
+
+TEST(SavedRecords, TooLongToBeInMemoryTogetherAreReadInAnyOrder) {
+    const auto document = SavingReport::create();
+    KindEntryTable streams(*document->context);
+    constexpr DWORD size = 2 << 20;
+    RecordBatchStore many(streams, {.recordSize = size, .capacity = 1}, {});
+    RecordBatchStore longer(streams, {.recordSize = 15 * size, .capacity = 1}, {});
+    for (BYTE number = 0; number < 6; ++number)
+        ASSERT_EQ(many.addRecord(std::vector<BYTE>(size, number)), errors::none);
+    ASSERT_EQ(longer.addRecord(std::vector<BYTE>(15 * size, 9)), errors::none);
+    for (RecordBatchStore* store : {&many, &longer}) ASSERT_EQ(store->finish(), errors::none);
+
+    std::vector<BYTE> record(size);
+    std::vector<BYTE> longRecord(15 * size);
+    for (const BYTE number : {0, 4, 0, 5, 1, 3}) {
+        ASSERT_EQ(many.getRecord(number, record), errors::none);
+        EXPECT_EQ(record, std::vector<BYTE>(size, number));
+        if (number != 5) continue;
+        ASSERT_EQ(longer.getRecord(0, longRecord), errors::none);
+        EXPECT_EQ(longRecord, std::vector<BYTE>(15 * size, 9));
+    }
 }
 
 TEST(SavedRecords, ABatchThatIsBeingSortedIsReadInItsFinalOrder) {

@@ -11,8 +11,8 @@ namespace {
 
 constexpr std::size_t mostWindowBytes = 8 << 20;
 constexpr std::size_t largestWindow = 64 << 10;
-// Database records, formula records and the sort index are read side by side.
-constexpr std::size_t allWindowBytes = mostWindowBytes * 3;
+// Database records, formula records, memos and the sort index are read side by side.
+constexpr std::size_t allWindowBytes = mostWindowBytes * 4;
 constexpr std::size_t allResidentBytes = 16 << 20;
 // What is read around a record that lies far from the one before it.
 constexpr DWORD scatteredWindowBytes = 1024;
@@ -38,30 +38,36 @@ void BatchCache::makeWindowRoom(std::size_t bytes) noexcept {
 void BatchWindows::reset() noexcept {
     if (!isOpen()) return;
     windows_.clear();
-    cache_.windowBytes_ -= room_.size();
+    cache_.windowBytes_ -= bytesInUse_;
     cache_.windows_.erase(place_);
     room_ = KeptVector<BYTE>();
 }
 
 void BatchWindows::openFor(DWORD recordSize) {
-    if (isOpen() && recordSize <= windowSize_ && batchCount_ <= openedFor_) {
+    const std::size_t batches = std::max<std::size_t>(batchCount_, 1);
+    // Others may be somewhat larger.
+    const std::size_t batchSize = std::bit_ceil(std::size_t{recordsPerBatch_} * recordSize);
+    const std::size_t size =
+        std::max<std::size_t>(recordSize, std::min({largestWindow, mostWindowBytes / batches, batchSize}));
+    if (isOpen() && size <= windowSize_ && batches <= openedFor_) {
         cache_.windows_.splice(cache_.windows_.end(), cache_.windows_, place_);
         return;
     }
     reset();
-    openedFor_ = std::bit_ceil(std::max<std::size_t>(batchCount_, 1));
+    openedFor_ = std::bit_ceil(batches);
+    // Those for batches to come take no memory until then.
     std::size_t count = openedFor_;
-    const std::size_t size =
-        std::max<std::size_t>(recordSize, std::min(largestWindow, mostWindowBytes / count));
-    while (count > 1 && count * size > mostWindowBytes) count /= 2;
-    cache_.makeWindowRoom(count * size);
+    while (count > 1 && std::min(count, batches) * size > mostWindowBytes) count /= 2;
+    const std::size_t bytesInUse = std::min(count, batches) * size;
+    cache_.makeWindowRoom(bytesInUse);
     KeptVector<BYTE> room(count * size);
     std::vector<Window> windows(count);
     place_ = cache_.windows_.insert(cache_.windows_.end(), this);
     windows_ = std::move(windows);
     room_ = std::move(room);
     windowSize_ = static_cast<DWORD>(size);
-    cache_.windowBytes_ += room_.size();
+    bytesInUse_ = bytesInUse;
+    cache_.windowBytes_ += bytesInUse;
 }
 
 ErrorNumber BatchWindows::fillWindow(const SpilledRecords& records, BatchPlace place) {

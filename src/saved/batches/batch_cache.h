@@ -42,7 +42,8 @@ struct SpilledRecords {
 // batches in turn.
 class BatchWindows {
 public:
-    explicit BatchWindows(BatchCache& cache) noexcept : cache_(cache) {}
+    BatchWindows(BatchCache& cache, DWORD recordsPerBatch) noexcept
+        : cache_(cache), recordsPerBatch_(recordsPerBatch) {}
     ~BatchWindows() { reset(); }
     BatchWindows(const BatchWindows&) = delete;
     BatchWindows& operator=(const BatchWindows&) = delete;
@@ -92,12 +93,14 @@ private:
     void openFor(DWORD recordSize);
 
     BatchCache& cache_;
+    DWORD recordsPerBatch_;
     std::list<BatchWindows*>::iterator place_;  // while there is room
     std::size_t batchCount_ = 0;
     std::size_t openedFor_ = 0;  // as many batches
     // A power of two.
     std::vector<Window> windows_;
     DWORD windowSize_ = 0;
+    std::size_t bytesInUse_ = 0;
     KeptVector<BYTE> room_;
 };
 

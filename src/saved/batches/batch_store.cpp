@@ -22,7 +22,7 @@ RecordBatchStore::RecordBatchStore(KindEntryTable& streams, BatchShape shape, So
       shape_(shape),
       sources_(sources),
       recordsPerBatch_(recordsPerBatchOf(shape)),
-      windows_(streams.batchCache()) {}
+      windows_(streams.batchCache(), recordsPerBatch_) {}
 
 RecordBatchStore::~RecordBatchStore() = default;
 
