@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <bit>
+#include <memory>
 #include <new>
 #include <span>
 
@@ -31,14 +32,12 @@ constexpr std::size_t roundedSize(std::size_t size) noexcept {
 constexpr std::size_t hugePage = 2 << 20;
 
 void* newBlock(std::size_t size) {
-    if (size < hugePage) return ::operator new(size);
-    void* block = ::operator new (size, std::align_val_t{hugePage});
-    ::madvise(block, size / hugePage * hugePage, MADV_HUGEPAGE);
+    void* block = ::operator new(size);
+    // Blocks that begin at such a page would leave gaps between them, which nobody could use.
+    void* pages = block;
+    if (std::align(hugePage, hugePage, pages, size))
+        ::madvise(pages, size / hugePage * hugePage, MADV_HUGEPAGE);
     return block;
-}
-
-void deleteBlock(void* block, std::size_t size) noexcept {
-    size < hugePage ? ::operator delete(block) : ::operator delete (block, std::align_val_t{hugePage});
 }
 
 // Each size has half as many as the one before it; those that aren't kept have none.
@@ -64,7 +63,7 @@ void returnKeptBlock(void* block, std::size_t size) noexcept {
         void* none = place.load(std::memory_order_relaxed);
         if (!none && place.compare_exchange_strong(none, block, std::memory_order_release)) return;
     }
-    deleteBlock(block, size);
+    ::operator delete(block);
 }
 
 }  // namespace varnock
